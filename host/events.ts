@@ -1,0 +1,15 @@
+/** What the host tells the page of its own accord: one line for each event. */
+export type DeviceEvents = {
+  extractProgress: { id: string; written: number; total: number }
+}
+
+type Listener = (event: string, record: unknown) => void
+const listeners = new Set<Listener>()
+
+export const announce = <E extends keyof DeviceEvents>(event: E, record: DeviceEvents[E]) => {
+  for (const listener of listeners) listener(event, record)
+}
+export function onEvent(listener: Listener) {
+  listeners.add(listener)
+  return () => void listeners.delete(listener)
+}

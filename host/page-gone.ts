@@ -1,0 +1,7 @@
+const cleanUps = new Set<() => unknown>()
+
+/** Services name here what must not outlive the page that asked for it: transactions, open files, transfers. */
+export const onPageGone = (run: () => unknown) => void cleanUps.add(run)
+export async function pageGone() {
+  for (const run of cleanUps) await run()
+}
