@@ -1,0 +1,18 @@
+/** A place in a book: in its text (`href` is a chapter) or in its narration (`href` is an audio track). */
+export type Locator = {
+  href: string
+  type: string
+  title?: string
+  locations?: {
+    /** Within the chapter or track, 0 to 1. */
+    progression?: number
+    /** Within the book, 0 to 1. */
+    totalProgression?: number
+    /** The page's number, from 1. */
+    position?: number
+    /** Element ids, or "t=<seconds>" in a track. */
+    fragments?: string[]
+    [more: string]: unknown
+  }
+  text?: { before?: string; highlight?: string; after?: string }
+}
