@@ -1,27 +1,16 @@
+import type { Manifest } from '#host/publications/manifest.ts'
 import type { Locator } from './locator.ts'
 
-/** One file or place that a manifest names. */
-export type ManifestLink = {
+/** What an opened book says of itself. */
+export type PublicationManifest = Manifest
+
+export type AudioTrack = {
+  /** An address, or the name of a file that was downloaded. */
   href: string
-  type?: string
-  title?: string
-  /** Seconds, of an audio file. */
+  type: string
+  /** Seconds. */
   duration?: number
-  children?: ManifestLink[]
-  alternate?: ManifestLink[]
-  properties?: Record<string, unknown>
-}
-
-/** What an opened book says of itself. Texts can come as a map from language to text. */
-export type PublicationManifest = {
-  metadata?: Record<string, unknown>
-  links?: ManifestLink[]
-  readingOrder?: ManifestLink[]
-  resources?: ManifestLink[]
-  toc?: ManifestLink[]
-}
-
-export type AudioTrack = ManifestLink & {
+  title?: string
   bitrate?: number
   /** The track's key on a Plex server. */
   ratingKey?: string
@@ -29,10 +18,10 @@ export type AudioTrack = ManifestLink & {
   localHref?: string
 }
 
-/**
- * The tracks of an audiobook in play order. A link of its contents is a track's `href`, "#t=" and
- * the seconds from the start of that track.
- */
+/** `href` is a track's, then "#t=" and the seconds from the start of that track. */
+export type AudioContentsEntry = { href: string; title?: string; children?: AudioContentsEntry[] }
+
+/** The tracks of an audiobook in play order. */
 export type AudiobookManifest = {
   '@context'?: string
   metadata?: {
@@ -43,18 +32,20 @@ export type AudiobookManifest = {
     narrator?: string
     publisher?: string
     language?: string
+    /** Seconds. */
     duration?: number
     description?: string
   }
-  links?: ManifestLink[]
+  links?: never[]
+  /** Can be missing in what was stored: such a manifest is built anew. */
   readingOrder?: AudioTrack[]
-  toc?: ManifestLink[]
+  toc?: AudioContentsEntry[]
 }
 
 /** A stretch of narration: where it lies in the audio and, if known, in the text. */
 export type Clip = {
   relativeUrl: string
-  /** Seconds within that file, as `end` and `duration`. */
+  /** Seconds within that file, as `end`. */
   start: number
   end?: number
   duration?: number
