@@ -1,5 +1,6 @@
 /** What the host tells the page of its own accord: one line for each event. */
 export type DeviceEvents = {
+  addressOpened: { address: string }
   extractProgress: { id: string; written: number; total: number }
 }
 
