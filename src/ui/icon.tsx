@@ -1,0 +1,44 @@
+import { Text, type ColorValue } from 'react-native'
+import { androidSymbolFont, androidSymbolGlyph } from './symbols.ts'
+import { cn } from './variants.ts'
+
+export type IconProps = {
+  name: string
+  size?: number
+  color?: ColorValue
+  className?: string
+  /** Forces the filled or the outlined drawing, whatever the name says. */
+  filled?: boolean
+  /** These three are for a platform's own symbol view; a font has no use for them. */
+  symbolType?: string
+  weight?: string
+  animationSpec?: object
+}
+
+/** A symbol in a square that never grows with the text size. The control around it carries the label. */
+export function Icon({ name, size = 16, color, className, filled }: IconProps) {
+  return (
+    <Text
+      aria-hidden
+      accessible={false}
+      importantForAccessibility="no-hide-descendants"
+      allowFontScaling={false}
+      selectable={false}
+      className={cn('text-foreground shrink-0', className)}
+      style={[
+        {
+          width: size,
+          height: size,
+          fontFamily: androidSymbolFont(name, filled),
+          fontSize: size,
+          lineHeight: size,
+          textAlign: 'center',
+          includeFontPadding: false,
+        },
+        color !== undefined && { color },
+      ]}
+    >
+      {androidSymbolGlyph(name)}
+    </Text>
+  )
+}
