@@ -7,8 +7,11 @@ export type BuildFacts = { version: string; buildNumber: string; commit: string 
 const root = join(import.meta.dirname, '..')
 function currentCommit() {
   try {
-    const given = { cwd: root, encoding: 'utf8', stdio: ['ignore', 'pipe', 'ignore'] } as const
-    return execFileSync('git', ['rev-parse', '--short', 'HEAD'], given).trim()
+    return execFileSync('git', ['rev-parse', '--short', 'HEAD'], {
+      cwd: root,
+      encoding: 'utf8',
+      stdio: ['ignore', 'pipe', 'ignore'],
+    }).trim()
   } catch {
     return 'unknown'
   }
