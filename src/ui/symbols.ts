@@ -205,3 +205,6 @@ export const isFilledSfName = (name: string) => /\.fill(\.|$)/.test(name)
 
 export const androidSymbolFont = (name: string, filled = isFilledSfName(name)) =>
   filled ? ANDROID_SYMBOL_FONT_FILLED : ANDROID_SYMBOL_FONT
+
+/** All that the symbol fonts must hold. */
+export const allSymbolGlyphs = String.fromCodePoint(...Object.values(glyphs).map(([code]) => code))

@@ -1,0 +1,44 @@
+// Writes public/fonts/ and src/fonts.css from the packages of the typefaces.
+// Run `node tools/fonts.ts` after a change of the symbols or of a typeface's version.
+import { copyFileSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import subsetFont from 'subset-font'
+import { ANDROID_SYMBOL_FONT, ANDROID_SYMBOL_FONT_FILLED, allSymbolGlyphs } from '../src/ui/symbols.ts'
+
+const out = 'public/fonts/'
+rmSync(out, { recursive: true, force: true })
+mkdirSync(out, { recursive: true })
+let css = '/* Written by tools/fonts.ts */\n'
+
+/** The packages list a rule for each script, so that a page fetches only the letters that it shows. */
+for (const [name, rules, family] of [
+  ['@fontsource-variable/source-sans-3', ['wght', 'wght-italic'], 'Source Sans 3'],
+  ['@fontsource/young-serif', ['400'], 'Young Serif'],
+] as const) {
+  const from = `node_modules/${name}/`
+  copyFileSync(`${from}LICENSE`, `${out}${family.replaceAll(' ', '-')}-LICENSE.txt`)
+  for (const file of rules)
+    css += readFileSync(`${from}${file}.css`, 'utf8')
+      .replaceAll(/font-family: [^;]+/g, `font-family: '${family}'`)
+      .replaceAll(/src: url\(\.\/files\/([^)]+)\)[^;]*/g, (_, woff2: string) => {
+        copyFileSync(`${from}files/${woff2}`, out + woff2)
+        return `src: url(/fonts/${woff2}) format('woff2')`
+      })
+}
+
+const symbols = 'node_modules/@expo-google-fonts/material-symbols/'
+copyFileSync(`${symbols}LICENSE_FONT`, `${out}symbols-LICENSE.txt`)
+for (const [family, weight] of [
+  [ANDROID_SYMBOL_FONT, '400Regular'],
+  [ANDROID_SYMBOL_FONT_FILLED, '400Regular_Filled'],
+] as const) {
+  const whole = readFileSync(`${symbols}${weight}/MaterialSymbols_${weight}.ttf`)
+  writeFileSync(`${out}${family}.woff2`, await subsetFont(whole, allSymbolGlyphs, { targetFormat: 'woff2' }))
+  // until it is there a symbol leaves its square empty: any other font would draw a box
+  css += `@font-face {
+  font-family: ${family};
+  font-display: block;
+  src: url(/fonts/${family}.woff2) format('woff2');
+}
+`
+}
+writeFileSync('src/fonts.css', css)
