@@ -1,32 +1,75 @@
-import { createContext, use } from 'react'
-import { Text as PlatformText, type TextProps as PlatformTextProps } from 'react-native'
+import { createContext, use, useLayoutEffect, useRef, type ReactNode } from 'react'
+import { Platform, Text as PlatformText, type TextProps as PlatformTextProps } from 'react-native'
+import { ariaProps } from './accessibility.ts'
+import { followTextSize, shrinkToFit, textUnit } from './text-scaling.ts'
 import { cn } from './variants.ts'
 
 const variants = {
   muted: 'text-muted-foreground',
   small: 'text-sm',
   large: 'text-lg font-semibold',
-  h2: 'font-display text-3xl',
-  h3: 'font-display text-2xl',
-  h4: 'font-display text-xl',
+  h2: 'font-display text-3xl text-balance',
+  h3: 'font-display text-2xl text-balance',
+  h4: 'font-display text-xl text-balance',
 }
 
 export type TextProps = PlatformTextProps & { variant?: keyof typeof variants }
 
 /** Classes for every text below; a text's own classes win over them. */
 export const TextClassContext = createContext('')
+/** A text inside a text goes on in its look, and changes only what it says itself. */
+const InsideText = createContext(false)
 
-export function Text({ variant, className, ...rest }: TextProps) {
+const holdsElements = (children: ReactNode) =>
+  Array.isArray(children) ? children.some(holdsElements) : typeof children === 'object' && children !== null
+
+export function Text({ variant, className, children, ...rest }: TextProps) {
   const inherited = use(TextClassContext)
+  const inside = use(InsideText)
+  const Drawn = Platform.OS === 'web' ? BrowserText : PlatformText
   return (
-    <PlatformText
+    <Drawn
       {...rest}
       className={cn(
-        'text-foreground font-sans text-base',
+        !inside && 'text-foreground font-sans text-base',
         variant && variants[variant],
-        inherited,
+        !inside && inherited,
         className,
       )}
-    />
+    >
+      {!inside && holdsElements(children) ? <InsideText value>{children}</InsideText> : children}
+    </Drawn>
   )
+}
+
+/** Adds what React Native promises of every text and its browser half leaves out. */
+function BrowserText({ adjustsFontSizeToFit, ...props }: PlatformTextProps) {
+  const { style, onPress } = props
+  const unit = textUnit(props)
+  const drawn = {
+    ...props,
+    ...ariaProps(props),
+    style: unit ? [followTextSize(style), { '--text-unit': unit } as object] : style && followTextSize(style),
+    ...(onPress && {
+      role: props.role ?? 'link',
+      tabIndex: 0,
+      onKeyDown: (event: KeyboardEvent) => {
+        if (event.key === 'Enter') onPress(event as never)
+      },
+    }),
+  } as PlatformTextProps
+  return adjustsFontSizeToFit ? <FittingText {...drawn} unit={unit} /> : <PlatformText {...drawn} />
+}
+
+function FittingText({ unit, ...props }: PlatformTextProps & { unit?: string }) {
+  const element = useRef<HTMLElement>(null)
+  const least = props.minimumFontScale
+  useLayoutEffect(() => {
+    const fit = () => shrinkToFit(element.current!, unit, least)
+    fit()
+    const observer = new ResizeObserver(fit)
+    observer.observe(element.current!.parentElement!)
+    return () => observer.disconnect()
+  })
+  return <PlatformText {...props} ref={element as never} />
 }

@@ -1,0 +1,26 @@
+import { StyleSheet, type StyleProp, type TextProps, type TextStyle } from 'react-native'
+
+/** The size of the browser's own text, which readers enlarge in its settings, as far as this text follows it. */
+export function textUnit({ allowFontScaling, maxFontSizeMultiplier: most }: TextProps) {
+  if (allowFontScaling === false) return '16px'
+  return most ? `min(1rem, ${16 * most}px)` : undefined
+}
+
+/** A phone enlarges a text's sizes by itself. In the browser numbers are pixels, which stay as they are. */
+export function followTextSize(style: StyleProp<TextStyle>) {
+  const flat = StyleSheet.flatten(style)
+  if (flat?.fontSize === undefined && flat?.lineHeight === undefined) return style
+  const size = (points: unknown) =>
+    typeof points === 'number' ? `calc(var(--text-unit, 1rem) * ${points / 16})` : points
+  return { ...flat, fontSize: size(flat.fontSize), lineHeight: size(flat.lineHeight) } as TextStyle
+}
+
+/** Shrinks an element's text until all of it shows, down to `least` of its size. */
+export function shrinkToFit(element: HTMLElement, unit = '1rem', least = 0.5) {
+  for (let scale = 1; ; scale = Math.max(least, scale - 0.05)) {
+    element.style.setProperty('--text-unit', `calc(${unit} * ${scale})`)
+    const fits =
+      element.scrollWidth <= element.clientWidth && element.scrollHeight <= element.clientHeight + 1
+    if (fits || scale === least) return
+  }
+}
