@@ -2,6 +2,8 @@ const cleanUps = new Set<() => unknown>()
 
 /** Services name here what must not outlive the page that asked for it: transactions, open files, transfers. */
 export const onPageGone = (run: () => unknown) => void cleanUps.add(run)
+
 export async function pageGone() {
-  for (const run of cleanUps) await run()
+  const all = await Promise.allSettled([...cleanUps].map(async (run) => run()))
+  for (const one of all) if (one.status === 'rejected') console.error(one.reason)
 }

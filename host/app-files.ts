@@ -1,0 +1,37 @@
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import send from 'send'
+
+const policy = [
+  "default-src 'none'",
+  "script-src 'self'",
+  "style-src 'self' 'unsafe-inline' blob:",
+  "img-src 'self' data: blob:",
+  "font-src 'self' data: blob:",
+  "media-src 'self' blob:",
+  "connect-src 'self' blob:",
+  "frame-src 'self' blob:",
+  "frame-ancestors 'self'",
+  "base-uri 'none'",
+  "form-action 'none'",
+].join('; ')
+
+/** Sends a file of the built app, and its one page for every address inside the app. */
+export function sendAppFile(request: IncomingMessage, response: ServerResponse, folder: string) {
+  const path = request.url!.split('?')[0]!
+  // their names change with their content
+  const forGood = /^\/(_expo\/static|assets)\//.test(path)
+  response.setHeader('Content-Security-Policy', policy)
+  send(request, path, {
+    root: folder,
+    index: 'index.html',
+    ...(forGood && { maxAge: '1y', immutable: true }),
+  })
+    .on('error', () => {
+      // an open page asks for old chunks after a rebuild: those must not turn into a page
+      if (/^\/(_expo|assets)\//.test(path)) return response.writeHead(404).end()
+      send(request, '/index.html', { root: folder })
+        .on('error', () => response.writeHead(404).end('The app is not built: start it with npm start'))
+        .pipe(response)
+    })
+    .pipe(response)
+}

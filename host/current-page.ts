@@ -1,0 +1,46 @@
+import type { WebSocket } from 'ws'
+import { pageGone } from './page-gone.ts'
+
+/** What the page reads from its closed socket. */
+export const takenOver = 4001
+
+type Page = { visit: number; tab: string; socket?: WebSocket }
+let current: Page | undefined
+let lastVisit = 0
+let leaving = Promise.resolve()
+
+function leave(page: Page) {
+  if (current !== page) return
+  current = undefined
+  page.socket?.close(takenOver)
+  leaving = leaving.then(pageGone)
+}
+
+export const pageIsOpen = () => current?.socket !== undefined
+
+/**
+ * One page at a time: two would be two apps on one database. A tab that reloads replaces itself; another one must
+ * ask to take over. Gives the number of the visit once nothing is left of the page before, or null.
+ */
+export async function enter(tab: string, takeOver: boolean): Promise<number | null> {
+  if (current?.socket && current.tab !== tab && !takeOver) return null
+  if (current) leave(current)
+  const page = { visit: ++lastVisit, tab }
+  current = page
+  await leaving
+  return page.visit
+}
+
+/** Joins a socket to its visit. False when another page has taken over since. */
+export function joinPage(visit: number, socket: WebSocket): boolean {
+  const page = current
+  if (page?.visit !== visit || page.socket) return false
+  page.socket = socket
+  socket.on('close', () => leave(page))
+  return true
+}
+
+export async function closePage() {
+  if (current) leave(current)
+  await leaving
+}
