@@ -1,0 +1,57 @@
+import type { AudiobookManifest, AudioContentsEntry, AudioTrack } from '#app/core/manifests.ts'
+import type { NarrationClip } from './clips.ts'
+import type { ContentsEntry } from './manifest.ts'
+import { mediaTypeOf } from './media-types.ts'
+import type { Publication } from './publication.ts'
+
+/** Only asked about files whose narration runs to their end: the book itself says how long the others are. */
+async function secondsOf(path: string): Promise<number | undefined> {
+  const { parseFile } = await import('music-metadata')
+  const { format } = await parseFile(path, { duration: true, skipCovers: true })
+  return format.duration
+}
+
+const flat = (entries: AudioContentsEntry[]): AudioContentsEntry[] =>
+  entries.flatMap((entry) => [entry, ...flat(entry.children ?? [])])
+
+/** A book's narration as an audiobook of its own, with the contents of its text. */
+export async function audiobookOf(
+  { manifest, files, locate }: Publication,
+  clips: NarrationClip[],
+): Promise<AudiobookManifest> {
+  const byText = Map.groupBy(clips, ({ textResource }) => textResource)
+  const spokenFrom = (href: string) => {
+    const place = locate({ href })
+    return byText
+      .get(place?.href ?? '')
+      ?.find(({ locator }) => locator.locations!.progression! >= place!.locations!.progression!)
+  }
+  // headings that nobody reads aloud give way to what stands below them
+  const spoken = (entries: ContentsEntry[]): AudioContentsEntry[] =>
+    entries.flatMap(({ title, href, children }) => {
+      const below = spoken(children ?? [])
+      const clip = href && spokenFrom(href)
+      if (!clip) return below
+      return {
+        href: `${clip.relativeUrl}#t=${clip.start}`,
+        title,
+        ...(below.length && { children: below }),
+      }
+    })
+  const toc = spoken(manifest.toc)
+  const headings = flat(toc)
+
+  const trackOf = async ([href, parts]: [string, NarrationClip[]]): Promise<AudioTrack> => {
+    const toItsEnd = parts.some(({ end }) => end === undefined)
+    const known = Math.max(...parts.map(({ start, end = start }) => end))
+    const title = headings.find((heading) => heading.href.startsWith(href + '#'))?.title
+    return {
+      href,
+      type: manifest.resources.find((resource) => resource.href === href)?.type ?? mediaTypeOf(href),
+      duration: (toItsEnd && (await secondsOf(files.path(href)).catch(() => undefined))) || known,
+      ...(title && { title }),
+    }
+  }
+  const byAudio = Map.groupBy(clips, ({ relativeUrl }) => relativeUrl)
+  return { readingOrder: await Promise.all([...byAudio].map(trackOf)), toc }
+}

@@ -1,0 +1,71 @@
+import { Tokenizer } from 'htmlparser2'
+
+/** A chapter as its reader sees it, with the place of every element that has an id. */
+export type ChapterText = { text: string; places: Map<string, number> }
+
+const blocks = new Set(
+  'address article aside blockquote br dd div dl dt figcaption figure footer h1 h2 h3 h4 h5 h6 header hr li main nav ol p pre section table td th tr ul'.split(
+    ' ',
+  ),
+)
+const unseen = new Set(['head', 'script', 'style', 'template'])
+
+/** Reads tokens alone, without a tree: broken nesting does no harm, however deep, and time grows with length only. */
+export function readChapter(markup: string): ChapterText {
+  const parts: string[] = []
+  const places = new Map<string, number>()
+  let length = 0
+  let tag = ''
+  let attribute = ''
+  let value = ''
+  let hidden = ''
+
+  const add = (text: string) => {
+    if (hidden || !text) return
+    parts.push(text)
+    length += text.length
+  }
+  const nameAt = (start: number, end: number) => {
+    const name = markup.slice(start, end).toLowerCase()
+    return name.slice(name.indexOf(':') + 1)
+  }
+  const tokens = new Tokenizer(
+    { xmlMode: false, decodeEntities: true, recognizeSelfClosing: true },
+    {
+      onopentagname(start, end) {
+        tag = nameAt(start, end)
+        if (blocks.has(tag)) add('\n')
+      },
+      onattribname: (start, end) => {
+        attribute = markup.slice(start, end)
+        value = ''
+      },
+      onattribdata: (start, end) => {
+        if (attribute === 'id') value += markup.slice(start, end)
+      },
+      onattribentity: (code) => void (value += String.fromCodePoint(code)),
+      onattribend: () => {
+        if (attribute === 'id' && value && !places.has(value)) places.set(value, length)
+      },
+      onopentagend: () => {
+        if (!hidden && unseen.has(tag)) hidden = tag
+      },
+      onselfclosingtag: () => {},
+      onclosetag: (start, end) => {
+        const name = nameAt(start, end)
+        if (name === hidden) hidden = ''
+        else if (blocks.has(name)) add('\n')
+      },
+      ontext: (start, end) => add(markup.slice(start, end)),
+      ontextentity: (code) => add(String.fromCodePoint(code)),
+      oncdata: (start, end, offset) => add(markup.slice(start, end - offset)),
+      oncomment: () => {},
+      ondeclaration: () => {},
+      onprocessinginstruction: () => {},
+      onend: () => {},
+    },
+  )
+  tokens.write(markup)
+  tokens.end()
+  return { text: parts.join(''), places }
+}

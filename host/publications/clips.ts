@@ -1,0 +1,115 @@
+import type { Locator } from '#app/core/locator.ts'
+import type { Clip } from '#app/core/manifests.ts'
+import { type Narrated, readNarration } from './narration.ts'
+import type { Publication } from './publication.ts'
+import { searchable } from './search.ts'
+
+/** A sentence of the text, as the player and the reader step through them. */
+export type SpokenFragment = { fragment: string | undefined; href: string; locator: Locator }
+
+/** A clip that is tied to the text. */
+export type NarrationClip = Clip & { textResource: string; locator: Locator }
+
+export type Clips = ReturnType<typeof clipsOf>
+
+/** What a book's narration says about its text, and the other way round. */
+export function clipsOf(publication: Publication) {
+  const { files, textOf, atOffset, chapterOf, places, searchChapter } = publication
+  const { readingOrder } = publication.manifest
+  const narrated = readNarration(files, readingOrder)
+  const byAudio = Map.groupBy(narrated, ({ audio }) => audio)
+  const byText = Map.groupBy(narrated, ({ text }) => text)
+  for (const sentences of byAudio.values())
+    for (const [index, sentence] of sentences.entries()) {
+      const next = sentences[index + 1]?.start
+      if (sentence.end === undefined && next !== undefined && next > sentence.start) sentence.end = next
+    }
+
+  const offsetOf = ({ chapter, fragment }: Narrated) => textOf(chapter).places.get(fragment ?? '') ?? 0
+  const clipOf = (sentence: Narrated): NarrationClip => {
+    const { chapter, text, fragment, audio, start, end } = sentence
+    return {
+      relativeUrl: audio,
+      start,
+      ...(end !== undefined && { end, duration: end - start }),
+      ...(fragment && { fragmentId: fragment }),
+      textResource: text,
+      locator: atOffset(chapter, offsetOf(sentence), fragment),
+    }
+  }
+  const fragmentOf = (sentence: Narrated | undefined): SpokenFragment | null =>
+    sentence
+      ? {
+          fragment: sentence.fragment,
+          href: sentence.text,
+          locator: clipOf(sentence).locator,
+        }
+      : null
+
+  function spokenAt(href: string, seconds: number): Narrated | undefined {
+    const audio = byAudio.has(href) ? href : (files.resolve('', href)?.href ?? href)
+    const sentences = byAudio.get(audio)
+    return sentences?.findLast(({ start }) => start <= seconds) ?? sentences?.[0]
+  }
+
+  /** Where in the chapter's text a locator points: the quoted words tell it best. */
+  function offsetIn(chapter: number, { locations = {}, text }: Locator): number {
+    const { text: whole, places: ids } = textOf(chapter)
+    const about = (locations.progression ?? 0) * whole.length
+    if (text?.highlight) {
+      let nearest: number | undefined
+      for (const [start] of searchChapter(chapter, searchable(text.highlight.trim()).letters))
+        if (nearest === undefined || Math.abs(start - about) < Math.abs(nearest - about)) nearest = start
+      if (nearest !== undefined) return nearest
+    }
+    const marked = locations.fragments?.map((id) => ids.get(id)).find((place) => place !== undefined)
+    return marked ?? about
+  }
+
+  function sentenceAt(locator: Locator): Narrated | undefined {
+    const { fragments = [], position, totalProgression } = locator.locations ?? {}
+    const time = fragments.find((fragment) => fragment.startsWith('t='))
+    if (time || byAudio.has(locator.href))
+      return spokenAt(locator.href, parseFloat(time?.slice(2) ?? '0') || 0)
+
+    let chapter = chapterOf(locator.href, position)
+    let place = locator
+    if (chapter === undefined) {
+      if (totalProgression === undefined) return
+      const found = places.atShare(totalProgression)
+      chapter = found.chapter
+      place = { ...locator, locations: { progression: found.progression } }
+    }
+    const sentences = byText.get(readingOrder[chapter]!.href) ?? []
+    const named = sentences.find(({ fragment }) => fragment !== undefined && fragments.includes(fragment))
+    if (named || !sentences.length) return named
+    const offset = offsetIn(chapter, place)
+    return sentences.findLast((sentence) => offsetOf(sentence) <= offset) ?? sentences[0]
+  }
+
+  function neighbour(locator: Locator, step: 1 | -1) {
+    const from = sentenceAt(locator)
+    if (!from) return null
+    let index = narrated.indexOf(from)
+    // one sentence may be spoken in several pieces
+    do index += step
+    while (narrated[index]?.chapter === from.chapter && narrated[index]?.fragment === from.fragment)
+    return fragmentOf(narrated[index])
+  }
+
+  return {
+    all: () => narrated.map(clipOf),
+    at(locator: Locator): NarrationClip {
+      const sentence = sentenceAt(locator)
+      if (!sentence) throw new Error('Nothing is narrated at this place')
+      return clipOf(sentence)
+    },
+    fragmentAt: (href: string, seconds: number) => fragmentOf(spokenAt(href, seconds)),
+    next: (locator: Locator) => neighbour(locator, 1),
+    previous: (locator: Locator) => neighbour(locator, -1),
+    starts: () => ({
+      clipCount: narrated.length,
+      starts: [...byAudio.values()].map((sentences) => clipOf(sentences[0]!)),
+    }),
+  }
+}

@@ -1,0 +1,72 @@
+import type { Locator } from '#app/core/locator.ts'
+import type { Chapter, Manifest } from './manifest.ts'
+
+/** A position is a stretch of so many bytes, whatever the letter size: the same for everybody who has the book. */
+const positionBytes = 1024
+const positionsAtMost = 20_000
+
+const isFlowing = ({ type, properties }: Chapter, { metadata }: Pick<Manifest, 'metadata'>) =>
+  /html/.test(type) && (properties?.layout ?? metadata.presentation.layout) !== 'fixed'
+
+export type Places = ReturnType<typeof placesIn>
+
+/** The book's positions and the locators of places between them, by file sizes alone: no chapter is read for it. */
+export function placesIn(
+  manifest: Pick<Manifest, 'metadata' | 'readingOrder'>,
+  titles: (string | undefined)[],
+  sizes: Map<string, number>,
+) {
+  const chapters = manifest.readingOrder
+  const counts = chapters.map((chapter) =>
+    isFlowing(chapter, manifest)
+      ? Math.min(positionsAtMost, Math.max(1, Math.ceil((sizes.get(chapter.href) ?? 0) / positionBytes)))
+      : 1,
+  )
+  const before = [0]
+  for (const count of counts) before.push(before.at(-1)! + count)
+  const total = before.at(-1)!
+  const indexes = Map.groupBy(chapters.keys(), (index) => chapters[index]!.href)
+
+  function at(chapter: number, progression: number, fragment?: string, text?: Locator['text']): Locator {
+    const within = Math.min(1, Math.max(0, progression))
+    const count = counts[chapter]!
+    const title = titles[chapter]
+    return {
+      href: chapters[chapter]!.href,
+      type: chapters[chapter]!.type,
+      ...(title && { title }),
+      locations: {
+        ...(fragment !== undefined && { fragments: [fragment] }),
+        progression: within,
+        position: before[chapter]! + Math.min(count - 1, Math.floor(within * count)) + 1,
+        totalProgression: (before[chapter]! + within * count) / total,
+      },
+      ...(text && { text }),
+    }
+  }
+  return {
+    at,
+    all: () =>
+      counts.flatMap((count, chapter) =>
+        Array.from({ length: count }, (_, index) => at(chapter, index / count)),
+      ),
+    /** Of a document that stands in the book more than once, the occurrence that holds the position. */
+    chapterAt(href: string, position?: number): number | undefined {
+      const found = indexes.get(href)
+      return (
+        found?.find(
+          (index) => position !== undefined && position > before[index]! && position <= before[index + 1]!,
+        ) ?? found?.[0]
+      )
+    },
+    /** For places of other copies of the book, whose files have other names. */
+    atShare(share: number): { chapter: number; progression: number } {
+      const place = Math.min(1, Math.max(0, share)) * total
+      const chapter = Math.max(
+        0,
+        before.findLastIndex((start, index) => start <= place && index < counts.length),
+      )
+      return { chapter, progression: Math.min(1, (place - before[chapter]!) / counts[chapter]!) }
+    },
+  }
+}

@@ -1,0 +1,148 @@
+import type { Locator } from '#app/core/locator.ts'
+import { folderUri } from '../folders.ts'
+import { type ChapterText, readChapter } from './chapter-text.ts'
+import { readContents } from './contents.ts'
+import { type BookFiles, filesIn } from './files.ts'
+import type { ContentsEntry, Manifest, OpenPublication } from './manifest.ts'
+import { readPackage } from './package-document.ts'
+import { placesIn } from './places.ts'
+import { matches, type Searchable, searchable } from './search.ts'
+
+/** A longer list helps nobody. */
+const hitsAtMost = 2000
+const contextLength = 60
+
+/** Why a book can't be opened, in the words that a download looks for before it gives up. */
+const refusal = (kind: 'openFailed' | 'publicationIsNotValid', cause: unknown) =>
+  new Error(`book_error_${kind}: ${(cause as Error).message}`, { cause })
+
+function filesOf(folder: string): BookFiles {
+  try {
+    return filesIn(folder)
+  } catch (error) {
+    throw refusal('openFailed', error)
+  }
+}
+function describe(files: BookFiles) {
+  try {
+    const { manifest, href, ...found } = readPackage(files)
+    const toc = readContents(files, found)
+    return { manifest: { ...manifest, toc } satisfies Manifest, packageHref: href, replaced: found.replaced }
+  } catch (error) {
+    throw refusal('publicationIsNotValid', error)
+  }
+}
+
+/** For each chapter the heading that its text stands under, which may be in an earlier file. */
+function titlesOf({ readingOrder, toc }: Manifest) {
+  const titles = new Map<string, string[]>()
+  const collect = (entries: ContentsEntry[]) => {
+    for (const { title, href, children } of entries) {
+      const file = href?.split('#')[0]
+      if (file && title) titles.set(file, [...(titles.get(file) ?? []), title])
+      collect(children ?? [])
+    }
+  }
+  collect(toc)
+  let last: string | undefined
+  return readingOrder.map(({ href }) => {
+    const own = titles.get(href)
+    const title = own?.[0] ?? last
+    last = own?.at(-1) ?? last
+    return title
+  })
+}
+
+export type Publication = ReturnType<typeof readPublication>
+
+/** An opened book. Its chapters are read only once something asks about their text. */
+export function readPublication(folder: string) {
+  const files = filesOf(folder)
+  const { manifest, packageHref, replaced } = describe(files)
+  const { readingOrder } = manifest
+  const places = placesIn(manifest, titlesOf(manifest), files.sizes)
+
+  const texts = new Map<string, ChapterText>()
+  function textOf(chapter: number): ChapterText {
+    const { href } = readingOrder[chapter]!
+    let text = texts.get(href)
+    if (!text) {
+      try {
+        text = readChapter(files.text(href))
+      } catch {
+        // missing or unreadable: the rest of the book still answers
+        text = { text: '', places: new Map() }
+      }
+      texts.set(href, text)
+    }
+    return text
+  }
+  const lettersOf = new Map<string, Searchable>()
+  function searchChapter(chapter: number, sought: string) {
+    const { href } = readingOrder[chapter]!
+    const letters = lettersOf.get(href) ?? searchable(textOf(chapter).text)
+    lettersOf.set(href, letters)
+    return matches(letters, sought)
+  }
+  const atOffset = (chapter: number, offset: number, fragment?: string, text?: Locator['text']) =>
+    places.at(chapter, offset / (textOf(chapter).text.length || 1), fragment, text)
+
+  /** Also for links of other systems: still encoded, or counted from another folder. */
+  function chapterOf(href: string, position?: number): number | undefined {
+    const { href: file } = files.resolve('', href) ?? { href }
+    const exact = places.chapterAt(replaced.get(file) ?? file, position)
+    if (exact !== undefined || !file) return exact
+    const alike = readingOrder.filter((one) => one.href.endsWith('/' + file) || file.endsWith('/' + one.href))
+    return alike.length === 1 ? places.chapterAt(alike[0]!.href, position) : undefined
+  }
+
+  return {
+    files,
+    manifest,
+    textOf,
+    searchChapter,
+    atOffset,
+    chapterOf,
+    places,
+
+    describe: (): OpenPublication => ({
+      manifest,
+      folder: folderUri(folder),
+      packageHref,
+      files: Object.fromEntries(files.sizes),
+    }),
+
+    resource({ href }: { href: string }): string {
+      const chapter = chapterOf(href)
+      return files.text(
+        chapter === undefined ? (files.resolve('', href)?.href ?? href) : readingOrder[chapter]!.href,
+      )
+    },
+    locate: ({ href }: { href: string }): Locator | null => {
+      const chapter = chapterOf(href)
+      if (chapter === undefined) return null
+      const fragment = files.resolve('', href)?.fragment
+      const offset = fragment ? textOf(chapter).places.get(fragment) : undefined
+      return atOffset(chapter, offset ?? 0, offset === undefined ? undefined : fragment)
+    },
+    search(query: string): Locator[] {
+      const sought = searchable(query.trim()).letters
+      const hits: Locator[] = []
+      const searched = new Set<string>()
+      for (const [chapter, { href }] of readingOrder.entries()) {
+        if (searched.has(href)) continue
+        searched.add(href)
+        const { text } = textOf(chapter)
+        const line = (start: number, end: number) =>
+          text.slice(start, end).replace(/\s+/g, ' ').toWellFormed()
+        for (const [start, end] of searchChapter(chapter, sought)) {
+          const before = line(Math.max(0, start - contextLength), start)
+          const after = line(end, end + contextLength)
+          hits.push(atOffset(chapter, start, undefined, { before, highlight: line(start, end), after }))
+          if (hits.length === hitsAtMost) return hits
+        }
+      }
+      return hits
+    },
+  }
+}

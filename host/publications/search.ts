@@ -1,0 +1,75 @@
+/** Marks that readers leave out when they type; those of other scripts change the word. */
+const optionalMarks = /[\u0300-\u036f\u0591-\u05c7\u0610-\u061a\u064b-\u065f\u0670]/g
+const invisible = /[\u00ad\u200b-\u200f\u2060\ufeff]/
+const plain: Record<string, string> = {
+  '\u2018': "'",
+  '\u2019': "'",
+  '\u02bc': "'",
+  '\u201c': '"',
+  '\u201d': '"',
+  '\u2010': '-',
+  '\u2011': '-',
+  '\u2013': '-',
+  '\u2014': '-',
+}
+const folded = new Map<string, string>()
+function fold(character: string): string {
+  let found = folded.get(character)
+  if (found === undefined) {
+    found = invisible.test(character)
+      ? ''
+      : /\s/.test(character)
+        ? ' '
+        : (plain[character] ??
+          character.normalize('NFKD').replace(optionalMarks, '').normalize('NFC').toLowerCase())
+    folded.set(character, found)
+  }
+  return found
+}
+
+/** A text without case, accents and line breaks, and where each of its letters stands in the original. */
+export type Searchable = { letters: string; places: Uint32Array }
+
+const blank = 32
+export function searchable(text: string): Searchable {
+  // a few characters stand for several letters, hence room to grow
+  let codes = new Uint16Array(text.length + 64)
+  let places = new Uint32Array(text.length + 64)
+  let length = 0
+  const add = (code: number, place: number) => {
+    if (code === blank && codes[length - 1] === blank) return
+    codes[length] = code
+    places[length++] = place
+  }
+  for (let at = 0; at < text.length; at++) {
+    const code = text.charCodeAt(at)
+    if (code < 128) add(code < blank ? blank : code > 64 && code < 91 ? code + 32 : code, at)
+    else {
+      const character = String.fromCodePoint(text.codePointAt(at)!)
+      const letters = fold(character)
+      for (let i = 0; i < letters.length; i++) add(letters.charCodeAt(i), at)
+      at += character.length - 1
+    }
+    if (length + 32 > codes.length) {
+      const longer = new Uint16Array(codes.length * 2)
+      longer.set(codes)
+      codes = longer
+      const further = new Uint32Array(codes.length)
+      further.set(places)
+      places = further
+    }
+  }
+  places[length] = text.length
+  const letters = Buffer.from(codes.buffer, 0, length * 2).toString('utf16le')
+  return { letters, places: places.subarray(0, length + 1) }
+}
+
+/** Start and end of every match in the original text. */
+export function* matches({ letters, places }: Searchable, sought: string): Generator<[number, number]> {
+  if (!sought) return
+  for (let at = letters.indexOf(sought); at >= 0; at = letters.indexOf(sought, at + sought.length)) {
+    let end = at + sought.length
+    while (places[end] === places[end - 1]) end++
+    yield [places[at]!, places[end]!]
+  }
+}

@@ -1,0 +1,55 @@
+import { DomUtils, Parser, parseDocument } from 'htmlparser2'
+
+/** Names come without their prefix: books mix them up. */
+export type Tag = { name: string; attributes: Record<string, string>; children: (Tag | string)[] }
+
+/** Deeper than any honest book; the parser's time grows with the square of the depth. */
+const deepest = 500
+
+const withoutPrefix = (name: string) => name.slice(name.indexOf(':') + 1)
+
+/** Entities that only HTML knows are common in packages, where nothing declares them. Those that a book declares stay as text. */
+const withCharacters = (text: string) =>
+  text.replace(/&(?!(?:amp|lt|gt|quot|apos);)[a-z]\w{1,30};/gi, (entity) =>
+    DomUtils.textContent(parseDocument(entity)),
+  )
+
+/** Reads whatever can be read of XML, well formed or not, and never loads or expands anything. */
+export function parseXml(text: string): Tag {
+  const root: Tag = { name: '', attributes: {}, children: [] }
+  const open = [root]
+  const parser = new Parser(
+    {
+      onopentag(name, given) {
+        if (open.length > deepest) throw new Error('Tags are nested too deeply')
+        const attributes: Tag['attributes'] = Object.create(null)
+        for (const [key, value] of Object.entries(given)) attributes[withoutPrefix(key)] ??= value.trim()
+        const tag = { name: withoutPrefix(name), attributes, children: [] }
+        open.at(-1)!.children.push(tag)
+        open.push(tag)
+      },
+      ontext: (data) => void open.at(-1)!.children.push(data),
+      onclosetag: () => void open.pop(),
+    },
+    { xmlMode: true },
+  )
+  parser.end(withCharacters(text))
+  return root
+}
+
+/** Every tag of that name below, in the document's order. */
+export function* all(tag: Tag, ...names: string[]): Generator<Tag> {
+  for (const child of tag.children) {
+    if (typeof child === 'string') continue
+    if (names.includes(child.name)) yield child
+    yield* all(child, ...names)
+  }
+}
+export const first = (tag: Tag, ...names: string[]): Tag | undefined => all(tag, ...names).next().value
+export const childrenOf = (tag: Tag, ...names: string[]) =>
+  tag.children.filter((child): child is Tag => typeof child !== 'string' && names.includes(child.name))
+
+const rawText = (tag: Tag): string =>
+  tag.children.map((child) => (typeof child === 'string' ? child : rawText(child))).join('')
+export const oneLine = (text: string) => text.replace(/\s+/g, ' ').trim()
+export const textOf = (tag: Tag | undefined) => (tag ? oneLine(rawText(tag)) : '')
