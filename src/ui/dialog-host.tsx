@@ -1,0 +1,198 @@
+import { useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore, type ReactNode } from 'react'
+import { Modal, Pressable, ScrollView, View, type HostInstance } from 'react-native'
+import { useReducedMotion } from 'react-native-reanimated'
+import { currentDialog, onDialogChange, type Dialog, type DialogButton } from '#app/platform/dialogs.ts'
+import { Button } from './button.tsx'
+import { Text } from './text.tsx'
+import { Input } from './text-input.tsx'
+import { cn } from './variants.ts'
+
+type Of<Kind extends Dialog['kind']> = Extract<Dialog, { kind: Kind }>
+
+/** Shows the questions that the app asks through `platform/dialogs.ts`, one after the other. */
+export function DialogHost() {
+  const dialog = useSyncExternalStore(onDialogChange, currentDialog)
+  if (dialog?.kind === 'alert') return <Alert key={dialog.id} {...dialog} />
+  if (dialog?.kind === 'text-prompt') return <TextPrompt key={dialog.id} {...dialog} />
+  if (dialog?.kind === 'action-sheet') return <ActionSheet key={dialog.id} {...dialog} />
+  return null
+}
+
+function Alert({ title, message, buttons, answer }: Of<'alert'>) {
+  const way =
+    buttons.find((button) => button.style === 'cancel') ?? (buttons.length === 1 ? buttons[0] : undefined)
+  // Enter must never delete anything
+  const safe = buttons.find((button) => !button.style) ?? way
+  const beside = buttons.length <= 2
+  return (
+    <Frame title={title} message={message} onClose={() => way && answer(way.text)}>
+      <View className={cn('gap-2', beside && 'flex-row')}>
+        {(beside ? cancelFirst(buttons) : cancelLast(buttons)).map((button) => (
+          <Choice
+            key={button.text}
+            button={button}
+            focused={button === safe}
+            className={beside ? 'flex-1' : undefined}
+            onPress={() => answer(button.text)}
+          />
+        ))}
+      </View>
+    </Frame>
+  )
+}
+
+function TextPrompt({
+  title,
+  message,
+  value = '',
+  placeholder,
+  hidden,
+  keyboard = 'default',
+  confirm = 'OK',
+  answer,
+}: Of<'text-prompt'>) {
+  const [text, setText] = useState(value)
+  return (
+    <Frame title={title} message={message} onClose={() => answer(null)}>
+      <Input
+        autoFocus
+        selectTextOnFocus
+        value={text}
+        onChangeText={setText}
+        onSubmitEditing={() => answer(text)}
+        placeholder={placeholder}
+        accessibilityLabel={title}
+        secureTextEntry={hidden}
+        keyboardType={keyboard}
+        autoCapitalize={keyboard === 'default' && !hidden ? 'sentences' : 'none'}
+        autoCorrect={keyboard === 'default' && !hidden}
+      />
+      <View className="flex-row gap-2">
+        <Choice
+          button={{ text: 'Cancel', style: 'cancel' }}
+          className="flex-1"
+          onPress={() => answer(null)}
+        />
+        <Choice button={{ text: confirm }} className="flex-1" onPress={() => answer(text)} />
+      </View>
+    </Frame>
+  )
+}
+
+function ActionSheet({ title, message, actions, answer }: Of<'action-sheet'>) {
+  const offersCancel = actions.some((action) => action.style === 'cancel')
+  const choices = offersCancel ? actions : [...actions, { text: 'Cancel', style: 'cancel' } as const]
+  return (
+    <Frame title={title} message={message} onClose={() => answer(null)} fromBottom>
+      <View className="gap-2">
+        {cancelLast(choices).map((action, index) => (
+          <Choice
+            key={action.text}
+            button={action.style ? action : { text: action.text, style: 'plain' }}
+            focused={index === 0}
+            onPress={() => answer(action.style === 'cancel' ? null : action.text)}
+          />
+        ))}
+      </View>
+    </Frame>
+  )
+}
+
+const isCancel = (button: DialogButton) => button.style === 'cancel'
+const cancelFirst = (buttons: readonly DialogButton[]) => [
+  ...buttons.filter(isCancel),
+  ...buttons.filter((button) => !isCancel(button)),
+]
+const cancelLast = (buttons: readonly DialogButton[]) => [
+  ...buttons.filter((button) => !isCancel(button)),
+  ...buttons.filter(isCancel),
+]
+
+const variants = { cancel: 'secondary', destructive: 'destructive', plain: 'outline' } as const
+
+function Choice({
+  button,
+  focused = false,
+  className,
+  onPress,
+}: {
+  button: { text: string; style?: keyof typeof variants }
+  focused?: boolean
+  className?: string
+  onPress: () => void
+}) {
+  const self = useRef<HostInstance>(null)
+  useEffect(() => {
+    if (focused) self.current?.focus()
+  }, [focused])
+  return (
+    <Button
+      ref={self}
+      size="flex"
+      variant={button.style ? variants[button.style] : 'default'}
+      className={className}
+      onPress={onPress}
+    >
+      <Text className="text-center text-base">{button.text}</Text>
+    </Button>
+  )
+}
+
+function Frame({
+  title,
+  message,
+  onClose,
+  fromBottom = false,
+  children,
+}: {
+  title: string
+  message?: string
+  onClose: () => void
+  fromBottom?: boolean
+  children: ReactNode
+}) {
+  const reducedMotion = useReducedMotion()
+  useFocusReturn()
+  return (
+    <Modal
+      visible
+      transparent
+      animationType={reducedMotion ? 'none' : 'fade'}
+      onRequestClose={onClose}
+      aria-label={title}
+    >
+      <View
+        className={cn(
+          'flex-1 items-center justify-center p-4',
+          fromBottom && 'justify-end sm:justify-center',
+        )}
+      >
+        <Pressable
+          accessible={false}
+          tabIndex={-1}
+          onPress={onClose}
+          className="absolute inset-0 cursor-default bg-black/45"
+        />
+        <View className="bg-background max-h-full w-full max-w-85 gap-5 rounded-3xl p-5 shadow-xl">
+          <ScrollView className="shrink grow-0" contentContainerClassName="gap-1.5">
+            <Text accessibilityRole="header" className="text-center text-lg font-semibold">
+              {title}
+            </Text>
+            {!!message && (
+              <Text variant="muted" className="text-center text-[15px] leading-5.5">
+                {message}
+              </Text>
+            )}
+          </ScrollView>
+          {children}
+        </View>
+      </View>
+    </Modal>
+  )
+}
+
+/** Gives the focus back to what had it before. */
+function useFocusReturn() {
+  const [before] = useState(() => (typeof document === 'undefined' ? null : document.activeElement))
+  useLayoutEffect(() => () => (before as HTMLElement | null)?.focus?.(), [before])
+}

@@ -1,0 +1,31 @@
+import { Pressable } from 'react-native'
+import { Text } from './text.tsx'
+import { cn } from './variants.ts'
+
+/** A pill that switches one filter on and off. */
+export const FilterChip = ({
+  label,
+  selected,
+  onPress,
+}: {
+  label: string
+  selected: boolean
+  onPress: () => void
+}) => (
+  <Pressable
+    role="button"
+    accessibilityLabel={label}
+    aria-selected={selected}
+    aria-pressed={selected}
+    hitSlop={6}
+    onPress={onPress}
+    className={cn(
+      'bg-secondary h-8 items-center justify-center rounded-full px-3.5 active:opacity-60',
+      selected && 'bg-foreground',
+    )}
+  >
+    <Text numberOfLines={1} className={cn('text-sm font-semibold', selected && 'text-background')}>
+      {label}
+    </Text>
+  </Pressable>
+)

@@ -1,0 +1,92 @@
+import { Pressable, View } from 'react-native'
+import { IS_ANDROID } from '#app/platform/system.ts'
+import { arrowKeys } from './arrow-keys.ts'
+import { Text } from './text.tsx'
+import { cn } from './variants.ts'
+
+type Props<Value> = {
+  value: Value
+  options: readonly { value: Value; label: string }[]
+  onChange: (value: Value) => void
+  accessibilityLabel?: string
+  accessibilityHint?: string
+  /** Stretches across the available width (not in the Material look). */
+  fill?: boolean
+}
+
+/** One value out of a short list. */
+export function NativeSegmentedControl<Value extends string | number | boolean | null>({
+  value,
+  options,
+  onChange,
+  accessibilityLabel,
+  accessibilityHint,
+  fill = false,
+}: Props<Value>) {
+  const found = options.findIndex((option) => option.value === value)
+  const chosen = Math.max(found, 0)
+  const choose = (index: number) => {
+    const option = options[index]
+    if (option && option.value !== value) onChange(option.value)
+  }
+  const group = (
+    <View
+      role="radiogroup"
+      accessibilityLabel={accessibilityLabel}
+      accessibilityHint={accessibilityHint}
+      className={
+        IS_ANDROID
+          ? 'min-h-11 flex-row items-center gap-0.5'
+          : cn('bg-secondary min-h-11 flex-row rounded-xl p-1', !fill && 'self-start')
+      }
+      {...arrowKeys(chosen, options.length, choose)}
+    >
+      {options.map((option, index) => {
+        const selected = index === chosen
+        const shape = {
+          selected,
+          first: index === 0,
+          last: index === options.length - 1,
+        }
+        return (
+          <Pressable
+            key={String(option.value)}
+            role="radio"
+            aria-checked={selected}
+            aria-selected={selected}
+            accessibilityLabel={option.label}
+            tabIndex={selected ? 0 : -1}
+            // An unknown value shows the first option as chosen; only the standard look can then pick it
+            onPress={() => !(IS_ANDROID && selected) && choose(index)}
+            className={IS_ANDROID ? materialOption(shape) : standardOption(selected, fill)}
+          >
+            <Text
+              numberOfLines={1}
+              className={cn(
+                'text-center text-sm font-medium',
+                IS_ANDROID && selected && 'text-primary-foreground font-semibold',
+              )}
+            >
+              {option.label}
+            </Text>
+          </Pressable>
+        )
+      })}
+    </View>
+  )
+  return IS_ANDROID ? group : <View className="min-h-11 min-w-45 justify-center">{group}</View>
+}
+
+const standardOption = (selected: boolean, fill: boolean) =>
+  cn(
+    'min-h-9 shrink items-center justify-center rounded-lg px-3.5 active:opacity-70',
+    fill && 'flex-1',
+    selected && 'bg-background dark:bg-m3-outline-variant shadow-sm',
+  )
+const materialOption = ({ selected, first, last }: { selected: boolean; first: boolean; last: boolean }) =>
+  cn(
+    'bg-m3-surface-container-highest h-11 min-w-13 shrink items-center justify-center rounded-md px-3.5',
+    first && 'rounded-s-full',
+    last && 'rounded-e-full',
+    selected && 'bg-primary rounded-full',
+  )
