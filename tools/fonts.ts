@@ -10,20 +10,29 @@ mkdirSync(out, { recursive: true })
 let css = '/* Written by tools/fonts.ts */\n'
 
 /** The packages list a rule for each script, so that a page fetches only the letters that it shows. */
-for (const [name, rules, family] of [
-  ['@fontsource-variable/source-sans-3', ['wght', 'wght-italic'], 'Source Sans 3'],
-  ['@fontsource/young-serif', ['400'], 'Young Serif'],
-] as const) {
+function typeface(name: string, rules: string[], family: string): string {
   const from = `node_modules/${name}/`
   copyFileSync(`${from}LICENSE`, `${out}${family.replaceAll(' ', '-')}-LICENSE.txt`)
-  for (const file of rules)
-    css += readFileSync(`${from}${file}.css`, 'utf8')
+  const read = (file: string) =>
+    readFileSync(`${from}${file}.css`, 'utf8')
       .replaceAll(/font-family: [^;]+/g, `font-family: '${family}'`)
       .replaceAll(/src: url\(\.\/files\/([^)]+)\)[^;]*/g, (_, woff2: string) => {
         copyFileSync(`${from}files/${woff2}`, out + woff2)
         return `src: url(/fonts/${woff2}) format('woff2')`
       })
+  return rules.map(read).join('')
 }
+css += typeface('@fontsource-variable/source-sans-3', ['wght', 'wght-italic'], 'Source Sans 3')
+css += typeface('@fontsource/young-serif', ['400'], 'Young Serif')
+
+// Those for books, under the names that readers choose them by. The reader view fetches the rules of the chosen one
+for (const [family, name, rules] of [
+  ['Literata', '@fontsource-variable/literata', ['opsz', 'opsz-italic']],
+  ['Rozove', '@fontsource-variable/source-serif-4', ['opsz', 'opsz-italic']],
+  ['Ravurozur', '@fontsource-variable/source-sans-3', ['wght', 'wght-italic']],
+  ['OpenDyslexic', '@fontsource/opendyslexic', ['400', '400-italic', '700', '700-italic']],
+] as const)
+  writeFileSync(`${out}${family}.css`, typeface(name, [...rules], family))
 
 const symbols = 'node_modules/@expo-google-fonts/material-symbols/'
 copyFileSync(`${symbols}LICENSE_FONT`, `${out}symbols-LICENSE.txt`)
