@@ -85,4 +85,6 @@ export type OpenPublication = {
   packageHref: string
   /** Size in bytes of every file that is really there, by its href. */
   files: Record<string, number>
+  /** How many of the book's positions lie in each chapter of the reading order. */
+  positions: number[]
 }

@@ -46,6 +46,7 @@ export function placesIn(
   }
   return {
     at,
+    counts,
     all: () =>
       counts.flatMap((count, chapter) =>
         Array.from({ length: count }, (_, index) => at(chapter, index / count)),

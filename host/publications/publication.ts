@@ -110,6 +110,7 @@ export function readPublication(folder: string) {
       folder: folderUri(folder),
       packageHref,
       files: Object.fromEntries(files.sizes),
+      positions: places.counts,
     }),
 
     resource({ href }: { href: string }): string {
