@@ -23,3 +23,7 @@ export const SOURCE_HOMES_ENABLED: boolean = true
 export const APP_VARIANT: string = process.env.EXPO_PUBLIC_APP_VARIANT ?? 'production'
 export const IS_QA_BUILD: boolean = APP_VARIANT === 'qa'
 export const DEV_FEATURES_ENABLED: boolean = IS_QA_BUILD
+
+/** The gallery of the interface kit: in development, and in builds that are made to measure it. */
+export const GALLERY_ENABLED: boolean =
+  process.env.NODE_ENV !== 'production' || process.env.EXPO_PUBLIC_GALLERY === 'yes'
