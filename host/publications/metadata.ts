@@ -1,4 +1,4 @@
-import type { Contributor, Localized, Manifest, Presentation } from './manifest.ts'
+import type { Localized, Manifest, Presentation } from './manifest.ts'
 import { all, oneLine, type Tag, textOf } from './xml.ts'
 
 type Metadata = Manifest['metadata']

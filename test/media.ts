@@ -1,0 +1,56 @@
+import { crc32, deflateSync } from 'node:zlib'
+
+type Colour = [red: number, green: number, blue: number]
+
+function chunk(name: string, data: Uint8Array) {
+  const named = Buffer.concat([Buffer.from(name), data])
+  const whole = Buffer.alloc(named.length + 8)
+  whole.writeUInt32BE(data.length)
+  named.copy(whole, 4)
+  whole.writeUInt32BE(crc32(named), named.length + 4)
+  return whole
+}
+
+/** A picture that runs from one colour at the top to another. */
+export function png(width: number, height: number, from: Colour, to: Colour): Uint8Array {
+  const header = Buffer.alloc(13)
+  header.writeUInt32BE(width)
+  header.writeUInt32BE(height, 4)
+  header.set([8, 2], 8)
+  const rows = Array.from({ length: height }, (_, row) => {
+    const colour = from.map((value, i) => Math.round(value + ((to[i]! - value) * row) / height))
+    return Buffer.concat([Buffer.alloc(1), Buffer.alloc(width * 3, Buffer.from(colour))])
+  })
+  return Buffer.concat([
+    Buffer.from('\x89PNG\r\n\x1a\n', 'latin1'),
+    chunk('IHDR', header),
+    chunk('IDAT', deflateSync(Buffer.concat(rows))),
+    chunk('IEND', new Uint8Array()),
+  ])
+}
+
+const samplesPerSecond = 8000
+
+/** One tone after the other, so that an ear or a test can tell which is playing. */
+export function wav(tones: { seconds: number; hertz: number }[]): Uint8Array {
+  const samples = tones.flatMap(({ seconds, hertz }) =>
+    Array.from({ length: Math.round(seconds * samplesPerSecond) }, (_, at) => {
+      const fade = Math.min(1, at / 200, (seconds * samplesPerSecond - at) / 200)
+      return 128 + Math.round(60 * fade * Math.sin((2 * Math.PI * hertz * at) / samplesPerSecond))
+    }),
+  )
+  const header = Buffer.alloc(44)
+  header.write('RIFF')
+  header.writeUInt32LE(36 + samples.length, 4)
+  header.write('WAVEfmt ', 8)
+  header.writeUInt32LE(16, 16)
+  header.writeUInt16LE(1, 20)
+  header.writeUInt16LE(1, 22)
+  header.writeUInt32LE(samplesPerSecond, 24)
+  header.writeUInt32LE(samplesPerSecond, 28)
+  header.writeUInt16LE(1, 32)
+  header.writeUInt16LE(8, 34)
+  header.write('data', 36)
+  header.writeUInt32LE(samples.length, 40)
+  return Buffer.concat([header, Uint8Array.from(samples)])
+}
