@@ -1,0 +1,212 @@
+import { StyleSheet, View, type ViewProps } from 'react-native'
+import { IS_ANDROID } from '#app/platform/system.ts'
+import { useColorTheme } from './color-theme.ts'
+import { sharedValue } from './shared-value.ts'
+import { cn } from './variants.ts'
+
+/** What a surface is for: a card on the page, one above it, one that floats over content, a bar, a well. */
+export type GlassTone = 'base' | 'raised' | 'floating' | 'glass' | 'inset'
+
+export const GLASS_PANEL_RADIUS = 16
+export const GLASS_PRESS_SCALE = 0.95
+export const GLASS_PRESS_OPACITY = 0.9
+
+const reduceTransparency = sharedValue(false)
+export const useReduceTransparencyEnabled = reduceTransparency.use
+const asked = globalThis.matchMedia?.('(prefers-reduced-transparency: reduce)')
+const follow = () => reduceTransparency.set(asked.matches)
+if (asked) {
+  follow()
+  asked.addEventListener('change', follow)
+}
+
+/** For platforms whose glass must be drawn anew after the app comes back to the front. */
+export const foregroundEpoch = sharedValue(0)
+export const useForegroundEpoch = foregroundEpoch.use
+
+/** A hexadecimal colour with an alpha; `fallback` for any other text. */
+export function toRgba(color: string, alpha: number, fallback: string) {
+  const digits = color.replace('#', '').replace(/^(.)(.)(.)$/, '$1$1$2$2$3$3')
+  if (!/^[0-9a-f]{6}$/i.test(digits)) return fallback
+  return `rgba(${digits
+    .match(/../g)!
+    .map((pair) => parseInt(pair, 16))
+    .join(', ')}, ${alpha})`
+}
+
+type Mode = 'dark' | 'light'
+type Tone = {
+  /** Of the surface, and where the reader wants little transparency. */
+  opacity: Record<Mode, [usual: number, reduced: number]>
+  border: Record<Mode, number>
+  shadow: Record<Mode, number>
+  shadowRadius: number
+  shadowHeight: number
+  material: 'systemThinMaterial' | 'systemMaterial' | 'systemThickMaterial'
+  blur: [usual: number, reduced: number]
+}
+const tones: Record<GlassTone, Tone> = {
+  base: {
+    opacity: { dark: [0.72, 0.9], light: [0.78, 0.92] },
+    border: { dark: 0.3, light: 0.12 },
+    shadow: { dark: 0.16, light: 0.08 },
+    shadowRadius: 12,
+    shadowHeight: 4,
+    material: 'systemThinMaterial',
+    blur: [28, 12],
+  },
+  raised: {
+    opacity: { dark: [0.78, 0.92], light: [0.84, 0.94] },
+    border: { dark: 0.34, light: 0.16 },
+    shadow: { dark: 0.19, light: 0.11 },
+    shadowRadius: 16,
+    shadowHeight: 6,
+    material: 'systemMaterial',
+    blur: [34, 14],
+  },
+  floating: {
+    opacity: { dark: [0.82, 0.94], light: [0.88, 0.96] },
+    border: { dark: 0.4, light: 0.2 },
+    shadow: { dark: 0.22, light: 0.14 },
+    shadowRadius: 20,
+    shadowHeight: 8,
+    material: 'systemThickMaterial',
+    blur: [42, 16],
+  },
+  glass: {
+    opacity: { dark: [0.18, 0.84], light: [0.2, 0.86] },
+    border: { dark: 0.24, light: 0.11 },
+    shadow: { dark: 0, light: 0 },
+    shadowRadius: 0,
+    shadowHeight: 0,
+    material: 'systemThinMaterial',
+    blur: [54, 18],
+  },
+  inset: {
+    opacity: { dark: [0.08, 0.9], light: [0.5, 0.92] },
+    border: { dark: 0.12, light: 0.06 },
+    shadow: { dark: 0, light: 0 },
+    shadowRadius: 0,
+    shadowHeight: 0,
+    material: 'systemThinMaterial',
+    blur: [0, 0],
+  },
+}
+
+export function useGlassSurfaceStyle(tone: GlassTone = 'base') {
+  const { background, foreground, dark } = useColorTheme()
+  const reduced = useReduceTransparencyEnabled()
+  const { opacity, shadow, shadowRadius, shadowHeight, material, blur } = tones[tone]
+  const mode = dark ? 'dark' : 'light'
+  const which = reduced ? 1 : 0
+  const surfaceStyle = {
+    backgroundColor: toRgba(
+      tone === 'inset' && !reduced ? '#ffffff' : background,
+      opacity[mode][which],
+      dark ? 'rgba(30, 30, 30, 0.78)' : 'rgba(255, 255, 255, 0.88)',
+    ),
+    shadowColor: dark ? '#000000' : foreground,
+    shadowOpacity: shadow[mode],
+    shadowRadius,
+    shadowOffset: { width: 0, height: shadowHeight },
+  }
+  return {
+    surfaceStyle,
+    fallbackSurfaceStyle: surfaceStyle,
+    blurTint: `${material}${dark ? 'Dark' : 'Light'}` as const,
+    blurIntensity: blur[which],
+    disableBlur: reduced || tone === 'inset',
+  }
+}
+
+export function useGlassCardBorderStyle(tone: GlassTone = 'base') {
+  const { foreground, dark } = useColorTheme()
+  return {
+    borderWidth: StyleSheet.hairlineWidth,
+    borderColor: toRgba(
+      foreground,
+      tones[tone].border[dark ? 'dark' : 'light'],
+      dark ? 'rgba(255, 255, 255, 0.3)' : 'rgba(0, 0, 0, 0.12)',
+    ),
+  }
+}
+
+export type GlassCardProps = ViewProps & {
+  tone?: GlassTone
+  /** These four are for a platform's own glass view; no other view knows them. */
+  liquidGlassVariant?: string
+  liquidGlassBackground?: string
+  liquidGlassInteractive?: boolean
+  liquidGlassTintColor?: string
+}
+
+export function GlassCard({
+  liquidGlassVariant: _variant,
+  liquidGlassBackground: _background,
+  liquidGlassInteractive: _interactive,
+  liquidGlassTintColor: _tint,
+  ...props
+}: GlassCardProps) {
+  useForegroundEpoch()
+  return IS_ANDROID ? <MaterialCard {...props} /> : <BlurredCard {...props} />
+}
+
+function MaterialCard({ tone = 'base', className, style, ...rest }: GlassCardProps) {
+  const low = tone === 'base' || tone === 'inset'
+  return (
+    <View
+      {...rest}
+      className={cn(
+        'overflow-hidden rounded-2xl',
+        low ? 'bg-m3-surface-container' : 'bg-m3-surface-container-high',
+        className,
+      )}
+      style={[{ elevation: tone === 'floating' || tone === 'glass' ? 3 : 0 }, style]}
+    />
+  )
+}
+
+/** Text on what floats over other content can be read whatever lies below. */
+const FLOATING_OPACITY = 0.88
+
+function BlurredCard({ tone = 'base', className, style, ...rest }: GlassCardProps) {
+  const { background } = useColorTheme()
+  const { surfaceStyle, blurIntensity, disableBlur } = useGlassSurfaceStyle(tone)
+  const { borderWidth, borderColor } = useGlassCardBorderStyle(tone)
+  const { backgroundColor, shadowColor, shadowOpacity, shadowRadius, shadowOffset } = surfaceStyle
+  // Cards that lie on the page have nothing behind them to blur
+  const floats = tone === 'floating' || tone === 'glass'
+  const shadow = toRgba(shadowColor, shadowOpacity, 'transparent')
+  return (
+    <View
+      {...rest}
+      // Values go through variables, as a class of the caller's can't win over a style
+      className={cn(
+        'overflow-hidden rounded-2xl border-(--glass-edge) bg-(--glass) shadow-(--glass-shadow)',
+        className,
+      )}
+      style={[
+        {
+          '--glass': floats
+            ? toRgba(background, disableBlur ? 1 : FLOATING_OPACITY, backgroundColor)
+            : backgroundColor,
+          '--glass-edge': borderColor,
+          '--glass-shadow': `0 ${shadowOffset.height}px ${shadowRadius}px ${shadow}`,
+          borderWidth,
+          backdropFilter: floats && !disableBlur ? `blur(${blurIntensity / 3}px)` : undefined,
+        } as object,
+        style,
+      ]}
+    />
+  )
+}
+
+const overContent = { tone: 'glass', liquidGlassVariant: 'adaptive', liquidGlassBackground: 'flat' } as const
+
+/** A pill, such as the mini player. */
+export const GlassCardBar = ({ className, ...rest }: GlassCardProps) => (
+  <GlassCard {...overContent} {...rest} className={cn('rounded-full', className)} />
+)
+export const GlassPanel = ({ className, ...rest }: GlassCardProps) => (
+  <GlassCard {...overContent} {...rest} className={cn('rounded-2xl', className)} />
+)

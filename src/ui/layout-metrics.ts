@@ -1,0 +1,23 @@
+export const CONTENT_COLUMN_MAX_WIDTH = 700
+export const PLAYER_COLUMN_MAX_WIDTH = 560
+export const COVER_WIDTH_MIN = 96
+export const COVER_WIDTH_MAX = 152
+
+const NARROW = 440
+const WIDE = 1032
+/** From `least` in narrow windows to `most` in wide ones. */
+function growing(width: number, least: number, most: number) {
+  if (width <= NARROW) return least
+  if (width >= WIDE) return most
+  return least + ((most - least) * (width - NARROW)) / (WIDE - NARROW)
+}
+
+export const centredColumnGutter = (width: number, column: number) =>
+  Math.max(0, Math.round((width - column) / 2))
+export const contentSidePadding = (width: number) => centredColumnGutter(width, CONTENT_COLUMN_MAX_WIDTH)
+export const gridCoverTargetWidth = (width: number) => growing(width, COVER_WIDTH_MIN, COVER_WIDTH_MAX)
+export const heroCoverMaxHeight = (width: number) => Math.round(growing(width, 265, 380))
+export const gridColumnsForWidth = (
+  width: number,
+  { itemWidth, padding, minGap }: { itemWidth: number; padding: number; minGap: number },
+) => Math.max(1, Math.floor((width - padding - minGap) / (itemWidth + minGap)))
