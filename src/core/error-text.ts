@@ -1,0 +1,14 @@
+/** JSON knows no errors and no big numbers. */
+const sayable = (_: string, value: unknown) =>
+  value instanceof Error || typeof value === 'bigint' ? String(value) : value
+
+/** Whatever was thrown or logged, as text. Never throws. */
+export function errorText(value: unknown): string {
+  if (typeof value === 'string') return value
+  try {
+    if (value instanceof Error) return value.stack ? `${value}\n${value.stack}` : String(value)
+    return JSON.stringify(value, sayable) ?? String(value)
+  } catch {
+    return Object.prototype.toString.call(value)
+  }
+}

@@ -1,0 +1,56 @@
+import { CamelCasePlugin, type PluginTransformResultArgs, type QueryResult } from 'kysely'
+import { type Row, StatementResult } from './native-database.ts'
+
+/** What people and sources call things is never JSON, even when a book is titled "[1984]". */
+const holdsWords = (column: string) => /(?:title|name|description|bio|note)$/i.test(column)
+const looksLikeJson = (text: string) =>
+  (text[0] === '{' && text.endsWith('}')) || (text[0] === '[' && text.endsWith(']'))
+
+/** JSON columns that arrive as text within the JSON of a subquery. */
+const jsonColumns = new Set([
+  'audioManifest',
+  'capabilities',
+  'chapters',
+  'clips',
+  'epubManifest',
+  'fields',
+  'firstLocator',
+  'locator',
+  'manifest',
+  'plexConnections',
+  'positions',
+  'settledLocator',
+  'userPermissions',
+])
+function parseWithin(value: unknown): void {
+  if (typeof value !== 'object' || value === null) return
+  const record = value as Row
+  for (const key of Object.keys(record)) {
+    const inner = record[key]
+    if (typeof inner !== 'string') parseWithin(inner)
+    else if (jsonColumns.has(key)) record[key] = parsed(inner)
+  }
+}
+function parsed(value: unknown): unknown {
+  if (typeof value !== 'string' || !looksLikeJson(value)) return value
+  try {
+    const found: unknown = JSON.parse(value)
+    if (value.includes('":"{') || value.includes('":"[')) parseWithin(found)
+    return found
+  } catch {
+    return value
+  }
+}
+const unchanged = (value: unknown) => value
+
+/** Code says `serverUuid` where the file says `server_uuid`, and gets JSON columns parsed. Both happen in one pass. */
+export class RowConversion extends CamelCasePlugin {
+  override async transformResult({ result }: PluginTransformResultArgs): Promise<QueryResult<Row>> {
+    if (!(result instanceof StatementResult)) return result
+    const { columns, numAffectedRows, insertId } = result
+    const names = columns.map((column) => this.camelCase(column))
+    const converters = columns.map((column) => (holdsWords(column) ? unchanged : parsed))
+    const rows = result.records(names, (value, column) => converters[column]!(value))
+    return { rows, numAffectedRows, insertId }
+  }
+}

@@ -1,0 +1,53 @@
+import { type NativeDatabase, StatementResult } from './native-database.ts'
+import { readCache } from './read-cache.ts'
+import { BEGIN_TRANSACTION_SQL } from './sqlite-driver.ts'
+
+const asPartOfStep: Record<string, string> = {
+  [BEGIN_TRANSACTION_SQL]: 'savepoint part',
+  commit: 'release part',
+  rollback: 'rollback to part; release part',
+}
+const switchesForeignKeysOff = /^\s*pragma\s+foreign_keys\s*=\s*(?:off|0)/i
+
+/**
+ * Makes a migration step one transaction, whatever it does inside: its own transactions become savepoints.
+ * It begins with the first statement that isn't a pragma, since SQLite ignores `foreign_keys` within a transaction.
+ */
+export function stepwise(database: NativeDatabase) {
+  let inStep = false
+  let begun = false
+
+  async function execute(sql: string, parameters?: readonly unknown[]): Promise<StatementResult> {
+    if (!inStep || /^\s*pragma\b/i.test(sql)) {
+      if (begun && switchesForeignKeysOff.test(sql))
+        throw new Error('A migration must switch foreign keys off before it does anything else')
+      return database.execute(sql, parameters)
+    }
+    if (!begun) {
+      await database.execute(BEGIN_TRANSACTION_SQL)
+      begun = true
+    }
+    const part = asPartOfStep[sql]
+    if (part === undefined) return database.execute(sql, parameters)
+    await database.runScript(part)
+    return new StatementResult(null, null, 0, 0)
+  }
+
+  async function asOneTransaction(work: () => Promise<unknown>): Promise<void> {
+    inStep = true
+    try {
+      await work()
+      if (begun) await database.runScript('commit')
+    } catch (error) {
+      // SQLite may have rolled back by itself, which makes this fail
+      await database.runScript('rollback').catch(() => {})
+      throw error
+    } finally {
+      inStep = false
+      begun = false
+      readCache.clearAll()
+      await database.runScript('pragma foreign_keys = on').catch(() => {})
+    }
+  }
+  return { database: { ...database, execute }, asOneTransaction }
+}
