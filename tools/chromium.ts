@@ -11,9 +11,8 @@ const elsewhere = [
 /** The browser that tests and measurements drive: the one that CHROMIUM names, or the system's own. */
 export function findChromium(): string | undefined {
   if (process.env.CHROMIUM) return process.env.CHROMIUM
-  const onPath = (process.env.PATH ?? '')
-    .split(delimiter)
-    .flatMap((folder) => names.map((name) => join(folder, name)))
+  const folders: string[] = (process.env.PATH ?? '').split(delimiter)
+  const onPath = folders.flatMap((folder) => names.map((name) => join(folder, name)))
   return [...onPath, ...elsewhere].find((path) => existsSync(path))
 }
 
