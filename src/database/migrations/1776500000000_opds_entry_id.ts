@@ -1,0 +1,4 @@
+import { addColumns, dropColumns, type Handle } from './statements.ts'
+
+export const up = (db: Handle) => addColumns(db, 'book', { opds_entry_id: 'text' })
+export const down = (db: Handle) => dropColumns(db, 'book', 'opds_entry_id')

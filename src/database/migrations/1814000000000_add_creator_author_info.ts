@@ -1,0 +1,4 @@
+import { addColumns, dropColumns, type Handle } from './statements.ts'
+
+export const up = (db: Handle) => addColumns(db, 'creator', { image_url: 'text', bio: 'text' })
+export const down = (db: Handle) => dropColumns(db, 'creator', 'bio', 'image_url')

@@ -1,0 +1,173 @@
+import { files } from '#app/platform/files.ts'
+import { dataDirectory } from '#app/platform/folders.ts'
+import { publications } from '#app/platform/publications.ts'
+import { randomUUID } from '#app/platform/random.ts'
+import {
+  readBookIds,
+  readBookmarks,
+  readBookPreferences,
+  readGlobalPreferences,
+  readHighlights,
+  readPlace,
+  readServerAddress,
+} from './earlier-store.ts'
+import { moveBookFiles } from './earlier-store-files.ts'
+import type { Handle } from './statements.ts'
+
+/** Those of the first version, else what every library starts with. */
+export async function initialPreferences(): Promise<Record<string, unknown>> {
+  const { customFonts: _, ...preferences } = await readGlobalPreferences()
+  const fonts = await files.list(`${dataDirectory}fonts/`).catch(() => [])
+  const customFonts = fonts.map((filename) => {
+    const dot = filename.lastIndexOf('.')
+    return { filename, name: filename.slice(0, dot), type: filename.slice(dot + 1) }
+  })
+  return { ...preferences, customFonts }
+}
+
+type Text = string | Record<string, string>
+type Named = { name: Text; sortAs?: Text; position?: number }
+
+const plain = (text: Text | null | undefined): string =>
+  typeof text === 'string' ? text : (text?.['en-US'] ?? Object.values(text ?? {})[0] ?? '')
+/** One or several, each a mere name or a record. */
+const list = (given: string | Named | (string | Named)[] | null | undefined): Named[] =>
+  [given ?? []].flat().map((one) => (typeof one === 'string' ? { name: one } : one))
+
+function isoDate(text: string | undefined): string | null {
+  const date = new Date(text ?? '')
+  return Number.isNaN(date.getTime()) ? null : date.toISOString()
+}
+
+async function gather(id: number) {
+  const { metadata, ...manifest } = await publications.openPublication(
+    String(id),
+    `${dataDirectory}books/extracted/${id}/`,
+  )
+  return {
+    id,
+    uuid: randomUUID(),
+    title: plain(metadata.title),
+    metadata,
+    manifest: { metadata, ...manifest },
+    audioManifest: await publications.buildAudiobookManifest(String(id), null),
+    positions: await publications.getPositions(String(id)),
+    bookmarks: await readBookmarks(id),
+    highlights: await readHighlights(id),
+    place: await readPlace(id),
+    preferences: await readBookPreferences(id),
+  }
+}
+type Gathered = Awaited<ReturnType<typeof gather>>
+
+type Statuses = { toBeRead: string; completed: string }
+
+async function insertBook(db: Handle, book: Gathered, server: string | null, statuses: Statuses) {
+  const { id, uuid, title, metadata, place } = book
+  const insert = async (table: string, rows: Record<string, unknown>[]) => {
+    const values = rows.map((row) => ({ uuid: randomUUID(), ...row }))
+    if (rows.length) await db.insertInto(table).values(values).execute()
+  }
+  await insert('book', [
+    {
+      uuid,
+      id,
+      title,
+      subtitle: metadata.subtitle ? plain(metadata.subtitle) : null,
+      description: metadata.description ? plain(metadata.description) : null,
+      language: [metadata.language].flat()[0] ?? null,
+      publication_date: isoDate(metadata.published),
+      server_uuid: server,
+      ebook_cover_url: `${dataDirectory}books/covers/${id}.jpg`,
+      audiobook_cover_url: `${dataDirectory}books/audiocovers/${id}.jpg`,
+    },
+  ])
+  const isRead = (place?.locator.locations?.totalProgression ?? 0) > 0.98
+  await insert('book_to_status', [
+    { book_uuid: uuid, status_uuid: isRead ? statuses.completed : statuses.toBeRead },
+  ])
+  await insert('readaloud', [
+    {
+      book_uuid: uuid,
+      download_status: 'DOWNLOADED',
+      download_progress: 100,
+      status: 'ALIGNED',
+      epub_manifest: JSON.stringify(book.manifest),
+      audio_manifest: JSON.stringify(book.audioManifest),
+      positions: JSON.stringify(book.positions),
+    },
+  ])
+  await insert(
+    'book_preferences',
+    Object.entries(book.preferences).map(([name, value]) => ({
+      book_uuid: uuid,
+      name,
+      value: JSON.stringify(value),
+    })),
+  )
+
+  /** Each book gets rows of its own, also for a name that another book has. */
+  const insertNamed = async (
+    kind: 'creator' | 'series' | 'tag',
+    rows: { named: Record<string, unknown>; link?: Record<string, unknown> }[],
+  ) => {
+    const ids = rows.map(() => randomUUID())
+    await insert(
+      kind,
+      rows.map(({ named }, at) => ({ uuid: ids[at], ...named })),
+    )
+    await insert(
+      `book_to_${kind}`,
+      rows.map(({ link }, at) => ({ book_uuid: uuid, [`${kind}_uuid`]: ids[at], ...link })),
+    )
+  }
+  await insertNamed(
+    'creator',
+    list(metadata.author).map(({ name, sortAs }) => ({
+      named: { name: plain(name), file_as: plain(sortAs ?? name) },
+      link: { role: 'aut' },
+    })),
+  )
+  await insertNamed(
+    'series',
+    list(metadata.belongsTo?.series).map(({ name, position }) => ({
+      named: { name: plain(name) },
+      link: { position: position ?? null },
+    })),
+  )
+  await insertNamed(
+    'tag',
+    list(metadata.subject).map(({ name }) => ({ named: { name: plain(name) } })),
+  )
+
+  await insert(
+    'highlight',
+    book.highlights.map(({ color, locator }) => ({
+      book_uuid: uuid,
+      color,
+      locator: JSON.stringify(locator),
+    })),
+  )
+  await insert(
+    'bookmark',
+    book.bookmarks.map((locator) => ({ book_uuid: uuid, locator: JSON.stringify(locator) })),
+  )
+  if (place)
+    await insert('position', [
+      { book_uuid: uuid, timestamp: place.timestamp, locator: JSON.stringify(place.locator) },
+    ])
+}
+
+/**
+ * Carries the library of the first version over, if there is one, and only reads its store. Files move last: what
+ * can fail has been done by then, so that another try finds everything in its old place.
+ */
+export async function importEarlierStore(db: Handle, statuses: Statuses) {
+  const address = await readServerAddress()
+  const server = address ? { uuid: randomUUID(), base_url: new URL(address).origin } : null
+  const books: Gathered[] = []
+  for (const id of await readBookIds()) books.push(await gather(id))
+  if (server) await db.insertInto('server').values(server).execute()
+  for (const book of books) await insertBook(db, book, server?.uuid ?? null, statuses)
+  for (const { id, uuid, title } of books) await moveBookFiles(id, uuid, title)
+}

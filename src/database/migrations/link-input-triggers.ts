@@ -1,0 +1,56 @@
+import { run, type Handle } from './statements.ts'
+
+/** What automatic linking reads. */
+const watched = {
+  book: [
+    'server_uuid',
+    'server_book_uuid',
+    'opds_entry_id',
+    'local_content_key',
+    'title',
+    'isbn13',
+    'asin',
+    'patreon_post_id',
+  ],
+  book_to_creator: ['book_uuid', 'creator_uuid', 'role'],
+  ebook: ['book_uuid', 'file_size_bytes', 'source_filename'],
+  audiobook: ['book_uuid', 'file_size_bytes', 'duration_seconds', 'source_filename'],
+  readaloud: ['book_uuid'],
+  podcast: ['book_uuid'],
+  book_link: ['group_uuid', 'book_uuid', 'book_key', 'origin'],
+  book_group: ['primary_book_uuid', 'pinned_primary_book_uuid'],
+  book_link_veto: ['book_key_a', 'book_key_b'],
+}
+
+export const raiseLinkInputVersion = 'update link_input_stamp set version = version + 1 where id = 1'
+
+const trigger = (table: string, event: 'insert' | 'delete') => ({
+  name: `link_input_${table}_${event}`,
+  fires: `after ${event} on ${table} for each row`,
+})
+const updateTrigger = (table: string, columns: string[]) => ({
+  name: `link_input_${table}_update`,
+  fires: `after update of ${columns.join(', ')} on ${table} for each row
+    when ${columns.map((column) => `old.${column} is not new.${column}`).join(' or ')}`,
+})
+const triggers = [
+  ...Object.entries(watched).flatMap(([table, columns]) => [
+    trigger(table, 'insert'),
+    trigger(table, 'delete'),
+    updateTrigger(table, columns),
+  ]),
+  updateTrigger('creator', ['name']),
+]
+
+export const dropLinkInputTriggers = (db: Handle) =>
+  run(db, ...triggers.map(({ name }) => `drop trigger if exists ${name}`))
+
+export async function createLinkInputTriggers(db: Handle) {
+  await dropLinkInputTriggers(db)
+  await run(
+    db,
+    ...triggers.map(
+      ({ name, fires }) => `create trigger ${name} ${fires} begin ${raiseLinkInputVersion}; end`,
+    ),
+  )
+}

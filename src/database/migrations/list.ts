@@ -1,0 +1,271 @@
+import type { Migration } from 'kysely/migration'
+import * as init from './1757893743063_init.ts'
+import * as readiumV3 from './1762703910761_readium_v3.ts'
+import * as insert from './1764206663395_insert.ts'
+import * as serverCascadeDelete from './1766770316988_server_cascade_delete.ts'
+import * as timestampReal from './1766772044082_timestamp_real.ts'
+import * as addCrispWhiteTheme from './1767276420645_add_crisp_white_theme.ts'
+import * as insertLogLevel from './1770082660466_insert_log_level.ts'
+import * as addClipsToReadaloud from './1770341616012_add_clips_to_readaloud.ts'
+import * as addLastListBooksResponseToServer from './1770771063246_add_last_list_books_response_to_server.ts'
+import * as addServerProviderFields from './1772200000000_add_server_provider_fields.ts'
+import * as backfillServerProviderFields from './1772200000001_backfill_server_provider_fields.ts'
+import * as insertHomeTabsStartupPreferences from './1772280000000_insert_home_tabs_startup_preferences.ts'
+import * as insertNetworkPreferences from './1772283600000_insert_network_preferences.ts'
+import * as insertMissingPreferences from './1775400000000_insert_missing_preferences.ts'
+import * as serverConnectionHealth from './1776100000000_server_connection_health.ts'
+import * as serverLibraries from './1776100000001_server_libraries.ts'
+import * as addServerBookUuid from './1776200000000_add_server_book_uuid.ts'
+import * as fixServerBookUuidIndex from './1776200000001_fix_server_book_uuid_index.ts'
+import * as serverConnectionLabel from './1776300000000_server_connection_label.ts'
+import * as serverEnabled from './1776400000000_server_enabled.ts'
+import * as opdsEntryId from './1776500000000_opds_entry_id.ts'
+import * as patreonPostId from './1777000000000_patreon_post_id.ts'
+import * as plexServerColumns from './1778000000000_plex_server_columns.ts'
+import * as plexConnections from './1779000000000_plex_connections.ts'
+import * as plexLastSyncedAt from './1780000000000_plex_last_synced_at.ts'
+import * as renameStatuses from './1781000000000_rename_statuses.ts'
+import * as insertPatchNotesPreference from './1782000000000_insert_patch_notes_preference.ts'
+import * as downloadFailedAttempts from './1783000000000_download_failed_attempts.ts'
+import * as fixDownloadFailedAttemptsCasing from './1784000000000_fix_download_failed_attempts_casing.ts'
+import * as addListsAndFixStatuses from './1785000000000_add_lists_and_fix_statuses.ts'
+import * as dropCollections from './1787000000000_drop_collections.ts'
+import * as removePositionCascade from './1787000000001_remove_position_cascade.ts'
+import * as addDeepViewEntities from './1788000000000_add_deep_view_entities.ts'
+import * as addServerLastSyncedAt from './1789000000000_add_server_last_synced_at.ts'
+import * as listManagement from './1791000000000_list_management.ts'
+import * as addOpdsIndex from './1792000000000_add_opds_index.ts'
+import * as addEbookSourceUrl from './1793000000000_add_ebook_source_url.ts'
+import * as addBookServerUpdatedAt from './1794000000000_add_book_server_updated_at.ts'
+import * as addBookStorageDir from './1795000000000_add_book_storage_dir.ts'
+import * as addReadaloudGenerated from './1796000000000_add_readaloud_generated.ts'
+import * as addAudiobookChaptersSyncedAt from './1797000000000_add_audiobook_chapters_synced_at.ts'
+import * as addListAutoGenerateNarration from './1798000000000_add_list_auto_generate_narration.ts'
+import * as addListShortName from './1799000000000_add_list_short_name.ts'
+import * as tbrShortNameDefault from './1800000000000_tbr_short_name_default.ts'
+import * as tbrDefaultColor from './1801000000000_tbr_default_color.ts'
+import * as addNarrationJob from './1802000000000_add_narration_job.ts'
+import * as addListAutoDelete from './1803000000000_add_list_auto_delete.ts'
+import * as addAutoDeleteSchedule from './1804000000000_add_auto_delete_schedule.ts'
+import * as addPlexResources from './1806000000000_add_plex_resources.ts'
+import * as dedupePlexServers from './1807000000000_dedupe_plex_servers.ts'
+import * as addReadingSessions from './1808000000000_add_reading_sessions.ts'
+import * as sanitizeStorageDirs from './1809000000000_sanitize_storage_dirs.ts'
+import * as removeSepiaAppTheme from './1810000000000_remove_sepia_app_theme.ts'
+import * as createNotificationSubscription from './1811000000000_create_notification_subscription.ts'
+import * as createNotificationState from './1812000000000_create_notification_state.ts'
+import * as insertNotificationPreferences from './1813000000000_insert_notification_preferences.ts'
+import * as addCreatorAuthorInfo from './1814000000000_add_creator_author_info.ts'
+import * as addListAutoRemoveCompleted from './1815000000000_add_list_auto_remove_completed.ts'
+import * as resetPlexChapterStamps from './1816000000000_reset_plex_chapter_stamps.ts'
+import * as serverConnectionTopology from './1817000000000_server_connection_topology.ts'
+import * as tabsOrderAndVisibility from './1818000000000_tabs_order_and_visibility.ts'
+import * as insertShelfDensityPreference from './1819000000000_insert_shelf_density_preference.ts'
+import { downloadLastErrorDown, downloadLastErrorUp } from './1820000000000_download_last_error.ts'
+import * as accentIconToColorway from './1821000000000_accent_icon_to_colorway.ts'
+import { removedFromServerDown, removedFromServerUp } from './1822000000000_removed_from_server.ts'
+import * as trueBlackTheme from './1824000000000_true_black_theme.ts'
+import { bookIdentifiersDown, bookIdentifiersUp } from './1825000000000_book_identifiers.ts'
+import { bookLinksDown, bookLinksUp } from './1826000000000_book_links.ts'
+import { bookEntryMemberDown, bookEntryMemberUp } from './1827000000000_book_entry_member.ts'
+import { serverColorDown, serverColorUp } from './1828000000000_server_color.ts'
+import { seedAutoLinkBooksDown, seedAutoLinkBooksUp } from './1829000000000_seed_auto_link_books.ts'
+import * as readingSessionSleep from './1830000000000_reading_session_sleep.ts'
+import { coverLocalPathDown, coverLocalPathUp } from './1831000000000_cover_local_path.ts'
+import { positionSettledDown, positionSettledUp } from './1832000000000_position_settled.ts'
+import { localContentKeyDown, localContentKeyUp } from './1833000000000_local_content_key.ts'
+import { readaloudSwapIntentDown, readaloudSwapIntentUp } from './1834000000000_readaloud_swap_intent.ts'
+import { positionSeedDown, positionSeedUp } from './1835000000000_position_seed.ts'
+import { preferredCopyDown, preferredCopyUp } from './1836000000000_preferred_copy.ts'
+import { readaloudCreateDown, readaloudCreateUp } from './1837000000000_readaloud_create.ts'
+import {
+  readaloudCreateColumnsDown,
+  readaloudCreateColumnsUp,
+} from './1838000000000_readaloud_create_columns.ts'
+import { serverPrimaryFormatsDown, serverPrimaryFormatsUp } from './1839000000000_server_primary_formats.ts'
+import { positionHistoryDown, positionHistoryUp } from './1840000000000_position_history.ts'
+import {
+  voduroMarginsOverSafeAreaDown,
+  voduroMarginsOverSafeAreaUp,
+} from './1841000000000_voduro_margins_over_safe_area.ts'
+import { downloadOriginDown, downloadOriginUp } from './1842000000000_download_origin.ts'
+import { asciiStorageDirsDown, asciiStorageDirsUp } from './1843000000000_ascii_storage_dirs.ts'
+import { readingAccountsDown, readingAccountsUp } from './1844000000000_reading_accounts.ts'
+import { bookProviderLinksDown, bookProviderLinksUp } from './1845000000000_book_provider_links.ts'
+import { providerOutboxDown, providerOutboxUp } from './1846000000000_provider_outbox.ts'
+import { defaultServerNamesDown, defaultServerNamesUp } from './1847000000000_default_server_names.ts'
+import { bookMetadataOverrideDown, bookMetadataOverrideUp } from './1848000000000_book_metadata_override.ts'
+import {
+  plexAudioFactsBackfillDown,
+  plexAudioFactsBackfillUp,
+} from './1850000000000_plex_audio_facts_backfill.ts'
+import {
+  hardcoverUserBookOriginDown,
+  hardcoverUserBookOriginUp,
+} from './1851000000000_hardcover_user_book_origin.ts'
+import { royalRoadFictionDown, royalRoadFictionUp } from './1852000000000_royal_road_fiction.ts'
+import { royalRoadBookDown, royalRoadBookUp } from './1853000000000_royal_road_book.ts'
+import { storyLecternDown, storyLecternUp } from './1860000000000_story_lectern.ts'
+import { podcastsDown, podcastsUp } from './1861000000000_podcasts.ts'
+import {
+  podcastEpisodeDownloadOriginDown,
+  podcastEpisodeDownloadOriginUp,
+} from './1861100000000_podcast_episode_download_origin.ts'
+import {
+  notificationSubscriptionFormatDown,
+  notificationSubscriptionFormatUp,
+} from './1861500000000_notification_subscription_format.ts'
+import { linkInputStampDown, linkInputStampUp } from './1862000000000_link_input_stamp.ts'
+import { progressStampDown, progressStampUp } from './1862100000000_progress_stamp.ts'
+import { audiobookTranscriptDown, audiobookTranscriptUp } from './1862200000000_audiobook_transcript.ts'
+import { deepViewSourceDown, deepViewSourceUp } from './1862300000000_deep_view_source.ts'
+import { patreonMembershipDown, patreonMembershipUp } from './1862400000000_patreon_membership.ts'
+import {
+  repairBookIdentifiersDown,
+  repairBookIdentifiersUp,
+} from './1862500000000_repair_book_identifiers.ts'
+import { bookOrbitDown, bookOrbitUp } from './1862600000000_bookorbit.ts'
+import { bookOrbitCoverUrlsDown, bookOrbitCoverUrlsUp } from './1862700000000_bookorbit_cover_urls.ts'
+import {
+  keepDeclinedAutoLinkOffDown,
+  keepDeclinedAutoLinkOffUp,
+} from './1862800000000_keep_declined_auto_link_off.ts'
+
+// Steps that have nothing left to do; libraries know them by name
+const nothing: Migration = { up: async () => {}, down: async () => {} }
+
+/** How the library database came to its shape. They run in the order of their names. What has been released never changes. */
+export const migrations: Record<string, Migration> = {
+  '1762703910761_readium_v3': readiumV3,
+  '1764206663395_insert': insert,
+  '1766770316988_server_cascade_delete': serverCascadeDelete,
+  '1766772044082_timestamp_real': timestampReal,
+  '1767276420645_add_crisp_white_theme': addCrispWhiteTheme,
+  '1767587419181_add_notes': nothing,
+  '1770082660466_insert_log_level': insertLogLevel,
+  '1770341616012_add_clips_to_readaloud': addClipsToReadaloud,
+  '1770771063246_add_last_list_books_response_to_server': addLastListBooksResponseToServer,
+  '1772200000000_add_server_provider_fields': addServerProviderFields,
+  '1772200000001_backfill_server_provider_fields': backfillServerProviderFields,
+  '1772280000000_insert_home_tabs_startup_preferences': insertHomeTabsStartupPreferences,
+  '1772283600000_insert_network_preferences': insertNetworkPreferences,
+  '1774713471283_rating_as_reals': nothing,
+  '1775400000000_insert_missing_preferences': insertMissingPreferences,
+  '1776100000000_server_connection_health': serverConnectionHealth,
+  '1776100000001_server_libraries': serverLibraries,
+  '1776200000000_add_server_book_uuid': addServerBookUuid,
+  '1776200000001_fix_server_book_uuid_index': fixServerBookUuidIndex,
+  '1776300000000_server_connection_label': serverConnectionLabel,
+  '1776400000000_server_enabled': serverEnabled,
+  '1776500000000_opds_entry_id': opdsEntryId,
+  '1777000000000_patreon_post_id': patreonPostId,
+  '1778000000000_plex_server_columns': plexServerColumns,
+  '1779000000000_plex_connections': plexConnections,
+  '1780000000000_plex_last_synced_at': plexLastSyncedAt,
+  '1781000000000_rename_statuses': renameStatuses,
+  '1782000000000_insert_patch_notes_preference': insertPatchNotesPreference,
+  '1783000000000_download_failed_attempts': downloadFailedAttempts,
+  '1784000000000_fix_download_failed_attempts_casing': fixDownloadFailedAttemptsCasing,
+  '1785000000000_add_lists_and_fix_statuses': addListsAndFixStatuses,
+  '1786000000000_insert_auto_download_tbr_preference': nothing,
+  '1787000000000_drop_collections': dropCollections,
+  '1787000000001_remove_position_cascade': removePositionCascade,
+  '1788000000000_add_deep_view_entities': addDeepViewEntities,
+  '1789000000000_add_server_last_synced_at': addServerLastSyncedAt,
+  '1791000000000_list_management': listManagement,
+  '1792000000000_add_opds_index': addOpdsIndex,
+  '1793000000000_add_ebook_source_url': addEbookSourceUrl,
+  '1794000000000_add_book_server_updated_at': addBookServerUpdatedAt,
+  '1795000000000_add_book_storage_dir': addBookStorageDir,
+  '1796000000000_add_readaloud_generated': addReadaloudGenerated,
+  '1797000000000_add_audiobook_chapters_synced_at': addAudiobookChaptersSyncedAt,
+  '1798000000000_add_list_auto_generate_narration': addListAutoGenerateNarration,
+  '1799000000000_add_list_short_name': addListShortName,
+  '1800000000000_tbr_short_name_default': tbrShortNameDefault,
+  '1801000000000_tbr_default_color': tbrDefaultColor,
+  '1802000000000_add_narration_job': addNarrationJob,
+  '1803000000000_add_list_auto_delete': addListAutoDelete,
+  '1804000000000_add_auto_delete_schedule': addAutoDeleteSchedule,
+  '1806000000000_add_plex_resources': addPlexResources,
+  '1807000000000_dedupe_plex_servers': dedupePlexServers,
+  '1808000000000_add_reading_sessions': addReadingSessions,
+  '1809000000000_sanitize_storage_dirs': sanitizeStorageDirs,
+  '1810000000000_remove_sepia_app_theme': removeSepiaAppTheme,
+  '1811000000000_create_notification_subscription': createNotificationSubscription,
+  '1812000000000_create_notification_state': createNotificationState,
+  '1813000000000_insert_notification_preferences': insertNotificationPreferences,
+  '1814000000000_add_creator_author_info': addCreatorAuthorInfo,
+  '1815000000000_add_list_auto_remove_completed': addListAutoRemoveCompleted,
+  '1816000000000_reset_plex_chapter_stamps': resetPlexChapterStamps,
+  '1817000000000_server_connection_topology': serverConnectionTopology,
+  '1818000000000_tabs_order_and_visibility': tabsOrderAndVisibility,
+  '1819000000000_insert_shelf_density_preference': insertShelfDensityPreference,
+  '1820000000000_download_last_error': { up: downloadLastErrorUp, down: downloadLastErrorDown },
+  '1821000000000_accent_icon_to_colorway': accentIconToColorway,
+  '1822000000000_removed_from_server': { up: removedFromServerUp, down: removedFromServerDown },
+  '1824000000000_true_black_theme': trueBlackTheme,
+  '1825000000000_book_identifiers': { up: bookIdentifiersUp, down: bookIdentifiersDown },
+  '1826000000000_book_links': { up: bookLinksUp, down: bookLinksDown },
+  '1827000000000_book_entry_member': { up: bookEntryMemberUp, down: bookEntryMemberDown },
+  '1828000000000_server_color': { up: serverColorUp, down: serverColorDown },
+  '1829000000000_seed_auto_link_books': { up: seedAutoLinkBooksUp, down: seedAutoLinkBooksDown },
+  '1830000000000_reading_session_sleep': readingSessionSleep,
+  '1831000000000_cover_local_path': { up: coverLocalPathUp, down: coverLocalPathDown },
+  '1832000000000_position_settled': { up: positionSettledUp, down: positionSettledDown },
+  '1833000000000_local_content_key': { up: localContentKeyUp, down: localContentKeyDown },
+  '1834000000000_readaloud_swap_intent': { up: readaloudSwapIntentUp, down: readaloudSwapIntentDown },
+  '1835000000000_position_seed': { up: positionSeedUp, down: positionSeedDown },
+  '1836000000000_preferred_copy': { up: preferredCopyUp, down: preferredCopyDown },
+  '1837000000000_readaloud_create': { up: readaloudCreateUp, down: readaloudCreateDown },
+  '1838000000000_readaloud_create_columns': {
+    up: readaloudCreateColumnsUp,
+    down: readaloudCreateColumnsDown,
+  },
+  '1839000000000_server_primary_formats': { up: serverPrimaryFormatsUp, down: serverPrimaryFormatsDown },
+  '1840000000000_position_history': { up: positionHistoryUp, down: positionHistoryDown },
+  '1841000000000_voduro_margins_over_safe_area': {
+    up: voduroMarginsOverSafeAreaUp,
+    down: voduroMarginsOverSafeAreaDown,
+  },
+  '1842000000000_download_origin': { up: downloadOriginUp, down: downloadOriginDown },
+  '1843000000000_ascii_storage_dirs': { up: asciiStorageDirsUp, down: asciiStorageDirsDown },
+  '1844000000000_reading_accounts': { up: readingAccountsUp, down: readingAccountsDown },
+  '1845000000000_book_provider_links': { up: bookProviderLinksUp, down: bookProviderLinksDown },
+  '1846000000000_provider_outbox': { up: providerOutboxUp, down: providerOutboxDown },
+  '1847000000000_default_server_names': { up: defaultServerNamesUp, down: defaultServerNamesDown },
+  '1848000000000_book_metadata_override': { up: bookMetadataOverrideUp, down: bookMetadataOverrideDown },
+  '1849000000000_phone_single_page_default': nothing,
+  '1850000000000_plex_audio_facts_backfill': {
+    up: plexAudioFactsBackfillUp,
+    down: plexAudioFactsBackfillDown,
+  },
+  '1851000000000_hardcover_user_book_origin': {
+    up: hardcoverUserBookOriginUp,
+    down: hardcoverUserBookOriginDown,
+  },
+  '1852000000000_royal_road_fiction': { up: royalRoadFictionUp, down: royalRoadFictionDown },
+  '1853000000000_royal_road_book': { up: royalRoadBookUp, down: royalRoadBookDown },
+  '1860000000000_story_lectern': { up: storyLecternUp, down: storyLecternDown },
+  '1861000000000_podcasts': { up: podcastsUp, down: podcastsDown },
+  '1861100000000_podcast_episode_download_origin': {
+    up: podcastEpisodeDownloadOriginUp,
+    down: podcastEpisodeDownloadOriginDown,
+  },
+  '1861500000000_notification_subscription_format': {
+    up: notificationSubscriptionFormatUp,
+    down: notificationSubscriptionFormatDown,
+  },
+  '1862000000000_link_input_stamp': { up: linkInputStampUp, down: linkInputStampDown },
+  '1862100000000_progress_stamp': { up: progressStampUp, down: progressStampDown },
+  '1862200000000_audiobook_transcript': { up: audiobookTranscriptUp, down: audiobookTranscriptDown },
+  '1862300000000_deep_view_source': { up: deepViewSourceUp, down: deepViewSourceDown },
+  '1862400000000_patreon_membership': { up: patreonMembershipUp, down: patreonMembershipDown },
+  '1862500000000_repair_book_identifiers': { up: repairBookIdentifiersUp, down: repairBookIdentifiersDown },
+  '1862600000000_bookorbit': { up: bookOrbitUp, down: bookOrbitDown },
+  '1862700000000_bookorbit_cover_urls': { up: bookOrbitCoverUrlsUp, down: bookOrbitCoverUrlsDown },
+  '1862800000000_keep_declined_auto_link_off': {
+    up: keepDeclinedAutoLinkOffUp,
+    down: keepDeclinedAutoLinkOffDown,
+  },
+  '1757893743063_init': init,
+}
