@@ -1,0 +1,49 @@
+import type { GlobalPreferences } from './default-preferences.ts'
+
+/** What a reader or player can reset, or make the default, as a whole. */
+export const BOOK_PREFERENCE_GROUP_KEYS = {
+  text: ['typography', 'layout', 'voduro'],
+  audio: ['audio'],
+} as const satisfies Record<string, (keyof GlobalPreferences)[]>
+export type BookPreferenceGroup = keyof typeof BOOK_PREFERENCE_GROUP_KEYS
+type GroupKey = (typeof BOOK_PREFERENCE_GROUP_KEYS)[BookPreferenceGroup][number]
+
+/** A book keeps only the fields that differ from the global value when they are set. */
+type Overrides = { [Name in GroupKey]?: Partial<GlobalPreferences[Name]> }
+export type BookPreferences = Overrides & { readingDirection?: unknown; [name: string]: unknown }
+/** What a change of a whole group needs to be undone. */
+export type BookGroupSnapshot = { global: Partial<GlobalPreferences>; book: Overrides }
+
+const overridden = (book: BookPreferences, group: BookPreferenceGroup) =>
+  BOOK_PREFERENCE_GROUP_KEYS[group].filter((name) => book[name])
+
+export const snapshotBookGroup = (
+  global: GlobalPreferences,
+  book: BookPreferences,
+  group: BookPreferenceGroup,
+): BookGroupSnapshot => ({
+  global: Object.fromEntries(BOOK_PREFERENCE_GROUP_KEYS[group].map((name) => [name, global[name]])),
+  book: Object.fromEntries(overridden(book, group).map((name) => [name, book[name]])),
+})
+
+const present = (fields: object) =>
+  Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined))
+/** The global values as they would be with the book's laid over them. */
+export const bookGroupAsDefaults = (
+  global: GlobalPreferences,
+  book: BookPreferences,
+  group: BookPreferenceGroup,
+): Partial<GlobalPreferences> =>
+  Object.fromEntries(
+    overridden(book, group).map((name) => [name, { ...global[name], ...present(book[name]!) }]),
+  )
+
+/** The reader's settings with a renamed or deleted page theme replaced, or nothing when they don't name it. */
+export function rewritePageThemeOverride(
+  value: BookPreferences['voduro'] | null,
+  from: string,
+  to: string | null,
+): BookPreferences['voduro'] {
+  const named = (['pageLightTheme', 'pageDarkTheme'] as const).filter((key) => value?.[key] === from)
+  if (named.length) return { ...value, ...Object.fromEntries(named.map((key) => [key, to])) }
+}

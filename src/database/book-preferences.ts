@@ -1,0 +1,72 @@
+import { type BookPreferences, rewritePageThemeOverride } from '#app/core/book-preference-groups.ts'
+import { logger } from '#app/core/logger.ts'
+import { randomUUID } from '#app/platform/random.ts'
+import { insertIfParentsExist, wroteRow } from './guarded-writes.ts'
+import { db } from './handles.ts'
+import { entryMemberUuidsOf } from './library/entry-members.ts'
+import { readStoredPreference, type StoredPreference } from './preferences.ts'
+
+/** Of all copies of the book the latest change counts; of changes in the same second, the book's own. */
+export async function getBookPreferences(bookUuid: string): Promise<BookPreferences> {
+  const members = await entryMemberUuidsOf(bookUuid)
+  const rows: StoredPreference[] = await db
+    .selectFrom('bookPreferences')
+    .select(['name', 'value'])
+    .where('bookUuid', 'in', members)
+    .orderBy('updatedAt')
+    .orderBy((eb) => eb('bookUuid', '=', bookUuid))
+    .execute()
+  return Object.fromEntries(rows.flatMap(readStoredPreference))
+}
+
+/** Goes to every copy of the book, so that a reader who switches copies keeps it. Gives their uuids. */
+export async function updateBookPreference(
+  bookUuid: string,
+  name: string,
+  given: unknown,
+): Promise<string[]> {
+  const members = await entryMemberUuidsOf(bookUuid)
+  const value = JSON.stringify(given)
+  await db.transaction().execute(async (transaction) => {
+    for (const member of members) {
+      const row = { uuid: randomUUID(), bookUuid: member, name, value }
+      const written = await insertIfParentsExist(transaction, 'bookPreferences', row, [
+        { table: 'book', uuid: member },
+      ])
+        .onConflict((conflict) => conflict.columns(['bookUuid', 'name']).doUpdateSet({ value }))
+        .executeTakeFirstOrThrow()
+      if (!wroteRow(written))
+        logger.warn(`[bookPreferences] skipped ${name} for ${member}: the book row is gone`)
+    }
+  })
+  return members
+}
+
+export async function deleteBookPreferences(bookUuid: string, names: readonly string[]): Promise<void> {
+  if (!names.length) return
+  await db
+    .deleteFrom('bookPreferences')
+    .where('bookUuid', 'in', await entryMemberUuidsOf(bookUuid))
+    .where('name', 'in', names)
+    .execute()
+}
+
+/** After a colour theme got a new name, or, with null, was deleted. */
+export const rewriteBookPageThemes = (from: string, to: string | null): Promise<void> =>
+  db.transaction().execute(async (transaction) => {
+    const rows = await transaction
+      .selectFrom('bookPreferences')
+      .select(['uuid', 'name', 'value'])
+      .where('name', '=', 'voduro')
+      .execute()
+    for (const row of rows) {
+      const [entry] = readStoredPreference(row)
+      const value = rewritePageThemeOverride(entry?.[1] as BookPreferences['voduro'], from, to)
+      if (value)
+        await transaction
+          .updateTable('bookPreferences')
+          .set({ value: JSON.stringify(value) })
+          .where('uuid', '=', row.uuid)
+          .execute()
+    }
+  })

@@ -1,0 +1,101 @@
+import type { Kysely } from 'kysely'
+import { defaultPreferences, type GlobalPreferences } from '#app/core/default-preferences.ts'
+import { logger } from '#app/core/logger.ts'
+import { randomUUID } from '#app/platform/random.ts'
+import { db } from './handles.ts'
+import type { Database } from './schema.ts'
+
+export type StoredPreference = { name: string; value: unknown }
+
+const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
+/** Rows read through `db` bring objects and lists parsed, and everything else as JSON text. */
+const decoded = (value: unknown): unknown => (typeof value === 'string' ? JSON.parse(value) : value)
+
+/** Its name and value; nothing when the value is damaged, which must not take the other settings with it. */
+export function readStoredPreference({ name, value }: StoredPreference): [name: string, value: unknown][] {
+  try {
+    return [[name, decoded(value)]]
+  } catch (error) {
+    logger.warn(`[preferences] the value stored for ${name} can't be read, so it is left out`, error)
+    return []
+  }
+}
+
+/** Stored values over the defaults, one level deep. Of rows with the same name the last counts. */
+export function mergeStoredPreferences(
+  rows: readonly StoredPreference[],
+  defaults: GlobalPreferences = defaultPreferences,
+): GlobalPreferences {
+  const byDefault: Record<string, unknown> = defaults
+  const merged = Object.fromEntries(
+    Object.entries(byDefault).map(([name, value]) => [name, isRecord(value) ? { ...value } : value]),
+  )
+  for (const [name, value] of rows.flatMap(readStoredPreference)) {
+    const fallback = byDefault[name]
+    merged[name] = isRecord(value) && isRecord(fallback) ? { ...fallback, ...value } : value
+  }
+  return merged as GlobalPreferences
+}
+
+let cached: Promise<GlobalPreferences> | undefined
+/** After rows were changed behind the store's back, as a restored backup does. */
+export const invalidatePreferencesCache = (): void => void (cached = undefined)
+
+/** One read serves everyone until the next write. */
+export function getPreferences(): Promise<GlobalPreferences> {
+  if (cached) return cached
+  const reading = db
+    .selectFrom('preferences')
+    .select(['name', 'value'])
+    .execute()
+    .then((rows) => mergeStoredPreferences(rows))
+    .catch((error: unknown) => {
+      if (cached === reading) invalidatePreferencesCache()
+      if (String(error).includes('no such table')) return mergeStoredPreferences([])
+      throw error
+    })
+  return (cached = reading)
+}
+
+/** What is stored under that name, without the defaults. Fails when nothing is. */
+export async function getPreference<Name extends keyof GlobalPreferences>(
+  name: Name,
+): Promise<GlobalPreferences[Name]> {
+  const { value } = await db
+    .selectFrom('preferences')
+    .select('value')
+    .where('name', '=', name)
+    .executeTakeFirstOrThrow()
+  return decoded(value) as GlobalPreferences[Name]
+}
+
+async function store(handle: Kysely<Database>, name: string, given: unknown): Promise<void> {
+  const value = JSON.stringify(given)
+  // several rows can carry one name
+  const { numUpdatedRows } = await handle
+    .updateTable('preferences')
+    .set({ value })
+    .where('name', '=', name)
+    .executeTakeFirstOrThrow()
+  if (!numUpdatedRows)
+    await handle.insertInto('preferences').values({ uuid: randomUUID(), name, value }).execute()
+}
+
+/** A read that begins before the write has ended may miss it, so none is kept from before or during it. */
+async function writing(write: Promise<void>): Promise<void> {
+  invalidatePreferencesCache()
+  await write.finally(invalidatePreferencesCache)
+}
+/** Tells no screen: that is up to the caller. */
+export const updatePreference = <Name extends keyof GlobalPreferences>(
+  name: Name,
+  value: GlobalPreferences[Name],
+): Promise<void> => writing(store(db, name, value))
+/** All of them, or none. */
+export const updatePreferences = (values: Partial<GlobalPreferences>): Promise<void> =>
+  writing(
+    db.transaction().execute(async (transaction) => {
+      for (const [name, value] of Object.entries(values)) await store(transaction, name, value)
+    }),
+  )
