@@ -1,6 +1,8 @@
 /** What the host tells the page of its own accord: one line for each event. */
 export type DeviceEvents = {
   addressOpened: { address: string }
+  copyProgress: { id: string; written: number; total: number }
+  downloadProgress: { id: string; totalBytesWritten: number; totalBytesExpectedToWrite: number }
   extractProgress: { id: string; written: number; total: number }
 }
 

@@ -117,17 +117,30 @@ export function hostDevice(): Device | null {
       })
     },
     callNow(service, name, args) {
-      const { status, text } = post('/call', { 'x-key': keys.call }, encode([0, service, name, args]))
+      const headers = { 'x-key': keys.call }
+      const body = encode([0, service, name, args])
+      // a page that closes may wait for nothing, but what it says last still arrives
+      if (leaving) return void fetch('/call', { method: 'POST', headers, body, keepalive: true })
+      const { status, text } = post('/call', headers, body)
       if (status !== 200) throw status ? failed({ message: text }) : gone()
       const [, error, answer] = decode(text) as [0, Failure | null, unknown]
       if (error) throw failed(error)
       return answer
     },
     fileAddress: (uri) =>
-      `/m/${keys.media}${uri
-        .replace(/^file:\/\//, '')
+      `/m/${keys.media}${(uri.startsWith('file://') ? uri.slice(7) : `/${uri}`)
         .replaceAll('?', '%3F')
         .replaceAll('#', '%23')}`,
+    async takeFile(file) {
+      const headers = { 'x-key': keys.call }
+      const answer = await fetch(`/picked/${encodeURIComponent(file.name)}`, {
+        method: 'POST',
+        headers,
+        body: file,
+      })
+      if (!answer.ok) throw failed({ message: await answer.text() })
+      return answer.text()
+    },
     listen(event, listener) {
       const heard = listeners.get(event) ?? new Set()
       listeners.set(event, heard.add(listener))

@@ -4,12 +4,19 @@
  */
 type Tagged = { $bytes: string }
 
-const base64 = (bytes: Uint8Array): string => {
-  let text = ''
-  for (let at = 0; at < bytes.length; at += 0x8000)
-    text += String.fromCharCode(...bytes.subarray(at, at + 0x8000))
-  return btoa(text)
+const slowly = {
+  toText: (bytes: Uint8Array) => btoa(Array.from(bytes, (byte) => String.fromCharCode(byte)).join('')),
+  toBytes: (text: string) => Uint8Array.from(atob(text), (one) => one.charCodeAt(0)),
 }
+// the host has buffers, and browsers their own way unless they are older than 2025
+const toText = (bytes: Uint8Array): string =>
+  typeof Buffer === 'undefined'
+    ? (bytes.toBase64?.() ?? slowly.toText(bytes))
+    : Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length).toString('base64')
+const toBytes = (text: string): Uint8Array =>
+  typeof Buffer === 'undefined'
+    ? (Uint8Array.fromBase64?.(text) ?? slowly.toBytes(text))
+    : new Uint8Array(Buffer.from(text, 'base64'))
 const isTagged = (value: unknown): value is Tagged =>
   typeof value === 'object' && value !== null && typeof (value as Tagged).$bytes === 'string'
 
@@ -20,14 +27,12 @@ export function encode(value: unknown): string {
     const original = this[key]
     if (!(original instanceof Uint8Array)) return given
     marked = 'b'
-    return { $bytes: base64(original) }
+    return { $bytes: toText(original) }
   })
   return marked + text
 }
 
 export function decode(text: string): unknown {
   if (text[0] !== 'b') return JSON.parse(text)
-  return JSON.parse(text.slice(1), (_, value: unknown) =>
-    isTagged(value) ? Uint8Array.from(atob(value.$bytes), (c) => c.charCodeAt(0)) : value,
-  )
+  return JSON.parse(text.slice(1), (_, value: unknown) => (isTagged(value) ? toBytes(value.$bytes) : value))
 }

@@ -1,0 +1,35 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+
+export type Part = { bytes: Uint8Array; more: boolean }
+
+const enough = 1 << 20
+const patience = 20
+
+/**
+ * Hands a body on while it arrives: a short one at once, a long one in large parts, and a slow one, such as a stream
+ * of events, as soon as it has said something. The first part may be empty, so that the headers needn't wait.
+ */
+export function arriving(body: AsyncIterable<Buffer>) {
+  const source = body[Symbol.asyncIterator]()
+  let coming: Promise<IteratorResult<Buffer, unknown>> | undefined
+  return async function next(first = false): Promise<Part> {
+    const taken: Buffer[] = []
+    let size = 0
+    let pause: Promise<undefined> | undefined
+    while (size < enough) {
+      if (!coming) {
+        coming = source.next()
+        // it may fail while nobody waits for it
+        coming.catch(() => {})
+      }
+      const waits = !first && size === 0
+      const arrived = await (waits ? coming : Promise.race([coming, (pause ??= sleep(patience))]))
+      if (!arrived) break
+      coming = undefined
+      if (arrived.done) return { bytes: Buffer.concat(taken), more: false }
+      taken.push(arrived.value)
+      size += arrived.value.length
+    }
+    return { bytes: Buffer.concat(taken), more: true }
+  }
+}

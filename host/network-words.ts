@@ -1,0 +1,19 @@
+/** Callers decide by these very words what to try again and what to report, so each stands for its case alone. */
+const words = [
+  [/^(ECONNRESET|EPIPE|ECONNABORTED|UND_ERR_SOCKET|HPE_)/, 'The network connection was lost'],
+  [/^(EPROTO|ERR_SSL)/, 'A TLS error caused the secure connection to fail'],
+  [/CERT|^UNABLE_TO|^HOSTNAME_/, "Network request failed: the server's certificate is not trusted"],
+  [/TIMEDOUT$|^UND_ERR_\w+_TIMEOUT$/, 'The request timed out'],
+  [/^(ENOTFOUND|EAI_)/, 'Unable to resolve host'],
+  [/^(ENETUNREACH|ENETDOWN)$/, 'The Internet connection appears to be offline'],
+  [/^(ECONNREFUSED|EHOSTUNREACH|EHOSTDOWN)$/, 'Could not connect to the server'],
+] as const
+
+/** Errors of the disk and of an abort stay as they are. What an address or a header held is never told. */
+export function inNetworkWords(error: unknown): Error {
+  const { code = '', name } = error as NodeJS.ErrnoException
+  const known = words.find(([codes]) => codes.test(code))?.[1]
+  if (known) return Object.assign(new Error(known), { code })
+  if (name === 'AbortError' || /^E[A-Z]+$/.test(code)) return error as Error
+  return Object.assign(new Error('Network request failed' + (code && `: ${code}`)), { code })
+}

@@ -1,0 +1,90 @@
+import { STATUS_CODES } from 'node:http'
+import { getCACertificates, setDefaultCACertificates } from 'node:tls'
+import { Agent, interceptors, request, type Dispatcher, type FormData } from 'undici'
+
+export type Header = [name: string, value: string]
+export type Outgoing = {
+  url: string
+  method?: string
+  headers: readonly Header[]
+  body?: Uint8Array | FormData
+  redirect?: 'follow' | 'error' | 'manual'
+  signal: AbortSignal
+}
+export type Incoming = {
+  status: number
+  statusText: string
+  /** Several of one name stand one by one. */
+  headers: Header[]
+  /** After all redirects. */
+  url: string
+  redirected: boolean
+  body: Dispatcher.ResponseData['body']
+}
+
+const dispatcher = new Agent().compose(interceptors.decompress({ skipErrorResponses: false }))
+
+let trusting = false
+/** People who run a server at home often have its certificate in their system's list. */
+function trustLikeTheSystem() {
+  if (trusting) return
+  trusting = true
+  setDefaultCACertificates([...getCACertificates('default'), ...getCACertificates('system')])
+}
+
+/** Belongs to the connection, which is ours. */
+const ofTheConnection =
+  /^(connection|content-length|expect|keep-alive|te|trailer|transfer-encoding|upgrade)$/i
+/** Any other header may hold a token, by whatever name: it stays with the server it was meant for. */
+const forAnyServer = /^(accept|accept-encoding|accept-language|content-type|if-range|range|user-agent)$/i
+
+const defaults: Header[] = [
+  ['accept', '*/*'],
+  ['accept-encoding', 'gzip, deflate, br'],
+  ['user-agent', 'LecternVoduro'],
+]
+
+/** Sends what is asked, nothing stored besides, and gives any answer, whatever its status. */
+export async function send({
+  url,
+  method = 'GET',
+  headers,
+  body,
+  redirect,
+  signal,
+}: Outgoing): Promise<Incoming> {
+  const named = new Set(headers.map(([name]) => name.toLowerCase()))
+  let sent = [
+    ...headers.filter(([name]) => !ofTheConnection.test(name)),
+    ...defaults.filter(([name]) => !named.has(name)),
+  ]
+  for (let hops = 0; ; hops++) {
+    if (url.startsWith('https:')) trustLikeTheSystem()
+    const answer = await request(url, { method, headers: sent.flat(), body, signal, dispatcher })
+    const { location } = answer.headers
+    const leads = [301, 302, 303, 307, 308].includes(answer.statusCode) && typeof location === 'string'
+    if (!leads || redirect === 'manual')
+      return {
+        status: answer.statusCode,
+        statusText: answer.statusText || (STATUS_CODES[answer.statusCode] ?? ''),
+        headers: Object.entries(answer.headers).flatMap(([name, value]) =>
+          [value ?? []].flat().map((one): Header => [name, one]),
+        ),
+        url,
+        redirected: hops > 0,
+        body: answer.body,
+      }
+    await answer.body.dump()
+    if (redirect === 'error' || hops === 20) throw new Error('This redirect is not followed')
+    const next = new URL(location, url)
+    const asksToRead =
+      answer.statusCode === 303 ? method !== 'HEAD' : answer.statusCode < 303 && method === 'POST'
+    if (asksToRead) {
+      method = 'GET'
+      body = undefined
+      sent = sent.filter(([name]) => !/^content-/i.test(name))
+    }
+    if (next.origin !== new URL(url).origin) sent = sent.filter(([name]) => forAnyServer.test(name))
+    url = next.href
+  }
+}
