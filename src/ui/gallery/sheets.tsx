@@ -1,0 +1,77 @@
+import { useRef, useState } from 'react'
+import { View } from 'react-native'
+import { BottomSheet } from '../bottom-sheet.tsx'
+import { Button } from '../button.tsx'
+import { ListRow } from '../list-row.tsx'
+import { ListSection } from '../list-section.tsx'
+import { SheetBody, SheetFrame, SheetScrollView } from '../sheet-frames.tsx'
+import { Input } from '../text-input.tsx'
+import { Text } from '../text.tsx'
+import { TrueSheet, useSheetSurfaceProps, type SheetHandle, type TrueSheetHandle } from '../true-sheet.tsx'
+import { Specimen, SpecimenPage } from './specimen.tsx'
+
+export function Sheets() {
+  const fitted = useRef<SheetHandle>(null)
+  const resizable = useRef<TrueSheetHandle>(null)
+  const surface = useSheetSurfaceProps()
+  const [closed, setClosed] = useState(0)
+  const [taps, setTaps] = useState(0)
+  return (
+    <SpecimenPage>
+      <Specimen name={`closed ${closed} times; page tapped ${taps} times`}>
+        <Button onPress={() => fitted.current?.present()}>
+          <Text>As tall as its content</Text>
+        </Button>
+        <Button variant="secondary" onPress={() => resizable.current?.present()}>
+          <Text>Resizable</Text>
+        </Button>
+        <Button variant="outline" onPress={() => setTaps(taps + 1)}>
+          <Text>Tap the page</Text>
+        </Button>
+      </Specimen>
+      <BottomSheet ref={fitted as never} detents={['auto']} onDidDismiss={() => setClosed(closed + 1)}>
+        <SheetFrame>
+          <Text variant="h4" accessibilityRole="header">
+            New list
+          </Text>
+          <SheetBody className="gap-4">
+            <Input accessibilityLabel="Name" placeholder="Name" />
+            <Button onPress={() => void fitted.current?.dismiss()}>
+              <Text>Create</Text>
+            </Button>
+          </SheetBody>
+        </SheetFrame>
+      </BottomSheet>
+      <TrueSheet
+        ref={resizable}
+        detents={[0.22, 0.6, 1]}
+        initialDetentIndex={2}
+        dimmedDetentIndex={1}
+        grabber
+        scrollable
+        {...surface}
+        onDidDismiss={() => setClosed(closed + 1)}
+        header={
+          <View className="flex-row items-center justify-between px-6 py-2">
+            <Text variant="h4">Search</Text>
+            <Button variant="ghost" onPress={() => resizable.current?.resize(0)}>
+              <Text>See the page</Text>
+            </Button>
+          </View>
+        }
+      >
+        <SheetScrollView>
+          <ListSection header="Results" tone="inset">
+            {Array.from({ length: 30 }, (_, index) => (
+              <ListRow
+                key={index}
+                title={`Result ${index + 1}`}
+                onPress={() => resizable.current?.resize(0)}
+              />
+            ))}
+          </ListSection>
+        </SheetScrollView>
+      </TrueSheet>
+    </SpecimenPage>
+  )
+}

@@ -1,0 +1,22 @@
+import { playHaptic, type Haptic, type ImpactStyle } from '#app/platform/haptics.ts'
+import { sharedValue } from './shared-value.ts'
+
+export const resolveSelectionHaptic = (reduced: boolean): Haptic =>
+  reduced ? { kind: 'none' } : { kind: 'selection' }
+
+export function resolveImpactHaptic(style: ImpactStyle, reduced: boolean): Haptic {
+  if (!reduced) return { kind: 'impact', style }
+  return style === 'light' ? { kind: 'none' } : { kind: 'selection' }
+}
+
+/**
+ * The preference `haptics.reduced`, told by whoever reads the preferences: a list holds hundreds of rows,
+ * and each would otherwise ask for them.
+ */
+export const hapticsReduced = sharedValue(false)
+
+const play = {
+  selectionAsync: () => playHaptic(resolveSelectionHaptic(hapticsReduced.read())),
+  impactAsync: (style: ImpactStyle) => playHaptic(resolveImpactHaptic(style, hapticsReduced.read())),
+}
+export const useHapticsSetting = () => ({ ...play, shouldReduceHaptics: hapticsReduced.use() })

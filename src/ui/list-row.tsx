@@ -1,0 +1,179 @@
+import type { ReactNode } from 'react'
+import { Pressable, View, type ViewProps } from 'react-native'
+import { IS_ANDROID } from '#app/platform/system.ts'
+import { ariaProps } from './accessibility.ts'
+import { useHapticsSetting } from './haptics.ts'
+import { Icon } from './icon.tsx'
+import { Text } from './text.tsx'
+import { cn } from './variants.ts'
+
+export type ListRowProps = ViewProps & {
+  title: string
+  subtitle?: string
+  icon?: string
+  iconColor?: string
+  iconSize?: number
+  iconClassName?: string
+  iconContainerClassName?: string
+  titleClassName?: string
+  subtitleClassName?: string
+  leading?: ReactNode
+  trailing?: ReactNode
+  chevron?: boolean
+  onPress?: () => void
+  onLongPress?: () => void
+  disabled?: boolean
+  destructive?: boolean
+  allowMultilineTitle?: boolean
+  allowMultilineSubtitle?: boolean
+  accessibilityValueText?: string
+}
+
+export function listRowShowsChevron(row: {
+  chevron?: boolean
+  pressable: boolean
+  disabled: boolean
+  hasTrailing: boolean
+  isAndroid: boolean
+}) {
+  if (row.isAndroid) return false
+  return row.chevron ?? (row.pressable && !row.disabled && !row.hasTrailing)
+}
+
+export function ListRow({
+  title,
+  subtitle,
+  icon,
+  iconColor,
+  iconSize = IS_ANDROID ? 22 : 18,
+  iconClassName,
+  iconContainerClassName,
+  titleClassName,
+  subtitleClassName,
+  className,
+  leading,
+  trailing,
+  chevron,
+  onPress,
+  onLongPress,
+  disabled = false,
+  destructive = false,
+  allowMultilineTitle = false,
+  allowMultilineSubtitle = false,
+  accessibilityValueText,
+  ...rest
+}: ListRowProps) {
+  const haptics = useHapticsSetting()
+  const pressable = !!onPress || !!onLongPress
+  const hasTrailing = trailing !== undefined && trailing !== null && trailing !== false
+  const line = cn(
+    'flex-row items-center px-5 py-2',
+    IS_ANDROID ? 'min-h-16' : 'min-h-14',
+    disabled && 'opacity-50',
+    pressable && !disabled && 'active:bg-secondary/50 active:opacity-[0.96]',
+    className,
+  )
+  const content = (
+    <>
+      {leading}
+      {icon && (
+        <View
+          className={cn(
+            'shrink-0 items-center justify-center',
+            IS_ANDROID ? 'bg-m3-secondary-container size-10 rounded-full' : 'bg-secondary size-7 rounded-lg',
+            iconContainerClassName,
+          )}
+          style={iconColor ? { backgroundColor: iconColor } : undefined}
+        >
+          <Icon
+            name={icon}
+            size={iconSize}
+            filled
+            className={cn(
+              iconColor ? 'text-primary-foreground' : IS_ANDROID && 'text-m3-on-secondary-container',
+              iconClassName,
+            )}
+          />
+        </View>
+      )}
+      <View className="min-w-0 flex-1 gap-0.5">
+        <Text
+          numberOfLines={allowMultilineTitle ? undefined : 1}
+          className={cn(IS_ANDROID && 'font-medium', destructive && 'text-destructive', titleClassName)}
+        >
+          {title}
+        </Text>
+        {!!subtitle && (
+          <Text
+            variant="muted"
+            numberOfLines={allowMultilineSubtitle ? undefined : 2}
+            className={cn('text-sm', subtitleClassName)}
+          >
+            {subtitle}
+          </Text>
+        )}
+      </View>
+    </>
+  )
+  const end = (
+    <>
+      {hasTrailing && <View className="ms-3 max-w-1/2 shrink-0">{trailing}</View>}
+      {listRowShowsChevron({
+        chevron,
+        pressable: !!onPress,
+        disabled,
+        hasTrailing,
+        isAndroid: IS_ANDROID,
+      }) && <Icon name="chevron.right" size={16} className="text-muted-foreground ms-2 rtl:-scale-x-100" />}
+    </>
+  )
+  const contentClass = 'min-w-0 flex-1 flex-row items-center gap-3 self-stretch'
+  if (!pressable)
+    return (
+      <View className={line}>
+        <View {...rest} className={contentClass}>
+          {content}
+        </View>
+        {end}
+      </View>
+    )
+  return (
+    // The whole line takes the press. The button is only its content, as it can't hold the controls at the end
+    <Pressable
+      accessible={false}
+      tabIndex={-1}
+      disabled={disabled}
+      onPress={
+        onPress &&
+        (() => {
+          void haptics.selectionAsync()
+          onPress()
+        })
+      }
+      onLongPress={
+        onLongPress &&
+        (() => {
+          void haptics.impactAsync('medium')
+          onLongPress()
+        })
+      }
+      android_ripple={{ color: 'rgba(128, 128, 128, 0.2)' }}
+      className={line}
+    >
+      <View
+        role="button"
+        tabIndex={disabled ? -1 : 0}
+        accessibilityLabel={title}
+        {...ariaProps({
+          accessibilityState: { disabled },
+          accessibilityValue: accessibilityValueText ? { text: accessibilityValueText } : undefined,
+        })}
+        {...rest}
+        className={contentClass}
+      >
+        {content}
+      </View>
+      {end}
+    </Pressable>
+  )
+}

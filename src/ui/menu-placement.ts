@@ -1,0 +1,22 @@
+type Box = { left: number; top: number; right: number; bottom: number }
+type Size = { width: number; height: number }
+
+const GAP = 6
+const EDGE = 8
+
+/**
+ * Where a menu opens: under its control, or above it when there is more room, along the control's nearer edge,
+ * and always inside the window. Distances are from the window's edges.
+ */
+export function placeMenu(control: Box, menu: Size, window: Size) {
+  const below = window.height - control.bottom - GAP - EDGE
+  const above = control.top - GAP - EDGE
+  const opensUp = menu.height > below && above > below
+  const alongRight = control.left + control.right >= window.width
+  const left = alongRight ? control.right - menu.width : control.left
+  return {
+    left: Math.max(EDGE, Math.min(left, window.width - menu.width - EDGE)),
+    ...(opensUp ? { bottom: window.height - control.top + GAP } : { top: control.bottom + GAP }),
+    maxHeight: Math.max(opensUp ? above : below, 0),
+  }
+}
