@@ -26,7 +26,7 @@ export async function updateBookPreference(
   given: unknown,
 ): Promise<string[]> {
   const members = await entryMemberUuidsOf(bookUuid)
-  const value = JSON.stringify(given)
+  const value = JSON.stringify(given ?? null)
   await db.transaction().execute(async (transaction) => {
     for (const member of members) {
       const row = { uuid: randomUUID(), bookUuid: member, name, value }

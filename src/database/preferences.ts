@@ -71,7 +71,7 @@ export async function getPreference<Name extends keyof GlobalPreferences>(
 }
 
 async function store(handle: Kysely<Database>, name: string, given: unknown): Promise<void> {
-  const value = JSON.stringify(given)
+  const value = JSON.stringify(given ?? null)
   // several rows can carry one name
   const { numUpdatedRows } = await handle
     .updateTable('preferences')

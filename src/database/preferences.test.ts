@@ -1,0 +1,98 @@
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { defaultPreferences } from '#app/core/default-preferences.ts'
+import { logger } from '#app/core/logger.ts'
+import { openLibrary } from '../../test/library.ts'
+import { db, rawDb } from './handles.ts'
+import {
+  getPreference,
+  getPreferences,
+  invalidatePreferencesCache,
+  mergeStoredPreferences,
+  updatePreference,
+  updatePreferences,
+} from './preferences.ts'
+
+beforeAll(openLibrary)
+beforeEach(async () => {
+  await db.deleteFrom('preferences').execute()
+  invalidatePreferencesCache()
+})
+const stored = async () =>
+  (await rawDb.execute('select name, value from preferences order by rowid')).rows.map(
+    ({ name, value }) => `${String(name)}=${String(value)}`,
+  )
+
+test('stored values lie over the defaults, one level deep', () => {
+  const reminders = { enabled: true }
+  const merged = mergeStoredPreferences([
+    { name: 'audio', value: '{"skipForwardSeconds":15}' },
+    { name: 'notifications', value: { reminders } },
+    { name: 'voduro', value: 'null' },
+    { name: 'colorThemes', value: [] },
+    { name: 'zenMode', value: 'false' },
+    { name: 'zenMode', value: 'true' },
+    { name: 'fromAnotherVersion', value: '"kept"' },
+  ])
+  expect(merged).toEqual({
+    ...defaultPreferences,
+    audio: { ...defaultPreferences.audio, skipForwardSeconds: 15 },
+    notifications: { ...defaultPreferences.notifications, reminders },
+    voduro: null,
+    colorThemes: [],
+    zenMode: true,
+    fromAnotherVersion: 'kept',
+  })
+  expect(mergeStoredPreferences([])).toEqual(defaultPreferences)
+})
+
+test('a damaged setting gives way to its default and says so', async () => {
+  const warned = vi.spyOn(logger, 'warn')
+  await rawDb.execute(
+    `insert into preferences (uuid, name, value) values ('1', 'tabs', '{"order":'), ('2', 'zenMode', 'true')`,
+  )
+  const { tabs, zenMode } = await getPreferences()
+  expect([tabs, zenMode]).toEqual([defaultPreferences.tabs, true])
+  expect(warned).toHaveBeenCalledWith(expect.stringContaining('tabs'), expect.any(Error))
+})
+
+test('everyone shares one read until the next write', async () => {
+  const [first, second] = await Promise.all([getPreferences(), getPreferences()])
+  expect(second).toBe(first)
+  const writing = updatePreference('zenMode', true)
+  const during = getPreferences()
+  await writing
+  await during
+  expect((await getPreferences()).zenMode).toBe(true)
+})
+
+test('a write reaches every row of its name, or makes one', async () => {
+  await rawDb.execute(
+    `insert into preferences (uuid, name, value) values ('1', 'showVoduroUi', 'true'), ('2', 'showVoduroUi', 'true')`,
+  )
+  await updatePreference('showVoduroUi', false)
+  await updatePreferences({ logLevel: 'error', layout: { columns: '1' } })
+  expect(await stored()).toEqual([
+    'showVoduroUi=false',
+    'showVoduroUi=false',
+    'logLevel="error"',
+    'layout={"columns":"1"}',
+  ])
+  expect(await getPreference('logLevel')).toBe('error')
+  expect(await getPreference('layout')).toEqual({ columns: '1' })
+  await expect(getPreference('haptics')).rejects.toThrow('no result')
+})
+
+test('several settings are written together or not at all', async () => {
+  const endless: Record<string, unknown> = {}
+  endless.self = endless
+  await expect(updatePreferences({ zenMode: true, home: endless as never })).rejects.toThrow('circular')
+  expect(await stored()).toEqual([])
+})
+
+test('a setting that was read before costs no trip to the device', async () => {
+  await updatePreference('logLevel', 'debug')
+  await getPreference('logLevel')
+  // what the device holds by now can't be seen without asking it
+  await rawDb.execute(`update preferences set value = '"error"'`)
+  expect(await getPreference('logLevel')).toBe('debug')
+})
