@@ -1,6 +1,7 @@
+import { parseLocalizedString, readiumToStorytellerAuthors } from '#app/core/publication-metadata.ts'
+import { buildAudiobookManifest, getPositions, openPublication } from '#app/core/storyteller.ts'
 import { files } from '#app/platform/files.ts'
 import { dataDirectory } from '#app/platform/folders.ts'
-import { publications } from '#app/platform/publications.ts'
 import { randomUUID } from '#app/platform/random.ts'
 import {
   readBookIds,
@@ -25,33 +26,21 @@ export async function initialPreferences(): Promise<Record<string, unknown>> {
   return { ...preferences, customFonts }
 }
 
-type Text = string | Record<string, string>
-type Named = { name: Text; sortAs?: Text; position?: number }
-
-const plain = (text: Text | null | undefined): string =>
-  typeof text === 'string' ? text : (text?.['en-US'] ?? Object.values(text ?? {})[0] ?? '')
-/** One or several, each a mere name or a record. */
-const list = (given: string | Named | (string | Named)[] | null | undefined): Named[] =>
-  [given ?? []].flat().map((one) => (typeof one === 'string' ? { name: one } : one))
-
 function isoDate(text: string | undefined): string | null {
   const date = new Date(text ?? '')
   return Number.isNaN(date.getTime()) ? null : date.toISOString()
 }
 
 async function gather(id: number) {
-  const { metadata, ...manifest } = await publications.openPublication(
-    String(id),
-    `${dataDirectory}books/extracted/${id}/`,
-  )
+  const key = String(id)
+  const manifest = await openPublication(key, `${dataDirectory}books/extracted/${id}/`)
   return {
     id,
     uuid: randomUUID(),
-    title: plain(metadata.title),
-    metadata,
-    manifest: { metadata, ...manifest },
-    audioManifest: await publications.buildAudiobookManifest(String(id), null),
-    positions: await publications.getPositions(String(id)),
+    title: parseLocalizedString(manifest.metadata.title),
+    manifest,
+    audioManifest: await buildAudiobookManifest(key),
+    positions: await getPositions(key),
     bookmarks: await readBookmarks(id),
     highlights: await readHighlights(id),
     place: await readPlace(id),
@@ -63,7 +52,8 @@ type Gathered = Awaited<ReturnType<typeof gather>>
 type Statuses = { toBeRead: string; completed: string }
 
 async function insertBook(db: Handle, book: Gathered, server: string | null, statuses: Statuses) {
-  const { id, uuid, title, metadata, place } = book
+  const { id, uuid, title, place } = book
+  const { metadata } = book.manifest
   const insert = async (table: string, rows: Record<string, unknown>[]) => {
     const values = rows.map((row) => ({ uuid: randomUUID(), ...row }))
     if (rows.length) await db.insertInto(table).values(values).execute()
@@ -73,8 +63,8 @@ async function insertBook(db: Handle, book: Gathered, server: string | null, sta
       uuid,
       id,
       title,
-      subtitle: metadata.subtitle ? plain(metadata.subtitle) : null,
-      description: metadata.description ? plain(metadata.description) : null,
+      subtitle: metadata.subtitle ? parseLocalizedString(metadata.subtitle) : null,
+      description: metadata.description || null,
       language: [metadata.language].flat()[0] ?? null,
       publication_date: isoDate(metadata.published),
       server_uuid: server,
@@ -123,21 +113,21 @@ async function insertBook(db: Handle, book: Gathered, server: string | null, sta
   }
   await insertNamed(
     'creator',
-    list(metadata.author).map(({ name, sortAs }) => ({
-      named: { name: plain(name), file_as: plain(sortAs ?? name) },
+    readiumToStorytellerAuthors(metadata.author).map(({ name, file_as }) => ({
+      named: { name, file_as },
       link: { role: 'aut' },
     })),
   )
   await insertNamed(
     'series',
-    list(metadata.belongsTo?.series).map(({ name, position }) => ({
-      named: { name: plain(name) },
+    (metadata.belongsTo?.series ?? []).map(({ name, position }) => ({
+      named: { name },
       link: { position: position ?? null },
     })),
   )
   await insertNamed(
     'tag',
-    list(metadata.subject).map(({ name }) => ({ named: { name: plain(name) } })),
+    (metadata.subject ?? []).map((name) => ({ named: { name } })),
   )
 
   await insert(

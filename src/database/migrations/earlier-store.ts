@@ -1,12 +1,10 @@
 import type { Locator } from '#app/core/locator.ts'
-
-// Until the device has its key-value store there is nothing to read
-const keyValue = { get: async (key: string): Promise<string | null> => (key ? null : null) }
+import { keyValues } from '#app/platform/key-value.ts'
 
 /** What the first version kept, before there was a database. It knew one server, and books by numbers. */
 
 async function read<Value>(key: string): Promise<Value | undefined> {
-  const text = await keyValue.get(key)
+  const text = await keyValues.get(key)
   return text ? (JSON.parse(text) as Value) : undefined
 }
 
@@ -49,7 +47,7 @@ export async function readGlobalPreferences(): Promise<Record<string, unknown>> 
 
 /** Kept plain or as JSON. */
 export async function readServerAddress(): Promise<string | undefined> {
-  const text = await keyValue.get('st_api_base_url')
+  const text = await keyValues.get('st_api_base_url')
   return text?.startsWith('"') ? (JSON.parse(text) as string) : text || undefined
 }
 export const readBookIds = async () => (await read<number[]>('books')) ?? []

@@ -11,8 +11,8 @@ import { migrations } from './list.ts'
 
 const steps = Object.keys(migrations).toSorted()
 
-function open(name: string) {
-  const raw = openDatabase(name)
+function open(file: string) {
+  const raw = openDatabase(file)
   const { database, asOneTransaction } = stepwise(raw)
   const db = new Kysely<any>({ dialect: new SqliteDialect({ database }), plugins: [new RowConversion()] })
   return {
@@ -32,10 +32,12 @@ function open(name: string) {
 }
 type Library = ReturnType<typeof open>
 
-const shape = (library: Library) =>
-  library.ask(`select sql from sqlite_schema where sql is not null order by type, name`)
+const shape = async (library: Library) =>
+  (await library.ask('select sql from sqlite_schema where sql is not null order by type, name')).map(
+    ([statement]) => `${String(statement).replace(/\s+/g, ' ')};\n`,
+  )
 
-let latest: unknown[][]
+let latest: string[]
 const template = open('template.ud')
 let done = 0
 /** A copy of a new library as it stood before a step. They are made in the order of the steps. */
@@ -57,8 +59,7 @@ beforeAll(async () => {
 })
 
 test('a new library has the tables, indexes, triggers and views that are written down', async () => {
-  const written = latest.flat().map((statement) => `${String(statement).replace(/\s+/g, ' ')};\n`)
-  await expect(written.join('')).toMatchFileSnapshot('./latest-schema.sql')
+  await expect(latest.join('')).toMatchFileSnapshot('./latest-schema.sql')
 })
 
 const book = (uuid: string, more: Record<string, string | number | null> = {}) => {
@@ -328,7 +329,7 @@ test('a library that stopped after the first step ends like a new one, with all 
     insert into highlight (uuid, book_uuid, color, locator) values ('h', 'b', 'red', '{"href":"/a"}');
     insert into position (uuid, book_uuid, locator, timestamp) values ('p', 'b', '{"href":"/a"}', 7);`)
   await library.up(...steps.slice(1))
-  expect((await shape(library)).toSorted()).toEqual(latest.toSorted())
+  expect(await shape(library)).toEqual(latest)
   expect(
     await library.ask(`select book.title, series.name, book_to_series.position, highlight.locator, settled_at
       from book join ebook on ebook.book_uuid = book.uuid
@@ -343,7 +344,7 @@ test('steps can be taken back and taken again', async () => {
   const old = steps.slice(steps.indexOf('1787000000000_drop_collections') + 1)
   await library.down(...old.toReversed())
   await library.up(...old)
-  expect((await shape(library)).toSorted()).toEqual(latest.toSorted())
+  expect(await shape(library)).toEqual(latest)
   await library.down(...steps.toReversed())
   expect(await shape(library)).toEqual([])
 })
