@@ -81,7 +81,7 @@ const standardOption = (selected: boolean, fill: boolean) =>
   cn(
     'min-h-9 shrink items-center justify-center rounded-lg px-3.5 active:opacity-70',
     fill && 'flex-1',
-    selected && 'bg-background dark:bg-m3-outline-variant shadow-sm',
+    selected && 'bg-background dark:bg-ring/45 shadow-sm',
   )
 const materialOption = ({ selected, first, last }: { selected: boolean; first: boolean; last: boolean }) =>
   cn(

@@ -22,15 +22,17 @@ export function StandardSwitch({
     >
       <View
         className={cn(
-          'bg-ring h-8 w-13 rounded-full p-0.5 transition-colors duration-200 motion-reduce:transition-none',
-          value && 'bg-primary',
+          'h-8 w-13 rounded-full p-0.5 transition-colors duration-200',
+          value ? 'bg-primary' : 'bg-ring dark:bg-m3-outline-variant',
         )}
         style={value && trackColor?.true ? { backgroundColor: trackColor.true } : undefined}
       >
         <View
           className={cn(
-            'bg-background size-7 rounded-full shadow-sm transition-transform duration-200 motion-reduce:transition-none',
-            value && 'bg-primary-foreground translate-x-5 rtl:-translate-x-5',
+            'size-7 rounded-full shadow-sm transition-transform duration-200',
+            value
+              ? 'bg-primary-foreground translate-x-5 rtl:-translate-x-5'
+              : 'bg-background dark:bg-foreground',
           )}
         />
       </View>

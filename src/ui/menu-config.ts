@@ -1,0 +1,23 @@
+type IconRecord = { icon?: { iconType: 'SYSTEM'; iconValue: string } }
+export type MenuItem = IconRecord & {
+  /** Reported when the item is chosen; unique within the menu. */
+  actionKey: string
+  actionTitle: string
+  actionSubtitle?: string
+  menuAttributes?: readonly ('destructive' | 'disabled')[]
+  menuState?: 'on' | 'off'
+}
+export type MenuConfig = {
+  menuTitle: string
+  menuSubtitle?: string
+  menuItems: readonly (MenuItem | NestedMenu)[]
+}
+export type NestedMenu = MenuConfig &
+  IconRecord & {
+    type: 'menu'
+    /** "displayInline": a group in place rather than an entry that opens a submenu. */
+    menuOptions?: readonly 'displayInline'[]
+  }
+
+/** Gives a menu item a symbol: spread it into the item. */
+export const systemIcon = (name: string) => ({ icon: { iconType: 'SYSTEM' as const, iconValue: name } })

@@ -1,0 +1,81 @@
+import { useNavigation } from 'expo-router'
+import { useLayoutEffect, useState, type ReactNode } from 'react'
+import {
+  ScrollView,
+  View,
+  type NativeScrollEvent,
+  type NativeSyntheticEvent,
+  type ScrollViewProps,
+} from 'react-native'
+import { IS_ANDROID } from '#app/platform/system.ts'
+import { MINI_PLAYER_RESERVED_HEIGHT } from '../layout-constants.ts'
+import { ContentColumn, useSideInsetPadding } from '../layout.tsx'
+import { Text } from '../text.tsx'
+import { cn } from '../variants.ts'
+
+/** Beyond this scroll offset the large title is out of sight, and the header shows it. */
+const LARGE_TITLE_THRESHOLD = 40
+
+type Props = Omit<ScrollViewProps, 'className' | 'contentContainerClassName'> & {
+  children?: ReactNode
+  /** The title above the content, which moves into the header once it has scrolled away. */
+  androidLargeTitle?: string
+  includeBottomSpacer?: boolean
+  bottomSpacerHeight?: number
+  rootClassName?: string
+  scrollClassName?: string
+  contentContainerClassName?: string
+}
+
+/** The scrolling frame of a settings page. */
+export function SettingsScreen({
+  children,
+  androidLargeTitle,
+  onScroll,
+  includeBottomSpacer = true,
+  bottomSpacerHeight = MINI_PLAYER_RESERVED_HEIGHT,
+  contentInsetAdjustmentBehavior = 'automatic',
+  rootClassName,
+  scrollClassName,
+  contentContainerClassName,
+  ...scrollView
+}: Props) {
+  const [scrolledAway, setScrolledAway] = useState(false)
+  const sideInsets = useSideInsetPadding()
+  const largeTitle = IS_ANDROID ? androidLargeTitle : undefined
+  const follow = (event: NativeSyntheticEvent<NativeScrollEvent>) => {
+    onScroll?.(event)
+    setScrolledAway(event.nativeEvent.contentOffset.y > LARGE_TITLE_THRESHOLD)
+  }
+  return (
+    <View className={cn('bg-background flex-1 items-start', rootClassName)}>
+      <ScrollView
+        {...scrollView}
+        {...(largeTitle ? { onScroll: follow, scrollEventThrottle: 16 } : onScroll && { onScroll })}
+        contentInsetAdjustmentBehavior={contentInsetAdjustmentBehavior}
+        className={cn('w-full', scrollClassName)}
+        contentContainerClassName={cn('px-4', !largeTitle && 'pt-4', contentContainerClassName)}
+      >
+        {!!largeTitle && (
+          <>
+            <HeaderTitle title={scrolledAway ? largeTitle : ''} />
+            <Text accessibilityRole="header" className="text-[32px] leading-10 font-semibold">
+              {largeTitle}
+            </Text>
+          </>
+        )}
+        <View style={sideInsets}>
+          <ContentColumn>{children}</ContentColumn>
+        </View>
+        {includeBottomSpacer && <View style={{ height: bottomSpacerHeight }} />}
+      </ScrollView>
+    </View>
+  )
+}
+
+/** Apart, so that pages without a large title leave their header alone. */
+function HeaderTitle({ title }: { title: string }) {
+  const navigation = useNavigation()
+  useLayoutEffect(() => navigation.setOptions({ title }), [navigation, title])
+  return null
+}

@@ -1,0 +1,57 @@
+import { Pressable, View } from 'react-native'
+import { GlassCard } from './glass.tsx'
+import { Text } from './text.tsx'
+
+/** A short message above the screens. With an action label the whole toast is that action's button. */
+export function Toast({
+  message,
+  actionLabel,
+  undoable = false,
+  onPress,
+}: {
+  message: string
+  actionLabel?: string
+  undoable?: boolean
+  onPress?: () => void
+}) {
+  const words = (
+    <Text numberOfLines={2} className="shrink grow text-sm">
+      {message}
+    </Text>
+  )
+  return (
+    <GlassCard
+      tone="raised"
+      accessibilityLiveRegion="polite"
+      className="min-h-12 w-full max-w-105 flex-row items-center rounded-full"
+      style={{ borderRadius: 9999 }}
+    >
+      {actionLabel ? (
+        <Pressable
+          role="button"
+          accessibilityLabel={`${message} ${actionLabel}`}
+          onPress={onPress}
+          className="min-h-12 grow flex-row items-center gap-3 px-5 py-2 active:opacity-70"
+        >
+          {words}
+          <Text className="text-primary text-sm font-semibold">{actionLabel}</Text>
+        </Pressable>
+      ) : (
+        <View className="min-h-12 shrink grow flex-row items-center gap-3 px-5 py-2">
+          {words}
+          {undoable && (
+            <Pressable
+              role="button"
+              accessibilityLabel={`Undo: ${message}`}
+              hitSlop={8}
+              onPress={onPress}
+              className="-my-2 min-h-11 justify-center active:opacity-70"
+            >
+              <Text className="text-primary text-sm font-semibold">Undo</Text>
+            </Pressable>
+          )}
+        </View>
+      )}
+    </GlassCard>
+  )
+}
