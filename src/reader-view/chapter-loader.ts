@@ -1,0 +1,210 @@
+import type { Chapter, OpenPublication } from '#host/publications/manifest.ts'
+import { followLink, type BookFiles } from './book-files.ts'
+import { bookStyles } from './book-styles.ts'
+import { addPolicy, clean, xhtml } from './cleaning.ts'
+import { parseChapter, serialize } from './parsing.ts'
+import { pageSize, setPageSize } from './page-size.ts'
+
+const xlink = 'http://www.w3.org/1999/xlink'
+
+/** Addresses of what one chapter shows, given back together. */
+class Holder {
+  readonly #addresses: string[] = []
+  #released = false
+  add(content: Blob): string {
+    const address = URL.createObjectURL(content)
+    this.#addresses.push(address)
+    if (this.#released) URL.revokeObjectURL(address)
+    return address
+  }
+  release = () => {
+    this.#released = true
+    for (const address of this.#addresses) URL.revokeObjectURL(address)
+  }
+}
+export type LoadedChapter = { address: string; release: () => void }
+export type ChapterLoader = ReturnType<typeof chapterLoader>
+
+async function replaceAll(text: string, pattern: RegExp, change: (...found: string[]) => Promise<string>) {
+  const found = [...text.matchAll(pattern)]
+  const changed = await Promise.all(found.map((match) => change(...match)))
+  let next = 0
+  return text.replace(pattern, () => changed[next++]!)
+}
+
+/**
+ * Turns the chapters of a book into documents that a frame can show: cleaned, and with everything that they name as an
+ * address inside this page, so that a frame has nothing to ask for outside it.
+ */
+export function chapterLoader(book: OpenPublication, files: BookFiles) {
+  const { readingOrder, resources } = book.manifest
+  const listed = new Map([...resources, ...readingOrder].map((resource) => [resource.href, resource]))
+  // Chapters share their styles and fonts, so these stay for as long as the book is open
+  const shared = new Holder()
+  const styleSheets = new Map<string, Promise<string>>()
+
+  /** Empty for all that lies outside the book. */
+  async function addressOf(from: string, link: string, holder: Holder): Promise<string> {
+    if (/^\s*(#|data:image|data:font|data:application\/[\w-]*font|data:audio|data:video)/i.test(link))
+      return link
+    const target = followLink(from, link)
+    const resource = target && listed.get(files.find(target.href) ?? target.href)
+    const href = resource?.fallback ?? target?.href
+    if (!href || files.find(href) === undefined) return ''
+    const type = listed.get(href)?.type ?? ''
+    if (type === 'text/css' || /\.css$/i.test(href)) return styleSheet(href)
+    const content = await files.blob(href)
+    const address = holder.add(type ? new Blob([content], { type }) : content)
+    return target?.fragment ? `${address}#${target.fragment}` : address
+  }
+  async function styles(css: string, from: string, holder: Holder, above: string[] = []) {
+    const loaded = await replaceAll(css, /url\(\s*(["']?)(.*?)\1\s*\)/gi, async (_, __, link) => {
+      const address = await addressOf(from, link, holder).catch(() => '')
+      return `url("${address.replaceAll('"', '%22')}")`
+    })
+    const complete = await replaceAll(loaded, /@import\s*(["'])(.*?)\1/gi, async (_, __, link) => {
+      const href = followLink(from, link)?.href
+      return `@import "${href && !above.includes(href) ? await styleSheet(href, [...above, from]) : ''}"`
+    })
+    return bookStyles(complete)
+  }
+  function styleSheet(href: string, above: string[] = []): Promise<string> {
+    const known = styleSheets.get(href)
+    // two sheets that import each other would wait for each other for ever
+    if (known) return above.includes(href) ? Promise.resolve('') : known
+    const loading = files
+      .text(href)
+      .then((css) => styles(css, href, shared, [...above, href]))
+      .then((css) => shared.add(new Blob([css], { type: 'text/css' })))
+      .catch(() => '')
+    styleSheets.set(href, loading)
+    return loading
+  }
+
+  async function fillAddresses(chapter: Document, from: string, holder: Holder) {
+    const replace = async (element: Element, name: string, namespace: string | null = null) => {
+      const link = element.getAttributeNS(namespace, name)!
+      const address = await addressOf(from, link, holder).catch(() => '')
+      if (address) element.setAttributeNS(namespace, namespace ? `xlink:${name}` : name, address)
+      else element.removeAttributeNS(namespace, name)
+    }
+    const work: Promise<unknown>[] = []
+    for (const element of chapter.querySelectorAll('*')) {
+      const name = element.localName.toLowerCase()
+      for (const attribute of ['src', 'poster', 'background'])
+        if (element.hasAttribute(attribute)) work.push(replace(element, attribute))
+      // links stay as they are: a tap on them is answered by the view
+      if (name !== 'a' && name !== 'area') {
+        if (element.hasAttribute('href')) work.push(replace(element, 'href'))
+        if (element.hasAttributeNS(xlink, 'href')) work.push(replace(element, 'href', xlink))
+      }
+      const own = element.getAttribute('style')
+      if (own) work.push(styles(own, from, holder).then((css) => element.setAttribute('style', css)))
+      if (name === 'style')
+        work.push(styles(element.textContent, from, holder).then((css) => void (element.textContent = css)))
+    }
+    await Promise.all(work)
+  }
+
+  function page(...content: (Node | string)[]): Document {
+    const made = document.implementation.createDocument(xhtml, 'html')
+    const body = made.createElementNS(xhtml, 'body')
+    made.documentElement.append(made.createElementNS(xhtml, 'head'), body)
+    body.append(...content.map((one) => (typeof one === 'string' ? one : made.importNode(one, true))))
+    return made
+  }
+  /** A drawing as a chapter. Alone in a frame it would be no page that can be laid out. */
+  function drawingPage(markup: string, fixed: boolean): Document {
+    const drawing = new DOMParser().parseFromString(markup, 'image/svg+xml')
+    const root = drawing.documentElement
+    const sheets = [...drawing.childNodes].flatMap((node) => {
+      const link = node instanceof ProcessingInstruction && /href\s*=\s*["']([^"']+)/.exec(node.data)?.[1]
+      return node.nodeName === 'xml-stylesheet' && link ? [link] : []
+    })
+    const box = (root.getAttribute('viewBox') ?? '')
+      .trim()
+      .split(/[\s,]+/)
+      .map(Number)
+    const width = box[2] || parseFloat(root.getAttribute('width') ?? '')
+    const height = box[3] || parseFloat(root.getAttribute('height') ?? '')
+    const made = page(root)
+    const shown = made.body.firstElementChild as SVGElement
+    shown.setAttribute('style', `display:block;${shown.getAttribute('style') ?? ''}`)
+    for (const link of sheets) {
+      const sheet = made.createElementNS(xhtml, 'link')
+      sheet.setAttribute('rel', 'stylesheet')
+      sheet.setAttribute('href', link)
+      made.head.append(sheet)
+    }
+    if (width && height) {
+      setPageSize(made, { width, height })
+      if (fixed) {
+        shown.setAttribute('width', String(width))
+        shown.setAttribute('height', String(height))
+      }
+    }
+    return made
+  }
+  async function picturePage(chapter: Chapter, holder: Holder): Promise<Document> {
+    const picture = new Image()
+    picture.src = holder.add(new Blob([await files.blob(chapter.href)], { type: chapter.type }))
+    await picture.decode().catch(() => {})
+    const made = page(picture)
+    made.body.firstElementChild!.setAttribute('alt', chapter.title ?? '')
+    made.body.setAttribute('class', 'lectern-picture')
+    if (picture.naturalWidth)
+      setPageSize(made, { width: picture.naturalWidth, height: picture.naturalHeight })
+    return made
+  }
+
+  async function read(chapter: Chapter, fixed: boolean, holder: Holder): Promise<Document> {
+    const { href, type } = chapter
+    if (files.find(href) === undefined) return page(notice('This chapter is missing from the book.'))
+    if (type === 'image/svg+xml') {
+      const made = drawingPage(await files.text(href), fixed)
+      clean(made)
+      await fillAddresses(made, href, holder)
+      return made
+    }
+    if (type.startsWith('image/')) return picturePage(chapter, holder)
+    if (!/html|xml|^text\//.test(type))
+      return page(notice(`This part of the book (${type}) can't be shown here.`))
+    const { chapter: parsed, damaged } = parseChapter(await files.text(href), type)
+    clean(parsed)
+    if (fixed) setPageSize(parsed, pageSize(parsed))
+    await fillAddresses(parsed, href, holder)
+    if (damaged) parsed.body?.prepend(notice('This chapter is damaged. Some of it may be missing.', parsed))
+    return parsed
+  }
+  function notice(text: string, within: Document = document): Element {
+    const made = within.createElementNS(xhtml, 'p')
+    made.setAttribute('class', 'lectern-notice')
+    made.setAttribute('role', 'note')
+    made.textContent = text
+    return made
+  }
+
+  return {
+    async load(chapter: Chapter, fixed: boolean): Promise<LoadedChapter> {
+      const holder = new Holder()
+      try {
+        const made = await read(chapter, fixed, holder)
+        addPolicy(made)
+        return { address: holder.add(serialize(made)), release: holder.release }
+      } catch (error) {
+        holder.release()
+        throw error
+      }
+    },
+    /** A chapter's text alone, for what is looked up in it but not shown as a page. */
+    async text(href: string): Promise<Document> {
+      const { chapter } = parseChapter(
+        await files.text(href),
+        listed.get(href)?.type ?? 'application/xhtml+xml',
+      )
+      clean(chapter)
+      return chapter
+    },
+    close: shared.release,
+  }
+}

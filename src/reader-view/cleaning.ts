@@ -1,0 +1,73 @@
+/**
+ * A book is anybody's work, and its pages lie in the app's own origin. So nothing in them may run, reach the network or
+ * lead the frame elsewhere. This list and the policy below each do that alone; either may have a hole.
+ */
+const chapterPolicy = () => [
+  "default-src 'none'",
+  'img-src blob: data:',
+  'media-src blob: data:',
+  "style-src blob: data: 'unsafe-inline'",
+  // the typefaces that come with the app, and nothing else of it
+  `font-src blob: data: ${location.origin}/fonts/`,
+]
+
+export const xhtml = 'http://www.w3.org/1999/xhtml'
+const xlink = 'http://www.w3.org/1999/xlink'
+
+const dropped = new Set(
+  'script base template iframe frame frameset portal applet embed param handler listener'.split(' '),
+)
+/** These go, but what they hold is shown: it is there for readers without scripts and plug-ins. */
+const opened = new Set(['form', 'noscript', 'object'])
+const unwantedAttributes =
+  /^(on.*|srcset|imagesrcset|ping|formaction|action|autofocus|autoplay|srcdoc|http-equiv)$/i
+
+export const linkOf = (element: Element) =>
+  element.getAttribute('href') ?? element.getAttributeNS(xlink, 'href') ?? ''
+
+/** An object that is a picture becomes one, described by the text that it holds. */
+function pictureFor(element: Element): Element | undefined {
+  if (!element.getAttribute('type')?.startsWith('image/') || !element.hasAttribute('data')) return
+  const picture = element.ownerDocument.createElementNS(xhtml, 'img')
+  picture.setAttribute('src', element.getAttribute('data')!)
+  picture.setAttribute('alt', element.textContent.trim())
+  for (const name of ['width', 'height', 'class', 'id', 'style'])
+    if (element.hasAttribute(name)) picture.setAttribute(name, element.getAttribute(name)!)
+  return picture
+}
+
+/** Takes everything out of a chapter that could act. Addresses are left for the loader, which replaces each of them. */
+export function clean(chapter: Document): void {
+  for (const child of Array.from(chapter.childNodes))
+    if (child.nodeType === Node.PROCESSING_INSTRUCTION_NODE) child.remove()
+  for (const element of chapter.querySelectorAll('*')) {
+    const name = element.localName.toLowerCase()
+    if (dropped.has(name)) element.remove()
+    else if (name === 'object' && pictureFor(element)) element.replaceWith(pictureFor(element)!)
+    else if (opened.has(name)) element.replaceWith(...element.childNodes)
+    // an animated address would turn a harmless link into another one
+    else if (/^(set|animate)/.test(name) && /href$/i.test(element.getAttribute('attributeName') ?? ''))
+      element.remove()
+    else if (name === 'meta' && element.hasAttribute('http-equiv')) element.remove()
+    // a mere hint to connect somewhere is a request that no policy stops
+    else if (name === 'link' && !/\bstylesheet\b/i.test(element.getAttribute('rel') ?? '')) element.remove()
+    for (const attribute of Array.from(element.attributes)) {
+      const active = /^[\s\0-\x20]*(javascript|vbscript|data:text)/i.test(attribute.value)
+      if (unwantedAttributes.test(attribute.localName) || (active && name !== 'style'))
+        element.removeAttributeNode(attribute)
+    }
+  }
+}
+
+/** The policy comes first in the head: what stands before it would not be bound by it. */
+export function addPolicy(chapter: Document): void {
+  let head = chapter.getElementsByTagNameNS(xhtml, 'head')[0]
+  if (!head) {
+    head = chapter.createElementNS(xhtml, 'head')
+    chapter.documentElement.prepend(head)
+  }
+  const policy = chapter.createElementNS(xhtml, 'meta')
+  policy.setAttribute('http-equiv', 'Content-Security-Policy')
+  policy.setAttribute('content', chapterPolicy().join('; '))
+  head.prepend(policy)
+}

@@ -1,0 +1,96 @@
+import type { OpenPublication } from '#host/publications/manifest.ts'
+import type { Locator } from '#app/core/locator.ts'
+import { chapterOf, charactersOf, elementIn } from './locating.ts'
+import { markColors } from './page-styles.ts'
+import type { PageDocument } from './pane.ts'
+
+export type Highlight = { uuid: string; locator: Locator; color: string }
+export type Marks = {
+  highlights: Highlight[]
+  bookmarks: Locator[]
+  searchResults: Locator[] | null
+  activeSearchResultIndex: number | null
+  /** The sentence that is being spoken. */
+  narrated: Locator | null
+}
+type Drawn = { uuid: string; range: Range }
+
+const drawnHighlights = new WeakMap<Document, Drawn[]>()
+const narratedElements = new WeakMap<Document, Element>()
+
+/**
+ * Marks lie in the browser's own register beside the text: the book's elements stay as they are, and the marks follow
+ * every new layout by themselves.
+ */
+export function drawMarks(book: OpenPublication, page: PageDocument, marks: Marks): void {
+  const { doc, chapter } = page
+  const view = doc.defaultView
+  if (!view?.CSS?.highlights) return
+  const rangeOf = (locator: Locator): Range | undefined => {
+    if (chapterOf(book, locator) !== chapter) return
+    return page.text.rangeOf(...charactersOf(locator, doc, page.text))
+  }
+  const draw = (name: string, ranges: Range[], priority = 0) => {
+    const highlight = new view.Highlight(...ranges)
+    highlight.priority = priority
+    if (ranges.length) view.CSS.highlights.set(`lectern-${name}`, highlight)
+    else view.CSS.highlights.delete(`lectern-${name}`)
+  }
+
+  const drawn: (Drawn & { color: string })[] = []
+  for (const { uuid, locator, color } of marks.highlights) {
+    const range = rangeOf(locator)
+    if (range) drawn.push({ uuid, range, color })
+  }
+  drawnHighlights.set(doc, drawn)
+  for (const color of Object.keys(markColors))
+    draw(
+      color,
+      drawn.filter((mark) => mark.color === color).map(({ range }) => range),
+    )
+
+  const found = (marks.searchResults ?? []).map(rangeOf)
+  const current = found[marks.activeSearchResultIndex ?? -1]
+  draw('found', found.filter((range) => range !== undefined && range !== current) as Range[], 1)
+  draw('current', current ? [current] : [], 2)
+  markNarrated(book, page, marks.narrated, (ranges) => draw('narrated', ranges, 3))
+}
+
+/** A book can bring a look of its own for the spoken sentence. */
+function markNarrated(
+  { manifest }: OpenPublication,
+  { doc, chapter, text }: PageDocument,
+  sentence: Locator | null,
+  draw: (ranges: Range[]) => void,
+): void {
+  const { activeClass, playbackActiveClass } = manifest.metadata.mediaOverlay ?? {}
+  const here = sentence && manifest.readingOrder[chapter]!.href === sentence.href.split('#')[0]
+  if (playbackActiveClass) doc.documentElement.classList.toggle(playbackActiveClass, sentence !== null)
+  if (activeClass) {
+    const id = here ? sentence.locations?.fragments?.find((fragment) => !fragment.includes('=')) : undefined
+    const element = id ? elementIn(doc, id) : null
+    narratedElements.get(doc)?.classList.remove(activeClass)
+    element?.classList.add(activeClass)
+    if (element) narratedElements.set(doc, element)
+    else narratedElements.delete(doc)
+    if (element) return draw([])
+  }
+  draw(here ? [text.rangeOf(...charactersOf(sentence, doc, text))] : [])
+}
+
+/** The highlight under a point of the document, and what of it can be seen there. */
+export function highlightAt(
+  { doc }: PageDocument,
+  x: number,
+  y: number,
+): (Drawn & { rects: DOMRect[] }) | undefined {
+  const slack = 2
+  for (const mark of drawnHighlights.get(doc)?.toReversed() ?? []) {
+    const rects = [...mark.range.getClientRects()]
+    const hit = rects.some(
+      ({ left, right, top, bottom }) =>
+        x >= left - slack && x <= right + slack && y >= top - slack && y <= bottom + slack,
+    )
+    if (hit) return { ...mark, rects }
+  }
+}

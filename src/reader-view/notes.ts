@@ -1,0 +1,73 @@
+import type { OpenPublication } from '#host/publications/manifest.ts'
+import { fileAddress } from '#app/platform/device.ts'
+import { followLink } from './book-files.ts'
+import type { ChapterLoader } from './chapter-loader.ts'
+import { elementIn } from './locating.ts'
+
+const kindsOf = (element: Element) =>
+  new Set(
+    `${element.getAttributeNS('http://www.idpf.org/2007/ops', 'type') ?? element.getAttribute('epub:type') ?? ''} ${
+      element.getAttribute('role') ?? ''
+    }`.split(/\s+/),
+  )
+const isRaised = (element: Element | null) => {
+  if (!element) return false
+  if (element.localName === 'sup') return true
+  return /^(super|top|text-top|\d)/.test(
+    element.ownerDocument.defaultView!.getComputedStyle(element).verticalAlign,
+  )
+}
+/** Whether a link leads to a note: by its own word, or because it stands above the line as such marks do. */
+export function isNoteLink(link: Element): boolean {
+  const kinds = kindsOf(link)
+  if (
+    ['noteref', 'doc-noteref', 'biblioref', 'doc-biblioref', 'glossref', 'doc-glossref'].some((kind) =>
+      kinds.has(kind),
+    )
+  )
+    return true
+  if (kinds.has('backlink') || kinds.has('doc-backlink')) return false
+  const only = link.children.length === 1 ? link.children[0]! : null
+  return isRaised(link) || isRaised(only) || isRaised(link.parentElement)
+}
+
+const inline = 'a, b, big, em, i, small, span, strong, sub, sup'
+/** The whole note around the place that a link names, which is often only its number. */
+function noteAround(target: Element): Element {
+  let note = target
+  while (note.matches(inline) && note.parentElement && note.parentElement.localName !== 'body')
+    note = note.parentElement
+  return note.closest('li, aside, dd') ?? note
+}
+
+/**
+ * A note's content as HTML for the app to show, without the way back to the text. Null when the link leads to nothing
+ * that could be shown as a note.
+ */
+export async function noteContent(
+  { folder }: OpenPublication,
+  loader: ChapterLoader,
+  href: string,
+  fragment: string,
+): Promise<string | null> {
+  const chapter = await loader.text(href)
+  const target = elementIn(chapter, fragment)
+  if (!target || !chapter.body?.contains(target) || target === chapter.body) return null
+  const note = noteAround(target).cloneNode(true) as Element
+  for (const link of note.querySelectorAll('a')) {
+    const kinds = kindsOf(link)
+    const isBack =
+      kinds.has('backlink') ||
+      kinds.has('doc-backlink') ||
+      /^(\s|↩|↑|⏎|\^|←|\uFE0E)*$/u.test(link.textContent)
+    if (isBack) link.remove()
+    else link.replaceWith(...link.childNodes)
+  }
+  for (const picture of note.querySelectorAll('img')) {
+    const file = followLink(href, picture.getAttribute('src') ?? '')?.href
+    if (file)
+      picture.setAttribute('src', fileAddress(folder + file.split('/').map(encodeURIComponent).join('/')))
+    else picture.remove()
+  }
+  return note.textContent.trim() || note.querySelector('img') ? note.innerHTML.trim() : null
+}

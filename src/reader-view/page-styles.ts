@@ -1,0 +1,115 @@
+import { parseHex } from '#app/core/color-scheme.ts'
+import { contrast } from '#app/core/legible-text.ts'
+import type { Size } from './page-size.ts'
+import { isPackaged } from './typefaces.ts'
+
+export type ColorTheme = { foreground: string; background: string }
+/** How the reader wants pages to look. */
+export type Look = {
+  fontScale: number
+  lineHeight: number
+  textAlign: 'justify' | 'left'
+  fontFamily: string
+  colorTheme: ColorTheme
+  readaloudColor: string
+}
+
+/** What stands for one unit of the reader's text size, a little larger where there is room. */
+const baseSize = ({ width }: Size) => (width >= 700 ? 18 : 16)
+export const textSize = ({ fontScale }: Pick<Look, 'fontScale'>, window: Size) => baseSize(window) * fontScale
+
+const isDark = (background: string) =>
+  parseHex(background) !== null && contrast(background, '#ffffff') > contrast(background, '#000000')
+
+export const markColors: Record<string, string> = {
+  yellow: 'rgba(255, 255, 0, 0.3)',
+  red: 'rgba(255, 0, 0, 0.3)',
+  green: 'rgba(0, 255, 0, 0.3)',
+  blue: 'rgba(0, 0, 255, 0.3)',
+  magenta: 'rgba(255, 0, 255, 0.3)',
+}
+
+/** Colours of marks, for pages of every kind. On a dark page the same tints need more strength to be seen. */
+export function markStyles({ colorTheme, readaloudColor }: Look): string {
+  const dark = isDark(colorTheme.background)
+  const tint = (color: string) => {
+    const light = markColors[color] ?? color
+    return dark ? light.replace('0.3)', '0.45)') : light
+  }
+  const marks = Object.keys(markColors).map(
+    (color) => `::highlight(lectern-${color}) { background-color: ${tint(color)} }`,
+  )
+  return `${marks.join('\n')}
+::highlight(lectern-found) { background-color: rgba(255, 170, 0, 0.3) }
+::highlight(lectern-current) { background-color: rgba(255, 140, 0, 0.7) }
+::highlight(lectern-narrated) { background-color: ${tint(readaloudColor)} }`
+}
+
+/** Our typefaces have no letters for these languages: there the book's own choice is the better one. */
+const otherScripts =
+  /^(ar|fa|ur|ps|ug|he|yi|ja|zh|ko|hi|mr|ne|bn|ta|te|kn|ml|gu|pa|si|th|lo|km|my|ka|hy|am|bo)\b/i
+
+const paragraphs = 'p, li, dd, dt, blockquote, div, section, article'
+const written = ':not(code, pre, kbd, samp, tt, var, math, math *, svg, svg *, pre *, code *)'
+
+/** The rules for flowing text: what a book may overrule, and what it may not. `page` is one column of it. */
+export function pageStyles(
+  look: Look,
+  { page, window, language, rules }: { page: Size; window: Size; language: string; rules: string },
+): [before: string, after: string] {
+  const { colorTheme, fontFamily, lineHeight, textAlign } = look
+  const dark = isDark(colorTheme.background)
+  const size = textSize(look, window)
+  const family = `${JSON.stringify(fontFamily)}, ${fontFamily === 'Ravurozur' ? 'sans-serif' : 'Literata, serif'}`
+  const units = { vw: page.width, vh: page.height, vmin: Math.min(page.width, page.height) }
+  const before = `${rules}
+html {
+  font-family: ${family};
+  font-size: ${size}px;
+  text-align: var(--text-align);
+  hyphens: auto;
+  hanging-punctuation: first;
+  font-optical-sizing: auto;
+  font-kerning: normal;
+  font-variant-ligatures: common-ligatures;
+  -webkit-text-size-adjust: none;
+}
+p { orphans: 2; widows: 2; text-wrap: pretty }
+h1, h2, h3, h4, h5, h6 { line-height: 1.25; break-after: avoid; break-inside: avoid; hyphens: manual; text-justify: none }
+figure, tr { break-inside: avoid }
+figure { margin-inline: 0 }
+figcaption { font-size: 0.85em; text-align: start }
+sup, sub { line-height: 0 }
+table { border-collapse: collapse; font-size: 0.9em; hyphens: manual; text-align: start }
+pre { font-size: 0.85em; hyphens: none; text-align: start }
+a:any-link { color: inherit; text-decoration: underline; text-decoration-color: color-mix(in srgb, currentColor 40%, transparent); text-underline-offset: 0.15em }
+.lectern-notice { border: 1px solid currentColor; border-radius: 0.5em; padding: 0.5em 0.75em; font-size: 0.85em; opacity: 0.7; text-align: start; text-indent: 0 }
+.lectern-picture { text-align: center }`
+
+  const keepsOwnFont = isPackaged(fontFamily) && otherScripts.test(language)
+  const after = `:root {
+  --text-scale: ${size / 16};
+  --text-align: ${textAlign === 'left' ? 'start' : 'justify'};
+  --theme-bg-color: ${colorTheme.background};
+  --page-vw: ${units.vw / 100}px;
+  --page-vh: ${units.vh / 100}px;
+  --page-vmin: ${units.vmin / 100}px;
+  --page-vmax: ${Math.max(units.vw, units.vh) / 100}px;
+  font-size: ${size}px !important;
+  color: ${colorTheme.foreground};
+  background: ${colorTheme.background} !important;
+}
+body { width: auto !important; height: auto !important; min-width: 0 !important; overflow: visible !important; background: none !important; padding-inline: 0 !important }
+html, body, ${paragraphs} { line-height: ${lineHeight} !important }
+pre { white-space: pre-wrap !important; overflow-wrap: anywhere }
+img, svg, video { max-width: 100% }
+${keepsOwnFont ? '' : `body, body ${written} { font-family: inherit !important }`}
+${
+  dark
+    ? `body, body :not(svg, svg *, img, video) { color: inherit !important; background-color: transparent !important; border-color: currentColor !important }
+a:any-link { color: color-mix(in srgb, ${colorTheme.foreground}, #6aa8ff 45%) !important }`
+    : ''
+}
+${markStyles(look)}`
+  return [before, after]
+}

@@ -1,0 +1,504 @@
+import type { OpenPublication } from '#host/publications/manifest.ts'
+import type { Locator } from '#app/core/locator.ts'
+import { bookFiles, followLink } from './book-files.ts'
+import { chapterLoader } from './chapter-loader.ts'
+import { chapterOf, charactersOf, elementIn, locatorAt } from './locating.ts'
+import { drawMarks, type Marks } from './marks.ts'
+import { isNoteLink, noteContent } from './notes.ts'
+import { listenToChapter, type Box, type PageListener, type Press } from './page-events.ts'
+import { listenToPage, type Step } from './page-gestures.ts'
+import { pageStyles, textSize, type Look } from './page-styles.ts'
+import { pageTurner } from './page-turner.ts'
+import { openPane, type Anchor, type PageDocument, type Pane, type Setting } from './pane.ts'
+import { nextStretch, stretchesOf, type Stretch } from './stretches.ts'
+import { pressCounter, zoneOf } from './touches.ts'
+import { typefaceRules, type CustomFont } from './typefaces.ts'
+
+export type ReaderSettings = Look & {
+  customFonts: CustomFont[]
+  columnCount: 'auto' | '1' | '2'
+  readingProgression: 'ltr' | 'rtl' | 'auto'
+  topMargin: number
+  bottomMargin: number
+  /** A bar stands right below the text. */
+  bottomDocked: boolean
+}
+export type ReaderEvents = {
+  locatorChange: (locator: Locator & { propLocatorOnPage: boolean }) => void
+  selection: (selection: { cleared: true } | (Box & { locator: Locator })) => void
+  highlightTap: (tap: Box & { decoration: string }) => void
+  showFootnote: (note: { content: string }) => void
+  middleTouch: () => void
+  doubleTouch: (locator: Locator) => void
+  endOfBook: () => void
+  bookmarksActivate: () => void
+  /** A key that means a page. The app decides whether it turns one: it doesn't while audio plays. */
+  pageKey: (step: Step) => void
+  /** Outside links open only once the reader has agreed. */
+  outsideLink: (address: string) => void
+}
+export type ReaderStart = {
+  settings: ReaderSettings
+  marks: Marks
+  locator: Locator | null
+}
+export type Reader = Awaited<ReturnType<typeof openReader>>
+
+/** A chapter that takes longer isn't coming. */
+const chapterTimeLimit = 20_000
+/** Larger chapters aren't laid out before someone turns to them. */
+const readyAhead = 1_500_000
+/** Room for what the app shows at the page's edges. */
+const edges = { top: 44, bottom: 40, docked: 16 }
+
+const withinTime = async <T>(work: Promise<T>, late: (result: T) => void): Promise<T> => {
+  let timer: ReturnType<typeof setTimeout>
+  const limit = new Promise<never>((_, fail) => {
+    timer = setTimeout(() => {
+      void work.then(late, () => {})
+      fail(new Error('This chapter takes too long to open.'))
+    }, chapterTimeLimit)
+  })
+  return Promise.race([work, limit]).finally(() => clearTimeout(timer))
+}
+
+/** The page itself, without the app around it: lays out an opened book in `root` and tells what happens on it. */
+export async function openReader(
+  root: HTMLElement,
+  book: OpenPublication,
+  first: ReaderStart,
+  events: ReaderEvents,
+) {
+  const files = bookFiles(book)
+  const loader = chapterLoader(book, files)
+  const { readingOrder, metadata, resources } = book.manifest
+  let { settings, marks } = first
+  let given = first.locator
+  let rules = await typefaceRules(settings.fontFamily, settings.customFonts)
+
+  const direction =
+    settings.readingProgression === 'auto' ? metadata.readingProgression : settings.readingProgression
+  const size = () => ({ width: root.clientWidth, height: root.clientHeight })
+  const isLandscape = () => root.clientWidth > root.clientHeight
+  let landscape = isLandscape()
+  const coverFirst = await firstIsCover()
+  let stretches: Stretch[] = plan()
+  const panes = new Map<Stretch, Pane>()
+  const opening = new Map<Stretch, Promise<Pane>>()
+  let current: Pane | undefined
+  let visit = 0
+  let closed = false
+
+  function plan() {
+    return stretchesOf(readingOrder, {
+      presentation: metadata.presentation,
+      direction,
+      landscape,
+      coverFirst,
+    })
+  }
+  async function firstIsCover(): Promise<boolean> {
+    const front = readingOrder[0]!
+    const isFixed = (front.properties?.layout ?? metadata.presentation.layout) === 'fixed'
+    const cover = [...resources, ...readingOrder].find(({ rel }) => rel?.includes('cover'))?.href
+    if (!isFixed || !cover) return false
+    if (front.href === cover) return true
+    const page = await loader.text(front.href).catch(() => null)
+    return [...(page?.querySelectorAll('img, image') ?? [])].some((picture) => {
+      const link =
+        picture.getAttribute('src') ?? picture.getAttribute('href') ?? picture.getAttribute('xlink:href')
+      return link !== null && followLink(front.href, link)?.href === cover
+    })
+  }
+
+  function setting(): Setting {
+    const window = size()
+    const wide = window.width >= 700 && isLandscape()
+    const columns = settings.columnCount === 'auto' ? (wide ? 2 : 1) : Number(settings.columnCount)
+    return {
+      columns,
+      measure: textSize(settings, window) * 34,
+      styles: (page, language) => pageStyles(settings, { page, window, language, rules }),
+    }
+  }
+  function frame(stretch: Stretch): HTMLElement {
+    const made = document.createElement('div')
+    made.style.cssText = 'position:absolute;left:0;right:0;visibility:hidden;will-change:transform'
+    placeFrame(made, stretch)
+    return made
+  }
+  function placeFrame(element: HTMLElement, { fixed }: Stretch) {
+    const { topMargin, bottomMargin, bottomDocked } = settings
+    element.style.top = `${topMargin + (fixed ? 0 : edges.top)}px`
+    element.style.bottom = `${bottomMargin + (fixed ? 0 : bottomDocked ? edges.docked : edges.bottom)}px`
+  }
+
+  const pageListener: PageListener = {
+    corner: () => root.getBoundingClientRect(),
+    press: pressed,
+    highlight: (decoration, box) => events.highlightTap({ ...box, decoration }),
+    link: (link, page) => void follow(link, page),
+    select(selection) {
+      if (!selection) return events.selection({ cleared: true })
+      const { page, from, text, x, y, height } = selection
+      events.selection({ x, y, height, locator: locatorAt(book, page.chapter, page.text, from, { text }) })
+    },
+  }
+  const gestures = {
+    direction,
+    turnsPages: () => !current?.stretch.scrolled,
+    width: () => root.clientWidth,
+    turn: (step: Step) => void turn(step),
+    key: (step: Step) => events.pageKey(step),
+    drag: (pages: number) => turner.drag(pages),
+    letGo: (step: Step | undefined) => (step ? void turn(step) : turner.rest()),
+  }
+
+  /** The pane of a stretch, once it can be shown. What fails to open becomes a page that says so. */
+  async function prepare(stretch: Stretch): Promise<Pane> {
+    const ready = panes.get(stretch) ?? opening.get(stretch)
+    if (ready) return ready
+    const element = frame(stretch)
+    root.append(element)
+    const work = openPane({
+      book,
+      loader,
+      container: element,
+      stretch,
+      setting: setting(),
+      direction,
+      onMoved: moved,
+    })
+    const done = withinTime(work, (late) => late.close())
+      .catch((error: Error) => {
+        console.warn(`${readingOrder[stretch.chapters[0]!]!.href}: ${error.message}`)
+        return failedPane(stretch, element, error)
+      })
+      .then((pane) => {
+        opening.delete(stretch)
+        if (closed || !stretches.includes(stretch)) {
+          pane.close()
+          return pane
+        }
+        panes.set(stretch, pane)
+        for (const page of pane.documents) {
+          listenToChapter(page, pageListener)
+          listenToPage(page.doc, gestures)
+          drawMarks(book, page, marks)
+        }
+        return pane
+      })
+    opening.set(stretch, done)
+    return done
+  }
+  function failedPane(stretch: Stretch, element: HTMLElement, error: Error): Pane {
+    const message = document.createElement('p')
+    message.role = 'alert'
+    message.textContent = `This chapter can't be shown. ${error.message}`
+    message.style.cssText = `margin:20% auto;max-width:24em;padding:1em;text-align:center;font:16px/1.5 'Source Sans 3',sans-serif;color:${settings.colorTheme.foreground}`
+    element.replaceChildren(message)
+    return {
+      stretch,
+      element,
+      documents: [],
+      turn: () => false,
+      canTurn: () => false,
+      goTo() {},
+      visible: () => [0, 0],
+      shift: null,
+      restyle() {},
+      settle() {},
+      close: () => element.remove(),
+    }
+  }
+
+  const turner = pageTurner({
+    direction,
+    current: () => current,
+    neighbour: (step) => panes.get(stretchBeside(step)!),
+    async enter(step) {
+      const stretch = stretchBeside(step)
+      if (!stretch) return false
+      const pane = await prepare(stretch)
+      if (pane.documents[0]) toEdge(pane, step)
+      become(pane)
+      return true
+    },
+    rested: () => {
+      tidy()
+      scheduleReady()
+    },
+  })
+  function stretchBeside(step: Step): Stretch | undefined {
+    const at = current ? stretches.indexOf(current.stretch) : -1
+    return stretches[nextStretch(stretches, at, step) ?? -1]
+  }
+  const toEdge = (pane: Pane, step: Step) =>
+    pane.documents[0] && pane.goTo(pane.documents[0], step > 0 ? 0 : 1)
+  function become(pane: Pane) {
+    current = pane
+    pane.element.style.visibility = 'visible'
+    pane.element.inert = false
+  }
+  /** Only what is read stands on the page; its neighbours wait unseen, and the rest goes. */
+  function tidy() {
+    if (!current) return
+    const kept = new Set([current.stretch, stretchBeside(1), stretchBeside(-1)])
+    for (const [stretch, pane] of panes) {
+      if (pane !== current) {
+        pane.element.style.visibility = 'hidden'
+        pane.element.inert = true
+      }
+      if (kept.has(stretch)) continue
+      panes.delete(stretch)
+      pane.close()
+    }
+  }
+  let readying: ReturnType<typeof setTimeout>
+  function scheduleReady() {
+    clearTimeout(readying)
+    readying = setTimeout(async () => {
+      const from = current
+      for (const step of [1, -1] as const) {
+        const stretch = stretchBeside(step)
+        if (!stretch || closed || current !== from) continue
+        const bytes = stretch.chapters.reduce(
+          (sum, chapter) => sum + files.size(readingOrder[chapter]!.href),
+          0,
+        )
+        if (bytes > readyAhead && !stretch.fixed) continue
+        const pane = await prepare(stretch)
+        if (current === from && !turner.offset()) toEdge(pane, step)
+      }
+    }, 80)
+  }
+
+  // ---- where the reader is
+  let last: { pane: Pane; chapter: number; character: number } | undefined
+  const holds = (pane: Pane, chapter: number, character: number) => {
+    const page = pane.documents.find((one) => one.chapter === chapter)
+    if (!page) return false
+    const [from, to] = pane.visible(page)
+    return character >= from && character < to
+  }
+  const isShown = (locator: Locator | null) => {
+    const page = locator && current?.documents.find(({ chapter }) => chapter === chapterOf(book, locator))
+    return page ? holds(current!, page.chapter, charactersOf(locator, page.doc, page.text)[0]) : false
+  }
+  function spokenOn(page: PageDocument, from: number, to: number): string[] {
+    if (!readingOrder[page.chapter]!.properties?.mediaOverlay) return []
+    const starts = page.named
+    const next = starts.find(({ start }) => start >= from)
+    const here = next && next.start < to ? next : starts.findLast(({ start }) => start <= from)
+    return here ? [here.id] : []
+  }
+  function report() {
+    const page = current?.documents[0]
+    if (!current || closed) return
+    if (!page) {
+      events.locatorChange({
+        ...locatorAt(book, current.stretch.chapters[0]!, undefined, 0),
+        propLocatorOnPage: false,
+      })
+      return
+    }
+    const [from, to] = current.visible(page)
+    if (last?.pane === current && last.chapter === page.chapter && last.character === from) return
+    last = { pane: current, chapter: page.chapter, character: from }
+    drawRibbon()
+    const fragments = spokenOn(page, from, to)
+    events.locatorChange({
+      ...locatorAt(book, page.chapter, page.text, from, { fragments }),
+      propLocatorOnPage: isShown(given),
+    })
+  }
+  /** After the frame that shows the new page, which must not wait for this. */
+  const reportSoon = () => requestAnimationFrame(() => setTimeout(report))
+  /** A new layout is no move as long as the page still holds the words that it began with. */
+  function moved(pane: Pane) {
+    if (pane !== current) return
+    if (last?.pane === pane && holds(pane, last.chapter, last.character)) return
+    reportSoon()
+  }
+
+  async function goTo(
+    stretch: Stretch,
+    chapter: number,
+    find: (page: PageDocument) => Anchor,
+  ): Promise<void> {
+    const mine = ++visit
+    const pane = await prepare(stretch)
+    if (mine !== visit || closed) return
+    turner.still()
+    const page = pane.documents.find((one) => one.chapter === chapter)
+    if (page) pane.goTo(page, find(page))
+    become(pane)
+    tidy()
+    reportSoon()
+    scheduleReady()
+  }
+  const placeOf = (locator: Locator) => (page: PageDocument) => {
+    const [from] = charactersOf(locator, page.doc, page.text)
+    return page.text.rangeOf(from, from + 20)
+  }
+  async function show(locator: Locator) {
+    const chapter = chapterOf(book, locator) ?? firstChapter()
+    const stretch = stretches.find(({ chapters }) => chapters.includes(chapter))
+    if (stretch) await goTo(stretch, chapter, placeOf(locator))
+  }
+  const firstChapter = () =>
+    Math.max(
+      0,
+      readingOrder.findIndex(({ properties }) => properties?.linear !== false),
+    )
+
+  async function turn(step: Step) {
+    visit++
+    if (await turner.turn(step)) reportSoon()
+    else if (step > 0) events.endOfBook()
+  }
+
+  // ---- presses and links
+  const press = pressCounter<Press>(
+    () => events.middleTouch(),
+    ({ page, clientX, clientY, target }) => {
+      const caret = page.doc.caretPositionFromPoint?.(clientX, clientY)
+      const character = caret
+        ? page.text.characterAt(caret.offsetNode, caret.offset)
+        : page.text.characterAt(target, 0)
+      page.doc.getSelection()?.removeAllRanges()
+      const spoken = page.named.findLast(({ start }) => start <= character)
+      const fragments = spoken ? [spoken.id] : []
+      events.doubleTouch(locatorAt(book, page.chapter, page.text, character, { fragments }))
+    },
+  )
+  function pressed(one: Press) {
+    const zone = zoneOf(one.x, root.clientWidth)
+    if (zone === 'middle' || current?.stretch.scrolled) return press(one)
+    void turn((zone === 'right') === (direction === 'ltr') ? 1 : -1)
+  }
+  async function follow(link: Element, page: PageDocument) {
+    const address =
+      link.getAttribute('href') ?? link.getAttributeNS('http://www.w3.org/1999/xlink', 'href') ?? ''
+    const target = followLink(readingOrder[page.chapter]!.href, address)
+    if (!target) {
+      if (/^(https?|mailto|tel):/i.test(address.trim())) events.outsideLink(address.trim())
+      return
+    }
+    if (target.fragment && isNoteLink(link)) {
+      const content = await noteContent(book, loader, target.href, target.fragment).catch(() => null)
+      if (content) return events.showFootnote({ content })
+    }
+    const href = files.find(target.href) ?? target.href
+    const fragments = target.fragment ? [target.fragment] : []
+    const locator: Locator = { href, type: '', locations: { fragments, progression: 0 } }
+    const chapter = chapterOf(book, locator)
+    if (chapter === undefined) return
+    const shownHere =
+      target.fragment && chapter === page.chapter ? elementIn(page.doc, target.fragment) : null
+    // what stands outside the page's body is no place to go to
+    if (shownHere && !page.doc.body.contains(shownHere)) return
+    await show(locator)
+  }
+
+  // ---- marks
+  const ribbon = document.createElement('button')
+  ribbon.ariaLabel = 'Bookmarks'
+  ribbon.hidden = true
+  ribbon.style.cssText =
+    'position:absolute;right:18px;width:18px;height:30px;border:0;padding:0;z-index:1;background:#c0392b;clip-path:polygon(0 0,100% 0,100% 100%,50% 78%,0 100%)'
+  ribbon.addEventListener('click', () => events.bookmarksActivate())
+  function drawRibbon() {
+    ribbon.style.top = `${settings.topMargin}px`
+    ribbon.hidden = !marks.bookmarks.some(isShown)
+  }
+  const redraw = () => {
+    for (const pane of panes.values()) for (const page of pane.documents) drawMarks(book, page, marks)
+  }
+
+  // ---- layout
+  const paint = () => {
+    root.style.background = settings.colorTheme.background
+  }
+  function layOutAgain() {
+    if (!current) return
+    turner.still()
+    for (const [stretch, pane] of panes) {
+      placeFrame(pane.element, stretch)
+      // the others are made anew in the new layout when their turn comes near
+      if (pane === current) continue
+      panes.delete(stretch)
+      pane.close()
+    }
+    current.restyle(setting())
+    scheduleReady()
+  }
+  let known = size()
+  const resized = new ResizeObserver(() => {
+    const now = size()
+    if (!now.width || !now.height || (now.width === known.width && now.height === known.height)) return
+    known = now
+    if (isLandscape() !== landscape && stretches.some(({ fixed }) => fixed)) {
+      landscape = isLandscape()
+      const chapter = current?.documents[0]?.chapter ?? firstChapter()
+      const old = [...panes.values()]
+      panes.clear()
+      stretches = plan()
+      const stretch = stretches.find(({ chapters }) => chapters.includes(chapter))!
+      const place = last?.character ?? 0
+      void goTo(stretch, chapter, ({ text }) => text.rangeOf(place, place + 20)).then(() => {
+        for (const pane of old) pane.close()
+      })
+    } else layOutAgain()
+  })
+
+  paint()
+  root.append(ribbon)
+  listenToPage(root, gestures)
+  resized.observe(root)
+  if (given) await show(given)
+  else
+    await goTo(
+      stretches.find(({ chapters }) => chapters.includes(firstChapter()))!,
+      firstChapter(),
+      () => 0,
+    )
+
+  return {
+    /** Goes there unless the page holds the place already. */
+    async show(locator: Locator) {
+      given = locator
+      if (!isShown(locator)) await show(locator)
+    },
+    /** For a listener that comes later than the page. */
+    reportAgain() {
+      last = undefined
+      report()
+    },
+    turn,
+    async set(next: ReaderSettings) {
+      if (next === settings) return
+      settings = next
+      rules = await typefaceRules(next.fontFamily, next.customFonts)
+      if (closed || settings !== next) return
+      paint()
+      layOutAgain()
+    },
+    mark(next: Marks) {
+      if (next === marks) return
+      marks = next
+      redraw()
+      drawRibbon()
+    },
+    close() {
+      closed = true
+      resized.disconnect()
+      clearTimeout(readying)
+      turner.still()
+      for (const pane of panes.values()) pane.close()
+      panes.clear()
+      loader.close()
+      ribbon.remove()
+    },
+  }
+}

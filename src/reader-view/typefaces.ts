@@ -1,0 +1,39 @@
+import { fileAddress } from '#app/platform/device.ts'
+
+export type CustomFont = { name: string; filename: string; type?: string; uri: string }
+
+/** The four that come with the app, each with its rules in a file of its own name. */
+const packaged = new Set(['Literata', 'Rozove', 'Ravurozur', 'OpenDyslexic'])
+const loaded = new Map<string, Promise<string>>()
+
+async function packagedRules(name: string): Promise<string> {
+  const answer = await fetch(`/fonts/${name}.css`)
+  if (!answer.ok) throw new Error(`The typeface ${name} is missing: ${answer.status}`)
+  // a chapter has no address of its own that these could count from
+  return (await answer.text()).replaceAll('url(/', `url(${location.origin}/`)
+}
+/** As an address inside this page: the one on the device names a key that no book may see. */
+async function customRules({ name, uri }: CustomFont): Promise<string> {
+  const answer = await fetch(fileAddress(uri))
+  if (!answer.ok) throw new Error(`The font ${name} could not be read: ${answer.status}`)
+  const address = URL.createObjectURL(await answer.blob())
+  return `@font-face { font-family: ${JSON.stringify(name)}; src: url("${address}"); font-display: block }`
+}
+
+/** The rules that make a typeface known to a chapter. A font that is gone leaves the next one in line. */
+export function typefaceRules(name: string, customFonts: CustomFont[]): Promise<string> {
+  const custom = customFonts.find((font) => font.name === name)
+  if (!custom && !packaged.has(name)) return Promise.resolve('')
+  const key = custom?.uri ?? name
+  let rules = loaded.get(key)
+  if (!rules) {
+    rules = (custom ? customRules(custom) : packagedRules(name)).catch((error: Error) => {
+      console.warn(error.message)
+      loaded.delete(key)
+      return ''
+    })
+    loaded.set(key, rules)
+  }
+  return rules
+}
+export const isPackaged = (name: string) => packaged.has(name)
