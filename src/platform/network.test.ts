@@ -4,9 +4,10 @@ import type { AddressInfo } from 'node:net'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { brotliCompressSync, gzipSync } from 'node:zlib'
 import { afterAll, beforeEach, describe, expect, test } from 'vitest'
+import { downloadAsync, resumableDownload } from './downloads.ts'
 import { files } from './files.ts'
 import { dataDirectory } from './folders.ts'
-import { deviceFetch, downloadAsync, resumableDownload } from './network.ts'
+import { deviceFetch } from './network.ts'
 
 type Answer = (request: IncomingMessage, response: ServerResponse, body: Buffer) => unknown
 let answers: Record<string, Answer> = {}

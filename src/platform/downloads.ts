@@ -1,0 +1,49 @@
+import { onDeviceEvent, service } from './device.ts'
+import { randomUUID } from './random.ts'
+
+const network = service('network')
+
+type DownloadOptions = { headers?: Record<string, string> }
+const listed = ({ headers = {} }: DownloadOptions) => Object.entries(headers)
+
+/** The file is replaced once all of the answer is there, whatever its status. */
+export async function downloadAsync(url: string, uri: string, options: DownloadOptions = {}) {
+  const { status, headers } = await network.downloadAsync({
+    id: randomUUID(),
+    url,
+    uri,
+    headers: listed(options),
+  })
+  return { status, headers: Object.fromEntries(headers), uri }
+}
+
+type Progress = { totalBytesWritten: number; totalBytesExpectedToWrite: number }
+
+/**
+ * Downloads straight into a partial file, from `resumeFrom` (decimal text) on. Progress counts this transfer alone.
+ * `finished` gives nothing after `cancel`, which leaves the partial file for another time. When the server sends the
+ * whole file all the same, or the file has changed there, the status is 200 and the file is whole.
+ */
+export function resumableDownload(
+  url: string,
+  uri: string,
+  options: DownloadOptions & { onProgress?: (progress: Progress) => void; resumeFrom?: string } = {},
+) {
+  const id = randomUUID()
+  const stopListening = onDeviceEvent('downloadProgress', ({ id: of, ...progress }) => {
+    if (of === id) options.onProgress?.(progress)
+  })
+  const finished = network
+    .downloadOnwards({ id, url, uri, headers: listed(options) }, Number(options.resumeFrom ?? 0))
+    .then((status) => (status === null ? undefined : { status }))
+    .finally(stopListening)
+  return { finished, cancel: () => network.abort(id) }
+}
+
+type BackgroundDownloader = {
+  enqueue: (task: { taskId: string; url: string; headers: Record<string, string>; destPath: string }) => void
+  cancel: (taskId: string) => Promise<void>
+  list: () => Promise<{ taskId: string; bytesReceived: number }[]>
+}
+/** Absent: nothing is transferred while the app is closed, so there is never a task to find when it starts. */
+export const backgroundDownloader: BackgroundDownloader | null = null

@@ -1,0 +1,24 @@
+export type NetworkState = { type: string; isConnected: boolean }
+
+/** Only phones and tablets tell their browser how they are connected. */
+const connection = () =>
+  (globalThis.navigator as (Navigator & { connection?: EventTarget & { type?: string } }) | undefined)
+    ?.connection
+
+/** "WIFI", "ETHERNET", "CELLULAR", "NONE" and the like. A computer's connection counts as unmetered. */
+export function networkState(): NetworkState {
+  // tests without a page know no better
+  const isConnected = navigator.onLine ?? true
+  return { type: isConnected ? (connection()?.type?.toUpperCase() ?? 'ETHERNET') : 'NONE', isConnected }
+}
+
+/** Hears every change; gives the function that stops listening. */
+export function onNetworkChange(listener: (state: NetworkState) => void): () => void {
+  const stop = new AbortController()
+  const tell = () => listener(networkState())
+  const { signal } = stop
+  globalThis.window?.addEventListener('online', tell, { signal })
+  globalThis.window?.addEventListener('offline', tell, { signal })
+  connection()?.addEventListener('change', tell, { signal })
+  return () => stop.abort()
+}
