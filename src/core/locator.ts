@@ -16,3 +16,9 @@ export type Locator = {
   }
   text?: { before?: string; highlight?: string; after?: string }
 }
+
+/** The same place; where words are quoted, the same words. */
+export const areLocatorsEqual = (a: Locator, b: Locator): boolean =>
+  a.href === b.href &&
+  a.locations?.progression === b.locations?.progression &&
+  a.text?.highlight === b.text?.highlight

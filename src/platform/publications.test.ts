@@ -5,6 +5,7 @@ import { expect, test } from 'vitest'
 import type { Locator } from '#app/core/locator.ts'
 import { cacheDirectory } from '#app/platform/folders.ts'
 import { publications } from '#app/platform/publications.ts'
+import { secureStore } from '#app/platform/secure-store.ts'
 import { damaged, fixedLayout, hostile, narrated, novel, rightToLeft } from '../../test/books.ts'
 import { type Epub, epub, unpackInto } from '../../test/epub.ts'
 
@@ -261,14 +262,15 @@ test('a book on a server is read without its sound, with the right key, and fetc
     fileId: 7,
     entries: [...Object.keys(files), 'META-INF/encryption.xml', '../outside.xhtml'],
   }
-  await expect(publications.openRemotePublication(book, 'wrong')).rejects.toThrow('401')
+  await expect(publications.openRemotePublication('server', book)).rejects.toThrow('401')
   asked.length = 0
-  await publications.prepareRemotePublication(book, 'secret')
+  await secureStore.write('server.server.token', 'secret')
+  await publications.prepareRemotePublication('server', book)
   expect(asked).toHaveLength(Object.keys(files).length)
   expect(asked).not.toContain('EPUB/voice.wav')
   expect(asked.join()).not.toContain('outside')
   asked.length = 0
-  expect((await publications.openRemotePublication(book, 'secret')).toc).toHaveLength(3)
+  expect((await publications.openRemotePublication('server', book)).toc).toHaveLength(3)
   expect(asked).toEqual(['META-INF/encryption.xml'])
   expect((await publications.buildAudiobookManifest('remote', null)).readingOrder).toMatchObject([
     { duration: 6.4 },

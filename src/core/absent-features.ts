@@ -1,0 +1,43 @@
+/*
+ * What other devices have and this one lacks: home-screen widgets, a second icon, a files shelf, a car display, narration
+ * by the system. Callers need no questions about the platform: nothing happens, and answers say that nothing is there.
+ */
+
+const nothing = async (..._given: unknown[]): Promise<void> => {}
+const none = async (..._given: unknown[]): Promise<never[]> => []
+
+export const writeContinueSnapshot = nothing
+export const writeLibrarySnapshot = nothing
+export const writeWidgetSnapshot = nothing
+export const stageWidgetCovers = nothing
+export const takeWidgetDiagnostics = none
+export const takeMetricKitPayloads = none
+export const forceDonatePlayback = async (..._given: unknown[]): Promise<string> => 'skipped: not iOS'
+
+export const setAlternateAppIcon = nothing
+export const getAlternateAppIcon = async (): Promise<null> => null
+
+export const syncFilesShelf = nothing
+export const filesShelfIsStale = async (): Promise<boolean> => false
+
+export const isCarPlayActive = (): boolean => false
+export const setCarPlayNarration = nothing
+export const reloadCarPlayLibrary = nothing
+
+export const ttsListVoices = none
+export const ttsModelStatus = none
+export const ttsModelPackageStatus = none
+export const ttsEnsureModel = async (..._given: unknown[]): Promise<boolean> => false
+export const ttsNeuralRuntimeLinked = (): boolean => false
+export const ttsSynthesizeChapter = async (..._given: unknown[]): Promise<never> => {
+  throw new Error('TTS narration is only supported on iOS')
+}
+export const ttsDownloadModel = nothing
+export const ttsDeleteModel = nothing
+export const ttsDownloadModelPackage = nothing
+export const ttsDeleteModelPackage = nothing
+export const ttsRenderPoster = nothing
+export const ttsBeginBackgroundTask = nothing
+export const ttsEndBackgroundTask = nothing
+export const ttsBeginBackgroundAudioSession = nothing
+export const ttsEndBackgroundAudioSession = nothing
