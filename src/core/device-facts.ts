@@ -1,5 +1,6 @@
-import { deviceModel, memoryFootprint, networkPath } from '#app/platform/device-facts.ts'
+import { deviceModel, memoryFootprint } from '#app/platform/device-facts.ts'
 import { keyValuesNow } from '#app/platform/key-value.ts'
+import { networkState } from '#app/platform/network-state.ts'
 import { randomUUID } from '#app/platform/random.ts'
 
 function orElse<T>(fallback: T, ask: () => T): T {
@@ -29,7 +30,11 @@ export const getDiagnosticsSalt = (): string =>
   })
 
 export const getDeviceModel = (): string | null => orElse(null, deviceModel)
-export const getNetworkPath = () => orElse({ isOnline: true, interface: 'other' }, networkPath)
+export const getNetworkPath = (): { isOnline: boolean; interface: string } =>
+  orElse({ isOnline: true, interface: 'other' }, () => {
+    const { isConnected, type } = networkState()
+    return { isOnline: isConnected, interface: type.toLowerCase() }
+  })
 /** Fails where nobody measures it. */
 export const getMemoryFootprintBytes = memoryFootprint
 export const getSessionVitals = () => ({
