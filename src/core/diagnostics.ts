@@ -1,3 +1,5 @@
+import { buildNumber, version } from '#app/platform/build-facts.ts'
+import { keyValues } from '#app/platform/key-value.ts'
 import { logger } from './logger.ts'
 
 /** Small notes on what the app is doing, for the log and for whoever asks why it was slow. */
@@ -45,9 +47,23 @@ export function noteOwnSlice(label: string, start: number, end: number): void {
   if (ownSlices.length > slicesKept) ownSlices.shift()
 }
 
+type LaunchCount = { build?: string; count?: number }
 let launchNumber: number | null = null
 /** Which launch of this build this is, once it's counted. */
 export const currentLaunchNumber = (): number | null => launchNumber
+/** Begins anew with every build. Null when the count can't be kept. */
+export async function countLaunch(): Promise<number | null> {
+  if (launchNumber !== null) return launchNumber
+  try {
+    const build = `${version} (${buildNumber})`
+    const stored = JSON.parse((await keyValues.get('perf.launchCount')) ?? '{}') as LaunchCount
+    launchNumber = stored.build === build && typeof stored.count === 'number' ? stored.count + 1 : 1
+    await keyValues.set('perf.launchCount', JSON.stringify({ build, count: launchNumber }))
+  } catch (error) {
+    logger.debug('[perf] launch count unavailable', error)
+  }
+  return launchNumber
+}
 
 export type LaunchCensus = {
   launchNumber: number | null

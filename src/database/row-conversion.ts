@@ -31,17 +31,16 @@ function parseWithin(value: unknown): void {
     else if (jsonColumns.has(key)) record[key] = parsed(inner)
   }
 }
-function parsed(value: unknown): unknown {
-  if (typeof value !== 'string' || !looksLikeJson(value)) return value
+function parsed(text: string): unknown {
+  if (!looksLikeJson(text)) return text
   try {
-    const found: unknown = JSON.parse(value)
-    if (value.includes('":"{') || value.includes('":"[')) parseWithin(found)
+    const found: unknown = JSON.parse(text)
+    if (text.includes('":"{') || text.includes('":"[')) parseWithin(found)
     return found
   } catch {
-    return value
+    return text
   }
 }
-const unchanged = (value: unknown) => value
 
 /** Code says `serverUuid` where the file says `server_uuid`, and gets JSON columns parsed. Both happen in one pass. */
 export class RowConversion extends CamelCasePlugin {
@@ -49,8 +48,8 @@ export class RowConversion extends CamelCasePlugin {
     if (!(result instanceof StatementResult)) return result
     const { columns, numAffectedRows, insertId } = result
     const names = columns.map((column) => this.camelCase(column))
-    const converters = columns.map((column) => (holdsWords(column) ? unchanged : parsed))
-    const rows = result.records(names, (value, column) => converters[column]!(value))
+    const words = columns.map(holdsWords)
+    const rows = result.records(names, (text, column) => (words[column] ? text : parsed(text)))
     return { rows, numAffectedRows, insertId }
   }
 }

@@ -1,4 +1,4 @@
-import { currentLaunchNumber, reportLaunchCensus } from '#app/core/diagnostics.ts'
+import { countLaunch, currentLaunchNumber, reportLaunchCensus } from '#app/core/diagnostics.ts'
 import { logger } from '#app/core/logger.ts'
 import { shortened } from './sql-text.ts'
 
@@ -87,6 +87,7 @@ export function logBookRowWindow(): void {
 }
 
 export function startSqlCensus(): void {
+  void countLaunch()
   setTimeout(() => {
     logSqlCensus()
     setInterval(logBookRowWindow, windowMs)
