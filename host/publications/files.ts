@@ -65,7 +65,9 @@ export function filesIn(folder: string) {
       if (size > largestText) throw new Error(`${path} is too large to be read`)
       const bytes = readFileSync(join(folder, path))
       // a declaration that can be read as bytes is not in UTF-16, even if it says so
-      const named = /^<\?xml[^>]*encoding=["'](?!utf-?16)([\w-]+)["']/i.exec(bytes.toString('latin1', 0, 200))?.[1]
+      const named = /^<\?xml[^>]*encoding=["'](?!utf-?16)([\w-]+)["']/i.exec(
+        bytes.toString('latin1', 0, 200),
+      )?.[1]
       const marked = bytes[0] === 0xfe && bytes[1] === 0xff ? 'utf-16be' : bytes[0] === 0xff && 'utf-16le'
       try {
         return new TextDecoder(marked || named).decode(bytes)

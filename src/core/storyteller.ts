@@ -124,13 +124,11 @@ export const isPublicationRetained = (bookUuid?: string): boolean =>
 
 /** The place that a link of the book leads to; found once for each book and link. */
 export async function locateLink(bookUuid: string, link: { href: string }): Promise<Locator | null> {
-  const known = located.get(bookUuid)?.get(link.href)
-  if (known) return known
-  const locator = await publications.locateLink(bookUuid, link)
-  if (locator) {
-    const links = located.get(bookUuid) ?? new Map<string, Locator>()
-    located.set(bookUuid, links.set(link.href, locator))
-  }
+  // an answer that comes after the closing goes with the links it belongs to
+  const links = located.get(bookUuid) ?? new Map<string, Locator>()
+  located.set(bookUuid, links)
+  const locator = links.get(link.href) ?? (await publications.locateLink(bookUuid, link))
+  if (locator) links.set(link.href, locator)
   return locator
 }
 

@@ -216,6 +216,29 @@ test('a hostile book reads nothing but itself and bursts nothing', async () => {
   expect(await publications.search(uuid, 'Deep')).toHaveLength(1)
 })
 
+test('contents that are drawn have the names of their pictures, and old books have contents too', async () => {
+  const files = novel(2, 1)
+  const navigation = String(files['EPUB/nav.xhtml'])
+  files['EPUB/nav.xhtml'] = navigation.replace('>Chapter 1<', '><img src="one.png" alt="The First"/><')
+  expect((await open(files)).manifest.toc.map(({ title }) => title)).toEqual(['The First', 'Chapter 2'])
+
+  files['EPUB/nav.xhtml'] = '<html/>'
+  files['EPUB/toc.ncx'] = `<ncx><navMap><navPoint><navLabel><text>Old One</text></navLabel>
+<content src="chapter-1.xhtml"/><navPoint><navLabel><text>Part</text></navLabel><content src="chapter-1.xhtml#p0"/>
+</navPoint></navPoint></navMap></ncx>`
+  files['EPUB/package.opf'] = String(files['EPUB/package.opf']).replace(
+    '</manifest>',
+    '<item id="ncx" href="toc.ncx" media-type="application/x-dtbncx+xml"/></manifest>',
+  )
+  expect((await open(files)).manifest.toc).toEqual([
+    {
+      title: 'Old One',
+      href: 'EPUB/chapter-1.xhtml',
+      children: [{ title: 'Part', href: 'EPUB/chapter-1.xhtml#p0' }],
+    },
+  ])
+})
+
 test('a file that no browser shows gives way to its replacement', async () => {
   const page = (name: string) => ({ name, title: name, body: name })
   const files = epub({
@@ -232,10 +255,16 @@ test('a file that no browser shows gives way to its replacement', async () => {
     '</spine>',
     '<itemref idref="map"/></spine>',
   )
-  const { manifest } = await open(files)
+  const { uuid, manifest } = await open(files)
   expect(manifest.readingOrder.map(({ href }) => href)).toEqual(
     ['still', 'end', 'still'].map((name) => `EPUB/${name}.xhtml`),
   )
+  // a document that stands twice in the book has two places
+  expect(await publications.getPositions(uuid)).toMatchObject([
+    { href: 'EPUB/still.xhtml', locations: { position: 1 } },
+    { href: 'EPUB/end.xhtml', locations: { position: 2 } },
+    { href: 'EPUB/still.xhtml', locations: { position: 3 } },
+  ])
   expect(manifest.resources).toContainEqual({
     href: 'EPUB/photo.tiff',
     type: 'image/tiff',
