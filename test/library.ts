@@ -17,6 +17,9 @@ const kinds = ['book', 'server', 'creator', 'series', 'tag', 'group', 'other'] a
 export const uuidOf = (kind: (typeof kinds)[number], number: number) =>
   `00000000-000${kinds.indexOf(kind)}-4000-8000-${String(number).padStart(12, '0')}`
 
+/** The id that a book has where it comes from. */
+const keyOf = (number: number) => `book-${number}`
+
 /** The last moment that a filled library knows of. */
 export const filledAt = Date.UTC(2026, 5, 30, 20)
 const hour = 3_600_000
@@ -115,8 +118,9 @@ export async function fillLibrary(count: number): Promise<void> {
       publicationDate: `${1900 + (book.number % 125)}-01-01`,
       rating: book.number % 6 || null,
       serverUuid: book.serverUuid,
-      serverBookUuid: book.server === null ? null : `remote-${book.number}`,
-      opdsEntryId: book.server === null ? null : `remote-${book.number}`,
+      serverBookUuid: book.server === 0 ? keyOf(book.number) : null,
+      opdsEntryId: book.server ? keyOf(book.number) : null,
+      localContentKey: book.server === null ? keyOf(book.number) : null,
       storageDir: `Books/SideLoaded[local]/${book.title.replaceAll(' ', '')}[${book.uuid}]`,
       createdAt: new Date(book.at).toISOString().slice(0, 19).replace('T', ' '),
     })),
@@ -272,7 +276,7 @@ export async function fillLibrary(count: number): Promise<void> {
         uuid: uuidOf('other', member),
         groupUuid: uuidOf('group', number),
         bookUuid: uuidOf('book', member),
-        bookKey: `remote-${member}`,
+        bookKey: keyOf(member),
         origin: 'auto' as const,
       })),
     ),

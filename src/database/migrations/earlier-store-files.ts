@@ -12,26 +12,25 @@ const folderName = (title: string) =>
 
 const inBrackets = (text: string) => (IS_ANDROID ? `(${text})` : `[${text}]`)
 
-/** Where a book of the first version has its files now, from the documents folder. */
 export const carriedBookFolder = (uuid: string, title: string) =>
   `Books/SideLoaded${inBrackets('local')}/${folderName(title)}${inBrackets(uuid)}`
 
-async function move(from: string, to: string, what: string) {
+async function move(what: string, from: string, folder: string, name: string) {
   try {
-    await files.makeDirectoryAsync(to.slice(0, to.replace(/\/$/, '').lastIndexOf('/') + 1), {
-      intermediates: true,
-    })
-    await files.moveAsync({ from, to })
+    await files.makeDirectoryAsync(folder, { intermediates: true })
+    await files.moveAsync({ from: dataDirectory + from, to: folder + name })
   } catch (error) {
-    logger.error(`Failed to move ${what}, skipping`)
-    logger.error(String(error), error)
+    logger.error(`Failed to move ${what}, skipping`, error)
   }
 }
 
-/** A book whose files can't be moved stays in the library, and they stay where they are. */
+/**
+ * The first version kept its files by the book's number. What can't be moved stays there; another try goes on where
+ * this one stopped.
+ */
 export async function moveBookFiles(id: number, uuid: string, title: string) {
   const folder = `${dataDirectory}${carriedBookFolder(uuid, title)}/`
-  const archive = `${folder}${folderName(title)}_readaloud${inBrackets(uuid)}.epub`
-  await move(`${dataDirectory}books/archives/${id}.epub`, archive, 'archive')
-  await move(`${dataDirectory}books/extracted/${id}/`, `${folder}extracted/readaloud/`, 'extracted book')
+  const archive = `${folderName(title)}_readaloud${inBrackets(uuid)}.epub`
+  await move('archive', `books/archives/${id}.epub`, folder, archive)
+  await move('extracted book', `books/extracted/${id}/`, `${folder}extracted/`, 'readaloud/')
 }

@@ -9,10 +9,9 @@ import {
   readBookPreferences,
   readGlobalPreferences,
   readHighlights,
-  readPlace,
+  readLocator,
   readServerAddress,
 } from './earlier-store.ts'
-import { moveBookFiles } from './earlier-store-files.ts'
 import type { Handle } from './statements.ts'
 
 /** Those of the first version, else what every library starts with. */
@@ -43,7 +42,7 @@ async function gather(id: number) {
     positions: await getPositions(key),
     bookmarks: await readBookmarks(id),
     highlights: await readHighlights(id),
-    place: await readPlace(id),
+    place: await readLocator(id),
     preferences: await readBookPreferences(id),
   }
 }
@@ -149,8 +148,8 @@ async function insertBook(db: Handle, book: Gathered, server: string | null, sta
 }
 
 /**
- * Carries the library of the first version over, if there is one, and only reads its store. Files move last: what
- * can fail has been done by then, so that another try finds everything in its old place.
+ * Carries the library of the first version over, if there is one, and only reads its store. The files follow once
+ * books have folders, so that a try that fails leaves everything in its old place.
  */
 export async function importEarlierStore(db: Handle, statuses: Statuses) {
   const address = await readServerAddress()
@@ -159,5 +158,4 @@ export async function importEarlierStore(db: Handle, statuses: Statuses) {
   for (const id of await readBookIds()) books.push(await gather(id))
   if (server) await db.insertInto('server').values(server).execute()
   for (const book of books) await insertBook(db, book, server?.uuid ?? null, statuses)
-  for (const { id, uuid, title } of books) await moveBookFiles(id, uuid, title)
 }

@@ -22,7 +22,6 @@ const defaults = {
   typography: { scale: 1, lineHeight: 1.4, alignment: 'justify', fontFamily: 'Literata' },
   layout: { margins: { vertical: 1, horizontal: 1 }, columns: 'auto', animation: true },
   readaloudColor: 'yellow',
-  customFonts: [],
   automaticRewind,
 }
 
@@ -57,7 +56,7 @@ export const readHighlights = async (id: number) =>
 export const readBookPreferences = async (id: number) =>
   (await read<Record<string, unknown>>(`preferences.${id}`)) ?? {}
 
-export async function readPlace(id: number): Promise<{ timestamp: number; locator: Locator } | undefined> {
+export async function readLocator(id: number): Promise<{ timestamp: number; locator: Locator } | undefined> {
   const stored = await read<{ timestamp: number; locator: Locator } | Locator>(`books.${id}.locator`)
   if (!stored || 'timestamp' in stored) return stored
   // The oldest places have no time: any place that a server knows is newer

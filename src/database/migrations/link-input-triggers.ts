@@ -1,3 +1,4 @@
+import { sql } from 'kysely'
 import { run, type Handle } from './statements.ts'
 
 /** What automatic linking reads. */
@@ -42,8 +43,11 @@ const triggers = [
   updateTrigger('creator', ['name']),
 ]
 
-export const dropLinkInputTriggers = (db: Handle) =>
-  run(db, ...triggers.map(({ name }) => `drop trigger if exists ${name}`))
+export async function dropLinkInputTriggers(db: Handle) {
+  const { rows } = await sql<{ name: string }>`select name from sqlite_schema
+    where type = 'trigger' and name in (${sql.join(triggers.map(({ name }) => name))})`.execute(db)
+  await run(db, ...rows.map(({ name }) => `drop trigger ${name}`))
+}
 
 export async function createLinkInputTriggers(db: Handle) {
   await dropLinkInputTriggers(db)

@@ -48,7 +48,7 @@ export async function missingColumns(db: Handle, table: string, columns: Columns
   return Object.entries(columns).filter(([column]) => !present.includes(column))
 }
 
-/** Those that are missing, so that a step can run again after it failed. */
+/** Those that are missing: some libraries had a column before its step came. */
 export async function addColumns(db: Handle, table: string, columns: Columns) {
   const missing = await missingColumns(db, table, columns)
   await run(
@@ -57,7 +57,7 @@ export async function addColumns(db: Handle, table: string, columns: Columns) {
   )
 }
 
-/** Those that are there: what is dropped here may never have been added. */
+/** Those that are there. */
 export async function dropColumns(db: Handle, table: string, ...columns: string[]) {
   const present = await columnsOf(db, table)
   await run(
