@@ -1,6 +1,5 @@
-import { useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore, type ReactNode } from 'react'
+import { useEffect, useRef, useState, useSyncExternalStore, type ReactNode } from 'react'
 import { Modal, Pressable, ScrollView, View, type HostInstance } from 'react-native'
-import { useReducedMotion } from 'react-native-reanimated'
 import { currentDialog, onDialogChange, type Dialog, type DialogButton } from '#app/platform/dialogs.ts'
 import { Button } from './button.tsx'
 import { Text } from './text.tsx'
@@ -12,10 +11,27 @@ type Of<Kind extends Dialog['kind']> = Extract<Dialog, { kind: Kind }>
 /** Shows the questions that the app asks through `platform/dialogs.ts`, one after the other. */
 export function DialogHost() {
   const dialog = useSyncExternalStore(onDialogChange, currentDialog)
-  if (dialog?.kind === 'alert') return <Alert key={dialog.id} {...dialog} />
-  if (dialog?.kind === 'text-prompt') return <TextPrompt key={dialog.id} {...dialog} />
-  if (dialog?.kind === 'action-sheet') return <ActionSheet key={dialog.id} {...dialog} />
-  return null
+  return (
+    dialog && (
+      <FocusReturn>
+        <Question key={dialog.id} {...dialog} />
+      </FocusReturn>
+    )
+  )
+}
+
+function Question(dialog: Dialog) {
+  if (dialog.kind === 'alert') return <Alert {...dialog} />
+  if (dialog.kind === 'text-prompt') return <TextPrompt {...dialog} />
+  return <ActionSheet {...dialog} />
+}
+
+/** Once the last question is answered, the focus goes back to what had it before the first. */
+function FocusReturn({ children }: { children: ReactNode }) {
+  const [before] = useState(() => (typeof document === 'undefined' ? null : document.activeElement))
+  // Later, as the dialog holds on to the focus until it is gone
+  useEffect(() => () => void setTimeout(() => (before as HTMLElement | null)?.focus?.()), [before])
+  return children
 }
 
 function Alert({ title, message, buttons, answer }: Of<'alert'>) {
@@ -30,7 +46,7 @@ function Alert({ title, message, buttons, answer }: Of<'alert'>) {
         {(beside ? cancelFirst(buttons) : cancelLast(buttons)).map((button) => (
           <Choice
             key={button.text}
-            button={button}
+            button={button.style || button === safe ? button : { text: button.text, style: 'plain' }}
             focused={button === safe}
             className={beside ? 'flex-1' : undefined}
             onPress={() => answer(button.text)}
@@ -151,19 +167,12 @@ function Frame({
   fromBottom?: boolean
   children: ReactNode
 }) {
-  const reducedMotion = useReducedMotion()
-  useFocusReturn()
   return (
-    <Modal
-      visible
-      transparent
-      animationType={reducedMotion ? 'none' : 'fade'}
-      onRequestClose={onClose}
-      aria-label={title}
-    >
+    // An animated Modal hears no keys until its animation ends
+    <Modal visible transparent animationType="none" onRequestClose={onClose} aria-label={title}>
       <View
         className={cn(
-          'flex-1 items-center justify-center p-4',
+          'flex-1 items-center justify-center p-4 transition-opacity duration-150 starting:opacity-0',
           fromBottom && 'justify-end sm:justify-center',
         )}
       >
@@ -189,10 +198,4 @@ function Frame({
       </View>
     </Modal>
   )
-}
-
-/** Gives the focus back to what had it before. */
-function useFocusReturn() {
-  const [before] = useState(() => (typeof document === 'undefined' ? null : document.activeElement))
-  useLayoutEffect(() => () => (before as HTMLElement | null)?.focus?.(), [before])
 }
