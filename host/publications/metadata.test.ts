@@ -5,7 +5,7 @@ import { first, parseXml } from './xml.ts'
 
 const read = (metadata: string, attributes = '', spine = '') => {
   const root = parseXml(`<package ${attributes}><metadata>${metadata}</metadata><spine ${spine}/></package>`)
-  return readMetadata(first(root, 'package')!, first(root, 'metadata'), first(root, 'spine'))
+  return readMetadata(first(root, 'package')!, first(root, 'metadata'), first(root, 'spine')!)
 }
 
 test.each([

@@ -17,7 +17,7 @@ export function withDirection(text: string, direction: string | undefined): stri
 }
 
 /** What the package's `metadata` says, in both generations of the format. */
-export function readMetadata(packageTag: Tag, metadata: Tag | undefined, spine: Tag | undefined): Metadata {
+export function readMetadata(packageTag: Tag, metadata: Tag | undefined, spine: Tag): Metadata {
   const tags = metadata ? [...all(metadata, 'meta', ...described)] : []
   const metas = tags.filter(({ name }) => name === 'meta')
   const named = (name: string) => tags.filter((tag) => tag.name === name && textOf(tag))
@@ -93,7 +93,7 @@ export function readMetadata(packageTag: Tag, metadata: Tag | undefined, spine: 
     identifiers[0]
   const dates = named('date')
   const published = dates.find(({ attributes }) => attributes.event === 'publication') ?? dates[0]
-  const direction = spine?.attributes['page-progression-direction']
+  const direction = spine.attributes['page-progression-direction']
   const writing = older('primary-writing-mode')
   const activeClass = stated('media:active-class')
   const playbackActiveClass = stated('media:playback-active-class')

@@ -1,10 +1,10 @@
+import { findCover } from './cover.ts'
 import type { BookFiles } from './files.ts'
 import type { Chapter, Manifest, Resource } from './manifest.ts'
-import { isPage, isPicture, mediaTypeOf } from './media-types.ts'
+import { mediaTypeOf } from './media-types.ts'
 import { presentationOf, readMetadata } from './metadata.ts'
+import { type Item, type Items, pictureFor, readItems, shownFor, words } from './package-items.ts'
 import { all, first, parseXml, type Tag } from './xml.ts'
-
-type Item = Resource & { id: string; properties: string[]; fallbackId?: string; overlayId?: string }
 
 export type PackageDocument = {
   href: string
@@ -24,140 +24,97 @@ function findPackage(files: BookFiles): string | undefined {
   return [...files.sizes.keys()].find((path) => path.toLowerCase().endsWith('.opf'))
 }
 
-/** The cover must be a picture in fact: books name pages, missing files and empty ones. */
-function pictureIn(files: BookFiles, item: Resource): string | undefined {
-  if (!files.sizes.get(item.href)) return
-  const start = files.start(item.href, 300)
-  const text = start.toString('latin1')
-  if (/^(\xff\xd8\xff|\x89PNG|GIF8|BM|RIFF....WEBP|....ftyp(avi|hei|mif))/s.test(text)) return item.href
-  if (item.type === 'image/svg+xml') return item.href
-  if (!isPage(item.type)) return
-  const picture = first(parseXml(files.text(item.href)), 'img', 'image')?.attributes
-  const target = picture && files.resolve(item.href, picture.src ?? picture.href ?? '')
-  return target && files.sizes.get(target.href) ? target.href : undefined
-}
-
-function coverOf(files: BookFiles, root: Tag, items: Item[], href: string): string | undefined {
-  const named = [...all(root, 'meta')].find(({ attributes }) => attributes.name === 'cover')?.attributes
-    .content
-  const guided = [...all(root, 'reference')].find(({ attributes }) => /^cover/i.test(attributes.type ?? ''))
-  const page = guided && files.resolve(href, guided.attributes.href ?? '')?.href
-  const candidates = [
-    items.find(({ properties }) => properties.includes('cover-image')),
-    items.find(({ id }) => id === named),
-    items.find((item) => named && item.href === files.resolve(href, named)?.href),
-    items.find((item) => item.href === page),
-    items.find(({ type, id, href: at }) => isPicture(type) && /cover/i.test(id + at.split('/').at(-1))),
-  ]
-  for (const item of candidates)
-    try {
-      const picture = item && pictureIn(files, item)
-      if (picture) return picture
-    } catch {
-      // a page that can't be read names no picture
-    }
-}
-
-/** The chain of replacements that an item names, itself first. */
-function* chainOf(item: Item | undefined, items: Map<string, Item>) {
-  const seen = new Set<Item>()
-  for (let next = item; next && !seen.has(next); next = items.get(next.fallbackId ?? '')) {
-    seen.add(next)
-    yield next
+function chapterOf(item: Item, items: Items, itemref: Tag['attributes'] = {}): Chapter {
+  const shown = shownFor(item, items)
+  const asked = words(itemref.properties).map((property) => property.replace(/^rendition:/, ''))
+  const valueOf = (name: string) => asked.find((one) => one.startsWith(name + '-'))?.slice(name.length + 1)
+  const page = valueOf('page-spread')
+  const mediaOverlay = items.get(shown.overlayId ?? item.overlayId ?? '')?.href
+  const properties: Chapter['properties'] = {
+    ...presentationOf(valueOf),
+    ...((page === 'left' || page === 'right' || page === 'center') && { page }),
+    ...(itemref.linear === 'no' && { linear: false }),
+    ...(mediaOverlay && { mediaOverlay }),
+  }
+  return {
+    href: shown.href,
+    type: shown.type,
+    ...(mediaOverlay && { alternate: [{ href: mediaOverlay, type: 'application/smil+xml' }] }),
+    ...(Object.keys(properties).length && { properties }),
   }
 }
-function shownFor(item: Item, items: Map<string, Item>): Item | undefined {
-  const chain = [...chainOf(item, items)]
-  const page = chain.find(({ type }) => isPage(type))
-  // scripts never run, so the page that does without them is the better one
-  if (item.properties.includes('scripted')) return chain.slice(1).find(({ type }) => isPage(type)) ?? item
-  return isPicture(item.type) ? item : (page ?? chain.find(({ type }) => isPicture(type)))
+
+/** As the spine says; where that leads nowhere, all pages that the package lists, else all that lie in the folder. */
+function readingOrderOf(
+  files: BookFiles,
+  spine: Tag,
+  items: Items,
+  navigation: string | undefined,
+): Chapter[] {
+  const isThere = ({ href }: Resource) => files.sizes.has(href)
+  const stated = [...all(spine, 'itemref')].flatMap(({ attributes }) => {
+    const item = items.get(attributes.idref ?? '')
+    return item ? [chapterOf(item, items, attributes)] : []
+  })
+  if (stated.some(isThere)) return stated
+  const listed = [...items.values()].filter(
+    (item) => /html/.test(item.type) && isThere(item) && item.href !== navigation,
+  )
+  if (listed.length) return listed.map((item) => chapterOf(item, items))
+  return [...files.sizes.keys()]
+    .filter((path) => /\.x?html?$/i.test(path))
+    .toSorted(new Intl.Collator('en', { numeric: true }).compare)
+    .map((path) => ({ href: path, type: mediaTypeOf(path) }))
 }
 
-const words = (text = '') => text.split(/\s+/).filter(Boolean)
+function resourcesOf(items: Items, readingOrder: Chapter[], navigation?: string, cover?: string): Resource[] {
+  const chapters = new Set(readingOrder.map(({ href }) => href))
+  const resources = [...items.values()]
+    .filter(({ href }) => !chapters.has(href) || href === cover || href === navigation)
+    .map((item): Resource => {
+      const { href, type } = item
+      const rel = [href === cover && 'cover', href === navigation && 'contents'].filter(
+        (one) => one !== false,
+      )
+      const fallback = pictureFor(item, items)?.href
+      return { href, type, ...(rel.length && { rel }), ...(fallback && { fallback }) }
+    })
+  // found on a page, but not listed
+  if (cover && !resources.some(({ href }) => href === cover))
+    resources.push({ href: cover, type: mediaTypeOf(cover), rel: ['cover'] })
+  return resources
+}
 
 export function readPackage(files: BookFiles): PackageDocument {
   const href = findPackage(files)
   if (!href) throw new Error('It has no package document')
   const root = parseXml(files.text(href))
   const packageTag = first(root, 'package') ?? root
-  const spine = first(packageTag, 'spine')
+  const spine = first(packageTag, 'spine') ?? packageTag
 
-  const items = new Map<string, Item>()
-  for (const { attributes } of all(first(packageTag, 'manifest') ?? packageTag, 'item')) {
-    const target = attributes.href ? files.resolve(href, attributes.href) : null
-    if (!target) continue
-    const id = attributes.id ?? target.href
-    items.set(id, {
-      id,
-      href: target.href,
-      type: mediaTypeOf(target.href, attributes['media-type']),
-      properties: words(attributes.properties),
-      fallbackId: attributes.fallback,
-      overlayId: attributes['media-overlay'],
-    })
-  }
-  const everything = [...items.values()]
-  const navigation = everything.find(({ properties }) => properties.includes('nav'))?.href
-  const isNcx = ({ type }: Item) => type === 'application/x-dtbncx+xml'
-  const ncx = (items.get(spine?.attributes.toc ?? '') ?? everything.find(isNcx))?.href
-
-  const replaced = new Map<string, string>()
-  const chapterOf = (item: Item, itemref: Record<string, string> = {}): Chapter => {
-    const shown = shownFor(item, items) ?? item
-    if (shown !== item) replaced.set(item.href, shown.href)
-    const asked = words(itemref.properties).map((property) => property.replace(/^rendition:/, ''))
-    const side = asked.find((property) => property.startsWith('page-spread-'))?.slice(12)
-    const mediaOverlay = items.get(shown.overlayId ?? item.overlayId ?? '')?.href
-    const properties: Chapter['properties'] = {
-      ...presentationOf((name) => asked.find((one) => one.startsWith(name + '-'))?.slice(name.length + 1)),
-      ...(side && /^(left|right|center)$/.test(side) && { page: side as 'left' }),
-      ...(itemref.linear === 'no' && { linear: false as const }),
-      ...(mediaOverlay && { mediaOverlay }),
-    }
-    return {
-      href: shown.href,
-      type: shown.type,
-      ...(mediaOverlay && { alternate: [{ href: mediaOverlay, type: 'application/smil+xml' }] }),
-      ...(Object.keys(properties).length && { properties }),
-    }
-  }
-  let readingOrder = [...all(spine ?? packageTag, 'itemref')].flatMap(({ attributes }) => {
-    const item =
-      items.get(attributes.idref ?? '') ?? everything.find((one) => one.href.endsWith('/' + attributes.idref))
-    return item ? [chapterOf(item, attributes)] : []
-  })
-  const isThere = (chapter: Resource) => files.sizes.has(chapter.href)
-  if (!readingOrder.some(isThere))
-    readingOrder = everything
-      .filter((item) => /html/.test(item.type) && isThere(item) && item.href !== navigation)
-      .map((item) => chapterOf(item))
-  if (!readingOrder.some(isThere))
-    readingOrder = [...files.sizes.keys()]
-      .filter((path) => /\.x?html?$/i.test(path))
-      .toSorted(new Intl.Collator('en', { numeric: true }).compare)
-      .map((path) => ({ href: path, type: mediaTypeOf(path) }))
+  const items = readItems(files, href, first(packageTag, 'manifest') ?? packageTag)
+  const listed = [...items.values()]
+  const navigation = listed.find(({ properties }) => properties.includes('nav'))?.href
+  const ncx =
+    items.get(spine.attributes.toc ?? '') ?? listed.find(({ type }) => type === 'application/x-dtbncx+xml')
+  const readingOrder = readingOrderOf(files, spine, items, navigation)
   if (!readingOrder.length) throw new Error('It has no chapters')
-
-  const cover = coverOf(files, packageTag, everything, href)
-  const chapters = new Set(readingOrder.map((chapter) => chapter.href))
-  const resources = everything
-    .filter((item) => !chapters.has(item.href) || item.href === cover || item.href === navigation)
-    .map((item): Resource => {
-      const rel = [
-        ...(item.href === cover ? ['cover'] : []),
-        ...(item.href === navigation ? ['contents'] : []),
-      ]
-      const foreign = /^(image|audio|video)\//.test(item.type) && !isPicture(item.type)
-      const fallback = foreign && [...chainOf(item, items)].find(({ type }) => isPicture(type))?.href
-      return { href: item.href, type: item.type, ...(rel.length && { rel }), ...(fallback && { fallback }) }
-    })
-  if (cover && !resources.some((resource) => resource.href === cover))
-    resources.push({ href: cover, type: mediaTypeOf(cover), rel: ['cover'] })
+  const cover = findCover(files, href, packageTag, items)
 
   const metadata = readMetadata(packageTag, first(packageTag, 'metadata'), spine)
   const options = files.find('META-INF/com.apple.ibooks.display-options.xml')
   if (!metadata.presentation.layout && options && /fixed-layout["']\s*>\s*true/.test(files.text(options)))
     metadata.presentation.layout = 'fixed'
-  return { href, manifest: { metadata, readingOrder, resources }, navigation, ncx, replaced }
+
+  return {
+    href,
+    manifest: { metadata, readingOrder, resources: resourcesOf(items, readingOrder, navigation, cover) },
+    navigation,
+    ncx: ncx?.href,
+    replaced: new Map(
+      listed
+        .map((item) => [item.href, shownFor(item, items).href] as const)
+        .filter(([own, shown]) => own !== shown),
+    ),
+  }
 }

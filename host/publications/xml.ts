@@ -5,6 +5,8 @@ export type Tag = { name: string; attributes: Record<string, string>; children: 
 
 /** Deeper than any honest book; the parser's time grows with the square of the depth. */
 const deepest = 500
+/** Characters: four times the package of a book with 50,000 files. */
+const longest = 20_000_000
 
 const withoutPrefix = (name: string) => name.slice(name.indexOf(':') + 1)
 
@@ -16,6 +18,7 @@ const withCharacters = (text: string) =>
 
 /** Reads whatever can be read of XML, well formed or not, and never loads or expands anything. */
 export function parseXml(text: string): Tag {
+  if (text.length > longest) throw new Error('The document is too large')
   const root: Tag = { name: '', attributes: {}, children: [] }
   const open = [root]
   const parser = new Parser(

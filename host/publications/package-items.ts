@@ -1,0 +1,50 @@
+import type { BookFiles } from './files.ts'
+import type { Resource } from './manifest.ts'
+import { isPage, isPicture, mediaTypeOf } from './media-types.ts'
+import { all, type Tag } from './xml.ts'
+
+/** A file as the package lists it. */
+export type Item = Resource & { id: string; properties: string[]; fallbackId?: string; overlayId?: string }
+export type Items = Map<string, Item>
+
+export const words = (text = '') => text.split(/\s+/).filter(Boolean)
+
+export function readItems(files: BookFiles, packageHref: string, list: Tag): Items {
+  const items: Items = new Map()
+  for (const { attributes } of all(list, 'item')) {
+    const target = attributes.href ? files.resolve(packageHref, attributes.href) : null
+    if (!target) continue
+    const id = attributes.id ?? target.href
+    items.set(id, {
+      id,
+      href: target.href,
+      type: mediaTypeOf(target.href, attributes['media-type']),
+      properties: words(attributes.properties),
+      fallbackId: attributes.fallback,
+      overlayId: attributes['media-overlay'],
+    })
+  }
+  return items
+}
+
+/** The item and the replacements that the book names for it, one after the other. */
+function chainOf(item: Item, items: Items): Item[] {
+  const chain = new Set<Item>()
+  for (let next: Item | undefined = item; next && !chain.has(next); next = items.get(next.fallbackId ?? ''))
+    chain.add(next)
+  return [...chain]
+}
+
+/** What stands in the reading order for an item that no browser shows; the item itself where nothing does. */
+export function shownFor(item: Item, items: Items): Item {
+  const chain = chainOf(item, items)
+  // scripts never run, so a page that does without them is the better one
+  if (item.properties.includes('scripted')) return chain.slice(1).find(({ type }) => isPage(type)) ?? item
+  if (isPage(item.type) || isPicture(item.type)) return item
+  return chain.find(({ type }) => isPage(type)) ?? chain.find(({ type }) => isPicture(type)) ?? item
+}
+/** The picture to show for a file in a format that browsers may not know. */
+export function pictureFor(item: Item, items: Items): Item | undefined {
+  const isForeign = /^(image|audio|video)\//.test(item.type) && !isPicture(item.type)
+  return isForeign ? chainOf(item, items).find(({ type }) => isPicture(type)) : undefined
+}
