@@ -1,0 +1,54 @@
+import type { Page } from 'playwright-core'
+import type { Host } from '../test/host-process.ts'
+
+const pause = (ms: number) => new Promise((done) => setTimeout(done, ms))
+
+/** What every area measures with: a host on an empty data folder, and a bare page that holds `bench/page.ts`. */
+export type Stage = { host: Host; page: Page; mediaAddress: (uri: string) => string }
+
+/** `yardstick` was measured in the same run: the ratio holds on every machine, the times do not. */
+export type Measurement = { name: string; measured: number; yardstick?: number; atMost: number; unit: string }
+
+/** Gives its measurements as they come. */
+export type Area = (stage: Stage) => AsyncGenerator<Measurement>
+
+export const median = (all: number[]) => all.toSorted((a, b) => a - b)[all.length >> 1]!
+
+export async function timed(run: () => unknown): Promise<number> {
+  const from = performance.now()
+  await run()
+  return performance.now() - from
+}
+export async function medianOf(times: number, run: (time: number) => unknown): Promise<number> {
+  const all: number[] = []
+  for (let time = 0; time < times; time++) all.push(await timed(() => run(time)))
+  return median(all)
+}
+
+/** With a pause before each run, as between two calls of a page: a tight loop finds everything in the nearest cache. */
+export async function medianWithPauses(times: number, run: (time: number) => unknown): Promise<number> {
+  const all: number[] = []
+  for (let time = 0; time < times; time++) {
+    await pause(1)
+    all.push(await timed(() => run(time)))
+  }
+  return median(all)
+}
+
+/** Both sides take turns, so that a machine that slows down slows both. The first rounds only warm up. */
+export async function compare(
+  name: string,
+  atMost: number,
+  sides: { measured: () => Promise<number>; yardstick: () => Promise<number> },
+  { rounds = 5, warmUp = 1 } = {},
+): Promise<Measurement> {
+  const measured: number[] = []
+  const yardstick: number[] = []
+  for (let round = -warmUp; round < rounds; round++) {
+    const pair = [await sides.yardstick(), await sides.measured()] as const
+    if (round < 0) continue
+    yardstick.push(pair[0])
+    measured.push(pair[1])
+  }
+  return { name, atMost, measured: median(measured), yardstick: median(yardstick), unit: 'ms' }
+}

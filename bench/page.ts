@@ -1,0 +1,22 @@
+import { openDatabase } from '#app/database/native-database.ts'
+import { connect, fileAddress } from '#app/platform/device.ts'
+import { files } from '#app/platform/files.ts'
+import { hostDevice } from '#app/platform/host-device.ts'
+import { downloadAsync } from '#app/platform/downloads.ts'
+import { median, medianOf, timed } from './measure.ts'
+
+connect(hostDevice()!)
+
+/** The app's own modules, for code that the areas run inside the page. */
+const modules = { openDatabase, files, fileAddress, downloadAsync, median, medianOf, timed }
+Object.assign(globalThis, {
+  app: modules,
+  library: openDatabase('bench.db'),
+  reader: openDatabase('bench.db', { readOnly: true }),
+})
+declare global {
+  var app: typeof modules
+  /** Two connections to one file, as the app has them. */
+  var library: ReturnType<typeof openDatabase>
+  var reader: ReturnType<typeof openDatabase>
+}
