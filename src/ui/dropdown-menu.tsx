@@ -11,6 +11,7 @@ import {
   type ReactNode,
 } from 'react'
 import { Modal, Pressable, ScrollView, View } from 'react-native'
+import { useFocusReturn } from './focus-return.ts'
 import { GlassCard } from './glass.tsx'
 import { useHapticsSetting } from './haptics.ts'
 import { Icon } from './icon.tsx'
@@ -75,6 +76,7 @@ function Content({ children }: { children: ReactNode }) {
 
 function Panel({ control, children }: { control: DOMRect; children: ReactNode }) {
   const { close } = useMenu()
+  useFocusReturn()
   const panel = useRef<HTMLElement>(null)
   const [place, setPlace] = useState<ReturnType<typeof placeMenu> | null>(null)
   useLayoutEffect(() => {

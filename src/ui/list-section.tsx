@@ -54,7 +54,7 @@ export function ListSection({
           ))}
         </View>
       ) : (
-        <GlassCard tone={tone}>
+        <GlassCard tone={tone} className={rows.length ? undefined : 'min-h-14'}>
           {rows.map((row, index) => (
             <Fragment key={index}>
               {index > 0 && <View role="none" className="bg-foreground/12 ms-5 h-px" />}

@@ -8,7 +8,8 @@ export function usePageBehind(dialog: RefObject<HTMLElement | null>, reachable: 
   useLayoutEffect(() => {
     const element = dialog.current
     if (!element || !reachable) return
-    const layers = [element, element.firstElementChild as HTMLElement]
+    const layers = [element.firstElementChild as HTMLElement]
+    for (let layer = element; layer !== document.body; layer = layer.parentElement!) layers.push(layer)
     for (const layer of layers) layer.style.pointerEvents = 'none'
     element.setAttribute('aria-modal', 'false')
     // The dialog's own listener stands on the document and would take the focus back

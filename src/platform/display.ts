@@ -1,0 +1,22 @@
+export type DisplayFeatures = {
+  /** The fold between two halves. */
+  hinge: { status: 'closed' | 'partiallyOpen' | 'fullyOpen' } | null
+  regions: readonly DisplayRegion[]
+  /** Where the system draws its bars as a column. */
+  verticalBarEdge: string
+}
+export type DisplayRegion = {
+  /** The seam between two screens, or something that covers a part of one, such as a camera. */
+  kind: 'division' | 'occlusion'
+  isActive: boolean
+  frame: { x: number; y: number; width: number; height: number }
+}
+export type DisplayModule = {
+  modelIdentifier: string
+  getSnapshot: () => Promise<DisplayFeatures>
+  onChange: (listener: (features: DisplayFeatures) => void) => void
+  refreshStatusBarAppearance: () => Promise<void>
+}
+
+/** A computer's screen has no such features. */
+export const displayModule: DisplayModule | undefined = undefined as DisplayModule | undefined
