@@ -1,7 +1,7 @@
-import { addColumns, dropColumns, type Handle } from './statements.ts'
+import { addMissingColumns, dropColumns, type Handle } from './statements.ts'
 
 export const up = (db: Handle) =>
-  addColumns(db, 'server', {
+  addMissingColumns(db, 'server', {
     provider: "text not null default 'storyteller_manual'",
     managed: "text not null default 'false'",
     capabilities: 'text',

@@ -1,4 +1,4 @@
-import { addColumns, createTable, run, times, updateTrigger, type Handle } from './statements.ts'
+import { addMissingColumns, createTable, run, times, updateTrigger, type Handle } from './statements.ts'
 
 const newUuid = `lower(hex(randomblob(4))) || '-' || lower(hex(randomblob(2)))
   || '-4' || substr(lower(hex(randomblob(2))), 2)
@@ -7,7 +7,7 @@ const newUuid = `lower(hex(randomblob(4))) || '-' || lower(hex(randomblob(2)))
 
 /** A server can be reached at several addresses. */
 export async function up(db: Handle) {
-  await addColumns(db, 'server', { provider: "text not null default 'storyteller_manual'" })
+  await addMissingColumns(db, 'server', { provider: "text not null default 'storyteller_manual'" })
   await run(
     db,
     `update server set provider = provider || '_manual' where provider in ('opds', 'plex', 'audiobookshelf')`,

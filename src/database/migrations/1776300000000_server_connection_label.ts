@@ -1,4 +1,4 @@
-import { addColumns, dropColumns, type Handle } from './statements.ts'
+import { addMissingColumns, dropColumns, type Handle } from './statements.ts'
 
-export const up = (db: Handle) => addColumns(db, 'server_connection', { label: 'text' })
+export const up = (db: Handle) => addMissingColumns(db, 'server_connection', { label: 'text' })
 export const down = (db: Handle) => dropColumns(db, 'server_connection', 'label')

@@ -1,4 +1,4 @@
-import { addColumns, dropColumns, type Handle } from './statements.ts'
+import { addMissingColumns, dropColumns, type Handle } from './statements.ts'
 
-export const up = (db: Handle) => addColumns(db, 'book', { patreon_post_id: 'text' })
+export const up = (db: Handle) => addMissingColumns(db, 'book', { patreon_post_id: 'text' })
 export const down = (db: Handle) => dropColumns(db, 'book', 'patreon_post_id')

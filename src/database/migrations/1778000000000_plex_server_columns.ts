@@ -1,6 +1,6 @@
-import { addColumns, dropColumns, type Handle } from './statements.ts'
+import { addMissingColumns, dropColumns, type Handle } from './statements.ts'
 
 const columns = { plex_token: 'text', plex_section_id: 'text', plex_machine_identifier: 'text' }
 
-export const up = (db: Handle) => addColumns(db, 'server', columns)
+export const up = (db: Handle) => addMissingColumns(db, 'server', columns)
 export const down = (db: Handle) => dropColumns(db, 'server', ...Object.keys(columns))

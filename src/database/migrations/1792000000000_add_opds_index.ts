@@ -1,5 +1,5 @@
 import {
-  addColumns,
+  addMissingColumns,
   createTable,
   dropColumns,
   ifMissing,
@@ -11,7 +11,7 @@ import {
 
 export async function addSourceUrls(db: Handle) {
   await run(db, 'drop table if exists opds_catalog_entry')
-  for (const table of ['ebook', 'audiobook']) await addColumns(db, table, { source_url: 'text' })
+  for (const table of ['ebook', 'audiobook']) await addMissingColumns(db, table, { source_url: 'text' })
 }
 
 export async function up(db: Handle) {

@@ -1,4 +1,4 @@
-import { addColumns, dropColumns, type Handle } from './statements.ts'
+import { addMissingColumns, dropColumns, type Handle } from './statements.ts'
 
-export const up = (db: Handle) => addColumns(db, 'book', { server_updated_at: 'text' })
+export const up = (db: Handle) => addMissingColumns(db, 'book', { server_updated_at: 'text' })
 export const down = (db: Handle) => dropColumns(db, 'book', 'server_updated_at')

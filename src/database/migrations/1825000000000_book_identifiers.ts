@@ -1,4 +1,4 @@
-import { addColumns, dropColumns, run, type Handle } from './statements.ts'
+import { addMissingColumns, dropColumns, run, type Handle } from './statements.ts'
 
 const file = { file_size_bytes: 'integer', source_filename: 'text' }
 export const identifierColumns = {
@@ -10,7 +10,8 @@ export const identifierColumns = {
 
 /** A later step runs it again. */
 export async function bookIdentifiersUp(db: Handle) {
-  for (const [table, columns] of Object.entries(identifierColumns)) await addColumns(db, table, columns)
+  for (const [table, columns] of Object.entries(identifierColumns))
+    await addMissingColumns(db, table, columns)
   await run(
     db,
     'create index if not exists book_isbn13_idx on book (isbn13)',

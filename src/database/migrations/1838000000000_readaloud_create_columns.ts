@@ -1,8 +1,8 @@
-import { addColumns, type Handle } from './statements.ts'
+import { addMissingColumns, type Handle } from './statements.ts'
 
 /** For tables that were made before these columns belonged to them. */
 export const readaloudCreateColumnsUp = (db: Handle) =>
-  addColumns(db, 'readaloud_create_job', {
+  addMissingColumns(db, 'readaloud_create_job', {
     stage: 'text',
     queue_position: 'integer',
     paused: 'integer not null default 0',

@@ -37,6 +37,14 @@ export const updateTrigger = (table: string, key = 'uuid') =>
   `create trigger ${table}_trigger after update on ${table} for each row
   begin update ${table} set updated_at = CURRENT_TIMESTAMP where ${key} = old.${key}; end`
 
+export const addColumns = (db: Handle, table: string, columns: Columns) =>
+  run(
+    db,
+    ...Object.entries(columns).map(
+      ([column, definition]) => `alter table ${table} add column ${column} ${definition}`,
+    ),
+  )
+
 /** None when there is no such table. */
 export async function columnsOf(db: Handle, table: string): Promise<string[]> {
   const { rows } = await sql.raw<{ name: string }>(`pragma table_info(${table})`).execute(db)
@@ -48,16 +56,11 @@ export async function missingColumns(db: Handle, table: string, columns: Columns
   return Object.entries(columns).filter(([column]) => !present.includes(column))
 }
 
-/** Those that are missing: some libraries had a column before its step came. */
-export async function addColumns(db: Handle, table: string, columns: Columns) {
-  const missing = await missingColumns(db, table, columns)
-  await run(
-    db,
-    ...missing.map(([column, definition]) => `alter table ${table} add column ${column} ${definition}`),
-  )
-}
+/** For libraries that had a column before its step came. */
+export const addMissingColumns = async (db: Handle, table: string, columns: Columns) =>
+  addColumns(db, table, Object.fromEntries(await missingColumns(db, table, columns)))
 
-/** Those that are there. */
+/** Those that are there. A step may be taken back on a library that never had them. */
 export async function dropColumns(db: Handle, table: string, ...columns: string[]) {
   const present = await columnsOf(db, table)
   await run(
