@@ -17,6 +17,9 @@ export type BookFormat = 'ebook' | 'audiobook' | 'readaloud'
 export type DownloadStatus = 'NONE' | 'WANTED' | 'QUEUED' | 'DOWNLOADING' | 'PAUSED' | 'DOWNLOADED' | 'ERROR'
 export type DownloadOrigin = 'auto' | 'manual'
 
+/** Copies were joined by the matcher, by a reader, or because one was made from the other. */
+export type LinkOrigin = 'auto' | 'manual' | 'derived'
+
 export type ServerProvider =
   | 'storyteller_manual'
   | 'audiobookshelf_manual'
@@ -567,7 +570,7 @@ type BookLinkTable = {
   groupUuid: string
   bookUuid: string
   bookKey: string | null
-  origin: 'auto' | 'manual'
+  origin: LinkOrigin
   reason: string | null
   confidence: number | null
   createdAt: Generated<string>
