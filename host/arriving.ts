@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises'
+import { plainBytes } from './plain-bytes.ts'
 
 export type Part = { bytes: Uint8Array; more: boolean }
 
@@ -26,10 +27,10 @@ export function arriving(body: AsyncIterable<Buffer>) {
       const arrived = await (waits ? coming : Promise.race([coming, (pause ??= sleep(patience))]))
       if (!arrived) break
       coming = undefined
-      if (arrived.done) return { bytes: Buffer.concat(taken), more: false }
+      if (arrived.done) return { bytes: plainBytes(Buffer.concat(taken)), more: false }
       taken.push(arrived.value)
       size += arrived.value.length
     }
-    return { bytes: Buffer.concat(taken), more: true }
+    return { bytes: plainBytes(Buffer.concat(taken)), more: true }
   }
 }
