@@ -10,9 +10,9 @@ export const perfMark = (name: string): void => void marks.set(name, Date.now())
 export function perfMarkIfStale(name: string, staleMs = 10_000): void {
   if (Date.now() - (marks.get(name) ?? 0) > staleMs) perfMark(name)
 }
-export function perfSince(mark: string, step: string, data: Record<string, unknown> = {}): void {
+export function perfSince(mark: string, step: string, ...data: [Record<string, unknown>?]): void {
   const start = marks.get(mark)
-  if (start !== undefined) logger.info(`[perf] ${step} +${Date.now() - start}ms since ${mark}`, data)
+  if (start !== undefined) logger.info(`[perf] ${step} +${Date.now() - start}ms since ${mark}`, ...data)
 }
 export function perfSinceOnce(mark: string, step: string): void {
   perfSince(mark, step)

@@ -1,4 +1,3 @@
-import { sql } from 'kysely'
 import { breadcrumbMigration, notePerfMigrations } from '#app/core/diagnostics.ts'
 import { logger } from '#app/core/logger.ts'
 import { asOneMigration, migratorDb, rawDb } from './handles.ts'
@@ -13,12 +12,19 @@ let startup: Promise<MigrationResult> | undefined
 export const runStartupMigrationsOnce = (run: () => Promise<MigrationResult>): Promise<MigrationResult> =>
   (startup ??= run())
 
-async function appliedNames(): Promise<Set<string>> {
+async function pendingNames(): Promise<string[]> {
   await rawDb.execute(
     'create table if not exists kysely_migration (name varchar(255) not null primary key, timestamp varchar(255) not null)',
   )
   const { rows } = await rawDb.execute('select name from kysely_migration')
-  return new Set(rows.map(({ name }) => name as string))
+  const applied = new Set(rows.map(({ name }) => name as string))
+  for (const migrationName of applied)
+    // from a newer or another build; the step counts as present
+    if (!Object.hasOwn(migrations, migrationName))
+      logger.warn('Registered compatibility no-op migration', { migrationName })
+  return Object.keys(migrations)
+    .filter((name) => !applied.has(name))
+    .toSorted()
 }
 
 /**
@@ -31,23 +37,16 @@ export async function migrateDatabase({ appVersion, gitCommit }: Build): Promise
   let count = 0
   let current: string | undefined
   try {
-    const applied = await appliedNames()
-    for (const migrationName of applied)
-      // written by a newer or another build; the step counts as present
-      if (!Object.hasOwn(migrations, migrationName))
-        logger.warn('Registered compatibility no-op migration', { migrationName })
-
-    for (const name of Object.keys(migrations).toSorted()) {
-      if (applied.has(name)) continue
-      current = name
+    const pending = await pendingNames()
+    // a step that a power cut takes back runs again, so none needs to wait for the disk
+    if (pending.length) await rawDb.runScript('pragma synchronous = normal')
+    for (current of pending) {
       count++
-      await asOneMigration(async () => {
-        await migrations[name]!.up(migratorDb)
-        await sql`insert into kysely_migration values (${name}, ${new Date().toISOString()})`.execute(
-          migratorDb,
-        )
-      })
+      const step = migrations[current]!
+      const note = `insert into kysely_migration values ('${current}', '${new Date().toISOString()}')`
+      await asOneMigration(() => step.up(migratorDb), note)
     }
+    if (pending.length) await rawDb.runScript('pragma synchronous = full')
     notePerfMigrations(Date.now() - start, count)
     return { count }
   } catch (error) {

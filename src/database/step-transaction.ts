@@ -16,11 +16,14 @@ const switchesForeignKeysOff = /^\s*pragma\s+foreign_keys\s*=\s*(?:off|0)/i
 export function stepwise(database: NativeDatabase) {
   let inStep = false
   let begun = false
+  let foreignKeysOff = false
 
   async function execute(sql: string, parameters?: readonly unknown[]): Promise<StatementResult> {
     if (!inStep || /^\s*pragma\b/i.test(sql)) {
-      if (begun && switchesForeignKeysOff.test(sql))
-        throw new Error('A migration must switch foreign keys off before it does anything else')
+      if (switchesForeignKeysOff.test(sql)) {
+        if (begun) throw new Error('A migration must switch foreign keys off before it does anything else')
+        foreignKeysOff = true
+      }
       return database.execute(sql, parameters)
     }
     if (!begun) {
@@ -33,11 +36,12 @@ export function stepwise(database: NativeDatabase) {
     return new StatementResult(null, null, 0, 0)
   }
 
-  async function asOneTransaction(work: () => Promise<unknown>): Promise<void> {
+  /** `note` is SQL that is written along with the work. */
+  async function asOneTransaction(work: () => Promise<unknown>, note = ''): Promise<void> {
     inStep = true
     try {
       await work()
-      if (begun) await database.runScript('commit')
+      await database.runScript(`${begun ? '' : `${BEGIN_TRANSACTION_SQL};`} ${note}; commit`)
     } catch (error) {
       // SQLite may have rolled back by itself, which makes this fail
       await database.runScript('rollback').catch(() => {})
@@ -46,7 +50,8 @@ export function stepwise(database: NativeDatabase) {
       inStep = false
       begun = false
       readCache.clearAll()
-      await database.runScript('pragma foreign_keys = on').catch(() => {})
+      if (foreignKeysOff) await database.runScript('pragma foreign_keys = on')
+      foreignKeysOff = false
     }
   }
   return { database: { ...database, execute }, asOneTransaction }
