@@ -22,10 +22,11 @@ import { MATERIAL_SYMBOL_MAP } from './symbols.ts'
 import { Text, TextClassContext } from './text.tsx'
 import { cn } from './variants.ts'
 
+/** Where the menu's control stands in the window. */
+type Opened = { control: DOMRect; byKey: boolean }
 type Menu = {
-  /** The control's place in the window while the menu is open. */
-  control: DOMRect | null
-  open: (control: DOMRect) => void
+  opened: Opened | null
+  open: (opened: Opened) => void
   close: () => void
   controlProps?: MenuControlProps
 }
@@ -33,22 +34,22 @@ const MenuContext = createContext<Menu | null>(null)
 const useMenu = () => use(MenuContext)!
 
 function Root({ children, __unsafeIosProps }: { children: ReactNode; __unsafeIosProps?: MenuControlProps }) {
-  const [control, setControl] = useState<DOMRect | null>(null)
+  const [opened, setOpened] = useState<Opened | null>(null)
   const menu = useMemo(
-    () => ({ control, open: setControl, close: () => setControl(null), controlProps: __unsafeIosProps }),
-    [control, __unsafeIosProps],
+    () => ({ opened, open: setOpened, close: () => setOpened(null), controlProps: __unsafeIosProps }),
+    [opened, __unsafeIosProps],
   )
   return <MenuContext value={menu}>{children}</MenuContext>
 }
 
 function Trigger({ children, disabled = false }: { children: ReactNode; disabled?: boolean }) {
-  const { control, open, controlProps } = useMenu()
+  const { opened, open, controlProps } = useMenu()
   const { selectionAsync } = useHapticsSetting()
   const ref = useMenuControl(
-    control !== null,
-    (place) => {
+    opened !== null,
+    (control, byKey) => {
       void selectionAsync()
-      open(place)
+      open({ control, byKey })
     },
     disabled,
     controlProps,
@@ -57,8 +58,8 @@ function Trigger({ children, disabled = false }: { children: ReactNode; disabled
 }
 
 function Content({ children }: { children: ReactNode }) {
-  const { control, close } = useMenu()
-  if (!control) return null
+  const { opened, close } = useMenu()
+  if (!opened) return null
   return (
     <Modal visible transparent animationType="none" onRequestClose={close}>
       <TextClassContext value="">
@@ -68,13 +69,13 @@ function Content({ children }: { children: ReactNode }) {
           onPress={close}
           className="absolute inset-0 cursor-default"
         />
-        <Panel control={control}>{children}</Panel>
+        <Panel {...opened}>{children}</Panel>
       </TextClassContext>
     </Modal>
   )
 }
 
-function Panel({ control, children }: { control: DOMRect; children: ReactNode }) {
+function Panel({ control, byKey, children }: Opened & { children: ReactNode }) {
   const { close } = useMenu()
   useFocusReturn()
   const panel = useRef<HTMLElement>(null)
@@ -83,9 +84,11 @@ function Panel({ control, children }: { control: DOMRect; children: ReactNode })
     const { offsetWidth: width, offsetHeight: height } = panel.current!
     setPlace(placeMenu(control, { width, height }, { width: innerWidth, height: innerHeight }))
     const chosen = panel.current!.querySelector<HTMLElement>('[aria-checked=true]')
-    const first = panel.current!.querySelector<HTMLElement>('[role^=menuitem]')
-    ;(chosen ?? first)?.focus({ preventScroll: !chosen })
-  }, [control])
+    const first = chosen ?? panel.current!.querySelector<HTMLElement>('[role^=menuitem]')
+    chosen?.scrollIntoView({ block: 'nearest' })
+    // A finger needs no mark of where the keys would begin
+    ;((byKey && first) || panel.current!).focus({ preventScroll: true })
+  }, [control, byKey])
   useEffect(() => {
     window.addEventListener('resize', close)
     return () => window.removeEventListener('resize', close)
@@ -94,9 +97,10 @@ function Panel({ control, children }: { control: DOMRect; children: ReactNode })
     <View
       ref={panel as never}
       role="menu"
+      tabIndex={-1}
       {...({ onKeyDown: moveInMenu } as object)}
       className={cn(
-        'absolute max-w-80 min-w-60 transition-[opacity,scale] duration-150 ease-out',
+        'absolute max-w-80 min-w-60 outline-none transition-[opacity,scale] duration-150 ease-out',
         !place && 'scale-95 opacity-0',
       )}
       style={place ?? undefined}

@@ -15,7 +15,7 @@ export type MenuControlProps = {
  */
 export function useMenuControl(
   isOpen: boolean,
-  open: (place: DOMRect) => void,
+  open: (place: DOMRect, byKey: boolean) => void,
   disabled: boolean,
   { accessibilityLabel, accessibilityHint, testID }: MenuControlProps = {},
 ) {
@@ -41,7 +41,8 @@ export function useMenuControl(
       if (disabled) return
       // The focus comes back to what has it now, and some browsers don't give it to a pressed button
       control.focus({ preventScroll: true })
-      open(outer.getBoundingClientRect())
+      // A key's click counts no presses
+      open(outer.getBoundingClientRect(), !(event as MouseEvent).detail)
     }
     const pressByKey = (event: KeyboardEvent) => {
       if (event.target === outer && (event.key === 'Enter' || event.key === ' ')) press(event)

@@ -57,7 +57,7 @@ export type TrueSheetProps = {
 }
 
 /** What a sheet is made of in the theme that is shown. */
-export const useSheetSurfaceProps = () => ({ backgroundColor: useCSSVariable('--color-popover') as string })
+export const useSheetSurfaceProps = () => ({ backgroundColor: useCSSVariable('--color-card') as string })
 
 /** Lets a toolbar elsewhere open a component's own sheet. */
 export function useToolbarSheetHandle(
