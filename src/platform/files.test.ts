@@ -80,6 +80,15 @@ test('Folders are made, measured, copied, moved over others and deleted', async 
   await files.deleteAsync(at('old/'), { idempotent: true })
 })
 
+test('A folder left out of backups is marked for the programs that make them, and looks the same here', async () => {
+  await files.makeDirectoryAsync(at('voices/'))
+  for (const excluded of [true, false]) {
+    await files.setExcludedFromBackup(at('voices/'), excluded)
+    expect(existsSync(onDisk('voices/CACHEDIR.TAG'))).toBe(excluded)
+    expect(await files.list(at('voices/'))).toEqual([])
+  }
+})
+
 test('Lines are appended at once, and a folder goes at once', async () => {
   filesNow.append(at('log'), 'one\n')
   filesNow.append(at('log'), 'two\n')
