@@ -7,6 +7,7 @@ import { useColorTheme } from './color-theme.ts'
 configureReanimatedLogger({ level: ReanimatedLogLevel.warn, strict: false })
 
 const WIDTH = 250
+const FONT = 'Source Sans 3'
 const SWATCHES = [
   '#b3261e',
   '#d9730d',
@@ -37,7 +38,7 @@ export default function ColorPickerPanel({
       thumbSize={28}
       style={{ width: WIDTH, alignSelf: 'center', gap: 16 }}
     >
-      <Preview style={{ height: 44, borderRadius: 12 }} />
+      <Preview style={{ height: 44, borderRadius: 12 }} textStyle={{ fontFamily: FONT }} />
       <Panel1 style={{ height: 170, borderRadius: 12 }} />
       <HueSlider style={{ borderRadius: 12 }} />
       <Swatches
@@ -48,8 +49,8 @@ export default function ColorPickerPanel({
       <InputWidget
         formats={['HEX']}
         disableAlphaChannel
-        inputStyle={{ color: foreground, minHeight: 44, fontSize: 17, borderRadius: 12 }}
-        inputTitleStyle={{ color: mutedForeground }}
+        inputStyle={{ fontFamily: FONT, color: foreground, minHeight: 44, fontSize: 17, borderRadius: 12 }}
+        inputTitleStyle={{ fontFamily: FONT, color: mutedForeground }}
       />
     </ColorPicker>
   )

@@ -20,7 +20,7 @@ export const FilterChip = ({
     hitSlop={6}
     onPress={onPress}
     className={cn(
-      'bg-secondary h-8 max-w-full items-center justify-center rounded-full px-3.5 active:opacity-60',
+      'bg-secondary min-h-8 max-w-full items-center justify-center rounded-full px-3.5 active:opacity-60',
       selected && 'bg-foreground',
     )}
   >

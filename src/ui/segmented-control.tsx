@@ -62,6 +62,8 @@ export function NativeSegmentedControl<Value extends string | number | boolean |
           >
             <Text
               numberOfLines={1}
+              adjustsFontSizeToFit
+              minimumFontScale={0.7}
               className={cn(
                 'text-center text-sm font-medium',
                 IS_ANDROID && selected && 'text-primary-foreground font-semibold',
@@ -86,7 +88,7 @@ const standardOption = (selected: boolean, fill: boolean) =>
 const materialOption = ({ selected, first, last }: { selected: boolean; first: boolean; last: boolean }) =>
   cn(
     'bg-m3-surface-container-highest h-11 min-w-13 shrink items-center justify-center rounded-md px-3.5',
-    first && 'rounded-s-full',
-    last && 'rounded-e-full',
+    first && 'rounded-s-[22px]',
+    last && 'rounded-e-[22px]',
     selected && 'bg-primary rounded-full',
   )

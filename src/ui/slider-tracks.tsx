@@ -117,13 +117,14 @@ export function MaterialTrack({
 }: TrackProps) {
   const primary = usePrimary()
   const reducedMotion = useReducedMotion()
+  const reach = showsThumb ? MATERIAL_REACH : 0
   const { track, handle, outerRadius, innerRadius } = MATERIAL_SIZES[compact ? 'compact' : 'regular']
 
-  const active = useAnimatedStyle(() => ({ width: Math.max(translateX.get() - MATERIAL_REACH, 0) }))
-  const inactive = useAnimatedStyle(() => ({ left: Math.min(translateX.get() + MATERIAL_REACH, trackWidth) }))
+  const active = useAnimatedStyle(() => ({ width: Math.max(translateX.get() - reach, 0) }))
+  const inactive = useAnimatedStyle(() => ({ left: Math.min(translateX.get() + reach, trackWidth) }))
   const shading = useAnimatedStyle(() => ({
     width: Math.max(
-      ((bufferedPercent ?? 0) / 100) * trackWidth - Math.min(translateX.get() + MATERIAL_REACH, trackWidth),
+      ((bufferedPercent ?? 0) / 100) * trackWidth - Math.min(translateX.get() + reach, trackWidth),
       0,
     ),
   }))

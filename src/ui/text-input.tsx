@@ -70,7 +70,7 @@ export function PasswordInput({ className, ...props }: InputProps) {
         spellCheck={false}
         {...props}
         secureTextEntry={!revealed}
-        className={cn('pe-11', className)}
+        className={cn('pr-11', className)}
       />
       <Pressable
         role="button"
@@ -79,7 +79,7 @@ export function PasswordInput({ className, ...props }: InputProps) {
         disabled={props.editable === false}
         hitSlop={8}
         onPress={() => setRevealed(!revealed)}
-        className="absolute end-0 top-0 bottom-0 w-11 items-center justify-center active:opacity-60"
+        className="absolute inset-y-0 right-0 w-11 items-center justify-center active:opacity-60"
       >
         <Icon name={revealed ? 'eye.slash' : 'eye'} size={18} className="text-muted-foreground" />
       </Pressable>

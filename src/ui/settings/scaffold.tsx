@@ -59,7 +59,7 @@ export function SettingsScreen({
         {!!largeTitle && (
           <>
             <HeaderTitle title={scrolledAway ? largeTitle : ''} />
-            <Text accessibilityRole="header" className="text-[32px] leading-10 font-semibold">
+            <Text accessibilityRole="header" className="mb-3 text-[2rem] leading-[1.25] font-semibold">
               {largeTitle}
             </Text>
           </>

@@ -50,7 +50,7 @@ export function Stepper({
         className={cn(
           'h-full w-11 items-center justify-center active:opacity-65',
           IS_ANDROID && 'bg-m3-secondary-container rounded-md',
-          IS_ANDROID && (direction < 0 ? 'rounded-s-full' : 'rounded-e-full'),
+          IS_ANDROID && (direction < 0 ? 'rounded-s-[22px]' : 'rounded-e-[22px]'),
           !enabled && 'opacity-35',
         )}
       >
