@@ -5,12 +5,16 @@ import { ExpoRoot } from 'expo-router'
 import { renderRootComponent } from 'expo-router/build/renderRootComponent'
 import { routeTable } from '../../src/routes/table.ts'
 
-/** The app with as many routes as the address says: its first ones, or all of them and copies of the last. */
+/** The app with as many routes as its address asks for: the tabs first, then all others, then copies of a detail. */
 const wanted = Number(new URLSearchParams(location.search).get('routes'))
-const own = routeTable.keys()
-const last = own.at(-1)!
-const keys = Array.from({ length: wanted }, (_, at) => own[at] ?? last.replace('.tsx', `-${at}.tsx`))
-const load = (id: string) => routeTable(own.includes(id) ? id : last)
-const table = Object.assign(load, { keys: () => keys, resolve: (id: string) => id, id: 'routes' })
+const isFrame = (id: string) => /^\.\/(\(tabs\)\/)?(\w+\/)?(_layout|index)\.tsx$/.test(id)
+const own = routeTable.keys().toSorted((a, b) => Number(isFrame(b)) - Number(isFrame(a)))
+const detail = './(tabs)/home/book/[uuid].tsx'
+const ids = Array.from({ length: wanted }, (_, at) => own[at] ?? detail.replace('book', `copy-${at}`))
 
+const table = Object.assign((id: string) => routeTable(own.includes(id) ? id : detail), {
+  keys: () => ids,
+  resolve: (id: string) => id,
+  id: 'routes',
+})
 renderRootComponent(() => <ExpoRoot context={table as never} />)
