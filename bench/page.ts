@@ -7,10 +7,13 @@ import { median, medianOf, timed } from './measure.ts'
 
 connect(hostDevice()!)
 
+const libraryModules = () => import('./library-page.ts')
 /** The app's own modules, for code that the areas run inside the page. */
-const modules = { openDatabase, files, fileAddress, downloadAsync, median, medianOf, timed }
+const modules = { openDatabase, files, fileAddress, downloadAsync, median, medianOf, timed, libraryModules }
 Object.assign(globalThis, {
   app: modules,
+  // the app's own build writes its settings in
+  process: { env: {} },
   library: openDatabase('bench.db'),
   reader: openDatabase('bench.db', { readOnly: true }),
 })

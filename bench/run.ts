@@ -7,12 +7,13 @@ import { startHost } from '../test/host-process.ts'
 import { ensureChromium, findChromium } from '../tools/chromium.ts'
 import { database } from './database.ts'
 import { firstPaint } from './first-paint.ts'
+import { library } from './library.ts'
 import type { Area, Measurement, Stage } from './measure.ts'
 import { memory } from './memory.ts'
 import { transfers } from './transfers.ts'
 
 // In this order: the last one looks at what the others left
-const areas: Record<string, Area> = { database, transfers, firstPaint, memory }
+const areas: Record<string, Area> = { database, library, transfers, firstPaint, memory }
 const wanted = process.argv.slice(2)
 const chosen = wanted.length ? wanted : Object.keys(areas)
 

@@ -12,12 +12,22 @@ let startup: Promise<MigrationResult> | undefined
 export const runStartupMigrationsOnce = (run: () => Promise<MigrationResult>): Promise<MigrationResult> =>
   (startup ??= run())
 
+/** What was applied, as the query builder's own migrator would note it too. */
+async function appliedNames(): Promise<Set<string>> {
+  try {
+    const { rows } = await rawDb.execute('select name from kysely_migration')
+    return new Set(rows.map(({ name }) => name as string))
+  } catch (error) {
+    if (!String(error).includes('no such table')) throw error
+    await rawDb.execute(
+      'create table kysely_migration (name varchar(255) not null primary key, timestamp varchar(255) not null)',
+    )
+    return new Set()
+  }
+}
+
 async function pendingNames(): Promise<string[]> {
-  await rawDb.execute(
-    'create table if not exists kysely_migration (name varchar(255) not null primary key, timestamp varchar(255) not null)',
-  )
-  const { rows } = await rawDb.execute('select name from kysely_migration')
-  const applied = new Set(rows.map(({ name }) => name as string))
+  const applied = await appliedNames()
   for (const migrationName of applied)
     // from a newer or another build; the step counts as present
     if (!Object.hasOwn(migrations, migrationName))
