@@ -1,38 +1,39 @@
-/**
- * JSON has no bytes. Text that holds some begins with "b" and carries them as {"$bytes": base64};
- * everything else is plain JSON, so that ordinary answers need no slow reviver.
- */
-type Tagged = { $bytes: string }
+/** Plain JSON; or, when there are bytes in it, the length of the JSON, the JSON, and the bytes whose places it names. */
+export type Encoded = string | Uint8Array<ArrayBuffer>
 
-const slowly = {
-  toText: (bytes: Uint8Array) => btoa(Array.from(bytes, (byte) => String.fromCharCode(byte)).join('')),
-  toBytes: (text: string) => Uint8Array.from(atob(text), (one) => one.charCodeAt(0)),
-}
-// the host has buffers, and browsers their own way unless they are older than 2025
-const toText = (bytes: Uint8Array): string =>
-  typeof Buffer === 'undefined'
-    ? (bytes.toBase64?.() ?? slowly.toText(bytes))
-    : Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length).toString('base64')
-const toBytes = (text: string): Uint8Array =>
-  typeof Buffer === 'undefined'
-    ? (Uint8Array.fromBase64?.(text) ?? slowly.toBytes(text))
-    : new Uint8Array(Buffer.from(text, 'base64'))
-const isTagged = (value: unknown): value is Tagged =>
-  typeof value === 'object' && value !== null && typeof (value as Tagged).$bytes === 'string'
+type Place = { $bytes: [from: number, length: number] }
+const isPlace = (value: unknown): value is Place =>
+  typeof value === 'object' && value !== null && Array.isArray((value as Place).$bytes)
 
-export function encode(value: unknown): string {
-  let marked = ''
+export function encode(value: unknown): Encoded {
+  const parts: Uint8Array[] = []
+  let size = 0
   const text = JSON.stringify(value ?? null, function (this: Record<string, unknown>, key, given: unknown) {
     // Node's buffers turn themselves into records before they get here
     const original = this[key]
     if (!(original instanceof Uint8Array)) return given
-    marked = 'b'
-    return { $bytes: toText(original) }
+    parts.push(original)
+    size += original.length
+    return { $bytes: [size - original.length, original.length] } satisfies Place
   })
-  return marked + text
+  if (!parts.length) return text
+  const json = new TextEncoder().encode(text)
+  const message = new Uint8Array(4 + json.length + size)
+  new DataView(message.buffer).setUint32(0, json.length)
+  let at = 4
+  for (const part of [json, ...parts]) {
+    message.set(part, at)
+    at += part.length
+  }
+  return message
 }
 
-export function decode(text: string): unknown {
-  if (text[0] !== 'b') return JSON.parse(text)
-  return JSON.parse(text.slice(1), (_, value: unknown) => (isTagged(value) ? toBytes(value.$bytes) : value))
+export function decode(message: Encoded): unknown {
+  if (typeof message === 'string') return JSON.parse(message)
+  const start = 4 + new DataView(message.buffer, message.byteOffset).getUint32(0)
+  const bytesAt = ([from, length]: Place['$bytes']) =>
+    new Uint8Array(message.subarray(start + from, start + from + length))
+  return JSON.parse(new TextDecoder().decode(message.subarray(4, start)), (_, value: unknown) =>
+    isPlace(value) ? bytesAt(value.$bytes) : value,
+  )
 }
