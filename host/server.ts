@@ -25,7 +25,7 @@ export async function serve(port: number, app: string) {
   const guard = createGuard((server.address() as AddressInfo).port)
 
   async function answer(request: IncomingMessage, response: ServerResponse) {
-    const end = (status: number, body?: string | Buffer) => void response.writeHead(status).end(body)
+    const end = (status: number, body?: string | Uint8Array) => void response.writeHead(status).end(body)
     const { method, url = '/', headers } = request
     if (!guard.isOwnHost(request)) return end(421, 'Open Lectern Voduro at the address that it prints')
     response.setHeader('Referrer-Policy', 'no-referrer')
