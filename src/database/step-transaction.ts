@@ -7,33 +7,48 @@ const asPartOfStep: Record<string, string> = {
   commit: 'release part',
   rollback: 'rollback to part; release part',
 }
-const switchesForeignKeysOff = /^\s*pragma\s+foreign_keys\s*=\s*(?:off|0)/i
+const foreignKeys = /^\s*pragma\s+foreign_keys\s*=\s*(\w+)/i
+const definition = /^\s*(?:create|alter|drop)\b/i
 
 /**
  * Makes a migration step one transaction, whatever it does inside: its own transactions become savepoints.
  * It begins with the first statement that isn't a pragma, since SQLite ignores `foreign_keys` within a transaction.
+ * What only shapes tables answers nothing, so it waits and travels together with what comes next.
  */
 export function stepwise(database: NativeDatabase) {
   let inStep = false
   let begun = false
   let foreignKeysOff = false
+  let waiting: string[] = []
 
-  async function execute(sql: string, parameters?: readonly unknown[]): Promise<StatementResult> {
-    if (!inStep || /^\s*pragma\b/i.test(sql)) {
-      if (switchesForeignKeysOff.test(sql)) {
-        if (begun) throw new Error('A migration must switch foreign keys off before it does anything else')
-        foreignKeysOff = true
-      }
-      return database.execute(sql, parameters)
+  async function sendWaiting(): Promise<void> {
+    const script = waiting.join('\n;')
+    waiting = []
+    if (script) await database.runScript(script)
+  }
+  function begin(): void {
+    if (!begun) waiting.push(BEGIN_TRANSACTION_SQL)
+    begun = true
+  }
+
+  async function execute(sql: string, parameters: readonly unknown[] = []): Promise<StatementResult> {
+    if (!inStep) return database.execute(sql, parameters)
+    const switched = foreignKeys.exec(sql)?.[1]
+    if (switched) {
+      const off = /off|0/i.test(switched)
+      if (off && begun)
+        throw new Error('A migration must switch foreign keys off before it does anything else')
+      foreignKeysOff ||= off
+      return database.execute(sql)
     }
-    if (!begun) {
-      await database.execute(BEGIN_TRANSACTION_SQL)
-      begun = true
+    if (!/^\s*pragma\b/i.test(sql)) begin()
+    const silent = asPartOfStep[sql] ?? (definition.test(sql) && !parameters.length ? sql : undefined)
+    if (silent) {
+      waiting.push(silent)
+      return new StatementResult(null, null, 0, 0)
     }
-    const part = asPartOfStep[sql]
-    if (part === undefined) return database.execute(sql, parameters)
-    await database.runScript(part)
-    return new StatementResult(null, null, 0, 0)
+    await sendWaiting()
+    return database.execute(sql, parameters)
   }
 
   /** `note` is SQL that is written along with the work. */
@@ -41,7 +56,9 @@ export function stepwise(database: NativeDatabase) {
     inStep = true
     try {
       await work()
-      await database.runScript(`${begun ? '' : `${BEGIN_TRANSACTION_SQL};`} ${note}; commit`)
+      begin()
+      waiting.push(note, 'commit')
+      await sendWaiting()
     } catch (error) {
       // SQLite may have rolled back by itself, which makes this fail
       await database.runScript('rollback').catch(() => {})
@@ -49,6 +66,7 @@ export function stepwise(database: NativeDatabase) {
     } finally {
       inStep = false
       begun = false
+      waiting = []
       readCache.clearAll()
       if (foreignKeysOff) await database.runScript('pragma foreign_keys = on')
       foreignKeysOff = false
