@@ -22,7 +22,7 @@ export function stepwise(database: NativeDatabase) {
   let waiting: string[] = []
 
   async function sendWaiting(): Promise<void> {
-    const script = waiting.join('\n;')
+    const script = waiting.join(';\n')
     waiting = []
     if (script) await database.runScript(script)
   }
