@@ -27,6 +27,8 @@ test.each<[what: string, path: string, headers: Record<string, string>, status: 
   ['a call from another port', '/call', { ...own, origin: 'http://127.0.0.1:1' }, 403],
   ['a call without a key', '/call', { origin }, 403],
   ['a call with the key of the files', '/call', { origin, 'x-key': keys.media }, 403],
+  ['a picked file from another site', '/picked/book.epub', { ...own, origin: 'http://books.example' }, 403],
+  ['a picked file without a key', '/picked/book.epub', { origin }, 403],
   ['a used launch code', '/session', { origin, 'x-launch': host.address.split('launch=')[1]! }, 403],
   ['a second window', '/session', own, 409],
   ['another one’s large answer', '/answer/1', { 'x-key': keys.media }, 403],
@@ -37,7 +39,7 @@ test.each<[what: string, path: string, headers: Record<string, string>, status: 
   ['a way out, encoded twice', `${media}/documents/%252e%252e%252fdatabase/secret`, {}, 500],
   ['a way out through a link', `${media}/documents/link/secret`, {}, 500],
 ])('refuses %s', async (_, path, headers, status) => {
-  const method = /^\/(call|session)/.test(path) ? 'POST' : 'GET'
+  const method = /^\/(call|session|picked)/.test(path) ? 'POST' : 'GET'
   const answer = await ask(origin + path, { method, headers, body: method === 'POST' ? '[1]' : '' })
   expect(answer.status, answer.text).toBe(status)
   expect(answer.text).toMatch(/\w{3}/)

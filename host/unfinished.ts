@@ -15,13 +15,20 @@ function unfinished() {
 }
 
 const inTheWay = ['ENOTEMPTY', 'EEXIST', 'EISDIR', 'ENOTDIR']
+/** False when something stands there that can't simply be replaced. An empty folder can. */
+async function moved(from: string, to: string): Promise<boolean> {
+  try {
+    await rename(from, to)
+    return true
+  } catch (error) {
+    if (inTheWay.includes((error as NodeJS.ErrnoException).code!)) return false
+    throw error
+  }
+}
+
 /** Moves a file or a folder; what stood at its new place is replaced, and comes back when the move fails. */
 export async function moveOver(from: string, to: string) {
-  try {
-    return await rename(from, to)
-  } catch (error) {
-    if (!inTheWay.includes((error as NodeJS.ErrnoException).code!)) throw error
-  }
+  if (await moved(from, to)) return
   const old = join(unfinished(), randomUUID())
   await rename(to, old)
   try {
@@ -35,8 +42,9 @@ export async function moveOver(from: string, to: string) {
 
 /** Adds what a folder holds to another one; files that both have are replaced. */
 export async function mergeInto(from: string, to: string) {
-  const found = await Promise.all([from, to].map((path) => lstat(path).catch(() => null)))
-  if (!found.every((one) => one?.isDirectory())) return moveOver(from, to)
+  if (await moved(from, to)) return
+  const both = await Promise.all([lstat(from), lstat(to)])
+  if (!both.every((one) => one.isDirectory())) return moveOver(from, to)
   for (const name of await readdir(from)) await mergeInto(join(from, name), join(to, name))
 }
 
