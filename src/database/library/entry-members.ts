@@ -1,9 +1,19 @@
-import type { Kysely } from 'kysely'
+import { type Kysely, type RawBuilder, sql } from 'kysely'
 import { db } from '../handles.ts'
 import { linkingEnabled } from '../linking-mode.ts'
-import type { Database } from '../schema.ts'
+import type { Database, Flag, ServerProvider } from '../schema.ts'
+import { listed } from '../value-list.ts'
 
-/** The copies that make up a book's entry: the book itself, and while linking is on those linked with it. */
+/**
+ * The copies that make up an entry: the book itself, and while linking is on those linked with it. For `in`, within a
+ * query over `book`.
+ */
+export const entryMemberUuids = (): RawBuilder<string> =>
+  linkingEnabled()
+    ? sql`(select member_uuid from book_entry_member where book_uuid = book.uuid)`
+    : sql`(select book.uuid)`
+
+/** The same of one book, which is among them even when it is gone. */
 export async function entryMemberUuidsOf(bookUuid: string, handle: Kysely<Database> = db): Promise<string[]> {
   if (!linkingEnabled()) return [bookUuid]
   const members = await handle
@@ -13,4 +23,21 @@ export async function entryMemberUuidsOf(bookUuid: string, handle: Kysely<Databa
     .execute()
   const uuids = members.map(({ memberUuid }) => memberUuid)
   return uuids.includes(bookUuid) ? uuids : [bookUuid, ...uuids]
+}
+
+export type SourceServer = { serverUuid: string; provider: ServerProvider; enabled: Flag }
+
+/** The servers behind these books and their copies, those switched off included. */
+export async function listSourceServersForBooks(bookUuids: readonly string[]): Promise<SourceServer[]> {
+  if (!bookUuids.length) return []
+  const members = linkingEnabled()
+    ? sql<string>`(select member_uuid from book_entry_member where book_uuid in ${listed(bookUuids)})`
+    : listed(bookUuids)
+  return db
+    .selectFrom('book')
+    .innerJoin('server', 'server.uuid', 'book.serverUuid')
+    .select(['server.uuid as serverUuid', 'server.provider', 'server.enabled'])
+    .distinct()
+    .where('book.uuid', 'in', members)
+    .execute()
 }
