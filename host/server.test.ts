@@ -8,7 +8,7 @@ import { ownerOf } from './same-user.ts'
 
 const host = await startHost()
 const { origin, data } = host
-const { keys, service, leave } = await enterHost(host.address)
+const { keys, service, events, leave } = await enterHost(host.address)
 afterAll(async () => {
   await host.end()
   host.removeData()
@@ -123,10 +123,21 @@ test('a start that can’t go on says what to do', () => {
   })
 })
 
+test('a link reaches the open page, or goes with the new one', async () => {
+  const link = 'dididevidozur://library?a=1#b'
+  const follow = () => ask(`${origin}/link`, { method: 'POST', headers: own, body: link })
+  expect(await follow()).toMatchObject({ status: 200, text: '' })
+  await expect.poll(() => events).toEqual([['addressOpened', { address: link }]])
+  expect((await ask(`${origin}/free`)).status).toBe(409)
+  leave()
+  await expect.poll(async () => (await ask(`${origin}/free`)).status).toBe(204)
+  const { text } = await follow()
+  expect(new URLSearchParams(new URL(text).hash.slice(1)).get('link')).toBe(link)
+})
+
 test('knows whose connection it is', () => {
   const table = `  sl  local_address rem_address   st tx_queue rx_queue tr tm->when retrnsmt   uid  timeout inode
    0: 0100007F:2210 00000000:0000 0A 00000000:00000000 00:00000000 00000000  1000        0 1 1
    1: 0100007F:D431 0100007F:2210 01 00000000:00000000 00:00000000 00000000  1001        0 2 1`
   expect([ownerOf(0xd431, table), ownerOf(0xd432, table)]).toEqual([1001, undefined])
 })
-afterAll(leave)

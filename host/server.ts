@@ -3,7 +3,7 @@ import type { AddressInfo } from 'node:net'
 import { WebSocketServer } from 'ws'
 import { sendAppFile } from './app-files.ts'
 import { answerCall, answerCalls, encoded, takeLarge } from './calls.ts'
-import { closePage, enter, joinPage, pageIsOpen, takenOver } from './current-page.ts'
+import { closePage, enter, joinPage, isTaken, pageIsOpen, takenOver } from './current-page.ts'
 import { sendDataFile } from './data-files.ts'
 import { passOn, passSocketOn } from './development.ts'
 import { announce } from './events.ts'
@@ -44,6 +44,7 @@ export async function serve(port: number, app: string) {
       if (visit === null) return end(409, 'Lectern Voduro is open in another window')
       return end(200, encoded({ visit, keys: guard.keys, facts: facts(developing ? undefined : app) }))
     }
+    if (url === '/free') return end(isTaken() ? 409 : 204)
     if (url.startsWith('/answer/')) {
       const waiting = guard.hasKey(request) ? takeLarge(url) : undefined
       if (!waiting) return end(403, 'There is no such answer for this key')

@@ -28,6 +28,7 @@ export async function enterHost(address: string) {
   const { visit, keys } = decode(text) as { visit: number; keys: { call: string; media: string } }
   const socket = new WebSocket(`${origin}/?visit=${visit}`, ['host.v1', keys.call], { origin })
   await new Promise((done, fail) => socket.once('open', done).once('error', fail))
+  const events: unknown[] = []
   const waiting = new Map<number, (frame: unknown[]) => void>()
   type Frame = [id: number | string, error: unknown, answer: unknown]
   async function fetchLarge({ address: at, hasBytes }: { address: string; hasBytes: boolean }) {
@@ -37,7 +38,8 @@ export async function enterHost(address: string) {
   socket.on('message', async (data: Buffer<ArrayBuffer>, hasBytes) => {
     let frame = decode(hasBytes ? data : data.toString()) as Frame
     if (frame[0] === 'large') frame = await fetchLarge(frame[2] as Parameters<typeof fetchLarge>[0])
-    waiting.get(frame[0] as number)?.(frame)
+    if (typeof frame[0] === 'string') events.push([frame[0], frame[2]])
+    else waiting.get(frame[0])?.(frame)
   })
   let last = 0
   const call = (service: string, name: string, given: unknown[]) =>
@@ -57,5 +59,5 @@ export async function enterHost(address: string) {
             call(of, String(name), given),
       },
     ) as Remote<Services[K]>
-  return { keys, service, leave: () => socket.terminate() }
+  return { keys, service, events, leave: () => socket.terminate() }
 }

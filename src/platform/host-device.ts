@@ -21,7 +21,7 @@ function post(path: string, headers: Record<string, string>, body?: string) {
 const failed = ({ message, code }: Failure) => Object.assign(new Error(message), { code })
 const gone = () => failed({ message: 'The device has stopped', code: 'DEVICE_GONE' })
 
-function offerTakeOver(title: string) {
+function offerTakeOver(title = 'Lectern Voduro is open in another window') {
   const press = () => {
     sessionStorage.setItem('take-over', 'yes')
     location.reload()
@@ -31,9 +31,12 @@ function offerTakeOver(title: string) {
 
 function waitForReturn() {
   showNotice('Lectern Voduro has stopped', 'Start it again with npm start: this page comes back by itself.')
-  setInterval(async () => {
-    const answer = await fetch('/', { method: 'HEAD', cache: 'no-store' }).catch(() => null)
+  const asking = setInterval(async () => {
+    const answer = await fetch('/free', { cache: 'no-store' }).catch(() => null)
     if (answer?.ok) location.reload()
+    if (answer?.status !== 409) return
+    clearInterval(asking)
+    offerTakeOver()
   }, 1000)
 }
 
@@ -49,7 +52,7 @@ function enter(launchCode: string | null): Session | null {
   })
   sessionStorage.removeItem('take-over')
   if (status === 200) return decode(text) as Session
-  if (status === 409) offerTakeOver('Lectern Voduro is open in another window')
+  if (status === 409) offerTakeOver()
   else if (status === 403)
     showNotice('Open the app with npm start', 'It gives this page the key to your library.')
   else waitForReturn()
