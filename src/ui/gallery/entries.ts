@@ -16,6 +16,7 @@ export const galleryEntries: Record<string, () => Promise<ComponentType>> = {
   Fields: () => import('./fields.tsx').then((m) => m.Fields),
   Questions: () => import('./questions.tsx').then((m) => m.Questions),
   Sections: () => import('./sections.tsx').then((m) => m.Sections),
+  Frames: () => import('./frames.tsx').then((m) => m.Frames),
   Refreshing: () => import('./refreshing.tsx').then((m) => m.Refreshing),
   Charts: () => import('./charts.tsx').then((m) => m.Charts),
   'Long list': () => import('./long-list.tsx').then((m) => m.LongList),
