@@ -1,0 +1,68 @@
+import { useEffect, useRef, type RefObject } from 'react'
+
+/** Less than this is a press. */
+const SLACK = 6
+/** A finger that rested this long before it left flings nothing. */
+const REST_MS = 80
+
+type Drag = {
+  onMove: (distance: number) => void
+  onEnd: (distance: number, speed: number) => void
+}
+
+/** Lets a finger or the mouse drag an element up and down. Distances are positive downwards, the speed is in points a second. */
+export function useVerticalDrag(handle: RefObject<HTMLElement | null>, drag: Drag) {
+  const latest = useRef(drag)
+  useEffect(() => {
+    latest.current = drag
+  })
+  useEffect(() => {
+    const element = handle.current!
+    let stop = () => {}
+    const begin = ({ pageY: from, pointerId, button }: PointerEvent) => {
+      if (button !== 0) return
+      stop()
+      let last = { distance: 0, time: performance.now(), speed: 0 }
+      let moves = false
+      const move = (event: PointerEvent) => {
+        if (event.pointerId !== pointerId) return
+        const distance = event.pageY - from
+        moves ||= Math.abs(distance) > SLACK
+        if (!moves) return
+        const time = performance.now()
+        const speed = ((distance - last.distance) / Math.max(time - last.time, 1)) * 1000
+        last = { distance, time, speed }
+        latest.current.onMove(distance)
+      }
+      const end = (event: PointerEvent) => {
+        if (event.pointerId !== pointerId) return
+        stop()
+        if (!moves) return
+        ignoreClick()
+        const rested = performance.now() - last.time > REST_MS
+        latest.current.onEnd(last.distance, rested ? 0 : last.speed)
+      }
+      // On the window, as the pointer soon leaves the element
+      window.addEventListener('pointermove', move)
+      window.addEventListener('pointerup', end)
+      window.addEventListener('pointercancel', end)
+      stop = () => {
+        window.removeEventListener('pointermove', move)
+        window.removeEventListener('pointerup', end)
+        window.removeEventListener('pointercancel', end)
+      }
+    }
+    element.addEventListener('pointerdown', begin)
+    return () => {
+      stop()
+      element.removeEventListener('pointerdown', begin)
+    }
+  }, [handle])
+}
+
+/** A browser ends a drag with a click on whatever it began on. */
+function ignoreClick() {
+  const ignore = (event: Event) => event.stopPropagation()
+  window.addEventListener('click', ignore, true)
+  setTimeout(() => window.removeEventListener('click', ignore, true))
+}
