@@ -55,6 +55,11 @@ export type BookMetadata = {
   publicationDate?: string | null
   isbn13?: string | null
   asin?: string | null
+  authors?: string[]
+  narrators?: string[]
+  /** The first one is featured. */
+  series?: { name: string; position: number | null }[]
+  tags?: string[]
 }
 
 /** `start` and `end` in seconds. */
