@@ -17,6 +17,8 @@ export const LECTERN_LABS_ENABLED: boolean = false
 export const CURIOS_TESTFLIGHT_ENABLED: boolean = false
 /** Default of the preference `duoVoduroFullWidth`. */
 export const DUO_VODURO_FULL_WIDTH: boolean = true
+/** Whether the most verbose log can be chosen. */
+export const allowDebugLogging: boolean = true
 export const VOLUME_KEY_PAGING_ENABLED: boolean = true
 export const SOURCE_HOMES_ENABLED: boolean = true
 

@@ -1,0 +1,13 @@
+import { FORCE_VODURO_DIAGNOSTICS } from '#app/core/build-flags.ts'
+import { logger } from '#app/core/logger.ts'
+
+let enabled = FORCE_VODURO_DIAGNOSTICS
+
+export const voduroDiagnosticsEnabled = (): boolean => enabled
+export const setVoduroDiagnosticsEnabled = (on: boolean): void =>
+  void (enabled = FORCE_VODURO_DIAGNOSTICS || on)
+
+/** A step of the reader, for the log while someone looks into its behaviour. */
+export function voduroDiag(event: string, ...detail: [unknown?]): void {
+  if (enabled) logger.info(`[RDIAG] ${event}`, ...detail)
+}

@@ -1,0 +1,126 @@
+import { createAction } from '@reduxjs/toolkit'
+import type { Locator } from '#app/core/locator.ts'
+import type { Clip } from '#app/core/manifests.ts'
+import type { BookFormat } from '#app/database/schema.ts'
+
+/** What happens in the app and belongs to no slice. Times are milliseconds since 1970. */
+
+type OfBook = { bookUuid: string }
+type Moved = OfBook & { locator: Locator; timestamp: number }
+type Voice = { engine: string; voiceId: string }
+
+// Files that arrive
+export type ImportedFile = {
+  url: string
+  /** "linking": another app opened the file with this one. */
+  source?: 'explicit' | 'linking'
+  name?: string | null
+  size?: number
+}
+export const bookImported = createAction<ImportedFile & { kind?: 'ebook' | 'audio' | 'unknown' }>(
+  'bookImported',
+)
+export const audiobookImported = createAction<
+  | { mode: 'folder' }
+  | { mode: 'files'; urls: string[]; title: string }
+  | ({ mode: 'file'; moveSource?: boolean } & ImportedFile)
+>('audiobookImported')
+export const ebookDownloadFinished = createAction<OfBook>('ebookDownloadFinished')
+export const readaloudDownloadFinished = createAction<OfBook>('readaloudDownloadFinished')
+export const readaloudDownloadFailed = createAction<OfBook>('readaloudDownloadFailed')
+/** Books that another device put on lists. */
+export const listMembershipsArrived = createAction<{ memberships: { bookUuid: string; listUuid: string }[] }>(
+  'listMembershipsArrived',
+)
+
+// The app itself
+export const migrationsComplete = createAction('migrationsComplete')
+export const appBackgrounded = createAction('appBackgrounded')
+export const appForegrounded = createAction('appForegrounded')
+export const lecternCloudAuthFailed = createAction<{ serverUuid: string }>('lecternCloudAuthFailed')
+export const lecternCloudSessionSaved = createAction<{ renewAt: number | null }>('lecternCloudSessionSaved')
+
+// Reading
+export const bookDetailPressed = createAction<OfBook & { format: BookFormat }>('bookDetailPressed')
+export const mediaSessionExited = createAction<OfBook>('mediaSessionExited')
+export const bookDoubleTapped = createAction<Moved>('bookDoubleTapped')
+export const bookLocatorChanged = createAction<Moved & { format: BookFormat; initial?: boolean }>(
+  'bookLocatorChanged',
+)
+export const serverPositionUpdated = createAction<Moved>('serverPositionUpdated')
+export const navItemPressed = createAction<Moved>('navitemPressed')
+export const bookmarkPressed = createAction<Moved>('bookmarkPressed')
+export const voduroEndOfBookReached = createAction<OfBook>('voduroEndOfBookReached')
+export const voduroSessionEnded = createAction<OfBook & { reason: 'backgrounded' | 'closed' }>(
+  'voduroSessionEnded',
+)
+
+// Listening
+export const playPressed = createAction<{ automaticRewind: boolean }>('playPressed')
+export const miniPlayerSliderChapterPositionChanged = createAction<Moved>(
+  'miniPlayerSliderChapterPositionChanged',
+)
+/** Seconds within the current track. */
+export const playerPositionSeeked = createAction<{ progress: number }>('playerPositionSeeked')
+export const playerTotalPositionSeeked = createAction<{ progress: number }>('playerTotalPositionSeeked')
+export const playerTrackChanged = createAction<{ relativeUri: string; position: number }>(
+  'playerTrackChanged',
+)
+export const playerClipChanged = createAction<{ clip: Clip }>('playerClipChanged')
+export const playbackEnded = createAction('playbackEnded')
+export const nextTrackPressed = createAction('nextTrackPressed')
+export const prevTrackPressed = createAction('prevTrackPressed')
+export const nextFragmentPressed = createAction('nextFragmentPressed')
+export const previousFragmentPressed = createAction('previousFragmentPressed')
+
+// A place that came from elsewhere, for the notice that offers the way back
+type Jump = OfBook & { previous: Locator | null; next: Locator }
+export const progressSyncedFromSibling = createAction<
+  Jump & {
+    fromBookUuid: string
+    fromWord: BookFormat
+    targetKind: 'audio' | 'text'
+    timestamp: number
+  }
+>('progressSyncedFromSibling')
+export const progressJumpedToSpot = createAction<Jump & { whenLabel: string; targetKind: 'audio' | 'text' }>(
+  'progressJumpedToSpot',
+)
+export const progressSyncedFromICloud = createAction<Jump & { deviceName: string }>(
+  'progressSyncedFromICloud',
+)
+
+// Narration by voices of the device
+export const ttsGenerationRequested = createAction<OfBook & Voice>('ttsGenerationRequested')
+export const ttsStreamRequested = createAction<OfBook & Voice & { startHref: string }>('ttsStreamRequested')
+export const ttsGenerationStarted = createAction<OfBook>('ttsGenerationStarted')
+export const ttsGenerationProgress = createAction<
+  OfBook & { chaptersDone: number; chaptersTotal: number; sentencesDone: number; sentencesTotal: number }
+>('ttsGenerationProgress')
+/** Also when it was cancelled. */
+export const ttsGenerationFinished = createAction<OfBook>('ttsGenerationFinished')
+export const ttsGenerationFailed = createAction<OfBook & { error: string }>('ttsGenerationFailed')
+export const ttsGenerationCancelRequested = createAction<OfBook>('ttsGenerationCancelRequested')
+
+// Readalouds that a server makes
+export const readaloudCreateRequested = createAction<{
+  entryBookUuid: string
+  serverUuid: string
+  alignAfter: boolean
+}>('readaloudCreateRequested')
+export const readaloudCreateJobAction = createAction<{
+  jobUuid: string
+  action: 'align' | 'cancel' | 'retry' | 'pause' | 'resume' | 'front'
+}>('readaloudCreateJobAction')
+
+// The index of a book's people and places
+export type DeepViewJob = OfBook & {
+  format: BookFormat
+  /** For audiobooks: whether their whole text was known when the job was planned. */
+  transcribed?: boolean
+}
+export const deepViewIndexRequested = createAction<{ jobs: DeepViewJob[] }>('deepViewIndexRequested')
+export const deepViewAudioIndexRequested = createAction<{ jobs: DeepViewJob[] }>(
+  'deepViewAudioIndexRequested',
+)
+export const deepViewIndexStopped = createAction<OfBook>('deepViewIndexStopped')

@@ -1,0 +1,27 @@
+import { rawDb } from '#app/database/handles.ts'
+import type { EndpointError } from './local-api.ts'
+
+type Answer<T> = { data: T; error?: undefined } | { error: EndpointError; data?: undefined }
+
+/** What an endpoint answers: what the work gave, or why it failed. Never fails itself. */
+export async function attempt<T>(work: () => Promise<T>): Promise<Answer<T>> {
+  try {
+    return { data: await work() }
+  } catch (error) {
+    return { error: { error: error instanceof Error ? error.message : String(error) } }
+  }
+}
+
+/** Does the work once more when it failed, with what memory the database can spare. */
+export async function queryWithSqliteRetry<T>(work: () => Promise<T>): Promise<Answer<T>> {
+  try {
+    return { data: await work() }
+  } catch (first) {
+    try {
+      await rawDb.execute('PRAGMA shrink_memory')
+      return { data: await work() }
+    } catch (second) {
+      return { error: { error: String(second ?? first) } }
+    }
+  }
+}

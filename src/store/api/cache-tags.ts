@@ -1,0 +1,31 @@
+import type { Tag } from './local-api.ts'
+
+/** The home shelves hang on single books too: whoever invalidates those adds this one. */
+export const HOME_SHELVES_TAG = { type: 'Books', id: 'HOME-SHELVES' } as const satisfies Tag
+export const HOME_SHELF_SOURCES_TAGS = ['Books', HOME_SHELVES_TAG] as const satisfies Tag[]
+
+const booksTags = (uuids: readonly string[]): Tag[] => uuids.map((id) => ({ type: 'Books', id }))
+
+/** After what a book says of itself was edited or fetched anew. */
+export const editedBookTags = (uuids: readonly string[]): Tag[] =>
+  uuids.length ? [...booksTags(uuids), HOME_SHELVES_TAG] : []
+
+export const serverSyncedTags = (serverUuid: string): Tag[] => [
+  { type: 'Servers', id: 'LIST' },
+  { type: 'Servers', id: serverUuid },
+]
+
+export type SyncResult = {
+  changed?: boolean
+  /** False when no book came or went. */
+  membershipChanged?: boolean
+  updatedUuids?: readonly string[]
+}
+/** A sync that only changed known books leaves all other lists of books alone. */
+export function syncedBookTags(serverUuid: string, result?: SyncResult | null): Tag[] {
+  const server = serverSyncedTags(serverUuid)
+  if (result?.changed === false) return server
+  if (result?.membershipChanged !== false || !result.updatedUuids?.length)
+    return [...server, 'Books', 'Creators']
+  return [...server, 'Creators', ...editedBookTags(result.updatedUuids)]
+}

@@ -1,0 +1,2 @@
+/** Each registers its listeners as it loads. They hear an action in this order. */
+import './listeners/diagnostic-switches.ts'

@@ -1,0 +1,31 @@
+import { allowDebugLogging } from '#app/core/build-flags.ts'
+import { normalizeLogLevel } from '#app/core/log-level.ts'
+import { type LogLevel, logger, setDebugLoggingEnabled } from '#app/core/logger.ts'
+import { getPreferences } from '#app/database/preferences.ts'
+import { setVoduroDiagnosticsEnabled } from '#app/features/reader/diagnostics.ts'
+import { migrationsComplete } from '../actions.ts'
+import { preferenceEndpoints } from '../api/preferences.ts'
+import { startAppListening } from '../listening.ts'
+
+export function applyLogLevel(value: string): void {
+  const level = normalizeLogLevel(value, allowDebugLogging)
+  setDebugLoggingEnabled(level === 'debug')
+  if (logger.getSeverity() !== level) logger.setSeverity(level as LogLevel)
+}
+
+startAppListening({
+  matcher: preferenceEndpoints.endpoints.updateGlobalPreference.matchFulfilled,
+  effect({ meta }) {
+    const { name, value } = meta.arg.originalArgs
+    if (name === 'logLevel') applyLogLevel(value)
+    if (name === 'voduroDiagnostics') setVoduroDiagnosticsEnabled(value)
+  },
+})
+startAppListening({
+  actionCreator: migrationsComplete,
+  async effect() {
+    const { logLevel, voduroDiagnostics } = await getPreferences()
+    applyLogLevel(logLevel)
+    setVoduroDiagnosticsEnabled(voduroDiagnostics)
+  },
+})

@@ -1,0 +1,16 @@
+import { addListener, createListenerMiddleware } from '@reduxjs/toolkit'
+import { reportException } from '#app/core/crash-reports.ts'
+import { logger } from '#app/core/logger.ts'
+import type { AppDispatch, RootState } from './store.ts'
+
+/** Made apart from the store, so that listeners can be there before it. */
+export const listenerMiddleware = createListenerMiddleware({
+  onError(error, errorInfo) {
+    logger.warn(`[listenerMiddleware] UNCAUGHT in ${errorInfo.raisedBy}:`, error)
+    reportException(error, { errorInfo })
+  },
+})
+
+/** Runs an effect after each action that fits. An effect that fails stops neither the others nor later ones. */
+export const startAppListening = listenerMiddleware.startListening.withTypes<RootState, AppDispatch>()
+export const addAppListener = addListener.withTypes<RootState, AppDispatch>()
