@@ -2,6 +2,7 @@ import type { Chapter, OpenPublication } from '#host/publications/manifest.ts'
 import { followLink, type BookFiles } from './book-files.ts'
 import { bookStyles } from './book-styles.ts'
 import { addPolicy, clean, xhtml } from './cleaning.ts'
+import { hyphenate } from './hyphenation.ts'
 import { parseChapter, serialize } from './parsing.ts'
 import { pageSize, setPageSize } from './page-size.ts'
 
@@ -37,7 +38,8 @@ async function replaceAll(text: string, pattern: RegExp, change: (...found: stri
  * address inside this page, so that a frame has nothing to ask for outside it.
  */
 export function chapterLoader(book: OpenPublication, files: BookFiles) {
-  const { readingOrder, resources } = book.manifest
+  const { readingOrder, resources, metadata } = book.manifest
+  const language = [metadata.language ?? ''].flat()[0] ?? ''
   const listed = new Map([...resources, ...readingOrder].map((resource) => [resource.href, resource]))
   // Chapters share their styles and fonts, so these stay for as long as the book is open
   const shared = new Holder()
@@ -172,6 +174,7 @@ export function chapterLoader(book: OpenPublication, files: BookFiles) {
     const { chapter: parsed, damaged } = parseChapter(await files.text(href), type)
     clean(parsed)
     if (fixed) setPageSize(parsed, pageSize(parsed))
+    else await hyphenate(parsed, language)
     await fillAddresses(parsed, href, holder)
     if (damaged) parsed.body?.prepend(notice('This chapter is damaged. Some of it may be missing.', parsed))
     return parsed

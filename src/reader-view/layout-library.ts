@@ -22,8 +22,8 @@ type Common = HTMLElement & {
 }
 export type FixedPages = Common
 /**
- * `page` counts from 1. Its `snap` moves by the velocity of a finger: one page for 1 or -1, and 0 settles where the text
- * stands, which also makes the first words on the page those that stay on it when the layout changes.
+ * `page` counts from 1. What `scrollToAnchor` was given last stays on the page when the layout changes. `snap` and
+ * `scrollBy` are how the library follows fingers.
  */
 export type Columns = Common & {
   readonly page: number

@@ -171,7 +171,7 @@ export async function openReader(
     })
     const done = withinTime(work, (late) => late.close())
       .catch((error: Error) => {
-        console.warn(`${readingOrder[stretch.chapters[0]!]!.href}: ${error.message}`)
+        if (!closed) console.warn(`${readingOrder[stretch.chapters[0]!]!.href}: ${error.message}`)
         return failedPane(stretch, element, error)
       })
       .then((pane) => {
@@ -204,10 +204,10 @@ export async function openReader(
       turn: () => false,
       canTurn: () => false,
       goTo() {},
-      visible: () => [0, 0],
+      settle: () => 0,
+      shows: () => false,
       shift: null,
       restyle() {},
-      settle() {},
       close: () => element.remove(),
     }
   }
@@ -220,7 +220,7 @@ export async function openReader(
       const stretch = stretchBeside(step)
       if (!stretch) return false
       const pane = await prepare(stretch)
-      if (pane.documents[0]) toEdge(pane, step)
+      toEdge(pane, step)
       become(pane)
       return true
     },
@@ -233,8 +233,7 @@ export async function openReader(
     const at = current ? stretches.indexOf(current.stretch) : -1
     return stretches[nextStretch(stretches, at, step) ?? -1]
   }
-  const toEdge = (pane: Pane, step: Step) =>
-    pane.documents[0] && pane.goTo(pane.documents[0], step > 0 ? 0 : 1)
+  const toEdge = (pane: Pane, step: Step) => pane.goTo(step > 0 ? 0 : 1)
   function become(pane: Pane) {
     current = pane
     pane.element.style.visibility = 'visible'
@@ -277,19 +276,18 @@ export async function openReader(
   let last: { pane: Pane; chapter: number; character: number } | undefined
   const holds = (pane: Pane, chapter: number, character: number) => {
     const page = pane.documents.find((one) => one.chapter === chapter)
-    if (!page) return false
-    const [from, to] = pane.visible(page)
-    return character >= from && character < to
+    return page !== undefined && pane.shows(page, character)
   }
   const isShown = (locator: Locator | null) => {
     const page = locator && current?.documents.find(({ chapter }) => chapter === chapterOf(book, locator))
     return page ? holds(current!, page.chapter, charactersOf(locator, page.doc, page.text)[0]) : false
   }
-  function spokenOn(page: PageDocument, from: number, to: number): string[] {
+  function spokenOn(page: PageDocument, from: number): string[] {
     if (!readingOrder[page.chapter]!.properties?.mediaOverlay) return []
     const starts = page.named
     const next = starts.find(({ start }) => start >= from)
-    const here = next && next.start < to ? next : starts.findLast(({ start }) => start <= from)
+    const here =
+      next && current?.shows(page, next.start) ? next : starts.findLast(({ start }) => start <= from)
     return here ? [here.id] : []
   }
   function report() {
@@ -302,11 +300,11 @@ export async function openReader(
       })
       return
     }
-    const [from, to] = current.visible(page)
+    const from = current.settle()
     if (last?.pane === current && last.chapter === page.chapter && last.character === from) return
     last = { pane: current, chapter: page.chapter, character: from }
     drawRibbon()
-    const fragments = spokenOn(page, from, to)
+    const fragments = spokenOn(page, from)
     events.locatorChange({
       ...locatorAt(book, page.chapter, page.text, from, { fragments }),
       propLocatorOnPage: isShown(given),
@@ -331,7 +329,7 @@ export async function openReader(
     if (mine !== visit || closed) return
     turner.still()
     const page = pane.documents.find((one) => one.chapter === chapter)
-    if (page) pane.goTo(page, find(page))
+    if (page) pane.goTo(find(page))
     become(pane)
     tidy()
     reportSoon()
@@ -476,6 +474,8 @@ export async function openReader(
       report()
     },
     turn,
+    /** The documents on the page now. */
+    documents: () => current?.documents ?? [],
     async set(next: ReaderSettings) {
       if (next === settings) return
       settings = next

@@ -1,0 +1,172 @@
+import type { LoadedChapter } from './chapter-loader.ts'
+import { createColumns, type Relocation } from './layout-library.ts'
+import { fitWideParts, widenLetters } from './page-fitting.ts'
+import type { Size } from './page-size.ts'
+import { pageDocument, type Anchor, type PageDocument, type Pane, type PaneNeeds } from './pane.ts'
+
+/** A font that never comes must not hold the text back. */
+const fontsReady = ({ fonts }: Document) =>
+  Promise.race([fonts.ready, new Promise((done) => setTimeout(done, 1500))])
+const nextFrame = () => new Promise((done) => requestAnimationFrame(done))
+
+/** How far the library's idea of where a page begins can be off: a word, or blanks at the end of the page before. */
+const farthestOff = 400
+
+/** A chapter whose text flows over as many pages as it needs. */
+export async function openFlowingPane(needs: PaneNeeds, loaded: LoadedChapter): Promise<Pane> {
+  const { container, stretch, direction, onMoved } = needs
+  const { scrolled } = stretch
+  const columns = createColumns()
+  const language = [needs.book.manifest.metadata.language ?? ''].flat()[0]!
+  let { setting } = needs
+  let pane: Pane | undefined
+  let page: PageDocument | undefined
+  let vertical = false
+  /** What the library takes to be on the page, and the page that it settled on last: while it slides, another one counts. */
+  let shown: Range | null = null
+  let at = 1
+  let first: number | undefined
+  let asked = false
+
+  // the library follows fingers on its own, but not where text runs against the book's direction
+  columns.snap = () => {}
+  columns.scrollBy = () => {}
+  columns.addEventListener('load', (event) => {
+    const { doc } = (event as CustomEvent<{ doc: Document }>).detail
+    page = pageDocument(stretch.chapters[0]!, doc)
+    widenLetters(doc)
+  })
+  columns.addEventListener('relocate', (event) => {
+    shown = (event as CustomEvent<Relocation>).detail.range
+    at = columns.page
+    first = undefined
+    if (!asked && pane) onMoved(pane)
+  })
+
+  const place = () => {
+    const { width, height } = container.getBoundingClientRect()
+    const count = vertical ? 1 : setting.columns
+    const measure = vertical ? height : Math.min(setting.measure, width / count)
+    const attributes: Record<string, string> = {
+      margin: '0px',
+      gap: width < 500 ? '6.5%' : '7%',
+      'max-column-count': String(count),
+      'max-inline-size': `${Math.floor(measure)}px`,
+      'max-block-size': '1600px',
+      ...(scrolled && { flow: 'scrolled' }),
+    }
+    for (const [name, value] of Object.entries(attributes))
+      if (columns.getAttribute(name) !== value) columns.setAttribute(name, value)
+  }
+  const dress = () => {
+    const { width, height } = container.getBoundingClientRect()
+    const column: Size = { width: Math.min(setting.measure, width / setting.columns) * 0.92, height }
+    columns.setStyles(setting.styles(column, language))
+  }
+
+  columns.open({ dir: direction, sections: [{ load: () => loaded.address }] })
+  place()
+  dress()
+  container.append(columns)
+  await columns.goTo({ index: 0, anchor: 0 })
+  const document = page!
+  const { doc, text } = document
+  // places are looked for in lines that stay where they are
+  await fontsReady(doc)
+  vertical = doc.defaultView!.getComputedStyle(doc.body).writingMode.startsWith('vertical')
+  if (vertical) place()
+  const fit = () => {
+    const width = parseFloat(doc.defaultView!.getComputedStyle(doc.documentElement).columnWidth)
+    if (width) fitWideParts(doc, width)
+  }
+  fit()
+  const rightToLeft = !vertical && columns.getAttribute('dir') === 'rtl'
+
+  /** How many pages lie before a character; none for what can't be seen at all. */
+  function pagesBefore(character: number): number | undefined {
+    const rects = text.rangeOf(character, character + 1).getClientRects()
+    const rect = [...rects].find(({ width, height }) => width > 0 && height > 0)
+    if (!rect) return
+    const { size } = columns
+    if (vertical !== scrolled) return (rect.top + rect.height / 2) / size
+    const x = (rect.left + rect.width / 2) / size
+    return rightToLeft || (vertical && scrolled) ? columns.viewSize / size - (scrolled ? 0 : 2) - x : x
+  }
+  const isShown = (character: number) => {
+    const pages = pagesBefore(character)
+    if (pages === undefined) return false
+    const start = scrolled ? columns.start / columns.size : at - 1
+    return pages >= start && pages < start + 1
+  }
+  function findFirst(): number {
+    if (!shown) return 0
+    const guess = text.characterAt(shown.startContainer, shown.startOffset)
+    const isBlank = (character: number) => /\s/.test(text.text[character] ?? '')
+    let found = guess
+    while (found < guess + farthestOff && (isBlank(found) || !isShown(found))) found++
+    if (found === guess + farthestOff) return guess
+    while (found > 0 && !isBlank(found - 1) && isShown(found - 1)) found--
+    return found
+  }
+
+  const canTurn = (step: 1 | -1) => {
+    if (scrolled) return step > 0 ? columns.viewSize - columns.end > 2 : columns.start > 2
+    return step > 0 ? at < columns.pages - 2 : at > 1
+  }
+  function moveTo(anchor: Anchor) {
+    asked = true
+    void columns.scrollToAnchor(anchor)
+    asked = false
+    settle()
+  }
+  /** What the library was given last stays on the page in every new layout: let it be the page's first words. */
+  function settle(): number {
+    if (first !== undefined) return first
+    const start = findFirst()
+    asked = true
+    if (!scrolled && text.text) void columns.scrollToAnchor(text.rangeOf(start, start + 1))
+    asked = false
+    return (first = start)
+  }
+  moveTo(0)
+
+  pane = {
+    stretch,
+    element: container,
+    documents: [document],
+    canTurn,
+    turn(step) {
+      if (!canTurn(step)) return false
+      if (scrolled) void (step > 0 ? columns.next() : columns.prev())
+      else moveTo((at - 1 + step) / (columns.pages - 3))
+      return true
+    },
+    goTo: moveTo,
+    settle,
+    shows: (_, character) => isShown(character),
+    shift:
+      vertical || scrolled || rightToLeft !== (direction === 'rtl')
+        ? null
+        : (share) => {
+            columns.containerPosition = (at + share) * columns.size * (rightToLeft ? -1 : 1)
+          },
+    restyle(next) {
+      setting = next
+      place()
+      dress()
+      fit()
+    },
+    close() {
+      container.style.visibility = 'hidden'
+      void fontsReady(doc)
+        // the library still draws once after its last change
+        .then(nextFrame)
+        .then(() => {
+          columns.destroy()
+          container.remove()
+          loaded.release()
+        })
+    },
+  }
+  return pane
+}

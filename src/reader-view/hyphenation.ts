@@ -1,0 +1,67 @@
+type Hyphenate = (text: string, options: { minWordLength: number }) => string
+type Patterns = { hyphenateSync: Hyphenate }
+
+/** Fetched for the browsers that don't know where to divide words, once a book needs them. */
+const patterns: Record<string, () => Promise<Patterns>> = {
+  cs: () => import('hyphen/cs'),
+  da: () => import('hyphen/da'),
+  de: () => import('hyphen/de'),
+  en: () => import('hyphen/en'),
+  es: () => import('hyphen/es'),
+  fi: () => import('hyphen/fi'),
+  fr: () => import('hyphen/fr'),
+  it: () => import('hyphen/it'),
+  la: () => import('hyphen/la'),
+  nb: () => import('hyphen/nb'),
+  nl: () => import('hyphen/nl'),
+  pl: () => import('hyphen/pl'),
+  pt: () => import('hyphen/pt'),
+  ru: () => import('hyphen/ru'),
+  sv: () => import('hyphen/sv'),
+  uk: () => import('hyphen/uk'),
+}
+const undivided = 'h1, h2, h3, h4, h5, h6, pre, code, kbd, samp, math, svg, table, style'
+
+const known = new Map<string, boolean>()
+/** Whether the browser divides words of this language by itself. */
+function divides(language: string): boolean {
+  let answer = known.get(language)
+  if (answer === undefined) {
+    const sample = document.createElement('div')
+    sample.lang = language
+    sample.textContent = 'incomprehensibilities'
+    sample.style.cssText = 'position:absolute;visibility:hidden;width:4em;font:16px/16px serif;hyphens:auto'
+    document.body.append(sample)
+    answer = sample.offsetHeight > 20
+    sample.remove()
+    known.set(language, answer)
+  }
+  return answer
+}
+const languageOf = (element: Element | null) =>
+  element?.closest('[lang]')?.getAttribute('lang') ?? element?.closest('[*|lang]')?.getAttribute('xml:lang')
+
+/**
+ * Soft hyphens where the browser would set none: it may lack the language, and it never divides words of a chapter that
+ * doesn't name its language, which many leave to the book.
+ */
+export async function hyphenate(chapter: Document, bookLanguage: string): Promise<void> {
+  const own = languageOf(chapter.body) ?? languageOf(chapter.documentElement)
+  const language = (own || bookLanguage).toLowerCase().split('-')[0]!
+  const load = patterns[language]
+  if (!load || !chapter.body || (own && divides(language))) return
+  const { hyphenateSync } = await load()
+  const texts = chapter.createTreeWalker(chapter.body, NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_TEXT, {
+    acceptNode(node) {
+      if (node.nodeType === Node.TEXT_NODE) return NodeFilter.FILTER_ACCEPT
+      const element = node as Element
+      const foreign = element.getAttribute('lang') ?? element.getAttribute('xml:lang')
+      const skipped = element.matches(undivided) || (foreign && !foreign.toLowerCase().startsWith(language))
+      return skipped ? NodeFilter.FILTER_REJECT : NodeFilter.FILTER_SKIP
+    },
+  })
+  while (texts.nextNode()) {
+    const text = texts.currentNode as Text
+    if (/\p{L}{6}/u.test(text.data)) text.data = hyphenateSync(text.data, { minWordLength: 6 })
+  }
+}
