@@ -1,0 +1,26 @@
+import { type RawBuilder, type SqlBool, sql } from 'kysely'
+
+const bookOrbitServers = sql`(select uuid from server where provider = 'bookorbit_manual')`
+
+/** Whether some format of the row of `book` is on this device. */
+export const isDownloaded = (book: string): RawBuilder<SqlBool> => {
+  const uuid = sql.ref(`${book}.uuid`)
+  return sql`(exists (select 1 from ebook where book_uuid = ${uuid} and download_status = 'DOWNLOADED')
+    or exists (select 1 from audiobook where book_uuid = ${uuid} and download_status = 'DOWNLOADED')
+    or exists (select 1 from readaloud where book_uuid = ${uuid} and download_status = 'DOWNLOADED'))`
+}
+
+/**
+ * A BookOrbit server has several libraries, and a reader chooses among them. What was downloaded from the others stays.
+ * Books of other sources are always visible. `book` names the table or its alias in the query.
+ */
+export const bookOrbitLibraryVisible = (book: string, includeDownloaded = true): RawBuilder<SqlBool> => {
+  const server = sql.ref(`${book}.serverUuid`)
+  return sql`(${server} is null or ${server} not in ${bookOrbitServers}
+    or exists (
+      select 1 from bookorbit_book known join server_library library
+        on library.server_uuid = known.server_uuid and library.key = cast(known.library_id as text)
+      where known.server_uuid = ${server} and known.remote_id = cast(${sql.ref(`${book}.opdsEntryId`)} as integer)
+        and library.enabled = 'true')
+    or ${includeDownloaded ? isDownloaded(book) : sql`false`})`
+}
