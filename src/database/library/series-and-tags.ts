@@ -1,7 +1,7 @@
 import type { Kysely } from 'kysely'
 import { randomUUID } from '#app/platform/random.ts'
 import { db } from '../handles.ts'
-import { insertRows } from '../insert-rows.ts'
+import { insertRows, orSkip } from '../insert-rows.ts'
 import type { Database, TableRow } from '../schema.ts'
 import { listed } from '../value-list.ts'
 
@@ -42,7 +42,7 @@ export async function linkSeries(handle: Kysely<Database>, links: readonly Serie
     begun.add(bookUuid)
     return { uuid: randomUUID(), bookUuid, seriesUuid: series.get(name)!, position, featured }
   })
-  await insertRows(handle, 'bookToSeries', rows, { skipConflicts: true })
+  await insertRows(handle, 'bookToSeries', rows, orSkip)
 }
 export async function linkTags(handle: Kysely<Database>, links: readonly NamedLink[]): Promise<void> {
   if (!links.length) return
@@ -52,7 +52,7 @@ export async function linkTags(handle: Kysely<Database>, links: readonly NamedLi
     bookUuid,
     tagUuid: tags.get(name)!,
   }))
-  await insertRows(handle, 'bookToTag', rows, { skipConflicts: true })
+  await insertRows(handle, 'bookToTag', rows, orSkip)
 }
 
 /** Replaces all series of the book. */
