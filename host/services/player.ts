@@ -1,0 +1,63 @@
+import type { PlayerTrack } from '#app/core/player-track.ts'
+import { authorize, isAuthorized, streamPath } from '../streams.ts'
+import { get, remove, set } from './key-values.ts'
+import { read } from './secure-store.ts'
+
+/** Sends these headers with what is streamed from exactly that server; null forgets them. */
+export const setStreamAuth = (origin: string, headers: Record<string, string> | null): void =>
+  authorize(origin, headers && Object.entries(headers))
+/** Where the page's audio finds files that lie on servers. */
+export const streamPaths = (urls: string[]): string[] => urls.map(streamPath)
+
+/** Where a book is heard. One for each book, the latest, kept until it is cleared. */
+export type RecordedPosition = {
+  bookUuid: string
+  /** A place as JSON text. */
+  locator: string
+  timestamp: number
+  totalProgression: number | null
+  /** Reached by going back on purpose. */
+  rewound?: boolean
+}
+const recorded = () => JSON.parse(get('player.positions') ?? '{}') as Record<string, RecordedPosition>
+const keep = (positions: Record<string, RecordedPosition>) =>
+  set('player.positions', JSON.stringify(positions))
+
+export const getRecordedPositions = (): RecordedPosition[] => Object.values(recorded())
+/** Keeps a record that was made after that time. */
+export function clearRecordedPosition(bookUuid: string, timestamp: number): void {
+  const { [bookUuid]: found, ...others } = recorded()
+  if (found && found.timestamp <= timestamp) keep(others)
+}
+
+export type SessionPlace = { relativeUri: string; seconds: number; rate: number; at: number }
+/** Also for a page that closes. Nobody may have read the earlier record: that it went back still holds. */
+export function notePlace(place: SessionPlace, position: RecordedPosition | null): void {
+  set('player.place', JSON.stringify(place))
+  if (!position) return
+  const positions = recorded()
+  const rewound = position.rewound || positions[position.bookUuid]?.rewound
+  keep({ ...positions, [position.bookUuid]: { ...position, ...(rewound && { rewound }) } })
+}
+
+/** What is loaded, for the next start of the app. */
+export function keepSession(tracks: PlayerTrack[], place: SessionPlace): void {
+  set('player.tracks', JSON.stringify(tracks))
+  set('player.place', JSON.stringify(place))
+}
+export function clearPersistedSession(): void {
+  remove('player.tracks')
+  remove('player.place')
+}
+export async function keptSession(): Promise<{ tracks: PlayerTrack[]; place: SessionPlace } | null> {
+  const [tracks, place] = ['player.tracks', 'player.place'].map(get)
+  if (!tracks || !place) return null
+  const session = { tracks: JSON.parse(tracks) as PlayerTrack[], place: JSON.parse(place) as SessionPlace }
+  // after a restart nobody else says who we are there
+  for (const { uri, streamAuth } of session.tracks)
+    if (streamAuth && !isAuthorized(uri)) {
+      const token = await read(`server.${streamAuth.serverUuid}.token`)
+      if (token) authorize(uri, [['authorization', `Bearer ${token}`]])
+    }
+  return session
+}

@@ -1,0 +1,72 @@
+import { randomUUID } from 'node:crypto'
+import { once } from 'node:events'
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import { inNetworkWords } from './network-words.ts'
+import { send, type Header } from './outgoing.ts'
+import { onPageGone } from './page-gone.ts'
+
+/** Sent with requests to exactly these servers. */
+const authorizations = new Map<string, Header[]>()
+const originOf = (url: string) => new URL(url).origin
+export const isAuthorized = (url: string) => authorizations.has(originOf(url))
+export function authorize(url: string, headers: Header[] | null): void {
+  if (headers) authorizations.set(originOf(url), headers)
+  else authorizations.delete(originOf(url))
+}
+
+/** Only what the player asked for can be streamed, by a name that tells nothing: the addresses may hold tokens. */
+const streams = new Map<string, string>()
+const names = new Map<string, string>()
+export function streamPath(url: string): string {
+  const name = names.get(url) ?? randomUUID()
+  names.set(url, name)
+  streams.set(name, url)
+  return `/stream/${name}`
+}
+onPageGone(() => {
+  streams.clear()
+  names.clear()
+})
+
+const patience = 20_000
+/** A server that has gone quiet may never say so: a computer that slept finds its connections dead. */
+async function intime<T>(work: Promise<T>, connection: AbortController): Promise<T> {
+  const timer = setTimeout(
+    () => connection.abort(Object.assign(new Error('The server is silent'), { code: 'ETIMEDOUT' })),
+    patience,
+  )
+  return work.finally(() => clearTimeout(timer))
+}
+
+const passedOn =
+  /^(accept-ranges|content-(encoding|length|range|type)|etag|last-modified|cache-control|expires)$/
+
+/** Hands a part of a server's file on while it arrives. An answer that breaks off here breaks off there too. */
+export async function sendStream(request: IncomingMessage, response: ServerResponse) {
+  const url = streams.get(request.url!.slice('/stream/'.length))
+  if (!url) return void response.writeHead(404).end()
+  const connection = new AbortController()
+  response.on('close', () => connection.abort())
+  const asked = ['range', 'if-range'].flatMap((name): Header[] => {
+    const value = request.headers[name]
+    return typeof value === 'string' ? [[name, value]] : []
+  })
+  const headers: Header[] = [
+    ...(authorizations.get(originOf(url)) ?? []),
+    ['accept-encoding', 'identity'],
+    ...asked,
+  ]
+  try {
+    const answer = await intime(send({ url, headers, signal: connection.signal }), connection)
+    response.writeHead(answer.status, answer.headers.filter(([name]) => passedOn.test(name)).flat())
+    const body = answer.body[Symbol.asyncIterator]()
+    for (;;) {
+      const { done, value } = await intime(body.next(), connection)
+      if (done) return void response.end()
+      if (!response.write(value)) await once(response, 'drain', { signal: connection.signal })
+    }
+  } catch (error) {
+    if (response.headersSent) response.destroy()
+    else response.writeHead(502).end(inNetworkWords(error).message)
+  }
+}

@@ -1,0 +1,21 @@
+/**
+ * Lets so many things happen at once for each server: a small one at home must not drown, and one that doesn't answer
+ * must not hold up the others. What was asked for last goes first, as it is on the screen now.
+ */
+export function turnsByServer(atOnce: number) {
+  const servers = new Map<string, { running: number; waiting: (() => void)[] }>()
+  return async <T>(address: string, run: () => Promise<T>): Promise<T> => {
+    const { origin } = new URL(address)
+    const server = servers.get(origin) ?? { running: 0, waiting: [] }
+    servers.set(origin, server)
+    if (server.running < atOnce) server.running++
+    else await new Promise<void>((go) => server.waiting.push(go))
+    try {
+      return await run()
+    } finally {
+      const next = server.waiting.pop()
+      if (next) next()
+      else if (!--server.running) servers.delete(origin)
+    }
+  }
+}
