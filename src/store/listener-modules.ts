@@ -1,2 +1,3 @@
 /** Each registers its listeners as it loads. They hear an action in this order. */
 import './listeners/diagnostic-switches.ts'
+import './theme.ts'

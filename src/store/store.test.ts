@@ -1,0 +1,89 @@
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { sendExceptionsTo } from '#app/core/crash-reports.ts'
+import { logger } from '#app/core/logger.ts'
+import { db } from '#app/database/handles.ts'
+import { openLibrary } from '../../test/library.ts'
+import { appBackgrounded, migrationsComplete, navItemPressed } from './actions.ts'
+import { preferenceEndpoints } from './api/preferences.ts'
+import { startAppListening } from './listening.ts'
+import { store } from './store.ts'
+import { setPageColors } from './theme.ts'
+
+const { getGlobalPreferences, updateGlobalPreference } = preferenceEndpoints.endpoints
+const page = { shown: () => 'dark', show: vi.fn(), fill: vi.fn() }
+
+beforeAll(async () => {
+  await openLibrary()
+  setPageColors(page)
+  vi.spyOn(logger, 'warn').mockResolvedValue()
+  await store.dispatch(getGlobalPreferences.initiate()).unwrap()
+})
+afterAll(() => sendExceptionsTo(undefined))
+
+test('a listener that fails is reported once, and stops neither the others nor itself', async () => {
+  const report = vi.fn()
+  sendExceptionsTo(report)
+  const broken = new Error('broken')
+  const heard: string[] = []
+  startAppListening({
+    actionCreator: appBackgrounded,
+    effect() {
+      heard.push('first')
+      throw broken
+    },
+  })
+  startAppListening({ actionCreator: appBackgrounded, effect: () => void heard.push('second') })
+
+  for (let round = 0; round < 2; round++) store.dispatch(appBackgrounded())
+  await vi.waitFor(() => expect(logger.warn).toHaveBeenCalledTimes(2))
+  expect(heard).toEqual(['first', 'second', 'first', 'second'])
+  expect(report).toHaveBeenCalledExactlyOnceWith(broken, { errorInfo: { raisedBy: 'effect' } })
+})
+
+test('other versions know an action by its old name', () => {
+  expect(navItemPressed.type).toBe('navitemPressed')
+})
+
+test('colours and log follow the preferences, from the start and at each change', async () => {
+  const change = (name: string, value: unknown) =>
+    store.dispatch(updateGlobalPreference.initiate({ name, value } as never)).unwrap()
+
+  store.dispatch(migrationsComplete())
+  await vi.waitFor(() => expect(page.fill).toHaveBeenCalledTimes(2))
+  expect(page.show).toHaveBeenCalledExactlyOnceWith('system')
+  // what shows comes last
+  expect(page.fill.mock.calls.map(([mode]) => mode as string)).toEqual(['light', 'dark'])
+  expect(page.fill.mock.lastCall?.[1]).toMatchObject({ '--color-background': '#212529' })
+  await vi.waitFor(() => expect(logger.getSeverity()).toBe('error'))
+
+  page.fill.mockClear()
+  const changing = change('accentColor', 'teal')
+  expect(page.fill.mock.calls[0]).toEqual([
+    'light',
+    expect.objectContaining({ '--color-primary': '#14b8a6' }),
+  ])
+  await changing
+  await change('accentColor', 'teal')
+  await change('zenMode', true)
+  expect(page.fill).toHaveBeenCalledTimes(2)
+
+  page.show.mockClear()
+  await change('darkMode', true)
+  expect(page.show).toHaveBeenCalledExactlyOnceWith('dark')
+
+  await change('logLevel', 'debug')
+  expect(logger.getSeverity()).toBe('debug')
+  await change('logLevel', 'info')
+  expect(logger.getSeverity()).toBe('info')
+})
+
+test('a preference that can’t be stored goes back to what it was', async () => {
+  const shown = () => getGlobalPreferences.select()(store.getState()).data?.zenMode
+  expect(shown()).toBe(true)
+  await db.schema.alterTable('preferences').renameTo('away').execute()
+  const changing = store.dispatch(updateGlobalPreference.initiate({ name: 'zenMode', value: false }))
+  expect(shown()).toBe(false)
+  expect((await changing).error).toMatchObject({ error: expect.stringContaining('no such table') })
+  await vi.waitFor(() => expect(shown()).toBe(true))
+  await db.schema.alterTable('away').renameTo('preferences').execute()
+})
