@@ -3,6 +3,7 @@ import { Modal, Pressable, ScrollView, View, type HostInstance } from 'react-nat
 import { currentDialog, onDialogChange, type Dialog, type DialogButton } from '#app/platform/dialogs.ts'
 import { Button } from './button.tsx'
 import { Text } from './text.tsx'
+import { useFocusReturn } from './focus-return.ts'
 import { Input } from './text-input.tsx'
 import { cn } from './variants.ts'
 
@@ -28,9 +29,7 @@ function Question(dialog: Dialog) {
 
 /** Once the last question is answered, the focus goes back to what had it before the first. */
 function FocusReturn({ children }: { children: ReactNode }) {
-  const [before] = useState(() => (typeof document === 'undefined' ? null : document.activeElement))
-  // Later, as the dialog holds on to the focus until it is gone
-  useEffect(() => () => void setTimeout(() => (before as HTMLElement | null)?.focus?.()), [before])
+  useFocusReturn()
   return children
 }
 
