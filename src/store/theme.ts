@@ -40,7 +40,7 @@ export function readDynamicScheme(mode: 'light' | 'dark', system = dynamicColors
 
 function schemeFor(mode: 'light' | 'dark', preferences: GlobalPreferences): ColorScheme | undefined {
   const { accentColor, colorThemes, darkTheme, dynamicColor, lightTheme } = preferences
-  const dynamic = dynamicColor === false ? null : readDynamicScheme(mode)
+  const dynamic = dynamicColor ? readDynamicScheme(mode) : null
   if (dynamic) return dynamic
   const name = mode === 'dark' ? darkTheme : lightTheme
   const theme = colorThemes.find((each) => each.name === name)
@@ -74,7 +74,7 @@ startAppListening({ actionCreator: migrationsComplete, effect: applyThemeFromPre
 onAppState(async (state) => {
   if (state !== 'active' || !isDynamicColorAvailable()) return
   const preferences = await getPreferences().catch(() => null)
-  if (preferences && preferences.dynamicColor !== false) applyAndroidTheme(preferences)
+  if (preferences?.dynamicColor) applyAndroidTheme(preferences)
 })
 
 const { getGlobalPreferences, updateGlobalPreference } = preferenceEndpoints.endpoints
@@ -84,8 +84,9 @@ const coloring = ['dynamicColor', 'accentColor', 'lightTheme', 'darkTheme'] as c
 // a choice shows at once, before it is stored
 startAppListening({
   matcher: updateGlobalPreference.matchPending,
-  effect({ meta }, { getOriginalState, getState }) {
-    const [before, after] = [getOriginalState(), getState()].map(shownPreferences)
+  effect({ meta }, store) {
+    const before = shownPreferences(store.getOriginalState())
+    const after = shownPreferences(store.getState())
     if (!after) return
     if (before?.darkMode !== after.darkMode) page?.show(themeForDarkMode(after.darkMode))
     if (
