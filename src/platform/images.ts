@@ -42,4 +42,4 @@ export async function imageAddress(uri: string, headers: Headers = {}): Promise<
   return address
 }
 /** For a picture that could not be shown: its file may have made room for others, so it is worth another try. */
-export const forgetImageAddress = (uri: string): boolean => known.delete(uri)
+export const forgetImageAddress = (uri: string): void => void known.delete(uri)
