@@ -92,6 +92,21 @@ export const updatePreference = <Name extends keyof GlobalPreferences>(
   name: Name,
   value: GlobalPreferences[Name],
 ): Promise<void> => writing(store(db, name, value))
+/** For notes that several may add to at the same time. */
+export const changePreference = <Name extends keyof GlobalPreferences>(
+  name: Name,
+  change: (value: GlobalPreferences[Name]) => GlobalPreferences[Name],
+): Promise<void> =>
+  writing(
+    db.transaction().execute(async (transaction) => {
+      const rows = await transaction
+        .selectFrom('preferences')
+        .select(['name', 'value'])
+        .where('name', '=', name)
+        .execute()
+      await store(transaction, name, change(mergeStoredPreferences(rows)[name]))
+    }),
+  )
 /** All of them, or none. */
 export const updatePreferences = (values: Partial<GlobalPreferences>): Promise<void> =>
   writing(

@@ -13,16 +13,19 @@ export const entryMemberUuids = (): RawBuilder<string> =>
     ? sql`(select member_uuid from book_entry_member where book_uuid = book.uuid)`
     : sql`(select book.uuid)`
 
-/** The same of one book, which is among them even when it is gone. */
-export async function entryMemberUuidsOf(bookUuid: string, handle: Kysely<Database> = db): Promise<string[]> {
-  if (!linkingEnabled()) return [bookUuid]
+/** The same of one book, or of several together. Those asked for are among them even when they are gone. */
+export async function entryMemberUuidsOf(
+  bookUuids: string | readonly string[],
+  handle: Kysely<Database> = db,
+): Promise<string[]> {
+  const asked = [bookUuids].flat()
+  if (!linkingEnabled()) return asked
   const members = await handle
     .selectFrom('bookEntryMember')
     .select('memberUuid')
-    .where('bookUuid', '=', bookUuid)
+    .where('bookUuid', 'in', listed(asked))
     .execute()
-  const uuids = members.map(({ memberUuid }) => memberUuid)
-  return uuids.includes(bookUuid) ? uuids : [bookUuid, ...uuids]
+  return [...new Set([...asked, ...members.map(({ memberUuid }) => memberUuid)])]
 }
 
 export type SourceServer = { serverUuid: string; provider: ServerProvider; enabled: Flag }
