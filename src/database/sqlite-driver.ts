@@ -18,6 +18,8 @@ import { recordSqlCensus } from './sql-census.ts'
 import { shortened } from './sql-text.ts'
 
 export const BEGIN_TRANSACTION_SQL = 'begin immediate'
+/** Said on a connection before its transaction: SQLite ignores the option within one, and no other write may lose its checks. */
+export const WITHOUT_FOREIGN_KEYS_SQL = 'pragma foreign_keys = off -- in the next transaction'
 const slowStatementMs = 150
 const longHoldMs = 200
 
@@ -112,11 +114,16 @@ const strict = ({ query, sql }: CompiledQuery): string =>
 /** What the query builder holds for one unit of work: a statement, or a transaction from begin to end. */
 class RoutingConnection implements DatabaseConnection {
   inTransaction = false
+  withoutForeignKeys = false
   private driver: SqliteDriver
   constructor(driver: SqliteDriver) {
     this.driver = driver
   }
-  executeQuery<R>(query: CompiledQuery): Promise<QueryResult<R>> {
+  async executeQuery<R>(query: CompiledQuery): Promise<QueryResult<R>> {
+    if (query.sql === WITHOUT_FOREIGN_KEYS_SQL) {
+      this.withoutForeignKeys = true
+      return { rows: [] }
+    }
     const result: Promise<QueryResult<unknown>> = this.inTransaction
       ? this.driver.executeInTransaction(query)
       : this.driver.execute(query)
@@ -187,9 +194,10 @@ export class SqliteDriver implements Driver {
     await this.lockWrite('transaction ')
     connection.inTransaction = true
     try {
+      if (connection.withoutForeignKeys) await this.command('pragma foreign_keys = off')
       await this.command(BEGIN_TRANSACTION_SQL)
     } catch (error) {
-      this.endTransaction(connection)
+      await this.endTransaction(connection)
       logger.warn('[db] begin immediate failed', error)
       throw error
     }
@@ -197,12 +205,12 @@ export class SqliteDriver implements Driver {
   async commitTransaction(connection: RoutingConnection): Promise<void> {
     try {
       await this.command('commit')
-      this.endTransaction(connection)
     } catch (error) {
       // a failed commit leaves the transaction open
       await this.abandon(connection)
       throw error
     }
+    await this.endTransaction(connection)
   }
   async rollbackTransaction(connection: RoutingConnection): Promise<void> {
     // after a failed begin or commit there is nothing left to roll back
@@ -210,7 +218,7 @@ export class SqliteDriver implements Driver {
     try {
       await this.command('rollback')
     } finally {
-      this.endTransaction(connection)
+      await this.endTransaction(connection)
     }
   }
   async releaseConnection(connection: RoutingConnection): Promise<void> {
@@ -238,14 +246,19 @@ export class SqliteDriver implements Driver {
   }
 
   private command = (sql: string) => this.connection.executeQuery(CompiledQuery.raw(sql))
-  private endTransaction(connection: RoutingConnection): void {
+  private async endTransaction(connection: RoutingConnection): Promise<void> {
     connection.inTransaction = false
-    this.unlockWrite()
+    try {
+      if (connection.withoutForeignKeys) await this.command('pragma foreign_keys = on')
+    } finally {
+      connection.withoutForeignKeys = false
+      this.unlockWrite()
+    }
   }
   private async abandon(connection: RoutingConnection): Promise<void> {
     // SQLite may have rolled back by itself, which makes this fail
     await this.command('rollback').catch(() => {})
-    this.endTransaction(connection)
+    await this.endTransaction(connection)
   }
 }
 

@@ -21,10 +21,13 @@ const time = sql<number>`coalesce(position.settled_at, position.timestamp)`
 const progressOf = (locator: RawBuilder<unknown>) =>
   sql<number | null>`iif(json_valid(${locator}), ${locator} ->> '$.locations.totalProgression', null)`
 
+/** Whether a row of `position` says more than that its book was opened. */
+export const isRealPosition = sql<SqlBool>`(position.settled_at is not null
+  or coalesce(${progressOf(sql`position.locator`)} >= ${sql.lit(PLACEHOLDER_MAX_PROGRESSION)}, true))`
+
 /** The places where any copy of the query's `book` was read. */
-const realPositions = () => sql`position
-  where position.book_uuid in ${entryMemberUuids()} and (position.settled_at is not null
-    or coalesce(${progressOf(sql`position.locator`)} >= ${sql.lit(PLACEHOLDER_MAX_PROGRESSION)}, true))`
+const realPositions = () =>
+  sql`position where position.book_uuid in ${entryMemberUuids()} and ${isRealPosition}`
 
 export const entryHasPosition = (): RawBuilder<SqlBool> => sql`exists (select 1 from ${realPositions()})`
 /** When it was last read, in milliseconds. */
