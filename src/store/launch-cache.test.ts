@@ -59,7 +59,7 @@ test('progress is as new as the latest place or audiobook', async () => {
 test('what a start has read, the next one shows at once', async () => {
   expect(await hydrateLaunchCache(store.dispatch)).toBe(0)
 
-  startLaunchCacheSaving(store.getState)
+  startLaunchCacheSaving(() => store.getState())
   await store.dispatch(getGlobalPreferences.initiate()).unwrap()
   await store.dispatch(updateGlobalPreference.initiate({ name: 'zenMode', value: true })).unwrap()
   const save = async () => {
