@@ -29,6 +29,12 @@ export function getCoverUrl(
   return address.href
 }
 
+/** The sizes in which covers of Storyteller servers are kept on the device. */
+export const KEPT_COVER_SIZES = {
+  ebook: { height: 352, width: 232 },
+  audiobook: { height: 232, width: 232, audio: true },
+} as const
+
 const bookOrbitCover = /^(https?:\/\/[^?#]*\/api\/v1\/books\/)(\d+)\/(?:cover|thumbnail)(?:\?([^#]*))?$/i
 
 /** The same cover of a BookOrbit server in another size, or null for any other address. */

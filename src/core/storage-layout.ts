@@ -61,6 +61,10 @@ export function hydrateBookStorageIndex(
   for (const { uuid, storageDir } of books) if (storageDir) setBookStorageDir(uuid, storageDir)
 }
 
+/** How the library notes a file of its own: the data folder can move. */
+export const storedPath = (uri: string): string =>
+  uri.startsWith(dataDirectory) ? uri.slice(dataDirectory.length) : uri
+
 export const getBookDirUrl = (bookUuid: string): string =>
   `${dataDirectory}${getBookStorageInfo(bookUuid).dir}/`
 const namedFile = (bookUuid: string, kind: string, ending: string) =>

@@ -3,15 +3,8 @@ import { getBookStorageInfo } from '#app/core/storage-layout.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { db } from '../handles.ts'
 import { insertRows } from '../insert-rows.ts'
-import {
-  deleteBook,
-  deleteBooks,
-  deleteBooksByServerBookUuid,
-  deleteBooksFromServer,
-  markRemovedFromServer,
-  partitionDownloadedBooks,
-} from './book-removal.ts'
-import { createBook, setBookAuthorsByNames, updateBook } from './books.ts'
+import { deleteBooks } from './book-removal.ts'
+import { createBook, setBookAuthorsByNames } from './books.ts'
 import { restoreOrphanLinks, snapshotKeyedLinks } from './orphan-links.ts'
 import { getStatusByName } from './statuses.ts'
 
@@ -99,94 +92,9 @@ test('what a source says of the authors is written only while the book is there'
   expect(await db.selectFrom('bookToCreator').selectAll().execute()).toEqual([])
 })
 
-const book = (uuid: string, serverUuid: string | null, opdsEntryId = uuid) => ({
-  uuid,
-  title: uuid,
-  serverUuid,
-  opdsEntryId,
-})
-const at = (totalProgression: number, timestamp = 5) => ({
-  uuid: crypto.randomUUID(),
-  locator: JSON.stringify({ href: 'x', locations: { totalProgression } }),
-  timestamp,
-})
-const downloaded = () => ({ uuid: crypto.randomUUID(), downloadStatus: 'DOWNLOADED' as const })
-const progressOf = async (bookUuid: string) => {
-  const row = await db
-    .selectFrom('position')
-    .select('locator')
-    .where('bookUuid', '=', bookUuid)
-    .executeTakeFirst()
-  return row?.locator.locations?.totalProgression
-}
-
-test('whoever gets a book again goes on where they were', async () => {
-  await createBook(book('read', 'server', '1'), { position: at(0.4) })
-  await createBook(book('opened', 'server', '2'), { position: at(0.001) })
-  await createBook(book('here', 'server', '3'), { position: at(0.6), ebook: downloaded() })
-  await createBook(book('elsewhere', null, '1'))
-
-  expect(await deleteBooksFromServer('server')).toEqual(['here'])
-  await db.deleteFrom('server').execute()
-  expect(await db.selectFrom('book').select(['uuid', 'serverUuid']).orderBy('uuid').execute()).toEqual([
-    { uuid: 'elsewhere', serverUuid: null },
-    { uuid: 'here', serverUuid: null },
-  ])
-  expect(await progressOf('here')).toBe(0.6)
-  // read on, and deleted only then
-  await db.updateTable('position').set(at(0.7, 6)).execute()
-  await deleteBook('here')
-
-  await addServer('the same again')
-  for (const id of ['1', '2', '3'])
-    await createBook(book(`new ${id}`, 'the same again', id), { position: at(0) })
-  expect(await Promise.all(['new 1', 'new 2', 'new 3'].map(progressOf))).toEqual([0.4, 0, 0.7])
-  expect(await db.selectFrom('positionSeed').selectAll().execute()).toEqual([])
-})
-
-test('downloaded books outlive what their server says', async () => {
-  for (const uuid of ['a', 'b', 'c', 'd'])
-    await createBook(book(uuid, 'server'), {
-      creators: [{ uuid: `by ${uuid}`, name: uuid }],
-      audiobook: uuid < 'c' ? downloaded() : { uuid, downloadStatus: 'QUEUED' },
-      position: at(0.5),
-    })
-  await updateBook('d', { serverBookUuid: 'there' })
-  await db.updateTable('creator').set({ serverUuid: 'server' }).execute()
-
-  expect(await partitionDownloadedBooks(['d', 'b', 'c', 'a'])).toEqual({
-    downloaded: ['b', 'a'],
-    rest: ['d', 'c'],
-  })
-  expect(await partitionDownloadedBooks([])).toEqual({ downloaded: [], rest: [] })
-  await markRemovedFromServer([], 'Home')
-  await markRemovedFromServer(['a'], 'Home')
-  await deleteBooksByServerBookUuid('server', ['there', 'unknown'])
-  await deleteBooks(['c'])
-  expect(
-    await db
-      .selectFrom('book')
-      .select(['uuid', 'serverUuid', 'removedFromServerName', 'removedFromServerAt'])
-      .orderBy('uuid')
-      .execute(),
-  ).toEqual([
-    {
-      uuid: 'a',
-      serverUuid: null,
-      removedFromServerName: 'Home',
-      removedFromServerAt: expect.stringMatching(/Z$/),
-    },
-    { uuid: 'b', serverUuid: 'server', removedFromServerName: null, removedFromServerAt: null },
-  ])
-
-  await deleteBooksFromServer('server')
-  await db.deleteFrom('server').execute()
-  expect([await creditsOf('a'), await creditsOf('b')]).toMatchObject([[{ name: 'a' }], [{ name: 'b' }]])
-})
-
 test('links wait for books that are gone, while other writes keep their checks', async () => {
-  await createBook(book('a', 'server'))
-  await createBook(book('b', 'server'))
+  await createBook({ uuid: 'a', title: 'A' })
+  await createBook({ uuid: 'b', title: 'B' })
   await db.insertInto('bookGroup').values({ uuid: 'group' }).execute()
   await insertRows(db, 'bookLink', [
     {
