@@ -1,3 +1,4 @@
 /** Each registers its listeners as it loads. They hear an action in this order. */
 import './listeners/diagnostic-switches.ts'
+import './listeners/cover-cache.ts'
 import './theme.ts'
