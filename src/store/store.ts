@@ -1,4 +1,5 @@
 import { combineReducers, configureStore } from '@reduxjs/toolkit'
+import './api/endpoint-groups.ts'
 import './listener-modules.ts'
 import { enterPhase, leavePhase, perfMark } from '#app/core/diagnostics.ts'
 import { dispatchTimingMiddleware } from '#app/features/diagnostics/dispatch-timing.ts'

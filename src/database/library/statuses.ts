@@ -40,7 +40,11 @@ export async function updateBookStatus(bookUuid: string, statusUuid: string): Pr
   scheduleSyncPush('statuses')
 }
 
-async function setStatus(bookUuids: string | readonly string[], statusUuid: string): Promise<void> {
+/** Of these books with all their copies. */
+export async function setBookStatuses(
+  bookUuids: string | readonly string[],
+  statusUuid: string,
+): Promise<void> {
   const copies = await entryMemberUuidsOf(bookUuids)
   const rows = copies.map((bookUuid) => ({
     uuid: randomUUID(),
@@ -56,7 +60,7 @@ async function setStatus(bookUuids: string | readonly string[], statusUuid: stri
   )
 }
 export async function upsertBookStatus(bookUuid: string, statusUuid: string): Promise<void> {
-  await setStatus(bookUuid, statusUuid)
+  await setBookStatuses(bookUuid, statusUuid)
   scheduleSyncPush('statuses')
 }
 
@@ -74,6 +78,6 @@ export async function completeFinishedServerBooks(serverUuid: string): Promise<s
     .filter(({ name, locator }) => isFinishedButNotCompleted(name, parseTotalProgression(locator)))
     .map(({ uuid }) => uuid)
   if (!finished.length) return []
-  await setStatus(finished, (await getStatusByName('Completed')).uuid)
+  await setBookStatuses(finished, (await getStatusByName('Completed')).uuid)
   return finished
 }

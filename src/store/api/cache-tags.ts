@@ -4,11 +4,11 @@ import type { Tag } from './local-api.ts'
 export const HOME_SHELVES_TAG = { type: 'Books', id: 'HOME-SHELVES' } as const satisfies Tag
 export const HOME_SHELF_SOURCES_TAGS = ['Books', HOME_SHELVES_TAG] as const satisfies Tag[]
 
-const booksTags = (uuids: readonly string[]): Tag[] => uuids.map((id) => ({ type: 'Books', id }))
+export const bookTags = (uuids: readonly string[]): Tag[] => uuids.map((id) => ({ type: 'Books', id }))
 
 /** After what a book says of itself was edited or fetched anew. */
 export const editedBookTags = (uuids: readonly string[]): Tag[] =>
-  uuids.length ? [...booksTags(uuids), HOME_SHELVES_TAG] : []
+  uuids.length ? [...bookTags(uuids), HOME_SHELVES_TAG] : []
 
 export const serverSyncedTags = (serverUuid: string): Tag[] => [
   { type: 'Servers', id: 'LIST' },

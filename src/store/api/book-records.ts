@@ -1,0 +1,122 @@
+import { isDraft, original } from '@reduxjs/toolkit'
+import { copyWithStructuralSharing } from '@reduxjs/toolkit/query'
+import type { Locator } from '#app/core/locator.ts'
+import { repairEmbeddedBookCovers } from '#app/database/library/embedded-covers.ts'
+import { getEntryBook } from '#app/database/library/entry-books.ts'
+import { getBooksByUuids, type LibraryEntry } from '#app/database/library/library-entries.ts'
+import { getStatus, getStatuses, setBookStatuses } from '#app/database/library/statuses.ts'
+import { getBookLinkState } from '#app/database/book-link-state.ts'
+import { keepNewerPosition, setEntryProgression, upsertBookPosition } from '#app/database/positions.ts'
+import type { TableRow } from '#app/database/schema.ts'
+import { attempt, queryWithSqliteRetry } from './attempts.ts'
+import { bookTags } from './cache-tags.ts'
+import { localApi } from './local-api.ts'
+
+type OfBook = { bookUuid: string }
+type Moved = OfBook & { locator: Locator; timestamp: number }
+type ShownBook = Awaited<ReturnType<typeof getEntryBook>>
+
+/** Reads once more when books turned out to have covers of their own. */
+async function withOwnCovers<Result>(
+  read: () => Promise<Result>,
+  booksOf: (result: Result) => readonly Pick<LibraryEntry, 'uuid' | 'sources'>[],
+): Promise<Result> {
+  const result = await read()
+  const copies = booksOf(result).flatMap(({ uuid, sources }) => [
+    uuid,
+    ...sources.map(({ bookUuid }) => bookUuid),
+  ])
+  return copies.length && (await repairEmbeddedBookCovers(copies)) ? read() : result
+}
+
+/** Single books, and what the reader changes about them. */
+export const bookRecordEndpoints = localApi.injectEndpoints({
+  endpoints: (build) => ({
+    /** With all that its page shows. Null when there is none. */
+    getBook: build.query<ShownBook, { uuid: string }>({
+      queryFn: ({ uuid }) =>
+        attempt(() =>
+          withOwnCovers(
+            () => getEntryBook(uuid),
+            (book) => (book ? [book] : []),
+          ),
+        ),
+      merge(cached, fresh) {
+        const before = isDraft(cached) ? original(cached)! : cached
+        const merged = before && fresh ? keepNewerPosition(before, fresh) : fresh
+        return copyWithStructuralSharing<ShownBook>(before, merged)
+      },
+      providesTags: (book) => (book ? bookTags([book.uuid]) : []),
+    }),
+    /** In the order asked. */
+    getBooksByUuids: build.query<LibraryEntry[], { uuids: readonly string[]; includeHiddenShows?: boolean }>({
+      queryFn: ({ uuids, includeHiddenShows }) =>
+        attempt(() =>
+          withOwnCovers(
+            () => getBooksByUuids(uuids, { includeHiddenShows, reader: 'getBooksByUuidsEndpoint' }),
+            (books) => books,
+          ),
+        ),
+      providesTags: (books = []) => bookTags(books.map(({ uuid }) => uuid)),
+      keepUnusedDataFor: 30,
+    }),
+
+    listStatuses: build.query<TableRow<'status'>[], void>({
+      queryFn: () => queryWithSqliteRetry(getStatuses),
+    }),
+    updateStatus: build.mutation<null, OfBook & { statusUuid: string }>({
+      queryFn: ({ bookUuid, statusUuid }) =>
+        attempt(async () => {
+          const { members } = await getBookLinkState(bookUuid)
+          await setBookStatuses([bookUuid, ...members.map((member) => member.bookUuid)], statusUuid)
+          return null
+        }),
+      async onQueryStarted({ bookUuid, statusUuid }, { dispatch, queryFulfilled }) {
+        const failed = queryFulfilled.then(
+          () => false,
+          () => true,
+        )
+        const status = await getStatus(statusUuid).catch(() => null)
+        if (!status) return
+        const patch = dispatch(
+          bookRecordEndpoints.util.updateQueryData('getBook', { uuid: bookUuid }, (book) => {
+            if (book) book.status = { ...status, dirty: 'true' }
+          }),
+        )
+        if (await failed) patch.undo()
+      },
+      invalidatesTags: (_result, _error, { bookUuid }) => [...bookTags([bookUuid]), 'Books'],
+    }),
+
+    /** In every copy of the book. */
+    setEntryPosition: build.mutation<null, Moved>({
+      queryFn: ({ bookUuid, locator, timestamp }) =>
+        attempt(async () => {
+          await setEntryProgression(bookUuid, locator, timestamp)
+          return null
+        }),
+      invalidatesTags: (_result, _error, { bookUuid }) => [...bookTags([bookUuid]), 'Books'],
+    }),
+    /** In this copy, as it is read. Nothing is read again for it. */
+    updatePosition: build.mutation<null, Moved>({
+      queryFn: ({ bookUuid, locator, timestamp }) =>
+        attempt(async () => {
+          await upsertBookPosition(bookUuid, JSON.stringify(locator), timestamp)
+          return null
+        }),
+      async onQueryStarted({ bookUuid, locator, timestamp }, { dispatch, queryFulfilled }) {
+        const patch = dispatch(
+          bookRecordEndpoints.util.updateQueryData('getBook', { uuid: bookUuid }, (book) => {
+            if (!book) return
+            const first = { uuid: bookUuid, createdAt: new Date().toISOString() }
+            book.position = { ...(book.position ?? first), locator, timestamp }
+          }),
+        )
+        await queryFulfilled.catch(patch.undo)
+      },
+    }),
+  }),
+})
+
+export const { useGetBookQuery, useGetBooksByUuidsQuery, useListStatusesQuery, useUpdateStatusMutation } =
+  bookRecordEndpoints

@@ -1,0 +1,5 @@
+/** Each adds its endpoints to the library's cache as it loads. */
+import './book-records.ts'
+import './library-reads.ts'
+import './lists.ts'
+import './preferences.ts'

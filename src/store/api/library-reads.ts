@@ -1,0 +1,39 @@
+import { getCreator } from '#app/database/library/creators.ts'
+import { getRecentlyEngagedBooks } from '#app/database/library/library-entries.ts'
+import type { LibraryFilter } from '#app/database/library/library-filter.ts'
+import { getLibraryBookCount } from '#app/database/library/library-index.ts'
+import { getSeries, getTag } from '#app/database/library/series-and-tags.ts'
+import { attempt } from './attempts.ts'
+import { localApi, type Tag, type TagType } from './local-api.ts'
+
+/** What screens ask of the library as a whole. Each is one read, and all of them change with the books. */
+export const libraryReadEndpoints = localApi.injectEndpoints({
+  endpoints(build) {
+    const read = <Result, Args = void>(
+      load: (args: Args) => Promise<Result>,
+      providesTags: Tag[] = ['Books'],
+    ) => build.query<Result, Args>({ queryFn: (args) => attempt(() => load(args)), providesTags })
+    /** Fails when there is none. */
+    const readOne = <Row>(type: TagType, load: (uuid: string) => Promise<Row>) =>
+      build.query<Row, { uuid: string }>({
+        queryFn: ({ uuid }) => attempt(() => load(uuid)),
+        providesTags: (row, _error, { uuid }) => (row ? [{ type, id: uuid }] : []),
+      })
+    return {
+      listRecentlyEngagedBooks: read(() => getRecentlyEngagedBooks()),
+      getLibraryBookCount: read((filter: LibraryFilter | void) => getLibraryBookCount(filter ?? {})),
+
+      getCreator: readOne('Creators', getCreator),
+      getSeries: readOne('Series', getSeries),
+      getTag: readOne('Tags', getTag),
+    }
+  },
+})
+
+export const {
+  useListRecentlyEngagedBooksQuery,
+  useGetLibraryBookCountQuery,
+  useGetCreatorQuery,
+  useGetSeriesQuery,
+  useGetTagQuery,
+} = libraryReadEndpoints

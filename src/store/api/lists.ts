@@ -1,0 +1,151 @@
+import { showAlert } from '#app/platform/dialogs.ts'
+import { type LibraryEntry, getBooksByUuids } from '#app/database/library/library-entries.ts'
+import {
+  addBookToList,
+  createList,
+  deleteList,
+  getList,
+  getListBookUuids,
+  getListMemberCounts,
+  getLists,
+  LIST_MAX_BOOKS,
+  ListExcludesCompletedError,
+  ListFullError,
+  type ListSettings,
+  type ReadingListRow,
+  removeBookFromList,
+  reorderBooksInList,
+  reorderLists,
+  updateList,
+} from '#app/database/library/reading-lists.ts'
+import { unlinkDeletedList } from '#app/database/reading-accounts.ts'
+import { attempt } from './attempts.ts'
+import { bookTags } from './cache-tags.ts'
+import { type EndpointError, localApi, type Tag } from './local-api.ts'
+
+type OnList = { bookUuid: string; listUuid: string }
+type WidgetList = { uuid: string; name: string; count: number; books: LibraryEntry[] }
+
+const LISTS_TAG = { type: 'Lists', id: 'LIST' } as const satisfies Tag
+const membershipTags = ({ bookUuid }: OnList): Tag[] => [...bookTags([bookUuid]), 'Books', LISTS_TAG]
+
+/** Why a list took no book. Single words: nobody needs a report of them. */
+const listFull = 'list-full'
+const listExcludesCompleted = 'list-excludes-completed'
+async function tellRefusal(reason: string | undefined, listUuid: string): Promise<void> {
+  if (reason === listFull)
+    await showAlert(
+      'List is full',
+      `A list can hold up to ${LIST_MAX_BOOKS} books. Remove one before adding another.`,
+    )
+  if (reason !== listExcludesCompleted) return
+  const list = await getList(listUuid).catch(() => null)
+  await showAlert(
+    `Can't add to ${list?.name ?? 'this list'}`,
+    `${list?.name ?? 'This list'} removes books once you finish them, and you've already finished this one. Turn off "Remove when finished" in the list's settings to add it.`,
+  )
+}
+
+/** The first books of every list. */
+async function widgetLists(booksPerList: number): Promise<WidgetList[]> {
+  const [lists, counts] = await Promise.all([getLists(), getListMemberCounts()])
+  const members = await Promise.all(lists.map(({ uuid }) => getListBookUuids(uuid, booksPerList)))
+  const rows = await getBooksByUuids([...new Set(members.flat())], { reader: 'getWidgetLists' })
+  const books = new Map(rows.map((book) => [book.uuid, book]))
+  return lists.map(({ uuid, name }, at) => ({
+    uuid,
+    name,
+    count: counts.get(uuid) ?? 0,
+    books: members[at]!.flatMap((member) => books.get(member) ?? []),
+  }))
+}
+
+/** The reader's own lists of books. */
+export const listEndpoints = localApi.injectEndpoints({
+  endpoints(build) {
+    const change = <Args>(write: (args: Args) => Promise<unknown>, invalidatesTags: Tag[]) =>
+      build.mutation<null, Args>({
+        queryFn: (args) =>
+          attempt(async () => {
+            await write(args)
+            return null
+          }),
+        invalidatesTags,
+      })
+    return {
+      listLists: build.query<ReadingListRow[], void>({
+        queryFn: () => attempt(getLists),
+        providesTags: [LISTS_TAG],
+      }),
+      getWidgetLists: build.query<WidgetList[], { booksPerList: number }>({
+        queryFn: ({ booksPerList }) => attempt(() => widgetLists(booksPerList)),
+        providesTags: ['Lists', 'Books'],
+      }),
+
+      addBookToList: build.mutation<null, OnList>({
+        async queryFn({ bookUuid, listUuid }) {
+          try {
+            await addBookToList(bookUuid, listUuid)
+            return { data: null }
+          } catch (error) {
+            if (error instanceof ListFullError) return { error: { error: listFull } }
+            if (error instanceof ListExcludesCompletedError)
+              return { error: { error: listExcludesCompleted } }
+            return { error: { error: error instanceof Error ? error.message : String(error) } }
+          }
+        },
+        async onQueryStarted({ listUuid }, { queryFulfilled }) {
+          await queryFulfilled.catch(({ error }) =>
+            tellRefusal((error as EndpointError | undefined)?.error, listUuid),
+          )
+        },
+        invalidatesTags: (_result, _error, added) => membershipTags(added),
+      }),
+      removeBookFromList: build.mutation<null, OnList>({
+        queryFn: ({ bookUuid, listUuid }) =>
+          attempt(async () => {
+            await removeBookFromList(bookUuid, listUuid)
+            return null
+          }),
+        invalidatesTags: (_result, _error, removed) => membershipTags(removed),
+      }),
+      reorderBooksInList: change<{ listUuid: string; orderedBookUuids: readonly string[] }>(
+        ({ listUuid, orderedBookUuids }) => reorderBooksInList(listUuid, orderedBookUuids),
+        [LISTS_TAG, 'Books'],
+      ),
+
+      /** Gives its uuid. */
+      createList: build.mutation<string, { name: string; settings?: ListSettings }>({
+        queryFn: ({ name, settings }) => attempt(() => createList(name, settings)),
+        invalidatesTags: [LISTS_TAG],
+      }),
+      updateList: change<{ uuid: string; patch: ListSettings & { name?: string } }>(
+        ({ uuid, patch }) => updateList(uuid, patch),
+        [LISTS_TAG, 'Books'],
+      ),
+      deleteList: change<{ uuid: string }>(
+        async ({ uuid }) => {
+          await deleteList(uuid)
+          await unlinkDeletedList(uuid)
+        },
+        [LISTS_TAG, 'Books', { type: 'ReadingAccounts', id: 'LIST' }],
+      ),
+      reorderLists: change<{ orderedUuids: readonly string[] }>(
+        ({ orderedUuids }) => reorderLists(orderedUuids),
+        [LISTS_TAG, 'Books'],
+      ),
+    }
+  },
+})
+
+export const {
+  useListListsQuery,
+  useGetWidgetListsQuery,
+  useAddBookToListMutation,
+  useRemoveBookFromListMutation,
+  useReorderBooksInListMutation,
+  useCreateListMutation,
+  useUpdateListMutation,
+  useDeleteListMutation,
+  useReorderListsMutation,
+} = listEndpoints

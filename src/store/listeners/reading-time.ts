@@ -1,0 +1,66 @@
+import { isAnyOf } from '@reduxjs/toolkit'
+import { logger } from '#app/core/logger.ts'
+import { extendReadingSession, startReadingSession } from '#app/database/library/reading-sessions.ts'
+import {
+  creditForGap,
+  type HeldSession,
+  shouldWrite,
+  startsNewSession,
+} from '#app/features/history/session-time.ts'
+import { getIsPlaying } from '#app/features/playback/selectors.ts'
+import {
+  bookDoubleTapped,
+  bookLocatorChanged,
+  bookmarkPressed,
+  navItemPressed,
+  voduroSessionEnded,
+} from '../actions.ts'
+import { startAppListening } from '../listening.ts'
+
+/** The row is a promise, so that pages turned while it is written belong to the same session. */
+let held: (HeldSession & { row: Promise<string> }) | null = null
+
+/** Measures reading. Time spent listening is noted with what plays. */
+startAppListening({
+  matcher: isAnyOf(bookLocatorChanged, bookDoubleTapped, navItemPressed, bookmarkPressed),
+  async effect({ payload }, { getState }) {
+    const { bookUuid } = payload
+    if (getIsPlaying(getState()) || !bookUuid) return
+    const now = Date.now()
+    const format = 'format' in payload ? payload.format : 'ebook'
+    if (!held || startsNewSession(held, bookUuid, now)) {
+      const row = startReadingSession(bookUuid, format, now)
+      held = { row, bookUuid, startedAt: now, lastEventAt: now, lastWriteAt: now, seconds: 0 }
+    } else {
+      held.seconds = creditForGap(held, now)
+      held.lastEventAt = now
+      if (!shouldWrite(held, now)) return
+      held.lastWriteAt = now
+    }
+    const session = held
+    const { row, seconds } = session
+    try {
+      const uuid = await row
+      if (seconds) await extendReadingSession(uuid, now, seconds)
+    } catch (error) {
+      logger.warn('[ReadingSession] write failed', error)
+      // the next event begins anew
+      if (held === session) held = null
+    }
+  },
+})
+
+startAppListening({
+  actionCreator: voduroSessionEnded,
+  async effect() {
+    const session = held
+    held = null
+    if (!session) return
+    const now = Date.now()
+    try {
+      await extendReadingSession(await session.row, now, creditForGap(session, now))
+    } catch (error) {
+      logger.warn('[ReadingSession] close failed', error)
+    }
+  },
+})
