@@ -1,0 +1,113 @@
+import {
+  bookOrbitCoverUrl,
+  COVER_WIDTH_MAX,
+  coverPixelWidth,
+  getCoverUrl,
+  isWebAddress,
+  resizeCoverUrl,
+  squarePlexCoverUrl,
+} from '#app/core/cover-addresses.ts'
+import {
+  getLocalAudioBookCoverUrl,
+  getLocalBookCoverUrl,
+  hasBookStorageInfo,
+} from '#app/core/storage-layout.ts'
+import { rehostPlexUrl } from '#app/services/plex/plex-urls.ts'
+import { COVER_ASPECT_RATIO, coverHeightForWidth } from '#app/ui/cover-metrics.ts'
+import type { CoverBook, CoverKind } from './entry-formats.ts'
+
+/* Where a cover can be had from, and what to do when it can't. */
+
+export type CoverArt = {
+  /** To be tried in this order. */
+  sources: string[]
+  /** A newer picture, for when it has loaded. */
+  upgrade: string | null
+}
+
+type Found = string | null | undefined
+
+export function resolveCoverSources(found: {
+  local: Found
+  fallbackLocal: Found
+  stableRemote: Found
+  bustedRemote: Found
+}): CoverArt {
+  const { local, fallbackLocal, stableRemote, bustedRemote } = found
+  const sources = [
+    ...new Set([local, fallbackLocal, stableRemote].filter((address) => !!address)),
+  ] as string[]
+  return { sources, upgrade: bustedRemote && !sources.includes(bustedRemote) ? bustedRemote : null }
+}
+
+/** "hold": a web address may work later, so what shows stays. "missing": there is no cover. */
+export function afterCoverFailure(sources: readonly string[], failed: number): 'next' | 'hold' | 'missing' {
+  if (failed < sources.length - 1) return 'next'
+  return sources.some(isWebAddress) ? 'hold' : 'missing'
+}
+
+const SERVER_COVER_WIDTH = 232
+const hasStorytellerCovers = (book: CoverBook) =>
+  book.serverProvider === 'storyteller_manual' || book.serverProvider === 'lectern_cloud'
+
+export function bookCoverArt(asked: {
+  book: CoverBook
+  kind: CoverKind
+  /** Of the book's server as it can be reached now. */
+  baseUrl?: string | null
+  dataDirectory: string | null
+  fallbackLocal: string | null
+  /** In points. */
+  displayWidth?: number
+  pixelRatio: number
+  /** When the cover was last said to have changed. */
+  coverBust?: number
+}): CoverArt {
+  const { book, kind, baseUrl, dataDirectory, fallbackLocal, displayWidth, pixelRatio, coverBust } = asked
+  const isAudio = kind === 'audio'
+  const url = isAudio ? book.audiobookCoverUrl : book.ebookCoverUrl
+  const storedPath = isAudio ? book.audiobookCoverLocalPath : book.ebookCoverLocalPath
+  const isRemote = !!url && isWebAddress(url)
+
+  const path = storedPath || (isRemote ? null : url)
+  const local =
+    path && dataDirectory && URL.canParse(path, dataDirectory) ? new URL(path, dataDirectory).href : null
+
+  const rehosted = isRemote ? rehostPlexUrl(url, baseUrl) : null
+  const remote = isAudio ? squarePlexCoverUrl(rehosted) : rehosted
+  const sized =
+    displayWidth === undefined
+      ? remote && (bookOrbitCoverUrl(remote, COVER_WIDTH_MAX) ?? remote)
+      : resizeCoverUrl(remote, coverPixelWidth(displayWidth, pixelRatio), isAudio ? 1 : COVER_ASPECT_RATIO)
+
+  const serverCover = (version: string | null) =>
+    baseUrl && book.serverBookUuid && hasStorytellerCovers(book)
+      ? getCoverUrl(baseUrl, book.serverBookUuid, {
+          width: SERVER_COVER_WIDTH,
+          height: isAudio ? SERVER_COVER_WIDTH : coverHeightForWidth(SERVER_COVER_WIDTH),
+          audio: isAudio,
+          version,
+        })
+      : null
+  const updated = book.serverUpdatedAt
+  return resolveCoverSources({
+    local,
+    fallbackLocal,
+    stableRemote: sized ?? serverCover(updated),
+    bustedRemote: coverBust === undefined ? null : (sized ?? serverCover(`${updated ?? ''}.${coverBust}`)),
+  })
+}
+
+/** The cover that a download left beside the book's files. */
+export function downloadedCoverFile(
+  book: CoverBook,
+  kind: CoverKind,
+  dataDirectory: string | null,
+): string | null {
+  const own = book.sources?.find(({ bookUuid }) => bookUuid === book.uuid)
+  const statuses = own
+    ? [own[kind === 'audio' ? 'audiobookDownloadStatus' : 'ebookDownloadStatus'], own.readaloudDownloadStatus]
+    : [book[kind === 'audio' ? 'audiobook' : 'ebook']?.downloadStatus, book.readaloud?.downloadStatus]
+  if (!statuses.includes('DOWNLOADED') || !dataDirectory || !hasBookStorageInfo(book.uuid)) return null
+  return kind === 'audio' ? getLocalAudioBookCoverUrl(book.uuid) : getLocalBookCoverUrl(book.uuid)
+}

@@ -1,0 +1,103 @@
+import { chosenHolderUuid, primaryServerHolderUuid } from '#app/core/preferred-formats.ts'
+import type { BookRow } from '#app/database/library/book-query.ts'
+import type { EntrySource } from '#app/database/library/entry-books.ts'
+import type { BookFormat } from '#app/database/schema.ts'
+
+/** The ebook's cover, or the square one of the audiobook. */
+export type CoverKind = 'ebook' | 'audio'
+
+/** What a book and each of its copies say of their covers. */
+const coverFields = [
+  'serverUuid',
+  'serverBaseUrl',
+  'serverProvider',
+  'serverBookUuid',
+  'serverUpdatedAt',
+  'ebookCoverUrl',
+  'audiobookCoverUrl',
+  'ebookCoverLocalPath',
+  'audiobookCoverLocalPath',
+] as const
+
+/** What covers read of a book: of any row that the library gives. */
+export type CoverBook = Pick<BookRow, 'uuid' | 'title' | (typeof coverFields)[number]> & {
+  authors: readonly { name: string }[]
+  ebook: Pick<NonNullable<BookRow['ebook']>, 'downloadStatus'> | null
+  audiobook: Pick<NonNullable<BookRow['audiobook']>, 'downloadStatus'> | null
+  readaloud: Pick<NonNullable<BookRow['readaloud']>, 'downloadStatus' | 'status' | 'generated'> | null
+  sources?: readonly EntrySource[]
+}
+
+export type EntryFormats = {
+  hasEbook: boolean
+  hasAudio: boolean
+  hasReadaloud: boolean
+  /** One that a source made, and finished. */
+  hasReadaloudFile: boolean
+  coverKind: CoverKind
+  hasBothCovers: boolean
+  /** The copies that the formats are taken from. */
+  ebookHolder: EntrySource | null
+  audioHolder: EntrySource | null
+  readaloudHolder: EntrySource | null
+}
+
+/** The reader's choice comes first, then that of the servers, then the entry's own book. */
+function holderOf(entry: CoverBook, format: BookFormat): EntrySource | null {
+  const holders = (entry.sources ?? []).filter((source) => source[`${format}DownloadStatus`])
+  const uuid = chosenHolderUuid(holders, format) ?? primaryServerHolderUuid(holders, format) ?? entry.uuid
+  return holders.find(({ bookUuid }) => bookUuid === uuid) ?? holders[0] ?? null
+}
+
+/** What an entry offers over all of its copies, and which of them to take for it. */
+export function entryFormats(entry: CoverBook): EntryFormats {
+  const { sources = [], ebook, audiobook, readaloud } = entry
+  const ebookHolder = holderOf(entry, 'ebook')
+  const audioHolder = holderOf(entry, 'audiobook')
+  const readaloudHolder = holderOf(entry, 'readaloud')
+  const hasEbook = !!(ebook ?? ebookHolder)
+  const hasAudio = !!(audiobook ?? audioHolder)
+  const hasReadaloud = !!(readaloud ?? readaloudHolder)
+  return {
+    hasEbook,
+    hasAudio,
+    hasReadaloud,
+    hasReadaloudFile:
+      (readaloud?.status === 'ALIGNED' && readaloud.generated !== 'true') ||
+      sources.some(
+        (source) =>
+          source.readaloudDownloadStatus &&
+          source.readaloudStatus === 'ALIGNED' &&
+          source.readaloudGenerated !== 'true',
+      ),
+    coverKind: hasEbook || hasReadaloud ? 'ebook' : 'audio',
+    hasBothCovers: hasReadaloud || (hasEbook && hasAudio),
+    ebookHolder,
+    audioHolder,
+    readaloudHolder,
+  }
+}
+
+/** The entry with the cover of one of its copies. */
+export function coverBookForSource<Book extends CoverBook>(book: Book, source: EntrySource | null): Book {
+  if (!source || source.bookUuid === book.uuid) return book
+  const cover = Object.fromEntries(coverFields.map((field) => [field, source[field]]))
+  return { ...book, uuid: source.bookUuid, ...cover }
+}
+
+/** Which books' covers stand for the entry's text and for its sound. */
+export const entryCoverBooks = <Book extends CoverBook>(
+  entry: Book,
+  { ebookHolder, audioHolder, readaloudHolder }: EntryFormats = entryFormats(entry),
+): { ebook: Book; audio: Book } => ({
+  ebook: coverBookForSource(entry, readaloudHolder ?? ebookHolder),
+  audio: coverBookForSource(entry, audioHolder),
+})
+
+/** The one cover or the two covers that an entry shows. */
+export function coversForEntry<Book extends CoverBook>(entry: Book): { book: Book; kind: CoverKind }[] {
+  const formats = entryFormats(entry)
+  const books = entryCoverBooks(entry, formats)
+  const kinds = formats.hasBothCovers ? (['ebook', 'audio'] as const) : [formats.coverKind]
+  return kinds.map((kind) => ({ book: books[kind], kind }))
+}
