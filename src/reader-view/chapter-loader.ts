@@ -153,7 +153,6 @@ export function chapterLoader(book: OpenPublication, files: BookFiles) {
     await picture.decode().catch(() => {})
     const made = page(picture)
     made.body.firstElementChild!.setAttribute('alt', chapter.title ?? '')
-    made.body.setAttribute('class', 'lectern-picture')
     if (picture.naturalWidth)
       setPageSize(made, { width: picture.naturalWidth, height: picture.naturalHeight })
     return made
@@ -171,7 +170,9 @@ export function chapterLoader(book: OpenPublication, files: BookFiles) {
     if (type.startsWith('image/')) return picturePage(chapter, holder)
     if (!/html|xml|^text\//.test(type))
       return page(notice(`This part of the book (${type}) can't be shown here.`))
-    const { chapter: parsed, damaged } = parseChapter(await files.text(href), type)
+    const markup = await files.text(href)
+    if (!markup.trim()) return page(notice('This chapter is empty.'))
+    const { chapter: parsed, damaged } = parseChapter(markup, type)
     clean(parsed)
     if (fixed) setPageSize(parsed, pageSize(parsed))
     else await hyphenate(parsed, language)

@@ -1,5 +1,6 @@
 const softHyphen = /\u00AD/g
-const picture = '\uFFFC'
+/** Stands for each picture in a chapter's text. */
+export const picture = '\uFFFC'
 const pictures = new Set(['img', 'svg', 'video', 'audio', 'math', 'hr'])
 const unread = new Set(['head', 'script', 'style', 'template', 'title'])
 

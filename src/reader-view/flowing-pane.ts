@@ -1,5 +1,6 @@
 import type { LoadedChapter } from './chapter-loader.ts'
 import { createColumns, type Relocation } from './layout-library.ts'
+import { picture } from './chapter-text.ts'
 import { fitWideParts, widenLetters } from './page-fitting.ts'
 import type { Size } from './page-size.ts'
 import { pageDocument, type Anchor, type PageDocument, type Pane, type PaneNeeds } from './pane.ts'
@@ -22,6 +23,8 @@ export async function openFlowingPane(needs: PaneNeeds, loaded: LoadedChapter): 
   let pane: Pane | undefined
   let page: PageDocument | undefined
   let vertical = false
+  /** A cover, a plate: alone in the middle, however wide the window is. */
+  let pictureOnly = false
   /** What the library takes to be on the page, and the page that it settled on last: while it slides, another one counts. */
   let shown: Range | null = null
   let at = 1
@@ -45,8 +48,8 @@ export async function openFlowingPane(needs: PaneNeeds, loaded: LoadedChapter): 
 
   const place = () => {
     const { width, height } = container.getBoundingClientRect()
-    const count = vertical ? 1 : setting.columns
-    const measure = vertical ? height : Math.min(setting.measure, width / count)
+    const count = vertical || pictureOnly ? 1 : setting.columns
+    const measure = vertical ? height : pictureOnly ? width : Math.min(setting.measure, width / count)
     const attributes: Record<string, string> = {
       margin: '0px',
       gap: width < 500 ? '6.5%' : '7%',
@@ -74,7 +77,13 @@ export async function openFlowingPane(needs: PaneNeeds, loaded: LoadedChapter): 
   // places are looked for in lines that stay where they are
   await fontsReady(doc)
   vertical = doc.defaultView!.getComputedStyle(doc.body).writingMode.startsWith('vertical')
-  if (vertical) place()
+  pictureOnly = !vertical && !scrolled && text.text.trim() === picture
+  doc.body.classList.toggle('lectern-picture', pictureOnly)
+  // covers made by a common tool ask to be stretched
+  if (pictureOnly) doc.querySelector('svg')?.setAttribute('preserveAspectRatio', 'xMidYMid meet')
+  if (vertical || pictureOnly) place()
+  // the book's own margins can leave no room for the middle
+  if (pictureOnly && columns.pages > 3) doc.body.classList.remove('lectern-picture')
   const fit = () => {
     const width = parseFloat(doc.defaultView!.getComputedStyle(doc.documentElement).columnWidth)
     if (width) fitWideParts(doc, width)

@@ -3,21 +3,32 @@ type Patterns = { hyphenateSync: Hyphenate }
 
 /** Fetched for the browsers that don't know where to divide words, once a book needs them. */
 const patterns: Record<string, () => Promise<Patterns>> = {
+  ca: () => import('hyphen/ca'),
   cs: () => import('hyphen/cs'),
   da: () => import('hyphen/da'),
   de: () => import('hyphen/de'),
+  el: () => import('hyphen/el'),
   en: () => import('hyphen/en'),
   es: () => import('hyphen/es'),
+  et: () => import('hyphen/et'),
   fi: () => import('hyphen/fi'),
   fr: () => import('hyphen/fr'),
+  hr: () => import('hyphen/hr'),
+  hu: () => import('hyphen/hu'),
   it: () => import('hyphen/it'),
   la: () => import('hyphen/la'),
+  lt: () => import('hyphen/lt'),
+  lv: () => import('hyphen/lv'),
   nb: () => import('hyphen/nb'),
   nl: () => import('hyphen/nl'),
   pl: () => import('hyphen/pl'),
   pt: () => import('hyphen/pt'),
+  ro: () => import('hyphen/ro'),
   ru: () => import('hyphen/ru'),
+  sk: () => import('hyphen/sk'),
+  sl: () => import('hyphen/sl'),
   sv: () => import('hyphen/sv'),
+  tr: () => import('hyphen/tr'),
   uk: () => import('hyphen/uk'),
 }
 const undivided = 'h1, h2, h3, h4, h5, h6, pre, code, kbd, samp, math, svg, table, style'

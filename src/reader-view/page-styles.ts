@@ -62,7 +62,8 @@ export function pageStyles(
   const size = textSize(look, window)
   const family = `${JSON.stringify(fontFamily)}, ${fontFamily === 'Ravurozur' ? 'sans-serif' : 'Literata, serif'}`
   const units = { vw: page.width, vh: page.height, vmin: Math.min(page.width, page.height) }
-  const before = `${rules}
+  const before = `@namespace epub 'http://www.idpf.org/2007/ops';
+${rules}
 html {
   font-family: ${family};
   font-size: ${size}px;
@@ -74,7 +75,9 @@ html {
   font-variant-ligatures: common-ligatures;
   -webkit-text-size-adjust: none;
 }
-p { orphans: 2; widows: 2; text-wrap: pretty }
+p { orphans: 2; widows: 2;${textAlign === 'left' ? ' text-wrap: pretty' : ''} }
+li, dt, td, th, nav, address, p:has(code, kbd, samp, tt) { text-align: start }
+[epub|type~="noteref"], [role="doc-noteref"] { vertical-align: super; font-size: 0.75em; line-height: 0 }
 h1, h2, h3, h4, h5, h6 { line-height: 1.25; break-after: avoid; break-inside: avoid; hyphens: manual; text-justify: none }
 figure, tr { break-inside: avoid }
 figure { margin-inline: 0 }
@@ -84,7 +87,8 @@ table { border-collapse: collapse; font-size: 0.9em; hyphens: manual; text-align
 pre { font-size: 0.85em; hyphens: none; text-align: start }
 a:any-link { color: inherit; text-decoration: underline; text-decoration-color: color-mix(in srgb, currentColor 40%, transparent); text-underline-offset: 0.15em }
 .lectern-notice { border: 1px solid currentColor; border-radius: 0.5em; padding: 0.5em 0.75em; font-size: 0.85em; opacity: 0.7; text-align: start; text-indent: 0 }
-.lectern-picture { text-align: center }`
+.lectern-picture { box-sizing: border-box; min-height: calc(100vh - 1px); display: flex; flex-direction: column; justify-content: center; text-align: center }
+.lectern-picture :is(img, svg) { display: block; margin-inline: auto }`
 
   const keepsOwnFont = isPackaged(fontFamily) && otherScripts.test(language)
   const after = `:root {

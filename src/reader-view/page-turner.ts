@@ -88,7 +88,10 @@ export function pageTurner({ direction, current, neighbour, enter, rested }: Nee
         entering = false
       }
       if (ready) moved(step)
-      else draw(0)
+      else {
+        draw(0)
+        rested()
+      }
       return true
     },
     /** The picture follows a finger. */

@@ -1,0 +1,69 @@
+import '#app/start-device.ts'
+import { createElement } from 'react'
+import { createRoot } from 'react-dom/client'
+import { openPublication, Storyteller } from '#app/core/storyteller.ts'
+import { currentDialog } from '#app/platform/dialogs.ts'
+import { publications } from '#app/platform/publications.ts'
+import { EPUBView, type EPUBViewHandle, type EPUBViewProps } from '#app/reader-view/epub-view.tsx'
+
+const said: { event: string; record: any; at: number }[] = []
+const tell = (event: string) => (record?: unknown) => void said.push({ event, record, at: performance.now() })
+const listeners = Object.fromEntries(
+  [
+    'onLocatorChange',
+    'onSelection',
+    'onHighlightTap',
+    'onShowFootnote',
+    'onMiddleTouch',
+    'onDoubleTouch',
+    'onEndOfBookReached',
+    'onBookmarksActivate',
+  ].map((event) => [event, tell(event)]),
+)
+
+document.body.style.margin = '0'
+const place = document.createElement('main')
+place.style.cssText = 'position:fixed;inset:0;display:flex'
+document.body.append(place)
+const root = createRoot(place)
+
+let props: EPUBViewProps | undefined
+const handle: { current: EPUBViewHandle | null } = { current: null }
+const draw = () =>
+  root.render(
+    props ? createElement(EPUBView, { ...listeners, ...props, key: props.bookUuid, ref: handle }) : null,
+  )
+
+Storyteller.addListener('storyteller:keydown', ({ keyCode }) =>
+  keyCode === 92 ? handle.current?.goBackward() : handle.current?.goForward(),
+)
+
+/** The view as a screen would hold it, with everything that it tells kept in `said`. */
+const view = {
+  /** The folder of an unpacked book is its uuid, too. */
+  async open(folder: string, more: Partial<EPUBViewProps> = {}) {
+    said.length = 0
+    const manifest = await openPublication(folder, folder)
+    props = { ...more, bookUuid: folder }
+    draw()
+    return manifest
+  },
+  set(more: Partial<EPUBViewProps>) {
+    props = { ...props!, ...more }
+    draw()
+  },
+  close() {
+    props = undefined
+    draw()
+  },
+  forward: () => handle.current!.goForward(),
+  backward: () => handle.current!.goBackward(),
+  question: currentDialog,
+  publications,
+}
+const page = { view, said }
+Object.assign(globalThis, page)
+declare global {
+  var view: typeof page.view
+  var said: typeof page.said
+}
