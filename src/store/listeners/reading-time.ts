@@ -2,6 +2,7 @@ import { isAnyOf } from '@reduxjs/toolkit'
 import { logger } from '#app/core/logger.ts'
 import { extendReadingSession, startReadingSession } from '#app/database/library/reading-sessions.ts'
 import {
+  creditForClose,
   creditForGap,
   type HeldSession,
   shouldWrite,
@@ -20,17 +21,19 @@ import { startAppListening } from '../listening.ts'
 /** The row is a promise, so that pages turned while it is written belong to the same session. */
 let held: (HeldSession & { row: Promise<string> }) | null = null
 
+const someoneReads = isAnyOf(bookLocatorChanged, bookDoubleTapped, navItemPressed, bookmarkPressed)
+
 /** Measures reading. Time spent listening is noted with what plays. */
 startAppListening({
-  matcher: isAnyOf(bookLocatorChanged, bookDoubleTapped, navItemPressed, bookmarkPressed),
-  async effect({ payload }, { getState }) {
+  matcher: someoneReads,
+  async effect({ payload }, api) {
     const { bookUuid } = payload
-    if (getIsPlaying(getState()) || !bookUuid) return
+    if (getIsPlaying(api.getState()) || !bookUuid) return
     const now = Date.now()
     const format = 'format' in payload ? payload.format : 'ebook'
     if (!held || startsNewSession(held, bookUuid, now)) {
       const row = startReadingSession(bookUuid, format, now)
-      held = { row, bookUuid, startedAt: now, lastEventAt: now, lastWriteAt: now, seconds: 0 }
+      held = { row, bookUuid, lastEventAt: now, lastWriteAt: now, seconds: 0 }
     } else {
       held.seconds = creditForGap(held, now)
       held.lastEventAt = now
@@ -58,7 +61,7 @@ startAppListening({
     if (!session) return
     const now = Date.now()
     try {
-      await extendReadingSession(await session.row, now, creditForGap(session, now))
+      await extendReadingSession(await session.row, now, creditForClose(session, now))
     } catch (error) {
       logger.warn('[ReadingSession] close failed', error)
     }

@@ -1,0 +1,26 @@
+/* How much time a stretch of reading counts. Only turned pages and the like show that somebody is there. */
+
+/** Whoever does nothing for so long has gone. */
+export const IDLE_MS = 180_000
+/** Between two writes of a running session. */
+export const WRITE_THROTTLE_MS = 15_000
+
+/** All times in milliseconds, apart from what is credited. */
+export type HeldSession = {
+  bookUuid: string
+  lastEventAt: number
+  lastWriteAt: number
+  seconds: number
+}
+
+export const startsNewSession = (held: HeldSession | null, bookUuid: string, now: number): boolean =>
+  held?.bookUuid !== bookUuid || now - held.lastEventAt >= IDLE_MS
+
+/** With the time since the last event. */
+export const creditForGap = ({ seconds, lastEventAt }: HeldSession, now: number): number =>
+  seconds + Math.min(Math.max(now - lastEventAt, 0), IDLE_MS) / 1000
+/** Whoever closes a book has been reading until then. */
+export const creditForClose = creditForGap
+
+export const shouldWrite = ({ lastWriteAt }: HeldSession, now: number): boolean =>
+  now - lastWriteAt >= WRITE_THROTTLE_MS

@@ -1,0 +1,5 @@
+import type { RootState } from '#app/store/store.ts'
+
+export const getCurrentlyPlayingBookUuid = ({ bookshelf }: RootState) => bookshelf.currentlyPlayingBookUuid
+export const getCurrentlyPlayingFormat = ({ bookshelf }: RootState) => bookshelf.currentlyPlayingFormat
+export const getIsPlaying = ({ bookshelf }: RootState) => bookshelf.isPlaying
