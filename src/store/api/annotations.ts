@@ -1,0 +1,123 @@
+import { compareLocators, type Locator } from '#app/core/locator.ts'
+import {
+  type Bookmark,
+  createBookmark,
+  createHighlight,
+  deleteBookmarks,
+  deleteHighlight,
+  getBookBookmarks,
+  getBookHighlights,
+  getHighlight,
+  type Highlight,
+  listRecentHighlights,
+  updateHighlight,
+} from '#app/database/annotations.ts'
+import { bookOrbit, type UnplacedHighlight } from '../bookorbit.ts'
+import type { RootState } from '../store.ts'
+import { attempt, queryWithSqliteRetry } from './attempts.ts'
+import { localApi } from './local-api.ts'
+
+type OfBook = { bookUuid: string }
+
+const inReadingOrder = <Mark extends { locator: Locator }>(marks: readonly Mark[]): Mark[] =>
+  marks.toSorted((a, b) => compareLocators(a.locator, b.locator))
+
+/** What waits for a server reaches it now or with the next sync: nobody waits for that. */
+const syncLater = (bookUuid: string): void =>
+  void bookOrbit()
+    ?.syncHighlights(bookUuid)
+    .catch(() => {})
+
+/** The server hears of it even when the app ends before the highlight has changed here. */
+async function changeHighlight(
+  highlightId: string,
+  change: { color: string } | { deleted: true },
+): Promise<null> {
+  const bookUuid = await bookOrbit()?.queueChange(highlightId, change)
+  if ('color' in change) await updateHighlight(highlightId, change)
+  else await deleteHighlight(highlightId)
+  if (bookUuid) syncLater(bookUuid)
+  return null
+}
+
+export const annotationEndpoints = localApi.injectEndpoints({
+  endpoints: (build) => ({
+    getHighlight: build.query<Highlight | null, { uuid: string }>({
+      queryFn: ({ uuid }) => attempt(() => getHighlight(uuid)),
+      providesTags: ['Highlights'],
+    }),
+    getBookHighlights: build.query<Highlight[], OfBook>({
+      queryFn: ({ bookUuid }) =>
+        queryWithSqliteRetry(async () => inReadingOrder(await getBookHighlights(bookUuid))),
+      providesTags: ['Highlights'],
+    }),
+    listRecentHighlights: build.query<Highlight[], { limit: number }>({
+      queryFn: ({ limit }) => attempt(() => listRecentHighlights(limit)),
+      providesTags: ['Highlights'],
+    }),
+    getUnplacedOrbitHighlights: build.query<UnplacedHighlight[], { memberUuids: readonly string[] }>({
+      queryFn: ({ memberUuids }) =>
+        queryWithSqliteRetry(async () => (await bookOrbit()?.unplacedHighlights(memberUuids)) ?? []),
+      providesTags: ['Highlights'],
+    }),
+    createHighlight: build.mutation<null, OfBook & { highlightId: string; color: string; locator: Locator }>({
+      queryFn: ({ highlightId, ...highlight }, { getState }) =>
+        attempt(async () => {
+          const locator = JSON.stringify(highlight.locator)
+          await createHighlight({ ...highlight, uuid: highlightId, locator })
+          const { currentlyPlayingBookUuid, currentlyPlayingFormat } = (getState() as RootState).bookshelf
+          const format =
+            currentlyPlayingBookUuid === highlight.bookUuid && currentlyPlayingFormat !== 'audiobook'
+              ? (currentlyPlayingFormat ?? undefined)
+              : undefined
+          if (await bookOrbit()?.queueHighlight({ ...highlight, highlightId, format }))
+            syncLater(highlight.bookUuid)
+          return null
+        }),
+      invalidatesTags: ['Highlights'],
+    }),
+    updateHighlight: build.mutation<null, { highlightId: string; color: string }>({
+      queryFn: ({ highlightId, color }) => attempt(() => changeHighlight(highlightId, { color })),
+      invalidatesTags: ['Highlights'],
+    }),
+    deleteHighlight: build.mutation<null, { uuid: string }>({
+      queryFn: ({ uuid }) => attempt(() => changeHighlight(uuid, { deleted: true })),
+      invalidatesTags: ['Highlights'],
+    }),
+
+    getBookBookmarks: build.query<Bookmark[], OfBook>({
+      queryFn: ({ bookUuid }) =>
+        queryWithSqliteRetry(async () => inReadingOrder(await getBookBookmarks(bookUuid))),
+      providesTags: ['Bookmarks'],
+    }),
+    createBookmark: build.mutation<null, OfBook & { uuid: string; locator: Locator }>({
+      queryFn: (bookmark) =>
+        attempt(async () => {
+          await createBookmark({ ...bookmark, locator: JSON.stringify(bookmark.locator) })
+          return null
+        }),
+      invalidatesTags: ['Bookmarks'],
+    }),
+    deleteBookmarks: build.mutation<null, OfBook & { bookmarkUuids: readonly string[] }>({
+      queryFn: ({ bookUuid, bookmarkUuids }) =>
+        attempt(async () => {
+          await deleteBookmarks(bookUuid, bookmarkUuids)
+          return null
+        }),
+      invalidatesTags: ['Bookmarks'],
+    }),
+  }),
+})
+
+export const {
+  useGetHighlightQuery,
+  useGetBookHighlightsQuery,
+  useListRecentHighlightsQuery,
+  useGetUnplacedOrbitHighlightsQuery,
+  useCreateHighlightMutation,
+  useUpdateHighlightMutation,
+  useDeleteHighlightMutation,
+  useGetBookBookmarksQuery,
+  useCreateBookmarkMutation,
+  useDeleteBookmarksMutation,
+} = annotationEndpoints
