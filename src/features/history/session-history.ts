@@ -1,0 +1,144 @@
+import type { ReadingSessionRow } from '#app/database/library/reading-sessions.ts'
+
+/* What a book's reading sessions tell: how long, when, and in which form. Times are milliseconds since 1970. */
+
+type Session = Omit<ReadingSessionRow, 'bookUuid' | 'avgSpeed' | 'createdAt' | 'updatedAt'> & {
+  bookUuid?: string | null
+}
+export type SessionEntry = {
+  uuid: string
+  bookUuid: string | null
+  startedAt: number
+  endedAt: number
+  seconds: number
+  format: string
+  underSleepTimer: boolean
+}
+export type SecondsByFormat = Record<string, number>
+export type HistoryDay = {
+  /** Its midnight, where the reader is. */
+  dayStartMs: number
+  seconds: number
+  sessionCount: number
+  secondsByFormat: SecondsByFormat
+  /** Newest first, here and below. */
+  entries: SessionEntry[]
+}
+export type BookSessionHistory = {
+  summary: {
+    sessionCount: number
+    totalSeconds: number
+    dayCount: number
+    longestSessionSeconds: number
+    averageSessionSeconds: number
+    /** Heard while falling asleep. */
+    sleepSeconds: number
+    firstStartedAt: number | null
+    lastEndedAt: number | null
+  }
+  entries: SessionEntry[]
+  secondsByFormat: SecondsByFormat
+  days: HistoryDay[]
+  /** Oldest first, ending today, also the days without a session. */
+  last30Days: { dayStartMs: number; seconds: number }[]
+}
+
+/** Days are counted by the calendar: two of them a year don't have 24 hours. */
+export function midnightOf(time: number, daysBefore = 0): number {
+  const day = new Date(time)
+  return new Date(day.getFullYear(), day.getMonth(), day.getDate() - daysBefore).getTime()
+}
+const sum = (values: readonly number[]) => values.reduce((total, value) => total + value, 0)
+const secondsOf = (entries: readonly SessionEntry[]) => sum(entries.map(({ seconds }) => seconds))
+function byFormat(entries: readonly SessionEntry[]): SecondsByFormat {
+  const totals: SecondsByFormat = {}
+  for (const { format, seconds } of entries) totals[format] = (totals[format] ?? 0) + seconds
+  return totals
+}
+const isPositive = (value: number) => Number.isFinite(value) && value > 0
+
+export function deriveBookSessionHistory(
+  sessions: readonly Session[],
+  now: number = Date.now(),
+): BookSessionHistory {
+  const counted = sessions.filter(({ seconds }) => isPositive(seconds))
+  const entries = counted
+    .map(({ uuid, bookUuid = null, startedAt, endedAt, seconds, format, sleepSeconds }) => ({
+      uuid,
+      bookUuid,
+      startedAt,
+      endedAt,
+      seconds,
+      format,
+      underSleepTimer: sleepSeconds > 0,
+    }))
+    .toSorted((a, b) => b.startedAt - a.startedAt)
+
+  const byDay = Map.groupBy(entries, ({ startedAt }) => midnightOf(startedAt))
+  const days = [...byDay].map(([dayStartMs, ofDay]) => ({
+    dayStartMs,
+    seconds: secondsOf(ofDay),
+    sessionCount: ofDay.length,
+    secondsByFormat: byFormat(ofDay),
+    entries: ofDay,
+  }))
+  const totalSeconds = secondsOf(entries)
+  return {
+    summary: {
+      sessionCount: entries.length,
+      totalSeconds,
+      dayCount: days.length,
+      longestSessionSeconds: entries.reduce((longest, { seconds }) => Math.max(longest, seconds), 0),
+      averageSessionSeconds: entries.length && totalSeconds / entries.length,
+      sleepSeconds: sum(
+        counted.map(({ seconds, sleepSeconds }) =>
+          isPositive(sleepSeconds) ? Math.min(sleepSeconds, seconds) : 0,
+        ),
+      ),
+      firstStartedAt: entries.at(-1)?.startedAt ?? null,
+      lastEndedAt: entries.length
+        ? entries.reduce((last, { endedAt }) => Math.max(last, endedAt), -Infinity)
+        : null,
+    },
+    entries,
+    secondsByFormat: byFormat(entries),
+    days,
+    last30Days: Array.from({ length: 30 }, (_, at) => {
+      const dayStartMs = midnightOf(now, 29 - at)
+      return { dayStartMs, seconds: secondsOf(byDay.get(dayStartMs) ?? []) }
+    }),
+  }
+}
+
+export type SeriesHistory = Pick<BookSessionHistory, 'summary' | 'secondsByFormat' | 'last30Days'> & {
+  /** Those that were read, in the order of the series. */
+  books: { entryUuid: string; seconds: number; sessionCount: number; lastEndedAt: number }[]
+  lastEntryUuid: string | null
+}
+
+/** `entryOfBook` leads from each copy of the series' books to the entry that stands for it. */
+export function deriveSeriesHistory(
+  sessions: readonly Session[],
+  entryOfBook: ReadonlyMap<string, string>,
+  entryUuids: readonly string[],
+  now: number = Date.now(),
+): SeriesHistory {
+  const entryOf = ({ bookUuid }: { bookUuid?: string | null }) => entryOfBook.get(bookUuid ?? '')
+  const ofSeries = sessions.filter((session) => entryOf(session) !== undefined)
+  const { summary, secondsByFormat, last30Days, entries } = deriveBookSessionHistory(ofSeries, now)
+  const places = new Map(entryUuids.map((uuid, place) => [uuid, place]))
+  const placeOf = (entryUuid: string) => places.get(entryUuid) ?? entryUuids.length
+  const books = [...Map.groupBy(entries, (entry) => entryOf(entry)!)].map(([entryUuid, ofBook]) => ({
+    entryUuid,
+    seconds: secondsOf(ofBook),
+    sessionCount: ofBook.length,
+    lastEndedAt: Math.max(...ofBook.map(({ endedAt }) => endedAt)),
+  }))
+  return {
+    summary,
+    books: books.toSorted((a, b) => placeOf(a.entryUuid) - placeOf(b.entryUuid)),
+    lastEntryUuid: books[0]?.entryUuid ?? null,
+    secondsByFormat,
+    last30Days,
+  }
+}
