@@ -1,0 +1,68 @@
+import { getServer } from '#app/database/servers.ts'
+import type { ServerProvider } from '#app/database/schema.ts'
+import { secureStore } from '#app/platform/secure-store.ts'
+import {
+  basicAuthorization,
+  learnAuthScheme,
+  upgradeBasicAuthorization,
+} from '#app/services/http-authentication.ts'
+import { localApi } from '#app/store/api/local-api.ts'
+import { bookOrbit } from '#app/store/bookorbit.ts'
+
+/** What a server's own covers are asked for with. */
+export type CoverAuth = { baseUrl: string; authorization: string | null }
+
+export function coverAuthorization(
+  provider: ServerProvider,
+  username: string | null,
+  password: string | null,
+  token: string | null,
+): string | null {
+  if (provider !== 'opds_manual') return token ? `Bearer ${token}` : null
+  return username && password !== null ? basicAuthorization(username, password) : null
+}
+
+/** Fails when the server is gone, or its reader must sign in again. */
+export async function readCoverAuth(serverUuid: string): Promise<CoverAuth> {
+  const { provider, baseUrl, username } = await getServer(serverUuid)
+  const secret = (name: string) => secureStore.read(`server.${serverUuid}.${name}`)
+  if (provider === 'opds_manual') {
+    const password = await secret('password')
+    if (username && password !== null && baseUrl.startsWith('http:'))
+      await learnAuthScheme(baseUrl, { username, password }, { timeoutMs: 2500 })
+    return { baseUrl, authorization: coverAuthorization(provider, username, password, null) }
+  }
+  const token =
+    provider === 'bookorbit_manual' ? await bookOrbit()?.accessToken(serverUuid) : await secret('token')
+  return { baseUrl, authorization: coverAuthorization(provider, null, null, token ?? null) }
+}
+
+/** For the server's own origin alone: it may link to pictures of others. */
+export function coverAuthHeaders(
+  address: string | null | undefined,
+  auth: CoverAuth | null | undefined,
+): { Authorization: string } | undefined {
+  if (!address || !auth?.authorization) return undefined
+  if (!URL.canParse(address) || !URL.canParse(auth.baseUrl)) return undefined
+  const { protocol, origin } = new URL(address)
+  if (!/^https?:$/.test(protocol) || origin !== new URL(auth.baseUrl).origin) return undefined
+  return { Authorization: upgradeBasicAuthorization(address, auth.authorization) }
+}
+
+export const coverCredentialEndpoints = localApi.injectEndpoints({
+  endpoints: (build) => ({
+    getServerCoverAuth: build.query<CoverAuth, { serverUuid: string }>({
+      queryFn: ({ serverUuid }) =>
+        readCoverAuth(serverUuid).then(
+          (data) => ({ data }),
+          () => ({ error: { error: 'Could not read cover credentials' } }),
+        ),
+      providesTags: (_result, _error, { serverUuid: id }) => [
+        { type: 'ServerAccessTokens', id },
+        { type: 'Servers', id },
+      ],
+      keepUnusedDataFor: 3600,
+    }),
+  }),
+})
+export const { useGetServerCoverAuthQuery } = coverCredentialEndpoints
