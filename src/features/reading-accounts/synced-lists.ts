@@ -1,0 +1,32 @@
+import { useMemo } from 'react'
+import { READING_ACCOUNTS_ENABLED } from '#app/core/build-flags.ts'
+import { LIST_ROLES, type ListRole, type ReadingAccountOptions } from '#app/database/reading-accounts.ts'
+import { useListReadingAccountsQuery } from './endpoints.ts'
+
+/** As the service itself names them. */
+const shelfTitles: Record<ListRole, string> = {
+  wantToRead: 'Want to Read',
+  paused: 'Paused',
+  didNotFinish: 'Did Not Finish',
+}
+type TitleByList = Readonly<Record<string, string>>
+
+/** The lists that are kept in step with a shelf of the account, and that shelf's title. */
+export function syncedListTitles({ listSync, listMappings }: ReadingAccountOptions): TitleByList {
+  const titles: Record<string, string> = {}
+  for (const role of LIST_ROLES) {
+    const list = listSync && listMappings[role]
+    if (list) titles[list] ??= shelfTitles[role]
+  }
+  return titles
+}
+
+/** For screens that say "Syncs with … as …" beside a list. */
+export function useSyncedLists(): { providerName: string; byList: TitleByList } {
+  const { data: accounts } = useListReadingAccountsQuery(undefined, { skip: !READING_ACCOUNTS_ENABLED })
+  const options = accounts?.find(
+    ({ provider, state }) => provider === 'hardcover' && state === 'linked',
+  )?.options
+  const byList = useMemo(() => (options ? syncedListTitles(options) : {}), [options])
+  return { providerName: 'Hardcover', byList }
+}
