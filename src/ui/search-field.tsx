@@ -1,3 +1,4 @@
+import type { ReactNode } from 'react'
 import { TextInput, View, type TextInputProps } from 'react-native'
 import { AndroidHeaderIconButton } from './header-icon-button.tsx'
 import { Icon } from './icon.tsx'
@@ -10,12 +11,15 @@ export const AndroidSearchField = ({
   placeholder,
   className,
   onSubmitEditing,
+  children,
 }: {
   value: string
   onChangeText: (text: string) => void
   placeholder: string
   className?: string
   onSubmitEditing?: TextInputProps['onSubmitEditing']
+  /** Stands at the end while the field is empty. */
+  children?: ReactNode
 }) => (
   <View
     className={cn(
@@ -36,7 +40,9 @@ export const AndroidSearchField = ({
       {...(onSubmitEditing && { onSubmitEditing })}
       className="text-foreground h-full min-w-0 flex-1 px-3 font-sans text-base"
     />
-    {value !== '' && (
+    {value === '' ? (
+      children
+    ) : (
       <AndroidHeaderIconButton
         icon="xmark"
         accessibilityLabel="Clear search"

@@ -1,0 +1,30 @@
+import { reportException } from '#app/core/crash-reports.ts'
+import { logger } from '#app/core/logger.ts'
+
+/** What was thrown, in words: it may be anything. */
+export function describeThrown(thrown: unknown): string {
+  if (thrown instanceof Error) return thrown.stack || `${thrown.name}: ${thrown.message}`
+  if (typeof thrown === 'string') return thrown
+  try {
+    return JSON.stringify(thrown) ?? String(thrown)
+  } catch {
+    return String(thrown)
+  }
+}
+
+let installed = false
+let rejections = 0
+
+/** Errors that nobody caught get into the log. What the browser does with them goes on as before. */
+export function installGlobalErrorHandlers(): void {
+  if (installed) return
+  installed = true
+  globalThis.addEventListener('error', ({ error, message }) => {
+    logger.error(`uncaught error: ${describeThrown(error ?? message)}`)
+    reportException(error ?? message)
+  })
+  globalThis.addEventListener('unhandledrejection', ({ reason }) => {
+    logger.error(`unhandled rejection #${rejections++}: ${describeThrown(reason)}`)
+    reportException(reason)
+  })
+}

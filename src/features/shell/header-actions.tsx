@@ -1,0 +1,119 @@
+import { View } from 'react-native'
+import { useSafeAreaInsets } from 'react-native-safe-area-context'
+import { resolveVisibleTabs, type TabName } from '#app/core/tab-model.ts'
+import { useGetGlobalPreferencesQuery } from '#app/store/api/preferences.ts'
+import { AndroidHeaderIconButton } from '#app/ui/header-icon-button.tsx'
+import type { HeaderAction } from '#app/ui/screen-header.tsx'
+import { AndroidSearchField } from '#app/ui/search-field.tsx'
+import { useHomeSearchDispatch, useHomeSearchInput } from './search.tsx'
+import { useTabRouter } from './tab-router.ts'
+
+/** Buttons that a header has beside those of every tab. */
+export type HeaderRightOptions = { patreon?: boolean; royalRoad?: boolean; addBooks?: boolean }
+
+export type HeaderActionItem = Omit<HeaderAction, 'icon'> & {
+  type: 'button'
+  icon: { type: 'sfSymbol'; name: string }
+  sharesBackground: false
+}
+type Page = { label: string; icon: string; says?: string; hint: string; path: string }
+
+const patreon = { label: 'Patreon', icon: 'heart', hint: 'Browse Patreon creators', path: 'patreon-login' }
+const addBooks = {
+  label: 'Add Books',
+  icon: 'plus',
+  hint: 'Browse a catalog or import a file',
+  path: 'add-books',
+}
+const settings = { label: 'Settings', icon: 'gearshape', hint: 'Opens app settings', path: 'settings' }
+const trailing = {
+  downloads: {
+    label: 'Downloads',
+    icon: 'arrow.down.circle',
+    hint: 'Manage downloaded books',
+    path: 'settings/downloads',
+  },
+  servers: {
+    label: 'Servers',
+    icon: 'externaldrive.connected.to.line.below',
+    hint: 'Manage connected servers',
+    path: 'servers',
+  },
+}
+
+/** The pages that a tab's header leads to. */
+export function headerPages(
+  options: HeaderRightOptions,
+  tab: TabName,
+  visible: readonly TabName[],
+  chosen: keyof typeof trailing = 'downloads',
+  showsPatreon = false,
+): Page[] {
+  const adds = tab === 'library' || (tab === 'home' && !visible.includes('library'))
+  return [
+    ...(options.patreon && showsPatreon ? [patreon] : []),
+    ...(options.addBooks && adds ? [addBooks] : []),
+    ...(tab === 'settings' ? [] : [visible.includes('settings') ? trailing[chosen] : settings]),
+  ]
+}
+
+/** Gives a function, as a native header asks for its buttons whenever it draws them. */
+export function useHeaderRightItems(options: HeaderRightOptions) {
+  const { tab, tabPush } = useTabRouter()
+  const { data: preferences } = useGetGlobalPreferencesQuery()
+  const pages = headerPages(
+    options,
+    tab as TabName,
+    resolveVisibleTabs(preferences?.tabs),
+    preferences?.tabs.headerRightAction,
+    preferences?.showPatreonMockup,
+  )
+  return (): HeaderActionItem[] =>
+    pages.map(({ label, icon, hint, path }) => ({
+      type: 'button',
+      label,
+      icon: { type: 'sfSymbol', name: icon },
+      sharesBackground: false,
+      accessibilityLabel: label,
+      accessibilityHint: hint,
+      onPress: () => tabPush(path),
+    }))
+}
+
+export const AndroidHeaderActions = ({ items }: { items: HeaderActionItem[] }) =>
+  items.length > 0 && (
+    <View className="flex-row">
+      {items.map(({ label, icon, accessibilityLabel, accessibilityHint, onPress }) => (
+        <AndroidHeaderIconButton
+          key={label}
+          icon={icon.name}
+          accessibilityLabel={accessibilityLabel}
+          accessibilityHint={accessibilityHint}
+          onPress={onPress}
+        />
+      ))}
+    </View>
+  )
+
+/** In place of a title bar: the search, with the header's buttons at its end until something is typed. */
+export function AndroidSearchHeader({
+  placeholder,
+  actions,
+}: {
+  placeholder: string
+  actions: HeaderActionItem[]
+}) {
+  const input = useHomeSearchInput()
+  const set = useHomeSearchDispatch()
+  const { top, left, right } = useSafeAreaInsets()
+  return (
+    <View
+      className="bg-background pb-2"
+      style={{ paddingTop: top + 8, paddingLeft: left, paddingRight: right }}
+    >
+      <AndroidSearchField value={input} onChangeText={set} placeholder={placeholder}>
+        <AndroidHeaderActions items={actions} />
+      </AndroidSearchField>
+    </View>
+  )
+}

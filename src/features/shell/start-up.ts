@@ -1,0 +1,102 @@
+import { applyDownloadsBackupExclusion, applyMetadataBackupExclusion } from '#app/core/backup-exclusions.ts'
+import { breadcrumbMigration, perfSince } from '#app/core/diagnostics.ts'
+import { errorText } from '#app/core/error-text.ts'
+import { deferUntilSettled } from '#app/core/idle.ts'
+import { logger } from '#app/core/logger.ts'
+import { hydrateBookStorageIndexFromDb } from '#app/database/library/storage-index.ts'
+import { migrateDatabase, runStartupMigrationsOnce } from '#app/database/migrate.ts'
+import { notePreviousMigrationFailure, recordMigrationFailure } from '#app/database/migration-failure.ts'
+import { areMigrationsComplete, markMigrationsComplete } from '#app/database/migrations-gate.ts'
+import { commit, version } from '#app/platform/build-facts.ts'
+import { absSyncRequested } from '#app/services/audiobookshelf/sync-requested.ts'
+import { bookOrbitSyncRequested } from '#app/services/bookorbit/sync-requested.ts'
+import { plexSyncRequested } from '#app/services/plex/sync-requested.ts'
+import { migrationsComplete } from '#app/store/actions.ts'
+import { preferenceEndpoints } from '#app/store/api/preferences.ts'
+import { hydrateLaunchCache, LAUNCH_CACHE_WAIT_MS, startLaunchCacheSaving } from '#app/store/launch-cache.ts'
+import { store } from '#app/store/store.ts'
+import { loadCustomFonts } from './custom-fonts.ts'
+
+export type MigrationFailure = { migrationName?: string; error: string }
+
+const build = { appVersion: version, gitCommit: commit }
+const launchSyncs = [plexSyncRequested, absSyncRequested, bookOrbitSyncRequested]
+/** The first screens come before the first syncs. */
+const launchSyncDelayMs = 4000
+
+async function prepare(): Promise<MigrationFailure | null> {
+  const { error, failedMigrationName, count } = await runStartupMigrationsOnce(() => migrateDatabase(build))
+  if (error) {
+    logger.error(`Migration failed (${failedMigrationName}):`)
+    logger.error(errorText(error))
+    return { migrationName: failedMigrationName, error: errorText(error) }
+  }
+  logger.debug('[AppProvider] migrations complete, dispatching migrationsComplete action')
+  breadcrumbMigration('complete', count)
+  void notePreviousMigrationFailure()
+  markMigrationsComplete()
+  store.dispatch(migrationsComplete())
+  perfSince('boot', 'boot: migrations complete')
+
+  const waited = new Promise((resolve) => setTimeout(resolve, LAUNCH_CACHE_WAIT_MS))
+  await Promise.race([hydrateLaunchCache(store.dispatch), waited])
+  startLaunchCacheSaving(store.getState)
+  await hydrateBookStorageIndexFromDb()
+
+  const preferences = await store
+    .dispatch(preferenceEndpoints.endpoints.getGlobalPreferences.initiate(undefined, { subscribe: false }))
+    .unwrap()
+  void applyDownloadsBackupExclusion(preferences.backupDownloads ?? true)
+  void applyMetadataBackupExclusion(preferences.backupMetadata ?? true)
+  await loadCustomFonts(preferences)
+  deferUntilSettled(
+    () => {
+      for (const ask of launchSyncs) store.dispatch(ask({ reason: 'launch' }))
+    },
+    { minDelayMs: launchSyncDelayMs },
+  )
+  return null
+}
+
+/** Brings the library up to date and what the first screens need into memory. Gives what went wrong, if anything did. */
+export async function startUp(): Promise<MigrationFailure | null> {
+  try {
+    return await prepare()
+  } catch (error) {
+    logger.error(errorText(error))
+    await recordMigrationFailure({ migrationName: 'Startup', error, ...build })
+    return { migrationName: 'Startup', error: errorText(error) }
+  }
+}
+
+const watchMs = 15_000
+const mostExtensions = 4
+
+/**
+ * A start that takes long says so, and one that never ends lets the reader in all the same: what reads the library
+ * waits at its gate. Gives the function that ends the watch.
+ */
+export function watchStartUp({
+  onSlow,
+  onGivenUp,
+}: {
+  onSlow: () => void
+  onGivenUp: () => void
+}): () => void {
+  let extensions = 0
+  const watch = () =>
+    setTimeout(() => {
+      if (!areMigrationsComplete() && extensions < mostExtensions) {
+        extensions++
+        logger.warn(`Startup watchdog: migrations still running, extending (${extensions}/${mostExtensions})`)
+        onSlow()
+        timer = watch()
+        return
+      }
+      if (areMigrationsComplete()) logger.warn('Startup watchdog elapsed; forcing app ready state')
+      else logger.error('Startup watchdog: migrations still incomplete after the cap; forcing ready')
+      onGivenUp()
+    }, watchMs)
+  let timer = watch()
+  return () => clearTimeout(timer)
+}

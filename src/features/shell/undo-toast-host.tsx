@@ -1,0 +1,56 @@
+import { useEffect } from 'react'
+import { View } from 'react-native'
+import Animated, { SlideInUp } from 'react-native-reanimated'
+import { useSafeAreaInsets } from 'react-native-safe-area-context'
+import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
+import { forgetUndo, runUndo, undoToastDismissed } from '#app/store/slices/undo-toast.ts'
+import { Toast } from '#app/ui/toast.tsx'
+import { useOverlayInsets } from './overlay-insets.ts'
+
+/** Shows the one toast there is: above the bars at the bottom, or below the header. */
+export function UndoToastHost({ placement = 'bottom' }: { placement?: 'bottom' | 'top' }) {
+  const toast = useAppSelector((state) => state.undoToast.current)
+  const dispatch = useAppDispatch()
+  const { top } = useSafeAreaInsets()
+  const { bottom, ...sides } = useOverlayInsets()
+  useEffect(() => {
+    if (!toast) return
+    const { id, expiresAt } = toast
+    const timer = setTimeout(
+      () => {
+        forgetUndo(id)
+        dispatch(undoToastDismissed({ id }))
+      },
+      Math.max(0, expiresAt - Date.now()),
+    )
+    return () => clearTimeout(timer)
+  }, [toast, dispatch])
+  if (!toast) return null
+
+  const { id, message, actionLabel, undoable = true } = toast
+  const atTop = placement === 'top'
+  return (
+    <View
+      pointerEvents="box-none"
+      className="absolute z-100 items-center"
+      style={[sides, atTop ? { top: top + 56 } : { bottom }]}
+    >
+      <Animated.View
+        key={id}
+        {...(atTop && { entering: SlideInUp.duration(220) })}
+        pointerEvents="box-none"
+        className="w-full items-center"
+      >
+        <Toast
+          message={message}
+          actionLabel={actionLabel}
+          undoable={undoable}
+          onPress={() => {
+            void runUndo(id)
+            dispatch(undoToastDismissed({ id }))
+          }}
+        />
+      </Animated.View>
+    </View>
+  )
+}

@@ -1,0 +1,1 @@
+export const notificationsPermitted = (): boolean => globalThis.Notification?.permission === 'granted'

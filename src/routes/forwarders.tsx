@@ -1,0 +1,50 @@
+import { Redirect, useLocalSearchParams, useNavigation, useRouter } from 'expo-router'
+import { useEffect, useRef } from 'react'
+import { showAlert } from '#app/platform/dialogs.ts'
+import { isShareableServer } from '#app/services/shareable-servers.ts'
+import { useAppSelector } from '#app/store/hooks.ts'
+
+/** Opens a page from outside the tabs inside the home tab, which gives it a tab bar and a way back. */
+function HomeTabForward({ route }: { route: string }) {
+  const params = useLocalSearchParams()
+  const navigation = useNavigation()
+  const router = useRouter()
+  const forwarded = useRef(false)
+  useEffect(() => {
+    if (!params.uuid || forwarded.current) return
+    forwarded.current = true
+    navigation.dispatch({ type: 'POP_TO_TOP' })
+    setTimeout(() => router.push({ pathname: `/home/${route}/[uuid]`, params }, { withAnchor: true }))
+  })
+  return null
+}
+export const RootAuthorForward = () => <HomeTabForward route="author" />
+export const RootBookForward = () => <HomeTabForward route="book" />
+export const RootNarratorForward = () => <HomeTabForward route="narrator" />
+export const RootSeriesForward = () => <HomeTabForward route="series" />
+export const RootTagForward = () => <HomeTabForward route="tag" />
+
+const first = (given: string | string[] | undefined) => (Array.isArray(given) ? given[0] : given)
+
+/** A shared server opens the form that adds it, filled in. */
+export function AddServerRoute() {
+  const params = useLocalSearchParams()
+  const [provider, url, name] = [first(params.provider), first(params.url), first(params.name)]
+  const usable = Boolean(url && provider && isShareableServer(provider))
+  useEffect(() => {
+    if (!usable)
+      void showAlert(
+        "Can't add this server",
+        "This shared link is missing a server address or is for a provider that can't be added from a link.",
+      )
+  }, [usable])
+  const form = { pathname: '/home/server', params: { provider, url, ...(name && { name }) } }
+  return <Redirect href={usable ? form : '/'} />
+}
+
+/** A notification that names no book is about the one that plays. */
+export function NotificationClickRedirect() {
+  const uuid = useAppSelector((state) => state.bookshelf.currentlyPlayingBookUuid)
+  const format = useAppSelector((state) => state.bookshelf.currentlyPlayingFormat)
+  return <Redirect href={{ pathname: '/listen/[uuid]', params: { uuid, format } }} />
+}

@@ -1,0 +1,133 @@
+import { useIsFocused, useNavigation, useRoute, useRouter } from 'expo-router'
+import { useCallback, useEffect, useRef, useState } from 'react'
+import { logger } from '#app/core/logger.ts'
+import { openListenSession, openReadSession } from '#app/features/media/sessions.ts'
+import {
+  HOME_HREF,
+  LIBRARY_HREF,
+  resolveLandingHref,
+  resolveLaunchResume,
+} from '#app/features/shell/landing-choice.ts'
+import { useLaunchLinkArrived } from '#app/features/shell/launch-link.ts'
+import { useListRecentlyEngagedBooksQuery } from '#app/store/api/library-reads.ts'
+import {
+  useGetGlobalPreferencesQuery,
+  useUpdateGlobalPreferenceMutation,
+} from '#app/store/api/preferences.ts'
+import { useAppSelector } from '#app/store/hooks.ts'
+
+/** Landing never waits longer for a decision. */
+const guardMs = 8000
+
+/** Takes the landing page away, which uncovers the tabs below it. */
+function useLandingMove() {
+  const navigation = useNavigation()
+  const router = useRouter()
+  const { key } = useRoute()
+  return useCallback(
+    (href: string) => {
+      const state = navigation.getState()
+      const index = state?.routes.findIndex((route) => route.key === key) ?? -1
+      if (!state || index < 1) {
+        logger.warn('[launch] no tab tree beneath the root route; replacing')
+        router.replace(href)
+        return
+      }
+      const wasInFront = index === state.index
+      navigation.dispatch({ type: 'POP', payload: { count: 1 }, source: key, target: state.key })
+      if (wasInFront && href === LIBRARY_HREF) router.navigate(href)
+    },
+    [navigation, router, key],
+  )
+}
+
+function LandOnExistingTabs({ href }: { href: string }) {
+  const land = useLandingMove()
+  const landed = useRef(false)
+  useEffect(() => {
+    if (landed.current) return
+    landed.current = true
+    land(href)
+  }, [land, href])
+  return null
+}
+
+/** Where the app opens: decides once which tab comes, and whether the last book is opened again. */
+export function RootIndex() {
+  const onTop = useIsFocused()
+  const navigation = useNavigation()
+  const linkArrived = useLaunchLinkArrived()
+  const preferences = useGetGlobalPreferencesQuery()
+  const books = useListRecentlyEngagedBooksQuery(undefined)
+  const playing = useAppSelector((state) => state.bookshelf.currentlyPlayingBookUuid)
+  const playingFormat = useAppSelector((state) => state.bookshelf.currentlyPlayingFormat)
+  const [updatePreference] = useUpdateGlobalPreferenceMutation()
+  const land = useLandingMove()
+  const decided = useRef(false)
+  const [leftTop, setLeftTop] = useState(false)
+  const [timedOut, setTimedOut] = useState(false)
+
+  const settings = preferences.data
+  const engaged = books.data
+  const href = settings ? resolveLandingHref(settings) : HOME_HREF
+  const resume =
+    settings &&
+    engaged &&
+    resolveLaunchResume({
+      audioSession:
+        playing && playingFormat && playingFormat !== 'ebook'
+          ? { bookUuid: playing, format: playingFormat }
+          : null,
+      openMediaSession: settings.openMediaSession,
+      isFinished: (uuid) => engaged.some((book) => book.uuid === uuid && book.status?.name === 'Completed'),
+      readaloudOpensIn: settings.readaloudTapOpensIn,
+    })
+  const yielded = leftTop || linkArrived
+  const failed = preferences.isError || books.isError
+
+  useEffect(() => {
+    if (!onTop && !decided.current) setLeftTop(true)
+  }, [onTop])
+
+  useEffect(() => {
+    if (failed)
+      logger.error('[launch] landing without resume: a launch query failed', {
+        preferencesFailed: preferences.isError,
+        booksFailed: books.isError,
+        booksError: books.error,
+      })
+  }, [failed, preferences.isError, books.isError, books.error])
+
+  useEffect(() => {
+    if (yielded || !onTop || !resume || decided.current) return
+    decided.current = true
+    if (settings.openMediaSession) void updatePreference({ name: 'openMediaSession', value: null })
+    land(href)
+    const { surface, bookUuid, format } = resume
+    if (surface === 'read') openReadSession({ bookUuid, format })
+    else openListenSession({ bookUuid, format })
+  })
+
+  const hasPreferences = settings !== undefined
+  const hasBooks = engaged !== undefined
+  const hasResumeTarget = Boolean(resume)
+  useEffect(() => {
+    if (yielded || decided.current) return
+    const timer = setTimeout(() => {
+      if (decided.current) return
+      logger.error('[launch] landing without resume: still undecided', {
+        hasPreferences,
+        hasBooks,
+        hasResumeTarget,
+        onTop,
+        stack: navigation.getState()?.routes.map(({ name }) => name),
+      })
+      setTimedOut(true)
+    }, guardMs)
+    return () => clearTimeout(timer)
+  }, [yielded, hasPreferences, hasBooks, hasResumeTarget, onTop, navigation])
+
+  if (yielded) return <LandOnExistingTabs href={linkArrived ? HOME_HREF : href} />
+  const undecided = !hasPreferences || !hasBooks || hasResumeTarget
+  return undecided && !failed && !timedOut ? null : <LandOnExistingTabs href={href} />
+}

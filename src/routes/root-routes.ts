@@ -1,0 +1,66 @@
+import type { Routes } from './route.ts'
+
+const forwarders = () => import('./forwarders.tsx')
+
+const sheet = { sheet: [1] }
+const titledSheet = { ...sheet, headerShown: true }
+const playerSheet = { sheet: 'content', headerShown: true } as const
+/** Lets the page below show through, and draws its own entrance. */
+const over = { transparent: true, animated: false }
+
+/** Pages above the tabs, in the order in which the root stack knows them. A page that says nothing covers all, without a header. */
+export const rootRoutes: Routes = {
+  'podcast-settings/[uuid]': { title: 'Podcast Settings', backTitle: 'Back', headerShown: true },
+  'read/[uuid]': { animated: false, swipeBack: false },
+  'media/[uuid]': over,
+  'listen/[uuid]': over,
+  'player-music': playerSheet,
+  'player-history': playerSheet,
+  'player-media-info': playerSheet,
+  'custom-theme/index': sheet,
+  'custom-theme/new': sheet,
+  'custom-theme/[name]': sheet,
+  'custom-fonts': sheet,
+  'book-link/[uuid]': titledSheet,
+  'bookorbit-request-search/[uuid]': titledSheet,
+  'readaloud-create/[uuid]': titledSheet,
+  'character-voices/[uuid]': titledSheet,
+  'reading-match/[uuid]': titledSheet,
+  // a stack of its own
+  'book-edit/[uuid]': sheet,
+  'finish-book/[uuid]': titledSheet,
+  'delete-account': sheet,
+  'app-icon': sheet,
+  log: sheet,
+  'royal-road-page': titledSheet,
+  'bookorbit-sign-in': titledSheet,
+  curios: { ...titledSheet, title: 'Curios' },
+  index: { animated: false, screen: async () => (await import('./landing.tsx')).RootIndex },
+  'add-server': { screen: async () => (await forwarders()).AddServerRoute },
+  'author/[uuid]': { screen: async () => (await forwarders()).RootAuthorForward },
+  'book/[uuid]': { screen: async () => (await forwarders()).RootBookForward },
+  'narrator/[uuid]': { screen: async () => (await forwarders()).RootNarratorForward },
+  'series/[uuid]': { screen: async () => (await forwarders()).RootSeriesForward },
+  'tag/[uuid]': { screen: async () => (await forwarders()).RootTagForward },
+  'notification.click': { screen: async () => (await forwarders()).NotificationClickRedirect },
+  share: {},
+  'import-file': {},
+  'plex-libraries': {},
+  server: {},
+}
+
+/** The pages of a stack that opens as one. */
+export const bookEditRoutes: Routes = {
+  index: { title: 'Edit Book' },
+  '[copy]/index': { title: 'Edit Book' },
+  '[copy]/description': { title: 'Description' },
+  '[copy]/fill': { title: 'Fill In Details' },
+}
+export const plexRoutes: Routes = {
+  auth: {},
+  'select-user': {},
+  'select-server': {},
+  library: {},
+  'library-items': {},
+  'audiobook-detail': {},
+}

@@ -1,0 +1,3 @@
+import { createAction } from '@reduxjs/toolkit'
+
+export const plexSyncRequested = createAction<{ reason: string }>('plex/syncRequested')

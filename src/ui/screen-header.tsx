@@ -1,0 +1,177 @@
+import { useEffect, useRef, useState, type ReactNode } from 'react'
+import { Pressable, TextInput, View } from 'react-native'
+import { useSafeAreaInsets } from 'react-native-safe-area-context'
+import { Icon } from './icon.tsx'
+import { Text } from './text.tsx'
+import { cn } from './variants.ts'
+
+export type HeaderAction = {
+  label: string
+  icon: string
+  accessibilityLabel: string
+  accessibilityHint?: string
+  onPress: () => void
+}
+export type HeaderSearch = {
+  placeholder: string
+  onChangeText: (text: string) => void
+}
+
+const HeaderButton = ({
+  icon,
+  label,
+  hint,
+  onPress,
+}: {
+  icon: string
+  label: string
+  hint?: string
+  onPress: () => void
+}) => (
+  <Pressable
+    role="button"
+    accessibilityLabel={label}
+    accessibilityHint={hint}
+    onPress={onPress}
+    className="size-11 items-center justify-center rounded-full active:opacity-60"
+  >
+    <Icon name={icon} size={22} />
+  </Pressable>
+)
+
+/** Above a screen where the platform draws no header of its own: the browser. */
+export function ScreenHeader({
+  title,
+  large = false,
+  onBack,
+  actions = [],
+  right,
+  search,
+}: {
+  title: string
+  /** Begins with a large title, which shrinks once the content scrolls. */
+  large?: boolean
+  onBack?: () => void
+  actions?: HeaderAction[]
+  right?: ReactNode
+  search?: HeaderSearch
+}) {
+  const { top, left, right: rightInset } = useSafeAreaInsets()
+  const header = useRef<HTMLElement>(null)
+  const scrolled = useScrolledBelow(header, large)
+  const showsLarge = large && title !== ''
+  return (
+    <View
+      ref={header as never}
+      className="bg-background z-10"
+      style={{ paddingTop: top, paddingLeft: left, paddingRight: rightInset }}
+    >
+      <View className="h-13 flex-row items-center justify-between px-1.5">
+        <View className="min-w-11 flex-row">
+          {onBack && <HeaderButton icon="chevron.left" label="Back" onPress={onBack} />}
+        </View>
+        <Text
+          role="heading"
+          aria-level={1}
+          aria-hidden={showsLarge && !scrolled}
+          numberOfLines={1}
+          className={cn(
+            'min-w-0 shrink px-2 text-center text-base font-semibold transition-opacity duration-200',
+            showsLarge && !scrolled && 'opacity-0',
+          )}
+        >
+          {title}
+        </Text>
+        <View className="min-w-11 flex-row justify-end">
+          {right}
+          {actions.map(({ label, icon, accessibilityLabel, accessibilityHint, onPress }) => (
+            <HeaderButton
+              key={label}
+              icon={icon}
+              label={accessibilityLabel}
+              hint={accessibilityHint}
+              onPress={onPress}
+            />
+          ))}
+        </View>
+      </View>
+      {showsLarge && <LargeTitle title={title} folded={scrolled} />}
+      {search && <SearchField {...search} />}
+    </View>
+  )
+}
+
+function LargeTitle({ title, folded }: { title: string; folded: boolean }) {
+  const [height, setHeight] = useState<number>()
+  return (
+    <View
+      aria-hidden={folded}
+      className={cn('overflow-hidden transition-all duration-200', folded && 'opacity-0')}
+      style={height !== undefined && { height: folded ? 0 : height }}
+    >
+      <View className="px-4 pt-0.5 pb-2.5" onLayout={(event) => setHeight(event.nativeEvent.layout.height)}>
+        <Text role="heading" aria-level={1} variant="h2" numberOfLines={2}>
+          {title}
+        </Text>
+      </View>
+    </View>
+  )
+}
+
+function SearchField({ placeholder, onChangeText }: HeaderSearch) {
+  const [text, setText] = useState('')
+  const change = (next: string) => {
+    setText(next)
+    onChangeText(next)
+  }
+  return (
+    <View className="px-4 pb-2.5">
+      <View className="bg-muted h-11 flex-row items-center rounded-xl ps-3">
+        <Icon name="magnifyingglass" size={18} className="text-muted-foreground" />
+        <TextInput
+          role={'searchbox'}
+          accessibilityLabel={placeholder}
+          placeholder={placeholder}
+          placeholderTextColorClassName="accent-muted-foreground"
+          value={text}
+          onChangeText={change}
+          onKeyPress={({ nativeEvent: { key } }) => key === 'Escape' && change('')}
+          returnKeyType="search"
+          autoCorrect={false}
+          autoCapitalize="none"
+          className="text-foreground h-full min-w-0 flex-1 rounded-xl px-2 font-sans text-base"
+        />
+        {text !== '' && (
+          <Pressable
+            role="button"
+            accessibilityLabel="Clear search"
+            onPress={() => change('')}
+            className="size-11 items-center justify-center active:opacity-60"
+          >
+            <Icon name="xmark.circle.fill" size={18} className="text-muted-foreground" />
+          </Pressable>
+        )}
+      </View>
+    </View>
+  )
+}
+
+/** How far the content must reach below its frame, or folding the title would end the scrolling that folded it. */
+const leastOverflow = 120
+
+/** Whether what scrolls below a header has left its beginning. */
+function useScrolledBelow(header: { current: HTMLElement | null }, watch: boolean) {
+  const [scrolled, setScrolled] = useState(false)
+  useEffect(() => {
+    const screen = watch && header.current?.parentElement?.parentElement
+    if (!screen) return
+    const look = ({ target }: Event) => {
+      if (!(target instanceof HTMLElement) || target.scrollHeight - target.clientHeight < leastOverflow)
+        return
+      setScrolled((was) => target.scrollTop > (was ? 4 : 24))
+    }
+    screen.addEventListener('scroll', look, { capture: true, passive: true })
+    return () => screen.removeEventListener('scroll', look, { capture: true })
+  }, [header, watch])
+  return scrolled
+}
