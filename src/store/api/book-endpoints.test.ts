@@ -1,7 +1,8 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
-import { db, rawDb } from '#app/database/handles.ts'
+import { db } from '#app/database/handles.ts'
 import { TBR_LIST_UUID } from '#app/database/library/reading-lists.ts'
 import { setLinkingMode } from '#app/database/linking-mode.ts'
+import { listReadingAccounts } from '#app/database/reading-accounts.ts'
 import { currentDialog } from '#app/platform/dialogs.ts'
 import { fillLibrary, openLibrary, uuidOf } from '../../../test/library.ts'
 import { store } from '../store.ts'
@@ -125,8 +126,10 @@ test('a deleted list stands for no status of an account any more', async () => {
       .values({ uuid: `a${at}`, providerUserId: `u${at}`, options: text, ...account })
       .execute()
   await store.dispatch(deleteList.initiate({ uuid: TBR_LIST_UUID })).unwrap()
-  const { rows } = await rawDb.execute('select options from reading_account order by uuid')
-  expect(rows.map((row) => row['options'])).toEqual(['{"listMappings":{"wantToRead":null}}', options[1]])
+  expect(await listReadingAccounts()).toMatchObject([
+    { options: { listMappings: { wantToRead: null } } },
+    { options: { listMappings: { wantToRead: 'other' }, progressSync: true } },
+  ])
 })
 
 test('books come in the order asked', async () => {
