@@ -1,0 +1,49 @@
+import { logger } from '#app/core/logger.ts'
+import { getBookLinkState } from '#app/database/book-link-state.ts'
+import { completedBooksOnList, listsToRemoveCompletedBookFrom } from '#app/database/library/completion.ts'
+import { getListBookUuids, getLists, LIST_MAX_BOOKS } from '#app/database/library/reading-lists.ts'
+import { bookRecordEndpoints } from '../api/book-records.ts'
+import { listEndpoints } from '../api/lists.ts'
+import { startAppListening } from '../listening.ts'
+import type { AppDispatch } from '../store.ts'
+
+const { getBook, getBooksByUuids, updateStatus } = bookRecordEndpoints.endpoints
+const { removeBookFromList, updateList } = listEndpoints.endpoints
+const freshly = { subscribe: false, forceRefetch: true }
+
+async function takeOff(dispatch: AppDispatch, bookUuid: string, listUuid: string): Promise<void> {
+  try {
+    await dispatch(removeBookFromList.initiate({ bookUuid, listUuid })).unwrap()
+    logger.info(`[auto-remove-completed] removed ${bookUuid} from list ${listUuid}`)
+  } catch (error) {
+    logger.error(`[auto-remove-completed] failed to remove ${bookUuid} from ${listUuid}`, error)
+  }
+}
+
+/** Lists that hold only what is still to be read lose a book that is completed. */
+startAppListening({
+  matcher: updateStatus.matchFulfilled,
+  async effect({ meta }, { dispatch }) {
+    const { bookUuid } = meta.arg.originalArgs
+    const choosy = (await getLists()).filter((list) => list.autoRemoveCompleted === 1)
+    if (!choosy.length) return
+    const listUuids = new Set(choosy.map(({ uuid }) => uuid))
+    const { members } = await getBookLinkState(bookUuid)
+    for (const uuid of new Set([bookUuid, ...members.map((member) => member.bookUuid)])) {
+      const { data: book } = await dispatch(getBook.initiate({ uuid }, freshly))
+      for (const listUuid of book ? listsToRemoveCompletedBookFrom(book, listUuids) : [])
+        await takeOff(dispatch, uuid, listUuid)
+    }
+  },
+})
+/** And all that are completed already, when they begin to be such lists. */
+startAppListening({
+  matcher: updateList.matchFulfilled,
+  async effect({ meta }, { dispatch }) {
+    const { uuid: listUuid, patch } = meta.arg.originalArgs
+    if (patch.autoRemoveCompleted !== true) return
+    const uuids = await getListBookUuids(listUuid, LIST_MAX_BOOKS)
+    const books = await dispatch(getBooksByUuids.initiate({ uuids }, freshly)).unwrap()
+    for (const { uuid } of completedBooksOnList(books, listUuid)) await takeOff(dispatch, uuid, listUuid)
+  },
+})
