@@ -103,8 +103,9 @@ test('a place set for a book is each copy’s own', async () => {
 
 test('a list that takes no book says why', async () => {
   const listUuid = await store.dispatch(createList.initiate({ name: 'Soon' })).unwrap()
+  const unread = uuidOf('book', 2)
   const add = (bookUuid: string) => store.dispatch(addBookToList.initiate({ bookUuid, listUuid }))
-  expect((await add(copy)).error).toBeUndefined()
+  expect((await add(unread)).error).toBeUndefined()
 
   const settings = { uuid: listUuid, patch: { autoRemoveCompleted: true } }
   await store.dispatch(updateList.initiate(settings)).unwrap()
@@ -114,7 +115,7 @@ test('a list that takes no book says why', async () => {
   await vi.waitFor(() => expect(currentDialog()?.title).toBe("Can't add to Soon"))
 
   const lists = await store.dispatch(getWidgetLists.initiate({ booksPerList: 5 })).unwrap()
-  expect(lists.at(-1)).toMatchObject({ name: 'Soon', count: 1, books: [{ uuid: copy }] })
+  expect(lists.at(-1)).toMatchObject({ name: 'Soon', count: 1, books: [{ uuid: unread }] })
 })
 
 test('a deleted list stands for no status of an account any more', async () => {

@@ -2,6 +2,11 @@ import { getCreator } from '#app/database/library/creators.ts'
 import { getRecentlyEngagedBooks } from '#app/database/library/library-entries.ts'
 import type { LibraryFilter } from '#app/database/library/library-filter.ts'
 import { getLibraryBookCount } from '#app/database/library/library-index.ts'
+import {
+  getSessionAuthors,
+  listReadingSessionsForBook,
+  listReadingSessionsSince,
+} from '#app/database/library/reading-sessions.ts'
 import { getSeries, getTag } from '#app/database/library/series-and-tags.ts'
 import { attempt } from './attempts.ts'
 import { localApi, type Tag, type TagType } from './local-api.ts'
@@ -9,10 +14,10 @@ import { localApi, type Tag, type TagType } from './local-api.ts'
 /** What screens ask of the library as a whole. Each is one read, and all of them change with the books. */
 export const libraryReadEndpoints = localApi.injectEndpoints({
   endpoints(build) {
-    const read = <Result, Args = void>(
-      load: (args: Args) => Promise<Result>,
-      providesTags: Tag[] = ['Books'],
-    ) => build.query<Result, Args>({ queryFn: (args) => attempt(() => load(args)), providesTags })
+    const read = <Result>(load: () => Promise<Result>, providesTags: Tag[] = ['Books']) =>
+      build.query<Result, void>({ queryFn: () => attempt(load), providesTags })
+    const readFor = <Args, Result>(load: (args: Args) => Promise<Result>, providesTags: Tag[] = ['Books']) =>
+      build.query<Result, Args>({ queryFn: (args) => attempt(() => load(args)), providesTags })
     /** Fails when there is none. */
     const readOne = <Row>(type: TagType, load: (uuid: string) => Promise<Row>) =>
       build.query<Row, { uuid: string }>({
@@ -21,7 +26,15 @@ export const libraryReadEndpoints = localApi.injectEndpoints({
       })
     return {
       listRecentlyEngagedBooks: read(() => getRecentlyEngagedBooks()),
-      getLibraryBookCount: read((filter: LibraryFilter | void) => getLibraryBookCount(filter ?? {})),
+      getLibraryBookCount: readFor((filter: LibraryFilter | void) => getLibraryBookCount(filter ?? {})),
+
+      // what was read is no matter of the library, so nothing there makes it outdated
+      listReadingSessions: readFor(
+        ({ sinceEpochMs }: { sinceEpochMs: number }) => listReadingSessionsSince(sinceEpochMs),
+        [],
+      ),
+      listBookReadingSessions: readFor(({ uuid }: { uuid: string }) => listReadingSessionsForBook(uuid), []),
+      getSessionAuthors: readFor(({ limit }: { limit: number }) => getSessionAuthors(limit), []),
 
       getCreator: readOne('Creators', getCreator),
       getSeries: readOne('Series', getSeries),
@@ -33,6 +46,9 @@ export const libraryReadEndpoints = localApi.injectEndpoints({
 export const {
   useListRecentlyEngagedBooksQuery,
   useGetLibraryBookCountQuery,
+  useListReadingSessionsQuery,
+  useListBookReadingSessionsQuery,
+  useGetSessionAuthorsQuery,
   useGetCreatorQuery,
   useGetSeriesQuery,
   useGetTagQuery,

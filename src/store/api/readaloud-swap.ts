@@ -1,0 +1,27 @@
+import { setReadaloudSwapRequested } from '#app/database/readaloud-swap.ts'
+import type { AppDispatch } from '../store.ts'
+import { attempt } from './attempts.ts'
+import { bookDownloadEndpoints } from './book-downloads.ts'
+import { bookTags } from './cache-tags.ts'
+import { type EndpointError, localApi } from './local-api.ts'
+
+export const readaloudSwapEndpoints = localApi.injectEndpoints({
+  endpoints: (build) => ({
+    /** Downloads the readaloud of that copy, which then takes the place of the separate ebook and audiobook. */
+    requestReadaloudSwap: build.mutation<null, { holderUuid: string }>({
+      async queryFn({ holderUuid: bookUuid }, { dispatch }) {
+        const begun = await (dispatch as AppDispatch)(
+          bookDownloadEndpoints.endpoints.downloadBook.initiate({ bookUuid, format: 'readaloud' }),
+        )
+        if (begun.error) return { error: begun.error as EndpointError }
+        return attempt(async () => {
+          await setReadaloudSwapRequested(bookUuid, Date.now())
+          return null
+        })
+      },
+      invalidatesTags: (_result, _error, { holderUuid }) => bookTags([holderUuid]),
+    }),
+  }),
+})
+
+export const { useRequestReadaloudSwapMutation } = readaloudSwapEndpoints
