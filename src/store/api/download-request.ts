@@ -125,7 +125,12 @@ export async function fetchingOf({
   }
   if (format === 'audiobook' && provider === 'plex_manual') return { by: 'plex' }
   if (format === 'audiobook' && provider === 'audiobookshelf_manual') {
-    if (!book.opdsEntryId) return noItem
+    if (!book.opdsEntryId) {
+      logger.warn(
+        `[downloadBook] ABS book ${bookUuid} has no opdsEntryId; cannot route to the ABS downloader`,
+      )
+      return noItem
+    }
     const coverUrl = book.audiobookCoverUrl
     return { by: 'audiobookshelf', download: { ...about, absItemId: book.opdsEntryId, coverUrl, format } }
   }
