@@ -24,11 +24,8 @@ export const inTransaction = <T>(
 export const deleteBook = (bookUuid: string, transaction?: Kysely<Database>): Promise<void> =>
   inTransaction(transaction, (handle) => removeBooks(handle, listed([bookUuid])))
 
-export async function deleteBooks(
-  bookUuids: readonly string[],
-  transaction?: Kysely<Database>,
-): Promise<void> {
-  if (bookUuids.length) await inTransaction(transaction, (handle) => removeBooks(handle, listed(bookUuids)))
+export async function deleteBooks(bookUuids: readonly string[]): Promise<void> {
+  if (bookUuids.length) await inTransaction(undefined, (own) => removeBooks(own, listed(bookUuids)))
 }
 
 /** The local copies of what a server no longer has. */
@@ -39,7 +36,7 @@ export async function deleteBooksByServerBookUuid(
   if (!serverBookUuids.length) return
   const books = sql<string>`(select uuid from book
     where server_uuid = ${serverUuid} and server_book_uuid in ${listed(serverBookUuids)})`
-  await db.transaction().execute((transaction) => removeBooks(transaction, books))
+  await inTransaction(undefined, (own) => removeBooks(own, books))
 }
 
 /** Of a row of `book`. */
