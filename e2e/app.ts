@@ -19,8 +19,17 @@ const atTheEnd: (() => Promise<unknown>)[] = []
  * The built app in Chromium, on a host and a new data folder of its own. It lives as long as the test file, so tests
  * may share one: `const { page } = await startApp()` at the top of the file.
  */
-export async function startApp({ size = phone, dark = false } = {}) {
-  const [host, running] = await Promise.all([startHost(), (browser ??= launch())])
+export async function startApp({
+  size = phone,
+  dark = false,
+  data,
+}: {
+  size?: typeof phone
+  dark?: boolean
+  /** A folder that holds something already. */
+  data?: string
+} = {}) {
+  const [host, running] = await Promise.all([startHost({ data }), (browser ??= launch())])
   const context = await running.newContext({ viewport: size, colorScheme: dark ? 'dark' : 'light' })
   context.setDefaultTimeout(10_000)
   const page = await context.newPage()

@@ -40,7 +40,7 @@ async function prepare(): Promise<MigrationFailure | null> {
 
   const waited = new Promise((resolve) => setTimeout(resolve, LAUNCH_CACHE_WAIT_MS))
   await Promise.race([hydrateLaunchCache(store.dispatch), waited])
-  startLaunchCacheSaving(store.getState)
+  startLaunchCacheSaving(() => store.getState())
   await hydrateBookStorageIndexFromDb()
 
   const preferences = await store

@@ -13,7 +13,7 @@ export function useTabRouter() {
     router,
     tab,
     /** A second tap on the same thing opens nothing. */
-    tabPush(path: string) {
+    tabPush: (path: string): void => {
       const href = `/${tab}/${path}`
       if (claimNavigation(href)) router.push(href)
     },
