@@ -3,13 +3,24 @@ import { connect, fileAddress } from '#app/platform/device.ts'
 import { files } from '#app/platform/files.ts'
 import { hostDevice } from '#app/platform/host-device.ts'
 import { downloadAsync } from '#app/platform/downloads.ts'
+import { player } from '#app/platform/player.ts'
 import { median, medianOf, timed } from './measure.ts'
 
 connect(hostDevice()!)
 
 const libraryModules = () => import('./library-page.ts')
 /** The app's own modules, for code that the areas run inside the page. */
-const modules = { openDatabase, files, fileAddress, downloadAsync, median, medianOf, timed, libraryModules }
+const modules = {
+  openDatabase,
+  files,
+  fileAddress,
+  downloadAsync,
+  player,
+  median,
+  medianOf,
+  timed,
+  libraryModules,
+}
 Object.assign(globalThis, {
   app: modules,
   // the app's own build writes its settings in

@@ -1,13 +1,16 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import send from 'send'
+import { sendExactMp3 } from './exact-audio.ts'
 import { pathToRead } from './paths.ts'
 
 /** Sends a file of the reader's, or the part of it that is asked for. `path` is raw, or encoded once or twice. */
-export function sendDataFile(request: IncomingMessage, response: ServerResponse, path: string) {
+export async function sendDataFile(request: IncomingMessage, response: ServerResponse, path: string) {
   const file = pathToRead(path.startsWith('/content:') ? path.slice(1) : 'file://' + path)
   // Opened as a page of its own, a book's chapter would otherwise run scripts beside our keys
   response.setHeader('Content-Security-Policy', "sandbox; default-src 'none'; style-src 'unsafe-inline'")
   response.setHeader('X-Content-Type-Options', 'nosniff')
+  if (request.url!.endsWith('?exact') && (await sendExactMp3(request, response, file).catch(() => false)))
+    return
   // its own decoding would undo ours
   const encoded = encodeURIComponent(file.slice(1)).replaceAll('%2F', '/')
   send(request, encoded, { root: '/', dotfiles: 'allow', cacheControl: false })

@@ -54,3 +54,22 @@ export function wav(tones: { seconds: number; hertz: number }[]): Uint8Array {
   header.writeUInt32LE(samples.length, 40)
   return Buffer.concat([header, Uint8Array.from(samples)])
 }
+
+/**
+ * Silence as an MP3 file whose frames have these bitrates in kbit/s, 1152 samples each at 32,000 a second: 0.036
+ * seconds. Its first frame says how many there are; `kept` of them are written.
+ */
+export function mp3(bitrates: number[], { kept = bitrates.length, before = '' } = {}): Uint8Array {
+  const known = [0, 32, 40, 48, 56, 64, 80, 96, 112, 128, 160, 192, 224, 256, 320]
+  const frames = bitrates.map((bitrate) => {
+    const frame = Buffer.alloc(bitrate * 4.5)
+    frame.writeUInt32BE(0xfffb08c0 + (known.indexOf(bitrate) << 12))
+    return frame
+  })
+  const note = Buffer.from(frames[0]!)
+  note.write('Xing', 21)
+  note.writeUInt32BE(3, 25)
+  note.writeUInt32BE(frames.length, 29)
+  note.writeUInt32BE(Buffer.concat([note, ...frames]).length, 33)
+  return Buffer.concat([Buffer.from(before, 'latin1'), note, ...frames.slice(0, kept)])
+}

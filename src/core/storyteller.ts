@@ -1,11 +1,15 @@
 import type { Manifest } from '#host/publications/manifest.ts'
 import { onNativeEvent } from '#app/platform/native-events.ts'
+import { player } from '#app/platform/player.ts'
 import { publications } from '#app/platform/publications.ts'
 import type { Locator } from './locator.ts'
 import { logger } from './logger.ts'
 
 /** The native side as one module: the player, and the events of player and reader view. */
-export const Storyteller = { addListener: onNativeEvent }
+export const Storyteller = { addListener: onNativeEvent, ...player }
+
+/** What plays where, in one answer. */
+export const { getPlaybackSnapshot } = player
 
 export const {
   getPositions,

@@ -1,0 +1,159 @@
+import type { FileHandle } from 'node:fs/promises'
+
+/** One frame of sound, as its first four bytes describe it. */
+type Frame = { length: number; bitrate: number; samplesPerSecond: number; samples: number; channels: number }
+
+const bitrates = [0, 32, 40, 48, 56, 64, 80, 96, 112, 128, 160, 192, 224, 256, 320]
+const bitratesOfLaterVersions = [0, 8, 16, 24, 32, 40, 48, 56, 64, 80, 96, 112, 128, 144, 160]
+const rates = [44_100, 48_000, 32_000]
+
+function frameAt(bytes: Buffer, at: number): Frame | null {
+  if (at + 4 > bytes.length || bytes[at] !== 0xff) return null
+  const [second, third, fourth] = [bytes[at + 1]!, bytes[at + 2]!, bytes[at + 3]!]
+  const version = (second >> 3) & 3
+  // 11 set bits, no reserved version, layer 3
+  if (second < 0xe0 || version === 1 || ((second >> 1) & 3) !== 1) return null
+  const isFirst = version === 3
+  const bitrate = (isFirst ? bitrates : bitratesOfLaterVersions)[third >> 4]
+  const rate = rates[(third >> 2) & 3]
+  if (!bitrate || !rate) return null
+  const samplesPerSecond = rate >> (isFirst ? 0 : version === 2 ? 1 : 2)
+  const samples = isFirst ? 1152 : 576
+  return {
+    length: Math.floor((samples * 125 * bitrate) / samplesPerSecond) + ((third >> 1) & 1),
+    bitrate,
+    samplesPerSecond,
+    samples,
+    channels: fourth >> 6 === 3 ? 1 : 2,
+  }
+}
+
+const isSame = (a: Frame, b: Frame) => a.samplesPerSecond === b.samplesPerSecond && a.samples === b.samples
+/** Where sound goes on: any two bytes can look like a frame, so the one after it must fit too. */
+function nextFrame(bytes: Buffer, from: number, like?: Frame): number {
+  for (let at = bytes.indexOf(0xff, from); at >= 0; at = bytes.indexOf(0xff, at + 1)) {
+    const frame = frameAt(bytes, at)
+    const second = frame && frameAt(bytes, at + frame.length)
+    if (second && isSame(frame, like ?? second) && isSame(frame, second)) return at
+  }
+  return -1
+}
+
+async function readAt(file: FileHandle, at: number, length: number) {
+  const { bytesRead, buffer } = await file.read(Buffer.alloc(length), 0, length, at)
+  return buffer.subarray(0, bytesRead)
+}
+
+/** The length of the tag that many files begin with. */
+const tagLength = (bytes: Buffer) =>
+  bytes.toString('latin1', 0, 3) === 'ID3'
+    ? 10 + bytes.subarray(6, 10).reduce((sum, byte) => sum * 128 + (byte & 127), 0)
+    : 0
+
+/** What encoders write into a first frame that is no sound. */
+function readNote(bytes: Buffer, { length }: Frame) {
+  const text = bytes.toString('latin1', 0, length)
+  const at = Math.max(text.indexOf('Xing'), text.indexOf('Info'))
+  if (at < 0) return text.includes('VBRI') ? { frames: 0, size: 0, before: 0, after: 0 } : null
+  const flags = bytes.readUInt32BE(at + 4)
+  const has = (flag: number) => (flags & flag ? 1 : 0)
+  const frames = has(1) && bytes.readUInt32BE(at + 8)
+  const size = has(2) && bytes.readUInt32BE(at + 8 + 4 * has(1))
+  const encoder = at + 8 + 4 * has(1) + 4 * has(2) + 100 * has(4) + 4 * has(8)
+  const silence = encoder + 24 <= length && bytes[encoder] ? bytes.readUIntBE(encoder + 21, 3) : 0
+  return { frames, size, before: silence >> 12, after: silence & 0xfff }
+}
+
+const chunk = 1 << 20
+const probes = 16
+/** Three days. What claims to be longer is broken, or wants to fill the memory. */
+const mostFrames = 10_000_000
+
+/**
+ * Whether each second takes as many bytes as any other. Browsers find a moment in such a file exactly; in others they
+ * can be wrong by minutes.
+ */
+async function isSteady(file: FileHandle, size: number, start: number, first: Frame, noted = 0) {
+  // a file that was cut off, or several in one: what the first says holds for it alone
+  if (noted && Math.abs(noted - (size - start)) > size / 100) return false
+  for (let probe = 1; probe < probes; probe++) {
+    const bytes = await readAt(file, start + Math.floor(((size - start) * probe) / probes), 8192)
+    const at = nextFrame(bytes, 0, first)
+    if (at >= 0 && frameAt(bytes, at)!.bitrate !== first.bitrate) return false
+  }
+  return true
+}
+
+export type Mp3Frames = {
+  samplesPerSecond: number
+  channels: number
+  /** In each frame. */
+  samples: number
+  /** Bytes of each frame. */
+  lengths: number[]
+  /** Frames that follow each other without anything between them. */
+  runs: { offset: number; frames: number }[]
+  /** Samples at either end that are no part of the recording. */
+  silence: { before: number; after: number }
+}
+
+/** Where each frame of the file lies. Null when browsers find their way by themselves, or it is no such file. */
+export async function readMp3Frames(file: FileHandle, size: number): Promise<Mp3Frames | null> {
+  const tag = tagLength(await readAt(file, 0, 10))
+  let bytes = await readAt(file, tag, chunk)
+  const begin = nextFrame(bytes, 0)
+  if (begin < 0) return null
+  const first = frameAt(bytes, begin)!
+  const note = readNote(bytes.subarray(begin), first)
+  const start = tag + begin + (note ? first.length : 0)
+  const sound = frameAt(bytes, start - tag) ?? first
+  if (await isSteady(file, size, start, sound, note?.size)) return null
+
+  // the length of a frame of this sound by its third byte, as a book has a million of them
+  const [, second = 0, , fourth = 0] = bytes.subarray(begin)
+  const lengthBy = Array.from({ length: 256 }, (_, third) => {
+    const frame = frameAt(Buffer.from([0xff, second, third, fourth]), 0)
+    return frame && isSame(frame, first) ? frame.length : 0
+  })
+  const lengths: number[] = []
+  const runs: Mp3Frames['runs'] = []
+  let at = start
+  let read = tag
+  let run: Mp3Frames['runs'][number] | undefined
+  while (at + 4 <= size && lengths.length < mostFrames) {
+    if (at + 4 > read + bytes.length) {
+      bytes = await readAt(file, at, chunk)
+      read = at
+    }
+    const here = at - read
+    // the second byte's last bit says whether a checksum follows
+    const isFrame = bytes[here] === 0xff && (bytes[here + 1]! | 1) === (second | 1)
+    const length = isFrame ? lengthBy[bytes[here + 2]!]! : 0
+    if (length) {
+      if (at + length > size) break
+      if (!run) runs.push((run = { offset: at, frames: 0 }))
+      run.frames++
+      lengths.push(length)
+      at += length
+      continue
+    }
+    run = undefined
+    bytes = await readAt(file, at, chunk)
+    read = at
+    const next = nextFrame(bytes, 1, first)
+    if (next < 0 && at + bytes.length === size) break
+    // two frames must lie in one piece to be recognised
+    at += next < 0 ? bytes.length - 4096 : next
+  }
+  // of a file that was cut off, the rest is missing: the player will notice
+  const missing = Math.min(note?.frames ?? 0, mostFrames) - lengths.length
+  if (missing > lengths.length / 100) {
+    runs.at(-1)!.frames += missing
+    for (let frame = 0; frame < missing; frame++) lengths.push(first.length)
+  }
+  const { samplesPerSecond, channels, samples } = first
+  // the decoder's own delay comes to that of the encoder
+  const before = note?.before ? note.before + 529 : 0
+  const after = Math.max(0, (note?.after ?? 0) - 529)
+  return { samplesPerSecond, channels, samples, lengths, runs, silence: { before, after } }
+}

@@ -1,0 +1,97 @@
+import type { Mp3Frames } from './mp3-frames.ts'
+
+const numbers = (values: number[]) => Buffer.from(new Uint32Array(values).buffer).swap32()
+const words = (...values: number[]) => numbers(values)
+const long = (value: number) => [Math.floor(value / 2 ** 32), value % 2 ** 32]
+function box(type: string, ...parts: Buffer[]): Buffer {
+  const body = Buffer.concat(parts)
+  return Buffer.concat([words(body.length + 8), Buffer.from(type, 'latin1'), body])
+}
+const unscaled = [0x10000, 0, 0, 0, 0x10000, 0, 0, 0, 0x40000000]
+
+/** Runs of frames, each as the number of its first one and their count; runs of one length are said once. */
+const framesInRuns = (runs: Mp3Frames['runs']) =>
+  runs.flatMap(({ frames }, run) => (frames === runs[run - 1]?.frames ? [] : [run + 1, frames, 1]))
+
+/**
+ * What an MP4 file begins with. Put before an MP3 file, it tells exactly which byte belongs to which moment: the sound
+ * itself stays as it is.
+ */
+export function mp4Header(mp3: Mp3Frames, size: number): Buffer {
+  const { samplesPerSecond, channels, samples, lengths, runs, silence } = mp3
+  const length = lengths.length * samples
+  const heard = Math.max(0, length - silence.before - silence.after)
+  const milliseconds = long(Math.round((heard * 1000) / samplesPerSecond))
+  const decoder = Buffer.concat([
+    // an elementary stream of MPEG-1 audio, layer 3
+    Buffer.from([3, 21, 0, 1, 0, 4, 13, 0x6b, 0x15, 0, 0, 0]),
+    words(320_000, 0),
+    Buffer.from([6, 1, 2]),
+  ])
+  const description = Buffer.concat([
+    words(0, 1, 0, 0, (channels << 16) | 16, 0, samplesPerSecond * 0x10000),
+    box('esds', words(0), decoder),
+  ])
+  const header = (sizes: Buffer, offset: number) =>
+    Buffer.concat([
+      box('ftyp', Buffer.from('isom'), words(512), Buffer.from('isommp41')),
+      box(
+        'moov',
+        box(
+          'mvhd',
+          words(
+            1 << 24,
+            0,
+            0,
+            0,
+            0,
+            1000,
+            ...milliseconds,
+            0x10000,
+            0x1000000,
+            0,
+            0,
+            ...unscaled,
+            0,
+            0,
+            0,
+            0,
+            0,
+            0,
+            2,
+          ),
+        ),
+        box(
+          'trak',
+          box(
+            'tkhd',
+            words((1 << 24) | 7, 0, 0, 0, 0, 1, 0, ...milliseconds, 0, 0, 0, 0x1000000, ...unscaled, 0, 0),
+          ),
+          box('edts', box('elst', words(1 << 24, 1, ...milliseconds, ...long(silence.before), 0x10000))),
+          box(
+            'mdia',
+            box('mdhd', words(1 << 24, 0, 0, 0, 0, samplesPerSecond, ...long(length), 0x55c40000)),
+            box('hdlr', words(0, 0), Buffer.from('soun'), words(0, 0, 0), Buffer.alloc(1)),
+            box(
+              'minf',
+              box('smhd', words(0, 0)),
+              box('dinf', box('dref', words(0, 1), box('url ', words(1)))),
+              box(
+                'stbl',
+                box('stsd', words(0, 1), box('mp4a', description)),
+                box('stts', words(0, 1, lengths.length, samples)),
+                box('stsc', words(0, framesInRuns(runs).length / 3, ...framesInRuns(runs))),
+                box('stsz', words(0, 0, lengths.length), sizes),
+                box('co64', words(0, runs.length, ...runs.flatMap((run) => long(offset + run.offset)))),
+              ),
+            ),
+          ),
+        ),
+      ),
+      words(1),
+      Buffer.from('mdat'),
+      words(...long(size + 16)),
+    ])
+  const sizes = numbers(lengths)
+  return header(sizes, header(Buffer.alloc(0), 0).length + sizes.length)
+}

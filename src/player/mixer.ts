@@ -1,0 +1,48 @@
+type Mixer = { context: AudioContext; plain: AudioNode; lifted: AudioNode; sources: AudioNode[] }
+let mixer: Mixer | undefined
+
+/** Less rumble, clearer consonants, and quiet words nearly as loud as loud ones. */
+function voiceLift(context: AudioContext) {
+  const low = new BiquadFilterNode(context, { type: 'highpass', frequency: 90 })
+  const clear = new BiquadFilterNode(context, { type: 'peaking', frequency: 2800, Q: 0.8, gain: 4 })
+  const even = new DynamicsCompressorNode(context, {
+    threshold: -28,
+    knee: 12,
+    ratio: 3.5,
+    attack: 0.005,
+    release: 0.2,
+  })
+  const loud = new GainNode(context, { gain: 1.25 })
+  low.connect(clear).connect(even).connect(loud).connect(context.destination)
+  return low
+}
+
+let resting: ReturnType<typeof setTimeout> | undefined
+const restAfterMs = 20_000
+
+/**
+ * Players have one output in common: with one for each, a tenth of a second would be lost at every change of track.
+ * Browsers allow it as soon as they allow sound, so call this when it starts.
+ */
+export function openMixer(players: HTMLAudioElement[], lifted: boolean): void {
+  clearTimeout(resting)
+  if (!mixer) {
+    const context = new AudioContext()
+    const sources = players.map((player) => context.createMediaElementSource(player))
+    mixer = { context, sources, plain: context.destination, lifted: voiceLift(context) }
+    liftVoice(lifted)
+  }
+  if (mixer.context.state !== 'running') void mixer.context.resume()
+}
+/** An open output keeps the computer awake. */
+export function restMixer(): void {
+  clearTimeout(resting)
+  resting = setTimeout(() => void mixer?.context.suspend(), restAfterMs)
+}
+
+export function liftVoice(on: boolean): void {
+  for (const source of mixer?.sources ?? []) {
+    source.disconnect()
+    source.connect(on ? mixer!.lifted : mixer!.plain)
+  }
+}

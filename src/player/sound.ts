@@ -1,0 +1,341 @@
+import type { PlayerTrack } from '#app/core/player-track.ts'
+import { fileAddress, service } from '#app/platform/device.ts'
+import { emitNativeEvent as tell } from '#app/platform/native-events.ts'
+import { liftVoice, openMixer, restMixer } from './mixer.ts'
+import type { Place } from './places.ts'
+import { isCutOff, nextTry, reasonOf, words, type TroubleReason } from './troubles.ts'
+
+/*
+ * The loaded tracks as one stretch of sound. Two audio elements take turns: while one is heard, the other gets the next
+ * track ready, so that no pause is heard between them.
+ */
+
+const host = service('player')
+
+type Deck = {
+  element: HTMLAudioElement
+  uri: string
+  /** What the file says of its own length before it has ended. */
+  declared: number
+}
+/** The first is heard. */
+let decks: [Deck, Deck] | undefined
+let tracks: PlayerTrack[] = []
+const addresses = new Map<string, string>()
+/** Where it stands; while a track is open, its element knows the seconds better. */
+let place: Place = { index: 0, seconds: 0 }
+let playing = false
+let rate = 1
+let boosted = false
+/** The current track could not be opened, or broke off for good. */
+let broken = false
+/** The last track was heard to its end. */
+let over = false
+let failures = 0
+/** Seconds of good sound after which earlier failures no longer count. */
+const recoveredAfter = 5
+let failedAt = 0
+/** Grows with every command: what was waiting for an earlier one lets go. */
+let command = 0
+
+export const loadedTracks = (): PlayerTrack[] => tracks
+export const isPlaying = (): boolean => playing
+export const isBroken = (): boolean => broken
+export const currentRate = (): number => rate
+export const debugInfo = () => {
+  const { element } = decks?.[0] ?? {}
+  return {
+    place: here(),
+    playing,
+    broken,
+    failures,
+    rate,
+    boosted,
+    paused: element?.paused,
+    readyState: element?.readyState,
+    networkState: element?.networkState,
+    duration: element?.duration,
+    error: element?.error?.message,
+  }
+}
+
+const isOpen = (deck: Deck | undefined): deck is Deck =>
+  deck !== undefined && deck.uri === tracks[place.index]?.uri && deck.element.readyState > 0
+export function here(): Place {
+  const deck = decks?.[0]
+  // one that has ended stands at the end of its declared length, heard or not
+  if (isOpen(deck) && !deck.element.ended) place = { ...place, seconds: deck.element.currentTime }
+  return place
+}
+
+async function findAddresses(all: PlayerTrack[]) {
+  const onServers = all.map(({ uri }) => uri).filter((uri) => /^https?:/i.test(uri))
+  const paths = onServers.length ? await host.streamPaths(onServers) : []
+  onServers.forEach((uri, at) => addresses.set(uri, paths[at]!))
+}
+/** A browser can miss a moment of an MP3 file by minutes, unless the device helps it. */
+const addressOf = (uri: string) =>
+  addresses.get(uri) ?? fileAddress(uri) + (/\.mp3$/i.test(uri) ? '?exact' : '')
+
+/** Stands at `at` and opens nothing yet: most loads are followed by a seek to another track. */
+export async function load(next: PlayerTrack[], at: Place): Promise<void> {
+  clear()
+  const empty = tracks
+  await findAddresses(next)
+  if (tracks !== empty) return
+  tracks = next
+  place = at
+}
+/** Tracks that were added; what plays plays on. */
+export async function extend(next: PlayerTrack[]): Promise<void> {
+  const before = tracks
+  await findAddresses(next)
+  if (tracks !== before) return
+  const { index, seconds } = here()
+  const same = next.findIndex(({ relativeUri }) => relativeUri === tracks[index]?.relativeUri)
+  tracks = next
+  place = { index: Math.max(0, same), seconds: same < 0 ? 0 : seconds }
+  // the listener had heard all there was
+  if (over && next[same + 1]) {
+    place = { index: same + 1, seconds: 0 }
+    over = false
+  }
+}
+export function clear(): void {
+  pause()
+  for (const deck of decks ?? []) close(deck)
+  tracks = []
+  place = { index: 0, seconds: 0 }
+  broken = over = false
+}
+
+function open(deck: Deck, uri: string) {
+  deck.uri = uri
+  deck.declared = Number.NaN
+  deck.element.defaultPlaybackRate = rate
+  deck.element.src = addressOf(uri)
+}
+function close(deck: Deck) {
+  deck.uri = ''
+  deck.element.removeAttribute('src')
+  deck.element.load()
+}
+
+function createDeck(): Deck {
+  const element = new Audio()
+  element.preload = 'auto'
+  const deck = { element, uri: '', declared: Number.NaN }
+  element.addEventListener('loadedmetadata', () => (deck.declared = element.duration))
+  const hear = (event: string, run: (deck: Deck) => void) =>
+    element.addEventListener(event, () => {
+      if (deck === decks?.[0] && deck.uri) run(deck)
+    })
+  hear('timeupdate', passed)
+  hear('progress', tellBuffered)
+  hear('waiting', () => setBuffering(true))
+  hear('playing', () => {
+    broken = false
+    setBuffering(false)
+  })
+  hear('pause', () => {
+    // a call, another program, headphones pulled out
+    if (playing && element.paused && !element.ended) stop(true)
+  })
+  hear('ended', ended)
+  hear('error', () => void failed())
+  return deck
+}
+
+function openOutput() {
+  openMixer(
+    decks!.map(({ element }) => element),
+    boosted,
+  )
+}
+
+/** Makes the first deck stand at `to`, with its track open or opening. */
+function stand(to: Place) {
+  command++
+  place = to
+  over = false
+  const { uri } = tracks[to.index]!
+  decks ??= [createDeck(), createDeck()]
+  if (decks[0].uri !== uri && decks[1].uri === uri) {
+    decks.reverse()
+    decks[1].element.pause()
+  }
+  const [deck] = decks
+  const { element } = deck
+  if (deck.uri !== uri || element.error) {
+    open(deck, uri)
+    broken = false
+  }
+  // at its very end a track would start over
+  const last = element.readyState ? Math.max(0, element.duration - 0.05) : Infinity
+  const seconds = Math.min(to.seconds, last)
+  // a new element takes this as its start
+  if (element.currentTime !== seconds) element.currentTime = seconds
+  // opened only when "play" is pressed, the output would swallow the first half second
+  if (!playing && navigator.userActivation?.hasBeenActive) {
+    openOutput()
+    restMixer()
+  }
+}
+
+/** Resolves once the new place can be heard, or after a second: a slow server must not hold up the next seek. */
+const arrival = ({ element }: Deck) =>
+  new Promise<void>((done) => {
+    const heard = new AbortController()
+    const finish = () => {
+      clearTimeout(timer)
+      heard.abort()
+      done()
+    }
+    const look = () => element.readyState >= 2 && !element.seeking && finish()
+    const timer = setTimeout(finish, 1000)
+    for (const event of ['seeked', 'canplay', 'playing'])
+      element.addEventListener(event, look, { signal: heard.signal })
+    element.addEventListener('error', finish, { signal: heard.signal })
+    look()
+  })
+
+export async function moveTo(to: Place): Promise<void> {
+  const { index } = place
+  stand(to)
+  if (playing) start()
+  if (to.index !== index) tell('trackChanged', { track: tracks[to.index]!, position: to.seconds })
+  if (playing) await arrival(decks![0])
+}
+
+function start() {
+  const mine = command
+  const { element } = decks![0]
+  openOutput()
+  // interrupted starts are no trouble, and unplayable files speak through their own event
+  element.play().catch((error: Error) => {
+    if (error.name === 'NotAllowedError' && mine === command) giveUp('notAllowed')
+  })
+  return !element.paused
+}
+export function play(): void {
+  if (playing || !tracks.length) return
+  stand(over ? { index: 0, seconds: 0 } : here())
+  if (start()) setPlaying(true)
+}
+export function pause(): void {
+  command++
+  if (playing) stop(false)
+}
+
+let stopped = { at: 0, interrupted: false }
+export const lastStop = () => stopped
+export const stoppedAt = (at: number): void => void (stopped = { at, interrupted: false })
+function stop(interrupted: boolean) {
+  here()
+  stopped = { at: Date.now(), interrupted }
+  setPlaying(false)
+  decks![0].element.pause()
+  restMixer()
+  setBuffering(false)
+}
+function setPlaying(now: boolean) {
+  if (playing === now) return
+  playing = now
+  tell('isPlayingChanged', { isPlaying: now })
+}
+
+export function setRate(next: number): void {
+  rate = next
+  for (const { element } of decks ?? []) element.defaultPlaybackRate = element.playbackRate = rate
+}
+export function setBoost(on: boolean): void {
+  boosted = on
+  liftVoice(on)
+}
+
+let buffering = false
+let soonBuffering: ReturnType<typeof setTimeout> | undefined
+/** Every seek waits for a moment: only what can be felt is told. */
+function setBuffering(now: boolean) {
+  clearTimeout(soonBuffering)
+  const say = () => {
+    if (buffering !== now) tell('bufferingChanged', { isBuffering: (buffering = now) })
+  }
+  if (now) soonBuffering = setTimeout(say, 300)
+  else say()
+}
+function tellBuffered({ element }: Deck) {
+  const { buffered, currentTime } = element
+  for (let at = 0; at < buffered.length; at++)
+    if (buffered.start(at) <= currentTime && buffered.end(at) >= currentTime)
+      tell('bufferedPositionChanged', { position: buffered.end(at) })
+}
+
+const aheadSeconds = 30
+/** Comes four times a second, also to a page that nobody looks at, whose timers the browser slows down. */
+function passed(deck: Deck) {
+  const { element } = deck
+  if (element.seeking || element.ended || !isOpen(deck)) return
+  const position = here().seconds
+  if (Math.abs(position - failedAt) > recoveredAfter) failures = 0
+  tell('positionChanged', { position })
+  const next = tracks[place.index + 1]
+  const left = (element.duration - position) / rate
+  if (playing && next && left < aheadSeconds && decks![1].uri !== next.uri) open(decks![1], next.uri)
+}
+
+function ended(deck: Deck) {
+  if (!playing) return
+  const { index, seconds } = place
+  if (isCutOff(deck.uri, deck.declared, seconds)) {
+    deck.element.currentTime = seconds
+    return giveUp('damaged')
+  }
+  const track = tracks[index + 1]
+  if (track) {
+    stand({ index: index + 1, seconds: 0 })
+    start()
+    return tell('trackChanged', { track, position: 0 })
+  }
+  stop(false)
+  over = true
+  tell('playbackEnded', undefined)
+}
+
+function tellTrouble(reason: TroubleReason, retrying: boolean) {
+  const { bookUuid, relativeUri } = tracks[place.index]!
+  const position = here().seconds
+  tell('playbackFailed', { reason, message: words[reason], retrying, bookUuid, relativeUri, position })
+}
+function giveUp(reason: TroubleReason) {
+  broken = reason !== 'notAllowed'
+  if (playing) stop(false)
+  tellTrouble(reason, false)
+}
+
+const untilOnline = (signal: AbortSignal) =>
+  new Promise((done) => window.addEventListener('online', done, { once: true, signal }))
+/** Looks why the track went silent, and goes on from the same second as soon as that is possible. */
+async function failed() {
+  const mine = command
+  const [{ element, uri }] = decks!
+  const error = element.error?.code
+  const at = here()
+  const answer = await fetch(addressOf(uri), { headers: { range: 'bytes=0-0' } }).catch(() => null)
+  void answer?.body?.cancel()
+  if (mine !== command) return
+  const reason = reasonOf(answer?.status, error)
+  // servers hang up on a listener who pauses for long: the next "play" opens the track anew
+  if (!playing && reason === 'unreachable') return
+  const wait = playing ? nextTry(reason, failures) : null
+  if (wait === null) return giveUp(reason)
+  failedAt = at.seconds
+  if (failures++ === 1) tellTrouble(reason, true)
+  setBuffering(true)
+  const waited = new AbortController()
+  await Promise.race([new Promise((done) => setTimeout(done, wait)), untilOnline(waited.signal)])
+  waited.abort()
+  if (mine !== command) return
+  stand(at)
+  start()
+}

@@ -1,0 +1,49 @@
+export type TroubleReason = 'missing' | 'refused' | 'unreachable' | 'unplayable' | 'damaged' | 'notAllowed'
+export type PlaybackTrouble = {
+  reason: TroubleReason
+  message: string
+  /** It keeps trying, and goes on from the same second. */
+  retrying: boolean
+  bookUuid: string
+  relativeUri: string
+  /** Seconds within that track. */
+  position: number
+}
+
+export const words: Record<TroubleReason, string> = {
+  missing: 'The audio file is missing. Download it again.',
+  refused: 'The server wants you to sign in again.',
+  unreachable: 'The connection to the server was lost.',
+  unplayable: 'This browser can’t play the audio file. It may be damaged: download it again.',
+  damaged: 'The audio file is damaged or incomplete here. Skip on, or download it again.',
+  notAllowed: 'The browser starts no sound before you click or press a key. Press play again.',
+}
+
+/** As audio elements number them. */
+const [brokeOff, notSupported] = [2, 4]
+/** By the answer to a second look at the file, none when there was no answer, and by what the browser said. */
+export function reasonOf(status: number | undefined, error: number | undefined): TroubleReason {
+  if (status === 404 || status === 410) return 'missing'
+  if (status === 401 || status === 403) return 'refused'
+  if (!status || status >= 400 || error === brokeOff) return 'unreachable'
+  return error === notSupported ? 'unplayable' : 'damaged'
+}
+
+const waits = [300, 1000, 2000, 4000, 8000, 15_000, 15_000, 15_000, 15_000, 15_000, 15_000, 15_000]
+
+/**
+ * How long to wait before the next try; null to give up. After two minutes without a connection nobody expects the
+ * voice to come back by itself. A file that seems damaged gets one more try, as a server's first answer may be wrong.
+ */
+export function nextTry(reason: TroubleReason, failures: number): number | null {
+  if (reason === 'unreachable') return waits[failures] ?? null
+  const mayBeWrong = reason === 'damaged' || reason === 'unplayable'
+  return mayBeWrong && failures === 0 ? waits[0]! : null
+}
+
+/** These files say how long they are, whatever is left of them; of others it is a guess. */
+const knowsItsLength = /\.(m4a|m4b|mp4)(\?|#|$)|^file:.*\.mp3$/i
+
+/** Whether a file ended well before the length that it declares. */
+export const isCutOff = (uri: string, declared: number, end: number): boolean =>
+  knowsItsLength.test(uri) && end < declared - Math.max(5, declared * 0.01)
