@@ -7,6 +7,7 @@ import { onAppState } from '#app/platform/app-state.ts'
 import { buildNumber, version } from '#app/platform/build-facts.ts'
 import { files } from '#app/platform/files.ts'
 import { cacheDirectory } from '#app/platform/folders.ts'
+import { unchanging } from './api/attempts.ts'
 import { localApi } from './api/local-api.ts'
 import { preferenceEndpoints } from './api/preferences.ts'
 import { startAppListening } from './listening.ts'
@@ -135,7 +136,7 @@ export async function hydrateLaunchCache(dispatch: AppDispatch): Promise<number>
         use.map(({ endpointName, originalArgs, data }) => ({
           endpointName,
           arg: originalArgs,
-          value: data,
+          value: unchanging(data),
         })) as never,
       )
       const restoredAt = (restoring as typeof restoring & { meta: { timestamp: number } }).meta.timestamp
