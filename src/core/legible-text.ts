@@ -11,15 +11,17 @@ function luminance(color: string) {
   return 0.2126 * red! + 0.7152 * green! + 0.0722 * blue!
 }
 
+const ratio = (a: number, b: number) => (Math.max(a, b) + 0.05) / (Math.min(a, b) + 0.05)
 /** From 1, the same brightness, to 21, black on white. */
-export function contrast(a: string, b: string) {
-  const [darker, lighter] = [luminance(a), luminance(b)].toSorted((x, y) => x - y)
-  return (lighter! + 0.05) / (darker! + 0.05)
-}
+export const contrast = (a: string, b: string) => ratio(luminance(a), luminance(b))
 
 /** The colour nearest to `color` that can be read on every one of the surfaces. */
 function legible(color: string, surfaces: string[]) {
-  const least = (text: string) => Math.min(...surfaces.map((surface) => contrast(text, surface)))
+  const lights = surfaces.map(luminance)
+  const least = (text: string) => {
+    const light = luminance(text)
+    return Math.min(...lights.map((surface) => ratio(light, surface)))
+  }
   const end = least('#000000') > least('#ffffff') ? '#000000' : '#ffffff'
   for (let step = 0; step < 20; step++) {
     const text = mixHex(color, end, step / 20)
