@@ -1,4 +1,5 @@
-import type { ServerProvider } from '#app/database/schema.ts'
+/** The hosted service is one server, which has the same uuid in every library. */
+export const LECTERN_CLOUD_SERVER_UUID = 'lectern-cloud-00-0000-0000-000000000001'
 
 /** A server's address as it was typed, made uniform. */
 export function normalizeSourceUrl(url: string): string {
@@ -7,9 +8,11 @@ export function normalizeSourceUrl(url: string): string {
 }
 
 /** For what can only be done with servers that the reader added. */
-export function asNonCloudProvider(provider: ServerProvider): Exclude<ServerProvider, 'lectern_cloud'> {
+export function asNonCloudProvider<Provider extends string>(
+  provider: Provider,
+): Exclude<Provider, 'lectern_cloud'> {
   if (provider === 'lectern_cloud') throw new Error('Lectern Cloud is not supported by this action')
-  return provider
+  return provider as Exclude<Provider, 'lectern_cloud'>
 }
 
 export const toConnectionKindLabel = (kind: string): string =>

@@ -1,5 +1,5 @@
 /** Each registers its listeners as it loads. They hear an action in this order. */
-import './listeners/diagnostic-switches.ts'
+import '#app/features/diagnostics/switches.ts'
 import './listeners/cover-cache.ts'
 import './listeners/completed-off-lists.ts'
 import './listeners/reading-time.ts'

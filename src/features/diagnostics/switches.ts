@@ -3,9 +3,9 @@ import { normalizeLogLevel } from '#app/core/log-level.ts'
 import { type LogLevel, logger, setDebugLoggingEnabled } from '#app/core/logger.ts'
 import { getPreferences } from '#app/database/preferences.ts'
 import { setVoduroDiagnosticsEnabled } from '#app/features/reader/diagnostics.ts'
-import { migrationsComplete } from '../actions.ts'
-import { preferenceEndpoints } from '../api/preferences.ts'
-import { startAppListening } from '../listening.ts'
+import { migrationsComplete } from '#app/store/actions.ts'
+import { preferenceEndpoints } from '#app/store/api/preferences.ts'
+import { startAppListening } from '#app/store/listening.ts'
 
 export function applyLogLevel(value: string): void {
   const level = normalizeLogLevel(value, allowDebugLogging)
