@@ -58,7 +58,11 @@ test('a place that was just written isn’t taken back by a read that began befo
   await writing
   await db.updateTable('position').set({ timestamp: 5 }).where('bookUuid', '=', uuid).execute()
   await store.dispatch(getBook.initiate({ uuid }, { forceRefetch: true })).unwrap()
-  expect(shown(uuid)?.position).toMatchObject({ timestamp })
+  const kept = shown(uuid)
+  expect(kept?.position).toMatchObject({ timestamp })
+  // what hasn't changed stays the same record, so that screens aren't drawn anew
+  await store.dispatch(getBook.initiate({ uuid }, { forceRefetch: true })).unwrap()
+  expect(shown(uuid)).toBe(kept)
 })
 
 test('a place set for a book is each copy’s own', async () => {
