@@ -31,7 +31,7 @@ export const transfers: Area = async function* ({ host, page, mediaAddress }) {
         ] as const),
       yardstick: () => timed(() => once(spawn('curl', ['-s', '-o', to('curl'), from]), 'exit')),
     },
-    { rounds: 5 },
+    { rounds: 3 },
   )
   server.closeAllConnections()
   server.close()

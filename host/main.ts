@@ -85,4 +85,5 @@ async function end() {
 }
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.once(signal, end)
 // one failed job must not end everything else that runs here
-process.on('unhandledRejection', (error) => console.error(error))
+process.on('unhandledRejection', console.error)
+process.on('uncaughtException', console.error)
