@@ -1,4 +1,4 @@
-import { startListening, writeAudiobook } from '../test/audio.ts'
+import { writeAudiobook } from '../test/audiobook.ts'
 import { median, type Area } from './measure.ts'
 
 export const audio: Area = async function* ({ host, page }) {
@@ -10,7 +10,6 @@ export const audio: Area = async function* ({ host, page }) {
     ],
     ...Array.from({ length: shortTracks }, () => [{ seconds: 1, hertz: 1000 }]),
   ])
-  await startListening(page)
   const times = await page.evaluate(async (all) => {
     const { player } = app
     const pause = (ms: number) => new Promise((done) => setTimeout(done, ms))

@@ -4,6 +4,7 @@ import { files } from '#app/platform/files.ts'
 import { hostDevice } from '#app/platform/host-device.ts'
 import { downloadAsync } from '#app/platform/downloads.ts'
 import { player } from '#app/platform/player.ts'
+import '../test/heard.ts'
 import { median, medianOf, timed } from './measure.ts'
 
 connect(hostDevice()!)

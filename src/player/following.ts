@@ -16,23 +16,25 @@ export function addClips(clips: Clip[]): void {
   spoken = Map.groupBy(inOrder, ({ relativeUrl }) => relativeUrl)
   if (isPlaying()) follow()
 }
-/** Asks the opened book for its sentences. A book that was narrated here has none yet: those are added. */
-export function findClips(): void {
+/** For newly loaded tracks. */
+export function followAnew(): void {
   spoken = new Map()
-  told = { clip: undefined, chapter: undefined }
+  told = {}
+  findMissingClips()
+}
+/**
+ * Asks the book for its sentences, as it may have been opened since. One that was narrated here has none: those are
+ * added.
+ */
+export function findMissingClips(): void {
   const [track] = loadedTracks()
-  if (track?.format !== 'readaloud') return
+  if (spoken.size || track?.format !== 'readaloud') return
   arriving = publications.getClips(track.bookUuid).then(
     (clips) => {
       if (loadedTracks()[0]?.bookUuid === track.bookUuid) addClips(clips)
     },
     () => {},
   )
-}
-
-/** The book may have been opened since. */
-export function findMissingClips(): void {
-  if (!spoken.size) findClips()
 }
 
 const clipsHere = () => spoken.get(loadedTracks()[here().index]?.relativeUri ?? '') ?? []
@@ -86,11 +88,13 @@ function follow() {
   if (isNew) tell('clipChanged', clip)
 }
 
-onNativeEvent('seeked', follow)
-onNativeEvent('trackChanged', () => isPlaying() && follow())
+/** Whoever hears of a new track hears of it before its chapter. */
+const followNext = () => queueMicrotask(follow)
+onNativeEvent('seeked', followNext)
+onNativeEvent('trackChanged', () => isPlaying() && followNext())
 // a place that the reader view set is not told back to it before somebody listens
-onNativeEvent('positionChanged', () => isPlaying() && follow())
+onNativeEvent('positionChanged', () => isPlaying() && followNext())
 onNativeEvent('isPlayingChanged', ({ isPlaying: plays }) => {
   if (plays) told.clip = undefined
-  follow()
+  followNext()
 })

@@ -1,7 +1,7 @@
 import type { PlayerTrack } from '#app/core/player-track.ts'
 import { service } from '#app/platform/device.ts'
 import { emitNativeEvent as tell } from '#app/platform/native-events.ts'
-import { addClips, currentClip, findClips, findMissingClips, isBeingSaid } from './following.ts'
+import { addClips, currentClip, findMissingClips, followAnew, isBeingSaid } from './following.ts'
 import { offerControls, setIntervals, showState } from './media-controls.ts'
 import { beginNotes, noteChosen, sessionPlace } from './noting.ts'
 import { placeAfter, type Place } from './places.ts'
@@ -46,7 +46,7 @@ const operation =
 export const loadTracks = operation(async (tracks: PlayerTrack[]) => {
   await sound.load(tracks, { index: 0, seconds: 0 })
   beginNotes(false)
-  findClips()
+  followAnew()
   showState()
   if (tracks.length) await host.keepSession(tracks, sessionPlace())
 })
@@ -58,7 +58,7 @@ export const appendTracks = operation(async (tracks: PlayerTrack[]) => {
 export const appendClips = operation(addClips)
 export const unload = operation(() => {
   sound.clear()
-  findClips()
+  followAnew()
   showState()
 })
 
