@@ -1,17 +1,35 @@
-import { type Kysely, type RawBuilder, sql } from 'kysely'
+import { type Kysely, type RawBuilder, type SqlBool, sql } from 'kysely'
 import { db } from '../handles.ts'
 import { linkingEnabled } from '../linking-mode.ts'
 import type { Database, Flag, ServerProvider } from '../schema.ts'
 import { listed } from '../value-list.ts'
 
-/**
- * The copies that make up an entry: the book itself, and while linking is on those linked with it. For `in`, within a
- * query over `book`.
- */
+/** The query's `book` and those linked with it, whether or not linking is on. For `in`. */
+export const everyCopy = sql<string>`(select member_uuid from book_entry_member where book_uuid = book.uuid)`
+
+/** The copies that make up the entry of the query's `book`: itself, and while linking is on those linked with it. */
 export const entryMemberUuids = (): RawBuilder<string> =>
+  linkingEnabled() ? everyCopy : sql`(select book.uuid)`
+
+/**
+ * The least value among the query's `book` and those linked with it, whether or not linking is on. Most books have no
+ * link, so for a read of all entries this is much faster than a look at `everyCopy` for each.
+ */
+export function leastOfCopies<T>(valueOf: (bookUuid: RawBuilder<unknown>) => RawBuilder<T>): RawBuilder<T> {
+  const copies = sql`book_link own join book_link link on link.group_uuid = own.group_uuid
+    where own.book_uuid = book.uuid`
+  return sql`iif(book.uuid in (select book_uuid from book_link),
+    (select min(${valueOf(sql`link.book_uuid`)}) from ${copies}), ${valueOf(sql`book.uuid`)})`
+}
+
+/**
+ * Whether one of these copies is among the books of a subquery. That is answered once for the whole query, so a read of
+ * all entries takes a fifth of the time.
+ */
+export const hasMemberIn = (bookUuids: RawBuilder<unknown>): RawBuilder<SqlBool> =>
   linkingEnabled()
-    ? sql`(select member_uuid from book_entry_member where book_uuid = book.uuid)`
-    : sql`(select book.uuid)`
+    ? sql`book.uuid in (select book_uuid from book_entry_member where member_uuid in ${bookUuids})`
+    : sql`book.uuid in ${bookUuids}`
 
 /** The same of one book, or of several together. Those asked for are among them even when they are gone. */
 export async function entryMemberUuidsOf(
