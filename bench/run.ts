@@ -6,10 +6,21 @@ import { interfaceKit } from './interface.ts'
 import { library } from './library.ts'
 import type { Area, Measurement, Stage } from './measure.ts'
 import { memory } from './memory.ts'
+import { startUp } from './start.ts'
 import { transfers } from './transfers.ts'
+import { openUnwatched } from './unwatched.ts'
 
 // In this order: the last one looks at what the others left
-const areas: Record<string, Area> = { database, library, transfers, audio, firstPaint, interfaceKit, memory }
+const areas: Record<string, Area> = {
+  database,
+  library,
+  transfers,
+  audio,
+  firstPaint,
+  startUp,
+  interfaceKit,
+  memory,
+}
 const wanted = process.argv.slice(2)
 const chosen = wanted.length ? wanted : Object.keys(areas)
 
@@ -28,9 +39,9 @@ function line({ name, measured, yardstick, atMost, unit }: Measurement) {
   return name.padEnd(42) + cells.map((cell) => cell.padStart(12)).join('')
 }
 
-const { host, page, close } = await openBarePage('bench/page.ts')
+const { host, browser, page, close } = await openBarePage('bench/page.ts', openUnwatched)
 const prefix = await page.evaluate(() => app.fileAddress('file://'))
-const stage: Stage = { host, page, mediaAddress: (uri) => prefix + uri.slice('file://'.length) }
+const stage: Stage = { host, browser, page, mediaAddress: (uri) => prefix + uri.slice('file://'.length) }
 console.log(
   ''.padEnd(42) +
     ['measured', 'yardstick', 'ratio', 'at most', ''].map((title) => title.padStart(12)).join(''),

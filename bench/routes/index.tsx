@@ -7,9 +7,9 @@ import { routeTable } from '../../src/routes/table.ts'
 
 /** The app with as many routes as its address asks for: the tabs first, then all others, then copies of a detail. */
 const wanted = Number(new URLSearchParams(location.search).get('routes'))
-const isFrame = (id: string) => /^\.\/(\(tabs\)\/)?(\w+\/)?(_layout|index)\.tsx$/.test(id)
+const isFrame = (id: string) => /^\.\/(\(root\)\/)?(\(tabs\)\/)?(\w+\/)?(_layout|index)\.tsx$/.test(id)
 const own = routeTable.keys().toSorted((a, b) => Number(isFrame(b)) - Number(isFrame(a)))
-const detail = './(tabs)/home/book/[uuid].tsx'
+const detail = './(root)/(tabs)/home/book/[uuid].tsx'
 const ids = Array.from({ length: wanted }, (_, at) => own[at] ?? detail.replace('book', `copy-${at}`))
 
 const table = Object.assign((id: string) => routeTable(own.includes(id) ? id : detail), {

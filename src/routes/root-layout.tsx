@@ -8,7 +8,12 @@ import { perfSince } from '#app/core/diagnostics.ts'
 import { pruneOldLogs } from '#app/core/log-pruning.ts'
 import { installLifecycleBreadcrumbs, logSessionHeader } from '#app/features/diagnostics/session-log.ts'
 import { installGlobalErrorHandlers } from '#app/features/diagnostics/uncaught-errors.ts'
+import '#app/features/shell/foreground.ts'
 import { AppProvider } from '#app/features/shell/app-provider.tsx'
+import {
+  registerBackgroundDownloadAdvanceTask,
+  registerBackgroundNewBookCheckTask,
+} from '#app/features/shell/background-tasks.ts'
 import { reconcileAppIconOnLaunch } from '#app/store/app-icon.ts'
 import { store } from '#app/store/store.ts'
 import { DialogHost } from '#app/ui/dialog-host.tsx'
@@ -19,6 +24,8 @@ logSessionHeader()
 void pruneOldLogs()
 void reconcileAppIconOnLaunch()
 installLifecycleBreadcrumbs()
+void registerBackgroundDownloadAdvanceTask()
+void registerBackgroundNewBookCheckTask()
 
 /** Everything that all screens stand on. */
 export function RootLayout() {

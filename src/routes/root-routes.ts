@@ -1,3 +1,4 @@
+import { RootIndex } from './landing.tsx'
 import type { Routes } from './route.ts'
 
 const forwarders = () => import('./forwarders.tsx')
@@ -35,14 +36,14 @@ export const rootRoutes: Routes = {
   'royal-road-page': titledSheet,
   'bookorbit-sign-in': titledSheet,
   curios: { ...titledSheet, title: 'Curios' },
-  index: { animated: false, screen: async () => (await import('./landing.tsx')).RootIndex },
-  'add-server': { screen: async () => (await forwarders()).AddServerRoute },
-  'author/[uuid]': { screen: async () => (await forwarders()).RootAuthorForward },
-  'book/[uuid]': { screen: async () => (await forwarders()).RootBookForward },
-  'narrator/[uuid]': { screen: async () => (await forwarders()).RootNarratorForward },
-  'series/[uuid]': { screen: async () => (await forwarders()).RootSeriesForward },
-  'tag/[uuid]': { screen: async () => (await forwarders()).RootTagForward },
-  'notification.click': { screen: async () => (await forwarders()).NotificationClickRedirect },
+  index: { animated: false, Screen: RootIndex },
+  'add-server': { load: async () => (await forwarders()).AddServerRoute },
+  'author/[uuid]': { load: async () => (await forwarders()).RootAuthorForward },
+  'book/[uuid]': { load: async () => (await forwarders()).RootBookForward },
+  'narrator/[uuid]': { load: async () => (await forwarders()).RootNarratorForward },
+  'series/[uuid]': { load: async () => (await forwarders()).RootSeriesForward },
+  'tag/[uuid]': { load: async () => (await forwarders()).RootTagForward },
+  'notification.click': { load: async () => (await forwarders()).NotificationClickRedirect },
   share: {},
   'import-file': {},
   'plex-libraries': {},

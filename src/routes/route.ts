@@ -13,8 +13,10 @@ export type Route = {
   transparent?: boolean
   animated?: boolean
   swipeBack?: boolean
-  /** Loaded when it is first opened. Without it the route shows the plain screen of what is still to come. */
-  screen?: () => Promise<ComponentType>
+  /** Loaded when it is first opened. */
+  load?: () => Promise<ComponentType>
+  /** For what the app begins with. A route with neither shows the plain screen of what is still to come. */
+  Screen?: ComponentType
 }
 /** By their paths below a tab or the root, in the order in which their stack knows them. */
 export type Routes = Record<string, Route>

@@ -35,7 +35,7 @@ type TabStack = {
   headerRightOptions?: HeaderRightOptions
   indexLargeTitle?: boolean
   /** The tab's first screen. */
-  screen?: Route['screen']
+  load?: Route['load']
   /** Before those that every tab has. */
   routes?: Routes
 }

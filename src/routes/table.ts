@@ -38,17 +38,17 @@ const layout = (component: ComponentType, anchor?: string): Load => {
 
 /** Each screen fails alone. */
 const screen = (path: string, route: Route): Load => {
-  const later = () =>
-    createElement(LaterScreen, { title: route.title || nameOf(path), first: path === 'index' })
-  return async () => ({
-    default: inSheet(route, route.screen ? await route.screen() : later),
-    ErrorBoundary: ErrorScreen,
-  })
+  const { load, title = nameOf(path) } = route
+  const moduleOf = (Page: ComponentType) => ({ default: inSheet(route, Page), ErrorBoundary: ErrorScreen })
+  if (load) return async () => moduleOf(await load())
+  const later = () => createElement(LaterScreen, { title, first: path === 'index' })
+  const module = moduleOf(route.Screen ?? later)
+  return () => module
 }
 
 const table: Record<string, Load> = {
   './_layout.tsx': layout(RootLayout, '(root)'),
-  './+not-found.tsx': screen('', { screen: async () => (await import('./not-found.tsx')).NotFoundScreen }),
+  './+not-found.tsx': screen('', { load: async () => (await import('./not-found.tsx')).NotFoundScreen }),
   './(root)/_layout.tsx': layout(ModalLayout, '(tabs)'),
   './(root)/(tabs)/_layout.tsx': layout(TabLayout, 'home'),
 }
@@ -62,14 +62,14 @@ add('./(root)/book-edit/[uuid]', bookEditRoutes)
 table['./plex/_layout.tsx'] = layout(stackOf(plexRoutes))
 add('./plex', plexRoutes)
 for (const tab of DEFAULT_TAB_ORDER) {
-  const { title, screen: index } = tabStacks[tab]
+  const { title, load } = tabStacks[tab]
   table[`./(root)/(tabs)/${tab}/_layout.tsx`] = layout(tabLayouts[tab], 'index')
-  add(`./(root)/(tabs)/${tab}`, { index: { title, screen: index }, ...routesOfTab(tab) })
+  add(`./(root)/(tabs)/${tab}`, { index: { title, load }, ...routesOfTab(tab) })
 }
 if (GALLERY_ENABLED)
   add('.', {
-    gallery: { screen: async () => (await import('../ui/gallery/gallery.tsx')).Gallery },
-    'reader-bench': { screen: async () => (await import('../reader-view/bench-page.tsx')).ReaderBench },
+    gallery: { load: async () => (await import('../ui/gallery/gallery.tsx')).Gallery },
+    'reader-bench': { load: async () => (await import('../reader-view/bench-page.tsx')).ReaderBench },
   })
 
 /** The router takes any function that loads a module by its path and knows all paths. */

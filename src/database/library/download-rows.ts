@@ -12,9 +12,9 @@ import { bookIsSerial, bookIsShow } from './serials.ts'
  */
 
 const everyFormat = sql`(
-  select download_status, download_queue_position from ebook
-  union all select download_status, download_queue_position from audiobook
-  union all select download_status, download_queue_position from readaloud)`
+  select book_uuid, 'ebook' as format, download_status, download_queue_position from ebook
+  union all select book_uuid, 'audiobook', download_status, download_queue_position from audiobook
+  union all select book_uuid, 'readaloud', download_status, download_queue_position from readaloud)`
 
 /** Its turn comes when few enough others are on their way; `jumpQueue` starts it at once. One statement, so no two get one place. */
 export async function addBookToDownloadQueue(
@@ -31,6 +31,16 @@ export async function addBookToDownloadQueue(
       select sum(download_status = 'DOWNLOADING') as running, max(download_queue_position) as last from ${everyFormat}
     ) queue
     where book_uuid = ${bookUuid}`.execute(db)
+}
+
+/** The one whose turn it is. Null while another is on its way, or when none waits. */
+export async function nextQueuedDownload(): Promise<{ bookUuid: string; format: BookFormat } | null> {
+  const { rows } = await sql<{ bookUuid: string; format: BookFormat; downloadStatus: DownloadStatus }>`
+    select book_uuid, format, download_status from ${everyFormat}
+    where download_status in ('DOWNLOADING', 'QUEUED')
+    order by download_status, download_queue_position limit 1`.execute(db)
+  const [first] = rows
+  return first?.downloadStatus === 'QUEUED' ? { bookUuid: first.bookUuid, format: first.format } : null
 }
 
 // all three tables have these columns

@@ -1,0 +1,71 @@
+import type { Page } from 'playwright-core'
+import { openBarePage } from '../test/bare-page.ts'
+import { startHost } from '../test/host-process.ts'
+import { buildIfStale } from '../tools/build.ts'
+import { compare, median, type Area } from './measure.ts'
+
+/** A host that shows the built app over a library of so many books. */
+async function hostWithBooks(count: number) {
+  const bare = await openBarePage('bench/page.ts')
+  await bare.page.evaluate(async (books) => {
+    const { openLibrary, fillLibrary, db } = await app.libraryModules()
+    await openLibrary()
+    await fillLibrary(books)
+    await db.destroy()
+  }, count)
+  await bare.closeKeepingData()
+  return startHost({ data: bare.host.data })
+}
+
+/** From the address to the first tab, and the longest time that the page could hear nobody meanwhile. */
+async function start(page: Page, origin: string) {
+  await page.goto(origin)
+  await page.getByRole('tab', { name: 'Home' }).waitFor()
+  return page.evaluate(
+    () =>
+      new Promise<{ usable: number; longest: number }>((done) => {
+        const usable = performance.now()
+        let longest = 0
+        new PerformanceObserver((list) => {
+          for (const { duration } of list.getEntries()) longest = Math.max(longest, duration)
+        }).observe({ type: 'longtask', buffered: true })
+        // the first reads of the library come after the first tab
+        setTimeout(() => done({ usable, longest }), 1500)
+      }),
+  )
+}
+
+/** The built app, as a person opens it. */
+export const startUp: Area = async function* ({ browser }) {
+  const built = await buildIfStale()
+  if (!built.ok) throw new Error(built.output)
+  const [small, large] = [await hostWithBooks(100), await hostWithBooks(10_000)]
+  const context = await browser.newContext({ viewport: { width: 390, height: 844 } })
+  const open = async (host: typeof small) => {
+    const visitor = await context.newPage()
+    await visitor.goto(host.address)
+    await visitor.getByRole('tab', { name: 'Home' }).waitFor()
+    return visitor
+  }
+  const [few, many] = [await open(small), await open(large)]
+  const blocks: number[] = []
+  const usable = async () => {
+    const { usable: ms, longest } = await start(many, large.origin)
+    blocks.push(longest)
+    return ms
+  }
+  const one = await compare(
+    'the first tab with 10,000 books',
+    1.3,
+    { measured: usable, yardstick: async () => (await start(few, small.origin)).usable },
+    { rounds: 7, warmUp: 2 },
+  )
+  yield one
+  yield { name: 'the same by the clock', measured: one.measured, atMost: 1000, unit: 'ms' }
+  yield { name: 'the longest block during the start', measured: median(blocks), atMost: 100, unit: 'ms' }
+  await context.close()
+  for (const host of [small, large]) {
+    await host.end()
+    host.removeData()
+  }
+}
