@@ -4,6 +4,7 @@ import type { ComponentType } from 'react'
 export const galleryEntries: Record<string, () => Promise<ComponentType>> = {
   Texts: () => import('./texts.tsx').then((m) => m.Texts),
   Icons: () => import('./icons.tsx').then((m) => m.Icons),
+  Covers: () => import('./covers.tsx').then((m) => m.Covers),
   Surfaces: () => import('./surfaces.tsx').then((m) => m.Surfaces),
   Rows: () => import('./rows.tsx').then((m) => m.Rows),
   Menus: () => import('./menus.tsx').then((m) => m.Menus),

@@ -1,0 +1,66 @@
+import { skipToken } from '@reduxjs/toolkit/query'
+import { memo } from 'react'
+import { PixelRatio, type StyleProp, type ViewStyle } from 'react-native'
+import { dataDirectory } from '#app/platform/folders.ts'
+import { useAppSelector } from '#app/store/hooks.ts'
+import { CoverView } from '#app/ui/cover-view.tsx'
+import { bookCoverArt, downloadedCoverFile } from './cover-art.ts'
+import { useCoverPicture } from './cover-picture.ts'
+import { useGetServerCoverAuthQuery } from './credentials.ts'
+import type { CoverBook, CoverKind } from './entry-formats.ts'
+
+/** Its sign-ins last for minutes. */
+const BOOKORBIT_POLL_MS = 60_000
+/** Narrower covers have no room for words. */
+const LEAST_WIDTH_FOR_TEXT = 64
+
+type Props = {
+  book: CoverBook
+  kind: CoverKind
+  style?: StyleProp<ViewStyle>
+  /** In points. The server is asked for a picture of that size. */
+  displayWidth?: number
+  /** All of the picture, with corners of its own. */
+  fitWhole?: boolean
+  radius?: number
+  /** For a backdrop. */
+  blurRadius?: number
+}
+
+/** The cover of a book: from its files, from its server, or made up when there is none. It fills the box that it is in. */
+export const BookCover = memo(function BookCover({ book, kind, displayWidth, ...look }: Props) {
+  const { serverUuid } = book
+  const { data } = useGetServerCoverAuthQuery(serverUuid ? { serverUuid } : skipToken, {
+    pollingInterval: book.serverProvider === 'bookorbit_manual' ? BOOKORBIT_POLL_MS : 0,
+    skipPollingIfUnfocused: true,
+    selectFromResult: ({ data: auth }) => ({ data: auth }),
+  })
+  const auth = serverUuid ? data : null
+  const coverBust = useAppSelector(({ library }) => library.coverBust[book.uuid])
+  const art = bookCoverArt({
+    book,
+    kind,
+    baseUrl: book.serverBaseUrl ?? auth?.baseUrl,
+    dataDirectory,
+    fallbackLocal: downloadedCoverFile(book, kind, dataDirectory),
+    displayWidth,
+    pixelRatio: PixelRatio.get(),
+    coverBust,
+  })
+  const { picture, isMissing, onError } = useCoverPicture(art, auth)
+  const isAudio = kind === 'audio'
+  return (
+    <CoverView
+      {...look}
+      picture={picture}
+      isPending={auth === undefined || (!!book.serverBookUuid && !isMissing)}
+      isSquare={isAudio}
+      type={isAudio ? 'audiobook' : book.readaloud ? 'readaloud' : 'ebook'}
+      title={book.title}
+      author={book.authors[0]?.name}
+      showText={displayWidth === undefined || displayWidth >= LEAST_WIDTH_FOR_TEXT}
+      recyclingKey={book.uuid}
+      onError={onError}
+    />
+  )
+})

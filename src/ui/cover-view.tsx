@@ -1,0 +1,74 @@
+import { View, type StyleProp, type ViewStyle } from 'react-native'
+import { CachedImage } from './cached-image.tsx'
+import { CoverPlaceholder, type CoverType } from './cover-placeholder.tsx'
+import { GeneratedCover } from './generated-cover.tsx'
+import { cn } from './variants.ts'
+import { WholeImage } from './whole-image.tsx'
+
+type Props = {
+  picture: { uri: string; headers?: Record<string, string> } | null
+  /** Without a picture: whether one may still come. If not, a cover is made up. */
+  isPending?: boolean
+  /** That of an audiobook, which is never cut. */
+  isSquare?: boolean
+  type: CoverType
+  title: string
+  author?: string
+  showText?: boolean
+  /** All of the picture, with corners of its own. */
+  fitWhole?: boolean
+  radius?: number
+  /** For a backdrop: it fills its box, and nothing stands behind it. */
+  blurRadius?: number
+  /** So that a reused row never shows another book's cover. */
+  recyclingKey: string
+  onError?: () => void
+  style?: StyleProp<ViewStyle>
+}
+
+/** The name of the book stands beside it. */
+const decorative = { 'aria-hidden': true, accessibilityLabel: '' }
+
+/** A book's cover, or what stands for it. */
+export function CoverView({
+  picture,
+  isPending = false,
+  isSquare = false,
+  type,
+  title,
+  author,
+  showText,
+  fitWhole = false,
+  radius = 0,
+  blurRadius,
+  recyclingKey,
+  onError,
+  style,
+}: Props) {
+  const isBackdrop = blurRadius !== undefined
+  const placeholder = isBackdrop ? null : (
+    <CoverPlaceholder type={type} title={title} author={author} showText={showText} />
+  )
+  const image = { ...picture!, recyclingKey, blurRadius, onError, ...decorative }
+  if (picture && fitWhole)
+    return <WholeImage {...image} radius={radius} placeholder={placeholder} style={style} />
+
+  const staysSquare = isSquare && !isBackdrop
+  // a blurred picture is pale along its edges: they lie outside
+  const edge = -2 * (blurRadius ?? 0)
+  return (
+    <View
+      className={cn('w-full overflow-hidden', staysSquare ? 'aspect-square' : 'h-full')}
+      style={[fitWhole && { borderRadius: radius }, style]}
+    >
+      {picture || isPending ? placeholder : <GeneratedCover title={title} author={author} />}
+      {picture && (
+        <CachedImage
+          {...image}
+          contentFit={staysSquare ? 'contain' : 'cover'}
+          style={{ position: 'absolute', top: edge, right: edge, bottom: edge, left: edge }}
+        />
+      )}
+    </View>
+  )
+}

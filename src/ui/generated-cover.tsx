@@ -1,0 +1,23 @@
+import { CoverWords } from './cover-words.tsx'
+
+const palette = ['#7A3B2E', '#5B4A89', '#2E6B5E', '#8A5A2B', '#3E5F8A', '#7A2E55', '#4A6B2E', '#5E5E6B']
+
+/** Always the same one for the same text. */
+export function generatedCoverColor(seed: string): string {
+  let hash = 0
+  for (let at = 0; at < seed.length; at++) hash = (Math.imul(hash, 31) + seed.charCodeAt(at)) | 0
+  return palette[Math.abs(hash) % palette.length]!
+}
+
+/** The cover of a book that has none. */
+export const GeneratedCover = ({ title, author }: { title: string; author?: string }) => (
+  <CoverWords
+    className="size-full px-[8%] py-3"
+    style={{ backgroundColor: generatedCoverColor(title) }}
+    title={title}
+    titleLines={5}
+    titleClassName="text-white/90"
+    author={author}
+    authorClassName="text-white/60"
+  />
+)

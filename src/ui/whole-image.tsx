@@ -1,0 +1,53 @@
+import { useState, type ComponentProps, type ReactNode } from 'react'
+import { StyleSheet, View, type StyleProp, type ViewStyle } from 'react-native'
+import { CachedImage } from './cached-image.tsx'
+
+type Size = { width: number; height: number }
+
+/** As large as it can be without being cut. Undefined while one of the two has no size. */
+export function fitInside(box: Size | undefined, natural: Size | undefined): Size | undefined {
+  if (!box || !natural?.width || !natural.height) return undefined
+  const scale = Math.min(box.width / natural.width, box.height / natural.height)
+  return { width: Math.round(natural.width * scale), height: Math.round(natural.height * scale) }
+}
+
+const replaced = (next: Size) => (now: Size | undefined) =>
+  now?.width === next.width && now.height === next.height ? now : next
+
+/** All of a picture, with rounded corners of its own: not those of its box. */
+export function WholeImage({
+  radius,
+  placeholder,
+  style,
+  ...image
+}: Omit<ComponentProps<typeof CachedImage>, 'style' | 'placeholder'> & {
+  radius: number
+  /** Fills the box until the picture is there. */
+  placeholder: ReactNode
+  style?: StyleProp<ViewStyle>
+}) {
+  const [box, setBox] = useState<Size>()
+  const [natural, setNatural] = useState<Size>()
+  const size = fitInside(box, natural)
+  return (
+    <View
+      className="size-full items-center justify-center"
+      style={style}
+      onLayout={({ nativeEvent: { layout } }) => setBox(replaced(layout))}
+    >
+      {!size && placeholder && (
+        <View
+          className="absolute inset-0 overflow-hidden border-[#80808040]"
+          style={{ borderRadius: radius, borderWidth: StyleSheet.hairlineWidth }}
+        >
+          {placeholder}
+        </View>
+      )}
+      <CachedImage
+        {...image}
+        onLoad={({ source }) => setNatural(replaced(source))}
+        style={size ? { ...size, borderRadius: radius } : { width: '100%', height: '100%', opacity: 0 }}
+      />
+    </View>
+  )
+}
