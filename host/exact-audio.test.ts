@@ -5,19 +5,19 @@ import { join } from 'node:path'
 import { parseBuffer } from 'music-metadata'
 import { afterAll, expect, test } from 'vitest'
 import { mp3 } from '../test/media.ts'
-import { readMp3Frames } from './mp3-frames.ts'
+import { readMp3 } from './mp3-frames.ts'
 import { mp4Header } from './mp4-header.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'lectern-mp3-'))
 afterAll(() => rmSync(folder, { recursive: true }))
 
-async function framesOf(bytes: Uint8Array) {
+async function read(bytes: Uint8Array) {
   const path = join(folder, 'book.mp3')
   writeFileSync(path, bytes)
   const file = await open(path)
-  const frames = await readMp3Frames(file, bytes.length)
+  const found = await readMp3(file, bytes.length)
   await file.close()
-  return frames
+  return found
 }
 
 /** 3.6 seconds, most of them in the second half of the file. */
@@ -28,24 +28,27 @@ test.each<[what: string, bytes: Uint8Array, seconds: number, found: number, runs
   ['with a tag before it', mp3(uneven, { before: tag }), 3.6, 100, 1],
   ['of two that were joined', Buffer.concat([mp3(uneven), mp3(uneven, { before: tag })]), 7.236, 201, 2],
   ['that was cut off', mp3(uneven, { kept: 50 }), 3.6, 50, 1],
-])('each moment of an uneven MP3 file is found: one %s', async (_, bytes, seconds, found, runs) => {
-  const frames = (await framesOf(bytes))!
+])('each moment of an uneven MP3 file is found: one %s', async (_, bytes, seconds, whole, runs) => {
+  const found = (await read(bytes))!
   const marks: string[] = []
-  for (const run of frames.runs) {
+  for (const run of found.frames!.runs) {
     let at = run.offset
-    for (const length of frames.lengths.slice(marks.length, marks.length + run.frames)) {
+    for (const length of found.frames!.lengths.slice(marks.length, marks.length + run.frames)) {
       marks.push(Buffer.from(bytes.subarray(at, at + 2)).toString('hex'))
       at += length
     }
   }
-  expect(marks.slice(0, found)).toEqual(Array.from({ length: found }, () => 'fffb'))
-  expect(frames.runs).toHaveLength(runs)
-  const { format } = await parseBuffer(Buffer.concat([mp4Header(frames, bytes.length), bytes]))
+  expect(marks.slice(0, whole)).toEqual(Array.from({ length: whole }, () => 'fffb'))
+  expect(found.frames!.runs).toHaveLength(runs)
+  const { format } = await parseBuffer(
+    Buffer.concat([mp4Header(found.frames!, found.seconds, bytes.length), bytes]),
+  )
   expect(format).toMatchObject({ codec: expect.stringContaining('MPEG'), sampleRate: 32_000 })
   expect(format.duration).toBeCloseTo(seconds, 2)
 })
 
 test('files in which a browser finds its way stay as they are', async () => {
-  expect(await framesOf(mp3(uneven.map(() => 64)))).toBeNull()
-  expect(await framesOf(Buffer.from(tag + 'no sound at all'.repeat(1000)))).toBeNull()
+  const even = mp3(uneven.map(() => 64))
+  expect(await read(even)).toEqual({ seconds: expect.closeTo(3.6, 1) })
+  expect(await read(Buffer.from(tag + 'no sound at all'.repeat(1000)))).toBeNull()
 })

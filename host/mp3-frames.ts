@@ -93,12 +93,13 @@ export type Mp3Frames = {
   lengths: number[]
   /** Frames that follow each other without anything between them. */
   runs: { offset: number; frames: number }[]
-  /** Samples at either end that are no part of the recording. */
-  silence: { before: number; after: number }
+  /** Samples at the start that are no part of the recording. */
+  skipped: number
 }
+type Mp3 = { seconds: number; frames?: Mp3Frames }
 
-/** Where each frame of the file lies. Null when browsers find their way by themselves, or it is no such file. */
-export async function readMp3Frames(file: FileHandle, size: number): Promise<Mp3Frames | null> {
+/** How long the sound is, and where each frame lies unless browsers find their way by themselves. */
+export async function readMp3(file: FileHandle, size: number): Promise<Mp3 | null> {
   const tag = tagLength(await readAt(file, 0, 10))
   let bytes = await readAt(file, tag, chunk)
   const begin = nextFrame(bytes, 0)
@@ -107,7 +108,8 @@ export async function readMp3Frames(file: FileHandle, size: number): Promise<Mp3
   const note = readNote(bytes.subarray(begin), first)
   const start = tag + begin + (note ? first.length : 0)
   const sound = frameAt(bytes, start - tag) ?? first
-  if (await isSteady(file, size, start, sound, note?.size)) return null
+  if (await isSteady(file, size, start, sound, note?.size))
+    return { seconds: (size - start) / (sound.bitrate * 125) }
 
   // the length of a frame of this sound by its third byte, as a book has a million of them
   const [, second = 0, , fourth = 0] = bytes.subarray(begin)
@@ -155,5 +157,9 @@ export async function readMp3Frames(file: FileHandle, size: number): Promise<Mp3
   // the decoder's own delay comes to that of the encoder
   const before = note?.before ? note.before + 529 : 0
   const after = Math.max(0, (note?.after ?? 0) - 529)
-  return { samplesPerSecond, channels, samples, lengths, runs, silence: { before, after } }
+  const heard = Math.max(0, lengths.length * samples - before - after)
+  return {
+    seconds: heard / samplesPerSecond,
+    frames: { samplesPerSecond, channels, samples, lengths, runs, skipped: before },
+  }
 }

@@ -17,11 +17,10 @@ const framesInRuns = (runs: Mp3Frames['runs']) =>
  * What an MP4 file begins with. Put before an MP3 file, it tells exactly which byte belongs to which moment: the sound
  * itself stays as it is.
  */
-export function mp4Header(mp3: Mp3Frames, size: number): Buffer {
-  const { samplesPerSecond, channels, samples, lengths, runs, silence } = mp3
+export function mp4Header(mp3: Mp3Frames, seconds: number, size: number): Buffer {
+  const { samplesPerSecond, channels, samples, lengths, runs, skipped } = mp3
   const length = lengths.length * samples
-  const heard = Math.max(0, length - silence.before - silence.after)
-  const milliseconds = long(Math.round((heard * 1000) / samplesPerSecond))
+  const milliseconds = long(Math.round(seconds * 1000))
   const decoder = Buffer.concat([
     // an elementary stream of MPEG-1 audio, layer 3
     Buffer.from([3, 21, 0, 1, 0, 4, 13, 0x6b, 0x15, 0, 0, 0]),
@@ -67,7 +66,7 @@ export function mp4Header(mp3: Mp3Frames, size: number): Buffer {
             'tkhd',
             words((1 << 24) | 7, 0, 0, 0, 0, 1, 0, ...milliseconds, 0, 0, 0, 0x1000000, ...unscaled, 0, 0),
           ),
-          box('edts', box('elst', words(1 << 24, 1, ...milliseconds, ...long(silence.before), 0x10000))),
+          box('edts', box('elst', words(1 << 24, 1, ...milliseconds, ...long(skipped), 0x10000))),
           box(
             'mdia',
             box('mdhd', words(1 << 24, 0, 0, 0, 0, samplesPerSecond, ...long(length), 0x55c40000)),

@@ -5,10 +5,9 @@ import { mediaTypeOf } from './media-types.ts'
 import type { Publication } from './publication.ts'
 
 /** Only asked about files whose narration runs to their end: the book itself says how long the others are. */
-async function secondsOf(path: string): Promise<number | undefined> {
-  const { parseFile } = await import('music-metadata')
-  const { format } = await parseFile(path, { duration: true, skipCovers: true })
-  return format.duration
+const lengthOf = async (path: string) => {
+  const { secondsOf } = await import('../audio-length.ts')
+  return secondsOf(path).catch(() => undefined)
 }
 
 const flat = (entries: AudioContentsEntry[]): AudioContentsEntry[] =>
@@ -48,7 +47,7 @@ export async function audiobookOf(
     return {
       href,
       type: manifest.resources.find((resource) => resource.href === href)?.type ?? mediaTypeOf(href),
-      duration: (toItsEnd && (await secondsOf(files.path(href)).catch(() => undefined))) || known,
+      duration: (toItsEnd && (await lengthOf(files.path(href)))) || known,
       ...(title && { title }),
     }
   }

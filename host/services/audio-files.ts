@@ -1,18 +1,14 @@
 import { writeFile } from 'node:fs/promises'
-import { parseFile, selectCover, type IAudioMetadata } from 'music-metadata'
+import { parseFile, selectCover } from 'music-metadata'
+import { secondsOf } from '../audio-length.ts'
 import { chaptersOf, narratorOf } from '../audio-tags.ts'
 import { pathToRead, pathToReplace } from '../paths.ts'
 import { placeWhole } from '../unfinished.ts'
 
-async function parse(path: string): Promise<IAudioMetadata> {
-  const found = await parseFile(path, { includeChapters: true })
-  // some files say how long they are only to those who read them to the end
-  return found.format.duration ? found : parseFile(path, { includeChapters: true, duration: true })
-}
-
 /** Texts that the file lacks are null. Its picture is written to `cover`, as it is; `hasCover` says whether it was. */
 export async function readAudioMetadata(uri: string, cover: string | null = null) {
-  const found = await parse(pathToRead(uri))
+  const path = pathToRead(uri)
+  const found = await parseFile(path, { includeChapters: true })
   const { title, album, artist, albumartist, description, longDescription, comment, picture } = found.common
   const image = selectCover(picture)
   if (image && cover) await placeWhole(pathToReplace(cover), (at) => writeFile(at, image.data))
@@ -22,7 +18,7 @@ export async function readAudioMetadata(uri: string, cover: string | null = null
     artist: artist ?? albumartist ?? null,
     narrator: narratorOf(found),
     description: longDescription ?? description?.[0] ?? comment?.[0]?.text ?? null,
-    duration: found.format.duration ?? 0,
+    duration: (await secondsOf(path, found.format.duration)) ?? 0,
     chapters: chaptersOf(found),
     hasCover: image !== null && cover !== null,
   }
