@@ -46,6 +46,16 @@ export async function openFlowingPane(needs: PaneNeeds, loaded: LoadedChapter): 
     if (!asked && pane) onMoved(pane)
   })
 
+  /** By how many pages the text stands beside its place, while a finger or a turn moves it. */
+  let offset = 0
+  // reading aids and the browser's own search bring what they found into view, wherever that lies between two pages
+  columns.addEventListener('scroll', () => {
+    if (!pane || scrolled || offset || Math.abs(columns.start - at * columns.size) < 2) return
+    const last = columns.pages - 2
+    moveTo((Math.min(Math.max(columns.page, 1), last) - 1) / Math.max(1, last - 1))
+    onMoved(pane)
+  })
+
   const place = () => {
     const { width, height } = container.getBoundingClientRect()
     const count = vertical || pictureOnly ? 1 : setting.columns
@@ -157,6 +167,7 @@ export async function openFlowingPane(needs: PaneNeeds, loaded: LoadedChapter): 
       vertical || scrolled || rightToLeft !== (direction === 'rtl')
         ? null
         : (share) => {
+            offset = share
             columns.containerPosition = (at + share) * columns.size * (rightToLeft ? -1 : 1)
           },
     restyle(next) {

@@ -104,8 +104,8 @@ export function listenToChapter(page: PageDocument, listener: PageListener): voi
       listener.link(link, page)
       return
     }
-    // a press that ends a selection, and a drag that made one, mean nothing else
-    if (wasSelected || selectionOf()) return
+    // a press that ends a selection, and a drag that made one, mean nothing else; a double click selects by itself
+    if (event.detail < 2 && (wasSelected || selectionOf())) return
     const target = event.target as Element
     if (target.closest?.('video, audio, button, input, select, textarea, summary')) return
     const view = listener.corner()

@@ -70,6 +70,22 @@ export type PageGestures = {
   letGo: (step: Step | undefined) => void
 }
 
+/** Keys that were pressed while nothing has the focus are meant for the book, as long as it's the one in front. */
+export function listenToIdleKeys(root: HTMLElement, gestures: PageGestures, signal: AbortSignal): void {
+  const isInFront = () => root.checkVisibility() && !root.closest('[inert], [aria-hidden=true]')
+  const listen = (event: KeyboardEvent) => {
+    if (event.target === document.body && isInFront()) answerKey(event, gestures)
+  }
+  document.addEventListener('keydown', listen, { signal })
+}
+function answerKey(event: KeyboardEvent, { direction, turnsPages, key }: PageGestures) {
+  const step = keyStep(event, direction)
+  if (!step || event.defaultPrevented || (event.target as Element).closest?.(interactive)) return
+  if (!turnsPages() && /^Arrow(Up|Down)$/.test(event.key)) return
+  event.preventDefault()
+  key(step)
+}
+
 /** Listens on a chapter's document, or on what surrounds it. */
 export function listenToPage(target: Document | HTMLElement, gestures: PageGestures): void {
   const { direction } = gestures
@@ -81,13 +97,7 @@ export function listenToPage(target: Document | HTMLElement, gestures: PageGestu
     options?: AddEventListenerOptions,
   ) => target.addEventListener(type, listener as EventListener, options)
 
-  on('keydown', (event) => {
-    const step = keyStep(event, direction)
-    if (!step || event.defaultPrevented || (event.target as Element).closest?.(interactive)) return
-    if (!gestures.turnsPages() && event.key.startsWith('Arrow') && /Up|Down/.test(event.key)) return
-    event.preventDefault()
-    gestures.key(step)
-  })
+  on('keydown', (event) => answerKey(event, gestures))
   on(
     'wheel',
     (event) => {

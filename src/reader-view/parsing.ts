@@ -20,16 +20,43 @@ const parseXml = (markup: string) => {
   return parsed.getElementsByTagName('parsererror').length ? null : parsed
 }
 
+/** No honest chapter nests its elements deeper, and the browser takes ages to lay them out. */
+const deepest = 256
+function isTooDeep(chapter: Document): boolean {
+  let depth = 0
+  for (let element: Element | null = chapter.documentElement; element;) {
+    if (element.firstElementChild) {
+      if (++depth > deepest) return true
+      element = element.firstElementChild
+      continue
+    }
+    while (element && !element.nextElementSibling) {
+      element = element.parentElement
+      depth--
+    }
+    element = element?.nextElementSibling ?? null
+  }
+  return false
+}
+
+const textAlone = (chapter: Document) => {
+  const made = document.implementation.createHTMLDocument()
+  made.body.style.whiteSpace = 'pre-line'
+  made.body.textContent = (chapter.body ?? chapter.documentElement).textContent
+  return made
+}
+
 /** A chapter's markup, and whether it is so broken that some of it may have been lost. */
 export function parseChapter(markup: string, type: string): { chapter: Document; damaged: boolean } {
   const text = markup.replace(/^[\s\uFEFF]+/, '')
-  if (type !== 'text/html') {
-    const chapter = parseXml(text) ?? parseXml(withoutNamedCharacters(text))
-    if (chapter?.documentElement.namespaceURI === xhtml) return { chapter, damaged: false }
-    // old books leave the namespace out
-    if (chapter) return { chapter: new DOMParser().parseFromString(text, 'text/html'), damaged: false }
-  }
-  return { chapter: new DOMParser().parseFromString(text, 'text/html'), damaged: type !== 'text/html' }
+  const strict = type === 'text/html' ? null : (parseXml(text) ?? parseXml(withoutNamedCharacters(text)))
+  // old books leave the namespace out
+  const chapter =
+    strict?.documentElement.namespaceURI === xhtml
+      ? strict
+      : new DOMParser().parseFromString(text, 'text/html')
+  if (isTooDeep(chapter)) return { chapter: textAlone(chapter), damaged: true }
+  return { chapter, damaged: !strict && type !== 'text/html' }
 }
 
 export const serialize = (chapter: Document): Blob =>

@@ -6,7 +6,8 @@ import { chapterOf, charactersOf, elementIn, locatorAt } from './locating.ts'
 import { drawMarks, type Marks } from './marks.ts'
 import { isNoteLink, noteContent } from './notes.ts'
 import { listenToChapter, type Box, type PageListener, type Press } from './page-events.ts'
-import { listenToPage, type Step } from './page-gestures.ts'
+import { pageButton } from './page-buttons.ts'
+import { listenToIdleKeys, listenToPage, type Step } from './page-gestures.ts'
 import { pageStyles, textSize, type Look } from './page-styles.ts'
 import { pageTurner } from './page-turner.ts'
 import { openPane, type Anchor, type PageDocument, type Pane, type Setting } from './pane.ts'
@@ -78,6 +79,8 @@ export async function openReader(
 
   const direction =
     settings.readingProgression === 'auto' ? metadata.readingProgression : settings.readingProgression
+  const stage = document.createElement('div')
+  stage.style.cssText = 'position:absolute;inset:0;overflow:hidden'
   const size = () => ({ width: root.clientWidth, height: root.clientHeight })
   const isLandscape = () => root.clientWidth > root.clientHeight
   let landscape = isLandscape()
@@ -159,7 +162,7 @@ export async function openReader(
     const ready = panes.get(stretch) ?? opening.get(stretch)
     if (ready) return ready
     const element = frame(stretch)
-    root.append(element)
+    stage.append(element)
     const work = openPane({
       book,
       loader,
@@ -319,7 +322,9 @@ export async function openReader(
     reportSoon()
   }
 
-  async function goTo(
+  let arrival: Promise<void> | undefined
+  const goTo = (...target: Parameters<typeof visitPlace>) => (arrival = visitPlace(...target))
+  async function visitPlace(
     stretch: Stretch,
     chapter: number,
     find: (page: PageDocument) => Anchor,
@@ -351,7 +356,8 @@ export async function openReader(
     )
 
   async function turn(step: Step) {
-    visit++
+    // who asks for the next page while another place is on its way means the one after that
+    await arrival
     if (await turner.turn(step)) reportSoon()
     else if (step > 0) events.endOfBook()
   }
@@ -371,9 +377,18 @@ export async function openReader(
     },
   )
   function pressed(one: Press) {
-    const zone = zoneOf(one.x, root.clientWidth)
-    if (zone === 'middle' || current?.stretch.scrolled) return press(one)
+    if (!pressedEdge(one.x)) press(one)
+  }
+  function pressedEdge(x: number): boolean {
+    const zone = zoneOf(x, root.clientWidth)
+    if (zone === 'middle' || current?.stretch.scrolled) return false
     void turn((zone === 'right') === (direction === 'ltr') ? 1 : -1)
+    return true
+  }
+  /** Around the text there is nothing to be pressed twice. */
+  function pressedMargin({ target, clientX }: MouseEvent) {
+    if ((target as Element).closest('button')) return
+    if (!pressedEdge(clientX - root.getBoundingClientRect().left)) events.middleTouch()
   }
   async function follow(link: Element, page: PageDocument) {
     const address =
@@ -450,9 +465,19 @@ export async function openReader(
     } else layOutAgain()
   })
 
+  const turnAndRead = (step: Step) =>
+    void turn(step).then(() => current?.documents[0]?.doc.defaultView?.focus())
+  const buttons = [
+    pageButton('Previous page', -1, turnAndRead),
+    pageButton('Next page', 1, turnAndRead),
+  ] as const
+
   paint()
-  root.append(ribbon)
+  root.append(buttons[0], stage, buttons[1], ribbon)
   listenToPage(root, gestures)
+  root.addEventListener('click', pressedMargin)
+  const ending = new AbortController()
+  listenToIdleKeys(root, gestures, ending.signal)
   resized.observe(root)
   if (given) await show(given)
   else
@@ -498,7 +523,7 @@ export async function openReader(
       for (const pane of panes.values()) pane.close()
       panes.clear()
       loader.close()
-      ribbon.remove()
+      ending.abort()
     },
   }
 }

@@ -1,0 +1,21 @@
+import type { Step } from './page-gestures.ts'
+
+/**
+ * For those who read by ear or with keys alone: the ways back and on stand before and after the text, and can be seen
+ * only while they have the focus.
+ */
+export function pageButton(label: string, step: Step, turn: (step: Step) => void): HTMLButtonElement {
+  const button = document.createElement('button')
+  button.textContent = label
+  button.style.cssText =
+    'position:absolute;z-index:2;left:50%;bottom:8px;transform:translateX(-50%);padding:8px 16px;border:0;border-radius:20px;background:#1c1c1e;color:#fff;font:14px "Source Sans 3",sans-serif'
+  const show = (shown: boolean) => {
+    button.style.opacity = shown ? '1' : '0'
+    button.style.pointerEvents = shown ? 'auto' : 'none'
+  }
+  show(false)
+  button.addEventListener('focus', () => show(true))
+  button.addEventListener('blur', () => show(false))
+  button.addEventListener('click', () => turn(step))
+  return button
+}
