@@ -259,7 +259,7 @@ test('a press in the middle calls the menus, two tell the place, and notes open 
   await open('novel', {
     locator: { href: 'EPUB/chapter-1.xhtml', type: '', text: { highlight: 'This claim' } },
   })
-  await page.mouse.click(...middleOf(await boxOf('1')))
+  await (await shown())[0]!.locator('a').click()
   expect(await next('onShowFootnote')).toEqual({ content: '<p>It is in the harbour records.</p>' })
 })
 

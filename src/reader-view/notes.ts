@@ -53,7 +53,8 @@ export async function noteContent(
   const chapter = await loader.text(href)
   const target = elementIn(chapter, fragment)
   if (!target || !chapter.body?.contains(target) || target === chapter.body) return null
-  const note = noteAround(target).cloneNode(true) as Element
+  // in the page's own document it is written as HTML
+  const note = document.importNode(noteAround(target), true)
   for (const link of note.querySelectorAll('a')) {
     const kinds = kindsOf(link)
     const isBack =
