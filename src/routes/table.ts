@@ -70,6 +70,7 @@ if (GALLERY_ENABLED)
   add('.', {
     gallery: { load: async () => (await import('../ui/gallery/gallery.tsx')).Gallery },
     'reader-bench': { load: async () => (await import('../reader-view/bench-page.tsx')).ReaderBench },
+    'player-bench': { load: async () => (await import('../player/bench-page.tsx')).PlayerBench },
   })
 
 /** The router takes any function that loads a module by its path and knows all paths. */
