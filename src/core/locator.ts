@@ -22,3 +22,11 @@ export const areLocatorsEqual = (a: Locator, b: Locator): boolean =>
   a.href === b.href &&
   a.locations?.progression === b.locations?.progression &&
   a.text?.highlight === b.text?.highlight
+
+/** For sorting by where they stand in the book. Places that don't say it come first. */
+export function compareLocators(a: Locator, b: Locator): number {
+  const [first, second] = [a.locations?.totalProgression, b.locations?.totalProgression]
+  if (typeof first !== 'number') return -1
+  if (typeof second !== 'number') return 1
+  return first - second || (a.locations?.progression ?? 0) - (b.locations?.progression ?? 0)
+}
