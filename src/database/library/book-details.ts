@@ -11,18 +11,17 @@ const sameName = (name: RawBuilder<unknown>) =>
   sql`lower(trim(replace(replace(replace(${name}, '  ', ' '), '  ', ' '), '  ', ' ')))`
 
 /** Authors or narrators, each name once. Merged with those of the copies, the book's own spelling holds. */
-export function credits(role: 'aut' | 'nrt', merged: boolean) {
+export function creditedPeople(role: 'aut' | 'nrt', merged: boolean) {
   const name = sql`creator.name`
   const own = sql`max(iif(credit.book_uuid = book.uuid, creator.name, null))`
-  return all(
-    record(columns('creator', ['uuid', 'name', 'fileAs', 'createdAt'])),
-    sql`(select min(creator.uuid) as uuid, ${merged ? sql`coalesce(${own}, min(creator.name))` : name} as name,
-        min(creator.file_as) as file_as, min(creator.created_at) as created_at
-      from book_to_creator credit join creator on creator.uuid = credit.creator_uuid
-      where ${merged ? ofEntry('credit.bookUuid') : sql`credit.book_uuid = book.uuid`} and credit.role = ${sql.lit(role)}
-      group by ${merged ? sameName(name) : name} order by ${merged ? sameName(name) : name}) creator`,
-  )
+  return sql`(select min(creator.uuid) as uuid, ${merged ? sql`coalesce(${own}, min(creator.name))` : name} as name,
+      min(creator.file_as) as file_as, min(creator.created_at) as created_at
+    from book_to_creator credit join creator on creator.uuid = credit.creator_uuid
+    where ${merged ? ofEntry('credit.bookUuid') : sql`credit.book_uuid = book.uuid`} and credit.role = ${sql.lit(role)}
+    group by ${merged ? sameName(name) : name} order by ${merged ? sameName(name) : name}) creator`
 }
+export const credits = (role: 'aut' | 'nrt', merged: boolean) =>
+  all(record(columns('creator', ['uuid', 'name', 'fileAs', 'createdAt'])), creditedPeople(role, merged))
 export const otherCredits = () =>
   all(
     record({
@@ -36,22 +35,24 @@ export const otherCredits = () =>
       group by creator.name order by creator.name) creator`,
   )
 
-export function tags(merged: boolean) {
+export function taggedWith(merged: boolean) {
   const own = (column: RawBuilder<unknown>) =>
     sql`coalesce(max(iif(link.book_uuid = book.uuid, ${column}, null)), min(${column}))`
-  return all(
-    record(columns('tag', ['uuid', 'name', 'createdAt'])),
-    merged
-      ? sql`(select ${own(sql`tag.uuid`)} as uuid, ${own(sql`tag.name`)} as name, min(tag.created_at) as created_at
-          from book_to_tag link join tag on tag.uuid = link.tag_uuid
-          where ${ofEntry('link.bookUuid')} group by ${sameName(sql`tag.name`)} order by ${sameName(sql`tag.name`)}) tag`
-      : // beside min() the other columns come from the row that has it
-        sql`(select tag.uuid, tag.name, min(tag.created_at) as created_at
-          from book_to_tag link join tag on tag.uuid = link.tag_uuid
-          where link.book_uuid = book.uuid group by tag.name order by tag.name) tag`,
-  )
+  return merged
+    ? sql`(select ${own(sql`tag.uuid`)} as uuid, ${own(sql`tag.name`)} as name, min(tag.created_at) as created_at
+        from book_to_tag link join tag on tag.uuid = link.tag_uuid
+        where ${ofEntry('link.bookUuid')} group by ${sameName(sql`tag.name`)} order by ${sameName(sql`tag.name`)}) tag`
+    : // beside min() the other columns come from the row that has it
+      sql`(select tag.uuid, tag.name, min(tag.created_at) as created_at
+        from book_to_tag link join tag on tag.uuid = link.tag_uuid
+        where link.book_uuid = book.uuid group by tag.name order by tag.name) tag`
 }
+export const tags = (merged: boolean) =>
+  all(record(columns('tag', ['uuid', 'name', 'createdAt'])), taggedWith(merged))
 
+export const inSeries = (donorFill: boolean) =>
+  sql`book_to_series link join series on series.uuid = link.series_uuid
+    where link.book_uuid = ${seriesDonor(donorFill)}`
 export const series = (donorFill: boolean) =>
   all(
     record({
@@ -59,8 +60,7 @@ export const series = (donorFill: boolean) =>
       featured: sql<TableRow<'bookToSeries'>['featured']>`link.featured`,
       position: sql<number | null>`link.position`,
     }),
-    sql`book_to_series link join series on series.uuid = link.series_uuid
-      where link.book_uuid = ${seriesDonor(donorFill)}`,
+    inSeries(donorFill),
   )
 
 /** `addedAt` is when the first copy joined. */

@@ -28,7 +28,8 @@ export function leastOfCopies<T>(valueOf: (bookUuid: RawBuilder<unknown>) => Raw
  */
 export const hasMemberIn = (bookUuids: RawBuilder<unknown>): RawBuilder<SqlBool> =>
   linkingEnabled()
-    ? sql`book.uuid in (select book_uuid from book_entry_member where member_uuid in ${bookUuids})`
+    ? sql`book.uuid in (with matching as materialized ${bookUuids}
+        select book_uuid from book_entry_member where member_uuid in matching)`
     : sql`book.uuid in ${bookUuids}`
 
 /** The same of one book, or of several together. Those asked for are among them even when they are gone. */

@@ -54,13 +54,17 @@ export function feedScopeClause(feeds: string | undefined): RawBuilder<SqlBool> 
 const booksOf = (serverUuid: string) => sql`(select uuid from book where server_uuid = ${serverUuid})`
 
 /** Readalouds made on this device don't count: they come with the formats they were made from. */
-export const alignedReadaloud = sql<SqlBool>`(status = 'ALIGNED' and generated <> 'true')`
+const offersOf = (format: BookFormat) =>
+  sql`select book_uuid from ${sql.table(format)}
+    where ${format === 'readaloud' ? sql`status = 'ALIGNED' and generated <> 'true'` : sql`true`}`
+/** Of the query's `book` itself, whatever its copies have. */
+export const hasOwnFormat = (formats: readonly BookFormat[] = []): RawBuilder<SqlBool> =>
+  formats.length ? any(formats.map((format) => sql`book.uuid in (${offersOf(format)})`)) : sql`true`
 
 function hasFormat(format: BookFormat, serverUuid: string | null): RawBuilder<SqlBool> {
-  const conditions = [sql<SqlBool>`book_uuid not in (select uuid from book where not ${isUsable('book')})`]
-  if (serverUuid) conditions.push(sql`book_uuid in ${booksOf(serverUuid)}`)
-  if (format === 'readaloud') conditions.push(alignedReadaloud)
-  const offered = hasMemberIn(sql`(select book_uuid from ${sql.table(format)} where ${all(conditions)})`)
+  const offered = hasMemberIn(sql`(${offersOf(format)}
+    and book_uuid not in (select uuid from book where not ${isUsable('book')})
+    ${serverUuid ? sql`and book_uuid in ${booksOf(serverUuid)}` : sql``})`)
   return format === 'audiobook'
     ? all([offered, not(hasMemberIn(sql`(select book_uuid from podcast)`))])
     : offered
