@@ -20,14 +20,9 @@ type Props = {
   radius?: number
   /** For a backdrop: it fills its box, and nothing stands behind it. */
   blurRadius?: number
-  /** So that a reused row never shows another book's cover. */
-  recyclingKey: string
   onError?: () => void
   style?: StyleProp<ViewStyle>
 }
-
-/** The name of the book stands beside it. */
-const decorative = { 'aria-hidden': true, accessibilityLabel: '' }
 
 /** A book's cover, or what stands for it. */
 export function CoverView({
@@ -41,7 +36,6 @@ export function CoverView({
   fitWhole = false,
   radius = 0,
   blurRadius,
-  recyclingKey,
   onError,
   style,
 }: Props) {
@@ -49,7 +43,7 @@ export function CoverView({
   const placeholder = isBackdrop ? null : (
     <CoverPlaceholder type={type} title={title} author={author} showText={showText} />
   )
-  const image = { ...picture!, recyclingKey, blurRadius, onError, ...decorative }
+  const image = { ...picture!, blurRadius, onError }
   if (picture && fitWhole)
     return <WholeImage {...image} radius={radius} placeholder={placeholder} style={style} />
 
@@ -65,7 +59,7 @@ export function CoverView({
       {picture && (
         <CachedImage
           {...image}
-          contentFit={staysSquare ? 'contain' : 'cover'}
+          fit={staysSquare ? 'contain' : 'cover'}
           style={{ position: 'absolute', top: edge, right: edge, bottom: edge, left: edge }}
         />
       )}

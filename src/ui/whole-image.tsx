@@ -1,5 +1,5 @@
 import { useState, type ComponentProps, type ReactNode } from 'react'
-import { StyleSheet, View, type StyleProp, type ViewStyle } from 'react-native'
+import { StyleSheet, View } from 'react-native'
 import { CachedImage } from './cached-image.tsx'
 
 type Size = { width: number; height: number }
@@ -20,11 +20,10 @@ export function WholeImage({
   placeholder,
   style,
   ...image
-}: Omit<ComponentProps<typeof CachedImage>, 'style' | 'placeholder'> & {
+}: ComponentProps<typeof CachedImage> & {
   radius: number
   /** Fills the box until the picture is there. */
   placeholder: ReactNode
-  style?: StyleProp<ViewStyle>
 }) {
   const [box, setBox] = useState<Size>()
   const [natural, setNatural] = useState<Size>()
@@ -45,7 +44,7 @@ export function WholeImage({
       )}
       <CachedImage
         {...image}
-        onLoad={({ source }) => setNatural(replaced(source))}
+        onLoad={(loaded) => setNatural(replaced(loaded))}
         style={size ? { ...size, borderRadius: radius } : { width: '100%', height: '100%', opacity: 0 }}
       />
     </View>

@@ -59,7 +59,6 @@ export const BookCover = memo(function BookCover({ book, kind, displayWidth, ...
       title={book.title}
       author={book.authors[0]?.name}
       showText={displayWidth === undefined || displayWidth >= LEAST_WIDTH_FOR_TEXT}
-      recyclingKey={book.uuid}
       onError={onError}
     />
   )

@@ -1,6 +1,6 @@
 import { useEffect, useMemo, useState } from 'react'
 import { isWebAddress } from '#app/core/cover-addresses.ts'
-import { prefetch } from '#app/platform/images.ts'
+import { imageAddress } from '#app/platform/images.ts'
 import { afterCoverFailure, type CoverArt } from './cover-art.ts'
 import { type CoverAuth, coverAuthHeaders } from './credentials.ts'
 
@@ -22,9 +22,10 @@ export function useCoverPicture({ sources, upgrade }: CoverArt, auth: CoverAuth 
   useEffect(() => {
     if (!upgrade || auth === undefined) return
     let isWanted = true
-    void prefetch([upgrade], coverAuthHeaders(upgrade, auth)).then((isThere) => {
-      if (isThere && isWanted) setLoaded(upgrade)
-    })
+    imageAddress(upgrade, coverAuthHeaders(upgrade, auth)).then(
+      () => isWanted && setLoaded(upgrade),
+      () => {},
+    )
     return () => void (isWanted = false)
   }, [upgrade, auth])
 

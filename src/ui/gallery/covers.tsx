@@ -27,7 +27,6 @@ const Cover = ({ width = WIDTH, square: isLow = false, ...props }: Given) => (
       type="ebook"
       title="The Left Hand of Darkness"
       author="Ursula K. Le Guin"
-      recyclingKey="book"
       {...props}
     />
   </View>
