@@ -2,7 +2,7 @@ import { service, serviceNow } from '#app/platform/device.ts'
 import { onNativeEvent } from '#app/platform/native-events.ts'
 import { clipNow } from './following.ts'
 import { isBefore, recordedLocator, type Place } from './places.ts'
-import { currentRate, here, isPlaying, loadedTracks } from './sound.ts'
+import { currentRate, here, isPlaying, loadedTracks, pause } from './sound.ts'
 
 const host = service('player')
 const everyMs = 5000
@@ -48,7 +48,11 @@ function note(): Parameters<typeof host.notePlace> | null {
 /** Waits for nobody: a note that fails is followed by the next. */
 function notePlace() {
   const noted = note()
-  if (noted) host.notePlace(...noted).catch(() => {})
+  if (!noted) return
+  host.notePlace(...noted).catch(({ code }: { code?: string }) => {
+    // the app went on in another window, where the same book may play
+    if (code === 'DEVICE_GONE') pause()
+  })
 }
 
 /** Somebody chose this place: it counts also when the book stood further on. */

@@ -219,6 +219,7 @@ function start() {
 }
 export function play(): void {
   if (playing || !tracks.length) return
+  failures = 0
   stand(over ? { index: 0, seconds: 0 } : here())
   if (start()) setPlaying(true)
 }
@@ -317,6 +318,8 @@ const untilOnline = (signal: AbortSignal) =>
   new Promise((done) => window.addEventListener('online', done, { once: true, signal }))
 /** Looks why the track went silent, and goes on from the same second as soon as that is possible. */
 async function failed() {
+  // servers hang up on a listener who pauses for long: the next "play" opens the track anew
+  if (!playing) return
   const mine = command
   const [{ element, uri }] = decks!
   const error = element.error?.code
@@ -325,9 +328,7 @@ async function failed() {
   void answer?.body?.cancel()
   if (mine !== command) return
   const reason = reasonOf(answer?.status, error)
-  // servers hang up on a listener who pauses for long: the next "play" opens the track anew
-  if (!playing && reason === 'unreachable') return
-  const wait = playing ? nextTry(reason, failures) : null
+  const wait = nextTry(reason, failures)
   if (wait === null) return giveUp(reason)
   failedAt = at.seconds
   if (failures++ === 1) tellTrouble(reason, true)
