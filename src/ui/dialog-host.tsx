@@ -187,7 +187,7 @@ function Frame({
               {title}
             </Text>
             {!!message && (
-              <Text variant="muted" className="text-center text-[15px] leading-5.5">
+              <Text variant="muted" className="text-center text-sm">
                 {message}
               </Text>
             )}

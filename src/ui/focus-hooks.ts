@@ -1,5 +1,6 @@
 import { useFocusEffect } from 'expo-router'
 import { useCallback, useEffect, useState, useSyncExternalStore } from 'react'
+import { deferUntilSettled } from '#app/core/idle.ts'
 import { appState, onAppState } from '#app/platform/app-state.ts'
 import { createBackgroundGrace } from './background-grace.ts'
 
@@ -50,9 +51,6 @@ export function useIsNotBackgroundWithGrace(graceMs: number) {
 /** False until the script thread has first been idle: the moment for a screen's costly parts. */
 export function useAfterInteractions() {
   const [idle, setIdle] = useState(false)
-  useEffect(() => {
-    const request = requestIdleCallback(() => setIdle(true))
-    return () => cancelIdleCallback(request)
-  }, [])
+  useEffect(() => deferUntilSettled(() => setIdle(true), { minDelayMs: 0 }), [])
   return idle
 }

@@ -12,9 +12,9 @@ export const InScreenBackButton = ({ onPress }: { onPress: () => void }) => (
     className="size-11 items-center justify-center active:opacity-60"
   >
     {IS_ANDROID ? (
-      <Icon name="arrow.left" size={24} />
+      <Icon name="arrow.left" size={24} className="rtl:-scale-x-100" />
     ) : (
-      <Icon name="chevron.left" size={22} color="#007AFF" />
+      <Icon name="chevron.left" size={22} color="#007AFF" className="rtl:-scale-x-100" />
     )}
   </Pressable>
 )

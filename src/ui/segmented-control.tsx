@@ -25,6 +25,7 @@ export function NativeSegmentedControl<Value extends string | number | boolean |
 }: Props<Value>) {
   const found = options.findIndex((option) => option.value === value)
   const chosen = Math.max(found, 0)
+  const meanLength = options.reduce((sum, { label }) => sum + label.length, 0) / options.length
   const choose = (index: number) => {
     const option = options[index]
     if (option && option.value !== value) onChange(option.value)
@@ -58,12 +59,15 @@ export function NativeSegmentedControl<Value extends string | number | boolean |
             tabIndex={selected ? 0 : -1}
             // An unknown value shows the first option as chosen; only the standard look can then pick it
             onPress={() => !(IS_ANDROID && selected) && choose(index)}
+            // Where room is short, the long labels give way
+            style={{ flexShrink: option.label.length < meanLength ? 0 : 1 }}
             className={IS_ANDROID ? materialOption(shape) : standardOption(selected, fill)}
           >
             <Text
               numberOfLines={1}
               adjustsFontSizeToFit
-              minimumFontScale={0.7}
+              minimumFontScale={0.8}
+              maxFontSizeMultiplier={1.3}
               className={cn(
                 'text-center text-sm font-medium',
                 IS_ANDROID && selected && 'text-primary-foreground font-semibold',
@@ -81,13 +85,13 @@ export function NativeSegmentedControl<Value extends string | number | boolean |
 
 const standardOption = (selected: boolean, fill: boolean) =>
   cn(
-    'min-h-9 shrink items-center justify-center rounded-lg px-3.5 active:opacity-70',
-    fill && 'flex-1',
+    'min-h-9 items-center justify-center rounded-lg px-3.5 active:opacity-70',
+    fill && 'grow',
     selected && 'bg-background dark:bg-ring/45 shadow-sm',
   )
 const materialOption = ({ selected, first, last }: { selected: boolean; first: boolean; last: boolean }) =>
   cn(
-    'bg-m3-surface-container-highest h-11 min-w-13 shrink items-center justify-center rounded-md px-3.5',
+    'bg-m3-surface-container-highest h-11 min-w-13 items-center justify-center rounded-md px-3.5',
     first && 'rounded-s-[22px]',
     last && 'rounded-e-[22px]',
     selected && 'bg-primary rounded-full',

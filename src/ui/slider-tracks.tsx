@@ -157,8 +157,8 @@ export function MaterialTrack({
           {
             top,
             height: track,
-            borderTopLeftRadius: innerRadius,
-            borderBottomLeftRadius: innerRadius,
+            borderTopLeftRadius: showsThumb ? innerRadius : outerRadius,
+            borderBottomLeftRadius: showsThumb ? innerRadius : outerRadius,
             borderTopRightRadius: outerRadius,
             borderBottomRightRadius: outerRadius,
           },

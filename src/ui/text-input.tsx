@@ -79,7 +79,10 @@ export function PasswordInput({ className, ...props }: InputProps) {
         disabled={props.editable === false}
         hitSlop={8}
         onPress={() => setRevealed(!revealed)}
-        className="absolute inset-y-0 right-0 w-11 items-center justify-center active:opacity-60"
+        className={cn(
+          'absolute inset-y-0 right-0 w-11 items-center justify-center active:opacity-60',
+          props.editable === false && 'opacity-50',
+        )}
       >
         <Icon name={revealed ? 'eye.slash' : 'eye'} size={18} className="text-muted-foreground" />
       </Pressable>

@@ -43,9 +43,8 @@ export function Toast({
             <Pressable
               role="button"
               accessibilityLabel={`Undo: ${message}`}
-              hitSlop={8}
               onPress={onPress}
-              className="-my-2 min-h-11 justify-center active:opacity-70"
+              className="-mx-2 -my-2 min-h-11 justify-center px-2 active:opacity-70"
             >
               <Text className="text-primary text-sm font-semibold">Undo</Text>
             </Pressable>

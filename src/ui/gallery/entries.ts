@@ -20,5 +20,6 @@ export const galleryEntries: Record<string, () => Promise<ComponentType>> = {
   Frames: () => import('./frames.tsx').then((m) => m.Frames),
   Refreshing: () => import('./refreshing.tsx').then((m) => m.Refreshing),
   Charts: () => import('./charts.tsx').then((m) => m.Charts),
+  Tabs: () => import('./tabs.tsx').then((m) => m.Tabs),
   'Long list': () => import('./long-list.tsx').then((m) => m.LongList),
 }

@@ -31,7 +31,7 @@ export function LoadingView({ label }: { label?: string }) {
       <SettingsCard tone="raised" className="w-full max-w-80 items-center gap-3 px-6 py-6">
         <ActivityIndicator size="small" color={String(foreground)} />
         {!!label && (
-          <Text variant="muted" accessibilityLiveRegion="polite" className="text-center text-[15px]">
+          <Text variant="muted" accessibilityLiveRegion="polite" className="text-center text-sm">
             {label}
           </Text>
         )}
