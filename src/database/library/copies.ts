@@ -65,6 +65,9 @@ export const ofEntry = (column: string): RawBuilder<SqlBool> =>
     ? sql`${sql.ref(column)} in (select book.uuid union all select copy.uuid from ${linkedCopies})`
     : sql`${sql.ref(column)} = book.uuid`
 
+/** The others of the entry. */
+export const linkedCopyUuids = (): RawBuilder<string[]> =>
+  linkingEnabled() ? sql`(select json_group_array(copy.uuid) from ${linkedCopies})` : sql`'[]'`
 /** Uuids of copies as a query lists them. */
 export function parseCopies(value: unknown): string[] {
   let copies = value

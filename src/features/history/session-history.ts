@@ -1,4 +1,6 @@
+import { daysUntil, midnightOf } from '#app/core/days.ts'
 import type { ReadingSessionRow } from '#app/database/library/reading-sessions.ts'
+import { countsTime, secondsAsleep } from './session-time.ts'
 
 /* What a book's reading sessions tell: how long, when, and in which form. Times are milliseconds since 1970. */
 
@@ -43,11 +45,6 @@ export type BookSessionHistory = {
   last30Days: { dayStartMs: number; seconds: number }[]
 }
 
-/** Days are counted by the calendar: two of them a year don't have 24 hours. */
-export function midnightOf(time: number, daysBefore = 0): number {
-  const day = new Date(time)
-  return new Date(day.getFullYear(), day.getMonth(), day.getDate() - daysBefore).getTime()
-}
 const sum = (values: readonly number[]) => values.reduce((total, value) => total + value, 0)
 const secondsOf = (entries: readonly SessionEntry[]) => sum(entries.map(({ seconds }) => seconds))
 function byFormat(entries: readonly SessionEntry[]): SecondsByFormat {
@@ -55,13 +52,12 @@ function byFormat(entries: readonly SessionEntry[]): SecondsByFormat {
   for (const { format, seconds } of entries) totals[format] = (totals[format] ?? 0) + seconds
   return totals
 }
-const isPositive = (value: number) => Number.isFinite(value) && value > 0
 
 export function deriveBookSessionHistory(
   sessions: readonly Session[],
   now: number = Date.now(),
 ): BookSessionHistory {
-  const counted = sessions.filter(({ seconds }) => isPositive(seconds))
+  const counted = sessions.filter(countsTime)
   const entries = counted
     .map(({ uuid, bookUuid = null, startedAt, endedAt, seconds, format, sleepSeconds }) => ({
       uuid,
@@ -90,11 +86,7 @@ export function deriveBookSessionHistory(
       dayCount: days.length,
       longestSessionSeconds: entries.reduce((longest, { seconds }) => Math.max(longest, seconds), 0),
       averageSessionSeconds: entries.length && totalSeconds / entries.length,
-      sleepSeconds: sum(
-        counted.map(({ seconds, sleepSeconds }) =>
-          isPositive(sleepSeconds) ? Math.min(sleepSeconds, seconds) : 0,
-        ),
-      ),
+      sleepSeconds: sum(counted.map(secondsAsleep)),
       firstStartedAt: entries.at(-1)?.startedAt ?? null,
       lastEndedAt: entries.length
         ? entries.reduce((last, { endedAt }) => Math.max(last, endedAt), -Infinity)
@@ -103,10 +95,10 @@ export function deriveBookSessionHistory(
     entries,
     secondsByFormat: byFormat(entries),
     days,
-    last30Days: Array.from({ length: 30 }, (_, at) => {
-      const dayStartMs = midnightOf(now, 29 - at)
-      return { dayStartMs, seconds: secondsOf(byDay.get(dayStartMs) ?? []) }
-    }),
+    last30Days: daysUntil(now, 30).map((dayStartMs) => ({
+      dayStartMs,
+      seconds: secondsOf(byDay.get(dayStartMs) ?? []),
+    })),
   }
 }
 

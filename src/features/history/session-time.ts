@@ -24,3 +24,11 @@ export const creditForClose = creditForGap
 
 export const shouldWrite = ({ lastWriteAt }: HeldSession, now: number): boolean =>
   now - lastWriteAt >= WRITE_THROTTLE_MS
+
+type Counted = { seconds: number; sleepSeconds: number }
+const isSome = (seconds: number) => Number.isFinite(seconds) && seconds > 0
+/** Whether a session has any time. No history or statistic looks at the others. */
+export const countsTime = ({ seconds }: Pick<Counted, 'seconds'>): boolean => isSome(seconds)
+/** The part that was heard under the sleep timer, which is never longer than the session. */
+export const secondsAsleep = ({ seconds, sleepSeconds }: Counted): number =>
+  isSome(sleepSeconds) ? Math.min(sleepSeconds, seconds) : 0

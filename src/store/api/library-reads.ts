@@ -2,12 +2,15 @@ import { getCreator } from '#app/database/library/creators.ts'
 import { getRecentlyEngagedBooks } from '#app/database/library/library-entries.ts'
 import type { LibraryFilter } from '#app/database/library/library-filter.ts'
 import { getLibraryBookCount } from '#app/database/library/library-index.ts'
+import { getListeningSecondsByUuids } from '#app/database/library/listening-time.ts'
 import {
   getSessionAuthors,
   listReadingSessionsForBook,
   listReadingSessionsSince,
 } from '#app/database/library/reading-sessions.ts'
 import { getSeries, getTag } from '#app/database/library/series-and-tags.ts'
+import { getLibrarySnapshotRows } from '#app/database/library/snapshot-rows.ts'
+import { getLibraryStatsSource } from '#app/database/library/statistics-source.ts'
 import { attempt } from './attempts.ts'
 import { localApi, type Tag, type TagType } from './local-api.ts'
 
@@ -28,6 +31,15 @@ export const libraryReadEndpoints = localApi.injectEndpoints({
       listRecentlyEngagedBooks: read(() => getRecentlyEngagedBooks()),
       getLibraryBookCount: readFor((filter: LibraryFilter | void) => getLibraryBookCount(filter ?? {})),
 
+      listLibrarySnapshotBooks: read(() => getLibrarySnapshotRows()),
+      getListeningSeconds: readFor(
+        async ({ uuids }: { uuids: readonly string[] }): Promise<Record<string, number>> =>
+          Object.fromEntries(await getListeningSecondsByUuids(uuids)),
+        [{ type: 'Books', id: 'LIST' }],
+      ),
+      // too much to be read again with every change: its screen does so itself
+      getLibraryStatsSource: read(getLibraryStatsSource, []),
+
       // what was read is no matter of the library, so nothing there makes it outdated
       listReadingSessions: readFor(
         ({ sinceEpochMs }: { sinceEpochMs: number }) => listReadingSessionsSince(sinceEpochMs),
@@ -46,6 +58,9 @@ export const libraryReadEndpoints = localApi.injectEndpoints({
 export const {
   useListRecentlyEngagedBooksQuery,
   useGetLibraryBookCountQuery,
+  useListLibrarySnapshotBooksQuery,
+  useGetListeningSecondsQuery,
+  useGetLibraryStatsSourceQuery,
   useListReadingSessionsQuery,
   useListBookReadingSessionsQuery,
   useGetSessionAuthorsQuery,

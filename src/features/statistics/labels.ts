@@ -1,0 +1,7 @@
+const weekdays = ['Sundays', 'Mondays', 'Tuesdays', 'Wednesdays', 'Thursdays', 'Fridays', 'Saturdays']
+export const weekdayName = (index: number): string => weekdays[index] ?? ''
+
+export const hourLabel = (hour: number): string => `${hour % 12 || 12} ${hour < 12 ? 'AM' : 'PM'}`
+
+const day = new Intl.DateTimeFormat(undefined, { month: 'short', day: 'numeric' })
+export const shortDateLabel = (time: number): string => day.format(time)

@@ -1,0 +1,61 @@
+import type { ReadingSessionRow } from '#app/database/library/reading-sessions.ts'
+import type { LibraryStatsBook } from '#app/database/library/statistics-source.ts'
+import { countsTime } from '../history/session-time.ts'
+import { most, secondsBy, secondsOf, total } from './totals.ts'
+
+type Session = Pick<ReadingSessionRow, 'bookUuid' | 'format' | 'seconds' | 'avgSpeed'>
+type Book = Pick<LibraryStatsBook, 'uuid' | 'title' | 'authors' | 'narrators'>
+type Ranked = { name: string; seconds: number }
+
+export type SessionAttribution = {
+  totalSeconds: number
+  listeningSeconds: number
+  readingSeconds: number
+  /** By listening faster than it was spoken. */
+  timeSavedSeconds: number
+  booksTracked: number
+  topAuthor: Ranked | null
+  topNarrator: Ranked | null
+  topBook: Ranked | null
+}
+
+const isListening = ({ format }: Session) => format === 'audiobook' || format === 'readaloud'
+function savedSeconds({ seconds, avgSpeed }: Session): number {
+  const speed = avgSpeed ?? 1
+  return Number.isFinite(speed) && speed > 1 ? seconds * (speed - 1) : 0
+}
+const longest = (ranked: readonly Ranked[]) => most(ranked, ({ seconds }) => seconds)
+
+/** Whom the time was spent with. Sessions on linked copies count for no person or title. */
+export function attributeSessions(sessions: readonly Session[], books: readonly Book[]): SessionAttribution {
+  const counted = sessions.filter(countsTime)
+  const listened = counted.filter(isListening)
+
+  const known = new Map(books.map((book) => [book.uuid, book]))
+  const byBook = (some: readonly Session[]) =>
+    [...secondsBy(some, ({ bookUuid }) => bookUuid)].map(([uuid, seconds]) => ({
+      book: known.get(uuid),
+      seconds,
+    }))
+  const tracked = byBook(counted)
+  /** Everyone credited with a book has all of its time. */
+  const topPerson = (read: typeof tracked, role: 'authors' | 'narrators') => {
+    const credits = read.flatMap(({ book, seconds }) =>
+      (book?.[role] ?? []).map(({ name }) => ({ name, seconds })),
+    )
+    const people = secondsBy(credits, ({ name }) => name)
+    return longest([...people].map(([name, seconds]) => ({ name, seconds })))
+  }
+  return {
+    totalSeconds: secondsOf(counted),
+    listeningSeconds: secondsOf(listened),
+    readingSeconds: secondsOf(counted.filter((session) => !isListening(session))),
+    timeSavedSeconds: total(listened.map(savedSeconds)),
+    booksTracked: tracked.length,
+    topAuthor: topPerson(tracked, 'authors'),
+    topNarrator: topPerson(byBook(listened), 'narrators'),
+    topBook: longest(
+      tracked.flatMap(({ book, seconds }) => (book?.title ? { name: book.title, seconds } : [])),
+    ),
+  }
+}
