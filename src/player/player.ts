@@ -42,18 +42,22 @@ const operation =
     return await run(...given)
   }
 
+/** Not what a later load has replaced meanwhile. */
+async function keepSession(tracks: PlayerTrack[]) {
+  if (tracks.length && sound.loadedTracks() === tracks) await host.keepSession(tracks, sessionPlace())
+}
 /** Replaces what is loaded; stands at the start and doesn't play. */
 export const loadTracks = operation(async (tracks: PlayerTrack[]) => {
   await sound.load(tracks, { index: 0, seconds: 0 })
   beginNotes(false)
   followAnew()
   showState()
-  if (tracks.length) await host.keepSession(tracks, sessionPlace())
+  await keepSession(tracks)
 })
 /** The whole list anew, for a book that grows; playback goes on undisturbed. */
 export const appendTracks = operation(async (tracks: PlayerTrack[]) => {
   await sound.extend(tracks)
-  if (tracks.length) await host.keepSession(tracks, sessionPlace())
+  await keepSession(tracks)
 })
 export const appendClips = operation(addClips)
 export const unload = operation(() => {

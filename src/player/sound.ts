@@ -1,6 +1,8 @@
 import type { PlayerTrack } from '#app/core/player-track.ts'
-import { fileAddress, service } from '#app/platform/device.ts'
 import { emitNativeEvent as tell } from '#app/platform/native-events.ts'
+import { addressOf, findAddresses } from './addresses.ts'
+import { setBuffering, tellBuffered } from './buffering.ts'
+import { arrival, close, createDeck, open, type Deck } from './deck.ts'
 import { liftVoice, openMixer, restMixer } from './mixer.ts'
 import type { Place } from './places.ts'
 import { isCutOff, nextTry, reasonOf, words, type TroubleReason } from './troubles.ts'
@@ -10,18 +12,9 @@ import { isCutOff, nextTry, reasonOf, words, type TroubleReason } from './troubl
  * track ready, so that no pause is heard between them.
  */
 
-const host = service('player')
-
-type Deck = {
-  element: HTMLAudioElement
-  uri: string
-  /** What the file says of its own length before it has ended. */
-  declared: number
-}
 /** The first is heard. */
 let decks: [Deck, Deck] | undefined
 let tracks: PlayerTrack[] = []
-const addresses = new Map<string, string>()
 /** Where it stands; while a track is open, its element knows the seconds better. */
 let place: Place = { index: 0, seconds: 0 }
 let playing = false
@@ -68,15 +61,6 @@ export function here(): Place {
   return place
 }
 
-async function findAddresses(all: PlayerTrack[]) {
-  const onServers = all.map(({ uri }) => uri).filter((uri) => /^https?:/i.test(uri))
-  const paths = onServers.length ? await host.streamPaths(onServers) : []
-  onServers.forEach((uri, at) => addresses.set(uri, paths[at]!))
-}
-/** A browser can miss a moment of an MP3 file by minutes, unless the device helps it. */
-const addressOf = (uri: string) =>
-  addresses.get(uri) ?? fileAddress(uri) + (/\.mp3$/i.test(uri) ? '?exact' : '')
-
 /** Stands at `at` and opens nothing yet: most loads are followed by a seek to another track. */
 export async function load(next: PlayerTrack[], at: Place): Promise<void> {
   clear()
@@ -109,29 +93,15 @@ export function clear(): void {
   broken = over = false
 }
 
-function open(deck: Deck, uri: string) {
-  deck.uri = uri
-  deck.declared = Number.NaN
-  deck.element.defaultPlaybackRate = rate
-  deck.element.src = addressOf(uri)
-}
-function close(deck: Deck) {
-  deck.uri = ''
-  deck.element.removeAttribute('src')
-  deck.element.load()
-}
-
-function createDeck(): Deck {
-  const element = new Audio()
-  element.preload = 'auto'
-  const deck = { element, uri: '', declared: Number.NaN }
-  element.addEventListener('loadedmetadata', () => (deck.declared = element.duration))
+function createHeardDeck(): Deck {
+  const deck = createDeck()
+  const { element } = deck
   const hear = (event: string, run: (deck: Deck) => void) =>
     element.addEventListener(event, () => {
       if (deck === decks?.[0] && deck.uri) run(deck)
     })
   hear('timeupdate', passed)
-  hear('progress', tellBuffered)
+  hear('progress', () => tellBuffered(element))
   hear('waiting', () => setBuffering(true))
   hear('playing', () => {
     broken = false
@@ -159,7 +129,7 @@ function stand(to: Place) {
   place = to
   over = false
   const { uri } = tracks[to.index]!
-  decks ??= [createDeck(), createDeck()]
+  decks ??= [createHeardDeck(), createHeardDeck()]
   if (decks[0].uri !== uri && decks[1].uri === uri) {
     decks.reverse()
     decks[1].element.pause()
@@ -167,7 +137,7 @@ function stand(to: Place) {
   const [deck] = decks
   const { element } = deck
   if (deck.uri !== uri || element.error) {
-    open(deck, uri)
+    open(deck, uri, rate)
     broken = false
   }
   // at its very end a track would start over
@@ -181,23 +151,6 @@ function stand(to: Place) {
     restMixer()
   }
 }
-
-/** Resolves once the new place can be heard, or after a second: a slow server must not hold up the next seek. */
-const arrival = ({ element }: Deck) =>
-  new Promise<void>((done) => {
-    const heard = new AbortController()
-    const finish = () => {
-      clearTimeout(timer)
-      heard.abort()
-      done()
-    }
-    const look = () => element.readyState >= 2 && !element.seeking && finish()
-    const timer = setTimeout(finish, 1000)
-    for (const event of ['seeked', 'canplay', 'playing'])
-      element.addEventListener(event, look, { signal: heard.signal })
-    element.addEventListener('error', finish, { signal: heard.signal })
-    look()
-  })
 
 export async function moveTo(to: Place): Promise<void> {
   const { index } = place
@@ -254,24 +207,6 @@ export function setBoost(on: boolean): void {
   liftVoice(on)
 }
 
-let buffering = false
-let soonBuffering: ReturnType<typeof setTimeout> | undefined
-/** Every seek waits for a moment: only what can be felt is told. */
-function setBuffering(now: boolean) {
-  clearTimeout(soonBuffering)
-  const say = () => {
-    if (buffering !== now) tell('bufferingChanged', { isBuffering: (buffering = now) })
-  }
-  if (now) soonBuffering = setTimeout(say, 300)
-  else say()
-}
-function tellBuffered({ element }: Deck) {
-  const { buffered, currentTime } = element
-  for (let at = 0; at < buffered.length; at++)
-    if (buffered.start(at) <= currentTime && buffered.end(at) >= currentTime)
-      tell('bufferedPositionChanged', { position: buffered.end(at) })
-}
-
 const aheadSeconds = 30
 /** Comes four times a second, also to a page that nobody looks at, whose timers the browser slows down. */
 function passed(deck: Deck) {
@@ -282,7 +217,7 @@ function passed(deck: Deck) {
   tell('positionChanged', { position })
   const next = tracks[place.index + 1]
   const left = (element.duration - position) / rate
-  if (playing && next && left < aheadSeconds && decks![1].uri !== next.uri) open(decks![1], next.uri)
+  if (playing && next && left < aheadSeconds && decks![1].uri !== next.uri) open(decks![1], next.uri, rate)
 }
 
 function ended(deck: Deck) {
