@@ -92,10 +92,13 @@ describe('A book', () => {
     await page.evaluate(() => player.play())
     await next('playbackEnded')
     expect(await pitches()).toEqual([600, 1000, 1400, 1800])
-    // from the start again
+    // a book that is still being made goes on with what came since; another one starts anew
+    await page.evaluate((all) => player.appendTracks(all), [...tracks, { ...tracks[1]!, relativeUri: 'new' }])
+    await page.evaluate(() => player.play())
+    await next('playbackEnded')
     await page.evaluate(() => player.play())
     await pause(500)
-    expect(await pitches()).toEqual([600])
+    expect(await pitches()).toEqual([1400, 600])
   })
 
   test('tells all that happens to it', async () => {

@@ -26,6 +26,8 @@ const restAfterMs = 20_000
  */
 export function openMixer(players: HTMLAudioElement[], lifted: boolean): void {
   clearTimeout(resting)
+  // the players are heard without it, too
+  if (!('AudioContext' in globalThis)) return
   if (!mixer) {
     const context = new AudioContext()
     const sources = players.map((player) => context.createMediaElementSource(player))

@@ -1,0 +1,50 @@
+/**
+ * Stands where a browser has its audio element: plays nothing, to nobody, as long as it is let. So the player can be
+ * asked and told things in any test; its sound is tested in a browser.
+ */
+class SilentAudio extends EventTarget {
+  src = ''
+  preload = ''
+  error = null
+  ended = false
+  seeking = false
+  readyState = 4
+  duration = Infinity
+  buffered = { length: 0 }
+  defaultPlaybackRate = 1
+  playbackRate = 1
+  #from = 0
+  #since: number | undefined
+  #ticking: NodeJS.Timeout | undefined
+
+  get paused() {
+    return this.#since === undefined
+  }
+  get currentTime() {
+    const passed = this.#since === undefined ? 0 : (performance.now() - this.#since) / 1000
+    return this.#from + passed * this.playbackRate
+  }
+  set currentTime(seconds: number) {
+    this.#from = seconds
+    if (!this.paused) this.#since = performance.now()
+  }
+  async play() {
+    this.#since ??= performance.now()
+    clearInterval(this.#ticking)
+    this.#ticking = setInterval(() => this.dispatchEvent(new Event('timeupdate')), 250).unref()
+    this.dispatchEvent(new Event('playing'))
+  }
+  pause() {
+    this.#from = this.currentTime
+    this.#since = undefined
+    clearInterval(this.#ticking)
+  }
+  load() {
+    this.pause()
+    this.#from = 0
+  }
+  removeAttribute() {
+    this.src = ''
+  }
+}
+Object.assign(globalThis, { Audio: SilentAudio })
