@@ -56,6 +56,9 @@ const scrollList = (page: Page, screensPerSecond: number) =>
     )
       scroller = scroller.parentElement!
     const { top, height } = scroller.getBoundingClientRect()
+    // the way back to the first row is a jump, and no part of the scroll
+    scroller.scrollTop = 0
+    await new Promise((done) => setTimeout(done, 500))
     const start = performance.now()
     let blank = 0
     for (let now = start; now - start < 5000; now = await new Promise(requestAnimationFrame)) {
