@@ -6,6 +6,7 @@
 const nothing = async (..._given: unknown[]): Promise<void> => {}
 const none = async (..._given: unknown[]): Promise<never[]> => []
 
+export const hasHomeScreenWidgets = (): boolean => false
 export const writeContinueSnapshot = nothing
 export const writeLibrarySnapshot = nothing
 export const writeWidgetSnapshot = nothing
@@ -13,6 +14,11 @@ export const stageWidgetCovers = nothing
 export const takeWidgetDiagnostics = none
 export const takeMetricKitPayloads = none
 export const forceDonatePlayback = async (..._given: unknown[]): Promise<string> => 'skipped: not iOS'
+
+/** The menu of the app's icon. */
+export const setQuickActions = nothing
+/** Leads to what was chosen there. */
+export const useQuickActionRouting = (): void => {}
 
 export const setAlternateAppIcon = nothing
 export const getAlternateAppIcon = async (): Promise<null> => null

@@ -95,3 +95,21 @@ export function copyLocatorAtFraction(
   const inText = current ? !isAudioLocator(current) : projectionFormat(formats) === 'ebook'
   return inText ? (text() ?? audio()) : (audio() ?? text())
 }
+
+/** Seconds into a track, as a place names them among its fragments. */
+export function parseFragmentsTime(fragments: readonly string[] | null | undefined): number | null {
+  const timed = fragments?.find((fragment) => /(?:^|[#&?;])t=/.test(fragment))
+  const seconds = Number.parseFloat(/t=(\d+(?:\.\d*)?)/.exec(timed ?? '')?.[1] ?? '')
+  return Number.isFinite(seconds) ? seconds : null
+}
+
+/** Less is a look inside. */
+const STARTED_MIN_PROGRESSION = 0.01
+const STARTED_MIN_SECONDS = 60
+/** Whether somebody who came this far has begun the book. */
+export function hasLocatorProgress(locator: Locator | null | undefined): boolean {
+  const { totalProgression = 0, fragments } = locator?.locations ?? {}
+  return (
+    totalProgression > STARTED_MIN_PROGRESSION || (parseFragmentsTime(fragments) ?? 0) >= STARTED_MIN_SECONDS
+  )
+}

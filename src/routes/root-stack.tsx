@@ -8,6 +8,7 @@ import { routeSummary } from '#app/features/shell/route-summary.ts'
 import { useVoduroWantsStatusBarHidden } from '#app/features/shell/status-bar.ts'
 import { registerTabLinkNavigator } from '#app/features/shell/tab-navigator.ts'
 import { UndoToastHost } from '#app/features/shell/undo-toast-host.tsx'
+import { ContinueSnapshotKeeper } from '#app/features/widgets/continue-snapshot-keeper.tsx'
 import { useColorTheme } from '#app/ui/color-theme.ts'
 import { rootRoutes } from './root-routes.ts'
 import { BrowserHeader, inBrowser, screenOptions } from './screen-options.tsx'
@@ -71,6 +72,7 @@ export function ModalLayout() {
       </Stack>
       <UndoToastHost />
       <ImportProgressHost />
+      <ContinueSnapshotKeeper />
     </NavigationRootLayout>
   )
 }

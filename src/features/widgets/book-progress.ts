@@ -1,0 +1,34 @@
+import type { Locator } from '#app/core/locator.ts'
+import { hasLocatorProgress } from '#app/core/locator-fractions.ts'
+import {
+  COMPLETION_THRESHOLD,
+  isBookCompleted,
+  parseTotalProgression,
+} from '#app/database/library/completion.ts'
+import type { BookRow } from '#app/database/library/book-query.ts'
+import type { CoverBook } from '../covers/entry-formats.ts'
+
+/* Where somebody is in a book, whichever copy of it was read. */
+
+type Place = { locator: Locator; timestamp: number }
+/** What widgets and quick actions read of a book: any row that the library gives. */
+export type ShownBook = Omit<CoverBook, 'authors' | 'audiobook'> & {
+  authors: readonly { uuid: string; name: string }[]
+  status: Pick<NonNullable<BookRow['status']>, 'name'> | null
+  position: Place | null
+  entryPosition: Place | null
+  audiobook: Pick<NonNullable<BookRow['audiobook']>, 'downloadStatus' | 'durationSeconds'> | null
+}
+
+export const placeOf = (book: ShownBook): Place | null => book.entryPosition ?? book.position
+/** 0 to 1. */
+export const progressOf = (book: ShownBook): number | null => parseTotalProgression(placeOf(book)?.locator)
+
+export const isStarted = (book: ShownBook): boolean => hasLocatorProgress(placeOf(book)?.locator)
+/** Also when nobody has marked it so. */
+export const isFinished = (book: ShownBook): boolean =>
+  isBookCompleted(book) || (progressOf(book) ?? 0) >= COMPLETION_THRESHOLD
+
+const readAt = (book: ShownBook) => placeOf(book)?.timestamp ?? 0
+export const lastReadFirst = <Book extends ShownBook>(books: readonly Book[]): Book[] =>
+  books.toSorted((a, b) => readAt(b) - readAt(a))

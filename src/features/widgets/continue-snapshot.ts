@@ -1,0 +1,79 @@
+import { isBookCompleted } from '#app/database/library/completion.ts'
+import type { EntrySource } from '#app/database/library/entry-books.ts'
+import type { BookFormat } from '#app/database/schema.ts'
+import { entryFormats } from '../covers/entry-formats.ts'
+import { isFinished, isStarted, lastReadFirst, placeOf, progressOf, type ShownBook } from './book-progress.ts'
+
+/* What there is to go on with, for those who resume from outside of the app. */
+
+type Target = { uuid: string; format: BookFormat }
+export type ContinueItem = Target & {
+  title: string
+  author: string | null
+  /** 0 to 1. */
+  progress: number | null
+  /** Milliseconds. */
+  timestamp: number | null
+}
+/** The last read come first. */
+export type ContinueSnapshot = { updatedAt: number; listen: ContinueItem[]; read: ContinueItem[] }
+
+const itemLimit = 10
+
+const heldBy = (entry: ShownBook, holder: EntrySource | null, format: BookFormat): Target => ({
+  uuid: holder?.bookUuid ?? entry.uuid,
+  format,
+})
+/** The copy to listen to. */
+export function listenTarget(entry: ShownBook): Target | null {
+  const { hasReadaloud, hasAudio, readaloudHolder, audioHolder } = entryFormats(entry)
+  if (hasReadaloud) return heldBy(entry, readaloudHolder, 'readaloud')
+  return hasAudio ? heldBy(entry, audioHolder, 'audiobook') : null
+}
+/** The copy to read. */
+export function readTarget(entry: ShownBook): Target | null {
+  const { hasReadaloud, hasEbook, readaloudHolder, ebookHolder } = entryFormats(entry)
+  if (hasReadaloud) return heldBy(entry, readaloudHolder, 'readaloud')
+  return hasEbook ? heldBy(entry, ebookHolder, 'ebook') : null
+}
+
+/** A book that was read to its end stays until it is marked as completed. */
+export function buildContinueSnapshot(progressBooks: readonly ShownBook[]): ContinueSnapshot {
+  const books = lastReadFirst(progressBooks.filter((book) => isStarted(book) && !isBookCompleted(book)))
+  const itemsWith = (targetOf: (book: ShownBook) => Target | null) =>
+    books
+      .flatMap((book): ContinueItem[] => {
+        const target = targetOf(book)
+        if (!target) return []
+        return [
+          {
+            ...target,
+            title: book.title,
+            author: book.authors[0]?.name ?? null,
+            progress: progressOf(book),
+            timestamp: placeOf(book)?.timestamp ?? null,
+          },
+        ]
+      })
+      .slice(0, itemLimit)
+  return { updatedAt: Date.now(), listen: itemsWith(listenTarget), read: itemsWith(readTarget) }
+}
+
+/** How progress is compared: a page further changes nothing that anyone would see. */
+export const shownProgress = (progress: number | null | undefined): string => (progress ?? 0).toFixed(3)
+
+export const continueSnapshotSignature = ({ listen, read }: ContinueSnapshot): string =>
+  [listen, read]
+    .map((items) => items.map(({ uuid, progress }) => `${uuid}:${shownProgress(progress)}`).join(','))
+    .join('|')
+
+export type ContinueResumeTarget = Target & { surface: 'read' | 'listen' }
+/** The book read last. Once that is finished there is nothing to resume, whatever lies below it. */
+export function getContinueResumeTarget(progressBooks: readonly ShownBook[]): ContinueResumeTarget | null {
+  const [last] = lastReadFirst(progressBooks.filter(isStarted))
+  if (!last || isFinished(last)) return null
+  const read = readTarget(last)
+  if (read) return { ...read, surface: 'read' }
+  const listen = listenTarget(last)
+  return listen && { ...listen, surface: 'listen' }
+}

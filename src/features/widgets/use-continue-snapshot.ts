@@ -1,0 +1,39 @@
+import { useMemo } from 'react'
+import { setQuickActions, useQuickActionRouting, writeContinueSnapshot } from '#app/core/absent-features.ts'
+import { useListRecentlyEngagedBooksQuery } from '#app/store/api/library-reads.ts'
+import {
+  buildContinueSnapshot,
+  type ContinueSnapshot,
+  continueSnapshotSignature,
+} from './continue-snapshot.ts'
+import { buildContinueQuickActions } from './quick-actions.ts'
+import { useHandingOn } from './use-handing-on.ts'
+import { useLibrarySnapshot, useWidgets } from './use-widgets.ts'
+
+/** What hasn't been read yet. One and the same, so that nothing is built anew for it. */
+const none: never[] = []
+
+function useQuickActions(snapshot: ContinueSnapshot): void {
+  const actions = useMemo(() => buildContinueQuickActions(snapshot), [snapshot])
+  useHandingOn(
+    actions.map(({ id, subtitle = '' }) => `${id}:${subtitle}`).join('|'),
+    () => setQuickActions(actions.map(({ href, ...action }) => ({ ...action, params: { href } }))),
+    'Failed to set quick actions',
+  )
+}
+
+/** Keeps all that shows the library outside of the app up to date. Gives what there is to go on with. */
+export function useContinueSnapshot(): ContinueSnapshot {
+  const { data: progressBooks = none } = useListRecentlyEngagedBooksQuery()
+  const snapshot = useMemo(() => buildContinueSnapshot(progressBooks), [progressBooks])
+  useHandingOn(
+    continueSnapshotSignature(snapshot),
+    () => writeContinueSnapshot(JSON.stringify(snapshot)),
+    'Failed to write continue snapshot',
+  )
+  useLibrarySnapshot()
+  useWidgets(progressBooks)
+  useQuickActions(snapshot)
+  useQuickActionRouting()
+  return snapshot
+}

@@ -1,0 +1,16 @@
+import { useEffect, useRef } from 'react'
+import { logger } from '#app/core/logger.ts'
+
+/*
+ * Widgets and the menu of the app's icon live outside of the app, so they are told what has changed, and only then.
+ */
+
+/** What fails is only tried again with the next change. */
+export function useHandingOn(signature: string, handOn: () => Promise<void>, failure: string): void {
+  const last = useRef<string>(undefined)
+  useEffect(() => {
+    if (signature === last.current) return
+    last.current = signature
+    handOn().catch((error: unknown) => logger.warn(failure, error))
+  })
+}

@@ -1,0 +1,83 @@
+import { bookCoverArt } from '../covers/cover-art.ts'
+import { type CoverAuth, coverAuthHeaders } from '../covers/credentials.ts'
+import { type CoverBook, coversForEntry } from '../covers/entry-formats.ts'
+import type { WidgetSnapshot } from './widget-snapshot.ts'
+
+/** A cover that the device fetches for its widgets and keeps under this name. */
+export type WidgetCoverFile = { file: string; url: string; authorization?: string }
+
+/** In points, on the sharpest displays. */
+const shownWidth = 180
+const pixelRatio = 3
+
+/** The books whose covers the widgets show. */
+export function widgetCoverUuids(snapshot: WidgetSnapshot): Set<string> {
+  const { continueItems, currentlyReading, recent, lists, authors } = snapshot
+  const ofAuthors = [...authors.mostRead, ...authors.recent].flatMap(({ book }) => book ?? [])
+  const books = [
+    continueItems,
+    currentlyReading,
+    recent,
+    lists.flatMap((list) => list.books),
+    ofAuthors,
+  ].flat()
+  return new Set(books.map(({ uuid }) => uuid))
+}
+
+/** Changes when a cover may have. */
+export const widgetCoversSignature = (books: readonly CoverBook[]): string =>
+  books
+    .map((book) =>
+      [
+        book.uuid,
+        book.ebookCoverLocalPath,
+        book.audiobookCoverLocalPath,
+        book.ebookCoverUrl,
+        book.audiobookCoverUrl,
+        book.serverUpdatedAt,
+      ].join(':'),
+    )
+    .toSorted()
+    .join('|')
+
+/** The servers that the covers of these books lie on. */
+export const widgetCoverServers = (books: readonly CoverBook[]): string[] => [
+  ...new Set(books.flatMap(coversForEntry).flatMap(({ book }) => book.serverUuid ?? [])),
+]
+
+export function resolveWidgetCovers({
+  books,
+  dataDirectory,
+  auth,
+}: {
+  books: readonly CoverBook[]
+  dataDirectory: string
+  /** By server. */
+  auth: ReadonlyMap<string, CoverAuth>
+}): WidgetCoverFile[] {
+  const entries = new Map(books.map((book) => [book.uuid, book]))
+  return [...entries.values()].flatMap((entry) => {
+    const covers = coversForEntry(entry)
+    return covers.flatMap(({ book, kind }): WidgetCoverFile[] => {
+      const { sources } = bookCoverArt({
+        book,
+        kind,
+        baseUrl: book.serverBaseUrl,
+        dataDirectory,
+        fallbackLocal: null,
+        displayWidth: shownWidth,
+        pixelRatio,
+      })
+      const [url] = sources
+      if (!url) return []
+      const headers = coverAuthHeaders(url, auth.get(book.serverUuid ?? ''))
+      return [
+        {
+          file: entry.uuid + (covers.length > 1 && kind === 'ebook' ? '.ebook' : ''),
+          url,
+          ...(headers && { authorization: headers.Authorization }),
+        },
+      ]
+    })
+  })
+}

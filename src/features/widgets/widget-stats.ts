@@ -1,0 +1,36 @@
+import { midnightOf } from '#app/core/days.ts'
+import type { ReadingSessionRow } from '#app/database/library/reading-sessions.ts'
+import { countsTime } from '../history/session-time.ts'
+import { deriveSessionStats } from '../statistics/session-stats.ts'
+import { secondsBy } from '../statistics/totals.ts'
+
+export type WidgetStats = {
+  streakDays: number
+  todayMinutes: number
+  goalMinutes: number | null
+  /** Of this week, from Monday on. */
+  weekDaysMet: boolean[]
+  minutes7d: number
+}
+
+/** Without a goal, any minute of reading meets the day. */
+export function buildWidgetStats(
+  sessions: readonly Pick<ReadingSessionRow, 'startedAt' | 'seconds' | 'sleepSeconds'>[],
+  goalMinutes: number | null,
+  now: number = Date.now(),
+): WidgetStats {
+  const { currentStreakDays, totalSeconds7d } = deriveSessionStats(sessions, now)
+  const byDay = secondsBy(sessions.filter(countsTime), ({ startedAt }) => midnightOf(startedAt))
+  const secondsOn = (daysAgo: number) => byDay.get(midnightOf(now, daysAgo)) ?? 0
+  const daysSinceMonday = (new Date(now).getDay() + 6) % 7
+  return {
+    streakDays: currentStreakDays,
+    todayMinutes: Math.round(secondsOn(0) / 60),
+    goalMinutes,
+    weekDaysMet: Array.from(
+      { length: 7 },
+      (_, day) => secondsOn(daysSinceMonday - day) >= (goalMinutes || 1) * 60,
+    ),
+    minutes7d: Math.round(totalSeconds7d / 60),
+  }
+}
