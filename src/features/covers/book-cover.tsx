@@ -3,11 +3,11 @@ import { memo } from 'react'
 import { PixelRatio, type StyleProp, type ViewStyle } from 'react-native'
 import { dataDirectory } from '#app/platform/folders.ts'
 import { useAppSelector } from '#app/store/hooks.ts'
-import { CoverView } from '#app/ui/cover-view.tsx'
+import { type CoverKind, CoverView } from '#app/ui/cover-view.tsx'
 import { bookCoverArt, downloadedCoverFile } from './cover-art.ts'
 import { useCoverPicture } from './cover-picture.ts'
 import { useGetServerCoverAuthQuery } from './credentials.ts'
-import type { CoverBook, CoverKind } from './entry-formats.ts'
+import type { CoverBook } from './entry-formats.ts'
 
 /** Its sign-ins last for minutes. */
 const BOOKORBIT_POLL_MS = 60_000
@@ -48,14 +48,13 @@ export const BookCover = memo(function BookCover({ book, kind, displayWidth, ...
     coverBust,
   })
   const { picture, isMissing, onError } = useCoverPicture(art, auth)
-  const isAudio = kind === 'audio'
   return (
     <CoverView
       {...look}
+      kind={kind}
       picture={picture}
       isPending={auth === undefined || (!!book.serverBookUuid && !isMissing)}
-      isSquare={isAudio}
-      type={isAudio ? 'audiobook' : book.readaloud ? 'readaloud' : 'ebook'}
+      hasReadaloud={!!book.readaloud}
       title={book.title}
       author={book.authors[0]?.name}
       showText={displayWidth === undefined || displayWidth >= LEAST_WIDTH_FOR_TEXT}

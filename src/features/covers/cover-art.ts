@@ -14,7 +14,8 @@ import {
 } from '#app/core/storage-layout.ts'
 import { rehostPlexUrl } from '#app/services/plex/plex-urls.ts'
 import { COVER_ASPECT_RATIO, coverHeightForWidth } from '#app/ui/cover-metrics.ts'
-import type { CoverBook, CoverKind } from './entry-formats.ts'
+import type { CoverKind } from '#app/ui/cover-view.tsx'
+import type { CoverBook } from './entry-formats.ts'
 
 /* Where a cover can be had from, and what to do when it can't. */
 

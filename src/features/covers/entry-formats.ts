@@ -2,9 +2,7 @@ import { chosenHolderUuid, primaryServerHolderUuid } from '#app/core/preferred-f
 import type { BookRow } from '#app/database/library/book-query.ts'
 import type { EntrySource } from '#app/database/library/entry-books.ts'
 import type { BookFormat } from '#app/database/schema.ts'
-
-/** The ebook's cover, or the square one of the audiobook. */
-export type CoverKind = 'ebook' | 'audio'
+import type { CoverKind } from '#app/ui/cover-view.tsx'
 
 /** What a book and each of its copies say of their covers. */
 const coverFields = [

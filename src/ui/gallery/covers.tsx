@@ -16,15 +16,20 @@ const picture = (width: number, height: number, hue: number) => ({
 const portrait = picture(400, 600, 200)
 const square = picture(400, 400, 330)
 const missing = { uri: 'data:image/png,none' }
-const types = ['ebook', 'readaloud', 'audiobook'] as const
+const kinds: Given[] = [{ kind: 'ebook' }, { hasReadaloud: true }, { kind: 'audio' }]
 
 const WIDTH = 96
-type Given = Partial<ComponentProps<typeof CoverView>> & { width?: number; square?: boolean }
-const Cover = ({ width = WIDTH, square: isLow = false, ...props }: Given) => (
-  <View style={{ width, height: isLow ? width : coverHeightForWidth(width) }}>
+type Given = Partial<ComponentProps<typeof CoverView>> & { width?: number; height?: number }
+const Cover = ({
+  width = WIDTH,
+  kind = 'ebook',
+  height = kind === 'audio' ? width : coverHeightForWidth(width),
+  ...props
+}: Given) => (
+  <View style={{ width, height }}>
     <CoverView
+      kind={kind}
       picture={null}
-      type="ebook"
       title="The Left Hand of Darkness"
       author="Ursula K. Le Guin"
       {...props}
@@ -40,15 +45,15 @@ export const Covers = () => (
   <SpecimenPage>
     <Specimen name="pictures: of an ebook, an audiobook, of the wrong shape, and one that can't be had">
       <Cover picture={portrait} />
-      <Cover picture={square} type="audiobook" isSquare square />
-      <Cover picture={portrait} type="audiobook" isSquare square />
+      <Cover picture={square} kind="audio" />
+      <Cover picture={portrait} kind="audio" />
       <Cover picture={square} />
       <Cover picture={missing} />
     </Specimen>
     <Specimen name="both covers of an entry">
       <View className="mx-4" style={{ width: WIDTH, height: coverHeightForWidth(WIDTH) }}>
         <View className="absolute w-full justify-center" style={[{ height: '100%' }, fanned(1)]}>
-          <Cover picture={square} type="audiobook" isSquare square />
+          <Cover picture={square} kind="audio" />
         </View>
         <View className="absolute" style={fanned(-1)}>
           <Cover picture={portrait} />
@@ -56,41 +61,35 @@ export const Covers = () => (
       </View>
     </Specimen>
     <Specimen name="before the picture is there">
-      {types.map((type) => (
-        <Cover
-          key={type}
-          type={type}
-          isPending
-          isSquare={type === 'audiobook'}
-          square={type === 'audiobook'}
-        />
+      {kinds.map((kind, index) => (
+        <Cover key={index} {...kind} isPending />
       ))}
     </Specimen>
     <Specimen name="the same, small and large">
-      {types.map((type) => (
-        <Cover key={type} type={type} isPending width={48} showText={false} />
+      {kinds.map((kind, index) => (
+        <Cover key={index} {...kind} isPending width={48} showText={false} />
       ))}
-      {types.map((type) => (
-        <Cover key={type} type={type} isPending width={152} />
+      {kinds.map((kind, index) => (
+        <Cover key={index} {...kind} isPending width={152} />
       ))}
     </Specimen>
     <Specimen name="books without a cover">
       {['', 'abc', 'Emma', 'Ulysses'].map((title) => (
         <Cover key={title} title={title} author={title && 'Jane Austen'} />
       ))}
-      <Cover isSquare square />
+      <Cover kind="audio" />
     </Specimen>
     <Specimen name="long titles">
       <Cover title={LONG_TITLE} author={LONG_TITLE} />
       <Cover title={LONG_TITLE} author="Daniel Defoe" isPending />
-      <Cover title={LONG_TITLE} author="Daniel Defoe" isPending type="readaloud" />
-      <Cover title={LONG_TITLE} author="Daniel Defoe" isPending isSquare square type="audiobook" />
+      <Cover title={LONG_TITLE} author="Daniel Defoe" isPending hasReadaloud />
+      <Cover title={LONG_TITLE} author="Daniel Defoe" kind="audio" isPending />
     </Specimen>
     <Specimen name="whole pictures with round corners, and a backdrop">
-      <Cover picture={portrait} width={120} square fitWhole radius={12} />
-      <Cover picture={picture(600, 300, 90)} width={120} square fitWhole radius={12} />
-      <Cover picture={missing} width={120} square fitWhole radius={12} />
-      <Cover picture={square} width={120} isSquare blurRadius={12} />
+      <Cover picture={portrait} width={120} height={120} fitWhole radius={12} />
+      <Cover picture={picture(600, 300, 90)} width={120} height={120} fitWhole radius={12} />
+      <Cover picture={missing} width={120} height={120} fitWhole radius={12} />
+      <Cover picture={square} width={120} height={180} kind="audio" blurRadius={12} />
     </Specimen>
     <Specimen name="the sign of a readaloud">
       <ReadaloudIcon />

@@ -51,7 +51,7 @@ export function LongList() {
           <View style={SIZE}>
             <CoverView
               picture={{ uri: covers[item % COVERS]! }}
-              type="ebook"
+              kind="ebook"
               title={`Book ${item + 1}`}
               showText={false}
             />
