@@ -1,13 +1,14 @@
 import { getCreator } from '#app/database/library/creators.ts'
 import { getRecentlyEngagedBooks } from '#app/database/library/library-entries.ts'
 import type { LibraryFilter } from '#app/database/library/library-filter.ts'
-import { getLibraryBookCount } from '#app/database/library/library-index.ts'
+import { getLibraryBookCount, getLibraryBookIndex } from '#app/database/library/library-index.ts'
 import { getListeningSecondsByUuids } from '#app/database/library/listening-time.ts'
 import {
   getSessionAuthors,
   listReadingSessionsForBook,
   listReadingSessionsSince,
 } from '#app/database/library/reading-sessions.ts'
+import { searchLibraryBookIndex } from '#app/database/library/search.ts'
 import { getSeries, getTag } from '#app/database/library/series-and-tags.ts'
 import { getLibrarySnapshotRows } from '#app/database/library/snapshot-rows.ts'
 import { getLibraryStatsSource } from '#app/database/library/statistics-source.ts'
@@ -29,6 +30,11 @@ export const libraryReadEndpoints = localApi.injectEndpoints({
       })
     return {
       listRecentlyEngagedBooks: read(() => getRecentlyEngagedBooks()),
+      /** What is searched for comes best first, everything else in the order of the filter. */
+      listLibraryBookIndex: readFor(
+        ({ terms = [], ...filter }: LibraryFilter & { terms?: readonly string[] }) =>
+          terms.length ? searchLibraryBookIndex(terms, filter) : getLibraryBookIndex(filter),
+      ),
       getLibraryBookCount: readFor((filter: LibraryFilter | void) => getLibraryBookCount(filter ?? {})),
 
       listLibrarySnapshotBooks: read(() => getLibrarySnapshotRows()),
@@ -57,6 +63,7 @@ export const libraryReadEndpoints = localApi.injectEndpoints({
 
 export const {
   useListRecentlyEngagedBooksQuery,
+  useListLibraryBookIndexQuery,
   useGetLibraryBookCountQuery,
   useListLibrarySnapshotBooksQuery,
   useGetListeningSecondsQuery,
