@@ -44,7 +44,7 @@ export const rootRoutes: Routes = {
   'series/[uuid]': { load: async () => (await forwarders()).RootSeriesForward },
   'tag/[uuid]': { load: async () => (await forwarders()).RootTagForward },
   'notification.click': { load: async () => (await forwarders()).NotificationClickRedirect },
-  share: {},
+  share: { load: async () => (await import('./share.tsx')).ShareRoute },
   'import-file': {},
   'plex-libraries': {},
   server: {},
