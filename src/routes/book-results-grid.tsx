@@ -50,11 +50,7 @@ export function BookResultsGrid({
             className="overflow-hidden rounded-lg"
             style={{ width, height: coverHeightForWidth(width), justifyContent: 'center' }}
           >
-            <BookCover
-              book={book}
-              kind={book.audiobook && !book.ebook ? 'audio' : 'ebook'}
-              displayWidth={width}
-            />
+            <BookCover {...coversForEntry(book)[0]!} displayWidth={width} />
           </View>
           <Text numberOfLines={2} className="text-2xs pt-1 font-semibold" style={{ width }}>
             {book.title}

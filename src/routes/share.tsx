@@ -27,7 +27,7 @@ async function findShared({ title, author, sbu, oid }: Params): Promise<LibraryE
 
 /** A shared book opens when the library has it. */
 export function ShareRoute() {
-  const params = useLocalSearchParams() as Params
+  const params = useLocalSearchParams<Params>()
   const router = useRouter()
   const [books, setBooks] = useState<LibraryEntry[]>()
   const asked = useRef(false)

@@ -125,7 +125,7 @@ function SearchField({ placeholder, onChangeText }: HeaderSearch) {
     onChangeText(next)
   }
   return (
-    <View className="px-4 pb-2.5">
+    <View className="w-full max-w-[700px] self-center px-4 pb-2.5">
       <View className="bg-muted h-11 flex-row items-center rounded-xl ps-3">
         <Icon name="magnifyingglass" size={18} className="text-muted-foreground" />
         <TextInput
