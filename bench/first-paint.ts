@@ -6,7 +6,7 @@ import { runTool } from '../tools/tool.ts'
 import { compare, type Area } from './measure.ts'
 
 /** The app itself with a route table of any length: `bench/routes/` is its second entry. */
-export const firstPaint: Area = async function* ({ page }) {
+export const firstPaint: Area = async function* ({ browser }) {
   const app = mkdtempSync(join(tmpdir(), 'lectern-routes-'))
   const built = await runTool(
     'expo',
@@ -15,10 +15,7 @@ export const firstPaint: Area = async function* ({ page }) {
   )
   if (!built.ok) throw new Error(built.output)
   const host = await startHost({ app })
-  const context = await page
-    .context()
-    .browser()!
-    .newContext({ viewport: { width: 390, height: 844 } })
+  const context = await browser.newContext({ viewport: { width: 390, height: 844 } })
   const visitor = await context.newPage()
   await visitor.goto(host.address)
 

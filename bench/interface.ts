@@ -99,17 +99,14 @@ const pressFeedback = async (page: Page) => {
 }
 
 /** The interface kit in its gallery. */
-export const interfaceKit: Area = async function* ({ page }) {
+export const interfaceKit: Area = async function* ({ browser }) {
   const frame = await firstLoad('no')
   const withKit = await firstLoad('yes')
   yield { name: 'the whole kit in the first load', measured: withKit - frame, atMost: 150, unit: 'KB' }
 
   const app = await exportApp(undefined, { EXPO_PUBLIC_GALLERY: 'yes' })
   const host = await startHost({ app })
-  const context = await page
-    .context()
-    .browser()!
-    .newContext({ viewport: { width: 390, height: 844 } })
+  const context = await browser.newContext({ viewport: { width: 390, height: 844 } })
   const visitor = await context.newPage()
   await visitor.goto(host.address)
 

@@ -1,10 +1,15 @@
-import type { Page } from 'playwright-core'
+import type { Browser, Page } from 'playwright-core'
 import type { Host } from '../test/host-process.ts'
 
 const pause = (ms: number) => new Promise((done) => setTimeout(done, ms))
 
 /** What every area measures with: a host on an empty data folder, and a bare page that holds `bench/page.ts`. */
-export type Stage = { host: Host; page: Page; mediaAddress: (uri: string) => string }
+export type Stage = {
+  host: Host
+  page: Pick<Page, 'evaluate'>
+  browser: Browser
+  mediaAddress: (uri: string) => string
+}
 
 /** `yardstick` was measured in the same run: the ratio holds on every machine, the times do not. */
 export type Measurement = { name: string; measured: number; yardstick?: number; atMost: number; unit: string }

@@ -1,20 +1,30 @@
 /** Plain JSON; or, when there are bytes in it, the length of the JSON, the JSON, and the bytes whose places it names. */
 export type Encoded = string | Uint8Array<ArrayBuffer>
 
-type Place = { $bytes: [from: number, length: number] }
-const isPlace = (value: unknown): value is Place =>
-  typeof value === 'object' && value !== null && Array.isArray((value as Place).$bytes)
+type Place = [from: number, length: number]
+type Apart = { $bytes: Place } | { $text: Place }
 
-export function encode(value: unknown): Encoded {
+/** In a third of the time that the encoder's other way takes in a browser. */
+function bytesOf(text: string) {
+  const room = new Uint8Array(text.length * 3)
+  return room.subarray(0, new TextEncoder().encodeInto(text, room).written)
+}
+
+export function encode(value: unknown, longestText = Infinity): Encoded {
   const parts: Uint8Array[] = []
   let size = 0
+  function placeOf(part: Uint8Array): Place {
+    parts.push(part)
+    size += part.length
+    return [size - part.length, part.length]
+  }
   const text = JSON.stringify(value ?? null, function (this: Record<string, unknown>, key, given: unknown) {
     // Node's buffers turn themselves into records before they get here
     const original = this[key]
-    if (!(original instanceof Uint8Array)) return given
-    parts.push(original)
-    size += original.length
-    return { $bytes: [size - original.length, original.length] } satisfies Place
+    if (original instanceof Uint8Array) return { $bytes: placeOf(original) } satisfies Apart
+    if (typeof given === 'string' && given.length > longestText && given.isWellFormed())
+      return { $text: placeOf(bytesOf(given)) } satisfies Apart
+    return given
   })
   if (!parts.length) return text
   const json = new TextEncoder().encode(text)
@@ -28,12 +38,16 @@ export function encode(value: unknown): Encoded {
   return message
 }
 
+/** For a page's own words: browsers send a long text as bytes in a tenth of the time. */
+export const encodeCall = (call: unknown): Encoded => encode(call, 10_000)
+
+const textOf = (bytes: Uint8Array) => new TextDecoder('utf-8', { ignoreBOM: true }).decode(bytes)
 export function decode(message: Encoded): unknown {
   if (typeof message === 'string') return JSON.parse(message)
   const start = 4 + new DataView(message.buffer, message.byteOffset).getUint32(0)
-  const bytesAt = ([from, length]: Place['$bytes']) =>
-    new Uint8Array(message.subarray(start + from, start + from + length))
-  return JSON.parse(new TextDecoder().decode(message.subarray(4, start)), (_, value: unknown) =>
-    isPlace(value) ? bytesAt(value.$bytes) : value,
-  )
+  const at = ([from, length]: Place) => message.subarray(start + from, start + from + length)
+  return JSON.parse(textOf(message.subarray(4, start)), (_, value: Partial<Record<string, Place>> | null) => {
+    if (Array.isArray(value?.$bytes)) return new Uint8Array(at(value.$bytes))
+    return Array.isArray(value?.$text) ? textOf(at(value.$text)) : value
+  })
 }
