@@ -80,13 +80,15 @@ test('the whole scheme of a light and a dark theme', () => {
 
 test('the page begins in the colours that a new library has', () => {
   const css = readFileSync(new URL('../global.css', import.meta.url), 'utf8')
-  const { colorThemes, lightTheme, darkTheme, accentColor } = defaultPreferences
+  const { colorThemes, lightTheme, darkTheme } = defaultPreferences
+  // what every new library stores
+  const accent = resolveAccentHex('indigo')
   for (const [mode, name] of [
     ['light', lightTheme],
     ['dark', darkTheme],
   ]) {
     const theme = colorThemes.find((each) => each.name === name)!
-    const scheme = schemeFromTheme({ ...theme, accent: accentColor, dark: theme.isDark })
+    const scheme = schemeFromTheme({ ...theme, accent, dark: theme.isDark })
     const block = css.split(`@variant ${mode} {`)[1]!.split('}')[0]!
     expect(
       Object.fromEntries(
