@@ -96,6 +96,8 @@ async function coversInManifests(format: BookFormat, bookUuids: readonly string[
 }
 
 const formats = ['ebook', 'audiobook', 'readaloud'] as const
+/** Looked through once in a run: these books name no cover, and a later download tells of its own. */
+const lookedThrough = new Set<string>()
 const BOOKS_AT_ONCE = 16
 
 /** For books that were downloaded before their covers were looked for. Whether any book got one. */
@@ -110,9 +112,14 @@ export async function repairEmbeddedBookCovers(bookUuids: readonly string[]): Pr
       sql` union all `,
     )}`.execute(db)
     for (const format of formats) {
-      const uuids = rows.filter((row) => row.format === format).map(({ uuid }) => uuid)
+      const keyOf = (uuid: string) => `${format} ${uuid}`
+      const uuids = rows
+        .filter((row) => row.format === format && !lookedThrough.has(keyOf(row.uuid)))
+        .map(({ uuid }) => uuid)
       for (let at = 0; at < uuids.length; at += BOOKS_AT_ONCE) {
-        const covers = await coversInManifests(format, uuids.slice(at, at + BOOKS_AT_ONCE))
+        const batch = uuids.slice(at, at + BOOKS_AT_ONCE)
+        const covers = await coversInManifests(format, batch)
+        for (const uuid of batch) lookedThrough.add(keyOf(uuid))
         if (await keepCovers(format, covers, true)) repaired = true
         await new Promise((resolve) => setTimeout(resolve))
       }
