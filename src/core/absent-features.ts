@@ -6,6 +6,7 @@
 const nothing = async (..._given: unknown[]): Promise<void> => {}
 const none = async (..._given: unknown[]): Promise<never[]> => []
 
+/** For whoever would have much to read before there is something to write. */
 export const hasHomeScreenWidgets = (): boolean => false
 export const writeContinueSnapshot = nothing
 export const writeLibrarySnapshot = nothing
