@@ -38,7 +38,8 @@ export const audio: Area = async function* ({ host, page }) {
     await player.play()
     await pause(7000)
     const loud = heard.filter(({ hertz }) => hertz)
-    const gaps = loud.slice(1).map(({ at }, index) => at - loud[index]!.at)
+    const oneNote = app.median(heard.slice(1).map(({ at }, index) => at - heard[index]!.at))
+    const gaps = loud.slice(1).map(({ at }, index) => at - loud[index]!.at - oneNote)
     return { starts, seeks, gaps }
   }, tracks)
   yield { name: 'from "play" to the sound', measured: median(times.starts), atMost: 150, unit: 'ms' }

@@ -29,6 +29,10 @@ export function close(deck: Deck): void {
   deck.element.load()
 }
 
+/** Of other files the browser guesses the length, and a guess must not cut off a track's last words. */
+export const knowsItsEnd = ({ uri }: Deck): boolean =>
+  /\.(m4a|m4b|mp4|ogg|oga|opus|flac|wav)(\?|#|$)|^file:.*\.mp3$/i.test(uri)
+
 /** Resolves once the new place can be heard, or after a second: a slow server must not hold up the next seek. */
 export const arrival = ({ element }: Deck): Promise<void> =>
   new Promise((done) => {

@@ -2,7 +2,7 @@ import type { PlayerTrack } from '#app/core/player-track.ts'
 import { emitNativeEvent as tell } from '#app/platform/native-events.ts'
 import { addressOf, findAddresses } from './addresses.ts'
 import { setBuffering, tellBuffered } from './buffering.ts'
-import { arrival, close, createDeck, open, type Deck } from './deck.ts'
+import { arrival, close, createDeck, knowsItsEnd, open, type Deck } from './deck.ts'
 import { liftVoice, openMixer, restMixer } from './mixer.ts'
 import type { Place } from './places.ts'
 import { isCutOff, nextTry, reasonOf, words, type TroubleReason } from './troubles.ts'
@@ -132,7 +132,9 @@ function stand(to: Place) {
   decks ??= [createHeardDeck(), createHeardDeck()]
   if (decks[0].uri !== uri && decks[1].uri === uri) {
     decks.reverse()
-    decks[1].element.pause()
+    const { element } = decks[1]
+    // the last words of a track may end while the next one begins
+    if (!(element.duration - element.currentTime < 0.1)) element.pause()
   }
   const [deck] = decks
   const { element } = deck
@@ -200,6 +202,7 @@ function setPlaying(now: boolean) {
 
 export function setRate(next: number): void {
   rate = next
+  clearTimeout(handOver)
   for (const { element } of decks ?? []) element.defaultPlaybackRate = element.playbackRate = rate
 }
 export function setBoost(on: boolean): void {
@@ -208,6 +211,9 @@ export function setBoost(on: boolean): void {
 }
 
 const aheadSeconds = 30
+/** An element is heard that long after its start: the next track begins that long before the end of this one. */
+const startTakesMs = 20
+let handOver: ReturnType<typeof setTimeout> | undefined
 /** Comes four times a second, also to a page that nobody looks at, whose timers the browser slows down. */
 function passed(deck: Deck) {
   const { element } = deck
@@ -217,7 +223,18 @@ function passed(deck: Deck) {
   tell('positionChanged', { position })
   const next = tracks[place.index + 1]
   const left = (element.duration - position) / rate
-  if (playing && next && left < aheadSeconds && decks![1].uri !== next.uri) open(decks![1], next.uri, rate)
+  if (!playing || !next || left > aheadSeconds) return
+  if (decks![1].uri !== next.uri) open(decks![1], next.uri, rate)
+  else if (left < 0.6 && decks![1].element.readyState > 2 && knowsItsEnd(deck)) {
+    clearTimeout(handOver)
+    const mine = command
+    handOver = setTimeout(() => mine === command && goOn(next), left * 1000 - startTakesMs)
+  }
+}
+function goOn(track: PlayerTrack) {
+  stand({ index: place.index + 1, seconds: 0 })
+  start()
+  tell('trackChanged', { track, position: 0 })
 }
 
 function ended(deck: Deck) {
@@ -227,12 +244,8 @@ function ended(deck: Deck) {
     deck.element.currentTime = seconds
     return giveUp('damaged')
   }
-  const track = tracks[index + 1]
-  if (track) {
-    stand({ index: index + 1, seconds: 0 })
-    start()
-    return tell('trackChanged', { track, position: 0 })
-  }
+  const next = tracks[index + 1]
+  if (next) return goOn(next)
   stop(false)
   over = true
   tell('playbackEnded', undefined)
