@@ -76,14 +76,17 @@ noteRunning(host.port)
 show(host.guard.launchAddress(link))
 startReading()
 
+let ending = false
 async function end() {
+  if (ending) return
+  ending = true
   // a page that can't be left in order must not keep the process alive
   setTimeout(() => process.exit(0), 3000)
   await host.stop()
   lock!.close()
   process.exit(0)
 }
-for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.once(signal, end)
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, end)
 // one failed job must not end everything else that runs here
 process.on('unhandledRejection', console.error)
 process.on('uncaughtException', console.error)
