@@ -1,6 +1,25 @@
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
+import type { LibraryFilter } from '#app/database/library/library-filter.ts'
 import { compare, medianOf, type Area } from './measure.ts'
+
+/** Every sort, and the filters that ask most. */
+const indexes: Record<string, LibraryFilter> = {
+  'by title': { feeds: 'none' },
+  'by author': { feeds: 'none', sortBy: 'author' },
+  'by date': { feeds: 'none', sortBy: 'recent' },
+  'of audiobooks': { feeds: 'none', formats: ['audiobook'] },
+  'of what is elsewhere': { feeds: 'none', download: 'not-downloaded' },
+  'of unread books': { feeds: 'none', status: 'unread' },
+  'with all filters': {
+    feeds: 'none',
+    formats: ['ebook', 'audiobook'],
+    formatMode: 'and',
+    download: 'downloaded',
+    status: 'unread',
+    sortBy: 'author',
+  },
+}
 
 export const library: Area = async function* ({ host, page, mediaAddress }) {
   const opened = await page.evaluate(async () => {
@@ -58,5 +77,42 @@ export const library: Area = async function* ({ host, page, mediaAddress }) {
       )),
   })
   file.close()
+
+  await page.evaluate(async () => (await app.libraryModules()).setLinkingMode(true))
+  for (const [name, filter] of Object.entries(indexes))
+    yield compare(`the library's index ${name}`, 2, {
+      measured: () =>
+        page.evaluate(async (given) => {
+          const { getLibraryBookIndex } = await app.libraryModules()
+          return app.medianOf(5, () => getLibraryBookIndex(given))
+        }, filter),
+      // each filter has to look at every book
+      yardstick: () =>
+        page.evaluate(async () => {
+          const { db } = await app.libraryModules()
+          const books = db.selectFrom('book').select(['uuid', 'title']).orderBy('title')
+          return app.medianOf(5, () => books.execute())
+        }),
+    })
+
+  const fifty = await page.evaluate(async () => {
+    const { getBooksByUuids, getLibraryBookIndex } = await app.libraryModules()
+    const index = await getLibraryBookIndex()
+    const seen = index.slice(4000, 4050).map(({ uuid }) => uuid)
+    return app.medianOf(20, () => getBooksByUuids(seen))
+  })
+  yield { name: 'the rows of 50 books', measured: fifty, atMost: 15, unit: 'ms' }
+
+  const slowestKey = await page.evaluate(async () => {
+    const { searchLibraryBookIndex } = await app.libraryModules()
+    const typed = 'golden harbour'
+    const keys: number[] = []
+    for (let length = 1; length <= typed.length; length++) {
+      const terms = typed.slice(0, length).split(' ')
+      keys.push(await app.medianOf(5, () => searchLibraryBookIndex(terms, { feeds: 'none' })))
+    }
+    return Math.max(...keys)
+  })
+  yield { name: 'a search, the slowest key', measured: slowestKey, atMost: 60, unit: 'ms' }
   await page.evaluate(async () => (await app.libraryModules()).db.destroy())
 }
