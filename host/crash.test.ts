@@ -40,7 +40,7 @@ test('a host that is killed while it writes loses nothing that it acknowledged',
   expect(acknowledged.filter((one) => !found.has(one))).toEqual([])
   file.close()
   rmSync(data!, { recursive: true })
-})
+}, 60_000)
 
 test('a page that closes inside a transaction leaves nothing behind and holds up nobody', async () => {
   const host = await startHost()

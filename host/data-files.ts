@@ -1,4 +1,5 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
+import { basename, dirname } from 'node:path'
 import send from 'send'
 import { sendExactMp3 } from './exact-audio.ts'
 import { pathToRead } from './paths.ts'
@@ -12,8 +13,8 @@ export async function sendDataFile(request: IncomingMessage, response: ServerRes
   if (request.url!.endsWith('?exact') && (await sendExactMp3(request, response, file).catch(() => false)))
     return
   // its own decoding would undo ours
-  const encoded = encodeURIComponent(file.slice(1)).replaceAll('%2F', '/')
-  send(request, encoded, { root: '/', dotfiles: 'allow', cacheControl: false })
+  const name = encodeURIComponent(basename(file))
+  send(request, name, { root: dirname(file), dotfiles: 'allow', cacheControl: false })
     .on('error', ({ status }: { status: number }) => response.writeHead(status).end())
     .pipe(response)
 }

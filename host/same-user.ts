@@ -9,7 +9,7 @@ export function ownerOf(port: number, table: string): number | undefined {
 }
 
 /**
- * The launch code shows in the list of processes while the browser starts, so nobody else on this machine may use it.
+ * Nobody else on this machine may connect: the launch code shows in the list of processes while the browser starts.
  * A file that leads the browser there would hide it, but packaged browsers can't read hidden folders.
  */
 export function isAnotherUser(socket: Socket): boolean {
