@@ -90,8 +90,8 @@ export const library: Area = async function* ({ host, page, mediaAddress }) {
       yardstick: () =>
         page.evaluate(async () => {
           const { db } = await app.libraryModules()
-          const books = db.selectFrom('book').select(['uuid', 'title']).orderBy('title')
-          return app.medianOf(5, () => books.execute())
+          const plain = db.selectFrom('book').select(['uuid', 'title']).orderBy('title')
+          return app.medianOf(5, () => plain.execute())
         }),
     })
 

@@ -1,6 +1,6 @@
 import { type RawBuilder, type SqlBool, sql } from 'kysely'
 import type { Locator } from '#app/core/locator.ts'
-import { entryMemberUuids } from './entry-members.ts'
+import { entryMemberUuids, hasMemberIn } from './entry-members.ts'
 
 /** Opening a book stores a place near its start. Until the reader stays somewhere, that is no progress. */
 export const PLACEHOLDER_MAX_PROGRESSION = 0.005
@@ -29,7 +29,8 @@ export const isRealPosition = sql<SqlBool>`(position.settled_at is not null
 const realPositions = () =>
   sql`position where position.book_uuid in ${entryMemberUuids()} and ${isRealPosition}`
 
-export const entryHasPosition = (): RawBuilder<SqlBool> => sql`exists (select 1 from ${realPositions()})`
+export const entryHasPosition = (): RawBuilder<SqlBool> =>
+  hasMemberIn(sql`(select book_uuid from position where ${isRealPosition})`)
 /** When it was last read, in milliseconds. */
 export const entryPositionTimestamp = (): RawBuilder<number | null> =>
   sql`(select max(${time}) from ${realPositions()})`

@@ -50,7 +50,8 @@ const isEntry = (): RawBuilder<SqlBool> =>
     : sql`true`
 
 /** For reads that choose their own columns. */
-export const libraryBooks = () => db.selectFrom('book').where(isVisible())
+export const libraryBooks = ({ includeHiddenShows }: Pick<LibraryBookOptions, 'includeHiddenShows'> = {}) =>
+  db.selectFrom('book').where(isVisible(includeHiddenShows))
 export const libraryEntries = () => libraryBooks().where(isEntry())
 
 /** Every copy is a row of its own. */

@@ -1,0 +1,69 @@
+import { type RawBuilder, type SqlBool, sql } from 'kysely'
+import { all, columns, record } from '../json-records.ts'
+import { bookQuery, withDecodedTitle } from './book-query.ts'
+import { hasMemberIn } from './entry-members.ts'
+import { entryPositionTimestamp } from './entry-positions.ts'
+import { getBooksByUuids, type LibraryEntry, libraryBookQuery, libraryEntryQuery } from './library-entries.ts'
+import { hasStatus } from './library-filter.ts'
+import { getLibraryBookIndex } from './library-index.ts'
+import { bookIsHiddenFreePatreon, bookIsSerial } from './serials.ts'
+
+const entriesWhere = async (reader: string, condition: RawBuilder<SqlBool>): Promise<LibraryEntry[]> =>
+  (await libraryEntryQuery(reader).where(condition).execute()).map(withDecodedTitle)
+
+export const getBooksInAnyList = () =>
+  entriesWhere('getBooksInAnyList', hasMemberIn(sql`(select book_uuid from book_to_list)`))
+export const getBooksWithStatus = (name: string) => entriesWhere('getBooksWithStatus', hasStatus(name))
+
+/** In the list's own order. */
+export async function getBooksOnList(listUuid: string): Promise<LibraryEntry[]> {
+  const index = await getLibraryBookIndex({ relation: { kind: 'list', uuid: listUuid } })
+  return getBooksByUuids(
+    index.map(({ uuid }) => uuid),
+    { reader: 'getBooksOnList' },
+  )
+}
+
+/** Those that are being read come first, then those with new chapters. */
+export async function getSerialBooks(): Promise<LibraryEntry[]> {
+  const serials = await libraryEntryQuery('getSerialBooks')
+    .where(bookIsSerial())
+    .where(sql<SqlBool>`not ${bookIsHiddenFreePatreon()}`)
+    .orderBy(entryPositionTimestamp(), 'desc')
+    .orderBy(sql`(select updated_at from ebook where book_uuid = book.uuid)`, 'desc')
+    .orderBy('book.createdAt', 'desc')
+    .execute()
+  return serials.map(withDecodedTitle)
+}
+export async function getPodcastBooks(): Promise<LibraryEntry[]> {
+  const shows = await libraryEntryQuery('getPodcastBooks')
+    .innerJoin('podcast as show', 'show.bookUuid', 'book.uuid')
+    .orderBy('show.latestPublishedAt', 'desc')
+    .orderBy('show.addedAt', 'desc')
+    .execute()
+  return shows.map(withDecodedTitle)
+}
+
+/** Every book there is, with what its reader marked. Manifests stay out: of a whole library they fill the memory. */
+export async function getBooksWithAnnotations() {
+  const books = await bookQuery({ light: true, reader: 'getBooksWithAnnotations' })
+    .select([
+      all(record(columns('bookmark', ['uuid', 'locator'])), sql`bookmark where book_uuid = book.uuid`).as(
+        'bookmarks',
+      ),
+      all(
+        record(columns('highlight', ['uuid', 'locator', 'color'])),
+        sql`highlight where book_uuid = book.uuid`,
+      ).as('highlights'),
+    ])
+    .execute()
+  return books.map(withDecodedTitle)
+}
+
+/** Every copy for which a narration is being made, or was. */
+export async function getNarrationJobBooks(): Promise<LibraryEntry[]> {
+  const books = await libraryBookQuery({ reader: 'getNarrationJobBooks' })
+    .where(sql<SqlBool>`book.uuid in (select book_uuid from narration_job)`)
+    .execute()
+  return books.map(withDecodedTitle)
+}
