@@ -70,7 +70,8 @@ function hasFormat(format: BookFormat, serverUuid: string | null): RawBuilder<Sq
     : offered
 }
 
-function isDownloaded(serverUuid: string | null): RawBuilder<SqlBool> {
+/** Whether some copy, of this server if one is given, has a format on this device. */
+export function hasDownload(serverUuid: string | null = null): RawBuilder<SqlBool> {
   const from = (format: BookFormat) => sql`select book_uuid from ${sql.table(format)}
     where download_status = 'DOWNLOADED'
       ${serverUuid ? sql`and book_uuid in ${booksOf(serverUuid)}` : sql``}`
@@ -115,7 +116,7 @@ export function libraryFilteredQuery(filter: LibraryFilter = {}) {
       (formatMode === 'and' ? all : any)(formats.map((format) => hasFormat(format, serverUuid))),
     )
   if (download !== 'all') {
-    const downloaded = isDownloaded(downloadScope === 'server' ? serverUuid : null)
+    const downloaded = hasDownload(downloadScope === 'server' ? serverUuid : null)
     conditions.push(download === 'downloaded' ? downloaded : not(downloaded))
   }
   if (status !== 'all') conditions.push(isRead(status))

@@ -8,6 +8,9 @@ export const bookIsSerial = (): RawBuilder<SqlBool> =>
   sql`(coalesce(book.server_uuid in (select uuid from server where provider = 'patreon_manual'), false)
     or ${bookIsRoyalRoad()})`
 
+/** How long a show has new episodes after the last one came: 14 days. */
+export const NEW_EPISODE_WINDOW_MS = 1_209_600_000
+
 /** A podcast show. */
 export const bookIsShow = (): RawBuilder<SqlBool> =>
   sql`exists (select 1 from podcast where book_uuid = book.uuid)`
