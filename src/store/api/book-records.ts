@@ -1,9 +1,12 @@
 import { isDraft, original } from '@reduxjs/toolkit'
 import { copyWithStructuralSharing } from '@reduxjs/toolkit/query'
 import type { Locator } from '#app/core/locator.ts'
+import type { BookRow } from '#app/database/library/book-query.ts'
 import { repairEmbeddedBookCovers } from '#app/database/library/embedded-covers.ts'
 import { getEntryBook } from '#app/database/library/entry-books.ts'
 import { getBooksByUuids, type LibraryEntry } from '#app/database/library/library-entries.ts'
+import { getBookByOpdsEntryId, getBooksByServerBookUuids } from '#app/database/library/lookups.ts'
+import { getPositionsForBook } from '#app/database/library/opened-contents.ts'
 import { getStatus, getStatuses, setBookStatuses } from '#app/database/library/statuses.ts'
 import { getBookLinkState } from '#app/database/book-link-state.ts'
 import { keepNewerPosition, setEntryProgression, upsertBookPosition } from '#app/database/positions.ts'
@@ -59,6 +62,26 @@ export const bookRecordEndpoints = localApi.injectEndpoints({
         ),
       providesTags: (books = []) => bookTags(books.map(({ uuid }) => uuid)),
       keepUnusedDataFor: 30,
+    }),
+    getBookByOpdsEntryId: build.query<BookRow | null, { serverUuid: string; opdsEntryId: string }>({
+      queryFn: ({ serverUuid, opdsEntryId }) => attempt(() => getBookByOpdsEntryId(serverUuid, opdsEntryId)),
+      // one that isn't there yet can come with any other
+      providesTags: (book) => (book ? bookTags([book.uuid]) : ['Books']),
+    }),
+    /** By the server's ids. */
+    getBooksByServerBookUuids: build.query<
+      Record<string, LibraryEntry>,
+      { serverUuid: string; serverBookUuids: readonly string[] }
+    >({
+      queryFn: ({ serverUuid, serverBookUuids }) =>
+        attempt(async () => Object.fromEntries(await getBooksByServerBookUuids(serverUuid, serverBookUuids))),
+      providesTags: ['Books'],
+      keepUnusedDataFor: 30,
+    }),
+    /** The pages of a text, as the reader counts them. */
+    getBookPositions: build.query<Locator[] | null, OfBook & { format: 'ebook' | 'readaloud' }>({
+      queryFn: ({ bookUuid, format }) => attempt(() => getPositionsForBook(bookUuid, format)),
+      providesTags: (_result, _error, { bookUuid }) => bookTags([bookUuid]),
     }),
 
     listStatuses: build.query<TableRow<'status'>[], void>({

@@ -1,8 +1,27 @@
+import {
+  getAuthorSummaries,
+  getLibraryCatalogStats,
+  getListBookCounts,
+  getSeriesMembershipsForBooks,
+  type SeriesMembership,
+} from '#app/database/library/counts.ts'
 import { getCreator } from '#app/database/library/creators.ts'
+import {
+  getBooksInAnyList,
+  getBooksOnList,
+  getBooksWithStatus,
+  getNarrationJobBooks,
+  getPodcastBooks,
+  getSerialBooks,
+} from '#app/database/library/entry-lists.ts'
 import { getRecentlyEngagedBooks } from '#app/database/library/library-entries.ts'
 import type { LibraryFilter } from '#app/database/library/library-filter.ts'
 import { getLibraryBookCount, getLibraryBookIndex } from '#app/database/library/library-index.ts'
-import { getListeningSecondsByUuids } from '#app/database/library/listening-time.ts'
+import {
+  getLibraryListeningSeconds,
+  getListeningSecondsByUuids,
+} from '#app/database/library/listening-time.ts'
+import { getLibraryServerUuids } from '#app/database/library/lookups.ts'
 import {
   getSessionAuthors,
   listReadingSessionsForBook,
@@ -30,12 +49,33 @@ export const libraryReadEndpoints = localApi.injectEndpoints({
       })
     return {
       listRecentlyEngagedBooks: read(() => getRecentlyEngagedBooks()),
+      listBooksInAnyList: read(getBooksInAnyList),
+      listBooksOnList: readFor(({ listUuid }: { listUuid: string }) => getBooksOnList(listUuid)),
+      listBooksWithStatus: readFor(({ statusName }: { statusName: string }) =>
+        getBooksWithStatus(statusName),
+      ),
+      listSerialBooks: read(getSerialBooks),
+      listPodcastBooks: read(getPodcastBooks),
+      listNarrationJobBooks: read(getNarrationJobBooks),
+      listAuthorSummaries: read(getAuthorSummaries),
+      getSeriesMembershipsForBooks: build.query<SeriesMembership[], { uuids: readonly string[] }>({
+        queryFn: ({ uuids }) => attempt(() => getSeriesMembershipsForBooks(uuids)),
+        providesTags: ['Books'],
+        keepUnusedDataFor: 30,
+      }),
+
       /** What is searched for comes best first, everything else in the order of the filter. */
       listLibraryBookIndex: readFor(
         ({ terms = [], ...filter }: LibraryFilter & { terms?: readonly string[] }) =>
           terms.length ? searchLibraryBookIndex(terms, filter) : getLibraryBookIndex(filter),
       ),
       getLibraryBookCount: readFor((filter: LibraryFilter | void) => getLibraryBookCount(filter ?? {})),
+      getListBookCounts: read(async (): Promise<Record<string, number>> =>
+        Object.fromEntries(await getListBookCounts()),
+      ),
+      listLibraryServerUuids: read(getLibraryServerUuids),
+      getLibraryCatalogStats: read(getLibraryCatalogStats, []),
+      getLibraryListeningSeconds: read(getLibraryListeningSeconds),
 
       listLibrarySnapshotBooks: read(() => getLibrarySnapshotRows()),
       getListeningSeconds: readFor(
@@ -63,8 +103,18 @@ export const libraryReadEndpoints = localApi.injectEndpoints({
 
 export const {
   useListRecentlyEngagedBooksQuery,
+  useListBooksInAnyListQuery,
+  useListSerialBooksQuery,
+  useListPodcastBooksQuery,
+  useListNarrationJobBooksQuery,
+  useListAuthorSummariesQuery,
+  useGetSeriesMembershipsForBooksQuery,
   useListLibraryBookIndexQuery,
   useGetLibraryBookCountQuery,
+  useGetListBookCountsQuery,
+  useListLibraryServerUuidsQuery,
+  useGetLibraryCatalogStatsQuery,
+  useGetLibraryListeningSecondsQuery,
   useListLibrarySnapshotBooksQuery,
   useGetListeningSecondsQuery,
   useGetLibraryStatsSourceQuery,
