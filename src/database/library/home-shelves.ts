@@ -34,7 +34,8 @@ type Shelf =
 /** A book can stand on several shelves. */
 export type HomeShelfSources = Record<Shelf, LibraryEntry[]> & { seriesMemberships: SeriesMembership[] }
 
-const completed = sql`(select link.book_uuid, link.updated_at from book_to_status link
+/** The copies that were finished. */
+export const completed = sql`(select link.book_uuid, link.updated_at from book_to_status link
   join status on status.uuid = link.status_uuid where status.name = 'Completed')`
 
 /**
