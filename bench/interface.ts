@@ -46,7 +46,7 @@ async function longestWork(session: CDPSession, run: () => Promise<unknown>) {
   return Math.max(...tasks.map((task) => (task.ph === 'X' ? (task.tdur ?? 0) : 0))) / 1000
 }
 
-/** Scrolls by so many screens a second; gives how many of the places it looked at held no row or no cover. */
+/** Scrolls on by so many screens a second; gives how many of the places it looked at held no row or no cover. */
 const scrollList = (page: Page, screensPerSecond: number) =>
   page.evaluate(async (speed) => {
     let scroller: Element = document.querySelector('[data-testid=row]')!
@@ -56,17 +56,16 @@ const scrollList = (page: Page, screensPerSecond: number) =>
     )
       scroller = scroller.parentElement!
     const { top, height } = scroller.getBoundingClientRect()
-    // the way back to the first row is a jump, and no part of the scroll
-    scroller.scrollTop = 0
-    await new Promise((done) => setTimeout(done, 500))
     const start = performance.now()
+    // A way back to the first row would be a jump, and no part of the scroll
+    const from = scroller.scrollTop
     let blank = 0
     for (let now = start; now - start < 5000; now = await new Promise(requestAnimationFrame)) {
       for (let y = 40; y < height; y += 90) {
         const row = document.elementFromPoint(200, top + y)?.closest('[data-testid=row]')
         if (!row?.querySelector('img')?.naturalWidth) blank++
       }
-      scroller.scrollTop = ((now - start) / 1000) * speed * height
+      scroller.scrollTop = from + ((now - start) / 1000) * speed * height
     }
     return blank
   }, screensPerSecond)

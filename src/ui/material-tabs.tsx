@@ -1,5 +1,5 @@
 import { useLayoutEffect, useRef, useState } from 'react'
-import { Pressable, ScrollView, StyleSheet, View, type ScrollViewInstance } from 'react-native'
+import { Platform, Pressable, ScrollView, StyleSheet, View, type ScrollViewInstance } from 'react-native'
 import Animated, {
   Easing,
   useAnimatedStyle,
@@ -20,6 +20,13 @@ function withSpan(spans: readonly (Span | undefined)[], index: number, { x, widt
   const next = [...spans]
   next[index] = { x, width }
   return next
+}
+
+/** A browser counts the offsets of a right-to-left row from its right end. */
+function offsetOfLeftEnd(row: unknown) {
+  if (Platform.OS !== 'web') return 0
+  const { clientWidth, scrollWidth } = row as HTMLElement
+  return getComputedStyle(row as HTMLElement).direction === 'rtl' ? clientWidth - scrollWidth : 0
 }
 
 /** A row of tabs whose underline slides to the chosen one. */
@@ -57,9 +64,9 @@ export function MaterialTabs({
     x.set(slides ? withTiming(target.x, SLIDE) : target.x)
     width.set(slides ? withTiming(target.width, SLIDE) : target.width)
     placed.current = true
-    if (rowWidth)
-      scroll.current?.scrollTo({
-        x: Math.max(0, tab.x - (rowWidth - tab.width) / 2),
+    if (rowWidth && scroll.current)
+      scroll.current.scrollTo({
+        x: Math.max(0, tab.x - (rowWidth - tab.width) / 2) + offsetOfLeftEnd(scroll.current),
         animated: !reducedMotion,
       })
   }, [tab, text, variant, rowWidth, reducedMotion, x, width])
@@ -91,7 +98,7 @@ export function MaterialTabs({
               android_ripple={{ color: 'rgba(128, 128, 128, 0.2)' }}
               onPress={() => index !== selected && onChange(index)}
               onLayout={({ nativeEvent }) => setTabs((spans) => withSpan(spans, index, nativeEvent.layout))}
-              className="active:bg-secondary/60 h-12 grow items-center justify-center px-4"
+              className="active:bg-secondary/60 h-12 grow items-center justify-center px-4 -outline-offset-2"
             >
               <Text
                 numberOfLines={1}

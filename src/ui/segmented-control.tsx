@@ -86,6 +86,8 @@ export function NativeSegmentedControl<Value extends string | number | boolean |
 const standardOption = (selected: boolean, fill: boolean) =>
   cn(
     'min-h-9 items-center justify-center rounded-lg px-3.5 active:opacity-70',
+    // Takes a press on the frame as well
+    'after:absolute after:inset-x-0 after:-inset-y-1',
     fill && 'grow',
     selected && 'bg-background dark:bg-ring/45 shadow-sm',
   )
