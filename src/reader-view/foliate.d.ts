@@ -5,3 +5,15 @@ declare module 'foliate-js/paginator.js' {
 declare module 'foliate-js/fixed-layout.js' {
   export class FixedLayout extends HTMLElement {}
 }
+/** Only its measure: the library's own way to open a book. */
+declare module 'foliate-js/epub.js' {
+  export class EPUB {
+    constructor(loader: {
+      loadText: (path: string) => Promise<string | null>
+      loadBlob: (path: string) => Promise<Blob | null>
+      getSize: (path: string) => number
+    })
+    init(): Promise<this>
+  }
+}
+declare module 'foliate-js/view.js' {}

@@ -11,6 +11,7 @@ import { listenToIdleKeys, listenToPage, type Step } from './page-gestures.ts'
 import { pageStyles, textSize, type Look } from './page-styles.ts'
 import { pageTurner } from './page-turner.ts'
 import { openPane, type Anchor, type PageDocument, type Pane, type Setting } from './pane.ts'
+import { paneKeeper } from './pane-keeper.ts'
 import { nextStretch, stretchesOf, type Stretch } from './stretches.ts'
 import { pressCounter, zoneOf } from './touches.ts'
 import { typefaceRules, type CustomFont } from './typefaces.ts'
@@ -45,23 +46,10 @@ export type ReaderStart = {
 }
 export type Reader = Awaited<ReturnType<typeof openReader>>
 
-/** A chapter that takes longer isn't coming. */
-const chapterTimeLimit = 20_000
 /** Larger chapters aren't laid out before someone turns to them. */
 const readyAhead = 1_500_000
 /** Room for what the app shows at the page's edges. */
 const edges = { top: 44, bottom: 40, docked: 16 }
-
-const withinTime = async <T>(work: Promise<T>, late: (result: T) => void): Promise<T> => {
-  let timer: ReturnType<typeof setTimeout>
-  const limit = new Promise<never>((_, fail) => {
-    timer = setTimeout(() => {
-      void work.then(late, () => {})
-      fail(new Error('This chapter takes too long to open.'))
-    }, chapterTimeLimit)
-  })
-  return Promise.race([work, limit]).finally(() => clearTimeout(timer))
-}
 
 /** The page itself, without the app around it: lays out an opened book in `root` and tells what happens on it. */
 export async function openReader(
@@ -86,8 +74,6 @@ export async function openReader(
   let landscape = isLandscape()
   const coverFirst = await firstIsCover()
   let stretches: Stretch[] = plan()
-  const panes = new Map<Stretch, Pane>()
-  const opening = new Map<Stretch, Promise<Pane>>()
   let current: Pane | undefined
   let visit = 0
   let closed = false
@@ -124,18 +110,6 @@ export async function openReader(
       styles: (page, language) => pageStyles(settings, { page, window, language, rules }),
     }
   }
-  function frame(stretch: Stretch): HTMLElement {
-    const made = document.createElement('div')
-    made.style.cssText = 'position:absolute;left:0;right:0;visibility:hidden;will-change:transform'
-    placeFrame(made, stretch)
-    return made
-  }
-  function placeFrame(element: HTMLElement, { fixed }: Stretch) {
-    const { topMargin, bottomMargin, bottomDocked } = settings
-    element.style.top = `${topMargin + (fixed ? 0 : edges.top)}px`
-    element.style.bottom = `${bottomMargin + (fixed ? 0 : bottomDocked ? edges.docked : edges.bottom)}px`
-  }
-
   const pageListener: PageListener = {
     corner: () => root.getBoundingClientRect(),
     press: pressed,
@@ -157,72 +131,35 @@ export async function openReader(
     letGo: (step: Step | undefined) => (step ? void turn(step) : turner.rest()),
   }
 
-  /** The pane of a stretch, once it can be shown. What fails to open becomes a page that says so. */
-  async function prepare(stretch: Stretch): Promise<Pane> {
-    const ready = panes.get(stretch) ?? opening.get(stretch)
-    if (ready) return ready
-    const element = frame(stretch)
-    stage.append(element)
-    const work = openPane({
-      book,
-      loader,
-      container: element,
-      stretch,
-      setting: setting(),
-      direction,
-      onMoved: moved,
-    })
-    const done = withinTime(work, (late) => late.close())
-      .catch((error: Error) => {
-        if (!closed) console.warn(`${readingOrder[stretch.chapters[0]!]!.href}: ${error.message}`)
-        return failedPane(stretch, element, error)
-      })
-      .then((pane) => {
-        opening.delete(stretch)
-        if (closed || !stretches.includes(stretch)) {
-          pane.close()
-          return pane
-        }
-        panes.set(stretch, pane)
-        for (const page of pane.documents) {
-          listenToChapter(page, pageListener)
-          listenToPage(page.doc, gestures)
-          drawMarks(book, page, marks)
-        }
-        return pane
-      })
-    opening.set(stretch, done)
-    return done
-  }
-  function failedPane(stretch: Stretch, element: HTMLElement, error: Error): Pane {
-    const message = document.createElement('p')
-    message.role = 'alert'
-    message.textContent = `This chapter can't be shown. ${error.message}`
-    message.style.cssText = `margin:20% auto;max-width:24em;padding:1em;text-align:center;font:16px/1.5 'Source Sans 3',sans-serif;color:${settings.colorTheme.foreground}`
-    element.replaceChildren(message)
-    return {
-      stretch,
-      element,
-      documents: [],
-      turn: () => false,
-      canTurn: () => false,
-      goTo() {},
-      settle: () => 0,
-      shows: () => false,
-      shift: null,
-      restyle() {},
-      close: () => element.remove(),
-    }
-  }
+  const panes = paneKeeper({
+    stage,
+    open: (stretch, container) =>
+      openPane({ book, loader, container, stretch, setting: setting(), direction, onMoved: moved }),
+    setting,
+    margins({ fixed }) {
+      const { topMargin, bottomMargin, bottomDocked } = settings
+      if (fixed) return { top: topMargin, bottom: bottomMargin }
+      const bottom = bottomMargin + (bottomDocked ? edges.docked : edges.bottom)
+      return { top: topMargin + edges.top, bottom }
+    },
+    textColor: () => settings.colorTheme.foreground,
+    opened(pane) {
+      for (const page of pane.documents) {
+        listenToChapter(page, pageListener)
+        listenToPage(page.doc, gestures)
+        drawMarks(book, page, marks)
+      }
+    },
+  })
 
   const turner = pageTurner({
     direction,
     current: () => current,
-    neighbour: (step) => panes.get(stretchBeside(step)!),
+    neighbour: (step) => panes.ready(stretchBeside(step)),
     async enter(step) {
       const stretch = stretchBeside(step)
       if (!stretch) return false
-      const pane = await prepare(stretch)
+      const pane = await panes.prepare(stretch)
       toEdge(pane, step)
       become(pane)
       return true
@@ -242,20 +179,7 @@ export async function openReader(
     pane.element.style.visibility = 'visible'
     pane.element.inert = false
   }
-  /** Only what is read stands on the page; its neighbours wait unseen, and the rest goes. */
-  function tidy() {
-    if (!current) return
-    const kept = new Set([current.stretch, stretchBeside(1), stretchBeside(-1)])
-    for (const [stretch, pane] of panes) {
-      if (pane !== current) {
-        pane.element.style.visibility = 'hidden'
-        pane.element.inert = true
-      }
-      if (kept.has(stretch)) continue
-      panes.delete(stretch)
-      pane.close()
-    }
-  }
+  const tidy = () => current && panes.tidy(current, [stretchBeside(1), stretchBeside(-1)])
   let readying: ReturnType<typeof setTimeout>
   function scheduleReady() {
     clearTimeout(readying)
@@ -269,7 +193,7 @@ export async function openReader(
           0,
         )
         if (bytes > readyAhead && !stretch.fixed) continue
-        const pane = await prepare(stretch)
+        const pane = await panes.prepare(stretch)
         if (current === from && !turner.offset()) toEdge(pane, step)
       }
     }, 80)
@@ -330,7 +254,7 @@ export async function openReader(
     find: (page: PageDocument) => Anchor,
   ): Promise<void> {
     const mine = ++visit
-    const pane = await prepare(stretch)
+    const pane = await panes.prepare(stretch)
     if (mine !== visit || closed) return
     turner.still()
     const page = pane.documents.find((one) => one.chapter === chapter)
@@ -426,7 +350,7 @@ export async function openReader(
     ribbon.hidden = !marks.bookmarks.some(isShown)
   }
   const redraw = () => {
-    for (const pane of panes.values()) for (const page of pane.documents) drawMarks(book, page, marks)
+    for (const pane of panes.all()) for (const page of pane.documents) drawMarks(book, page, marks)
   }
 
   // ---- layout
@@ -434,16 +358,10 @@ export async function openReader(
     root.style.background = settings.colorTheme.background
   }
   function layOutAgain() {
-    if (!current) return
+    // the app takes the view off its screen before it says so
+    if (!current || !root.isConnected) return
     turner.still()
-    for (const [stretch, pane] of panes) {
-      placeFrame(pane.element, stretch)
-      // the others are made anew in the new layout when their turn comes near
-      if (pane === current) continue
-      panes.delete(stretch)
-      pane.close()
-    }
-    current.restyle(setting())
+    panes.layOutAgain(current)
     scheduleReady()
   }
   let known = size()
@@ -454,14 +372,10 @@ export async function openReader(
     if (isLandscape() !== landscape && stretches.some(({ fixed }) => fixed)) {
       landscape = isLandscape()
       const chapter = current?.documents[0]?.chapter ?? firstChapter()
-      const old = [...panes.values()]
-      panes.clear()
       stretches = plan()
       const stretch = stretches.find(({ chapters }) => chapters.includes(chapter))!
       const place = last?.character ?? 0
-      void goTo(stretch, chapter, ({ text }) => text.rangeOf(place, place + 20)).then(() => {
-        for (const pane of old) pane.close()
-      })
+      void goTo(stretch, chapter, ({ text }) => text.rangeOf(place, place + 20))
     } else layOutAgain()
   })
 
@@ -520,8 +434,7 @@ export async function openReader(
       resized.disconnect()
       clearTimeout(readying)
       turner.still()
-      for (const pane of panes.values()) pane.close()
-      panes.clear()
+      panes.close()
       loader.close()
       ending.abort()
     },

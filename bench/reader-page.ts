@@ -1,0 +1,86 @@
+import '../e2e/reader-page.ts'
+import { EPUB } from 'foliate-js/epub.js'
+import 'foliate-js/view.js'
+import type { Locator } from '#app/core/locator.ts'
+import { fileAddress } from '#app/platform/device.ts'
+import { readChapterText, type ChapterText } from '#app/reader-view/chapter-text.ts'
+
+type LibraryView = HTMLElement & {
+  open(book: unknown): Promise<void>
+  renderer: { goTo(target: { index: number }): Promise<void> }
+  close(): void
+}
+
+/** After the frame that shows what was changed before. */
+const painted = () => new Promise<void>((done) => requestAnimationFrame(() => setTimeout(done)))
+
+/** The view library alone, as its own example opens a book; gives the milliseconds until the first page stands there. */
+async function openBare(folder: string, paths: string[]): Promise<number> {
+  const from = performance.now()
+  const load = async (path: string) =>
+    paths.includes(path) ? fetch(fileAddress(folder + path)) : undefined
+  const book = await new EPUB({
+    loadText: async (path: string) => (await load(path))?.text() ?? null,
+    loadBlob: async (path: string) => (await load(path))?.blob() ?? null,
+    getSize: () => 1024,
+  }).init()
+  const bare = document.createElement('foliate-view') as LibraryView
+  bare.style.cssText = 'position:fixed;inset:0'
+  document.body.append(bare)
+  await bare.open(book)
+  await bare.renderer.goTo({ index: 0 })
+  await painted()
+  const took = performance.now() - from
+  bare.close()
+  bare.remove()
+  return took
+}
+
+/** The same book in our view, from the opening of its publication. */
+async function openOurs(folder: string): Promise<number> {
+  view.close()
+  await painted()
+  const from = performance.now()
+  await view.open(folder)
+  await reported()
+  return performance.now() - from
+}
+/** The next place that the view tells. */
+async function reported() {
+  for (;;) {
+    const place = said.find(({ event }) => event === 'onLocatorChange')
+    said.length = 0
+    if (place) return place.record as Locator
+    await painted()
+  }
+}
+
+const texts = new WeakMap<Document, ChapterText>()
+/** The documents that can be seen, with their text. */
+const pages = () =>
+  [...document.querySelectorAll('foliate-paginator')].flatMap((shown) => {
+    if (!shown.checkVisibility({ visibilityProperty: true })) return []
+    const { doc } = (shown as unknown as { getContents(): { doc: Document }[] }).getContents()[0]!
+    if (!texts.has(doc)) texts.set(doc, readChapterText(doc))
+    return [{ doc, text: texts.get(doc)! }]
+  })
+/** Whether a letter of the chapter in front stands inside the window. */
+function isOnPage(character: number): boolean {
+  const { doc, text } = pages()[0]!
+  const { left, top } = doc.defaultView!.frameElement!.getBoundingClientRect()
+  return [...text.rangeOf(character, character + 1).getClientRects()].some(
+    ({ x, y, width }) => width && x + left >= 0 && x + left < innerWidth && y + top >= 0 && y + top < innerHeight,
+  )
+}
+/** The letter that the page begins with, found without the view's help. */
+function firstOnPage(): number {
+  const { text } = pages()[0]!.text
+  for (const { index } of text.matchAll(/\S+/g)) if (isOnPage(index)) return index
+  throw new Error('The page is empty')
+}
+
+const tools = { openBare, openOurs, reported, painted, isOnPage, firstOnPage }
+Object.assign(globalThis, { readerTools: tools })
+declare global {
+  var readerTools: typeof tools
+}
