@@ -1,0 +1,92 @@
+import { db } from '#app/database/handles.ts'
+import { insertRows } from '#app/database/insert-rows.ts'
+import { createBooks } from '#app/database/library/books.ts'
+import { getStatusByName } from '#app/database/library/statuses.ts'
+import type { BookFormat, DownloadStatus, NewTableRow, ServerProvider } from '#app/database/schema.ts'
+
+export type SmallBook = Partial<NewTableRow<'book'>> & { [Format in BookFormat]?: DownloadStatus } & {
+  /** The uuid of a server. */
+  on?: string
+  authors?: string[]
+  narrators?: string[]
+  /** From its name to the book's place in it. */
+  series?: Record<string, number | null>
+  tags?: string[]
+  status?: 'Reading' | 'Completed'
+  /** 0 to 1. */
+  progress?: number
+  /** When it was read, in milliseconds. */
+  readAt?: number
+}
+
+/** By uuid. The first one is the newest, unless they say when they were added. */
+export async function addBooks(books: Record<string, SmallBook>): Promise<void> {
+  const statuses = {
+    Reading: (await getStatusByName('Reading')).uuid,
+    Completed: (await getStatusByName('Completed')).uuid,
+  }
+  const file = (uuid: string, downloadStatus?: DownloadStatus) =>
+    downloadStatus && { uuid: `file of ${uuid}`, downloadStatus }
+  await createBooks(
+    db,
+    Object.entries(books).map(([uuid, said], number) => {
+      const { on, authors = [], narrators = [], series = {}, tags = [], ...rest } = said
+      const { ebook, audiobook, readaloud, status, progress, readAt = 1, ...columns } = rest
+      const named = (name: string) => ({ uuid: `${name} of ${uuid}`, name })
+      const locator = JSON.stringify({ href: 'a', type: 'b', locations: { totalProgression: progress } })
+      return {
+        book: {
+          uuid,
+          title: uuid,
+          serverUuid: on ?? null,
+          createdAt: `2026-01-01 00:00:${String(59 - number).padStart(2, '0')}`,
+          ...columns,
+        },
+        ebook: file(uuid, ebook),
+        audiobook: file(uuid, audiobook),
+        readaloud: readaloud && { ...file(uuid, readaloud)!, status: 'ALIGNED' },
+        creators: [
+          ...authors.map((name) => ({ ...named(name), role: 'aut' })),
+          ...narrators.map((name) => ({ ...named(name), role: 'nrt' })),
+        ],
+        series: Object.entries(series).map(([name, position]) => ({ ...named(name), position })),
+        tags: tags.map(named),
+        status: status && statuses[status],
+        position:
+          progress === undefined
+            ? undefined
+            : {
+                uuid: `place in ${uuid}`,
+                locator,
+                timestamp: readAt,
+                settledLocator: locator,
+                settledAt: readAt,
+              },
+      }
+    }),
+  )
+}
+
+/** Copies of one book. The first one stands for all. */
+export async function linkBooks(...bookUuids: string[]): Promise<void> {
+  const [primaryBookUuid] = bookUuids
+  const groupUuid = `group of ${primaryBookUuid}`
+  await insertRows(db, 'bookGroup', [{ uuid: groupUuid, primaryBookUuid }])
+  await insertRows(
+    db,
+    'bookLink',
+    bookUuids.map((bookUuid) => ({
+      uuid: `link of ${bookUuid}`,
+      bookUuid,
+      groupUuid,
+      bookKey: bookUuid,
+      origin: 'manual',
+    })),
+  )
+}
+
+export const addServer = (
+  uuid: string,
+  provider: ServerProvider,
+  columns: Partial<NewTableRow<'server'>> = {},
+) => insertRows(db, 'server', [{ uuid, provider, name: uuid, baseUrl: `http://${uuid}`, ...columns }])
