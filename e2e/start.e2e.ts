@@ -7,7 +7,7 @@ const { page, host } = await startApp()
 test('a deep link has its way back', async () => {
   await page.goto(`${host.origin}/stats/book/7`)
   await page.getByRole('button', { name: 'Back', exact: true }).filter({ visible: true }).click()
-  await expect.poll(() => new URL(page.url()).pathname).toBe('/stats')
+  await page.waitForURL(({ pathname }) => pathname === '/stats')
 })
 
 test('one window at a time: a second one may take over, and the first says so', async () => {
@@ -38,7 +38,7 @@ test('a page says that its host has stopped, and comes back with it', async () =
   await first.end('SIGKILL')
   await seen(other, 'Lectern Voduro has stopped').waitFor()
   const second = await startHost({ data: first.data, port: Number(new URL(first.origin).port) })
-  await expect.poll(() => other.getByRole('dialog').count()).toBe(0)
+  await other.getByRole('dialog').waitFor({ state: 'hidden' })
   await seen(other, 'Home').waitFor()
   expect(await second.end()).toBe(0)
 })
