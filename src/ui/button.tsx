@@ -30,7 +30,9 @@ const standardContainer = cva('group shrink-0 flex-row items-center justify-cent
   },
   defaultVariants: defaults,
 })
-const standardLabel = cva('text-sm font-medium', {
+/** A word that is longer than its button breaks. */
+const label = 'min-w-0 text-sm font-medium'
+const standardLabel = cva(label, {
   variants: {
     variant: {
       default: 'text-primary-foreground',
@@ -67,7 +69,7 @@ const materialContainer = cva(
     defaultVariants: defaults,
   },
 )
-const materialLabel = cva('text-sm font-medium', {
+const materialLabel = cva(label, {
   variants: {
     variant: {
       default: 'text-primary-foreground',

@@ -39,7 +39,7 @@ export default function ColorPickerPanel({
       thumbSize={28}
       style={{ width: WIDTH, alignSelf: 'center', gap: 16 }}
     >
-      <Preview style={{ height: 44, borderRadius: 12 }} textStyle={{ fontFamily }} />
+      <Preview hideText style={{ height: 44, borderRadius: 12 }} />
       <Panel1 style={{ height: 170, borderRadius: 12 }} />
       <HueSlider style={{ borderRadius: 12 }} />
       <Swatches

@@ -41,13 +41,13 @@ function Alert({ title, message, buttons, answer }: Of<'alert'>) {
   const beside = buttons.length <= 2
   return (
     <Frame title={title} message={message} onClose={() => way && answer(way.text)}>
-      <View className={cn('gap-2', beside && 'flex-row')}>
+      <View className={cn('gap-2', beside && 'flex-row flex-wrap')}>
         {(beside ? cancelFirst(buttons) : cancelLast(buttons)).map((button) => (
           <Choice
             key={button.text}
             button={button.style || button === safe ? button : { text: button.text, style: 'plain' }}
             focused={button === safe}
-            className={beside ? 'flex-1' : undefined}
+            className={beside ? besideAnother : undefined}
             onPress={() => answer(button.text)}
           />
         ))}
@@ -82,13 +82,13 @@ function TextPrompt({
         autoCapitalize={keyboard === 'default' && !hidden ? 'sentences' : 'none'}
         autoCorrect={keyboard === 'default' && !hidden}
       />
-      <View className="flex-row gap-2">
+      <View className="flex-row flex-wrap gap-2">
         <Choice
           button={{ text: 'Cancel', style: 'cancel' }}
-          className="flex-1"
+          className={besideAnother}
           onPress={() => answer(null)}
         />
-        <Choice button={{ text: confirm }} className="flex-1" onPress={() => answer(text)} />
+        <Choice button={{ text: confirm }} className={besideAnother} onPress={() => answer(text)} />
       </View>
     </Frame>
   )
@@ -123,6 +123,8 @@ const cancelLast = (buttons: readonly DialogButton[]) => [
   ...buttons.filter(isCancel),
 ]
 
+/** Both as wide, or below each other where large text leaves no room. */
+const besideAnother = 'min-w-fit grow basis-5/12'
 const variants = { cancel: 'secondary', destructive: 'destructive', plain: 'outline' } as const
 
 function Choice({
