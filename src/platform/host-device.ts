@@ -85,7 +85,11 @@ export function hostDevice(): Device | null {
     else call?.resolve(answer)
   }
   async function fetchLarge({ address, hasBytes }: { address: string; hasBytes: boolean }) {
-    const answer = await fetch(address, { headers: { 'x-key': keys.call } })
+    const ask = () => fetch(address, { headers: { 'x-key': keys.call } })
+    // when a computer changes its network, the browser also breaks off what goes to itself
+    const answer = await ask().catch(ask)
+    // another page has taken over
+    if (!answer.ok) return
     // three times as fast as without it
     const blob = await answer.blob()
     const message = hasBytes ? new Uint8Array(await blob.arrayBuffer()) : await blob.text()
