@@ -18,6 +18,6 @@ export const GeneratedCover = ({ title, author }: { title: string; author?: stri
     titleLines={5}
     titleClassName="text-white/90"
     author={author}
-    authorClassName="text-white/60"
+    authorClassName="text-white/85"
   />
 )
