@@ -3,8 +3,9 @@ import { setLinkingMode } from '#app/database/linking-mode.ts'
 import { fillLibrary, openLibrary, uuidOf } from '../../../test/library.ts'
 import { store } from '../store.ts'
 import { libraryReadEndpoints } from './library-reads.ts'
+import { shelfEndpoints } from './shelves.ts'
 
-const { endpoints } = libraryReadEndpoints
+const endpoints = { ...libraryReadEndpoints.endpoints, ...shelfEndpoints.endpoints }
 
 beforeAll(async () => {
   await openLibrary()
@@ -42,6 +43,9 @@ test('every read of the library answers', async () => {
     listReadingSessions: { sinceEpochMs: 0 },
     listBookReadingSessions: { uuid: uuids[0] },
     getSessionAuthors: { limit: 3 },
+    getHomeShelfSources: undefined,
+    getSourceShelves: { localOnly: true },
+    getWelcomeSignalCounts: { sinceIso: new Date(0).toISOString() },
     getCreator: { uuid: uuidOf('creator', 0) },
     getSeries: { uuid: uuidOf('series', 0) },
     getTag: { uuid: uuidOf('tag', 0) },
