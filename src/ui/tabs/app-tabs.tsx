@@ -18,7 +18,7 @@ export function AppTabs({
     <Tabs
       screenOptions={{ headerShown: false }}
       screenListeners={{ tabPress: onTabPress }}
-      backBehavior="initialRoute"
+      backBehavior="history"
       tabBar={({ state, emitter, navigateToTab }) =>
         !barHidden && (
           <TabBar
