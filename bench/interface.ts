@@ -27,12 +27,12 @@ async function firstLoad(wholeKit: 'yes' | 'no') {
   return bytes / 1000
 }
 
-type Task = { ph: string; name: string; pid: number; tid: number; tdur?: number }
+type Traced = { name: string; pid: number; tid: number; tdur?: number; args: { name?: string } }
 
 /** The longest piece of work of the page's main thread, in its own time: that of other programs doesn't count. */
 async function longestWork(session: CDPSession, run: () => Promise<unknown>) {
-  const tasks: Task[] = []
-  const collect = ({ value }: { value: object[] }) => void tasks.push(...(value as Task[]))
+  const traced: Traced[] = []
+  const collect = ({ value }: { value: object[] }) => void traced.push(...(value as Traced[]))
   session.on('Tracing.dataCollected', collect)
   await session.send('Tracing.start', {
     transferMode: 'ReportEvents',
@@ -43,7 +43,10 @@ async function longestWork(session: CDPSession, run: () => Promise<unknown>) {
   await session.send('Tracing.end')
   await complete
   session.off('Tracing.dataCollected', collect)
-  return Math.max(...tasks.map((task) => (task.ph === 'X' ? (task.tdur ?? 0) : 0))) / 1000
+  // Pictures are decoded and drawn on other threads
+  const main = traced.filter(({ name, args }) => name === 'thread_name' && args.name === 'CrRendererMain')
+  const tasks = traced.filter((task) => main.some(({ pid, tid }) => pid === task.pid && tid === task.tid))
+  return Math.max(...tasks.map((task) => task.tdur ?? 0)) / 1000
 }
 
 /** Scrolls on by so many screens a second; gives how many of the places it looked at held no row or no cover. */
