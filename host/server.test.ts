@@ -87,8 +87,8 @@ test('sends files whole and in parts, under raw and encoded names', async () => 
 test('answers calls of every size, and says why one failed', async () => {
   const database = service('database')
   const handle = await database.open('sizes.db', false)
-  const [, rows] = await database.execute(handle, "select printf('%.*c', 300000, 'x')", [])
-  expect(String(rows![0]![0])).toHaveLength(300_000)
+  const [, rows] = await database.execute(handle, "select printf('%.*c', 3000000, 'x')", [])
+  expect(String(rows![0]![0])).toHaveLength(3_000_000)
   await expect(database.execute(handle, 'select * from nowhere', [])).rejects.toMatchObject({
     message: 'no such table: nowhere',
     code: 'ERR_SQLITE_ERROR',
