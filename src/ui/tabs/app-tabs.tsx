@@ -10,6 +10,7 @@ export function AppTabs({
 }: {
   /** The tabs in the bar, in order. */
   visible: readonly TabName[]
+  /** For whoever times how soon a tap shows its screen. */
   onTabPress?: () => void
 }) {
   const barHidden = useTabBarHidden()
