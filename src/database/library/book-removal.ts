@@ -3,6 +3,7 @@ import { db } from '../handles.ts'
 import type { Database } from '../schema.ts'
 import { listed } from '../value-list.ts'
 import { keepPlaces } from './kept-places.ts'
+import { replaceDeletedPrimaries } from './primary-election.ts'
 
 /*
  * How books leave the library. Files are up to the caller. What belongs to a book goes with it; its statuses, reading
@@ -14,6 +15,7 @@ export async function removeBooks(handle: Kysely<Database>, bookUuids: RawBuilde
   // a book can't be deleted while it has one
   await handle.deleteFrom('position').where('bookUuid', 'in', bookUuids).execute()
   await handle.deleteFrom('book').where('uuid', 'in', bookUuids).execute()
+  await replaceDeletedPrimaries(handle)
 }
 /** The caller's, or one of its own. */
 export const inTransaction = <T>(

@@ -6,7 +6,7 @@ import { insertRows } from '../insert-rows.ts'
 import { deleteBooks } from './book-removal.ts'
 import { createBook, setBookAuthorsByNames } from './books.ts'
 import { restoreOrphanLinks, snapshotKeyedLinks } from './orphan-links.ts'
-import { getStatusByName } from './statuses.ts'
+import { getStatusByName, upsertBookStatus } from './statuses.ts'
 
 beforeAll(openLibrary)
 beforeEach(async () => {
@@ -90,6 +90,16 @@ test('what a source says of the authors is written only while the book is there'
   await setAuthors('b', [])
   await setAuthors('gone', ['A'])
   expect(await db.selectFrom('bookToCreator').selectAll().execute()).toEqual([])
+})
+
+test('a book that comes back has the status that its reader chose last', async () => {
+  const [unread, completed] = await Promise.all([getStatusByName('Unread'), getStatusByName('Completed')])
+  await createBook({ uuid: 'b', title: 'B' }, { status: unread.uuid })
+  await upsertBookStatus('b', completed.uuid)
+  await deleteBooks(['b'])
+  expect(await createBook({ uuid: 'b', title: 'B' }, { status: unread.uuid })).toMatchObject({
+    status: { name: 'Completed', dirty: 'true' },
+  })
 })
 
 test('links wait for books that are gone, while other writes keep their checks', async () => {

@@ -79,8 +79,8 @@ export async function createBooks(handle: Kysely<Database>, books: readonly NewB
     books.flatMap(({ book, status }) =>
       status ? { uuid: randomUUID(), bookUuid: book.uuid, statusUuid: status } : [],
     ),
-    // a status outlives its book, and the same book may come back
-    sql`on conflict (book_uuid) do update set status_uuid = excluded.status_uuid`,
+    // a status outlives its book, and the same book may come back: what its reader chose last stays
+    sql`on conflict (book_uuid) do update set status_uuid = excluded.status_uuid where dirty = 'false'`,
   )
   for (const format of ['readaloud', 'ebook', 'audiobook'] as const)
     await insertRows(

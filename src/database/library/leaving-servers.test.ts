@@ -16,6 +16,7 @@ import {
 } from './book-removal.ts'
 import { createBook, updateBook } from './books.ts'
 import { deleteBooksFromServer, detachBooksFromServer, markRemovedFromServer } from './leaving-servers.ts'
+import { saveMetadataOverride } from './metadata.ts'
 
 const covers = createServer((_, answer) => {
   answer.writeHead(200, { 'content-type': 'image/jpeg' }).end('a cover')
@@ -88,6 +89,7 @@ test('downloaded books outlive what their server says', async () => {
       position: at(0.5),
     })
   await updateBook('d', { serverBookUuid: 'there' })
+  await saveMetadataOverride('a', { columns: { title: 'Edited' } }, { columns: { title: 'a' } })
   await db.updateTable('creator').set({ serverUuid: 'server' }).execute()
 
   expect(await partitionDownloadedBooks(['d', 'b', 'c', 'a'])).toEqual({
@@ -97,22 +99,24 @@ test('downloaded books outlive what their server says', async () => {
   expect(await partitionDownloadedBooks([])).toEqual({ downloaded: [], rest: [] })
   await markRemovedFromServer([], 'Home')
   await markRemovedFromServer(['a'], 'Home')
+  await updateBook('a', { title: 'Edited again' })
   await deleteBooksByServerBookUuid('server', ['there', 'unknown'])
   await deleteBooks(['c'])
   expect(
     await db
       .selectFrom('book')
-      .select(['uuid', 'serverUuid', 'removedFromServerName', 'removedFromServerAt'])
+      .select(['uuid', 'title', 'serverUuid', 'removedFromServerName', 'removedFromServerAt'])
       .orderBy('uuid')
       .execute(),
   ).toEqual([
     {
       uuid: 'a',
+      title: 'Edited again',
       serverUuid: null,
       removedFromServerName: 'Home',
       removedFromServerAt: expect.stringMatching(/Z$/),
     },
-    { uuid: 'b', serverUuid: 'server', removedFromServerName: null, removedFromServerAt: null },
+    { uuid: 'b', title: 'b', serverUuid: 'server', removedFromServerName: null, removedFromServerAt: null },
   ])
 
   await deleteBooksFromServer('server')

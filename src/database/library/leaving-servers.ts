@@ -19,6 +19,8 @@ async function leaveServer(
   values: TableRowChange<'book'> = {},
 ): Promise<void> {
   await keepPlaces(handle, bookUuids)
+  // what the reader wrote is in the book; held against a server that is gone, it would only undo later edits
+  await handle.deleteFrom('bookMetadataOverride').where('bookUuid', 'in', bookUuids).execute()
   await handle
     .updateTable('book')
     .set({ ...values, serverUuid: null })

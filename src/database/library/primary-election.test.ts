@@ -4,6 +4,7 @@ import { db } from '../handles.ts'
 import { insertRows } from '../insert-rows.ts'
 import type { BookFormat, DownloadStatus, NewTableRow } from '../schema.ts'
 import { withoutForeignKeys } from '../without-foreign-keys.ts'
+import { deleteBook } from './book-removal.ts'
 import {
   electPrimary,
   listGroupPrimaries,
@@ -80,6 +81,13 @@ test('an entry moves to another copy when its server is switched off, and back',
   await switchServer('true')
   await reelectGroupOfBook('device')
   expect(await primaries()).toEqual({ touched: 'remote', apart: null })
+})
+
+test('an entry outlives the copy that stood for it', async () => {
+  await link('group', { a: { readaloud: 'NONE' }, b: {}, c: { ebook: 'NONE' } })
+  expect(await electPrimary('group')).toBe('a')
+  await deleteBook('a')
+  expect(await listGroupPrimaries()).toEqual(new Map([['group', 'c']]))
 })
 
 test('groups end when they join nothing, and keep a link whose book may come back', async () => {

@@ -1,5 +1,6 @@
-import { type Expression, type SqlBool, sql } from 'kysely'
+import { type Expression, type Kysely, type SqlBool, sql } from 'kysely'
 import { db } from '../handles.ts'
+import type { Database } from '../schema.ts'
 import { isUsable } from './copies.ts'
 import { markFilesShelfDirty } from './files-shelf-marks.ts'
 import { PLACEHOLDER_TITLES } from './placeholder-titles.ts'
@@ -29,8 +30,8 @@ const elected = sql<string | null>`(
     book.created_at, book.uuid
   limit 1)`
 
-const elect = (groups: Expression<SqlBool>) =>
-  db
+const elect = (groups: Expression<SqlBool>, handle: Kysely<Database> = db) =>
+  handle
     .updateTable('bookGroup')
     .set({ primaryBookUuid: elected, updatedAt: new Date().toISOString() })
     .where(groups)
@@ -59,6 +60,12 @@ export async function reelectGroupOfBook(bookUuid: string): Promise<void> {
   markFilesShelfDirty()
 }
 
+const primaryIsGone = sql<SqlBool>`primary_book_uuid not in (select uuid from book)`
+/** After books were deleted, in the same transaction: their entries would vanish from the library with them. */
+export async function replaceDeletedPrimaries(handle: Kysely<Database>): Promise<void> {
+  await elect(primaryIsGone, handle).execute()
+}
+
 /**
  * Dissolves groups that join nothing any more and gives the others a primary that exists. A link whose book is gone
  * keeps its group when it knows the book's key: the book may come back.
@@ -72,7 +79,7 @@ export async function selfHealGroups(): Promise<{ reElected: number; dissolved: 
     )
     .executeTakeFirst()
   const { numUpdatedRows } = await elect(
-    sql`(primary_book_uuid is null or primary_book_uuid not in (select uuid from book))`,
+    sql`(primary_book_uuid is null or ${primaryIsGone})`,
   ).executeTakeFirst()
   return { reElected: Number(numUpdatedRows), dissolved: Number(numDeletedRows) }
 }
