@@ -3,6 +3,7 @@ import { db } from '../handles.ts'
 import type { Database } from '../schema.ts'
 import { listed } from '../value-list.ts'
 import { keepPlaces } from './kept-places.ts'
+import { leaveToCopies } from './left-to-copies.ts'
 import { replaceDeletedPrimaries } from './primary-election.ts'
 
 /*
@@ -12,6 +13,7 @@ import { replaceDeletedPrimaries } from './primary-election.ts'
 
 export async function removeBooks(handle: Kysely<Database>, bookUuids: RawBuilder<string>): Promise<void> {
   await keepPlaces(handle, bookUuids)
+  await leaveToCopies(handle, bookUuids)
   // a book can't be deleted while it has one
   await handle.deleteFrom('position').where('bookUuid', 'in', bookUuids).execute()
   await handle.deleteFrom('book').where('uuid', 'in', bookUuids).execute()
