@@ -27,8 +27,11 @@ async function leaveServer(
     .where('uuid', 'in', bookUuids)
     .execute()
 }
-/** People, series and tags that a server no longer names go, but not from the books that have left it. */
-async function releaseNamed(handle: Kysely<Database>, serverUuid: string): Promise<void> {
+/**
+ * People, series and tags that a server no longer names go, and their links with them. Before that: those that only
+ * other books have are of this device from now on.
+ */
+export async function releaseNamed(handle: Kysely<Database>, serverUuid: string): Promise<void> {
   for (const [table, links] of [
     ['creator', 'book_to_creator'],
     ['series', 'book_to_series'],

@@ -33,7 +33,8 @@ export async function leaveToCopies(handle: Kysely<Database>, bookUuids: RawBuil
   await sql`insert into book_to_status (uuid, book_uuid, status_uuid, dirty)
     select lower(hex(randomblob(16))), heir, status_uuid, dirty
     from ${heirs} join book_to_status on book_to_status.book_uuid = gone
-    where true on conflict (book_uuid) do update set status_uuid = excluded.status_uuid, dirty = excluded.dirty
+    where ${rankOf(sql`status_uuid`)} > 0
+    on conflict (book_uuid) do update set status_uuid = excluded.status_uuid, dirty = excluded.dirty
     where ${rankOf(sql`excluded.status_uuid`)} > ${rankOf(sql`book_to_status.status_uuid`)}`.execute(handle)
 
   // a place means something only in files of the same kind, and copies that were read have their own
