@@ -153,6 +153,8 @@ test('an edit that fails changes nothing, and one of a deleted book is skipped',
   const edit = { columns: { title: null as unknown as string } }
   await expect(saveMetadataOverride(book, edit, { columns: {} })).rejects.toThrow('NOT NULL')
   expect(await hasMetadataOverride(book)).toBe(false)
+  await writeBookMetadata(db, book, { columns: { title: undefined } })
+  expect(await columnsOf(book)).toMatchObject({ title: 'Emma' })
   const warn = vi.spyOn(logger, 'warn')
   await writeBookMetadata(db, 'deleted', { columns: { title: 'x' }, authors: ['Ada'] })
   expect(warn).toHaveBeenCalledWith('[db] writeBookMetadata: skipped, the book row is gone')

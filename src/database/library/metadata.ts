@@ -1,4 +1,4 @@
-import type { Kysely } from 'kysely'
+import { type Kysely, sql } from 'kysely'
 import { logSkippedWrite, parentExists } from '../guarded-writes.ts'
 import { db } from '../handles.ts'
 import { decodeJsonObject } from '../json-columns.ts'
@@ -32,8 +32,13 @@ export async function writeBookMetadata(
 ): Promise<void> {
   if (!(await parentExists(handle, { table: 'book', uuid: bookUuid })))
     return logSkippedWrite('writeBookMetadata', 'book')
+  // with the time there is always something to set, also when no column has a value
   if (Object.keys(columns).length)
-    await handle.updateTable('book').set(columns).where('uuid', '=', bookUuid).execute()
+    await handle
+      .updateTable('book')
+      .set({ ...columns, updatedAt: sql`current_timestamp` })
+      .where('uuid', '=', bookUuid)
+      .execute()
   if (authors) await setCreators(handle, bookUuid, authors, 'aut')
   if (narrators) await setCreators(handle, bookUuid, narrators, 'nrt')
   if (series) await setSeries(handle, bookUuid, series)
