@@ -5,8 +5,9 @@ import { pageDocument, type PageDocument, type Pane, type PaneNeeds } from './pa
 /** One page of a fixed size that fills the view, or two side by side. */
 export async function openFixedPane(
   { book, container, stretch, direction }: PaneNeeds,
-  loaded: LoadedChapter[],
+  loading: Promise<LoadedChapter[]>,
 ): Promise<Pane> {
+  const loaded = await loading
   const pages = createFixedPages()
   const documents: PageDocument[] = []
   pages.addEventListener('load', (event) => {

@@ -9,12 +9,18 @@ import { pageDocument, type Anchor, type PageDocument, type Pane, type PaneNeeds
 const fontsReady = ({ fonts }: Document) =>
   Promise.race([fonts.ready, new Promise((done) => setTimeout(done, 1500))])
 const nextFrame = () => new Promise((done) => requestAnimationFrame(done))
+/**
+ * Until an element was drawn once, a frame in it has no width, and a chapter that is laid out there takes ten times as
+ * long. A window out of sight draws nothing.
+ */
+const drawnOnce = () =>
+  Promise.race([nextFrame().then(nextFrame), new Promise((done) => setTimeout(done, 100))])
 
 /** How far the library's idea of where a page begins can be off: a word, or blanks at the end of the page before. */
 const farthestOff = 400
 
 /** A chapter whose text flows over as many pages as it needs. */
-export async function openFlowingPane(needs: PaneNeeds, loaded: LoadedChapter): Promise<Pane> {
+export async function openFlowingPane(needs: PaneNeeds, loading: Promise<LoadedChapter[]>): Promise<Pane> {
   const { container, stretch, direction, onMoved } = needs
   const { scrolled } = stretch
   const columns = createColumns()
@@ -77,10 +83,11 @@ export async function openFlowingPane(needs: PaneNeeds, loaded: LoadedChapter): 
     columns.setStyles(setting.styles(column, language))
   }
 
-  columns.open({ dir: direction, sections: [{ load: () => loaded.address }] })
-  place()
-  dress()
   container.append(columns)
+  place()
+  const [[loaded]] = await Promise.all([loading, drawnOnce()])
+  columns.open({ dir: direction, sections: [{ load: () => loaded!.address }] })
+  dress()
   await columns.goTo({ index: 0, anchor: 0 })
   const document = page!
   const { doc, text } = document
@@ -184,7 +191,7 @@ export async function openFlowingPane(needs: PaneNeeds, loaded: LoadedChapter): 
         .then(() => {
           columns.destroy()
           container.remove()
-          loaded.release()
+          loaded!.release()
         })
     },
   }

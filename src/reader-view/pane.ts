@@ -74,13 +74,13 @@ export const pageDocument = (chapter: number, doc: Document): PageDocument => {
 
 export async function openPane(needs: PaneNeeds): Promise<Pane> {
   const { loader, stretch, book } = needs
-  const loaded = await Promise.all(
+  const loading = Promise.all(
     stretch.chapters.map((chapter) => loader.load(book.manifest.readingOrder[chapter]!, stretch.fixed)),
   )
   try {
-    return await (stretch.fixed ? openFixedPane(needs, loaded) : openFlowingPane(needs, loaded[0]!))
+    return await (stretch.fixed ? openFixedPane(needs, loading) : openFlowingPane(needs, loading))
   } catch (error) {
-    for (const { release } of loaded) release()
+    void loading.then((chapters) => chapters.forEach(({ release }) => release())).catch(() => {})
     throw error
   }
 }
