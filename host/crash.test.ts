@@ -42,15 +42,20 @@ test('a host that is killed while it writes loses nothing that it acknowledged',
   rmSync(data!, { recursive: true })
 }, 60_000)
 
-test('a page that closes inside a transaction leaves nothing behind and holds up nobody', async () => {
+test('a page that closes has its last words written, leaves no half transaction and holds up nobody', async () => {
   const host = await startHost()
   const first = await enterHost(host.address)
   const left = first.service('database')
   const old = await left.open('library.db', false)
   await left.execute(old, 'create table words (word text) strict', [])
-  await left.execute(old, 'begin immediate', [])
-  await left.execute(old, 'insert into words values (?)', ['half'])
+  // as a page does that notes the reader's place while it closes
+  const slow =
+    'with recursive n (i) as (select 1 union all select i + 1 from n where i < 1e6) select max(i) from n'
+  const last = ['begin immediate', slow, "insert into words values ('last')", 'commit']
+  for (const sql of [...last, 'begin immediate', "insert into words values ('half')"])
+    left.execute(old, sql, []).catch(() => {})
   first.leave()
+  await expect.poll(async () => (await ask(`${host.origin}/free`)).status, { timeout: 5000 }).toBe(204)
 
   const headers = { origin: host.origin, 'x-key': first.keys.call }
   const { text: address } = await ask(`${host.origin}/link`, { method: 'POST', headers })
@@ -60,7 +65,7 @@ test('a page that closes inside a transaction leaves nothing behind and holds up
   await next.execute(handle, 'insert into words values (?)', ['whole'])
   expect(performance.now() - from).toBeLessThan(2000)
   const [, rows] = await next.execute(handle, 'select word from words', [])
-  expect(rows).toEqual([['whole']])
+  expect(rows).toEqual([['last'], ['whole']])
   await expect(next.execute(old, 'commit', [])).rejects.toThrow('This database is closed')
   expect(await host.end()).toBe(0)
   host.removeData()

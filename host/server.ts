@@ -38,7 +38,8 @@ export async function serve(port: number, app: string) {
     const picked = /^\/picked\/(.+)$/.exec(url)?.[1]
     if (method === 'POST' && (picked || ['/session', '/call', '/link'].includes(url))) {
       if (!guard.isOwnPage(request)) return end(403, 'Only the page of Lectern Voduro may ask this')
-      const opens = guard.hasKey(request) || (url === '/session' && guard.hasLaunchCode(request))
+      // used up by whoever shows it, also where there is a key already
+      const opens = (url === '/session' && guard.hasLaunchCode(request)) || guard.hasKey(request)
       if (!opens) return end(403, 'This key is wrong, or was used before. Open the app with npm start')
       response.setHeader('Cache-Control', 'no-store')
       if (url === '/call') return end(200, await answerCall(await bodyOf(request)))
