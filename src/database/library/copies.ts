@@ -17,7 +17,7 @@ export const isUsable = (book: string): RawBuilder<SqlBool> => {
 }
 
 /** `copy` goes through the usable copies linked with the book, without the book itself. */
-const linkedCopies = sql`
+export const linkedCopies = sql`
   book_link own
   join book_link link on link.group_uuid = own.group_uuid and link.book_uuid <> own.book_uuid
   join book copy on copy.uuid = link.book_uuid

@@ -15,11 +15,14 @@ export const entryMemberUuids = (): RawBuilder<string> =>
  * The least value among the query's `book` and those linked with it, whether or not linking is on. Most books have no
  * link, so for a read of all entries this is much faster than a look at `everyCopy` for each.
  */
-export function leastOfCopies<T>(valueOf: (bookUuid: RawBuilder<unknown>) => RawBuilder<T>): RawBuilder<T> {
+export function leastOfCopies<T>(
+  valueOf: (bookUuid: RawBuilder<unknown>) => RawBuilder<T>,
+  own = valueOf(sql`book.uuid`),
+): RawBuilder<T> {
   const copies = sql`book_link own join book_link link on link.group_uuid = own.group_uuid
     where own.book_uuid = book.uuid`
   return sql`iif(book.uuid in (select book_uuid from book_link),
-    (select min(${valueOf(sql`link.book_uuid`)}) from ${copies}), ${valueOf(sql`book.uuid`)})`
+    (select min(${valueOf(sql`link.book_uuid`)}) from ${copies}), ${own})`
 }
 
 /**

@@ -22,7 +22,10 @@ export async function getLibraryBookCount(filter: LibraryFilter = {}): Promise<n
 
 /** When its first copy came. */
 export const entryAddedAt = (): RawBuilder<string> =>
-  leastOfCopies((bookUuid) => sql`(select copy.created_at from book copy where copy.uuid = ${bookUuid})`)
+  leastOfCopies(
+    (bookUuid) => sql`(select copy.created_at from book copy where copy.uuid = ${bookUuid})`,
+    sql`book.created_at`,
+  )
 
 /** The first of the authors of all copies. */
 const author = () =>

@@ -9,7 +9,7 @@ export const normalizeToken = (text: string): string => text.toLocaleLowerCase()
 export const normalizeSearchTerms = (terms: readonly string[]): string[] =>
   terms.map((term) => normalizeToken(term).trim()).filter(Boolean)
 
-export const fieldTokens = (text: string): string[] => text.split(/\s+/).filter(Boolean).map(normalizeToken)
+export const fieldTokens = (text: string): string[] => normalizeToken(text).split(/\s+/).filter(Boolean)
 
 /** A whole word counts 1, a part of one its share of the word. A field that lacks any of the terms counts nothing. */
 export function scoreField(tokens: readonly string[], terms: readonly string[]): number {

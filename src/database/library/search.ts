@@ -1,14 +1,14 @@
 import { type RawBuilder, type SqlBool, sql } from 'kysely'
 import { linkingEnabled } from '../linking-mode.ts'
-import { listed } from '../value-list.ts'
+import { all, record } from '../json-records.ts'
 import { creditedPeople, inSeries, taggedWith } from './book-details.ts'
 import { withDecodedTitle } from './book-query.ts'
+import { linkedCopies } from './copies.ts'
 import { hasMemberIn } from './entry-members.ts'
-import { libraryBooks } from './library-entries.ts'
 import { hasOwnFormat, type LibraryFilter, libraryFilteredQuery } from './library-filter.ts'
 import { getLibraryBookIndex, type LibraryIndexRow } from './library-index.ts'
 import { normalizeSearchTerms, normalizeToken, punctuation, scoreWords } from './relevance.ts'
-import { letterForName } from './text.ts'
+import { decodeHtmlEntities, letterForName } from './text.ts'
 
 /** No more are looked through: whoever means one of so many types on. */
 const candidatesAtMost = 500
@@ -35,23 +35,23 @@ function hasWord(term: string): RawBuilder<SqlBool> {
     or book.uuid in (select book_uuid from book_to_tag where tag_uuid in (select uuid from tag where ${isNamed})))`
 }
 
-/** Those among the matching books, or their copies, that have every word somewhere. */
-async function findCandidates(terms: readonly string[], filter: LibraryFilter): Promise<string[]> {
-  const named = sql`(select uuid from book where ${sql.join(terms.map(hasWord), sql` and `)})`
-  const books = libraryFilteredQuery(filter).select('book.uuid').limit(candidatesAtMost)
-  const found =
-    filter.collapse === 'rows'
-      ? books.where(sql<SqlBool>`book.uuid in ${named}`).where(hasOwnFormat(filter.formats))
-      : books.where(hasMemberIn(named))
-  return (await found.execute()).map(({ uuid }) => uuid)
-}
-
 const names = (rows: RawBuilder<unknown>) =>
   sql<string>`(select ifnull(group_concat(name, ' '), '') from ${rows})`
-/** What they can be found by, each copy of an entry by itself unless every row is an entry. */
-function readWords(bookUuids: readonly string[], everyRow: boolean) {
+/** What only they say. Their authors and tags are the entry's as well. */
+const otherCopies = all(
+  record({
+    title: sql<string>`copy.title`,
+    series: names(sql`book_to_series link join series on series.uuid = link.series_uuid
+      where link.book_uuid = copy.uuid`),
+  }),
+  linkedCopies,
+)
+
+/** The matching books that have every word somewhere, by themselves or in a copy, with what they can be found by. */
+async function findCandidates(terms: readonly string[], filter: LibraryFilter) {
+  const named = sql`(select uuid from book where ${sql.join(terms.map(hasWord), sql` and `)})`
   const linked = linkingEnabled()
-  const books = libraryBooks()
+  const books = libraryFilteredQuery(filter)
     .select([
       'book.uuid',
       'book.title',
@@ -59,14 +59,15 @@ function readWords(bookUuids: readonly string[], everyRow: boolean) {
       names(inSeries(true)).as('series'),
       names(taggedWith(linked)).as('tags'),
     ])
-    .orderBy(sql`book.title collate nocase`)
-  if (everyRow || !linked)
-    return books.select('book.uuid as entryUuid').where('book.uuid', 'in', listed(bookUuids)).execute()
-  return books
-    .innerJoin('bookEntryMember', 'bookEntryMember.memberUuid', 'book.uuid')
-    .select('bookEntryMember.bookUuid as entryUuid')
-    .where('bookEntryMember.bookUuid', 'in', listed(bookUuids))
-    .execute()
+    .limit(candidatesAtMost)
+  if (filter.collapse === 'rows' || !linked) {
+    const found = await books
+      .where(sql<SqlBool>`book.uuid in ${named}`)
+      .where(hasOwnFormat(filter.formats))
+      .execute()
+    return found.map((book) => ({ ...book, copies: [] }))
+  }
+  return books.select(otherCopies.as('copies')).where(hasMemberIn(named)).execute()
 }
 
 /** The matching entries of which some copy has all words in one field, best first. */
@@ -76,22 +77,21 @@ export async function searchLibraryBookIndex(
 ): Promise<LibraryIndexRow[]> {
   const words = normalizeSearchTerms(terms)
   if (!words.length) return getLibraryBookIndex(filter)
-  const found = await findCandidates(
+  const candidates = await findCandidates(
     terms.filter((term) => normalizeToken(term).trim()),
     filter,
   )
-  if (!found.length) return []
-
-  const entries = new Map<string, { uuid: string; letter: string; score: number }>()
-  const copies = await readWords(found, filter.collapse === 'rows')
-  for (const copy of copies.map(withDecodedTitle)) {
-    const entry = entries.get(copy.entryUuid) ?? { uuid: copy.entryUuid, letter: '#', score: 0 }
-    entry.score = Math.max(entry.score, scoreWords(copy, words))
-    if (copy.uuid === entry.uuid) entry.letter = letterForName(copy.title)
-    entries.set(entry.uuid, entry)
-  }
-  return [...entries.values()]
+  return candidates
+    .map(({ copies, ...row }) => {
+      const book = withDecodedTitle(row)
+      const others = copies.map((copy) => ({
+        ...book,
+        title: decodeHtmlEntities(copy.title),
+        series: copy.series,
+      }))
+      return { ...book, score: Math.max(...[book, ...others].map((one) => scoreWords(one, words))) }
+    })
     .filter(({ score }) => score > 0)
-    .toSorted((a, b) => b.score - a.score)
-    .map(({ uuid, letter }) => ({ uuid, letter }))
+    .toSorted((a, b) => b.score - a.score || a.title.localeCompare(b.title))
+    .map(({ uuid, title }) => ({ uuid, letter: letterForName(title) }))
 }

@@ -11,7 +11,7 @@ export type SharedBook = {
 type Candidate = Pick<BookRow, 'title' | 'authors' | 'series' | 'serverBookUuid' | 'opdsEntryId'>
 
 const stopWords = new Set(['a', 'an', 'and', 'the', 'of', 'or', 'to', 'in'])
-const wordsOf = (text: string) => fieldTokens(text).filter((word) => word && !stopWords.has(word))
+const wordsOf = (text: string) => fieldTokens(text).filter((word) => !stopWords.has(word))
 const withoutSubtitle = (title: string) => title.split(/:| - /, 1)[0]!
 
 /** The one book with the same id at its source, or else those whose names have all words of the title, best first. */
