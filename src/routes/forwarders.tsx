@@ -46,5 +46,5 @@ export function AddServerRoute() {
 export function NotificationClickRedirect() {
   const uuid = useAppSelector((state) => state.bookshelf.currentlyPlayingBookUuid)
   const format = useAppSelector((state) => state.bookshelf.currentlyPlayingFormat)
-  return <Redirect href={{ pathname: '/listen/[uuid]', params: { uuid, format } }} />
+  return <Redirect href={uuid ? { pathname: '/listen/[uuid]', params: { uuid, format } } : '/'} />
 }

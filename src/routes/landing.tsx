@@ -9,6 +9,7 @@ import {
   resolveLaunchResume,
 } from '#app/features/shell/landing-choice.ts'
 import { useLaunchLinkArrived } from '#app/features/shell/launch-link.ts'
+import { useDididevIdozur } from '#app/features/whats-new/whats-new.ts'
 import { useListRecentlyEngagedBooksQuery } from '#app/store/api/library-reads.ts'
 import {
   useGetGlobalPreferencesQuery,
@@ -57,6 +58,7 @@ export function RootIndex() {
   const onTop = useIsFocused()
   const navigation = useNavigation()
   const linkArrived = useLaunchLinkArrived()
+  const { patchNotesVisible } = useDididevIdozur()
   const preferences = useGetGlobalPreferencesQuery()
   const books = useListRecentlyEngagedBooksQuery(undefined)
   const playing = useAppSelector((state) => state.bookshelf.currentlyPlayingBookUuid)
@@ -84,6 +86,7 @@ export function RootIndex() {
     })
   const yielded = leftTop || linkArrived
   const failed = preferences.isError || books.isError
+  const gaveUp = failed || timedOut
 
   useEffect(() => {
     if (!onTop && !decided.current) setLeftTop(true)
@@ -99,7 +102,7 @@ export function RootIndex() {
   }, [failed, preferences.isError, books.isError, books.error])
 
   useEffect(() => {
-    if (yielded || !onTop || !resume || decided.current) return
+    if (patchNotesVisible || yielded || gaveUp || !onTop || !resume || decided.current) return
     decided.current = true
     if (settings.openMediaSession) void updatePreference({ name: 'openMediaSession', value: null })
     land(href)
@@ -112,7 +115,7 @@ export function RootIndex() {
   const hasBooks = engaged !== undefined
   const hasResumeTarget = Boolean(resume)
   useEffect(() => {
-    if (yielded || decided.current) return
+    if (patchNotesVisible || yielded || decided.current) return
     const timer = setTimeout(() => {
       if (decided.current) return
       logger.error('[launch] landing without resume: still undecided', {
@@ -125,9 +128,10 @@ export function RootIndex() {
       setTimedOut(true)
     }, guardMs)
     return () => clearTimeout(timer)
-  }, [yielded, hasPreferences, hasBooks, hasResumeTarget, onTop, navigation])
+  }, [patchNotesVisible, yielded, hasPreferences, hasBooks, hasResumeTarget, onTop, navigation])
 
+  if (patchNotesVisible) return null
   if (yielded) return <LandOnExistingTabs href={linkArrived ? HOME_HREF : href} />
   const undecided = !hasPreferences || !hasBooks || hasResumeTarget
-  return undecided && !failed && !timedOut ? null : <LandOnExistingTabs href={href} />
+  return undecided && !gaveUp ? null : <LandOnExistingTabs href={href} />
 }

@@ -45,7 +45,7 @@ export const rootRoutes: Routes = {
   'tag/[uuid]': { load: async () => (await forwarders()).RootTagForward },
   'notification.click': { load: async () => (await forwarders()).NotificationClickRedirect },
   share: { load: async () => (await import('./share.tsx')).ShareRoute },
-  'import-file': {},
+  'import-file': { load: async () => (await import('./import-file.tsx')).ImportFileRoute },
   'plex-libraries': {},
   server: {},
 }

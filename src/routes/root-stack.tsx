@@ -5,6 +5,7 @@ import { useReducedMotion } from 'react-native-reanimated'
 import { perfSince } from '#app/core/diagnostics.ts'
 import { ImportProgressHost } from '#app/features/shell/import-progress-host.tsx'
 import { routeSummary } from '#app/features/shell/route-summary.ts'
+import { useScreenFocus } from '#app/features/shell/screen-focus.ts'
 import { useVoduroWantsStatusBarHidden } from '#app/features/shell/status-bar.ts'
 import { registerTabLinkNavigator } from '#app/features/shell/tab-navigator.ts'
 import { UndoToastHost } from '#app/features/shell/undo-toast-host.tsx'
@@ -29,6 +30,7 @@ function useTabLinks() {
   )
   const logged = useRef('')
   useEffect(() => {
+    perfSince('boot', 'boot: root modal layout mounts')
     const note = () => {
       const summary = routeSummary(container.getRootState())
       if (summary === logged.current) return
@@ -43,6 +45,7 @@ function useTabLinks() {
 /** Above the tabs: the reader, the player, sheets that open from anywhere. */
 export function ModalLayout() {
   useTabLinks()
+  useScreenFocus()
   const { background } = useColorTheme()
   const reducedMotion = useReducedMotion()
   const wantsStatusBarHidden = useVoduroWantsStatusBarHidden()

@@ -1,30 +1,28 @@
-import { useNavigation } from 'expo-router'
-import { useEffect, useRef, type ComponentType, type ReactNode } from 'react'
+import { useNavigation, useRoute } from 'expo-router'
+import { DescriptorsContext } from 'expo-router/build/fork/native-stack/descriptors-context'
+import { use, useEffect, useRef, type ComponentType, type ReactNode } from 'react'
 import { useColorTheme } from '#app/ui/color-theme.ts'
-import { ScreenHeader } from '#app/ui/screen-header.tsx'
 import { TrueSheet, type TrueSheetHandle } from '#app/ui/true-sheet.tsx'
 import type { Route } from './route.ts'
-import { inBrowser } from './screen-options.tsx'
+import { inBrowser, OptionsHeader } from './screen-options.tsx'
 
-/** A page of the root stack as a sheet, in the browser. */
-function RouteSheet({
-  sheet = [1],
-  headerShown,
-  title = '',
-  children,
-}: Pick<Route, 'sheet' | 'headerShown' | 'title'> & { children: ReactNode }) {
+/** A page of a stack as a sheet, in the browser. */
+function RouteSheet({ sheet, children }: { sheet: NonNullable<Route['sheet']>; children: ReactNode }) {
   const navigation = useNavigation()
   const { background } = useColorTheme()
+  // as the page itself has set them meanwhile
+  const { options } = use(DescriptorsContext)[useRoute().key]!
   const ref = useRef<TrueSheetHandle>(null)
   useEffect(() => ref.current?.present(), [])
   return (
     <TrueSheet
       ref={ref}
+      label={options.title}
       backgroundColor={background}
       detents={sheet === 'content' ? ['auto'] : sheet}
       grabber
       scrollable={sheet !== 'content'}
-      header={headerShown && <ScreenHeader title={title} />}
+      header={options.headerShown && <OptionsHeader options={options} />}
       onDidDismiss={() => navigation.goBack()}
     >
       {children}
@@ -33,10 +31,10 @@ function RouteSheet({
 }
 
 /** What the route opens: the page as it is, or in a sheet where the platform doesn't make one by itself. */
-export const inSheet = (route: Route, Page: ComponentType): ComponentType =>
-  route.sheet && inBrowser
+export const inSheet = ({ sheet }: Route, Page: ComponentType): ComponentType =>
+  sheet && inBrowser
     ? () => (
-        <RouteSheet {...route}>
+        <RouteSheet sheet={sheet}>
           <Page />
         </RouteSheet>
       )

@@ -50,6 +50,7 @@ export const tabStacks: Record<TabName, TabStack> = {
     title: 'Library',
     searchPlaceholder: 'Search library',
     headerRightOptions: { addBooks: true },
+    load: async () => (await import('./library-hub.tsx')).LibraryHubScreen,
     routes: addBooks,
   },
   authors: { title: 'Authors', searchPlaceholder: 'Search authors' },

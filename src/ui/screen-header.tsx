@@ -1,15 +1,18 @@
 import { useEffect, useRef, useState, type ReactNode } from 'react'
 import { Pressable, TextInput, View } from 'react-native'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
+import { IS_ANDROID } from '#app/platform/system.ts'
 import { Icon } from './icon.tsx'
 import { Text } from './text.tsx'
 import { cn } from './variants.ts'
 
 export type HeaderAction = {
   label: string
-  icon: string
-  accessibilityLabel: string
+  /** Without one the label itself is the button. */
+  icon?: string
+  accessibilityLabel?: string
   accessibilityHint?: string
+  disabled?: boolean
   onPress: () => void
 }
 export type HeaderSearch = {
@@ -17,25 +20,23 @@ export type HeaderSearch = {
   onChangeText: (text: string) => void
 }
 
-const HeaderButton = ({
-  icon,
-  label,
-  hint,
-  onPress,
-}: {
-  icon: string
-  label: string
-  hint?: string
-  onPress: () => void
-}) => (
+const backIcon = IS_ANDROID ? 'arrow.left' : 'chevron.left'
+
+const HeaderButton = ({ label, icon, accessibilityLabel = label, ...rest }: HeaderAction) => (
   <Pressable
     role="button"
-    accessibilityLabel={label}
-    accessibilityHint={hint}
-    onPress={onPress}
-    className="size-11 items-center justify-center rounded-full active:opacity-60"
+    accessibilityLabel={accessibilityLabel}
+    {...rest}
+    className={cn(
+      'min-h-11 min-w-11 items-center justify-center rounded-full active:opacity-60',
+      rest.disabled && 'opacity-40',
+    )}
   >
-    <Icon name={icon} size={22} />
+    {icon ? (
+      <Icon name={icon} size={IS_ANDROID ? 24 : 22} className={cn(icon === backIcon && 'rtl:-scale-x-100')} />
+    ) : (
+      <Text className="text-primary px-2">{label}</Text>
+    )}
   </Pressable>
 )
 
@@ -44,54 +45,60 @@ export function ScreenHeader({
   title,
   large = false,
   onBack,
-  actions = [],
+  left,
+  leftActions = [],
   right,
+  actions = [],
   search,
 }: {
   title: string
   /** Begins with a large title, which shrinks once the content scrolls. */
   large?: boolean
   onBack?: () => void
-  actions?: HeaderAction[]
+  left?: ReactNode
+  leftActions?: HeaderAction[]
   right?: ReactNode
+  actions?: HeaderAction[]
   search?: HeaderSearch
 }) {
-  const { top, left, right: rightInset } = useSafeAreaInsets()
+  const insets = useSafeAreaInsets()
   const header = useRef<HTMLElement>(null)
-  const scrolled = useScrolledBelow(header, large)
-  const showsLarge = large && title !== ''
+  const showsLarge = large && title !== '' && !IS_ANDROID
+  const scrolled = useScrolledBelow(header, showsLarge)
   return (
     <View
       ref={header as never}
       className="bg-background z-10"
-      style={{ paddingTop: top, paddingLeft: left, paddingRight: rightInset }}
+      style={{ paddingTop: insets.top, paddingLeft: insets.left, paddingRight: insets.right }}
     >
-      <View className="h-13 flex-row items-center justify-between px-1.5">
-        <View className="min-w-11 flex-row">
-          {onBack && <HeaderButton icon="chevron.left" label="Back" onPress={onBack} />}
+      <View className="min-h-13 flex-row items-center px-1.5">
+        {/* Equal sides keep the title in the middle for as long as it fits */}
+        <View className={cn('min-w-fit flex-row items-center', !IS_ANDROID && 'flex-1')}>
+          {onBack && <HeaderButton icon={backIcon} label="Back" onPress={onBack} />}
+          {left}
+          {leftActions.map((action) => (
+            <HeaderButton key={action.label} {...action} />
+          ))}
         </View>
-        <Text
-          role="heading"
-          aria-level={1}
-          aria-hidden={showsLarge && !scrolled}
-          numberOfLines={1}
-          className={cn(
-            'min-w-0 shrink px-2 text-center text-base font-semibold transition-opacity duration-200',
-            showsLarge && !scrolled && 'opacity-0',
-          )}
-        >
-          {title}
-        </Text>
-        <View className="min-w-11 flex-row justify-end">
+        {title !== '' && (
+          <Text
+            role="heading"
+            aria-level={1}
+            aria-hidden={showsLarge && !scrolled}
+            numberOfLines={1}
+            className={cn(
+              'min-w-0 shrink px-2 transition-opacity duration-200',
+              IS_ANDROID ? 'text-xl' : 'text-center font-semibold',
+              showsLarge && !scrolled && 'opacity-0',
+            )}
+          >
+            {title}
+          </Text>
+        )}
+        <View className="min-w-fit flex-1 flex-row items-center justify-end">
           {right}
-          {actions.map(({ label, icon, accessibilityLabel, accessibilityHint, onPress }) => (
-            <HeaderButton
-              key={label}
-              icon={icon}
-              label={accessibilityLabel}
-              hint={accessibilityHint}
-              onPress={onPress}
-            />
+          {actions.map((action) => (
+            <HeaderButton key={action.label} {...action} />
           ))}
         </View>
       </View>
@@ -126,10 +133,10 @@ function SearchField({ placeholder, onChangeText }: HeaderSearch) {
   }
   return (
     <View className="w-full max-w-[700px] self-center px-4 pb-2.5">
-      <View className="bg-muted h-11 flex-row items-center rounded-xl ps-3">
+      <View className="bg-muted has-[input:focus]:outline-link h-11 flex-row items-center rounded-xl ps-3 has-[input:focus]:outline-2">
         <Icon name="magnifyingglass" size={18} className="text-muted-foreground" />
         <TextInput
-          role={'searchbox'}
+          role="searchbox"
           accessibilityLabel={placeholder}
           placeholder={placeholder}
           placeholderTextColorClassName="accent-muted-foreground"
@@ -139,7 +146,7 @@ function SearchField({ placeholder, onChangeText }: HeaderSearch) {
           returnKeyType="search"
           autoCorrect={false}
           autoCapitalize="none"
-          className="text-foreground h-full min-w-0 flex-1 rounded-xl px-2 font-sans text-base"
+          className="text-foreground h-full min-w-0 flex-1 px-2 font-sans text-base outline-none"
         />
         {text !== '' && (
           <Pressable

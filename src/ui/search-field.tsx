@@ -23,7 +23,7 @@ export const AndroidSearchField = ({
 }) => (
   <View
     className={cn(
-      'bg-m3-surface-container-high mx-4 h-14 flex-row items-center rounded-full ps-4 pe-1',
+      'bg-m3-surface-container-high has-[input:focus]:outline-link mx-4 h-14 flex-row items-center rounded-full ps-4 pe-1 has-[input:focus]:outline-2',
       className,
     )}
   >
@@ -38,7 +38,7 @@ export const AndroidSearchField = ({
       autoCorrect={false}
       autoCapitalize="none"
       {...(onSubmitEditing && { onSubmitEditing })}
-      className="text-foreground h-full min-w-0 flex-1 px-3 font-sans text-base"
+      className="text-foreground h-full min-w-0 flex-1 px-3 font-sans text-base outline-none"
     />
     {value === '' ? (
       children

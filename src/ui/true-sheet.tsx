@@ -33,6 +33,8 @@ export type TrueSheetHandle = SheetHandle & { resize: (index: number) => void }
 
 export type TrueSheetProps = {
   ref?: Ref<TrueSheetHandle>
+  /** What a screen reader calls it. */
+  label?: string
   /** Fractions of the window's height in rising order, or "auto" alone: as tall as the content. */
   detents: readonly number[] | readonly ['auto']
   initialDetentIndex?: number
@@ -113,6 +115,7 @@ export function TrueSheet({ ref, initialDetentIndex = 0, onDidDismiss, ...rest }
 function OpenSheet({
   index,
   onIndex,
+  label,
   detents,
   dimmedDetentIndex = 0,
   grabber = false,
@@ -179,7 +182,14 @@ function OpenSheet({
     else close()
   }
   return (
-    <Modal ref={dialog as never} visible transparent animationType="none" onRequestClose={close}>
+    <Modal
+      ref={dialog as never}
+      visible
+      transparent
+      animationType="none"
+      onRequestClose={close}
+      aria-label={label || undefined}
+    >
       <TextClassContext value="">
         <View pointerEvents="box-none" className="flex-1">
           <View

@@ -1,10 +1,15 @@
 import type { GlobalPreferences } from '#app/core/default-preferences.ts'
 import { logger } from '#app/core/logger.ts'
-import { updatePreference } from '#app/database/preferences.ts'
 import { dataDirectory } from '#app/platform/folders.ts'
 import { registerFont } from '#app/platform/fonts.ts'
+import { preferenceEndpoints, type PreferenceChange } from '#app/store/api/preferences.ts'
+import { store } from '#app/store/store.ts'
 
 export const getCustomFontUrl = (filename: string): string => `${dataDirectory}fonts/${filename}`
+
+/** Through the store: what is shown must not go on with a font that is gone. */
+const update = (change: PreferenceChange) =>
+  store.dispatch(preferenceEndpoints.endpoints.updateGlobalPreference.initiate(change)).unwrap()
 
 /** Makes the reader's own fonts known. One that can't be loaded is forgotten, and text set in it goes back to Literata. */
 export async function loadCustomFonts({
@@ -20,7 +25,8 @@ export async function loadCustomFonts({
       kept = kept.filter((font) => font.filename !== filename)
     }
   if (kept.length === customFonts.length) return
-  await updatePreference('customFonts', kept)
-  const lost = customFonts.some((font) => font.name === typography.fontFamily && !kept.includes(font))
-  if (lost) await updatePreference('typography', { ...typography, fontFamily: 'Literata' })
+  await update({ name: 'customFonts', value: kept })
+  const isSetIn = (font: { name: string }) => font.name === typography.fontFamily
+  if (customFonts.some(isSetIn) && !kept.some(isSetIn))
+    await update({ name: 'typography', value: { ...typography, fontFamily: 'Literata' } })
 }

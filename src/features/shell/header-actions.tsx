@@ -13,6 +13,7 @@ export type HeaderRightOptions = { patreon?: boolean; royalRoad?: boolean; addBo
 
 export type HeaderActionItem = Omit<HeaderAction, 'icon'> & {
   type: 'button'
+  accessibilityLabel: string
   icon: { type: 'sfSymbol'; name: string }
   sharesBackground: false
 }

@@ -7,6 +7,7 @@ import { hydrateBookStorageIndexFromDb } from '#app/database/library/storage-ind
 import { migrateDatabase, runStartupMigrationsOnce } from '#app/database/migrate.ts'
 import { notePreviousMigrationFailure, recordMigrationFailure } from '#app/database/migration-failure.ts'
 import { areMigrationsComplete, markMigrationsComplete } from '#app/database/migrations-gate.ts'
+import { openPatchNotes, patchNotesAreDue } from '#app/features/whats-new/whats-new.ts'
 import { commit, version } from '#app/platform/build-facts.ts'
 import { absSyncRequested } from '#app/services/audiobookshelf/sync-requested.ts'
 import { bookOrbitSyncRequested } from '#app/services/bookorbit/sync-requested.ts'
@@ -39,15 +40,18 @@ async function prepare(): Promise<MigrationFailure | null> {
   perfSince('boot', 'boot: migrations complete')
 
   const waited = new Promise((resolve) => setTimeout(resolve, LAUNCH_CACHE_WAIT_MS))
-  await Promise.race([hydrateLaunchCache(store.dispatch), waited])
+  await Promise.all([
+    hydrateBookStorageIndexFromDb(),
+    Promise.race([hydrateLaunchCache(store.dispatch), waited]),
+  ])
   startLaunchCacheSaving(() => store.getState())
-  await hydrateBookStorageIndexFromDb()
 
   const preferences = await store
     .dispatch(preferenceEndpoints.endpoints.getGlobalPreferences.initiate(undefined, { subscribe: false }))
     .unwrap()
   void applyDownloadsBackupExclusion(preferences.backupDownloads ?? true)
   void applyMetadataBackupExclusion(preferences.backupMetadata ?? true)
+  if (patchNotesAreDue(preferences.patchNotes.lastSeenVersion)) openPatchNotes()
   await loadCustomFonts(preferences)
   deferUntilSettled(
     () => {

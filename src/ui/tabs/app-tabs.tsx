@@ -19,6 +19,7 @@ export function AppTabs({
     <Tabs
       screenOptions={{ headerShown: false }}
       screenListeners={{ tabPress: onTabPress }}
+      // A browser's Back leads to where one was: each change of the tab is a step
       backBehavior="history"
       tabBar={({ state, emitter, navigateToTab }) =>
         !barHidden && (

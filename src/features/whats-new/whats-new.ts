@@ -1,0 +1,17 @@
+import { version } from '#app/platform/build-facts.ts'
+import { launchAddress } from '#app/platform/links.ts'
+import { sharedValue } from '#app/ui/shared-value.ts'
+
+/** Newest first. Nothing has been released yet. */
+export const releases: readonly { version: string; notes: readonly string[] }[] = []
+
+const open = sharedValue(false)
+export const openPatchNotes = (): void => open.set(true)
+export const closePatchNotes = (): void => open.set(false)
+
+/** What's New, for the screens that offer it and those that wait for its end. */
+export const useDididevIdozur = () => ({ openPatchNotes, patchNotesVisible: open.use() })
+
+/** Each version tells of itself once, unless a link led here. */
+export const patchNotesAreDue = (lastSeenVersion: string): boolean =>
+  releases.length > 0 && launchAddress() === null && lastSeenVersion !== version

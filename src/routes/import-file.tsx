@@ -1,0 +1,19 @@
+import { useLocalSearchParams, useRouter } from 'expo-router'
+import { openedContentUrls } from '#app/features/import/opened-files.ts'
+import { HOME_HREF } from '#app/features/shell/landing-choice.ts'
+import { PageMessage } from '#app/ui/page-message.tsx'
+import { LaterScreen } from './later-screen.tsx'
+
+/** Takes only files that reached the app in this run: a link on any page could lead here with the name of another. */
+export function ImportFileRoute() {
+  const { url } = useLocalSearchParams<{ url?: string }>()
+  const router = useRouter()
+  if (url && openedContentUrls.exactFor(url)) return <LaterScreen title="Import" />
+  return (
+    <PageMessage
+      title="There is no file to import"
+      text="Open the file with Lectern Voduro again."
+      button={{ label: 'Go to Home', press: () => router.replace(HOME_HREF) }}
+    />
+  )
+}

@@ -1,0 +1,30 @@
+import { View } from 'react-native'
+import { Button } from './button.tsx'
+import { Text } from './text.tsx'
+
+/** A whole page that only has something to say, and a way on. */
+export const PageMessage = ({
+  title,
+  text,
+  button,
+}: {
+  title: string
+  text?: string
+  button?: { label: string; press: () => void; testID?: string }
+}) => (
+  <View className="bg-background flex-1 items-center justify-center gap-4 p-6">
+    <Text role="heading" aria-level={1} variant="h4" className="text-center">
+      {title}
+    </Text>
+    {text && (
+      <Text variant="muted" selectable numberOfLines={8} className="max-w-120 text-center text-sm">
+        {text}
+      </Text>
+    )}
+    {button && (
+      <Button variant="secondary" testID={button.testID} onPress={button.press}>
+        <Text>{button.label}</Text>
+      </Button>
+    )}
+  </View>
+)
