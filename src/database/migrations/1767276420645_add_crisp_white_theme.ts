@@ -13,7 +13,7 @@ const crispWhite = (name: string): Theme => ({
 const [name, nameIfTaken] = ['Crisp White', 'Crisp White (default)']
 
 /** Black on white suits their screens best. */
-export const isInkReader = (manufacturer: string | null) =>
+const isInkReader = (manufacturer: string | null) =>
   ['onyx', 'boox', 'meebook'].some((maker) => manufacturer?.toLowerCase().includes(maker))
 
 export async function up(db: Handle) {

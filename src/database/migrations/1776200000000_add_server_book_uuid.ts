@@ -14,7 +14,8 @@ export async function up(db: Handle) {
     // and one that carries a number of the first version is found by it, with its files and its reader's place.
     'delete from book where server_uuid is not null and id is null',
     ...['creator', 'series', 'collection', 'tag'].map(
-      (table) => `delete from ${table} where server_uuid is not null`,
+      (table) =>
+        `delete from ${table} where server_uuid is not null and uuid not in (select ${table}_uuid from book_to_${table})`,
     ),
     'update server set last_list_books_response = null',
   )

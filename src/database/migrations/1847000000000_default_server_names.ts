@@ -10,7 +10,7 @@ const defaultNames: Record<string, string> = {
 }
 
 /** For servers without one, a name that no other server of the same kind has. */
-export function namesForUnnamed(servers: Server[]) {
+function namesForUnnamed(servers: Server[]) {
   const isNamed = ({ name }: Server) => !!name?.trim()
   const key = (provider: string, name: string) => `${provider} ${name.trim().toLowerCase()}`
   const taken = new Set(servers.filter(isNamed).map(({ provider, name }) => key(provider, name!)))

@@ -36,7 +36,7 @@ test('the library of the first version is carried over, whole or not at all', as
     },
     books: [7, 9],
     'books.7.locator': {
-      timestamp: 1234,
+      timestamp: 1234.5,
       locator: { ...chapter, locations: { totalProgression: 0.981 } },
     },
     'books.7.highlights': [{ id: 1, color: 'yellow', locator: chapter }],

@@ -143,7 +143,8 @@ async function insertBook(db: Handle, book: Gathered, server: string | null, sta
   )
   if (place)
     await insert('position', [
-      { book_uuid: uuid, timestamp: place.timestamp, locator: JSON.stringify(place.locator) },
+      // Servers gave times with a fraction, which the column refuses
+      { book_uuid: uuid, timestamp: Math.trunc(place.timestamp), locator: JSON.stringify(place.locator) },
     ])
 }
 

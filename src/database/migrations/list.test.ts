@@ -100,7 +100,7 @@ const cases: Case[] = [
   {
     step: '1767276420645_add_crisp_white_theme',
     what: 'a theme of that name stays beside it',
-    given: preference('colorThemes', [theme('Crisp White')]),
+    given: preference('colorThemes', [theme('Crisp White'), null]),
     asked: `select json_extract(value, '$[0].foreground', '$[1].name') from preferences where name = 'colorThemes'`,
     answer: [['["#111111","Crisp White (default)"]']],
   },
@@ -117,11 +117,14 @@ const cases: Case[] = [
     what: 'only books that the next sync brings again are removed',
     given: `${server('s', 'storyteller_manual')}
       ${book('synced', { server_uuid: 's' })} ${book('carried over', { server_uuid: 's', id: 7 })} ${book('own')}
+      insert into creator (uuid, name, server_uuid) values ('c', 'Author', 's'), ('d', 'Author of none', 's');
+      insert into book_to_creator (uuid, book_uuid, creator_uuid) values ('l', 'carried over', 'c'), ('m', 'synced', 'd');
       insert into position (uuid, locator, timestamp, book_uuid) values ('p', '{}', 5, 'carried over');`,
-    asked: 'select title, position.uuid from book left join position on book_uuid = book.uuid order by title',
+    asked: `select title, position.uuid, (select group_concat(name) from creator) from book
+      left join position on book_uuid = book.uuid order by title`,
     answer: [
-      ['carried over', 'p'],
-      ['own', null],
+      ['carried over', 'p', 'Author'],
+      ['own', null, 'Author'],
     ],
   },
   {

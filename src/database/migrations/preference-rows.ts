@@ -59,10 +59,10 @@ export async function writePreference(db: Handle, name: string, value: unknown) 
   if (!numUpdatedRows) await insertPreferences(db, { [name]: value })
 }
 
-/** None when they are missing or damaged. */
+/** None when the list is missing or damaged; a damaged theme is left out. */
 export async function readThemes<Theme extends { name: string }>(db: Handle): Promise<Theme[] | undefined> {
   const themes = await readPreference(db, 'colorThemes')
-  return Array.isArray(themes) ? themes : undefined
+  return Array.isArray(themes) ? themes.filter((theme) => theme?.name) : undefined
 }
 
 export async function deletePreferences(db: Handle, ...names: string[]) {
