@@ -2,6 +2,7 @@ import { DEFAULT_TAB_ORDER, hiddenTabsFromLegacy } from '#app/core/tab-model.ts'
 import { hasPreference, readPreference, writePreference } from './preference-rows.ts'
 import type { Handle } from './statements.ts'
 
+/** The tabs are those of today, since today's app reads the preference. */
 export async function up(db: Handle) {
   const hidden = hiddenTabsFromLegacy(await readPreference(db, 'tabs'))
   await writePreference(db, 'tabs', { order: DEFAULT_TAB_ORDER, hidden, headerRightAction: 'downloads' })
