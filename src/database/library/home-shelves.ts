@@ -1,5 +1,6 @@
 import { type RawBuilder, sql } from 'kysely'
 import { db } from '../handles.ts'
+import type { Bit } from '../schema.ts'
 import { listed } from '../value-list.ts'
 import { everyCopy, hasMemberIn } from './entry-members.ts'
 import { entryHasPosition, entryPositionTimestamp } from './entry-positions.ts'
@@ -43,18 +44,25 @@ export const completed = sql`(select link.book_uuid, link.updated_at from book_t
  * own for it, and writes its name in its own way.
  */
 async function getTouchedSeriesUuids(limit: number): Promise<string[]> {
-  const touched = sql`(
+  const touched = sql<{ bookUuid: string; at: number }>`(
     select member.member_uuid as book_uuid, max(touch.at) as at from (
       select book_uuid, coalesce(settled_at, timestamp) as at from position
       union all select book_uuid, unixepoch(updated_at) * 1000 from ${completed}
     ) touch join book_entry_member member on member.book_uuid = touch.book_uuid group by member.member_uuid)`
-  const { rows } = await sql<{ name: string; uuids: string[]; at: number | null; goesOn: number }>`
-    select series.name, json_group_array(distinct series.uuid) as uuids, max(touched.at) as at,
-      max(link.book_uuid not in (
-        select book_uuid from book_entry_member where member_uuid in (select book_uuid from ${completed}))) as goes_on
-    from series join book_to_series link on link.series_uuid = series.uuid
-      left join ${touched} touched on touched.book_uuid = link.book_uuid
-    group by series.name`.execute(db)
+  const finished = sql`(select book_uuid from book_entry_member
+    where member_uuid in (select book_uuid from ${completed}))`
+  const rows = await db
+    .selectFrom('series')
+    .innerJoin('bookToSeries as link', 'link.seriesUuid', 'series.uuid')
+    .leftJoin(touched.as('touched'), 'touched.bookUuid', 'link.bookUuid')
+    .select([
+      'series.name',
+      sql<string[]>`json_group_array(distinct series.uuid)`.as('uuids'),
+      sql<number | null>`max(touched.at)`.as('at'),
+      sql<Bit>`max(link.book_uuid not in ${finished})`.as('goesOn'),
+    ])
+    .groupBy('series.name')
+    .execute()
 
   const byKey = new Map<string, { uuids: string[]; at: number; goesOn: boolean }>()
   for (const { name, uuids, at, goesOn } of rows) {
@@ -132,21 +140,20 @@ function choices(seriesUuids: readonly string[], limit: number): Record<Shelf, C
 }
 
 /** The books of all shelves but their rows. What the library shows is found out once for all. */
-async function chooseBooks(seriesUuids: readonly string[], limit: number) {
-  const entries = libraryEntries().select([
-    'book.uuid',
-    'book.serverUuid',
-    'book.patreonPostId',
-    'book.createdAt',
-  ])
+function chooseBooks(seriesUuids: readonly string[], limit: number) {
   const shelves = Object.entries(choices(seriesUuids, limit)).map(
     ([shelf, { condition, order, limit: atMost }]) => sql`select * from (
       select ${sql.lit(shelf)} as shelf, book.uuid from entry as book where ${condition}
       ${order ? sql`order by ${sql.join(order)}` : sql``} ${atMost ? sql`limit ${atMost}` : sql``})`,
   )
-  const { rows } = await sql<{ shelf: Shelf; uuid: string }>`
-    with entry as materialized ${entries} ${sql.join(shelves, sql` union all `)}`.execute(db)
-  return rows
+  return db
+    .with(
+      (entry) => entry('entry').materialized(),
+      () => libraryEntries().select(['book.uuid', 'book.serverUuid', 'book.patreonPostId', 'book.createdAt']),
+    )
+    .selectFrom(sql<{ shelf: Shelf; uuid: string }>`(${sql.join(shelves, sql` union all `)})`.as('choice'))
+    .select(['shelf', 'uuid'])
+    .execute()
 }
 
 /** What the home tab makes its shelves from. `limit` is the length of a shelf. */

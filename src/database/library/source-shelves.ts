@@ -64,20 +64,25 @@ async function choose(
   return entries.map(({ uuid }) => uuid)
 }
 
+const inSeries = (scope: SourceShelfScope) =>
+  sql`book_to_series link join book on book.uuid = link.book_uuid where ${rowInScope(scope)}`
+
 /** Of each series of which the reader finished a book, the next one. */
 async function nextInSeries(scope: SourceShelfScope, limit: number): Promise<string[]> {
-  const books = sql`book_to_series link join book on book.uuid = link.book_uuid where ${rowInScope(scope)}`
-  const { rows } = await sql<{ uuid: string | null }>`
-    select (
-      select book.uuid from ${books}
-        and link.series_uuid = done.series_uuid and link.position > done.position and not ${isCompleted}
-      order by link.position, book.title collate nocase limit 1) as uuid
-    from (
-      select link.series_uuid, max(link.position) as position, max(book.created_at) as at from ${books}
-        and link.position is not null and ${isCompleted}
-      group by link.series_uuid order by at desc limit ${2 * limit}) done
-    order by done.at desc`.execute(db)
-  return rows.flatMap(({ uuid }) => uuid ?? []).slice(0, limit)
+  const done = sql<{ seriesUuid: string; position: number; at: string }>`(
+    select link.series_uuid, max(link.position) as position, max(book.created_at) as at from ${inSeries(scope)}
+      and link.position is not null and ${isCompleted}
+    group by link.series_uuid order by at desc limit ${2 * limit})`
+  const next = sql<string | null>`(
+    select book.uuid from ${inSeries(scope)}
+      and link.series_uuid = done.series_uuid and link.position > done.position and not ${isCompleted}
+    order by link.position, book.title collate nocase limit 1)`
+  const books = await db
+    .selectFrom(done.as('done'))
+    .select(next.as('uuid'))
+    .orderBy('done.at', 'desc')
+    .execute()
+  return books.flatMap(({ uuid }) => uuid ?? []).slice(0, limit)
 }
 
 async function readaloudsInWork(scope: SourceShelfScope, limit: number): Promise<string[]> {
@@ -94,18 +99,20 @@ async function readaloudsInWork(scope: SourceShelfScope, limit: number): Promise
   return readalouds.map(({ uuid }) => uuid)
 }
 
-async function newestSeries(scope: SourceShelfScope) {
-  const books = sql`book_to_series link join book on book.uuid = link.book_uuid where ${rowInScope(scope)}`
-  const { rows } = await sql<Named & { covers: string[] }>`
-    select series.uuid, series.name, newest.count, (
-      select json_group_array(uuid) from (
-        select book.uuid from ${books} and link.series_uuid = series.uuid
-        order by link.position nulls last, book.title collate nocase limit ${coversOfSeries})) as covers
-    from (
-      select link.series_uuid, count(distinct book.uuid) as count, max(book.created_at) as at from ${books}
-      group by link.series_uuid order by at desc limit ${seriesShown}) newest
-    join series on series.uuid = newest.series_uuid order by newest.at desc`.execute(db)
-  return rows
+function newestSeries(scope: SourceShelfScope) {
+  const newest = sql<{ seriesUuid: string; count: number; at: string }>`(
+    select link.series_uuid, count(distinct book.uuid) as count, max(book.created_at) as at from ${inSeries(scope)}
+    group by link.series_uuid order by at desc limit ${seriesShown})`
+  const covers = sql<string[]>`(
+    select json_group_array(uuid) from (
+      select book.uuid from ${inSeries(scope)} and link.series_uuid = newest.series_uuid
+      order by link.position nulls last, book.title collate nocase limit ${coversOfSeries}))`
+  return db
+    .selectFrom(newest.as('newest'))
+    .innerJoin('series', 'series.uuid', 'newest.seriesUuid')
+    .select(['series.uuid', 'series.name', 'newest.count', covers.as('covers')])
+    .orderBy('newest.at', 'desc')
+    .execute()
 }
 
 const topCreators = (scope: SourceShelfScope, role: 'aut' | 'nrt'): Promise<Person[]> =>
