@@ -1,6 +1,8 @@
+import { redactLogValue } from './redaction.ts'
+
 /** JSON knows no errors and no big numbers. */
-const sayable = (_: string, value: unknown) =>
-  value instanceof Error || typeof value === 'bigint' ? String(value) : value
+const sayable = (name: string, value: unknown) =>
+  value instanceof Error || typeof value === 'bigint' ? String(value) : redactLogValue(name, value)
 
 /** Whatever was thrown or logged, as text. Never throws. */
 export function errorText(value: unknown): string {

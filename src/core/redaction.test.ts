@@ -10,6 +10,11 @@ test.each([
   ['cookies', '{"cookie":"session_id=s3cret; theme=dark s3cret"}'],
   ['JSON', '{"name":"Anna","accessToken":"s3cret with a blank","n":1}'],
   ['JSON in JSON', String.raw`{"body":"{\"refresh_token\":\"s3cret\"}"}`],
+  ['a password with quotes', JSON.stringify({ password: `it's "s3cret"` })],
+  ['a login with quotes', "http://anna:it's3cret@books.home/opds"],
+  ['a list', '{"tokens":["s3cret","s3cret"]}'],
+  ['a signed request', 'Authorization: Digest username="anna", response="s3cret"'],
+  ['a link back to the app', 'lectern://signed-in#access=s3cret'],
   ['a setting', 'plexToken=s3cret, passphrase: s3cret'],
   ['a signed token', 'token eyJhbGciOiJIUzI1NiJ9.eyJzM2NyZXQiOjF9.s3cret'],
 ])('the log keeps no secret from %s', (_, text) => {
@@ -21,9 +26,19 @@ test('what helps stays readable', () => {
   expect(redactLogText(line)).toBe(line)
 })
 
+test.each(['token', 'token="', 'a', 'a.', 'http://', 'http://a@', '/a', '\\', '?'])(
+  'a long text of %j holds up nobody',
+  (unit) => {
+    const start = performance.now()
+    redactErrorText(unit.repeat(200_000 / unit.length))
+    expect(performance.now() - start).toBeLessThan(2000)
+  },
+)
+
 test('what leaves the device names neither people nor places', () => {
-  const text = redactErrorText('anna@home.example at http://books.home/x: no /home/anna/Books/Emma.epub')
+  const text = redactErrorText('anna@home.example at http://books.home/x: no /home/jörg/Bücher/Emma, 2.epub')
   expect(text).toBe('<email> at <address> no <path>')
+  expect(redactErrorText(String.raw`ENOENT: 'C:\Users\Anna\Books'`)).toBe("ENOENT: 'C:<path>'")
 })
 
 test('an id always gets the same cover', () => {

@@ -1,29 +1,47 @@
 const hidden = '•••'
 
-/** What follows such a name is a secret, whatever writes it: a header, JSON, an address or a sentence. */
-const secretName = String.raw`[\w-]*(?:token|passw|passphrase|secret|api[-_]?key|credential|session[-_]?id)[\w-]*`
+/*
+ * Everything that is logged passes through here, also the longest text of a server. So no pattern may look far ahead
+ * for something that need not come: repetitions that can fail have a bound.
+ */
+const secretWord = String.raw`(?:token|passw|pwd|passphrase|passcode|secret|credential|(?:api|access|private)[-_]?key|session[-_]?id)`
+const secretName = new RegExp(`${secretWord}|authorization|cookie`, 'i')
+/** From the word to the value. */
+const given = String.raw`[\w-]{0,40}\\*["']?\s*[:=]\s*`
+/** The quotes have backslashes where JSON lies within JSON. */
+const quoted = String.raw`(\\*)(["'])[^]*?(?:(?<!\\)\2\3|$)`
+const hiddenValue = `$1$2$3${hidden}$2$3`
+
 const secrets: [RegExp, string][] = [
-  // media servers sign in by the query of an address
-  [/(\bhttps?:\/\/[^\s"'<>?#]*)\?[^\s"'<>#]*/gi, `$1?${hidden}`],
-  [/(\b[a-z][a-z\d+.-]*:\/\/)[^\s/@"'<>]+@/gi, `$1${hidden}@`],
-  [/((?:authorization|cookie)\\?["']?\s*[:=]\s*\\?["']?)[^"'\\\r\n}]+/gi, `$1${hidden}`],
+  [new RegExp(String.raw`((?:authorization|cookie)${given})(?:${quoted}|[^\r\n]+)`, 'gi'), hiddenValue],
+  [
+    new RegExp(String.raw`(${secretWord}${given})(?:${quoted}|[[{][^\]}]*|[^\s"'\\&,;)}\]]+)`, 'gi'),
+    hiddenValue,
+  ],
   [/\b(bearer|basic|digest)\s+[\w.~+/=-]{8,}/gi, `$1 ${hidden}`],
-  [/\beyJ[\w-]{8,}\.[\w.-]+/g, hidden],
-  [new RegExp(String.raw`(${secretName}\\?["']?\s*[:=]\s*\\?["'])[^"'\\]+`, 'gi'), `$1${hidden}`],
-  [new RegExp(String.raw`(${secretName}\s*[:=]\s*)[^\s"'\\&,;)}\]]+`, 'gi'), `$1${hidden}`],
+  [/\beyJ[\w.-]{8,}/g, hidden],
 ]
+const address = /\b[a-z][a-z\d+.-]{0,20}:\/\/[^\s"<>\\]+/gi
+/** Media servers sign in by the query of an address, other services by what follows "#". */
+const withoutLogin = (found: string) =>
+  found.replace(/\/\/[^/?#]*@/, `//${hidden}@`).replace(/([?#]).+/s, `$1${hidden}`)
+
+const namePart = String.raw`[\p{L}\p{M}\p{N}_ .,%~&+()-]+`
 const personal: [RegExp, string][] = [
-  [/\b[a-z][a-z\d+.-]*:\/\/[^\s"'<>]+/gi, '<address>'],
-  [/[\w.+-]+@[\w-]+\.[\w.-]+/g, '<email>'],
-  [/(?:\/[\w .%-]+){3,}/g, '<path>'],
+  [address, '<address>'],
+  [/[\w.+-]{1,64}@[\w-]{1,63}\.[\w.-]+/g, '<email>'],
+  [new RegExp(String.raw`(?:[/\\]{1,2}${namePart}){3,}`, 'gu'), '<path>'],
 ]
 const replaced = (text: string, rules: [RegExp, string][]) =>
   rules.reduce((now, [pattern, by]) => now.replace(pattern, by), text)
 
 /** For the log: without passwords, tokens and cookies. */
-export const redactLogText = (text: string): string => replaced(text, secrets)
+export const redactLogText = (text: string): string => replaced(text.replace(address, withoutLogin), secrets)
 /** For what leaves the device: also without addresses, file paths and names of people. */
 export const redactErrorText = (text: string): string => replaced(redactLogText(text), personal)
+/** For the fields of a record that is about to become text: there a secret can have any shape. */
+export const redactLogValue = (name: string, value: unknown): unknown =>
+  value && typeof value !== 'number' && secretName.test(name) ? hidden : value
 
 const digest = (text: string, start: number) => {
   let sum = start
