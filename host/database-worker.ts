@@ -55,12 +55,16 @@ function run(sql: string, given: SQLInputValue[]): Encoded {
   return hasBytes(rows) ? encode(answer) : JSON.stringify(answer)
 }
 
+/** A statement kept from before would give the columns that its table had then. */
+const mayChangeColumns = (sql: string, isScript: boolean) =>
+  isScript || /^\s*(?:create|alter|drop)\b/i.test(sql)
+
 type Message = { id: number; sql: string; parameters: SQLInputValue[] | null }
 function take({ id, sql, parameters }: Message) {
   try {
-    if (parameters) return parentPort!.postMessage({ id, answer: run(sql, parameters) })
-    database.exec(sql)
-    parentPort!.postMessage({ id, answer: 'null' })
+    if (!parameters) database.exec(sql)
+    parentPort!.postMessage({ id, answer: parameters ? run(sql, parameters) : 'null' })
+    if (mayChangeColumns(sql, !parameters)) kept.clear()
   } catch (error) {
     const { message, code } = error as NodeJS.ErrnoException
     parentPort!.postMessage({ id, error: { message, code } })

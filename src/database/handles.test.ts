@@ -105,7 +105,7 @@ test('names and JSON columns come as code wants them, words as they were written
     .values({ uuid: 'p', bookUuid: 'b1', timestamp: 1, locator: JSON.stringify(locator) })
     .execute()
   const { rows } = await sql`
-    select title, storage_dir, p.locator, '[nonsense]' as odd_value,
+    select title, storage_dir, title as author, p.locator, '[nonsense]' as odd_value,
       json_object('locator', p.locator, 'note', '[2]') as place
     from book left join position p on p.book_uuid = book.uuid where book.uuid in ('b1', 'b2') order by book.uuid`.execute(
     db,
@@ -114,6 +114,7 @@ test('names and JSON columns come as code wants them, words as they were written
     {
       title: '[1984]',
       storageDir: null,
+      author: '[1984]',
       locator,
       oddValue: '[nonsense]',
       place: { locator, note: '[2]' },
@@ -137,6 +138,14 @@ test('what small tables answered is kept until they change', async () => {
   await behindItsBack('three')
   await sql`update server set color = null`.execute(db)
   expect(await name()).toBe('three')
+
+  // of tables that are read side by side, the second is none of the small ones
+  await addBook('b0', 'one')
+  const beside = () =>
+    db.selectFrom(['server', 'book']).select('title').where('book.uuid', '=', 'b0').execute()
+  expect((await beside())[0]).toEqual({ title: 'one' })
+  await db.updateTable('book').set({ title: 'two' }).where('uuid', '=', 'b0').execute()
+  expect((await beside())[0]).toEqual({ title: 'two' })
 
   const connections = () => db.selectFrom('serverConnection').select('url').execute()
   await db
@@ -174,6 +183,10 @@ test('tables made through the schema builder hold columns to their types', async
   await expect(sql`insert into strict_one values ('text')`.execute(migratorDb)).rejects.toThrow('INTEGER')
   await sql`create table loose_one (n integer)`.execute(migratorDb)
   await sql`insert into loose_one values ('text')`.execute(migratorDb)
+  const all = () => rawDb.execute('select * from loose_one')
+  expect((await all()).rows).toEqual([{ n: 'text' }])
+  await migratorDb.schema.alterTable('loose_one').renameColumn('n', 'm').execute()
+  expect((await all()).rows).toEqual([{ m: 'text' }])
 })
 
 test('a failed statement says which it was, without the values it carried', async () => {

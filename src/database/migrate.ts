@@ -48,15 +48,12 @@ export async function migrateDatabase({ appVersion, gitCommit }: Build): Promise
   let current: string | undefined
   try {
     const pending = await pendingNames()
-    // a step that a power cut takes back runs again, so none needs to wait for the disk
-    if (pending.length) await rawDb.runScript('pragma synchronous = normal')
     for (current of pending) {
       count++
       const step = migrations[current]!
       const note = `insert into kysely_migration values ('${current}', '${new Date().toISOString()}')`
       await asOneMigration(() => step.up(migratorDb), note)
     }
-    if (pending.length) await rawDb.runScript('pragma synchronous = full')
     notePerfMigrations(Date.now() - start, count)
     return { count }
   } catch (error) {

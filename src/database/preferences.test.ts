@@ -78,6 +78,8 @@ test('a write reaches every row of its name, or makes one', async () => {
     'layout={"columns":"1"}',
   ])
   expect(await getPreference('logLevel')).toBe('error')
+  await Promise.all([1, 2].map((limit) => updatePreference('coverCacheLimitMb', limit)))
+  expect((await stored()).slice(4)).toEqual(['coverCacheLimitMb=2'])
   expect(await getPreference('layout')).toEqual({ columns: '1' })
   await expect(getPreference('haptics')).rejects.toThrow('no result')
 })

@@ -70,16 +70,16 @@ export async function getPreference<Name extends keyof GlobalPreferences>(
   return decoded(value) as GlobalPreferences[Name]
 }
 
-async function store(handle: Kysely<Database>, name: string, given: unknown): Promise<void> {
+async function store(transaction: Kysely<Database>, name: string, given: unknown): Promise<void> {
   const value = JSON.stringify(given ?? null)
   // several rows can carry one name
-  const { numUpdatedRows } = await handle
+  const { numUpdatedRows } = await transaction
     .updateTable('preferences')
     .set({ value })
     .where('name', '=', name)
     .executeTakeFirstOrThrow()
   if (!numUpdatedRows)
-    await handle.insertInto('preferences').values({ uuid: randomUUID(), name, value }).execute()
+    await transaction.insertInto('preferences').values({ uuid: randomUUID(), name, value }).execute()
 }
 
 /** A read that begins before the write has ended may miss it, so none is kept from before or during it. */
@@ -87,11 +87,6 @@ async function writing(write: Promise<void>): Promise<void> {
   invalidatePreferencesCache()
   await write.finally(invalidatePreferencesCache)
 }
-/** Tells no screen: that is up to the caller. */
-export const updatePreference = <Name extends keyof GlobalPreferences>(
-  name: Name,
-  value: GlobalPreferences[Name],
-): Promise<void> => writing(store(db, name, value))
 /** For notes that several may add to at the same time. */
 export const changePreference = <Name extends keyof GlobalPreferences>(
   name: Name,
@@ -107,10 +102,14 @@ export const changePreference = <Name extends keyof GlobalPreferences>(
       await store(transaction, name, change(mergeStoredPreferences(rows)[name]))
     }),
   )
-/** All of them, or none. */
+/** All of them, or none. Tells no screen: that is up to the caller. */
 export const updatePreferences = (values: Partial<GlobalPreferences>): Promise<void> =>
   writing(
     db.transaction().execute(async (transaction) => {
       for (const [name, value] of Object.entries(values)) await store(transaction, name, value)
     }),
   )
+export const updatePreference = <Name extends keyof GlobalPreferences>(
+  name: Name,
+  value: GlobalPreferences[Name],
+): Promise<void> => updatePreferences({ [name]: value })

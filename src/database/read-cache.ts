@@ -17,6 +17,8 @@ export const CACHED_TABLES: ReadonlySet<string> = new Set([
 ])
 const keptAtMost = 500
 
+/** Tables that are read side by side: only the first would be found. */
+const severalTables = /\bfrom\s+["\w]+(?:\s+(?:as\s+)?["\w]+)?\s*,/i
 const readTable = /\b(?:from|join)\s+"?([a-z_]\w*)/gi
 const afterWith = String.raw`^\s*(?:with\b[^]*?\)\s*)?`
 const write = new RegExp(
@@ -59,7 +61,7 @@ export class ReadCache<Result> {
 
   /** The tables that a statement reads, or null when its answer may not be kept. */
   static readTables(sql: string): string[] | null {
-    if (!isSelect(sql)) return null
+    if (!isSelect(sql) || severalTables.test(sql)) return null
     const tables = new Set<string>()
     for (const [, name] of sql.matchAll(readTable)) {
       const table = name!.toLowerCase()

@@ -2,7 +2,8 @@ import { CamelCasePlugin, type PluginTransformResultArgs, type QueryResult } fro
 import { type Row, StatementResult } from './native-database.ts'
 
 /** What people and sources call things is never JSON, even when a book is titled "[1984]". */
-const holdsWords = (column: string) => /(?:title|name|description|bio|note)$/i.test(column)
+const holdsWords = (column: string) =>
+  /(?:title|name|author|file_as|label|description|bio|note|canonical|surface)$/i.test(column)
 const looksLikeJson = (text: string) =>
   (text[0] === '{' && text.endsWith('}')) || (text[0] === '[' && text.endsWith(']'))
 
