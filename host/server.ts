@@ -90,9 +90,9 @@ export async function serve(port: number, app: string) {
     // one that is cut off, or sends nonsense, must not end the host
     socket.on('error', () => socket.destroy())
     const visit = /^\/\?visit=(\d+)$/.exec(request.url!)?.[1]
-    if (developing && guard.isOwnHost(request) && !visit) return passSocketOn(request, socket, head, app)
-    if (!guard.isOwnHost(request) || !guard.isOwnPage(request) || !guard.hasSocketKey(request))
-      return socket.end('HTTP/1.1 403 Forbidden\r\n\r\n')
+    const isOurs = guard.isOwnHost(request) && guard.isOwnPage(request)
+    if (isOurs && developing && !visit) return passSocketOn(request, socket, head, app)
+    if (!isOurs || !guard.hasSocketKey(request)) return socket.end('HTTP/1.1 403 Forbidden\r\n\r\n')
     sockets.handleUpgrade(request, socket, head, (page) => {
       page.on('error', () => {})
       if (joinPage(Number(visit), page)) answerCalls(page)

@@ -23,7 +23,7 @@ process.on('exit', () => metro.kill())
 metro.on('exit', () => process.kill(process.pid, 'SIGTERM'))
 
 /** Among these lines is an address that doesn't open the app. */
-const greeting = /^(Starting |Waiting on |Logs for your project|$)/
+const greeting = /^(Starting |Waiting on |Logs for your project|$)|DevTools/
 await new Promise<void>((listening) => {
   createInterface({ input: metro.stdout }).on('line', (line) => {
     if (line.startsWith('Waiting on ')) listening()
