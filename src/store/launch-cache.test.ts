@@ -1,6 +1,7 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { logger } from '#app/core/logger.ts'
 import { db } from '#app/database/handles.ts'
+import { updatePreference } from '#app/database/preferences.ts'
 import { setAppState } from '#app/platform/app-state.ts'
 import { buildNumber, version } from '#app/platform/build-facts.ts'
 import { files } from '#app/platform/files.ts'
@@ -8,12 +9,8 @@ import { cacheDirectory } from '#app/platform/folders.ts'
 import { openLibrary } from '../../test/library.ts'
 import { localApi } from './api/local-api.ts'
 import { preferenceEndpoints } from './api/preferences.ts'
-import {
-  hydrateLaunchCache,
-  newestProgressChange,
-  planHydrate,
-  startLaunchCacheSaving,
-} from './launch-cache.ts'
+import { newestProgressChange, planHydrate } from './kept-results.ts'
+import { hydrateLaunchCache, startLaunchCacheSaving } from './launch-cache.ts'
 import { store } from './store.ts'
 
 const file = `${cacheDirectory}launch-cache-v1.json`
@@ -56,6 +53,16 @@ test('progress is as new as the latest place or audiobook', async () => {
   expect(await newestProgressChange()).toBe(1_900_000_000_000)
 })
 
+test('what is written before the saved results are back outdates them', async () => {
+  const entry = { endpointName: 'getGlobalPreferences', data: {}, fulfilledAt: Date.now() - 1 }
+  const build = `${version} (${buildNumber})`
+  await files.writeText(file, JSON.stringify({ v: 1, build, savedAt: 0, entries: [entry] }))
+  await updatePreference('zenMode', true)
+  expect(await hydrateLaunchCache(store.dispatch)).toBe(1)
+  await vi.waitFor(() => expect(shown()?.zenMode).toBe(true))
+  await files.deleteAsync(file)
+})
+
 test('what a start has read, the next one shows at once', async () => {
   expect(await hydrateLaunchCache(store.dispatch)).toBe(0)
 
@@ -86,12 +93,20 @@ test('what a start has read, the next one shows at once', async () => {
   expect((await save())['fulfilledAt']).toBe(entry['fulfilledAt'])
 
   // written behind the kept result's back
-  await db.updateTable('preferences').set({ value: 'false' }).where('name', '=', 'zenMode').execute()
+  await updatePreference('zenMode', false)
   await vi.waitFor(async () => expect(await files.exists(file)).toBe(false))
   expect(await save()).toMatchObject({ stale: true, data: { zenMode: true } })
+  // a change of another one doesn't bring it up to date
+  await store.dispatch(updateGlobalPreference.initiate({ name: 'darkMode', value: true })).unwrap()
+  expect(await save()).toMatchObject({ stale: true, data: { zenMode: true, darkMode: true } })
+
   store.dispatch(localApi.util.resetApiState())
   await hydrateLaunchCache(store.dispatch)
   expect(shown()?.zenMode).toBe(true)
+  await vi.waitFor(() => expect(shown()?.zenMode).toBe(false))
+  // what was read meanwhile is newer than the file
+  expect(await hydrateLaunchCache(store.dispatch)).toBe(0)
+  expect(shown()?.zenMode).toBe(false)
 })
 
 test('a file that is damaged or from another build goes', async () => {

@@ -1,8 +1,5 @@
 import { QueryStatus } from '@reduxjs/toolkit/query'
-import { sql } from 'kysely'
 import { logger } from '#app/core/logger.ts'
-import { db } from '#app/database/handles.ts'
-import { onTableWrite } from '#app/database/read-cache.ts'
 import { onAppState } from '#app/platform/app-state.ts'
 import { buildNumber, version } from '#app/platform/build-facts.ts'
 import { files } from '#app/platform/files.ts'
@@ -10,6 +7,14 @@ import { cacheDirectory } from '#app/platform/folders.ts'
 import { unchanging } from './api/attempts.ts'
 import { localApi } from './api/local-api.ts'
 import { preferenceEndpoints } from './api/preferences.ts'
+import {
+  keptEndpoints,
+  newestProgressChange,
+  onKeptTableWrite,
+  planHydrate,
+  type SavedResult,
+  writtenSince,
+} from './kept-results.ts'
 import { startAppListening } from './listening.ts'
 import type { AppDispatch, RootState } from './store.ts'
 
@@ -27,81 +32,23 @@ const mostCharacters = 3 << 20
 const file = `${cacheDirectory}launch-cache-v1.json`
 const build = `${version} (${buildNumber})`
 
-type KeptEndpoint = {
-  /** Whether a write to that table can change what it gives. */
-  reads: (table: string) => boolean
-  /** It also hangs on places in books, which other parts of the app write while nobody looks at it. */
-  progressSensitive?: true
-  /** Nobody sees it at the start, so its refresh waits until the start is over. */
-  offScreen?: true
-}
-const withBooks = new Set(
-  'audiobook ebook readaloud list status creator series tag server podcast royal_road_fiction patreon_membership'.split(
-    ' ',
-  ),
-)
-const books = (table: string) => table.startsWith('book') || withBooks.has(table)
-const oneOf =
-  (...tables: string[]) =>
-  (table: string) =>
-    tables.includes(table)
-const keptEndpoints: Record<string, KeptEndpoint> = {
-  getHomeShelfSources: { reads: books, progressSensitive: true },
-  listRecentlyEngagedBooks: { reads: books, progressSensitive: true, offScreen: true },
-  listBooksInAnyList: { reads: books, progressSensitive: true },
-  listLibrarySnapshotBooks: { reads: books, progressSensitive: true, offScreen: true },
-  getWidgetLists: { reads: books, progressSensitive: true, offScreen: true },
-  getLibraryBookCount: { reads: books },
-  listLibraryServerUuids: { reads: books },
-  listLists: { reads: oneOf('list', 'book_to_list') },
-  listServers: { reads: oneOf('server', 'server_meta') },
-  listPlexResources: { reads: oneOf('plex_resource') },
-  getGlobalPreferences: { reads: oneOf('preferences') },
-  listStatuses: { reads: oneOf('status') },
-  listReadingAccounts: { reads: oneOf('reading_account') },
-}
-type Kept = Readonly<Record<string, KeptEndpoint>>
-
-export type SavedResult = {
-  endpointName: string
-  originalArgs?: unknown
-  data: unknown
-  fulfilledAt: number
-  /** What it was read from has changed since. */
-  stale?: true
-}
 type Saved = { v: 1; build: string; savedAt: number; entries: SavedResult[] }
-
-/** The times of SQLite name no zone and mean UTC. */
-function utcMs(time: string | null): number {
-  const zoned = /(?:z|[+-]\d\d:?\d\d)$/i.test(time ?? '') ? time : `${time}Z`
-  return Date.parse(zoned!.replace(' ', 'T')) || 0
-}
-/** When a place in a book or an audiobook last changed. */
-export async function newestProgressChange(): Promise<number> {
-  const { rows } = await sql<{ progress: number; audiobook: string | null }>`select
-    max(coalesce((select changed_at from progress_stamp where id = 1), 0),
-      coalesce((select max(timestamp) from position), 0)) as progress,
-    (select max(updated_at) from audiobook) as audiobook`.execute(db)
-  const { progress, audiobook } = rows[0]!
-  return Math.max(progress, utcMs(audiobook))
-}
-
-export function planHydrate(entries: readonly SavedResult[], kept: Kept, newest: number) {
-  const use = entries.filter(({ endpointName }) => Object.hasOwn(kept, endpointName))
-  const outdated = use.filter(
-    ({ endpointName, fulfilledAt, stale }) =>
-      !stale && kept[endpointName]!.progressSensitive && newest > fulfilledAt,
-  )
-  const later = outdated.filter(({ endpointName }) => kept[endpointName]!.offScreen)
-  const now = use.filter((entry) => entry.stale || (outdated.includes(entry) && !later.includes(entry)))
-  return { use, now, later }
-}
 
 const keyOf = ({ endpointName, originalArgs }: { endpointName?: string; originalArgs?: unknown }) =>
   `${endpointName} ${JSON.stringify(originalArgs)}`
 /** For the query cache a restored result is new. Here is when it was read, until it's read again. */
 const restored = new Map<string, { restoredAt: number; fulfilledAt: number }>()
+
+/** What is in the query cache of what can be kept. */
+const resultsOf = (state: RootState): SavedResult[] =>
+  Object.values(state[localApi.reducerPath].queries).flatMap((result) => {
+    const { endpointName = '', originalArgs, fulfilledTimeStamp } = result ?? {}
+    if (!Object.hasOwn(keptEndpoints, endpointName)) return []
+    if (result?.status !== QueryStatus.fulfilled || !fulfilledTimeStamp) return []
+    const before = restored.get(keyOf(result))
+    const fulfilledAt = before?.restoredAt === fulfilledTimeStamp ? before.fulfilledAt : fulfilledTimeStamp
+    return [{ endpointName, originalArgs, data: result.data, fulfilledAt }]
+  })
 
 function readAgain(dispatch: AppDispatch, entries: readonly SavedResult[]): void {
   for (const { endpointName, originalArgs } of entries) {
@@ -125,7 +72,16 @@ export async function hydrateLaunchCache(dispatch: AppDispatch): Promise<number>
     const known = Object.fromEntries(
       Object.entries(keptEndpoints).filter(([name]) => name in localApi.endpoints),
     )
-    const { use, now, later } = planHydrate(saved.entries, known, await newestProgressChange())
+    const newest = await newestProgressChange()
+    const read = dispatch((_, getState: () => RootState) => resultsOf(getState()))
+    const entries = saved.entries
+      .filter((entry) => !read.some((result) => keyOf(result) === keyOf(entry)))
+      .map((entry): SavedResult =>
+        entry.endpointName in known && writtenSince(entry.endpointName, entry.fulfilledAt)
+          ? { ...entry, stale: true }
+          : entry,
+      )
+    const { use, now, later } = planHydrate(entries, known, newest)
     // the screens have begun to read for themselves
     if (Date.now() - start > LAUNCH_CACHE_WAIT_MS) {
       logger.info('[launchCache] too late, not used')
@@ -138,6 +94,8 @@ export async function hydrateLaunchCache(dispatch: AppDispatch): Promise<number>
           arg: originalArgs,
           value: unchanging(data),
         })) as never,
+        // what is being read already isn't read twice
+        { keepRequestState: true },
       )
       const restoredAt = (restoring as typeof restoring & { meta: { timestamp: number } }).meta.timestamp
       for (const entry of use) restored.set(keyOf(entry), { restoredAt, fulfilledAt: entry.fulfilledAt })
@@ -156,10 +114,6 @@ export async function hydrateLaunchCache(dispatch: AppDispatch): Promise<number>
   }
 }
 
-/** When each table was last written, in the order of first writes. */
-const writtenAt = new Map<string, number>()
-/** A changed preference is put into the kept result, which isn't read again for it. */
-let preferencesPatchedAt = 0
 let deletedSinceSave = false
 let saving = false
 let started = false
@@ -175,17 +129,11 @@ async function deleteSaved(): Promise<void> {
 
 function resultsToSave(state: RootState): { entries: SavedResult[]; stale: string[] } {
   const stale: string[] = []
-  const entries = Object.values(state[localApi.reducerPath].queries).flatMap((result): SavedResult[] => {
-    const { endpointName = '', originalArgs, fulfilledTimeStamp } = result ?? {}
-    const kept = Object.hasOwn(keptEndpoints, endpointName) && keptEndpoints[endpointName]
-    if (!result || !kept || result.status !== QueryStatus.fulfilled || !fulfilledTimeStamp) return []
-    const before = restored.get(keyOf(result))
-    const fulfilledAt = before?.restoredAt === fulfilledTimeStamp ? before.fulfilledAt : fulfilledTimeStamp
-
-    const current = Math.max(fulfilledAt, endpointName === 'getGlobalPreferences' ? preferencesPatchedAt : 0)
-    const cause = [...writtenAt].find(([table, at]) => at >= current && kept.reads(table))
-    if (cause) stale.push(`${endpointName} (${cause[0]})`)
-    return [{ endpointName, originalArgs, data: result.data, fulfilledAt, ...(cause && { stale: true }) }]
+  const entries = resultsOf(state).map((result): SavedResult => {
+    const cause = writtenSince(result.endpointName, result.fulfilledAt)
+    if (!cause) return result
+    stale.push(`${result.endpointName} (${cause})`)
+    return { ...result, stale: true }
   })
   return { entries, stale }
 }
@@ -215,12 +163,6 @@ async function saveNow(getState: () => RootState): Promise<void> {
   }
 }
 
-/** Only a new address of a server changes what is known of its books, such as where their covers lie. */
-const tableOf = (table: string, statement: string) =>
-  table === 'server' && /^\s*update\b/i.test(statement) && !statement.includes('"base_url"')
-    ? 'server_meta'
-    : table
-
 export function startLaunchCacheSaving(getState: () => RootState): void {
   if (started) return
   started = true
@@ -228,21 +170,11 @@ export function startLaunchCacheSaving(getState: () => RootState): void {
     clearTimeout(timer)
     timer = setTimeout(() => void saveNow(getState), saveDelayMs)
   }
-  onTableWrite((written, statement) => {
-    const table = tableOf(written, statement)
-    if (!Object.values(keptEndpoints).some(({ reads }) => reads(table))) return
-    writtenAt.set(table, Date.now())
+  onKeptTableWrite(() => {
     // should the app end now, an outdated file would pass for a current one
     if (!deletedSinceSave) void deleteSaved()
     deletedSinceSave = true
     saveSoon()
-  })
-  startAppListening({
-    matcher: preferenceEndpoints.endpoints.updateGlobalPreference.matchFulfilled,
-    effect() {
-      preferencesPatchedAt = Date.now()
-      saveSoon()
-    },
   })
   const fulfilled = `${localApi.reducerPath}/executeQuery/fulfilled`
   startAppListening({
