@@ -1,6 +1,6 @@
 /** Each registers its listeners as it loads. They hear an action in this order. */
-import '#app/features/diagnostics/switches.ts'
-import './listeners/cover-cache.ts'
 import './listeners/completed-off-lists.ts'
+import './listeners/cover-cache.ts'
+import '#app/features/diagnostics/switches.ts'
 import './listeners/reading-time.ts'
 import './theme.ts'

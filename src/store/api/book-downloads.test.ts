@@ -142,7 +142,9 @@ test('an entry of a catalogue becomes one book, with every format that is fetche
   }
   const add = (values: Partial<OpdsDownload>) =>
     store.dispatch(downloadOpdsBook.initiate({ ...entry, ...values })).unwrap()
-  const { bookUuid } = await add({})
+  // whoever taps twice wants one book
+  const [{ bookUuid }, again] = await Promise.all([add({}), add({})])
+  expect(again).toEqual({ bookUuid })
   expect(await add({ format: 'audiobook', acquisitionUrl: 'http://catalogue/book.m4b' })).toEqual({
     bookUuid,
   })

@@ -122,6 +122,18 @@ test('a list that takes no book says why', async () => {
   expect(lists.at(-1)).toMatchObject({ name: 'Soon', count: 1, books: [{ uuid: unread }] })
 })
 
+test('a new list shows at once, however long a server takes to answer', async () => {
+  const { slowly } = localApi.injectEndpoints({
+    endpoints: (build) => ({ slowly: build.query<null, void>({ queryFn: () => new Promise(() => {}) }) }),
+  }).endpoints
+  void store.dispatch(slowly.initiate())
+  const first = { booksPerList: 0 }
+  await store.dispatch(getWidgetLists.initiate(first)).unwrap()
+  await store.dispatch(createList.initiate({ name: 'Later' })).unwrap()
+  const lists = () => getWidgetLists.select(first)(store.getState()).data
+  await vi.waitFor(() => expect(lists()?.at(-1)).toMatchObject({ name: 'Later', count: 0, books: [] }))
+})
+
 test('a deleted list stands for no status of an account any more', async () => {
   const account = { provider: 'p', linkedAt: 0, updatedAt: 0 }
   const options = ['{}', '{"listMappings":{"wantToRead":"other"},"progressSync":true}']

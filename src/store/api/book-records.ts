@@ -141,5 +141,12 @@ export const bookRecordEndpoints = localApi.injectEndpoints({
   }),
 })
 
-export const { useGetBookQuery, useGetBooksByUuidsQuery, useListStatusesQuery, useUpdateStatusMutation } =
-  bookRecordEndpoints
+export const {
+  useGetBookQuery,
+  useGetBooksByUuidsQuery,
+  useGetBookByOpdsEntryIdQuery,
+  useGetBooksByServerBookUuidsQuery,
+  useGetBookPositionsQuery,
+  useListStatusesQuery,
+  useUpdateStatusMutation,
+} = bookRecordEndpoints

@@ -137,42 +137,52 @@ export async function fetchingOf({
   return { by: 'queue' }
 }
 
-async function bookOfEntry({ serverUuid, opdsEntryId }: OpdsDownload): Promise<string | undefined> {
-  const book = await db
-    .selectFrom('book')
-    .select('uuid')
-    .where('serverUuid', '=', serverUuid)
-    .where('opdsEntryId', '=', opdsEntryId)
-    .executeTakeFirst()
-  return book?.uuid
-}
+/**
+ * Takes an entry of a catalogue into the library, if it isn't there yet. Gives the book's uuid. As one transaction, so
+ * that an entry that is asked for twice is still one book.
+ */
+const takeOpdsBook = (download: OpdsDownload): Promise<string> =>
+  db.transaction().execute(async (transaction) => {
+    const { serverUuid, opdsEntryId, title, author, coverUrl, acquisitionUrl: sourceUrl, format } = download
+    const known = await transaction
+      .selectFrom('book')
+      .select('uuid')
+      .where('serverUuid', '=', serverUuid)
+      .where('opdsEntryId', '=', opdsEntryId)
+      .executeTakeFirst()
+    const bookUuid = known?.uuid ?? randomUUID()
+    if (!known) {
+      const cover = format === 'ebook' ? { ebookCoverUrl: coverUrl } : { audiobookCoverUrl: coverUrl }
+      const creators = author ? [{ uuid: randomUUID(), name: author, fileAs: author, role: 'aut' }] : []
+      await createBook(
+        { uuid: bookUuid, title, serverUuid, opdsEntryId, ...cover },
+        { creators },
+        transaction,
+      )
+    }
+    // a book that came as the one format may lack the other's row
+    await transaction
+      .insertInto(format as 'ebook')
+      .values({ uuid: randomUUID(), bookUuid, sourceUrl })
+      .onConflict((conflict) =>
+        conflict
+          .column('bookUuid')
+          .doUpdateSet({ sourceUrl })
+          .where((is) =>
+            is.or([
+              is(`${format}.sourceUrl` as 'ebook.sourceUrl', 'is', null),
+              is(`${format}.sourceUrl` as 'ebook.sourceUrl', '=', ''),
+            ]),
+          ),
+      )
+      .execute()
+    return bookUuid
+  })
 
-/** Takes an entry of a catalogue into the library, if it isn't there yet, and queues it. Gives the book's uuid. */
+/** Gives the uuid of the entry's book. */
 export async function queueOpdsBook(download: OpdsDownload): Promise<string> {
-  const { serverUuid, opdsEntryId, title, author, coverUrl, acquisitionUrl, format, jumpQueue } = download
-  let bookUuid = await bookOfEntry(download)
-  if (!bookUuid) {
-    bookUuid = randomUUID()
-    const cover = format === 'ebook' ? { ebookCoverUrl: coverUrl } : { audiobookCoverUrl: coverUrl }
-    const creators = author ? [{ uuid: randomUUID(), name: author, fileAs: author, role: 'aut' }] : []
-    await createBook({ uuid: bookUuid, title, serverUuid, opdsEntryId, ...cover }, { creators })
-  }
-  // a book that came as the one format may lack the other's row
-  await db
-    .insertInto(format as 'ebook')
-    .values({ uuid: randomUUID(), bookUuid, sourceUrl: acquisitionUrl })
-    .onConflict((conflict) =>
-      conflict
-        .column('bookUuid')
-        .doUpdateSet({ sourceUrl: acquisitionUrl })
-        .where((is) =>
-          is.or([
-            is(`${format}.sourceUrl` as 'ebook.sourceUrl', 'is', null),
-            is(`${format}.sourceUrl` as 'ebook.sourceUrl', '=', ''),
-          ]),
-        ),
-    )
-    .execute()
+  const { acquisitionUrl, format, jumpQueue } = download
+  const bookUuid = await takeOpdsBook(download)
   opdsAcquisitionUrls.set(handoffKey(bookUuid, format), acquisitionUrl)
   await addBookToDownloadQueue(bookUuid, format, { jumpQueue })
   return bookUuid

@@ -79,7 +79,7 @@ export const listEndpoints = localApi.injectEndpoints({
       }),
       getWidgetLists: build.query<WidgetList[], { booksPerList: number }>({
         queryFn: ({ booksPerList }) => attempt(() => widgetLists(booksPerList)),
-        providesTags: ['Lists', 'Books'],
+        providesTags: [LISTS_TAG, 'Books'],
       }),
 
       addBookToList: build.mutation<null, OnList>({

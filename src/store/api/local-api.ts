@@ -45,5 +45,7 @@ export const localApi = createApi({
   reducerPath: 'localApi',
   baseQuery: readsNothing,
   tagTypes,
+  // else one slow server would keep every screen from reading what has changed
+  invalidationBehavior: 'immediately',
   endpoints: () => ({}),
 })
