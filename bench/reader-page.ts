@@ -66,7 +66,9 @@ const pages = () =>
   })
 /** Whether a letter of the chapter in front stands inside the window. */
 function isOnPage(character: number): boolean {
-  const { doc, text } = pages()[0]!
+  const [shown] = pages()
+  if (!shown) return false
+  const { doc, text } = shown
   const { left, top } = doc.defaultView!.frameElement!.getBoundingClientRect()
   return [...text.rangeOf(character, character + 1).getClientRects()].some(
     ({ x, y, width }) => width && x + left >= 0 && x + left < innerWidth && y + top >= 0 && y + top < innerHeight,

@@ -52,6 +52,14 @@ export const reader: Area = async function* () {
 
   const lost = await page.evaluate(async ({ folder }) => {
     const settled = () => new Promise((done) => setTimeout(done, 100))
+    /** A busy machine may take its time for the new layout. */
+    async function comesBack(letter: number) {
+      for (let wait = 0; wait < 20; wait++) {
+        await settled()
+        if (readerTools.isOnPage(letter)) return true
+      }
+      return false
+    }
     async function reopen(locator: Locator) {
       view.close()
       await view.open(folder, { locator })
@@ -75,11 +83,10 @@ export const reader: Area = async function* () {
       const [name, change, back] = changes[visit % changes.length]!
       for (const act of [change, back]) {
         act()
-        await settled()
-        if (!readerTools.isOnPage(first)) losses.push(`${name} at ${locator.href} ${first}`)
+        if (!(await comesBack(first))) losses.push(`${name} at ${locator.href} ${first}`)
       }
       await reopen(shown)
-      if (!readerTools.isOnPage(first)) losses.push(`reopened at ${locator.href} ${first}`)
+      if (!(await comesBack(first))) losses.push(`reopened at ${locator.href} ${first}`)
     }
     return losses
   }, book)

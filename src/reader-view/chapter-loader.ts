@@ -108,6 +108,11 @@ export function chapterLoader(book: OpenPublication, files: BookFiles) {
     await Promise.all(work)
   }
 
+  /** Of a fixed page that doesn't say it: a picture has a size of its own, and text is best read as it is. */
+  const sizeWithout = (chapter: Document) =>
+    metadata.presentation.viewport ??
+    (chapter.querySelector('img, svg') ? undefined : { width: innerWidth, height: innerHeight })
+
   function page(...content: (Node | string)[]): Document {
     const made = document.implementation.createDocument(xhtml, 'html')
     const body = made.createElementNS(xhtml, 'body')
@@ -174,7 +179,7 @@ export function chapterLoader(book: OpenPublication, files: BookFiles) {
     if (!markup.trim()) return page(notice('This chapter is empty.'))
     const { chapter: parsed, damaged } = parseChapter(markup, type)
     clean(parsed)
-    if (fixed) setPageSize(parsed, pageSize(parsed))
+    if (fixed) setPageSize(parsed, pageSize(parsed) ?? sizeWithout(parsed))
     else await hyphenate(parsed, language)
     await fillAddresses(parsed, href, holder)
     if (damaged) parsed.body?.prepend(notice('This chapter is damaged. Some of it may be missing.', parsed))

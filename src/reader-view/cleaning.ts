@@ -12,6 +12,8 @@ const chapterPolicy = () => [
 ]
 
 export const xhtml = 'http://www.w3.org/1999/xhtml'
+/** Of what the format adds to pages. */
+export const ops = 'http://www.idpf.org/2007/ops'
 const xlink = 'http://www.w3.org/1999/xlink'
 
 const dropped = new Set(
@@ -36,10 +38,19 @@ function pictureFor(element: Element): Element | undefined {
   return picture
 }
 
+/** Books of the first years say the same thing twice and leave the choice to the reading system. */
+function choose(choice: Element): void {
+  const kinds = [...choice.children]
+  const known = kinds.find((one) => /MathML|svg|xhtml/.test(one.getAttribute('required-namespace') ?? ''))
+  const chosen = known ?? kinds.find(({ localName }) => localName === 'default')
+  choice.replaceWith(...(chosen?.childNodes ?? []))
+}
+
 /** Takes everything out of a chapter that could act. Addresses are left for the loader, which replaces each of them. */
 export function clean(chapter: Document): void {
   for (const child of Array.from(chapter.childNodes))
     if (child.nodeType === Node.PROCESSING_INSTRUCTION_NODE) child.remove()
+  for (const choice of Array.from(chapter.getElementsByTagNameNS(ops, 'switch'))) choose(choice)
   for (const element of chapter.querySelectorAll('*')) {
     const name = element.localName.toLowerCase()
     if (dropped.has(name)) element.remove()

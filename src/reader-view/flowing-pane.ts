@@ -6,8 +6,8 @@ import type { Size } from './page-size.ts'
 import { pageDocument, type Anchor, type PageDocument, type Pane, type PaneNeeds } from './pane.ts'
 
 /** A font that never comes must not hold the text back. */
-const fontsReady = ({ fonts }: Document) =>
-  Promise.race([fonts.ready, new Promise((done) => setTimeout(done, 1500))])
+const fontsReady = ({ fonts, defaultView }: Document) =>
+  Promise.race([defaultView && fonts.ready, new Promise((done) => setTimeout(done, 1500))])
 const nextFrame = () => new Promise((done) => requestAnimationFrame(done))
 /**
  * Until an element was drawn once, a frame in it has no width, and a chapter that is laid out there takes ten times as
@@ -57,8 +57,7 @@ export async function openFlowingPane(needs: PaneNeeds, loading: Promise<LoadedC
   // reading aids and the browser's own search bring what they found into view, wherever that lies between two pages
   columns.addEventListener('scroll', () => {
     if (!pane || scrolled || offset || Math.abs(columns.start - at * columns.size) < 2) return
-    const last = columns.pages - 2
-    moveTo((Math.min(Math.max(columns.page, 1), last) - 1) / Math.max(1, last - 1))
+    moveTo(partOf(Math.min(Math.max(columns.page, 1), lastPage())))
     onMoved(pane)
   })
 
@@ -135,13 +134,21 @@ export async function openFlowingPane(needs: PaneNeeds, loading: Promise<LoadedC
     return found
   }
 
+  /** Of those that hold anything: margins alone can fill more. */
+  function lastPage(): number {
+    const last = columns.pages - 2
+    const before = pagesBefore(text.text.trimEnd().length - 1)
+    return before === undefined ? last : Math.max(1, Math.min(last, Math.floor(before) + 1))
+  }
   const canTurn = (step: 1 | -1) => {
     if (scrolled) return step > 0 ? columns.viewSize - columns.end > 2 : columns.start > 2
-    return step > 0 ? at < columns.pages - 2 : at > 1
+    return step > 0 ? at < lastPage() : at > 1
   }
+  /** A page as the part of the whole that the library counts in. */
+  const partOf = (number: number) => (number - 1) / Math.max(1, columns.pages - 3)
   function moveTo(anchor: Anchor) {
     asked = true
-    void columns.scrollToAnchor(anchor)
+    void columns.scrollToAnchor(anchor === 1 && !scrolled ? partOf(lastPage()) : anchor)
     asked = false
     settle()
   }
@@ -150,7 +157,7 @@ export async function openFlowingPane(needs: PaneNeeds, loading: Promise<LoadedC
     if (first !== undefined) return first
     const start = findFirst()
     asked = true
-    if (!scrolled && text.text) void columns.scrollToAnchor(text.rangeOf(start, start + 1))
+    if (!scrolled && isShown(start)) void columns.scrollToAnchor(text.rangeOf(start, start + 1))
     asked = false
     return (first = start)
   }
@@ -164,7 +171,7 @@ export async function openFlowingPane(needs: PaneNeeds, loading: Promise<LoadedC
     turn(step) {
       if (!canTurn(step)) return false
       if (scrolled) void (step > 0 ? columns.next() : columns.prev())
-      else moveTo((at - 1 + step) / (columns.pages - 3))
+      else moveTo(partOf(at + step))
       return true
     },
     goTo: moveTo,
@@ -190,6 +197,8 @@ export async function openFlowingPane(needs: PaneNeeds, loading: Promise<LoadedC
         .then(nextFrame)
         .then(() => {
           columns.destroy()
+          // else it still looks at the text after the last scrolling
+          columns.removeAttribute('flow')
           container.remove()
           loaded!.release()
         })

@@ -33,6 +33,8 @@ const patterns: Record<string, () => Promise<Patterns>> = {
 }
 const undivided = 'h1, h2, h3, h4, h5, h6, pre, code, kbd, samp, math, svg, table, style'
 
+/** Most words of a book come again and again. */
+const divided: Record<string, Map<string, string>> = {}
 const known = new Map<string, boolean>()
 /** Whether the browser divides words of this language by itself. */
 function divides(language: string): boolean {
@@ -62,6 +64,12 @@ export async function hyphenate(chapter: Document, bookLanguage: string): Promis
   const load = patterns[language]
   if (!load || !chapter.body || (own && divides(language))) return
   const { hyphenateSync } = await load()
+  const words = (divided[language] ??= new Map())
+  const divide = (word: string) => {
+    let parts = words.get(word)
+    if (parts === undefined) words.set(word, (parts = hyphenateSync(word, { minWordLength: 6 })))
+    return parts
+  }
   const texts = chapter.createTreeWalker(chapter.body, NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_TEXT, {
     acceptNode(node) {
       if (node.nodeType === Node.TEXT_NODE) return NodeFilter.FILTER_ACCEPT
@@ -73,6 +81,9 @@ export async function hyphenate(chapter: Document, bookLanguage: string): Promis
   })
   while (texts.nextNode()) {
     const text = texts.currentNode as Text
-    if (/\p{L}{6}/u.test(text.data)) text.data = hyphenateSync(text.data, { minWordLength: 6 })
+    // who set some of them by hand wants no others
+    if (text.data.includes('\u00AD')) continue
+    const data = text.data.replace(/\p{L}{6,}/gu, divide)
+    if (data !== text.data) text.data = data
   }
 }

@@ -2,11 +2,12 @@ import type { OpenPublication } from '#host/publications/manifest.ts'
 import { fileAddress } from '#app/platform/device.ts'
 import { followLink } from './book-files.ts'
 import type { ChapterLoader } from './chapter-loader.ts'
+import { ops } from './cleaning.ts'
 import { elementIn } from './locating.ts'
 
 const kindsOf = (element: Element) =>
   new Set(
-    `${element.getAttributeNS('http://www.idpf.org/2007/ops', 'type') ?? element.getAttribute('epub:type') ?? ''} ${
+    `${element.getAttributeNS(ops, 'type') ?? element.getAttribute('epub:type') ?? ''} ${
       element.getAttribute('role') ?? ''
     }`.split(/\s+/),
   )

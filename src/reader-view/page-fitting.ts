@@ -23,7 +23,7 @@ export function fitWideParts(doc: Document, column: number): void {
   parts.forEach((part, index) => {
     const share = column / widths[index]!
     if (share >= 0.995) return
-    if (part.localName === 'math') part.style.fontSize = `${Math.max(0.4, share * 0.98)}em`
+    if (part.localName === 'math') part.style.fontSize = `${Math.max(0.25, share * 0.96)}em`
     else part.style.zoom = String(Math.max(0.35, share))
   })
 }

@@ -14,6 +14,7 @@ import { openPane, type Anchor, type PageDocument, type Pane, type Setting } fro
 import { paneKeeper } from './pane-keeper.ts'
 import { nextStretch, stretchesOf, type Stretch } from './stretches.ts'
 import { pressCounter, zoneOf } from './touches.ts'
+import { turnHint } from './turn-hint.ts'
 import { typefaceRules, type CustomFont } from './typefaces.ts'
 
 export type ReaderSettings = Look & {
@@ -231,6 +232,7 @@ export async function openReader(
     if (last?.pane === current && last.chapter === page.chapter && last.character === from) return
     last = { pane: current, chapter: page.chapter, character: from }
     drawRibbon()
+    hint.show(readingOrder[page.chapter]!.properties?.orientation ?? metadata.presentation.orientation)
     const fragments = spokenOn(page, from)
     events.locatorChange({
       ...locatorAt(book, page.chapter, page.text, from, { fragments }),
@@ -388,6 +390,7 @@ export async function openReader(
 
   paint()
   root.append(buttons[0], stage, buttons[1], ribbon)
+  const hint = turnHint(root)
   listenToPage(root, gestures)
   root.addEventListener('click', pressedMargin)
   const ending = new AbortController()

@@ -6,11 +6,26 @@ export type CustomFont = { name: string; filename: string; type?: string; uri: s
 const packaged = new Set(['Literata', 'Rozove', 'Ravurozur', 'OpenDyslexic'])
 const loaded = new Map<string, Promise<string>>()
 
+/** Nearly every book needs the upright Latin letters. What the rules themselves hold is there at the first layout. */
+const inText = /font-style: normal[^]*U\+0000-00FF/
+async function dataAddress(address: string): Promise<string> {
+  const bytes = new Uint8Array(await (await fetch(address)).arrayBuffer())
+  return `data:font/woff2;base64,${bytes.toBase64()}`
+}
+
 async function packagedRules(name: string): Promise<string> {
   const answer = await fetch(`/fonts/${name}.css`)
   if (!answer.ok) throw new Error(`The typeface ${name} is missing: ${answer.status}`)
-  // a chapter has no address of its own that these could count from
-  return (await answer.text()).replaceAll('url(/', `url(${location.origin}/`)
+  const faces = (await answer.text()).split(/(?=@font-face)/)
+  const complete = await Promise.all(
+    faces.map(async (face) => {
+      const address = /url\((.*?)\)/.exec(face)?.[1]
+      if (!address) return face
+      const near = inText.test(face) ? await dataAddress(address) : location.origin + address
+      return face.replace(address, near)
+    }),
+  )
+  return complete.join('')
 }
 /** As an address inside this page: the one on the device names a key that no book may see. */
 async function customRules({ name, uri }: CustomFont): Promise<string> {
