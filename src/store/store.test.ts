@@ -1,3 +1,4 @@
+import { sql } from 'kysely'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { sendExceptionsTo } from '#app/core/crash-reports.ts'
 import { logger } from '#app/core/logger.ts'
@@ -80,10 +81,16 @@ test('colours and log follow the preferences, from the start and at each change'
 test('a preference that can’t be stored goes back to what it was', async () => {
   const shown = () => getGlobalPreferences.select()(store.getState()).data?.zenMode
   expect(shown()).toBe(true)
-  await db.schema.alterTable('preferences').renameTo('away').execute()
-  const changing = store.dispatch(updateGlobalPreference.initiate({ name: 'zenMode', value: false }))
-  expect(shown()).toBe(false)
-  expect((await changing).error).toMatchObject({ error: expect.stringContaining('no such table') })
+  await sql`create trigger full before update on preferences begin select raise(abort, 'disk full'); end`.execute(
+    db,
+  )
+  // each takes back only its own change, which the other may have laid over it
+  const changing = [false, null].map((value) =>
+    store.dispatch(updateGlobalPreference.initiate({ name: 'zenMode', value } as never)),
+  )
+  expect(shown()).toBe(null)
+  for (const { error } of await Promise.all(changing))
+    expect(error).toMatchObject({ error: expect.stringContaining('disk full') })
   await vi.waitFor(() => expect(shown()).toBe(true))
-  await db.schema.alterTable('away').renameTo('preferences').execute()
+  await sql`drop trigger full`.execute(db)
 })

@@ -57,7 +57,11 @@ export const preferenceEndpoints = localApi.injectEndpoints({
         )
         await queryFulfilled.catch(patch.undo)
       },
-      invalidatesTags: (_, error, { name }) => (!error && name === 'patreonPaidOnly' ? ['Books'] : []),
+      invalidatesTags(_, error, { name }) {
+        // of changes that overlap, one can bring back what another has failed to store
+        if (error) return ['Preferences']
+        return name === 'patreonPaidOnly' ? ['Books'] : []
+      },
     }),
 
     /** What the book overrides, on whichever of its copies it was set. */
@@ -81,8 +85,11 @@ export const preferenceEndpoints = localApi.injectEndpoints({
         await queryFulfilled.catch(patch.undo)
       },
       // the book's own screen has its change already
-      invalidatesTags: (written = [], _, { bookUuid }) =>
-        written.filter((uuid) => uuid !== bookUuid).map((id) => ({ type: 'BookPreferences' as const, id })),
+      invalidatesTags: (written = [], error, { bookUuid }) =>
+        (error ? [bookUuid] : written.filter((uuid) => uuid !== bookUuid)).map((id) => ({
+          type: 'BookPreferences' as const,
+          id,
+        })),
     }),
 
     /** Makes what the book overrides the default for all. Gives what undoes it. */

@@ -11,7 +11,10 @@ export const readaloudSwapEndpoints = localApi.injectEndpoints({
     requestReadaloudSwap: build.mutation<null, { holderUuid: string }>({
       async queryFn({ holderUuid: bookUuid }, { dispatch }) {
         const begun = await (dispatch as AppDispatch)(
-          bookDownloadEndpoints.endpoints.downloadBook.initiate({ bookUuid, format: 'readaloud' }),
+          bookDownloadEndpoints.endpoints.downloadBook.initiate(
+            { bookUuid, format: 'readaloud' },
+            { track: false },
+          ),
         )
         if (begun.error) return { error: begun.error as EndpointError }
         return attempt(async () => {
