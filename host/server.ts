@@ -39,15 +39,19 @@ export async function serve(port: number, app: string) {
     if (method === 'POST' && (picked || ['/session', '/call', '/link'].includes(url))) {
       if (!guard.isOwnPage(request)) return end(403, 'Only the page of Lectern Voduro may ask this')
       // used up by whoever shows it, also where there is a key already
-      const opens = (url === '/session' && guard.hasLaunchCode(request)) || guard.hasKey(request)
-      if (!opens) return end(403, 'This key is wrong, or was used before. Open the app with npm start')
+      const launched = url === '/session' && guard.hasLaunchCode(request)
+      if (!launched && !guard.hasKey(request))
+        return end(403, 'This key is wrong, or was used before. Open the app with npm start')
       response.setHeader('Cache-Control', 'no-store')
       if (url === '/call') return end(200, await answerCall(await bodyOf(request)))
       if (picked) return end(200, await keepPicked(decodeURIComponent(picked), request))
       if (url === '/link') return end(200, follow(await bodyOf(request)))
       const visit = await enter(String(headers['x-tab']), headers['x-take-over'] === 'yes')
       if (visit === null) return end(409, 'Lectern Voduro is open in another window')
-      return end(200, encoded({ visit, keys: guard.keys, facts: facts(developing ? undefined : app) }))
+      return end(
+        200,
+        encoded({ visit, launched, keys: guard.keys, facts: facts(developing ? undefined : app) }),
+      )
     }
     if (url === '/free') return end(isTaken() ? 409 : 204)
     if (url.startsWith('/answer/')) {

@@ -2,7 +2,13 @@ import type { Device } from './device.ts'
 import { showNotice } from './notice.ts'
 import { decode, encode, encodeCall } from './wire.ts'
 
-type Session = { visit: number; keys: { call: string; media: string }; facts: Device['facts'] }
+type Session = {
+  visit: number
+  /** By the code that only the host gives. */
+  launched: boolean
+  keys: { call: string; media: string }
+  facts: Device['facts']
+}
 type Failure = { message: string; code?: string }
 /** What the host says when another page took over. */
 const takenOver = 4001
@@ -67,7 +73,7 @@ export function hostDevice(): Device | null {
   if (launchCode) history.replaceState(history.state, '', place)
   const session = enter(launchCode)
   if (!session) return null
-  const { keys, facts, visit } = session
+  const { keys, facts, visit, launched } = session
   localStorage.setItem('key', keys.call)
 
   const socket = new WebSocket(`ws://${location.host}/?visit=${visit}`, ['host.v1', keys.call])
@@ -118,7 +124,8 @@ export function hostDevice(): Device | null {
   let last = 0
   return {
     facts,
-    launchAddress: given.get('link') ?? (place === '/' ? null : place),
+    // any page could lead here with a link of its own
+    launchAddress: (launched ? given.get('link') : null) ?? (place === '/' ? null : place),
     async call(service, name, args) {
       if (socket.readyState === WebSocket.CONNECTING) await opened
       if (socket.readyState !== WebSocket.OPEN) throw gone()

@@ -65,6 +65,14 @@ test('every address that the system hands over finds its page', () => {
     expect(links.redirectSystemPath({ path, initial: true }), path).toBe(opens)
 })
 
+test('only what came as a file may be imported', async () => {
+  const { openedContentUrls } = await import('#app/features/import/opened-files.ts')
+  const paths = ['/home/me/Emma 1.epub', 'dididevidozur:///home/me/Persuasion.epub']
+  const imports = paths.map((path) => links.redirectSystemPath({ path, initial: false }))
+  expect(imports.every((page) => page.startsWith('/import-file?url='))).toBe(true)
+  expect(paths.map(openedContentUrls.exactFor)).toEqual([paths[0], undefined])
+})
+
 test('a file that comes twice is imported once', () => {
   const path = 'content://picked/1/Emma'
   const opened = `/import-file?url=${encodeURIComponent(path)}`

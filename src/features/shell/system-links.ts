@@ -45,7 +45,8 @@ export function redirectSystemPath({ path, initial }: { path: string; initial: b
 
   if (!/^content:\/\//i.test(path)) {
     if (/\.(epub|m4b|m4a|mp3)$/i.test(path)) {
-      openedContentUrls.remember(path)
+      // a file of the device, not the link of some page that names one
+      if (/^(file:\/\/)?\//i.test(path)) openedContentUrls.remember(path)
       return importFile(path)
     }
     if (initial || !routeTabLinkOverRoot(path)) return path
