@@ -55,11 +55,7 @@ export const tabStacks: Record<TabName, TabStack> = {
   },
   authors: { title: 'Authors', searchPlaceholder: 'Search authors' },
   lists: { title: 'Lists', searchPlaceholder: 'Search lists', routes: { '[uuid]': { largeTitle: true } } },
-  serials: {
-    title: 'Serials',
-    searchPlaceholder: 'Search serials',
-    headerRightOptions: { royalRoad: true },
-  },
+  serials: { title: 'Serials', searchPlaceholder: 'Search serials' },
   podcasts: { title: 'Podcasts', searchPlaceholder: 'Search podcasts' },
   stats: { title: 'Stats' },
   settings: { title: 'Settings', indexLargeTitle: true, routes: homeAndSettings },

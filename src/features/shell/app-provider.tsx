@@ -5,11 +5,11 @@ import { useCSSVariable } from 'uniwind'
 import { perfSince } from '#app/core/diagnostics.ts'
 import { logger } from '#app/core/logger.ts'
 import { PatchNotesHost } from '#app/features/whats-new/patch-notes-modal.tsx'
-import { buildNumber, commit, update, version } from '#app/platform/build-facts.ts'
+import { commit, update, version } from '#app/platform/build-facts.ts'
 import { copyText } from '#app/platform/clipboard.ts'
 import { showAlert } from '#app/platform/dialogs.ts'
-import { Button } from '#app/ui/button.tsx'
 import { useColorTheme } from '#app/ui/color-theme.ts'
+import { PageMessage } from '#app/ui/page-message.tsx'
 import { Text } from '#app/ui/text.tsx'
 import { startUp, watchStartUp, type MigrationFailure } from './start-up.ts'
 
@@ -21,7 +21,7 @@ const failureText = ({ migrationName = 'unknown', error }: MigrationFailure) => 
 export function AppProvider({ children }: { children: ReactNode }) {
   const [state, setState] = useState<State>('starting')
   useEffect(() => {
-    logger.info(`[build] version=${version} commit=${commit} build=${buildNumber} running=${update}`)
+    logger.info(`[build] version=${version} commit=${commit} channel=none running=${update} bundle`)
     const endWatch = watchStartUp({ onSlow: () => setState('slow'), onGivenUp: () => setState('ready') })
     let gone = false
     void startUp().then((failure) => {
@@ -96,17 +96,11 @@ const StartingScreen = ({ slow }: { slow: boolean }) => {
 }
 
 const MigrationFailureScreen = ({ failure }: { failure: MigrationFailure }) => (
-  <View className="bg-background flex-1 items-center justify-center gap-4 p-6">
-    <Text role="heading" className="text-center font-semibold">
-      Lectern couldn't update your library
-    </Text>
-    <Text variant="muted" className="max-w-120 text-center text-sm">
-      {`A database migration failed${failure.migrationName ? ` (${failure.migrationName})` : ''}. Your books and progress are untouched. Please copy the error and report it on GitLab or Discord.`}
-    </Text>
-    <Button variant="outline" onPress={() => void copyText(failureText(failure))}>
-      <Text>Copy error</Text>
-    </Button>
-  </View>
+  <PageMessage
+    title="Lectern couldn't update your library"
+    text={`A database migration failed${failure.migrationName ? ` (${failure.migrationName})` : ''}. Your books and progress are untouched. Please copy the error and report it on GitLab or Discord.`}
+    button={{ label: 'Copy error', press: () => void copyText(failureText(failure)) }}
+  />
 )
 
 async function tellFailure(failure: MigrationFailure) {

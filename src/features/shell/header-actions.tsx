@@ -9,7 +9,7 @@ import { useHomeSearchDispatch, useHomeSearchInput } from './search.tsx'
 import { useTabRouter } from './tab-router.ts'
 
 /** Buttons that a header has beside those of every tab. */
-export type HeaderRightOptions = { patreon?: boolean; royalRoad?: boolean; addBooks?: boolean }
+export type HeaderRightOptions = { patreon?: boolean; addBooks?: boolean }
 
 export type HeaderActionItem = Omit<HeaderAction, 'icon'> & {
   type: 'button'
@@ -17,7 +17,7 @@ export type HeaderActionItem = Omit<HeaderAction, 'icon'> & {
   icon: { type: 'sfSymbol'; name: string }
   sharesBackground: false
 }
-type Page = { label: string; icon: string; says?: string; hint: string; path: string }
+type Page = { label: string; icon: string; hint: string; path: string }
 
 const patreon = { label: 'Patreon', icon: 'heart', hint: 'Browse Patreon creators', path: 'patreon-login' }
 const addBooks = {
