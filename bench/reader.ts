@@ -96,7 +96,7 @@ export const reader: Area = async function* () {
   const searches = await page.evaluate(async ({ folder }) => {
     await view.open(folder)
     return Promise.all(
-      ['compass', 'harbour master'].map(async (words) => {
+      ['harbour master carried', 'the last ferryman'].map(async (words) => {
         const from = performance.now()
         const { length } = await view.publications.search(folder, words)
         return length ? performance.now() - from : Infinity

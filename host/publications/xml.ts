@@ -42,10 +42,15 @@ export function parseXml(text: string): Tag {
 
 /** Every tag of that name below, in the document's order. */
 export function* all(tag: Tag, ...names: string[]): Generator<Tag> {
-  for (const child of tag.children) {
-    if (typeof child === 'string') continue
-    if (names.includes(child.name)) yield child
-    yield* all(child, ...names)
+  // one generator for the whole tree: one for each tag takes ten times as long
+  const waiting: { children: Tag['children']; at: number }[] = [{ children: tag.children, at: 0 }]
+  for (let level = waiting.at(-1); level; level = waiting.at(-1)) {
+    const child = level.children[level.at++]
+    if (child === undefined) waiting.pop()
+    else if (typeof child !== 'string') {
+      if (names.includes(child.name)) yield child
+      if (child.children.length) waiting.push({ children: child.children, at: 0 })
+    }
   }
 }
 export const first = (tag: Tag, ...names: string[]): Tag | undefined => all(tag, ...names).next().value

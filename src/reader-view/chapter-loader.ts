@@ -8,6 +8,9 @@ import { pageSize, setPageSize } from './page-size.ts'
 
 const xlink = 'http://www.w3.org/1999/xlink'
 
+/** Characters of markup: some 2,000 pages. Laying out more takes minutes. */
+const longest = 2_000_000
+
 /** Addresses of what one chapter shows, given back together. */
 class Holder {
   readonly #addresses: string[] = []
@@ -177,7 +180,11 @@ export function chapterLoader(book: OpenPublication, files: BookFiles) {
       return page(notice(`This part of the book (${type}) can't be shown here.`))
     const markup = await files.text(href)
     if (!markup.trim()) return page(notice('This chapter is empty.'))
-    const { chapter: parsed, damaged } = parseChapter(markup, type)
+    const tooLong = markup.length > longest
+    const { chapter: parsed, damaged } = tooLong
+      ? parseChapter(markup.slice(0, longest), 'text/html')
+      : parseChapter(markup, type)
+    if (tooLong) parsed.body.append(notice('This chapter is too long to be shown whole.', parsed))
     clean(parsed)
     if (fixed) setPageSize(parsed, pageSize(parsed) ?? sizeWithout(parsed))
     else await hyphenate(parsed, language)

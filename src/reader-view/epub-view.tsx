@@ -167,11 +167,15 @@ export function EPUBView(props: EPUBViewProps) {
         emitNativeEvent('storyteller:keydown', { keyCode: step > 0 ? keyCodes.forward : keyCodes.backward }),
       outsideLink: (address) => void openOutside(address),
     }
-    const reader = holdReader(layout.split(' ')[0]!, container.current as unknown as HTMLElement, {
-      prewarm,
-      events,
-      start: () => latest.current,
-    })
+    const reader = holdReader(
+      layout.slice(0, layout.lastIndexOf(' ')),
+      container.current as unknown as HTMLElement,
+      {
+        prewarm,
+        events,
+        start: () => latest.current,
+      },
+    )
     held.current = reader
     return () => {
       held.current = undefined

@@ -34,6 +34,8 @@ export async function openFlowingPane(needs: PaneNeeds, loading: Promise<LoadedC
   /** What the library takes to be on the page, and the page that it settled on last: while it slides, another one counts. */
   let shown: Range | null = null
   let at = 1
+  /** How long all pages were together then. */
+  let laidOut = 0
   let first: number | undefined
   let asked = false
 
@@ -48,6 +50,7 @@ export async function openFlowingPane(needs: PaneNeeds, loading: Promise<LoadedC
   columns.addEventListener('relocate', (event) => {
     shown = (event as CustomEvent<Relocation>).detail.range
     at = columns.page
+    laidOut = columns.viewSize
     first = undefined
     if (!asked && pane) onMoved(pane)
   })
@@ -56,7 +59,9 @@ export async function openFlowingPane(needs: PaneNeeds, loading: Promise<LoadedC
   let offset = 0
   // reading aids and the browser's own search bring what they found into view, wherever that lies between two pages
   columns.addEventListener('scroll', () => {
-    if (!pane || scrolled || offset || Math.abs(columns.start - at * columns.size) < 2) return
+    // a new layout finds its place by itself
+    const isNew = laidOut !== columns.viewSize
+    if (!pane || scrolled || offset || isNew || Math.abs(columns.start - at * columns.size) < 2) return
     moveTo(partOf(Math.min(Math.max(columns.page, 1), lastPage())))
     onMoved(pane)
   })

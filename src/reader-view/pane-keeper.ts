@@ -7,6 +7,7 @@ type Needs = {
   stage: HTMLElement
   open: (stretch: Stretch, container: HTMLElement) => Promise<Pane>
   setting: () => Setting
+  bytesOf: (stretch: Stretch) => number
   /** What stays free above and below the text. */
   margins: (stretch: Stretch) => { top: number; bottom: number }
   textColor: () => string
@@ -14,22 +15,22 @@ type Needs = {
   opened: (pane: Pane) => void
 }
 
-/** A chapter that takes longer isn't coming. */
-const timeLimit = 20_000
+/** A chapter that takes longer isn't coming; long ones take their time. */
+const timeLimit = (bytes: number) => 20_000 + bytes / 50
 
-const withinTime = async <T>(work: Promise<T>, late: (result: T) => void): Promise<T> => {
+const withinTime = async <T>(work: Promise<T>, most: number, late: (result: T) => void): Promise<T> => {
   let timer: ReturnType<typeof setTimeout>
   const limit = new Promise<never>((_, fail) => {
     timer = setTimeout(() => {
       void work.then(late, () => {})
       fail(new Error('It takes too long to open.'))
-    }, timeLimit)
+    }, most)
   })
   return Promise.race([work, limit]).finally(() => clearTimeout(timer))
 }
 
 /** Opens the panes of a book, each once, and holds them for as long as they are of use. */
-export function paneKeeper({ stage, open, setting, margins, textColor, opened }: Needs) {
+export function paneKeeper({ stage, open, setting, bytesOf, margins, textColor, opened }: Needs) {
   const panes = new Map<Stretch, Pane>()
   const opening = new Map<Stretch, Promise<Pane>>()
   /** Counts how often the layout changed. */
@@ -47,7 +48,9 @@ export function paneKeeper({ stage, open, setting, margins, textColor, opened }:
     place(element, stretch)
     stage.append(element)
     const madeFor = layout
-    const pane = await withinTime(open(stretch, element), (late) => late.close()).catch((error: Error) => {
+    const pane = await withinTime(open(stretch, element), timeLimit(bytesOf(stretch)), (late) =>
+      late.close(),
+    ).catch((error: Error) => {
       if (!closed) console.warn(`A chapter can't be shown: ${error.message}`)
       return failedPane(stretch, element, error, textColor())
     })

@@ -48,7 +48,7 @@ export type ReaderStart = {
 export type Reader = Awaited<ReturnType<typeof openReader>>
 
 /** Larger chapters aren't laid out before someone turns to them. */
-const readyAhead = 1_500_000
+const readyAhead = 500_000
 /** Room for what the app shows at the page's edges. */
 const edges = { top: 44, bottom: 40, docked: 16 }
 
@@ -132,8 +132,11 @@ export async function openReader(
     letGo: (step: Step | undefined) => (step ? void turn(step) : turner.rest()),
   }
 
+  const bytesOf = ({ chapters }: Stretch) =>
+    chapters.reduce((sum, chapter) => sum + files.size(readingOrder[chapter]!.href), 0)
   const panes = paneKeeper({
     stage,
+    bytesOf,
     open: (stretch, container) =>
       openPane({ book, loader, container, stretch, setting: setting(), direction, onMoved: moved }),
     setting,
@@ -189,11 +192,7 @@ export async function openReader(
       for (const step of [1, -1] as const) {
         const stretch = stretchBeside(step)
         if (!stretch || closed || current !== from) continue
-        const bytes = stretch.chapters.reduce(
-          (sum, chapter) => sum + files.size(readingOrder[chapter]!.href),
-          0,
-        )
-        if (bytes > readyAhead && !stretch.fixed) continue
+        if (bytesOf(stretch) > readyAhead && !stretch.fixed) continue
         const pane = await panes.prepare(stretch)
         if (current === from && !turner.offset()) toEdge(pane, step)
       }
