@@ -88,7 +88,7 @@ export function BenchReader({ folder, chosen }: { folder: string; chosen: Choice
   const [backTo, setBackTo] = useState<Locator>()
   const [bookmarks, setBookmarks] = useState<Locator[]>([])
   const [menus, setMenus] = useState(false)
-  const [panel, setPanel] = useState<'contents' | 'bookmarks' | null>(null)
+  const [panel, setPanel] = useState<'contents' | 'bookmarks' | 'text' | null>(null)
   const [note, setNote] = useState('')
   const [said, setSaid] = useState('')
   const narration = useNarration(folder, manifest)
@@ -161,19 +161,8 @@ export function BenchReader({ folder, chosen }: { folder: string; chosen: Choice
               onPress={toggleBookmark}
             />
             <Tool icon="bookmark.circle" label="Bookmarks" onPress={() => setPanel('bookmarks')} />
+            <Tool icon="textformat.size" label="Text" onPress={() => setPanel('text')} />
           </View>
-          {Object.entries(choices).map(([name, options]) => (
-            <View key={name} className="flex-row gap-1.5">
-              {options.map((option) => (
-                <FilterChip
-                  key={option}
-                  label={option}
-                  selected={chosen[name as keyof typeof choices] === option}
-                  onPress={() => router.setParams({ [name]: option })}
-                />
-              ))}
-            </View>
-          ))}
         </View>
       )}
       <View className="absolute inset-x-0 bottom-6 flex-row justify-center gap-2" pointerEvents="box-none">
@@ -193,30 +182,52 @@ export function BenchReader({ folder, chosen }: { folder: string; chosen: Choice
             <Tool
               icon={narration.isPlaying ? 'pause.fill' : 'play.fill'}
               label={narration.isPlaying ? 'Pause' : 'Play'}
-              onPress={narration.toggle}
+              onPress={() => {
+                setMenus(false)
+                narration.toggle()
+              }}
             />
             <Tool icon="forward.fill" label="Next sentence" onPress={narration.next} />
           </View>
         )}
       </View>
-      {panel && (
-        <Panel title={panel === 'contents' ? 'Contents' : 'Bookmarks'} onClose={() => setPanel(null)}>
-          {panel === 'contents'
-            ? flat(manifest?.toc ?? []).map(({ title: entry, href, depth }, index) => (
-                <Entry
-                  key={index}
-                  title={entry}
-                  depth={depth}
-                  onPress={href ? () => void locateLink(folder, { href }).then(goTo) : undefined}
-                />
-              ))
-            : bookmarks.map((bookmark, index) => (
-                <Entry
-                  key={index}
-                  title={`Page ${bookmark.locations?.position}: ${bookmark.title ?? bookmark.href}`}
-                  onPress={() => goTo(bookmark)}
+      {panel === 'contents' && (
+        <Panel title="Contents" onClose={() => setPanel(null)}>
+          {flat(manifest?.toc ?? []).map(({ title: entry, href, depth }, index) => (
+            <Entry
+              key={index}
+              title={entry}
+              depth={depth}
+              onPress={href ? () => void locateLink(folder, { href }).then(goTo) : undefined}
+            />
+          ))}
+        </Panel>
+      )}
+      {panel === 'bookmarks' && (
+        <Panel title="Bookmarks" onClose={() => setPanel(null)}>
+          {bookmarks.map((bookmark, index) => (
+            <Entry
+              key={index}
+              title={`Page ${bookmark.locations?.position}: ${bookmark.title ?? bookmark.href}`}
+              onPress={() => goTo(bookmark)}
+            />
+          ))}
+        </Panel>
+      )}
+      {panel === 'text' && (
+        <Panel title="Text" onClose={() => setPanel(null)}>
+          {Object.entries(choices).map(([name, options]) => (
+            <View key={name} className="flex-row flex-wrap gap-1.5 pt-3">
+              {options.map((option) => (
+                <FilterChip
+                  key={option}
+                  label={option}
+                  selected={chosen[name as keyof typeof choices] === option}
+                  onPress={() => router.setParams({ [name]: option })}
                 />
               ))}
+            </View>
+          ))}
         </Panel>
       )}
       {note !== '' && (
