@@ -262,6 +262,14 @@ describe('When things go wrong', () => {
     expect(new Set(asked)).toEqual(new Set(['Bearer me']))
   })
 
+  test('a stream that can only be heard from its start leaves the book at its place', async () => {
+    sending = (response) => response.writeHead(200, { 'content-type': 'audio/wav' }).end(sound)
+    await load([track(`${home}endless.wav`, 4)])
+    await page.evaluate(() => player.seekTo('it', 3))
+    await page.evaluate(() => player.play())
+    expect(await next('playbackFailed')).toMatchObject({ reason: 'fixed', position: 3 })
+  })
+
   const missing = join(host.data, 'documents/missing.mp3')
   const text = join(host.data, 'documents/text.mp3')
   writeFileSync(text, 'no sound '.repeat(1000))

@@ -2,7 +2,7 @@ import { createServer, type IncomingHttpHeaders, type RequestListener } from 'no
 import type { AddressInfo } from 'node:net'
 import { afterAll, expect, test } from 'vitest'
 import type { PlayerTrack } from '#app/core/player-track.ts'
-import { keepSession, keptSession, setStreamAuth, streamPaths } from './services/player.ts'
+import { keepTracks, keptSession, notePlace, setStreamAuth, streamPaths } from './services/player.ts'
 import { write } from './services/secure-store.ts'
 import { sendStream } from './streams.ts'
 
@@ -35,6 +35,18 @@ test('a server gets its own sign-in and nobody else’s, and is asked for the pa
   expect(asked.authorization).toBeUndefined()
 })
 
+test('a server that always sends the whole file is still heard from the middle', async () => {
+  const whole = await start((_, response) =>
+    response.writeHead(200, { 'content-length': 9, etag: '1' }).write('ab', () => response.end('cdefghi')),
+  )
+  const [path] = streamPaths([`${whole}/book.mp3`])
+  for (const [from, rest] of ['abcdefghi', 'bcdefghi', 'cdefghi', 'defghi'].entries()) {
+    const answer = await fetch(device + path, { headers: { range: `bytes=${from}-` } })
+    expect([answer.status, answer.headers.get('content-range')]).toEqual([206, `bytes ${from}-8/9`])
+    expect(await answer.text()).toBe(rest)
+  }
+})
+
 test('only what the player asked for is streamed, and a server that is gone says so', async () => {
   expect((await fetch(`${device}/stream/${encodeURIComponent(home)}`)).status).toBe(404)
   const answer = await listen('http://127.0.0.1:9/book.mp3')
@@ -45,7 +57,9 @@ test('what was played before a restart is signed in again', async () => {
   await write('server.s1.token', 'kept')
   const track = { uri: `${home}/book.mp3`, streamAuth: { kind: 'cookie', serverUuid: 's1' } } as PlayerTrack
   const place = { relativeUri: 'book', seconds: 1, rate: 1, at: 0 }
-  keepSession([track], place)
+  keepTracks([track])
+  expect(await keptSession()).toBeNull()
+  notePlace(place, null)
   expect(await keptSession()).toEqual({ tracks: [track], place })
   await listen(track.uri)
   expect(asked.authorization).toBe('Bearer kept')

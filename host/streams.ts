@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { once } from 'node:events'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { inNetworkWords } from './network-words.ts'
-import { send, type Header } from './outgoing.ts'
+import { send, type Header, type Incoming } from './outgoing.ts'
 import { onPageGone } from './page-gone.ts'
 
 /** Sent with requests to exactly these servers. */
@@ -41,6 +41,24 @@ async function intime<T>(work: Promise<T>, connection: AbortController): Promise
 const passedOn =
   /^(accept-ranges|content-(encoding|length|range|type)|etag|last-modified|cache-control|expires)$/
 
+/**
+ * Some servers send the whole file, whatever part of it is asked for. A browser would play it from its start alone, so
+ * it gets the part, and what comes before is left out here: `skipped` bytes.
+ */
+function asAsked(answer: Incoming, { range = '', 'if-range': version }: IncomingMessage['headers']) {
+  const from = Number(/^bytes=(\d+)-$/.exec(range)?.[1] ?? Number.NaN)
+  const size = Number(answer.headers.find(([name]) => name === 'content-length')?.[1] ?? 0)
+  if (answer.status !== 200 || version || !(from < size)) return { ...answer, skipped: 0 }
+  const others = answer.headers.filter(([name]) => !/^(content-length|accept-ranges)$/.test(name))
+  const headers: Header[] = [
+    ...others,
+    ['accept-ranges', 'bytes'],
+    ['content-length', String(size - from)],
+    ['content-range', `bytes ${from}-${size - 1}/${size}`],
+  ]
+  return { ...answer, status: 206, headers, skipped: from }
+}
+
 /** Hands a part of a server's file on while it arrives. An answer that breaks off here breaks off there too. */
 export async function sendStream(request: IncomingMessage, response: ServerResponse) {
   const url = streams.get(request.url!.slice('/stream/'.length))
@@ -58,12 +76,15 @@ export async function sendStream(request: IncomingMessage, response: ServerRespo
   ]
   try {
     const answer = await intime(send({ url, headers, signal: connection.signal }), connection)
-    response.writeHead(answer.status, answer.headers.filter(([name]) => passedOn.test(name)).flat())
+    const { status, headers: said, skipped } = asAsked(answer, request.headers)
+    response.writeHead(status, said.filter(([name]) => passedOn.test(name)).flat())
     const body = answer.body[Symbol.asyncIterator]()
-    for (;;) {
-      const { done, value } = await intime(body.next(), connection)
+    for (let left = skipped; ;) {
+      const { done, value } = (await intime(body.next(), connection)) as IteratorResult<Buffer, undefined>
       if (done) return void response.end()
-      if (!response.write(value)) await once(response, 'drain', { signal: connection.signal })
+      const part = value.subarray(left)
+      left = Math.max(0, left - value.length)
+      if (part.length && !response.write(part)) await once(response, 'drain', { signal: connection.signal })
     }
   } catch (error) {
     if (response.headersSent) response.destroy()

@@ -11,6 +11,7 @@ class SilentAudio extends EventTarget {
   readyState = 4
   duration = Infinity
   buffered = { length: 0 }
+  seekable = { length: 1, end: () => Infinity }
   defaultPlaybackRate = 1
   playbackRate = 1
   #from = 0

@@ -31,7 +31,10 @@ export function clearRecordedPosition(bookUuid: string, timestamp: number): void
 }
 
 export type SessionPlace = { relativeUri: string; seconds: number; rate: number; at: number }
-/** Also for a page that closes. Nobody may have read the earlier record: that it went back still holds. */
+/**
+ * Where the player stands, and for a book that was heard there also its position. Nobody may have read the earlier
+ * record: that it went back still holds.
+ */
 export function notePlace(place: SessionPlace, position: RecordedPosition | null): void {
   set('player.place', JSON.stringify(place))
   if (!position) return
@@ -40,14 +43,11 @@ export function notePlace(place: SessionPlace, position: RecordedPosition | null
   keep({ ...positions, [position.bookUuid]: { ...position, ...(rewound && { rewound }) } })
 }
 
-/** What is loaded, for the next start of the app. */
-export function keepSession(tracks: PlayerTrack[], place: SessionPlace): void {
-  set('player.tracks', JSON.stringify(tracks))
-  set('player.place', JSON.stringify(place))
-}
+/** What is loaded, for the next start of the app. Without a place it isn't given back: its start would be a wrong one. */
+export const keepTracks = (tracks: PlayerTrack[]): void => set('player.tracks', JSON.stringify(tracks))
 export function clearPersistedSession(): void {
-  remove('player.tracks')
   remove('player.place')
+  remove('player.tracks')
 }
 export async function keptSession(): Promise<{ tracks: PlayerTrack[]; place: SessionPlace } | null> {
   const [tracks, place] = ['player.tracks', 'player.place'].map(get)

@@ -33,6 +33,10 @@ export function close(deck: Deck): void {
 export const knowsItsEnd = ({ uri }: Deck): boolean =>
   /\.(m4a|m4b|mp4|ogg|oga|opus|flac|wav)(\?|#|$)|^file:.*\.mp3$/i.test(uri)
 
+/** A stream of unknown length can only be heard from its start. */
+export const canMove = ({ element: { seekable } }: Deck): boolean =>
+  seekable.length > 0 && seekable.end(seekable.length - 1) > 0
+
 /** Resolves once the new place can be heard, or after a second: a slow server must not hold up the next seek. */
 export const arrival = ({ element }: Deck): Promise<void> =>
   new Promise((done) => {

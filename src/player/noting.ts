@@ -1,8 +1,9 @@
+import type { PlayerTrack } from '#app/core/player-track.ts'
 import { service, serviceNow } from '#app/platform/device.ts'
 import { onNativeEvent } from '#app/platform/native-events.ts'
 import { clipNow } from './following.ts'
 import { isBefore, recordedLocator, type Place } from './places.ts'
-import { currentRate, here, isPlaying, loadedTracks, pause } from './sound.ts'
+import { currentRate, here, isPlaying, lastStop, loadedTracks, pause, stoppedAt } from './sound.ts'
 
 const host = service('player')
 const everyMs = 5000
@@ -21,10 +22,12 @@ export function beginNotes(alreadyPlaced: boolean): void {
   wentBack = false
 }
 
-export const sessionPlace = () => {
-  const { index, seconds } = here()
-  return { relativeUri: loadedTracks()[index]!.relativeUri, seconds, rate: currentRate(), at: Date.now() }
-}
+const standing = (track: PlayerTrack) => ({
+  relativeUri: track.relativeUri,
+  seconds: here().seconds,
+  rate: currentRate(),
+  at: isPlaying() ? Date.now() : lastStop().at,
+})
 
 function note(): Parameters<typeof host.notePlace> | null {
   const tracks = loadedTracks()
@@ -35,7 +38,7 @@ function note(): Parameters<typeof host.notePlace> | null {
   const rewound = wentBack
   wentBack = false
   return [
-    sessionPlace(),
+    standing(track),
     {
       bookUuid: track.bookUuid,
       locator: JSON.stringify(locator),
@@ -46,21 +49,30 @@ function note(): Parameters<typeof host.notePlace> | null {
   ]
 }
 /** Waits for nobody: a note that fails is followed by the next. */
-function notePlace() {
-  const noted = note()
-  if (!noted) return
+function send(noted: Parameters<typeof host.notePlace>) {
   host.notePlace(...noted).catch(({ code }: { code?: string }) => {
     // the app went on in another window, where the same book may play
     if (code === 'DEVICE_GONE') pause()
   })
+}
+function notePlace() {
+  const noted = note()
+  if (noted) send(noted)
+}
+/** Where the player goes on after a restart of the app. The book's own position came from elsewhere. */
+export function noteStanding(): void {
+  const track = loadedTracks()[here().index]
+  if (track) send([standing(track), null])
 }
 
 /** Somebody chose this place: it counts also when the book stood further on. */
 export function noteChosen(from: Place): void {
   if (!placed) {
     placed = true
-    return
+    return noteStanding()
   }
+  // who picked a place wants to hear it, not what comes before it
+  stoppedAt(0)
   if (isBefore(here(), from)) wentBack = true
   notePlace()
 }

@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { PlayerTrack } from '#app/core/player-track.ts'
 import { Storyteller as player } from '#app/core/storyteller.ts'
+import { keptSession } from '#host/services/player.ts'
 
 const track = (relativeUri: string): PlayerTrack => ({
   bookUuid: 'book',
@@ -57,6 +58,17 @@ test('a place is noted once the listener has chosen it, and whether that was bac
   expect(await recorded()).toMatchObject({ totalProgression: 0.5, rewound: true })
 })
 
+test('a book that was opened, or read on in, is there after a restart without having been played', async () => {
+  const kept = async () => (await keptSession())?.place
+  await player.loadTracks(tracks)
+  // its start would be a wrong place for a book that is half heard
+  expect(await kept()).toBeUndefined()
+  await player.seekTo('2.mp3', 50)
+  expect(await kept()).toMatchObject({ relativeUri: '2.mp3', seconds: 50 })
+  await player.anchorTo('3.mp3', 20)
+  expect(await kept()).toMatchObject({ relativeUri: '3.mp3', seconds: 20 })
+})
+
 test('goes back a little after a long break, into the track before if need be', async () => {
   await player.loadTracks(tracks)
   await player.setAutomaticRewind({ enabled: true, afterInterruption: 3, afterBreak: 10 })
@@ -67,5 +79,11 @@ test('goes back a little after a long break, into the track before if need be', 
   onTestFinished(() => void vi.useRealTimers())
   await player.play(true)
   expect(await where()).toEqual(['1.mp3', 95, true])
+  await player.pause()
+  // but not from a place that was picked meanwhile
+  await player.seekTo('3.mp3', 0)
+  vi.setSystemTime(Date.now() + 10 * 60_000)
+  await player.play(true)
+  expect(await where()).toEqual(['3.mp3', 0, true])
   await player.unload()
 })

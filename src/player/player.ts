@@ -3,7 +3,7 @@ import { service } from '#app/platform/device.ts'
 import { emitNativeEvent as tell } from '#app/platform/native-events.ts'
 import { addClips, currentClip, findMissingClips, followAnew, isBeingSaid } from './following.ts'
 import { offerControls, setIntervals, showState } from './media-controls.ts'
-import { beginNotes, noteChosen, sessionPlace } from './noting.ts'
+import { beginNotes, noteChosen, noteStanding } from './noting.ts'
 import { placeAfter, type Place } from './places.ts'
 import { rewindAfter, type AutomaticRewind } from './rewinding.ts'
 import * as sound from './sound.ts'
@@ -43,8 +43,8 @@ const operation =
   }
 
 /** Not what a later load has replaced meanwhile. */
-async function keepSession(tracks: PlayerTrack[]) {
-  if (tracks.length && sound.loadedTracks() === tracks) await host.keepSession(tracks, sessionPlace())
+async function keepTracks(tracks: PlayerTrack[]) {
+  if (tracks.length && sound.loadedTracks() === tracks) await host.keepTracks(tracks)
 }
 /** Replaces what is loaded; stands at the start and doesn't play. */
 export const loadTracks = operation(async (tracks: PlayerTrack[]) => {
@@ -52,12 +52,13 @@ export const loadTracks = operation(async (tracks: PlayerTrack[]) => {
   beginNotes(false)
   followAnew()
   showState()
-  await keepSession(tracks)
+  await clearPersistedSession()
+  await keepTracks(tracks)
 })
 /** The whole list anew, for a book that grows; playback goes on undisturbed. */
 export const appendTracks = operation(async (tracks: PlayerTrack[]) => {
   await sound.extend(tracks)
-  await keepSession(tracks)
+  await keepTracks(tracks)
 })
 export const appendClips = operation(addClips)
 export const unload = operation(() => {
@@ -101,6 +102,8 @@ export const anchorTo = operation(async (relativeUri: string, seconds: number) =
   if (isBeingSaid(relativeUri, seconds)) return
   await sound.moveTo(placeOf(relativeUri, seconds))
   tell('positionChanged', { position: sound.here().seconds })
+  sound.stoppedAt(0)
+  noteStanding()
 })
 export const seekBy = operation(async (seconds: number) => {
   if (sound.loadedTracks().length) await choose(placeAfter(sound.loadedTracks(), sound.here(), seconds))

@@ -1,11 +1,11 @@
 import type { PlayerTrack } from '#app/core/player-track.ts'
-import { emitNativeEvent as tell } from '#app/platform/native-events.ts'
+import { emitNativeEvent as tell, onNativeEvent } from '#app/platform/native-events.ts'
 import { addressOf, findAddresses } from './addresses.ts'
 import { setBuffering, tellBuffered } from './buffering.ts'
-import { arrival, close, createDeck, knowsItsEnd, open, type Deck } from './deck.ts'
+import { arrival, canMove, close, createDeck, knowsItsEnd, open, type Deck } from './deck.ts'
 import { liftVoice, openMixer, restMixer } from './mixer.ts'
 import type { Place } from './places.ts'
-import { isCutOff, nextTry, reasonOf, words, type TroubleReason } from './troubles.ts'
+import { isCutOff, messageOf, nextTry, reasonOf, type TroubleReason } from './troubles.ts'
 
 /*
  * The loaded tracks as one stretch of sound. Two audio elements take turns: while one is heard, the other gets the next
@@ -100,6 +100,12 @@ function createHeardDeck(): Deck {
     element.addEventListener(event, () => {
       if (deck === decks?.[0] && deck.uri) run(deck)
     })
+  hear('loadedmetadata', () => {
+    if (place.seconds < 1 || canMove(deck)) return
+    // else its start would be taken for the place of the book
+    close(deck)
+    if (playing) giveUp('fixed')
+  })
   hear('timeupdate', passed)
   hear('progress', () => tellBuffered(element))
   hear('waiting', () => setBuffering(true))
@@ -146,7 +152,10 @@ function stand(to: Place) {
   const last = element.readyState ? Math.max(0, element.duration - 0.05) : Infinity
   const seconds = Math.min(to.seconds, last)
   // a new element takes this as its start
-  if (element.currentTime !== seconds) element.currentTime = seconds
+  if (element.currentTime !== seconds) {
+    if (!element.readyState || canMove(deck)) element.currentTime = seconds
+    else tellTrouble('fixed', false)
+  }
   // opened only when "play" is pressed, the output would swallow the first half second
   if (!playing && navigator.userActivation?.hasBeenActive) {
     openOutput()
@@ -254,13 +263,22 @@ function ended(deck: Deck) {
 function tellTrouble(reason: TroubleReason, retrying: boolean) {
   const { bookUuid, relativeUri } = tracks[place.index]!
   const position = here().seconds
-  tell('playbackFailed', { reason, message: words[reason], retrying, bookUuid, relativeUri, position })
+  const message = messageOf(reason, retrying)
+  tell('playbackFailed', { reason, message, retrying, bookUuid, relativeUri, position })
 }
 function giveUp(reason: TroubleReason) {
   broken = reason !== 'notAllowed'
-  if (playing) stop(false)
+  if (playing) stop(true)
   tellTrouble(reason, false)
 }
+
+const silenceMs = 10_000
+let silence: ReturnType<typeof setTimeout> | undefined
+/** A server can leave a listener in silence without ever refusing. */
+onNativeEvent('bufferingChanged', ({ isBuffering }) => {
+  clearTimeout(silence)
+  if (isBuffering) silence = setTimeout(() => failures < 2 && tellTrouble('slow', true), silenceMs)
+})
 
 const untilOnline = (signal: AbortSignal) =>
   new Promise((done) => window.addEventListener('online', done, { once: true, signal }))

@@ -1,4 +1,4 @@
-export type TroubleReason = 'missing' | 'refused' | 'unreachable' | 'unplayable' | 'damaged' | 'notAllowed'
+export type TroubleReason = keyof typeof words
 export type PlaybackTrouble = {
   reason: TroubleReason
   message: string
@@ -10,14 +10,21 @@ export type PlaybackTrouble = {
   position: number
 }
 
-export const words: Record<TroubleReason, string> = {
+const words = {
   missing: 'The audio file is missing. Download it again.',
   refused: 'The server wants you to sign in again.',
   unreachable: 'The connection to the server was lost.',
+  slow: 'The audio is slow to arrive. It goes on by itself.',
+  fixed: 'This server sends the audio from its start only. Download the book to go on from your place.',
   unplayable: 'This browser can’t play the audio file. It may be damaged: download it again.',
   damaged: 'The audio file is damaged or incomplete here. Skip on, or download it again.',
   notAllowed: 'The browser starts no sound before you click or press a key. Press play again.',
 }
+
+export const messageOf = (reason: TroubleReason, retrying: boolean): string =>
+  reason === 'unreachable'
+    ? `${words.unreachable} ${retrying ? 'It goes on by itself.' : 'Press play to try again.'}`
+    : words[reason]
 
 /** As audio elements number them. */
 const [brokeOff, notSupported] = [2, 4]
