@@ -64,6 +64,7 @@ const pages = () =>
     if (!texts.has(doc)) texts.set(doc, readChapterText(doc))
     return [{ doc, text: texts.get(doc)! }]
   })
+const isShown = () => pages().length > 0
 /** Whether a letter of the chapter in front stands inside the window. */
 function isOnPage(character: number): boolean {
   const [shown] = pages()
@@ -81,7 +82,7 @@ function firstOnPage(): number {
   throw new Error('The page is empty')
 }
 
-const tools = { openBare, openOurs, reported, painted, isOnPage, firstOnPage }
+const tools = { openBare, openOurs, reported, painted, isShown, isOnPage, firstOnPage }
 Object.assign(globalThis, { readerTools: tools })
 declare global {
   var readerTools: typeof tools

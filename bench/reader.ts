@@ -64,7 +64,8 @@ export const reader: Area = async function* () {
       view.close()
       await view.open(folder, { locator })
       const shown = await readerTools.reported()
-      await settled()
+      do await settled()
+      while (!readerTools.isShown())
       return shown
     }
     const places = await view.publications.getPositions(folder)

@@ -72,7 +72,8 @@ export async function openFlowingPane(needs: PaneNeeds, loading: Promise<LoadedC
     const measure = vertical ? height : pictureOnly ? width : Math.min(setting.measure, width / count)
     const attributes: Record<string, string> = {
       margin: '0px',
-      gap: width < 500 ? '6.5%' : '7%',
+      // for lines from top to bottom the library counts it from the page's height
+      gap: vertical ? `${(width * 4.5) / height}%` : width < 500 ? '6.5%' : '7%',
       'max-column-count': String(count),
       'max-inline-size': `${Math.floor(measure)}px`,
       'max-block-size': '1600px',

@@ -67,7 +67,11 @@ export async function hyphenate(chapter: Document, bookLanguage: string): Promis
   const words = (divided[language] ??= new Map())
   const divide = (word: string) => {
     let parts = words.get(word)
-    if (parts === undefined) words.set(word, (parts = hyphenateSync(word, { minWordLength: 6 })))
+    if (parts === undefined) {
+      // two letters alone look lost on a line
+      parts = hyphenateSync(word, { minWordLength: 6 }).replace(/\u00AD(?=\p{L}{1,2}$)/u, '')
+      words.set(word, parts)
+    }
     return parts
   }
   const texts = chapter.createTreeWalker(chapter.body, NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_TEXT, {
