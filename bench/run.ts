@@ -6,6 +6,7 @@ import { interfaceKit } from './interface.ts'
 import { library } from './library.ts'
 import type { Area, Measurement, Stage } from './measure.ts'
 import { memory } from './memory.ts'
+import { reader } from './reader.ts'
 import { startUp } from './start.ts'
 import { transfers } from './transfers.ts'
 import { openUnwatched } from './unwatched.ts'
@@ -16,6 +17,7 @@ const areas: Record<string, Area> = {
   library,
   transfers,
   audio,
+  reader,
   firstPaint,
   startUp,
   interfaceKit,
