@@ -229,6 +229,7 @@ test('words can be selected, coloured and found again by a press', async () => {
   await page.mouse.up()
   const { locator, x, y, height } = await next('onSelection')
   expect(locator.text.highlight).toBe('lighthouse keeper')
+  expect(locator.locations.bookorbitCfi).toBe('epubcfi(/6/2!/4/4[p0],/1:8,/1:25)')
   expect(Math.abs(x - middleOf(box)[0])).toBeLessThan(5)
   expect([Math.abs(y - box.y) < 8, Math.abs(height - box.height) < 8]).toEqual([true, true])
 

@@ -200,6 +200,10 @@ export function chapterLoader(book: OpenPublication, files: BookFiles) {
     return made
   }
 
+  /** As it lies in the book: never to be shown. */
+  const original = async (href: string): Promise<Document> =>
+    parseChapter(await files.text(href), listed.get(href)?.type ?? 'application/xhtml+xml').chapter
+
   return {
     async load(chapter: Chapter, fixed: boolean): Promise<LoadedChapter> {
       const holder = new Holder()
@@ -212,12 +216,10 @@ export function chapterLoader(book: OpenPublication, files: BookFiles) {
         throw error
       }
     },
+    original,
     /** A chapter's text alone, for what is looked up in it but not shown as a page. */
     async text(href: string): Promise<Document> {
-      const { chapter } = parseChapter(
-        await files.text(href),
-        listed.get(href)?.type ?? 'application/xhtml+xml',
-      )
+      const chapter = await original(href)
       clean(chapter)
       return chapter
     },

@@ -5,6 +5,11 @@ declare module 'foliate-js/paginator.js' {
 declare module 'foliate-js/fixed-layout.js' {
   export class FixedLayout extends HTMLElement {}
 }
+declare module 'foliate-js/epubcfi.js' {
+  export const fake: { fromIndex: (index: number) => string }
+  export const fromRange: (range: Range) => string
+  export const joinIndir: (...places: string[]) => string
+}
 /** Only its measure: the library's own way to open a book. */
 declare module 'foliate-js/epub.js' {
   export class EPUB {

@@ -1,5 +1,5 @@
 /**
- * All that the view takes from foliate-js: two elements, one that lays a chapter out in columns and one that scales
+ * All of foliate-js that lays out pages: two elements, one that lays a chapter out in columns and one that scales
  * pages of a fixed size. It promises no stable interface, so its exact version is pinned and nothing else imports it.
  */
 import 'foliate-js/fixed-layout.js'

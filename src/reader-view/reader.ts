@@ -12,6 +12,7 @@ import { pageStyles, textSize, type Look } from './page-styles.ts'
 import { pageTurner } from './page-turner.ts'
 import { openPane, type Anchor, type PageDocument, type Pane, type Setting } from './pane.ts'
 import { paneKeeper } from './pane-keeper.ts'
+import { standardPlace } from './standard-place.ts'
 import { nextStretch, stretchesOf, type Stretch } from './stretches.ts'
 import { pressCounter, zoneOf } from './touches.ts'
 import { turnHint } from './turn-hint.ts'
@@ -116,11 +117,23 @@ export async function openReader(
     press: pressed,
     highlight: (decoration, box) => events.highlightTap({ ...box, decoration }),
     link: (link, page) => void follow(link, page),
-    select(selection) {
-      if (!selection) return events.selection({ cleared: true })
-      const { page, from, text, x, y, height } = selection
-      events.selection({ x, y, height, locator: locatorAt(book, page.chapter, page.text, from, { text }) })
-    },
+    select: (selection) => void tellSelection(selection),
+  }
+  let selections = 0
+  async function tellSelection(selection: Parameters<PageListener['select']>[0]) {
+    const mine = ++selections
+    if (!selection) return events.selection({ cleared: true })
+    const { page, from, to, text, x, y, height } = selection
+    const locator = locatorAt(book, page.chapter, page.text, from, { text })
+    const place = { href: locator.href, index: page.chapter }
+    const bookorbitCfi = await standardPlace(loader, place, from, to).catch(() => undefined)
+    if (mine !== selections) return
+    events.selection({
+      x,
+      y,
+      height,
+      locator: { ...locator, locations: { ...locator.locations, ...(bookorbitCfi && { bookorbitCfi }) } },
+    })
   }
   const gestures = {
     direction,
