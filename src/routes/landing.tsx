@@ -34,9 +34,11 @@ function useLandingMove() {
         router.replace(href)
         return
       }
-      const wasInFront = index === state.index
+      // before the tabs are seen, and without a step back to the one that they begin with
+      const tabs = state.routes[0]!.state?.key
+      if (index === state.index && href === LIBRARY_HREF && tabs)
+        navigation.dispatch({ type: 'REPLACE', payload: { name: 'library' }, target: tabs })
       navigation.dispatch({ type: 'POP', payload: { count: 1 }, source: key, target: state.key })
-      if (wasInFront && href === LIBRARY_HREF) router.navigate(href)
     },
     [navigation, router, key],
   )
