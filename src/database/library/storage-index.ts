@@ -4,17 +4,15 @@ import { db } from '../handles.ts'
 
 /** Makes the folders of all books known, and gives one to each book that has none yet. */
 export async function hydrateBookStorageIndexFromDb(): Promise<void> {
-  const known = await db
-    .selectFrom('book')
-    .select(['uuid', 'storageDir'])
-    .where('storageDir', '<>', '')
-    .execute()
-  const homeless = await db
-    .selectFrom('book')
-    .leftJoin('server', 'server.uuid', 'book.serverUuid')
-    .select(['book.uuid', 'book.title', 'book.serverUuid', 'server.name as serverName'])
-    .where((is) => is.or([is('book.storageDir', 'is', null), is('book.storageDir', '=', '')]))
-    .execute()
+  const [known, homeless] = await Promise.all([
+    db.selectFrom('book').select(['uuid', 'storageDir']).where('storageDir', '<>', '').execute(),
+    db
+      .selectFrom('book')
+      .leftJoin('server', 'server.uuid', 'book.serverUuid')
+      .select(['book.uuid', 'book.title', 'book.serverUuid', 'server.name as serverName'])
+      .where((is) => is.or([is('book.storageDir', 'is', null), is('book.storageDir', '=', '')]))
+      .execute(),
+  ])
   const housed = homeless.map((book) => ({ uuid: book.uuid, storageDir: computeBookStorageDir(book) }))
   hydrateBookStorageIndex([...known, ...housed], { keepUnlisted: true })
   if (!housed.length) return
