@@ -37,7 +37,8 @@ const importFile = (url: string) => `/import-file?url=${encodeURIComponent(url)}
 
 /** Takes every address that the system hands to the app. Gives what the router is to open, or "" for nothing. */
 export function redirectSystemPath({ path, initial }: { path: string; initial: boolean }): string {
-  logger.info('[link] system path', { path: path.replace(/\?.*$/s, ''), initial })
+  // what follows can be a secret of a sign-in
+  logger.info('[link] system path', { path: path.replace(/[?#].*$/s, ''), initial })
   if (isPlexAuthReturnLink(path) || isOAuthReturnLink(path)) return ''
   if (!isDevClientLaunchUrl(path)) markLaunchLinkArrived()
   const shared = redirectUniversalLink(path)
