@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react'
-import { Pressable, View, type ViewProps } from 'react-native'
+import { Pressable, View, type GestureResponderEvent, type ViewProps } from 'react-native'
 import { IS_ANDROID } from '#app/platform/system.ts'
 import { ariaProps } from './accessibility.ts'
 import { useHapticsSetting } from './haptics.ts'
@@ -20,7 +20,7 @@ export type ListRowProps = ViewProps & {
   leading?: ReactNode
   trailing?: ReactNode
   chevron?: boolean
-  onPress?: () => void
+  onPress?: (event: GestureResponderEvent) => void
   onLongPress?: () => void
   disabled?: boolean
   destructive?: boolean
@@ -39,6 +39,9 @@ export function listRowShowsChevron(row: {
   if (row.isAndroid) return false
   return row.chevron ?? (row.pressable && !row.disabled && !row.hasTrailing)
 }
+
+/** A link around a row hands it the press under both names. */
+const withoutClick: object = { onClick: undefined }
 
 export function ListRow({
   title,
@@ -124,7 +127,9 @@ export function ListRow({
         disabled,
         hasTrailing,
         isAndroid: IS_ANDROID,
-      }) && <Icon name="chevron.right" size={16} className="text-muted-foreground ms-2 rtl:-scale-x-100" />}
+      }) && (
+        <Icon name="chevron.right" size={16} className="text-muted-foreground ms-2 -me-1 rtl:-scale-x-100" />
+      )}
     </>
   )
   const contentClass = 'min-w-0 flex-1 flex-row items-center gap-3 self-stretch'
@@ -145,9 +150,9 @@ export function ListRow({
       disabled={disabled}
       onPress={
         onPress &&
-        (() => {
+        ((event) => {
           void haptics.selectionAsync()
-          onPress()
+          onPress(event)
         })
       }
       onLongPress={
@@ -169,6 +174,7 @@ export function ListRow({
           accessibilityValue: accessibilityValueText ? { text: accessibilityValueText } : undefined,
         })}
         {...rest}
+        {...withoutClick}
         className={contentClass}
       >
         {content}
