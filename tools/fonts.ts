@@ -24,6 +24,11 @@ function typeface(name: string, rules: string[], family: string): string {
 }
 css += typeface('@fontsource-variable/source-sans-3', ['wght', 'wght-italic'], 'Source Sans 3')
 css += typeface('@fontsource/young-serif', ['400'], 'Young Serif')
+// The typefaces' own measures set capitals above the middle of their line, so a label would never stand level with its icon
+css = css.replaceAll(
+  'font-display: swap;',
+  'font-display: swap;\n  ascent-override: 100%;\n  descent-override: 30%;',
+)
 
 // Those for books, under the names that readers choose them by. The reader view fetches the rules of the chosen one
 for (const [family, name, rules] of [

@@ -114,7 +114,7 @@ const containers: Names = [
 function nameFrom(names: Names, type: string | null | undefined) {
   const lower = type?.toLowerCase() ?? ''
   const known = names.find(([contains]) => contains.test(lower))
-  return known?.[1] ?? (/\/([^;]+)/.exec(lower)?.[1]?.trim().toUpperCase() || undefined)
+  return known?.[1] ?? (/^[^/]*\/([^;]+)/.exec(lower)?.[1]?.trim().toUpperCase() || undefined)
 }
 export const inferCodecFromMime = (type: string | null | undefined) => nameFrom(codecs, type)
 export const inferContainerFromMime = (type: string | null | undefined) => nameFrom(containers, type)

@@ -23,7 +23,7 @@ export function StandardSwitch({
       <View
         className={cn(
           'h-8 w-13 rounded-full p-0.5 transition-colors duration-200',
-          value ? 'bg-primary' : 'bg-ring dark:bg-m3-outline-variant',
+          value ? 'bg-primary' : 'bg-ring/60 dark:bg-m3-outline-variant',
         )}
         style={value && trackColor?.true ? { backgroundColor: trackColor.true } : undefined}
       >
