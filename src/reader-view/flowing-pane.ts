@@ -34,10 +34,14 @@ export async function openFlowingPane(needs: PaneNeeds, loading: Promise<LoadedC
   /** What the library takes to be on the page, and the page that it settled on last: while it slides, another one counts. */
   let shown: Range | null = null
   let at = 1
-  /** How long all pages were together then. */
-  let laidOut = 0
+  /** How long a page, and all of them, were then. */
+  let laidOut = ''
+  const extent = () => `${columns.size} ${columns.viewSize}`
+  /** The window has changed, and the library is yet to follow: for a moment, nothing stands where it should. */
+  const isUnsettled = () => laidOut !== extent()
   let first: number | undefined
   let asked = false
+  let closed = false
 
   // the library follows fingers on its own, but not where text runs against the book's direction
   columns.snap = () => {}
@@ -50,7 +54,7 @@ export async function openFlowingPane(needs: PaneNeeds, loading: Promise<LoadedC
   columns.addEventListener('relocate', (event) => {
     shown = (event as CustomEvent<Relocation>).detail.range
     at = columns.page
-    laidOut = columns.viewSize
+    laidOut = extent()
     first = undefined
     if (!asked && pane) onMoved(pane)
   })
@@ -59,9 +63,15 @@ export async function openFlowingPane(needs: PaneNeeds, loading: Promise<LoadedC
   let offset = 0
   // reading aids and the browser's own search bring what they found into view, wherever that lies between two pages
   columns.addEventListener('scroll', () => {
-    // a new layout finds its place by itself
-    const isNew = laidOut !== columns.viewSize
-    if (!pane || scrolled || offset || isNew || Math.abs(columns.start - at * columns.size) < 2) return
+    if (
+      !pane ||
+      closed ||
+      scrolled ||
+      offset ||
+      isUnsettled() ||
+      Math.abs(columns.start - at * columns.size) < 2
+    )
+      return
     moveTo(partOf(Math.min(Math.max(columns.page, 1), lastPage())))
     onMoved(pane)
   })
@@ -163,7 +173,8 @@ export async function openFlowingPane(needs: PaneNeeds, loading: Promise<LoadedC
     if (first !== undefined) return first
     const start = findFirst()
     asked = true
-    if (!scrolled && isShown(start)) void columns.scrollToAnchor(text.rangeOf(start, start + 1))
+    if (!scrolled && !isUnsettled() && isShown(start))
+      void columns.scrollToAnchor(text.rangeOf(start, start + 1))
     asked = false
     return (first = start)
   }
@@ -182,6 +193,7 @@ export async function openFlowingPane(needs: PaneNeeds, loading: Promise<LoadedC
     },
     goTo: moveTo,
     settle,
+    isSettled: () => !isUnsettled(),
     shows: (_, character) => isShown(character),
     shift:
       vertical || scrolled || rightToLeft !== (direction === 'rtl')
@@ -197,6 +209,7 @@ export async function openFlowingPane(needs: PaneNeeds, loading: Promise<LoadedC
       fit()
     },
     close() {
+      closed = true
       container.style.visibility = 'hidden'
       void fontsReady(doc)
         // the library still draws once after its last change

@@ -35,6 +35,8 @@ export type Pane = {
   goTo: (anchor: Anchor) => void
   /** The character that the page begins with. From then on it stays on the page whenever the layout changes. */
   settle: () => number
+  /** False for a moment after the window changed: nothing stands where it should. */
+  isSettled: () => boolean
   /** Whether this character of a document is on the page. */
   shows: (page: PageDocument, character: number) => boolean
   /** Moves the text under the page, by a share of its width; null where pages don't lie beside each other. */

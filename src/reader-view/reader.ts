@@ -253,11 +253,15 @@ export async function openReader(
   }
   /** After the frame that shows the new page, which must not wait for this. */
   const reportSoon = () => requestAnimationFrame(() => setTimeout(report))
-  /** A new layout is no move as long as the page still holds the words that it began with. */
+  let moving: ReturnType<typeof setTimeout>
+  /** A new layout, which comes in several steps, is no move as long as the page still holds the words that it began with. */
   function moved(pane: Pane) {
-    if (pane !== current) return
-    if (last?.pane === pane && holds(pane, last.chapter, last.character)) return
-    reportSoon()
+    const hasStayed = () =>
+      pane !== current ||
+      !pane.isSettled() ||
+      (last?.pane === pane && holds(pane, last.chapter, last.character))
+    clearTimeout(moving)
+    if (!hasStayed()) moving = setTimeout(() => hasStayed() || report(), 150)
   }
 
   let arrival: Promise<void> | undefined
@@ -448,6 +452,7 @@ export async function openReader(
       closed = true
       resized.disconnect()
       clearTimeout(readying)
+      clearTimeout(moving)
       turner.still()
       panes.close()
       loader.close()
