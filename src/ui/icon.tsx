@@ -2,7 +2,7 @@ import { Text, type ColorValue } from 'react-native'
 import { androidSymbolFont, androidSymbolGlyph } from './symbols.ts'
 import { cn } from './variants.ts'
 
-export type IconProps = {
+type IconProps = {
   name: string
   size?: number
   color?: ColorValue

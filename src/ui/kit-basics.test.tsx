@@ -75,6 +75,7 @@ test('a row is one button; a control at its end is another', () => {
     <>
       <ListRow
         title="Downloads"
+        subtitle="On this device"
         accessibilityValueText="3 books"
         onPress={open}
         trailing={<ListRow title="inner" onPress={change} />}
@@ -84,6 +85,7 @@ test('a row is one button; a control at its end is another', () => {
   )
   const row = screen.getByRole('button', { name: 'Downloads' })
   expect(row.getAttribute('aria-valuetext')).toBe('3 books')
+  expect(document.getElementById(row.getAttribute('aria-describedby')!)?.textContent).toBe('On this device')
   fireEvent.click(screen.getByRole('button', { name: 'inner' }))
   expect(open).not.toHaveBeenCalled()
   expect(change).toHaveBeenCalledOnce()

@@ -44,7 +44,7 @@ test.each([
   ['above, where there is more room', box(16, 700, 80, 44), { left: 16, bottom: 150, maxHeight: 686 }],
   ['inside the window', box(380, 100, 44, 44), { left: 142, top: 150, maxHeight: 686 }],
 ])('a menu opens %s', (_, control, place) =>
-  expect(placeMenu(control, { width: 240, height: 300 }, { width: 390, height: 844 })).toEqual(place),
+  expect(placeMenu(control, { width: 240, height: 300 }, { width: 390, height: 844 })).toMatchObject(place),
 )
 
 test.each([

@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react'
+import { useId, type ReactNode } from 'react'
 import { Pressable, View, type GestureResponderEvent, type ViewProps } from 'react-native'
 import { IS_ANDROID } from '#app/platform/system.ts'
 import { ariaProps } from './accessibility.ts'
@@ -7,7 +7,7 @@ import { Icon } from './icon.tsx'
 import { Text } from './text.tsx'
 import { cn } from './variants.ts'
 
-export type ListRowProps = ViewProps & {
+type ListRowProps = ViewProps & {
   title: string
   subtitle?: string
   icon?: string
@@ -67,13 +67,14 @@ export function ListRow({
   ...rest
 }: ListRowProps) {
   const haptics = useHapticsSetting()
+  const subtitleId = useId()
   const pressable = !!onPress || !!onLongPress
   const hasTrailing = trailing !== undefined && trailing !== null && trailing !== false
   const line = cn(
     'flex-row items-center px-5 py-2',
     IS_ANDROID ? 'min-h-16' : 'min-h-14',
     disabled && 'opacity-50',
-    pressable && !disabled && 'active:bg-secondary/50 active:opacity-[0.96]',
+    pressable && !disabled && 'hover:bg-secondary/25 active:bg-secondary/50 active:opacity-[0.96]',
     className,
   )
   const content = (
@@ -108,6 +109,7 @@ export function ListRow({
         </Text>
         {!!subtitle && (
           <Text
+            id={subtitleId}
             variant="muted"
             numberOfLines={allowMultilineSubtitle ? undefined : 2}
             className={cn('text-sm', subtitleClassName)}
@@ -128,7 +130,10 @@ export function ListRow({
         hasTrailing,
         isAndroid: IS_ANDROID,
       }) && (
-        <Icon name="chevron.right" size={16} className="text-muted-foreground ms-2 -me-1 rtl:-scale-x-100" />
+        // In a frame, as a symbol has its own direction
+        <View className="ms-2 -me-1">
+          <Icon name="chevron.right" size={16} className="text-muted-foreground rtl:-scale-x-100" />
+        </View>
       )}
     </>
   )
@@ -169,6 +174,8 @@ export function ListRow({
         role="button"
         tabIndex={disabled ? -1 : 0}
         accessibilityLabel={title}
+        // The label hides all other texts of a button
+        aria-describedby={subtitle ? subtitleId : undefined}
         {...ariaProps({
           accessibilityState: { disabled },
           accessibilityValue: accessibilityValueText ? { text: accessibilityValueText } : undefined,

@@ -5,7 +5,7 @@ import { GlassCard, type GlassTone } from './glass.tsx'
 import { Text, type TextProps } from './text.tsx'
 import { cn } from './variants.ts'
 
-export type ListSectionProps = ViewProps & {
+type ListSectionProps = ViewProps & {
   header?: ReactNode
   /** Stands at the end of the header's line. */
   headerAccessory?: ReactNode

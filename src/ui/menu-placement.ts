@@ -18,5 +18,7 @@ export function placeMenu(control: Box, menu: Size, window: Size) {
     left: Math.max(EDGE, Math.min(left, window.width - menu.width - EDGE)),
     ...(opensUp ? { bottom: window.height - control.top + GAP } : { top: control.bottom + GAP }),
     maxHeight: Math.max(opensUp ? above : below, 0),
+    // It grows out of its control
+    transformOrigin: `${alongRight ? 'right' : 'left'} ${opensUp ? 'bottom' : 'top'}`,
   }
 }

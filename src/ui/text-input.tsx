@@ -15,7 +15,7 @@ function StandardInput({ className, style, ...props }: InputProps) {
       {...props}
       placeholderTextColorClassName="accent-muted-foreground"
       className={cn(
-        'border-input bg-background text-foreground min-h-11 w-full rounded-xl border px-3 py-2 font-sans text-base leading-5 shadow-xs',
+        'border-input bg-background text-foreground min-h-11 w-full rounded-xl border px-3 py-2 font-sans text-base leading-[1.18] shadow-xs',
         props.editable === false && 'opacity-50',
         className,
       )}

@@ -51,7 +51,7 @@ function BrowserText({ adjustsFontSizeToFit, ...props }: PlatformTextProps) {
     ...ariaProps(props),
     style: unit ? [followTextSize(style), { '--text-unit': unit } as object] : style && followTextSize(style),
     ...(onPress && {
-      role: props.role ?? 'link',
+      role: props.role ?? (props.accessibilityRole ? undefined : 'link'),
       tabIndex: 0,
       onKeyDown: (event: KeyboardEvent) => {
         if (event.key === 'Enter') onPress(event as never)

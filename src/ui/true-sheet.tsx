@@ -195,7 +195,7 @@ function OpenSheet({
           <View
             ref={panel as never}
             className={cn(
-              'pointer-events-auto absolute bottom-0 z-10 w-full max-w-160 self-center overflow-hidden rounded-t-3xl shadow-2xl',
+              'pointer-events-auto absolute bottom-0 z-10 w-full max-w-160 self-center overflow-hidden rounded-t-3xl shadow-[0_0_28px_rgb(0_0_0/0.18)]',
               glides && 'transition-transform duration-300 ease-out',
             )}
             style={[
