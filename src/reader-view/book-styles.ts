@@ -38,10 +38,14 @@ const prefixed = (css: string) =>
  */
 export const bookStyles = (css: string): string =>
   prefixed(css)
-    .replace(/(?<![\w#%.-])(-?\d*\.?\d+)(vw|vh|vmin|vmax)\b/gi, (_, n: string, unit: string) => {
-      const length = `var(--page-${unit.toLowerCase()}, 1${unit})`
-      return `calc(${n} * ${length})`
-    })
+    .replace(
+      /url\([^)]*\)|(?<![\w#%.-])(-?\d*\.?\d+)(vw|vh|vmin|vmax)\b/gi,
+      (whole, n?: string, unit = '') => {
+        if (n === undefined) return whole
+        const length = `var(--page-${unit.toLowerCase()}, 1${unit})`
+        return `calc(${n} * ${length})`
+      },
+    )
     .replace(/page-break-inside\s*:/gi, 'break-inside:')
     .replace(
       /(?:page-)?break-(before|after)\s*:\s*(always|page|left|right|recto|verso)\b/gi,
