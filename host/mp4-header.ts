@@ -9,9 +9,29 @@ function box(type: string, ...parts: Buffer[]): Buffer {
 }
 const unscaled = [0x10000, 0, 0, 0, 0x10000, 0, 0, 0, 0x40000000]
 
-/** Runs of frames, each as the number of its first one and their count; runs of one length are said once. */
-const framesInRuns = (runs: Mp3Frames['runs']) =>
-  runs.flatMap(({ frames }, run) => (frames === runs[run - 1]?.frames ? [] : [run + 1, frames, 1]))
+/** A browser takes a second to read a million pieces, and a long book has more frames than that. */
+const framesInPiece = 32
+/** Frames that follow each other become pieces: their sizes, their durations, and how many each run has. */
+function piecesOf({ lengths, runs, samples }: Mp3Frames) {
+  const sizes: number[] = []
+  const durations: number[] = []
+  const counts: number[] = []
+  let frame = 0
+  for (const [run, { frames }] of runs.entries()) {
+    const end = frame + frames
+    for (; frame < end; frame += framesInPiece) {
+      const piece = lengths.slice(frame, Math.min(end, frame + framesInPiece))
+      sizes.push(piece.reduce((sum, length) => sum + length))
+    }
+    frame = end
+    const whole = Math.floor(frames / framesInPiece)
+    const rest = frames % framesInPiece
+    if (whole) durations.push(whole, framesInPiece * samples)
+    if (rest) durations.push(1, rest * samples)
+    counts.push(run + 1, whole + (rest && 1), 1)
+  }
+  return { sizes, durations, counts }
+}
 
 /**
  * What an MP4 file begins with. Put before an MP3 file, it tells exactly which byte belongs to which moment: the sound
@@ -19,6 +39,7 @@ const framesInRuns = (runs: Mp3Frames['runs']) =>
  */
 export function mp4Header(mp3: Mp3Frames, seconds: number, size: number): Buffer {
   const { samplesPerSecond, channels, samples, lengths, runs, skipped } = mp3
+  const pieces = piecesOf(mp3)
   const length = lengths.length * samples
   const milliseconds = long(Math.round(seconds * 1000))
   const decoder = Buffer.concat([
@@ -78,10 +99,10 @@ export function mp4Header(mp3: Mp3Frames, seconds: number, size: number): Buffer
               box(
                 'stbl',
                 box('stsd', words(0, 1), box('mp4a', description)),
-                box('stts', words(0, 1, lengths.length, samples)),
-                box('stsc', words(0, framesInRuns(runs).length / 3, ...framesInRuns(runs))),
-                box('stsz', words(0, 0, lengths.length), sizes),
-                box('co64', words(0, runs.length, ...runs.flatMap((run) => long(offset + run.offset)))),
+                box('stts', words(0, pieces.durations.length / 2), numbers(pieces.durations)),
+                box('stsc', words(0, runs.length), numbers(pieces.counts)),
+                box('stsz', words(0, 0, pieces.sizes.length), sizes),
+                box('co64', words(0, runs.length), numbers(runs.flatMap((run) => long(offset + run.offset)))),
               ),
             ),
           ),
@@ -91,6 +112,6 @@ export function mp4Header(mp3: Mp3Frames, seconds: number, size: number): Buffer
       Buffer.from('mdat'),
       words(...long(size + 16)),
     ])
-  const sizes = numbers(lengths)
+  const sizes = numbers(pieces.sizes)
   return header(sizes, header(Buffer.alloc(0), 0).length + sizes.length)
 }
