@@ -1,6 +1,8 @@
 import { beforeAll, expect, test } from 'vitest'
 import { openLibrary } from '../../../test/library.ts'
 import { addBooks, linkBooks } from '../../../test/small-library.ts'
+import { db } from '../handles.ts'
+import { insertRows } from '../insert-rows.ts'
 import { setLinkingMode } from '../linking-mode.ts'
 import { getLibraryBooks } from './library-entries.ts'
 import type { LibraryFilter } from './library-filter.ts'
@@ -58,4 +60,13 @@ test('a shared book is found by its ids, or by the words of its title', async ()
   const known = books.map((book) => ({ ...book, opdsEntryId: book.uuid }))
   const shared = { title: 'The Glass Harbour', author: null, serverBookUuid: 'none', opdsEntryId: 'war' }
   expect(matchSharedBook(known, shared)).toMatchObject([{ uuid: 'war' }])
+})
+
+test('a book is found by its whole title, however many others have that word', async () => {
+  const others = Array.from({ length: 600 }, (_, number) => ({
+    uuid: `${number}`,
+    title: `Little ${number}`,
+  }))
+  await insertRows(db, 'book', [...others, { uuid: 'it', title: 'It' }])
+  expect((await searchLibraryBookIndex(['it']))[0]).toEqual({ uuid: 'it', letter: 'I' })
 })

@@ -1,6 +1,7 @@
 import { type RawBuilder, type SqlBool, sql } from 'kysely'
-import { linkingEnabled } from '../linking-mode.ts'
+import { db } from '../handles.ts'
 import { all, record } from '../json-records.ts'
+import { linkingEnabled } from '../linking-mode.ts'
 import { creditedPeople, inSeries, taggedWith } from './book-details.ts'
 import { withDecodedTitle } from './book-query.ts'
 import { linkedCopies } from './copies.ts'
@@ -51,23 +52,29 @@ const otherCopies = all(
 async function findCandidates(terms: readonly string[], filter: LibraryFilter) {
   const named = sql`(select uuid from book where ${sql.join(terms.map(hasWord), sql` and `)})`
   const linked = linkingEnabled()
-  const books = libraryFilteredQuery(filter)
+  const byThemselves = filter.collapse === 'rows' || !linked
+  const chosen = libraryFilteredQuery(filter)
+    .select('book.uuid')
+    .where(
+      byThemselves
+        ? sql<SqlBool>`book.uuid in ${named} and ${hasOwnFormat(filter.formats)}`
+        : hasMemberIn(named),
+    )
+    // a book whose whole title was typed has nothing left to type on
+    .orderBy(sql`length(book.title)`)
+    .limit(candidatesAtMost)
+  return db
+    .selectFrom('book')
     .select([
       'book.uuid',
       'book.title',
       names(creditedPeople('aut', linked)).as('authors'),
       names(inSeries(true)).as('series'),
       names(taggedWith(linked)).as('tags'),
+      (byThemselves ? sql<never[]>`'[]'` : otherCopies).as('copies'),
     ])
-    .limit(candidatesAtMost)
-  if (filter.collapse === 'rows' || !linked) {
-    const found = await books
-      .where(sql<SqlBool>`book.uuid in ${named}`)
-      .where(hasOwnFormat(filter.formats))
-      .execute()
-    return found.map((book) => ({ ...book, copies: [] }))
-  }
-  return books.select(otherCopies.as('copies')).where(hasMemberIn(named)).execute()
+    .where('book.uuid', 'in', chosen)
+    .execute()
 }
 
 /** The matching entries of which some copy has all words in one field, best first. */
