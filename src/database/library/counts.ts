@@ -93,13 +93,12 @@ export async function getListBookCounts(): Promise<Map<string, number>> {
 }
 
 export type SeriesMembership = {
-  /** The entry's. */
   bookUuid: string
   seriesUuid: string
   seriesName: string
   position: number | null
 }
-/** One for each copy that is in a series. */
+/** One for each copy that is in a series, under the uuid of its entry. */
 export async function getSeriesMembershipsForBooks(
   entryUuids: readonly string[],
 ): Promise<SeriesMembership[]> {

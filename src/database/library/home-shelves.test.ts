@@ -67,6 +67,18 @@ test('the home tab has what was read, added and published lately', async () => {
   expect((await getHomeShelfSources()).podcasts).toEqual([])
 })
 
+test('books that an import calls finished do not hide the series that are being read', async () => {
+  const yesterday = Date.now() - day
+  await addBooks({
+    reading: { progress: 0.5, readAt: yesterday, series: { Salt: 1 } },
+    done: { status: 'Completed', series: { Iron: 1 } },
+    next: { series: { Iron: 2 } },
+    over: { status: 'Completed', series: { Ash: 1 } },
+    after: { series: { Ash: 2 } },
+  })
+  expect(uuids((await getHomeShelfSources(1)).seriesBooks)).toContain('reading')
+})
+
 test('the welcome counts what came since the last visit, however its time was written', async () => {
   await addBooks({
     a: { createdAt: '2026-03-01 11:59:59' },

@@ -2,6 +2,7 @@ import { type RawBuilder, sql } from 'kysely'
 import { db } from '../handles.ts'
 import type { Bit } from '../schema.ts'
 import { listed } from '../value-list.ts'
+import type { SeriesMembership } from './counts.ts'
 import { everyCopy, hasMemberIn } from './entry-members.ts'
 import { entryHasPosition, entryPositionTimestamp } from './entry-positions.ts'
 import { getBooksByUuids, type LibraryEntry, libraryEntries } from './library-entries.ts'
@@ -16,13 +17,6 @@ import {
 } from './serials.ts'
 import { seriesKey } from './text.ts'
 
-/** That a book, in the library or not, is in a series. */
-export type SeriesMembership = {
-  bookUuid: string
-  seriesUuid: string
-  seriesName: string
-  position: number | null
-}
 type Shelf =
   | 'onDevice'
   | 'currentlyReading'
@@ -33,7 +27,10 @@ type Shelf =
   | 'serials'
   | 'podcasts'
 /** A book can stand on several shelves. */
-export type HomeShelfSources = Record<Shelf, LibraryEntry[]> & { seriesMemberships: SeriesMembership[] }
+export type HomeShelfSources = Record<Shelf, LibraryEntry[]> & {
+  /** Of every book in those series, in the library or not. */
+  seriesMemberships: SeriesMembership[]
+}
 
 /** The copies that were finished. */
 export const completed = sql`(select link.book_uuid, link.updated_at from book_to_status link
@@ -42,12 +39,15 @@ export const completed = sql`(select link.book_uuid, link.updated_at from book_t
 /**
  * The series that were begun and go on, the last one first. A series is known by its key: each source has a row of its
  * own for it, and writes its name in its own way.
+ *
+ * Where a book was read says more than that it was finished, which a source can say of hundreds at once: those times
+ * stay in seconds, which come after all places.
  */
 async function getTouchedSeriesUuids(limit: number): Promise<string[]> {
   const touched = sql<{ bookUuid: string; at: number }>`(
     select member.member_uuid as book_uuid, max(touch.at) as at from (
       select book_uuid, coalesce(settled_at, timestamp) as at from position
-      union all select book_uuid, unixepoch(updated_at) * 1000 from ${completed}
+      union all select book_uuid, unixepoch(updated_at) from ${completed}
     ) touch join book_entry_member member on member.book_uuid = touch.book_uuid group by member.member_uuid)`
   const finished = sql`(select book_uuid from book_entry_member
     where member_uuid in (select book_uuid from ${completed}))`
