@@ -67,8 +67,6 @@ export async function getLibraryBookIndex(filter: LibraryFilter = {}): Promise<L
       .orderBy(byTitle)
       .execute()
   }
-  if (sortBy === 'recent') return lettered.orderBy(entryAddedAt(), sortDirection).execute()
-
   const sorted =
     sortBy === 'author'
       ? db
@@ -81,7 +79,7 @@ export async function getLibraryBookIndex(filter: LibraryFilter = {}): Promise<L
           .select(['uuid', letterOf(sql`author`).as('letter')])
           .orderBy(sql`author collate nocase`, sortDirection)
           .orderBy(byTitle, sortDirection)
-      : lettered.orderBy(byTitle, sortDirection)
+      : lettered.orderBy(sortBy === 'recent' ? entryAddedAt() : byTitle, sortDirection)
   const rows = await sorted.execute()
   if (formats?.includes('readaloud')) void noteReadaloudFilterSample(rows.slice(0, 5).map(({ uuid }) => uuid))
   return rows

@@ -65,9 +65,8 @@ export const libraryReadEndpoints = localApi.injectEndpoints({
       }),
 
       /** What is searched for comes best first, everything else in the order of the filter. */
-      listLibraryBookIndex: readFor(
-        ({ terms = [], ...filter }: LibraryFilter & { terms?: readonly string[] }) =>
-          terms.length ? searchLibraryBookIndex(terms, filter) : getLibraryBookIndex(filter),
+      listLibraryBookIndex: readFor(({ terms = [], ...filter }: LibraryFilter) =>
+        terms.length ? searchLibraryBookIndex(terms, filter) : getLibraryBookIndex(filter),
       ),
       getLibraryBookCount: readFor((filter: LibraryFilter | void) => getLibraryBookCount(filter ?? {})),
       getListBookCounts: read(async (): Promise<Record<string, number>> =>
