@@ -1,6 +1,10 @@
-import { TrueSheet, useSheetSurfaceProps, type TrueSheetProps } from './true-sheet.tsx'
+import type { Ref } from 'react'
+import { TrueSheet, useSheetSurfaceProps, type SheetHandle, type TrueSheetProps } from './true-sheet.tsx'
 
 /** A sheet as tall as its content, over a dimmed page. */
 export const BottomSheet = (
-  props: Pick<TrueSheetProps, 'ref' | 'children' | 'onDidDismiss'> & { detents: readonly ['auto'] },
-) => <TrueSheet {...useSheetSurfaceProps()} grabber {...props} />
+  props: Pick<TrueSheetProps, 'children' | 'onDidDismiss'> & {
+    ref?: Ref<SheetHandle>
+    detents: readonly ['auto']
+  },
+) => <TrueSheet {...useSheetSurfaceProps()} grabber {...(props as TrueSheetProps)} />

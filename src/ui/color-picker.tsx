@@ -6,7 +6,7 @@ import { Button } from './button.tsx'
 import { AndroidDialogActions } from './form-actions.tsx'
 import { SheetFrame } from './sheet-frames.tsx'
 import { Text } from './text.tsx'
-import type { TrueSheetHandle } from './true-sheet.tsx'
+import type { SheetHandle } from './true-sheet.tsx'
 
 const Panel = lazy(() => import('./color-picker-panel.tsx'))
 /** Keeps the sheet at its height until the panel is there. */
@@ -24,7 +24,7 @@ export function ColorPickerDialog({
   onSave: (color: string) => void
 }) {
   const [working, setWorking] = useState(initialValue)
-  const sheet = useRef<TrueSheetHandle>(null)
+  const sheet = useRef<SheetHandle>(null)
   const close = () => void sheet.current?.dismiss()
   const save = () => {
     onSave(savedColor(working))

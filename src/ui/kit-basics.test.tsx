@@ -157,7 +157,7 @@ test('a sheet says when it has closed, also to those who wait for it', async () 
   const none = { x: 0, y: 0, width: 0, height: 0, top: 0, left: 0, right: 0, bottom: 0 }
   render(
     <SafeAreaProvider initialMetrics={{ frame: none, insets: none }}>
-      <BottomSheet ref={sheet as never} detents={['auto']} onDidDismiss={closed}>
+      <BottomSheet ref={sheet} detents={['auto']} onDidDismiss={closed}>
         <Text>New list</Text>
       </BottomSheet>
     </SafeAreaProvider>,

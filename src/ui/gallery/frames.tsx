@@ -5,7 +5,7 @@ import { BottomSheet } from '../bottom-sheet.tsx'
 import { ContentColumn, Group, Stack } from '../layout.tsx'
 import { SheetBody, SheetBoundedScrollView, SheetFrame, SheetScrollView } from '../sheet-frames.tsx'
 import { Text } from '../text.tsx'
-import type { TrueSheetHandle } from '../true-sheet.tsx'
+import type { SheetHandle } from '../true-sheet.tsx'
 import { LONG_TITLE, Specimen, SpecimenPage } from './specimen.tsx'
 
 const chapters = Array.from({ length: 40 }, (_, index) => `Chapter ${index + 1}`)
@@ -17,8 +17,8 @@ const Chapters = () =>
   ))
 
 export function Frames() {
-  const short = useRef<TrueSheetHandle>(null)
-  const long = useRef<TrueSheetHandle>(null)
+  const short = useRef<SheetHandle>(null)
+  const long = useRef<SheetHandle>(null)
   return (
     <SpecimenPage>
       <Specimen name="sheets: content that fits, content that scrolls">

@@ -29,7 +29,7 @@ export function Sheets() {
           <Text>Tap the page</Text>
         </Button>
       </Specimen>
-      <BottomSheet ref={fitted as never} detents={['auto']} onDidDismiss={() => setClosed(closed + 1)}>
+      <BottomSheet ref={fitted} detents={['auto']} onDidDismiss={() => setClosed(closed + 1)}>
         <SheetFrame>
           <Text variant="h4" accessibilityRole="header">
             New list
