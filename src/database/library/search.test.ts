@@ -22,7 +22,7 @@ beforeAll(async () => {
     copy: { title: 'Glass Harbour', audiobook: 'NONE', opdsEntryId: 'id-7' },
     salt: { title: 'Salt &amp; Iron', tags: ['Glass'], series: { 'The Harbour': 1 }, status: 'Reading' },
     travel: { title: 'The Traveler&#39;s Wife', authors: ['Harbour Glass'] },
-    war: { title: 'Война и мир' },
+    war: { title: 'Война и мир', tags: ['[1984]'] },
   })
   await linkBooks('harbour', 'copy')
 })
@@ -34,6 +34,7 @@ test.each<[string, string, LibraryFilter?]>([
   ['glass élise', ''],
   ['ÉLISE', 'harbour'],
   ['война', 'war'],
+  ['[1984]', 'war'],
   ['wren', ''],
   ['salt & iron', 'salt'],
   ["traveler's", 'travel'],
@@ -69,4 +70,6 @@ test('a book is found by its whole title, however many others have that word', a
   }))
   await insertRows(db, 'book', [...others, { uuid: 'it', title: 'It' }])
   expect((await searchLibraryBookIndex(['it']))[0]).toEqual({ uuid: 'it', letter: 'I' })
+  const pastedPage = Array.from({ length: 1200 }, () => 'war')
+  expect(await searchLibraryBookIndex(pastedPage)).toEqual([])
 })

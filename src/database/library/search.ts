@@ -13,6 +13,8 @@ import { decodeHtmlEntities, letterForName } from './text.ts'
 
 /** No more are looked through: whoever means one of so many types on. */
 const candidatesAtMost = 500
+/** The first words find the books and all of them rank these: a statement can't ask for a whole page of text. */
+const wordsAskedAtMost = 20
 
 /** Punctuation can be written in any way, and SQLite takes only A to Z for the same in capitals. */
 function patternsOf(term: string): string[] {
@@ -36,8 +38,9 @@ function hasWord(term: string): RawBuilder<SqlBool> {
     or book.uuid in (select book_uuid from book_to_tag where tag_uuid in (select uuid from tag where ${isNamed})))`
 }
 
+/** The blank in front keeps a name like "[1984]" from being taken for JSON. */
 const names = (rows: RawBuilder<unknown>) =>
-  sql<string>`(select ifnull(group_concat(name, ' '), '') from ${rows})`
+  sql<string>`(select ' ' || ifnull(group_concat(name, ' '), '') from ${rows})`
 /** What only they say. Their authors and tags are the entry's as well. */
 const otherCopies = all(
   record({
@@ -85,7 +88,7 @@ export async function searchLibraryBookIndex(
   const words = normalizeSearchTerms(terms)
   if (!words.length) return getLibraryBookIndex(filter)
   const candidates = await findCandidates(
-    terms.filter((term) => normalizeToken(term).trim()),
+    terms.filter((term) => normalizeToken(term).trim()).slice(0, wordsAskedAtMost),
     filter,
   )
   return candidates
