@@ -13,7 +13,7 @@ import { showAlert } from '#app/platform/dialogs.ts'
 import { emitNativeEvent } from '#app/platform/native-events.ts'
 import type { Highlight, Marks } from './marks.ts'
 import type { Box } from './page-events.ts'
-import type { ColorTheme } from './page-styles.ts'
+import { paper, type ColorTheme } from './page-styles.ts'
 import { holdReader, type HeldReader } from './held-readers.ts'
 import type { ReaderEvents, ReaderSettings } from './reader.ts'
 import type { CustomFont } from './typefaces.ts'
@@ -69,7 +69,6 @@ export type EPUBViewProps = {
 const noLocators: Locator[] = []
 const noHighlights: Highlight[] = []
 const noFonts: CustomFont[] = []
-const paper = { foreground: '#1c1c1e', background: '#ffffff' }
 /** The codes that keyboards and remotes send on other systems. */
 const keyCodes = { forward: 93, backward: 92 }
 

@@ -1,15 +1,25 @@
 import type { LoadedChapter } from './chapter-loader.ts'
 import { createFixedPages } from './layout-library.ts'
-import { pageDocument, type PageDocument, type Pane, type PaneNeeds } from './pane.ts'
+import { paper } from './page-styles.ts'
+import { pageDocument, type PageDocument, type Pane, type PaneNeeds, type Setting } from './pane.ts'
 
 /** One page of a fixed size that fills the view, or two side by side. */
 export async function openFixedPane(
-  { book, container, stretch, direction }: PaneNeeds,
+  { book, container, stretch, direction, setting }: PaneNeeds,
   loading: Promise<LoadedChapter[]>,
 ): Promise<Pane> {
   const loaded = await loading
   const pages = createFixedPages()
   const documents: PageDocument[] = []
+  const dress = ({ doc }: PageDocument, { marks }: Setting) => {
+    const style = doc.getElementById('lectern-marks') ?? doc.createElement('style')
+    style.id = 'lectern-marks'
+    style.textContent = marks
+    doc.head?.append(style)
+    // printed pages count on white paper, whatever lies around them
+    const frame = doc.defaultView?.frameElement as HTMLElement | null
+    if (frame) frame.style.background = paper.background
+  }
   pages.addEventListener('load', (event) => {
     const { doc, index } = (event as CustomEvent<{ doc: Document; index: number }>).detail
     documents.push(pageDocument(stretch.chapters[index]!, doc))
@@ -31,6 +41,7 @@ export async function openFixedPane(
   container.append(pages)
   await pages.goTo({ index: 0 })
   if (direction === 'rtl') documents.reverse()
+  for (const page of documents) dress(page, setting)
   return {
     stretch,
     element: container,
@@ -42,7 +53,7 @@ export async function openFixedPane(
     isSettled: () => true,
     shows: () => true,
     shift: null,
-    restyle() {},
+    restyle: (next) => documents.forEach((page) => dress(page, next)),
     close() {
       pages.destroy()
       container.remove()

@@ -56,6 +56,10 @@ export function drawMarks(book: OpenPublication, page: PageDocument, marks: Mark
   markNarrated(book, page, marks.narrated, (ranges) => draw('narrated', ranges, 3))
 }
 
+const lookOf = (element: Element) => {
+  const style = element.ownerDocument.defaultView!.getComputedStyle(element)
+  return [style.color, style.backgroundColor, style.textDecoration, style.border, style.outline].join()
+}
 /** A book can bring a look of its own for the spoken sentence. */
 function markNarrated(
   { manifest }: OpenPublication,
@@ -70,10 +74,14 @@ function markNarrated(
     const id = here ? sentence.locations?.fragments?.find((fragment) => !fragment.includes('=')) : undefined
     const element = id ? elementIn(doc, id) : null
     narratedElements.get(doc)?.classList.remove(activeClass)
-    element?.classList.add(activeClass)
-    if (element) narratedElements.set(doc, element)
-    else narratedElements.delete(doc)
-    if (element) return draw([])
+    narratedElements.delete(doc)
+    if (element) {
+      const plain = lookOf(element)
+      element.classList.add(activeClass)
+      narratedElements.set(doc, element)
+      // many books name a class and then give it no look
+      if (lookOf(element) !== plain) return draw([])
+    }
   }
   draw(here ? [text.rangeOf(...charactersOf(sentence, doc, text))] : [])
 }

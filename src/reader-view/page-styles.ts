@@ -4,6 +4,8 @@ import type { Size } from './page-size.ts'
 import { isPackaged } from './typefaces.ts'
 
 export type ColorTheme = { foreground: string; background: string }
+/** What most pages of a fixed look are printed on. */
+export const paper: ColorTheme = { foreground: '#1c1c1e', background: '#ffffff' }
 /** How the reader wants pages to look. */
 export type Look = {
   fontScale: number
@@ -111,6 +113,8 @@ ${keepsOwnFont ? '' : `body, body ${written} { font-family: inherit !important }
 ${
   dark
     ? `body, body :not(svg, svg *, img, video) { color: inherit !important; background-color: transparent !important; border-color: currentColor !important }
+/* drawings are black on nothing */
+img, svg:not(:has(image)) { background-color: ${paper.background} !important; color: ${paper.foreground} }
 a:any-link { color: color-mix(in srgb, ${colorTheme.foreground}, #6aa8ff 45%) !important }`
     : ''
 }

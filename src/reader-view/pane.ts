@@ -21,6 +21,8 @@ export type Setting = {
   /** The widest that a column may be. */
   measure: number
   styles: (page: Size, language: string) => [before: string, after: string]
+  /** All that is added to pages which keep their own look: the colours of marks. */
+  marks: string
 }
 
 /** One stretch of the book, laid out. The one being read and its neighbours stand ready, so that no turn has to wait. */

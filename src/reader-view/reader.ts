@@ -8,7 +8,7 @@ import { isNoteLink, noteContent } from './notes.ts'
 import { listenToChapter, type Box, type PageListener, type Press } from './page-events.ts'
 import { pageButton } from './page-buttons.ts'
 import { listenToIdleKeys, listenToPage, type Step } from './page-gestures.ts'
-import { pageStyles, textSize, type Look } from './page-styles.ts'
+import { markStyles, pageStyles, paper, textSize, type Look } from './page-styles.ts'
 import { pageTurner } from './page-turner.ts'
 import { openPane, type Anchor, type PageDocument, type Pane, type Setting } from './pane.ts'
 import { paneKeeper } from './pane-keeper.ts'
@@ -110,6 +110,7 @@ export async function openReader(
       columns,
       measure: textSize(settings, window) * 34,
       styles: (page, language) => pageStyles(settings, { page, window, language, rules }),
+      marks: markStyles({ ...settings, colorTheme: paper }),
     }
   }
   const pageListener: PageListener = {
