@@ -1,18 +1,11 @@
 import { createContext, use, useEffect, useState, type ReactNode } from 'react'
-import { Pressable, View } from 'react-native'
-import Animated, {
-  FadeOutUp,
-  LayoutAnimationConfig,
-  LinearTransition,
-  useAnimatedStyle,
-  useSharedValue,
-  withTiming,
-} from 'react-native-reanimated'
+import { Pressable, View, type LayoutChangeEvent } from 'react-native'
+import Animated, { FadeOutUp, useAnimatedStyle, useSharedValue, withTiming } from 'react-native-reanimated'
 import { Icon } from './icon.tsx'
 import { TextClassContext } from './text.tsx'
 import { cn } from './variants.ts'
 
-const LAYOUT = LinearTransition.duration(200)
+const UNFOLD = { duration: 200 }
 const LEAVE = FadeOutUp.duration(200)
 
 const Open = createContext<{ value?: string; toggle: (value: string) => void }>({ toggle: () => {} })
@@ -25,9 +18,7 @@ export function Accordion({ children }: { type?: 'single'; collapsible?: boolean
   const toggle = (asked: string) => setValue((open) => (open === asked ? undefined : asked))
   return (
     <Open value={{ value, toggle }}>
-      <LayoutAnimationConfig skipEntering>
-        <Animated.View layout={LAYOUT}>{children}</Animated.View>
-      </LayoutAnimationConfig>
+      <View>{children}</View>
     </Open>
   )
 }
@@ -36,10 +27,25 @@ export function AccordionItem({ value, className, children }: PartProps & { valu
   const open = use(Open).value === value
   return (
     <Item value={{ value, open }}>
-      <Animated.View layout={LAYOUT} className={cn('border-border overflow-hidden border-b', className)}>
-        {children}
-      </Animated.View>
+      <View className={cn('border-border overflow-hidden border-b', className)}>
+        <Unfolding>{children}</Unfolding>
+      </View>
     </Item>
+  )
+}
+
+/** Uncovers what it holds. A layout transition would do the same, but squeezes the texts in the browser. */
+function Unfolding({ children }: { children?: ReactNode }) {
+  const height = useSharedValue<number | undefined>(undefined)
+  const style = useAnimatedStyle(() => ({ height: height.get() }))
+  const follow = ({ nativeEvent }: LayoutChangeEvent) => {
+    const next = nativeEvent.layout.height
+    height.set(height.get() === undefined ? next : withTiming(next, UNFOLD))
+  }
+  return (
+    <Animated.View className="overflow-hidden" style={style}>
+      <View onLayout={follow}>{children}</View>
+    </Animated.View>
   )
 }
 
