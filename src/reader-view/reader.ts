@@ -1,7 +1,9 @@
 import type { OpenPublication } from '#host/publications/manifest.ts'
 import type { Locator } from '#app/core/locator.ts'
 import { bookFiles, followLink } from './book-files.ts'
+import { bookmarkRibbon } from './bookmark-ribbon.ts'
 import { chapterLoader } from './chapter-loader.ts'
+import { beginsWithCover } from './front-cover.ts'
 import { chapterOf, charactersOf, elementIn, locatorAt } from './locating.ts'
 import { drawMarks, type Marks } from './marks.ts'
 import { isNoteLink, noteContent } from './notes.ts'
@@ -62,7 +64,7 @@ export async function openReader(
 ) {
   const files = bookFiles(book)
   const loader = chapterLoader(book, files)
-  const { readingOrder, metadata, resources } = book.manifest
+  const { readingOrder, metadata } = book.manifest
   let { settings, marks } = first
   let given = first.locator
   let rules = await typefaceRules(settings.fontFamily, settings.customFonts)
@@ -74,7 +76,7 @@ export async function openReader(
   const size = () => ({ width: root.clientWidth, height: root.clientHeight })
   const isLandscape = () => root.clientWidth > root.clientHeight
   let landscape = isLandscape()
-  const coverFirst = await firstIsCover()
+  const coverFirst = await beginsWithCover(book.manifest, loader)
   let stretches: Stretch[] = plan()
   let current: Pane | undefined
   let visit = 0
@@ -88,24 +90,11 @@ export async function openReader(
       coverFirst,
     })
   }
-  async function firstIsCover(): Promise<boolean> {
-    const front = readingOrder[0]!
-    const isFixed = (front.properties?.layout ?? metadata.presentation.layout) === 'fixed'
-    const cover = [...resources, ...readingOrder].find(({ rel }) => rel?.includes('cover'))?.href
-    if (!isFixed || !cover) return false
-    if (front.href === cover) return true
-    const page = await loader.text(front.href).catch(() => null)
-    return [...(page?.querySelectorAll('img, image') ?? [])].some((picture) => {
-      const link =
-        picture.getAttribute('src') ?? picture.getAttribute('href') ?? picture.getAttribute('xlink:href')
-      return link !== null && followLink(front.href, link)?.href === cover
-    })
-  }
-
   function setting(): Setting {
     const window = size()
-    const wide = window.width >= 700 && isLandscape()
-    const columns = settings.columnCount === 'auto' ? (wide ? 2 : 1) : Number(settings.columnCount)
+    const { columnCount } = settings
+    const hasRoom = isLandscape() && (columnCount === '2' || window.width >= 700)
+    const columns = columnCount !== '1' && hasRoom ? 2 : 1
     return {
       columns,
       measure: textSize(settings, window) * 34,
@@ -358,12 +347,7 @@ export async function openReader(
   }
 
   // ---- marks
-  const ribbon = document.createElement('button')
-  ribbon.ariaLabel = 'Bookmarks'
-  ribbon.hidden = true
-  ribbon.style.cssText =
-    'position:absolute;right:18px;width:18px;height:30px;border:0;padding:0;z-index:1;background:#c0392b;clip-path:polygon(0 0,100% 0,100% 100%,50% 78%,0 100%)'
-  ribbon.addEventListener('click', () => events.bookmarksActivate())
+  const ribbon = bookmarkRibbon(() => events.bookmarksActivate())
   function drawRibbon() {
     ribbon.style.top = `${settings.topMargin}px`
     ribbon.hidden = !marks.bookmarks.some(isShown)
