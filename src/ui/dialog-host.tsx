@@ -183,7 +183,7 @@ function Frame({
           onPress={onClose}
           className="absolute inset-0 cursor-default bg-black/45"
         />
-        <View className="bg-background max-h-full w-full max-w-85 gap-5 rounded-3xl p-5 shadow-xl">
+        <View className="bg-background dark:bg-card max-h-full w-full max-w-85 gap-5 rounded-3xl p-5 shadow-xl">
           <ScrollView className="shrink grow-0" contentContainerClassName="gap-1.5">
             <Text accessibilityRole="header" className="text-center text-lg font-semibold">
               {title}

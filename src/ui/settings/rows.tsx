@@ -57,7 +57,8 @@ export function SettingsSwitchRow({
       // The switch inside speaks for the whole row
       accessible={false}
       tabIndex={-1}
-      onPress={() => void onCheckedChange(!checked)}
+      // A refusal is the caller's to report, as after a tap on the switch
+      onPress={() => void Promise.resolve(onCheckedChange(!checked)).catch(() => {})}
       android_ripple={{ color: 'rgba(128, 128, 128, 0.2)' }}
       className={cn(rowClass(density, 'row'), 'active:bg-secondary/60')}
     >
