@@ -23,6 +23,8 @@ export type Resource = {
   rel?: string[]
   /** What to show in place of a file that no browser can show. */
   fallback?: string
+  /** Encrypted for the reader of one shop: nobody else can open it. */
+  protected?: true
 }
 
 /** One place in the reading order. The same document may stand in it twice. */
@@ -41,6 +43,9 @@ export type Chapter = Resource & {
 
 /** An entry of the table of contents; a mere heading has no `href`. */
 export type ContentsEntry = { title: string; href?: string; children?: ContentsEntry[] }
+
+/** A further list of the book, as of its pictures or tables; without a `title` where the book gives none. */
+export type ContentsList = { title?: string; entries: ContentsEntry[] }
 
 export type Manifest = {
   metadata: {
@@ -74,6 +79,11 @@ export type Manifest = {
   /** All other files that the package names. */
   resources: Resource[]
   toc: ContentsEntry[]
+  /** Where the pages of the printed book begin, by their numbers. */
+  pageList?: ContentsEntry[]
+  /** The main parts of the book, as its cover and the start of its text. */
+  landmarks?: ContentsEntry[]
+  otherLists?: ContentsList[]
 }
 
 /** What the reader view asks for by the book's uuid. Not for keeping: the folder can move. */

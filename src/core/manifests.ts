@@ -53,4 +53,15 @@ export type Clip = {
   /** May end in "#" and a fragment. */
   textResource?: string
   locator?: Locator
+  /** Written to be read by the device's voice: nothing is recorded, and `start` is where the sound goes on after it. */
+  silent?: true
+  /** What the sentence is, as "pagebreak" or "footnote": its own types, then those of the parts around it. */
+  types?: string[]
+  /**
+   * The tables, lists and figures that the sentence stands in, the innermost first. Each has a name that all its
+   * sentences share and no other part of the book has: whoever leaves it goes to the next clip without that name.
+   */
+  within?: string[]
+  /** False: its chapter is reached by links only, so the narration of the others passes over it. */
+  linear?: false
 }
