@@ -1,14 +1,26 @@
-import { open, stat } from 'node:fs/promises'
+import { open } from 'node:fs/promises'
 import { parseFile } from 'music-metadata'
+import { readAac } from './aac-frames.ts'
 import { readMp3 } from './mp3-frames.ts'
 
-/** `said` is what the file says at its start. Many say nothing, and MP3 files are often wrong. */
-export async function secondsOf(path: string, said?: number): Promise<number | undefined> {
-  if (/\.mp3$/i.test(path)) {
-    const file = await open(path)
-    const found = await readMp3(file, (await stat(path)).size).finally(() => file.close())
-    return found?.seconds ?? said
+/** Files that are frames and nothing else don't say how long they are, or are often wrong. */
+const readers = { mp3: readMp3, aac: readAac }
+const readerOf = (path: string) =>
+  readers[/\.(mp3|aac)$/i.exec(path)?.[1]!.toLowerCase() as keyof typeof readers]
+
+/** Null when there is no sound in it. */
+export async function readSound(path: string) {
+  const file = await open(path)
+  try {
+    return await readerOf(path)(file, (await file.stat()).size)
+  } finally {
+    await file.close()
   }
+}
+
+/** `said` is what the file says at its start. */
+export async function secondsOf(path: string, said?: number): Promise<number | undefined> {
+  if (readerOf(path)) return (await readSound(path))?.seconds ?? said
   if (said) return said
   const { format } = await parseFile(path, { duration: true, skipCovers: true })
   return format.duration

@@ -1,7 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { basename, dirname } from 'node:path'
 import send from 'send'
-import { sendExactMp3 } from './exact-audio.ts'
+import { sendExactAudio } from './exact-audio.ts'
 import { pathToRead } from './paths.ts'
 
 /** Sends a file of the reader's, or the part of it that is asked for. `path` is raw, or encoded once or twice. */
@@ -10,7 +10,7 @@ export async function sendDataFile(request: IncomingMessage, response: ServerRes
   // Opened as a page of its own, a book's chapter would otherwise run scripts beside our keys
   response.setHeader('Content-Security-Policy', "sandbox; default-src 'none'; style-src 'unsafe-inline'")
   response.setHeader('X-Content-Type-Options', 'nosniff')
-  if (request.url!.endsWith('?exact') && (await sendExactMp3(request, response, file).catch(() => false)))
+  if (request.url!.endsWith('?exact') && (await sendExactAudio(request, response, file).catch(() => false)))
     return
   // its own decoding would undo ours
   const name = encodeURIComponent(basename(file))

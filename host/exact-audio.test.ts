@@ -5,17 +5,18 @@ import { join } from 'node:path'
 import { parseBuffer } from 'music-metadata'
 import { afterAll, expect, test } from 'vitest'
 import { mp3 } from '../test/media.ts'
+import { readAac } from './aac-frames.ts'
 import { readMp3 } from './mp3-frames.ts'
 import { mp4Header } from './mp4-header.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'lectern-mp3-'))
 afterAll(() => rmSync(folder, { recursive: true }))
 
-async function read(bytes: Uint8Array) {
+async function read(bytes: Uint8Array, readFrames = readMp3) {
   const path = join(folder, 'book.mp3')
   writeFileSync(path, bytes)
   const file = await open(path)
-  const found = await readMp3(file, bytes.length)
+  const found = await readFrames(file, bytes.length)
   await file.close()
   return found
 }
@@ -44,6 +45,25 @@ test.each<[what: string, bytes: Uint8Array, seconds: number, found: number, runs
     Buffer.concat([mp4Header(found.frames!, found.seconds, bytes.length), bytes]),
   )
   expect(format).toMatchObject({ codec: expect.stringContaining('MPEG'), sampleRate: 32_000 })
+  expect(format.duration).toBeCloseTo(seconds, 2)
+})
+
+test('each moment of an AAC file is found, over a tag and a damaged place', async () => {
+  // two channels at 44,100 a second
+  const frames = Array.from({ length: 100 }, (_, at) => {
+    const frame = Buffer.alloc(20 + (at % 50) * 10, 'sound')
+    frame.writeUInt32BE(0xfff15080)
+    frame.writeUIntBE((frame.length << 5) | 0x1f, 3, 3)
+    frame[3]! |= 0x80
+    return frame
+  })
+  frames[30]!.fill(0, 0, 7)
+  const bytes = Buffer.concat([Buffer.from(tag, 'latin1'), ...frames])
+  const { seconds, frames: found } = (await read(bytes, readAac))!
+  expect(seconds).toBeCloseTo((99 * 1024) / 44_100)
+  expect(found!.lengths).toEqual(frames.filter((_, at) => at !== 30).map(({ length }) => length - 7))
+  const { format } = await parseBuffer(Buffer.concat([mp4Header(found!, seconds, bytes.length), bytes]))
+  expect(format).toMatchObject({ codec: expect.stringContaining('AAC'), sampleRate: 44_100 })
   expect(format.duration).toBeCloseTo(seconds, 2)
 })
 

@@ -1,4 +1,5 @@
 import type { FileHandle } from 'node:fs/promises'
+import { chunk, readAt, tagLength, type Sound, type SoundFrames } from './sound-frames.ts'
 
 /** One frame of sound, as its first four bytes describe it. */
 type Frame = { length: number; bitrate: number; samplesPerSecond: number; samples: number; channels: number }
@@ -39,17 +40,6 @@ function nextFrame(bytes: Buffer, from: number, like?: Frame): number {
   return -1
 }
 
-async function readAt(file: FileHandle, at: number, length: number) {
-  const { bytesRead, buffer } = await file.read(Buffer.alloc(length), 0, length, at)
-  return buffer.subarray(0, bytesRead)
-}
-
-/** The length of the tag that many files begin with. */
-const tagLength = (bytes: Buffer) =>
-  bytes.toString('latin1', 0, 3) === 'ID3'
-    ? 10 + bytes.subarray(6, 10).reduce((sum, byte) => sum * 128 + (byte & 127), 0)
-    : 0
-
 /** What encoders write into a first frame that is no sound. */
 function readNote(bytes: Buffer, { length }: Frame) {
   const text = bytes.toString('latin1', 0, length)
@@ -64,7 +54,6 @@ function readNote(bytes: Buffer, { length }: Frame) {
   return { frames, size, before: silence >> 12, after: silence & 0xfff }
 }
 
-const chunk = 1 << 20
 const probes = 16
 /** Three days. What claims to be longer is broken, or wants to fill the memory. */
 const mostFrames = 10_000_000
@@ -84,22 +73,8 @@ async function isSteady(file: FileHandle, size: number, start: number, first: Fr
   return true
 }
 
-export type Mp3Frames = {
-  samplesPerSecond: number
-  channels: number
-  /** In each frame. */
-  samples: number
-  /** Bytes of each frame. */
-  lengths: number[]
-  /** Frames that follow each other without anything between them. */
-  runs: { offset: number; frames: number }[]
-  /** Samples at the start that are no part of the recording. */
-  skipped: number
-}
-type Mp3 = { seconds: number; frames?: Mp3Frames }
-
 /** How long the sound is, and where each frame lies unless browsers find their way by themselves. */
-export async function readMp3(file: FileHandle, size: number): Promise<Mp3 | null> {
+export async function readMp3(file: FileHandle, size: number): Promise<Sound | null> {
   const tag = tagLength(await readAt(file, 0, 10))
   let bytes = await readAt(file, tag, chunk)
   const begin = nextFrame(bytes, 0)
@@ -118,10 +93,10 @@ export async function readMp3(file: FileHandle, size: number): Promise<Mp3 | nul
     return frame && isSame(frame, first) ? frame.length : 0
   })
   const lengths: number[] = []
-  const runs: Mp3Frames['runs'] = []
+  const runs: SoundFrames['runs'] = []
   let at = start
   let read = tag
-  let run: Mp3Frames['runs'][number] | undefined
+  let run: SoundFrames['runs'][number] | undefined
   while (at + 4 <= size && lengths.length < mostFrames) {
     if (at + 4 > read + bytes.length) {
       bytes = await readAt(file, at, chunk)

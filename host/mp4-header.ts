@@ -1,4 +1,4 @@
-import type { Mp3Frames } from './mp3-frames.ts'
+import type { SoundFrames } from './sound-frames.ts'
 
 const numbers = (values: number[]) => Buffer.from(new Uint32Array(values).buffer).swap32()
 const words = (...values: number[]) => numbers(values)
@@ -12,7 +12,7 @@ const unscaled = [0x10000, 0, 0, 0, 0x10000, 0, 0, 0, 0x40000000]
 /** A browser takes a second to read a million pieces, and a long book has more frames than that. */
 const framesInPiece = 32
 /** Frames that follow each other become pieces: their sizes, their durations, and how many each run has. */
-function piecesOf({ lengths, runs, samples }: Mp3Frames) {
+function piecesOf({ lengths, runs, samples }: SoundFrames) {
   const sizes: number[] = []
   const durations: number[] = []
   const counts: number[] = []
@@ -28,25 +28,29 @@ function piecesOf({ lengths, runs, samples }: Mp3Frames) {
     const rest = frames % framesInPiece
     if (whole) durations.push(whole, framesInPiece * samples)
     if (rest) durations.push(1, rest * samples)
-    counts.push(run + 1, whole + (rest && 1), 1)
+    const count = whole + (rest && 1)
+    // runs of one length are said once
+    if (count !== counts.at(-2)) counts.push(run + 1, count, 1)
   }
   return { sizes, durations, counts }
 }
 
 /**
- * What an MP4 file begins with. Put before an MP3 file, it tells exactly which byte belongs to which moment: the sound
+ * What an MP4 file begins with. Put before an MP3 or AAC file, it tells exactly which byte belongs to which moment: the sound
  * itself stays as it is.
  */
-export function mp4Header(mp3: Mp3Frames, seconds: number, size: number): Buffer {
-  const { samplesPerSecond, channels, samples, lengths, runs, skipped } = mp3
-  const pieces = piecesOf(mp3)
+export function mp4Header(sound: SoundFrames, seconds: number, size: number): Buffer {
+  const { samplesPerSecond, channels, samples, lengths, runs, skipped, aac } = sound
+  const pieces = piecesOf(sound)
   const length = lengths.length * samples
   const milliseconds = long(Math.round(seconds * 1000))
+  const setUp = aac === undefined ? [] : [5, 2, aac >> 8, aac & 255]
   const decoder = Buffer.concat([
-    // an elementary stream of MPEG-1 audio, layer 3
-    Buffer.from([3, 21, 0, 1, 0, 4, 13, 0x6b, 0x15, 0, 0, 0]),
+    // an elementary stream of MPEG-4 audio, or of MPEG-1 audio, layer 3
+    Buffer.from([3, 21 + setUp.length, 0, 1, 0, 4, 13 + setUp.length, aac === undefined ? 0x6b : 0x40]),
+    Buffer.from([0x15, 0, 0, 0]),
     words(320_000, 0),
-    Buffer.from([6, 1, 2]),
+    Buffer.from([...setUp, 6, 1, 2]),
   ])
   const description = Buffer.concat([
     words(0, 1, 0, 0, (channels << 16) | 16, 0, samplesPerSecond * 0x10000),
@@ -100,7 +104,7 @@ export function mp4Header(mp3: Mp3Frames, seconds: number, size: number): Buffer
                 'stbl',
                 box('stsd', words(0, 1), box('mp4a', description)),
                 box('stts', words(0, pieces.durations.length / 2), numbers(pieces.durations)),
-                box('stsc', words(0, runs.length), numbers(pieces.counts)),
+                box('stsc', words(0, pieces.counts.length / 3), numbers(pieces.counts)),
                 box('stsz', words(0, 0, pieces.sizes.length), sizes),
                 box('co64', words(0, runs.length), numbers(runs.flatMap((run) => long(offset + run.offset)))),
               ),

@@ -30,7 +30,7 @@ onPageGone(() => {
 
 const patience = 20_000
 /** A server that has gone quiet may never say so: a computer that slept finds its connections dead. */
-async function intime<T>(work: Promise<T>, connection: AbortController): Promise<T> {
+async function inTime<T>(work: Promise<T>, connection: AbortController): Promise<T> {
   const timer = setTimeout(
     () => connection.abort(Object.assign(new Error('The server is silent'), { code: 'ETIMEDOUT' })),
     patience,
@@ -75,12 +75,12 @@ export async function sendStream(request: IncomingMessage, response: ServerRespo
     ...asked,
   ]
   try {
-    const answer = await intime(send({ url, headers, signal: connection.signal }), connection)
+    const answer = await inTime(send({ url, headers, signal: connection.signal }), connection)
     const { status, headers: said, skipped } = asAsked(answer, request.headers)
     response.writeHead(status, said.filter(([name]) => passedOn.test(name)).flat())
     const body = answer.body[Symbol.asyncIterator]()
     for (let left = skipped; ;) {
-      const { done, value } = (await intime(body.next(), connection)) as IteratorResult<Buffer, undefined>
+      const { done, value } = (await inTime(body.next(), connection)) as IteratorResult<Buffer, undefined>
       if (done) return void response.end()
       const part = value.subarray(left)
       left = Math.max(0, left - value.length)

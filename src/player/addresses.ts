@@ -13,6 +13,6 @@ export async function findAddresses(tracks: PlayerTrack[]): Promise<void> {
   onServers.forEach((uri, at) => streams.set(uri, paths[at]!))
 }
 
-/** A browser can miss a moment of an MP3 file by minutes, unless the device helps it. */
+/** A browser can miss a moment of an MP3 or AAC file by minutes, unless the device helps it. */
 export const addressOf = (uri: string): string =>
-  streams.get(uri) ?? fileAddress(uri) + (/\.mp3$/i.test(uri) ? '?exact' : '')
+  streams.get(uri) ?? fileAddress(uri) + (/\.(mp3|aac)$/i.test(uri) ? '?exact' : '')

@@ -31,7 +31,7 @@ export function close(deck: Deck): void {
 
 /** Of other files the browser guesses the length, and a guess must not cut off a track's last words. */
 export const knowsItsEnd = ({ uri }: Deck): boolean =>
-  /\.(m4a|m4b|mp4|ogg|oga|opus|flac|wav)(\?|#|$)|^file:.*\.mp3$/i.test(uri)
+  /\.(m4a|m4b|mp4|ogg|oga|opus|flac|wav)(\?|#|$)|^file:.*\.(mp3|aac)$/i.test(uri)
 
 /** A stream of unknown length can only be heard from its start. */
 export const canMove = ({ element: { seekable } }: Deck): boolean =>

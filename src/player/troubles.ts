@@ -15,7 +15,7 @@ const words = {
   refused: 'The server wants you to sign in again.',
   unreachable: 'The connection to the server was lost.',
   slow: 'The audio is slow to arrive. It goes on by itself.',
-  fixed: 'This server sends the audio from its start only. Download the book to go on from your place.',
+  fixed: 'This server sends the audio from its start only. Download it to go on from your place.',
   unplayable: 'This browser can’t play the audio file. It may be damaged: download it again.',
   damaged: 'The audio file is damaged or incomplete here. Skip on, or download it again.',
   notAllowed: 'The browser starts no sound before you click or press a key. Press play again.',

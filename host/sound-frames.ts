@@ -1,0 +1,31 @@
+import type { FileHandle } from 'node:fs/promises'
+
+/** Where each moment of a sound lies in its file. */
+export type SoundFrames = {
+  samplesPerSecond: number
+  channels: number
+  /** In each frame. */
+  samples: number
+  /** Bytes of each frame. */
+  lengths: number[]
+  /** Frames that follow each other without anything between them. */
+  runs: { offset: number; frames: number }[]
+  /** Samples at the start that are no part of the recording. */
+  skipped: number
+  /** What an AAC decoder must know; absent for MP3. */
+  aac?: number
+}
+/** Without `frames` a browser finds its way by itself. */
+export type Sound = { seconds: number; frames?: SoundFrames }
+
+export const chunk = 1 << 20
+export async function readAt(file: FileHandle, at: number, length: number) {
+  const { bytesRead, buffer } = await file.read(Buffer.alloc(length), 0, length, at)
+  return buffer.subarray(0, bytesRead)
+}
+
+/** The length of the tag that many files begin with. */
+export const tagLength = (bytes: Buffer) =>
+  bytes.toString('latin1', 0, 3) === 'ID3'
+    ? 10 + bytes.subarray(6, 10).reduce((sum, byte) => sum * 128 + (byte & 127), 0)
+    : 0
