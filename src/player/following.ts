@@ -1,11 +1,15 @@
 import type { Clip } from '#app/core/manifests.ts'
 import { emitNativeEvent as tell, onNativeEvent } from '#app/platform/native-events.ts'
 import { publications } from '#app/platform/publications.ts'
+import { clipInOrder, goesOn } from './clip-order.ts'
 import { lastBegun } from './places.ts'
-import { currentRate, here, isPlaying, loadedTracks } from './sound.ts'
+import { currentRate, here, isPlaying, loadedTracks, moveTo, pause } from './sound.ts'
 
-/** The sentences of each track, in their order. */
+/** The sentences of each track, in the order of its sound. */
 let spoken = new Map<string, Clip[]>()
+/** As the book orders them; empty for what was narrated here, which has no other order than its sound. */
+let inBook: Clip[] = []
+let leftOut: string[] = []
 let arriving = Promise.resolve()
 
 export function addClips(clips: Clip[]): void {
@@ -19,6 +23,8 @@ export function addClips(clips: Clip[]): void {
 /** For newly loaded tracks. */
 export function followAnew(): void {
   spoken = new Map()
+  inBook = []
+  current = undefined
   told = {}
   findMissingClips()
 }
@@ -31,10 +37,19 @@ export function findMissingClips(): void {
   if (spoken.size || track?.format !== 'readaloud') return
   arriving = publications.getClips(track.bookUuid).then(
     (clips) => {
-      if (loadedTracks()[0]?.bookUuid === track.bookUuid) addClips(clips)
+      if (loadedTracks()[0]?.bookUuid !== track.bookUuid) return
+      const sounds = new Set(loadedTracks().map(({ relativeUri }) => relativeUri))
+      inBook = clips.filter(({ relativeUrl, silent }) => !silent && sounds.has(relativeUrl))
+      addClips(inBook)
     },
     () => {},
   )
+}
+
+/** Passes over sentences of these kinds from now on. */
+export function leaveOut(kinds: string[]): void {
+  leftOut = kinds
+  if (isPlaying()) follow()
 }
 
 const clipsHere = () => spoken.get(loadedTracks()[here().index]?.relativeUri ?? '') ?? []
@@ -43,7 +58,16 @@ const indexAt = (clips: Clip[], seconds: number) =>
     clips.map(({ start }) => start),
     seconds,
   )
-export const clipNow = (): Clip | null => clipsHere()[indexAt(clipsHere(), here().seconds)] ?? null
+/** The sentence of this moment, and whether the sound still has to be taken to its start. */
+function clipHere(): ReturnType<typeof clipInOrder> {
+  const { index, seconds } = here()
+  const tracks = loadedTracks()
+  const now = { relativeUri: tracks[index]?.relativeUri ?? '', seconds }
+  const clips = clipsHere()
+  const begun = current && goesOn(current, now) ? current : clips[indexAt(clips, seconds)]
+  return begun ? clipInOrder({ clips: inBook, tracks, leftOut }, begun, now) : { leap: false }
+}
+export const clipNow = (): Clip | null => clipHere()?.clip ?? null
 export async function currentClip(): Promise<Clip | null> {
   findMissingClips()
   await arriving
@@ -60,6 +84,8 @@ export function isBeingSaid(relativeUri: string, seconds: number): boolean {
   return Math.abs(indexAt(clips, seconds) - indexAt(clips, here().seconds)) <= 1
 }
 
+/** Only where the book has an order of its own: elsewhere the moment alone tells the sentence. */
+let current: Clip | undefined
 let told: { clip?: Clip; chapter?: object } = {}
 let nextSentence: ReturnType<typeof setTimeout> | undefined
 
@@ -76,15 +102,22 @@ function follow() {
     const { title: chapterTitle, startTime, endTime } = chapter
     tell('chapterChanged', { chapterIndex, chapterTitle, startTime, endTime })
   }
-  const clips = clipsHere()
-  const clipIndex = indexAt(clips, seconds)
-  const clip = clips[clipIndex]
+  const heard = clipHere()
+  if (!heard) return isPlaying() ? pause() : undefined
+  const { clip, leap } = heard
+  if (clip && leap && isPlaying()) {
+    const track = loadedTracks().findIndex(({ relativeUri }) => relativeUri === clip.relativeUrl)
+    void moveTo({ index: track, seconds: clip.start })
+  }
   const isNew = clip && clip !== told.clip
+  current = clip && inBook.includes(clip) ? clip : undefined
   told = { clip, chapter }
-  const next = clips[clipIndex + 1]
   // to the moment; the reports of the position alone would be late by a word
-  if (isPlaying() && next)
-    nextSentence = setTimeout(follow, Math.max(1, ((next.start - seconds) / currentRate()) * 1000))
+  const now = here().seconds
+  const next = clipsHere().find(({ start }) => start > now)?.start ?? Infinity
+  const moment = clip?.end !== undefined && clip.end > now ? Math.min(clip.end, next) : next
+  if (isPlaying() && moment < Infinity)
+    nextSentence = setTimeout(follow, Math.max(1, ((moment - now) / currentRate()) * 1000))
   if (isNew) tell('clipChanged', clip)
 }
 
