@@ -16,8 +16,9 @@ const flat = (entries: AudioContentsEntry[]): AudioContentsEntry[] =>
 /** A book's narration as an audiobook of its own, with the contents of its text. */
 export async function audiobookOf(
   { manifest, files, locate }: Publication,
-  clips: NarrationClip[],
+  narration: NarrationClip[],
 ): Promise<AudiobookManifest> {
+  const clips = narration.filter(({ silent }) => !silent)
   const byText = Map.groupBy(clips, ({ textResource }) => textResource)
   const spokenFrom = (href: string) => {
     const place = locate({ href })

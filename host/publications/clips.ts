@@ -1,6 +1,6 @@
 import type { Locator } from '#app/core/locator.ts'
 import type { Clip } from '#app/core/manifests.ts'
-import { type Narrated, readNarration } from './narration.ts'
+import { isOnTheWay, type Narrated, readNarration } from './narration.ts'
 import type { Publication } from './publication.ts'
 import { searchable } from './search.ts'
 
@@ -17,8 +17,11 @@ export function clipsOf(publication: Publication) {
   const { files, textOf, atOffset, chapterOf, places, searchChapter } = publication
   const { readingOrder } = publication.manifest
   const narrated = readNarration(files, readingOrder)
-  const byAudio = Map.groupBy(narrated, ({ audio }) => audio)
-  const byText = Map.groupBy(narrated, ({ text }) => text)
+  const recorded = narrated.filter(({ silent }) => !silent)
+  // whoever looks for a place in the sound is led to a sentence that has some, if the book has any
+  const sought = recorded.length ? recorded : narrated
+  const byAudio = Map.groupBy(recorded, ({ audio }) => audio)
+  const byText = Map.groupBy(sought, ({ text }) => text)
   for (const sentences of byAudio.values())
     for (const [index, sentence] of sentences.entries()) {
       const next = sentences[index + 1]?.start
@@ -27,7 +30,7 @@ export function clipsOf(publication: Publication) {
 
   const offsetOf = ({ chapter, fragment }: Narrated) => textOf(chapter).places.get(fragment ?? '') ?? 0
   const clipOf = (sentence: Narrated): NarrationClip => {
-    const { chapter, text, fragment, audio, start, end } = sentence
+    const { chapter, text, fragment, audio, start, end, silent, types, within } = sentence
     return {
       relativeUrl: audio,
       start,
@@ -35,6 +38,10 @@ export function clipsOf(publication: Publication) {
       ...(fragment && { fragmentId: fragment }),
       textResource: text,
       locator: atOffset(chapter, offsetOf(sentence), fragment),
+      ...(silent && { silent }),
+      ...(types.length && { types }),
+      ...(within.length && { within }),
+      ...(!isOnTheWay(readingOrder[chapter]!) && { linear: false }),
     }
   }
   const fragmentOf = (sentence: Narrated | undefined): SpokenFragment | null =>
@@ -90,11 +97,13 @@ export function clipsOf(publication: Publication) {
   function neighbour(locator: Locator, step: 1 | -1) {
     const from = sentenceAt(locator)
     if (!from) return null
-    let index = narrated.indexOf(from)
     // one sentence may be spoken in several pieces
+    const isPassedOver = ({ chapter, fragment }: Narrated) =>
+      chapter === from.chapter ? fragment === from.fragment : !isOnTheWay(readingOrder[chapter]!)
+    let index = sought.indexOf(from)
     do index += step
-    while (narrated[index]?.chapter === from.chapter && narrated[index]?.fragment === from.fragment)
-    return fragmentOf(narrated[index])
+    while (sought[index] && isPassedOver(sought[index]!))
+    return fragmentOf(sought[index])
   }
 
   return {
@@ -108,7 +117,7 @@ export function clipsOf(publication: Publication) {
     next: (locator: Locator) => neighbour(locator, 1),
     previous: (locator: Locator) => neighbour(locator, -1),
     starts: () => ({
-      clipCount: narrated.length,
+      clipCount: recorded.length,
       starts: [...byAudio.values()].map((sentences) => clipOf(sentences[0]!)),
     }),
   }

@@ -1,6 +1,8 @@
 import type { BookFiles } from './files.ts'
-import type { ContentsEntry } from './manifest.ts'
+import type { ContentsEntry, Manifest } from './manifest.ts'
+import { withDirection } from './metadata.ts'
 import type { PackageDocument } from './package-document.ts'
+import { words } from './package-items.ts'
 import { all, childrenOf, first, oneLine, parseXml, type Tag, textOf } from './xml.ts'
 
 /** Also what a picture stands for: some contents are drawn. */
@@ -20,61 +22,94 @@ const labelOf = (tag: Tag): string =>
 
 type Link = (from: string, link: string | undefined) => string | undefined
 
-const entry = (title: string, href: string | undefined, children: ContentsEntry[]): ContentsEntry => ({
+const entry = (title: string, href: string | undefined, children: ContentsEntry[] = []): ContentsEntry => ({
   title,
   ...(href && { href }),
   ...(children.length && { children }),
 })
 
-function navigationEntries(list: Tag, from: string, link: Link): ContentsEntry[] {
+function navigationEntries(
+  list: Tag,
+  from: string,
+  link: Link,
+  direction: string | undefined,
+): ContentsEntry[] {
   return childrenOf(list, 'li').map((item) => {
     const [label] = all(
       { ...item, children: item.children.filter((c) => typeof c === 'string' || c.name !== 'ol') },
       'a',
       'span',
     )
+    const own = item.attributes.dir ?? direction
+    const title = label ? withDirection(labelOf(label), label.attributes.dir ?? own) : ''
     const lists = childrenOf(item, 'ol', 'ul')
-    const children = lists.flatMap((inner) => navigationEntries(inner, from, link))
-    return entry(label ? labelOf(label) : '', link(from, label?.attributes.href), children)
+    const children = lists.flatMap((inner) => navigationEntries(inner, from, link, own))
+    return entry(title, link(from, label?.attributes.href), children)
   })
 }
-const ncxEntries = (parent: Tag, from: string, link: Link): ContentsEntry[] =>
-  childrenOf(parent, 'navPoint').map((point) =>
-    entry(
-      textOf(childrenOf(point, 'navLabel')[0]),
-      link(from, childrenOf(point, 'content')[0]?.attributes.src),
-      ncxEntries(point, from, link),
-    ),
-  )
 
-/** The table of contents, from whichever of the two documents has one. */
+/** What a book says of its parts. */
+export type Contents = Pick<Manifest, 'toc' | 'pageList' | 'landmarks' | 'otherLists'>
+
+function navigationContents(root: Tag, from: string, link: Link): Contents {
+  const around = [first(root, 'body'), first(root, 'html')]
+  const lists = [...all(root, 'nav')].map((nav) => {
+    const list = first(nav, 'ol', 'ul')
+    const direction = [list, nav, ...around].find((tag) => tag?.attributes.dir)?.attributes.dir
+    const heading = childrenOf(nav, 'h1', 'h2', 'h3', 'h4', 'h5', 'h6')[0]
+    return {
+      types: words(nav.attributes.type),
+      title: withDirection(labelOf(heading ?? { ...nav, children: [] }), direction),
+      entries: list ? navigationEntries(list, from, link, direction) : [],
+    }
+  })
+  const typed = (type: string) => lists.find(({ types }) => types.includes(type))
+  const pages = typed('page-list')
+  const landmarks = typed('landmarks')
+  const toc = typed('toc') ?? lists.find((list) => list !== pages && list !== landmarks)
+  const others = lists.filter((list) => ![toc, pages, landmarks].includes(list) && list.entries.length)
+  return {
+    toc: toc?.entries ?? [],
+    ...(pages?.entries.length && { pageList: pages.entries }),
+    ...(landmarks?.entries.length && { landmarks: landmarks.entries }),
+    ...(others.length && {
+      otherLists: others.map(({ title, entries }) => ({ ...(title && { title }), entries })),
+    }),
+  }
+}
+
+function ncxContents(root: Tag, from: string, link: Link): Contents {
+  const entriesOf = (parent: Tag | undefined, name: string): ContentsEntry[] =>
+    (parent ? childrenOf(parent, name) : []).map((point) =>
+      entry(
+        textOf(childrenOf(point, 'navLabel')[0]),
+        link(from, childrenOf(point, 'content')[0]?.attributes.src),
+        entriesOf(point, name),
+      ),
+    )
+  const pageList = entriesOf(first(root, 'pageList'), 'pageTarget')
+  return { toc: entriesOf(first(root, 'navMap'), 'navPoint'), ...(pageList.length && { pageList }) }
+}
+
+/** The table of contents, from whichever of the two documents has one, and the book's other lists. */
 export function readContents(
   files: BookFiles,
   { navigation, ncx, replaced }: Pick<PackageDocument, 'navigation' | 'ncx' | 'replaced'>,
-): ContentsEntry[] {
+): Contents {
   const link: Link = (from, given) => {
     const target = given ? files.resolve(from, given) : null
     if (!target) return undefined
     const href = replaced.get(target.href) ?? target.href
     return target.fragment ? `${href}#${target.fragment}` : href
   }
-  const read = (href: string | undefined, entriesOf: (root: Tag) => ContentsEntry[]) => {
+  const read = (href: string | undefined, contentsOf: typeof ncxContents): Contents => {
     try {
-      return href ? entriesOf(parseXml(files.text(href))) : []
+      return href ? contentsOf(parseXml(files.text(href)), href, link) : { toc: [] }
     } catch {
       // the other document may be sound, and a book without contents can still be read
-      return []
+      return { toc: [] }
     }
   }
-  const entries = read(navigation, (root) => {
-    const lists = [...all(root, 'nav')]
-    const contents = lists.find(({ attributes }) => attributes.type?.split(/\s+/).includes('toc')) ?? lists[0]
-    const list = contents && first(contents, 'ol', 'ul')
-    return list ? navigationEntries(list, navigation!, link) : []
-  })
-  if (entries.length) return entries
-  return read(ncx, (root) => {
-    const map = first(root, 'navMap')
-    return map ? ncxEntries(map, ncx!, link) : []
-  })
+  const newer = read(navigation, navigationContents)
+  return newer.toc.length ? newer : { ...newer, ...read(ncx, ncxContents) }
 }

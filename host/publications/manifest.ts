@@ -23,8 +23,6 @@ export type Resource = {
   rel?: string[]
   /** What to show in place of a file that no browser can show. */
   fallback?: string
-  /** Encrypted for the reader of one shop: nobody else can open it. */
-  protected?: true
 }
 
 /** One place in the reading order. The same document may stand in it twice. */
@@ -32,6 +30,8 @@ export type Chapter = Resource & {
   title?: string
   /** The narration, for those who look for it here; `properties.mediaOverlay` says the same. */
   alternate?: { href: string; type: string }[]
+  /** Encrypted for the reader of one shop: nobody else can show it. */
+  protected?: true
   properties?: Presentation & {
     mediaOverlay?: string
     /** The side of a spread that the page asks for. */

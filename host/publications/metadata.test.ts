@@ -10,10 +10,21 @@ const read = (metadata: string, attributes = '', spine = '') => {
 
 test.each([
   [
-    'titles by their type',
+    'the first title, whatever another is called',
     `<dc:title id="s">A  Voyage</dc:title><dc:title id="m">The
     Sea</dc:title><meta refines="#s" property="title-type">subtitle</meta><meta refines="#m" property="title-type">main</meta>`,
+    { title: 'A Voyage', subtitle: 'The Sea' },
+  ],
+  [
+    'a series title between the title and its subtitle',
+    `<dc:title>The Sea</dc:title><dc:title id="c">Tides</dc:title><dc:title id="s">A Voyage</dc:title>
+    <meta refines="#c" property="title-type">collection</meta><meta refines="#s" property="title-type">subtitle</meta>`,
     { title: 'The Sea', subtitle: 'A Voyage' },
+  ],
+  [
+    'who reads aloud, where only the narration says it',
+    '<meta property="media:narrator">Joe Speaker</meta><meta property="media:narrator">Ann Other</meta>',
+    { narrator: [{ name: 'Joe Speaker' }, { name: 'Ann Other' }] },
   ],
   [
     'a title in two scripts, its own first',
@@ -54,7 +65,8 @@ test.each([
   ['EPUB: מכתבים', 'rtl', '\u200fEPUB: מכתבים'],
   ['מכתבים EPUB', 'ltr', '\u200eמכתבים EPUB'],
   ['מכתבים EPUB', 'rtl', 'מכתבים EPUB'],
-  ['Letters', 'rtl', 'Letters'],
+  ['Letters!', 'rtl', '\u200fLetters!'],
+  ['1984', 'rtl', '1984'],
   ['EPUB: מכתבים', undefined, 'EPUB: מכתבים'],
 ])('%s, stated %s', (text, direction, shown) => expect(withDirection(text, direction)).toBe(shown))
 

@@ -7,10 +7,11 @@ const rightToLeftLanguage = /^(ar|arc|ckb|dv|fa|he|iw|ks|ps|sd|syr|ug|ur|yi|ji)\
 const rightToLeftLetter =
   /(?=\p{L})[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc\u{10800}-\u{10fff}\u{1e800}-\u{1efff}]/u
 
-/** Labels find their direction by the first letter; where the book says otherwise for a mixed text, a mark goes before it. */
+/** Labels find their direction by the first letter; where the book says otherwise, a mark goes before it. */
 export function withDirection(text: string, direction: string | undefined): string {
-  if (!rightToLeftLetter.test(text)) return text
-  const shown = rightToLeftLetter.test(/\p{L}/u.exec(text)![0]) ? 'rtl' : 'ltr'
+  const letter = /\p{L}/u.exec(text)?.[0]
+  if (!letter) return text
+  const shown = rightToLeftLetter.test(letter) ? 'rtl' : 'ltr'
   if (direction === 'rtl' && shown === 'ltr') return '\u200f' + text
   if (direction === 'ltr' && shown === 'rtl') return '\u200e' + text
   return text
@@ -27,13 +28,19 @@ export function readMetadata(packageTag: Tag, metadata: Tag | undefined, spine: 
       ? (refining.get(tag.attributes.id) ?? []).filter(({ attributes }) => attributes.property === property)
       : []
   const refined = (tag: Tag, property: string) => textOf(refinements(tag, property)[0])
-  /** A statement about the whole book. */
-  const stated = (property: string) =>
-    textOf((refining.get('') ?? []).find(({ attributes }) => attributes.property === property))
+  /** Statements about the whole book. */
+  const allStated = (property: string) =>
+    (refining.get('') ?? []).filter(({ attributes }) => attributes.property === property).map(textOf)
+  const stated = (property: string) => allStated(property)[0] ?? ''
   const older = (name: string) => metas.find(({ attributes }) => attributes.name === name)?.attributes.content
 
   const languages = named('language').map(textOf)
-  const text = (tag: Tag) => withDirection(textOf(tag), tag.attributes.dir ?? packageTag.attributes.dir)
+  function text(tag: Tag): string {
+    const plain = textOf(tag)
+    // people are known by their names, which other books write without a mark
+    if (tag.name !== 'title' && !rightToLeftLetter.test(plain)) return plain
+    return withDirection(plain, tag.attributes.dir ?? packageTag.attributes.dir)
+  }
 
   function localized(tag: Tag): Localized {
     const others = refinements(tag, 'alternate-script').filter(({ attributes }) => attributes.lang)
@@ -45,10 +52,10 @@ export function readMetadata(packageTag: Tag, metadata: Tag | undefined, spine: 
     }
   }
 
-  const titles = named('title')
-  const titleOf = (type: string) => titles.find((tag) => refined(tag, 'title-type') === type)
-  const title = titleOf('main') ?? titles.find((tag) => !refined(tag, 'title-type')) ?? titles[0]
-  const subtitle = titleOf('subtitle')
+  // the format wants the first, whatever is said about the others
+  const [title, ...otherTitles] = named('title')
+  const otherTitle = (type: string) => otherTitles.find((tag) => refined(tag, 'title-type') === type)
+  const subtitle = otherTitle('subtitle') ?? otherTitle('main')
 
   const people = [...named('creator'), ...named('contributor')].map((tag) => {
     const roles = [...new Set(refinements(tag, 'role').map(textOf))]
@@ -95,6 +102,7 @@ export function readMetadata(packageTag: Tag, metadata: Tag | undefined, spine: 
   const published = dates.find(({ attributes }) => attributes.event === 'publication') ?? dates[0]
   const direction = spine.attributes['page-progression-direction']
   const writing = older('primary-writing-mode')
+  const narrators = inRole('nrt')
   const activeClass = stated('media:active-class')
   const playbackActiveClass = stated('media:playback-active-class')
 
@@ -108,7 +116,7 @@ export function readMetadata(packageTag: Tag, metadata: Tag | undefined, spine: 
     modified: stated('dcterms:modified'),
     publisher: named('publisher').map(textOf),
     author: authors.length ? authors.map(({ person }) => person) : fallbackAuthors.map(withRole),
-    narrator: inRole('nrt'),
+    narrator: narrators.length ? narrators : allStated('media:narrator').map((name) => ({ name })),
     translator: inRole('trl'),
     contributor: others.filter((one) => !fallbackAuthors.includes(one)).map(withRole),
     subject: [...new Set(named('subject').map(textOf))],

@@ -1,14 +1,17 @@
+import type { Contents } from './contents.ts'
 import { findCover } from './cover.ts'
 import type { BookFiles } from './files.ts'
 import type { Chapter, Manifest, Resource } from './manifest.ts'
 import { mediaTypeOf } from './media-types.ts'
 import { presentationOf, readMetadata } from './metadata.ts'
 import { type Item, type Items, pictureFor, readItems, shownFor, words } from './package-items.ts'
+import { protectedPages } from './protection.ts'
+import { restoreWellKnownNames } from './vocabularies.ts'
 import { all, first, parseXml, type Tag } from './xml.ts'
 
 export type PackageDocument = {
   href: string
-  manifest: Omit<Manifest, 'toc'>
+  manifest: Omit<Manifest, keyof Contents>
   /** The two kinds of contents that a book can have. */
   navigation?: string
   ncx?: string
@@ -90,6 +93,7 @@ export function readPackage(files: BookFiles): PackageDocument {
   if (!href) throw new Error('It has no package document')
   const root = parseXml(files.text(href))
   const packageTag = first(root, 'package') ?? root
+  restoreWellKnownNames(packageTag)
   const spine = first(packageTag, 'spine') ?? packageTag
 
   const items = readItems(files, href, first(packageTag, 'manifest') ?? packageTag)
@@ -99,6 +103,11 @@ export function readPackage(files: BookFiles): PackageDocument {
     items.get(spine.attributes.toc ?? '') ?? listed.find(({ type }) => type === 'application/x-dtbncx+xml')
   const readingOrder = readingOrderOf(files, spine, items, navigation)
   if (!readingOrder.length) throw new Error('It has no chapters')
+  const locked = protectedPages(
+    files,
+    readingOrder.map((chapter) => chapter.href),
+  )
+  for (const chapter of readingOrder) if (locked.has(chapter.href)) chapter.protected = true
   const cover = findCover(files, href, packageTag, items)
 
   const metadata = readMetadata(packageTag, first(packageTag, 'metadata'), spine)

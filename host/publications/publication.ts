@@ -26,8 +26,12 @@ function filesOf(folder: string): BookFiles {
 function describe(files: BookFiles) {
   try {
     const { manifest, href, ...found } = readPackage(files)
-    const toc = readContents(files, found)
-    return { manifest: { ...manifest, toc } satisfies Manifest, packageHref: href, replaced: found.replaced }
+    const contents = readContents(files, found)
+    return {
+      manifest: { ...manifest, ...contents } satisfies Manifest,
+      packageHref: href,
+      replaced: found.replaced,
+    }
   } catch (error) {
     throw refusal('publicationIsNotValid', error)
   }
@@ -64,11 +68,11 @@ export function readPublication(folder: string) {
 
   const texts = new Map<string, ChapterText>()
   function textOf(chapter: number): ChapterText {
-    const { href } = readingOrder[chapter]!
+    const { href, protected: isProtected } = readingOrder[chapter]!
     let text = texts.get(href)
     if (!text) {
       try {
-        text = readChapter(files.text(href))
+        text = readChapter(isProtected ? '' : files.text(href))
       } catch {
         // missing or unreadable: the rest of the book still answers
         text = { text: '', places: new Map() }

@@ -53,7 +53,10 @@ export type Clip = {
   /** May end in "#" and a fragment. */
   textResource?: string
   locator?: Locator
-  /** Written to be read by the device's voice: nothing is recorded, and `start` is where the sound goes on after it. */
+  /**
+   * Written to be read by the device's voice: nothing is recorded. `relativeUrl` and `start` tell where the sound goes on
+   * after it; `relativeUrl` is empty in a book without any sound.
+   */
   silent?: true
   /** What the sentence is, as "pagebreak" or "footnote": its own types, then those of the parts around it. */
   types?: string[]
