@@ -96,13 +96,13 @@ export const reader: Area = async function* () {
 
   const searches = await page.evaluate(async ({ folder }) => {
     await view.open(folder)
-    return Promise.all(
-      ['harbour master carried', 'the last ferryman'].map(async (words) => {
-        const from = performance.now()
-        const { length } = await view.publications.search(folder, words)
-        return length ? performance.now() - from : Infinity
-      }),
-    )
+    const times: number[] = []
+    for (const words of ['harbour master carried', 'violinist described']) {
+      const from = performance.now()
+      const { length } = await view.publications.search(folder, words)
+      times.push(length ? performance.now() - from : Infinity)
+    }
+    return times
   }, book)
   yield { name: 'all hits of a search in a novel', measured: Math.max(...searches), atMost: 200, unit: 'ms' }
 
