@@ -9,30 +9,48 @@ export type AudioStart = { relativeUrl: string; start: number }
 const after = (mark: string, fragments: string[] = []) =>
   fragments.find((fragment) => fragment.startsWith(mark))?.slice(mark.length)
 
-/** Where in a row of tracks a place is heard, by the most exact thing that it says; null when it says nothing. */
+/** A file on a server goes by many addresses: through another host, with a new token, encoded or not. */
+function pathOf(address: string): string {
+  const path = address.replace(/^https?:\/\/[^/]*\/?|[?#].*$/gi, '')
+  try {
+    return decodeURIComponent(path)
+  } catch {
+    return path
+  }
+}
+function trackNamed(href: string, tracks: TrackLength[]): TrackLength | undefined {
+  const exact = tracks.find((track) => track.href === href)
+  if (exact) return exact
+  const alike = tracks.filter((track) => pathOf(track.href) === pathOf(href))
+  return alike.length === 1 ? alike[0] : undefined
+}
+
+/**
+ * Where in a row of tracks a place is heard, by the most exact thing that it says; null when it says nothing. The
+ * tracks may have got other names since, as when a streamed book was downloaded.
+ */
 export function resolveAudioStartFromLocator(locator: Locator, tracks: TrackLength[]): AudioStart | null {
   const { fragments, progression, totalProgression } = locator.locations ?? {}
+  const own = trackNamed(locator.href, tracks)
   const time = parseFloat(after('t=', fragments) ?? '')
-  if (Number.isFinite(time)) return { relativeUrl: locator.href, start: time }
+  if (own && Number.isFinite(time)) return { relativeUrl: own.href, start: time }
 
   // places in a readaloud's text can carry the moment at which they are spoken
-  const spokenIn = after('audioHref=', fragments)
+  const spokenIn = trackNamed(after('audioHref=', fragments) ?? '', tracks)
   const spokenAt = parseFloat(after('audioT=', fragments) ?? '')
-  if (spokenIn && Number.isFinite(spokenAt) && tracks.some(({ href }) => href === spokenIn))
-    return { relativeUrl: spokenIn, start: spokenAt }
+  if (spokenIn && Number.isFinite(spokenAt)) return { relativeUrl: spokenIn.href, start: spokenAt }
 
-  const own = tracks.find(({ href }) => href === locator.href)
   if (progression !== undefined && own?.duration)
     return { relativeUrl: own.href, start: progression * own.duration }
 
-  if (totalProgression === undefined) return null
-  const target = totalProgression * tracks.reduce((sum, { duration = 0 }) => sum + duration, 0)
+  const target =
+    (totalProgression ?? Number.NaN) * tracks.reduce((sum, { duration = 0 }) => sum + duration, 0)
   let before = 0
   for (const { href, duration = 0 } of tracks) {
     if (before + duration >= target) return { relativeUrl: href, start: target - before }
     before += duration
   }
-  return null
+  return Number.isFinite(time) ? { relativeUrl: locator.href, start: time } : null
 }
 
 type Narrated = { uuid: string; audiobook?: { manifest?: AudiobookManifest | null } | null }
