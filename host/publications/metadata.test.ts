@@ -53,6 +53,14 @@ test.each([
 ])('%s', (_, metadata, expected) => expect(read(metadata)).toMatchObject(expected))
 
 test.each([
+  ['<dc:title>草枕</dc:title>', '草枕'],
+  ['<dc:title>EPUB: מכתבים</dc:title>', '\u200fEPUB: מכתבים'],
+  ['<dc:title dir="rtl">Hello!</dc:title>', '\u200fHello!'],
+])('in a package from right to left, %s is shown as %s', (metadata, title) =>
+  expect(read(metadata, 'dir="rtl"').title).toBe(title),
+)
+
+test.each([
   ['<dc:language>ar-EG</dc:language>', '', 'rtl'],
   ['<dc:language>ar</dc:language>', 'page-progression-direction="ltr"', 'ltr'],
   ['<dc:language>ja</dc:language><meta name="primary-writing-mode" content="vertical-rl"/>', '', 'rtl'],

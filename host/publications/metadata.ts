@@ -37,9 +37,9 @@ export function readMetadata(packageTag: Tag, metadata: Tag | undefined, spine: 
   const languages = named('language').map(textOf)
   function text(tag: Tag): string {
     const plain = textOf(tag)
-    // people are known by their names, which other books write without a mark
-    if (tag.name !== 'title' && !rightToLeftLetter.test(plain)) return plain
-    return withDirection(plain, tag.attributes.dir ?? packageTag.attributes.dir)
+    // some packages state the direction of their pages, and mean no text by it
+    const general = rightToLeftLetter.test(plain) ? packageTag.attributes.dir : undefined
+    return withDirection(plain, tag.attributes.dir ?? general)
   }
 
   function localized(tag: Tag): Localized {
