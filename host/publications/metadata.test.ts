@@ -53,7 +53,8 @@ test.each([
 ])('%s', (_, metadata, expected) => expect(read(metadata)).toMatchObject(expected))
 
 test.each([
-  ['<dc:title>草枕</dc:title>', '草枕'],
+  ['<dc:title>Hello!</dc:title>', 'Hello!'],
+  ['<dc:title dir="rtl">草枕</dc:title>', '草枕'],
   ['<dc:title>EPUB: מכתבים</dc:title>', '\u200fEPUB: מכתבים'],
   ['<dc:title dir="rtl">Hello!</dc:title>', '\u200fHello!'],
 ])('in a package from right to left, %s is shown as %s', (metadata, title) =>
@@ -74,6 +75,7 @@ test.each([
   ['מכתבים EPUB', 'ltr', '\u200eמכתבים EPUB'],
   ['מכתבים EPUB', 'rtl', 'מכתבים EPUB'],
   ['Letters!', 'rtl', '\u200fLetters!'],
+  ['Chapter 1', 'rtl', 'Chapter 1'],
   ['1984', 'rtl', '1984'],
   ['EPUB: מכתבים', undefined, 'EPUB: מכתבים'],
 ])('%s, stated %s', (text, direction, shown) => expect(withDirection(text, direction)).toBe(shown))

@@ -7,10 +7,14 @@ const rightToLeftLanguage = /^(ar|arc|ckb|dv|fa|he|iw|ks|ps|sd|syr|ug|ur|yi|ji)\
 const rightToLeftLetter =
   /(?=\p{L})[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc\u{10800}-\u{10fff}\u{1e800}-\u{1efff}]/u
 
+/** Nothing in such a text changes its place with the direction: only signs at its ends or letters of the other kind would. */
+const looksTheSame = (text: string) =>
+  /^\p{L}(.*[\p{L}\p{M}\p{N}])?$/su.test(text) && !rightToLeftLetter.test(text)
+
 /** Labels find their direction by the first letter; where the book says otherwise, a mark goes before it. */
 export function withDirection(text: string, direction: string | undefined): string {
   const letter = /\p{L}/u.exec(text)?.[0]
-  if (!letter) return text
+  if (!letter || looksTheSame(text)) return text
   const shown = rightToLeftLetter.test(letter) ? 'rtl' : 'ltr'
   if (direction === 'rtl' && shown === 'ltr') return '\u200f' + text
   if (direction === 'ltr' && shown === 'rtl') return '\u200e' + text
