@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import { parentPort } from 'node:worker_threads'
 import { encode } from '#app/platform/wire.ts'
 import { answers } from './answers.ts'
@@ -25,6 +26,17 @@ function bookOf({ uuid, folder, afresh }: Question): Book {
   return book
 }
 
+const tooLong = 5_000_000
+/** Once a book stands on the page, its text is made ready for the first search: a chapter at a time, between the questions. */
+async function readAhead({ publication }: Book) {
+  const { manifest, files, searchChapter } = publication
+  for (const [chapter, { href }] of manifest.readingOrder.entries()) {
+    await wait(chapter ? 2 : 2000)
+    if (![...books.values()].some((book) => book.publication === publication)) return
+    if ((files.sizes.get(href) ?? 0) < tooLong) searchChapter(chapter, '')
+  }
+}
+
 async function answer(question: Question) {
   const { id, name, given } = question
   try {
@@ -32,6 +44,7 @@ async function answer(question: Question) {
       bookOf(question),
       ...given,
     )
+    if (name === 'description') void readAhead(bookOf({ ...question, afresh: false }))
     // encoded here, so that the host's main thread only passes the text on
     parentPort!.postMessage({ id, answer: encode(found) })
   } catch (error) {
