@@ -2,7 +2,6 @@ import { archives } from '#app/platform/archives.ts'
 import { onDeviceEvent } from '#app/platform/device.ts'
 import { files } from '#app/platform/files.ts'
 import { randomUUID } from '#app/platform/random.ts'
-import { extractZipToDirectory } from './zip-reader.ts'
 
 export const { createArchive } = archives
 
@@ -36,6 +35,7 @@ export async function extractArchive(
     console.warn('[extractArchive] the device could not unpack it; the app tries by itself', error)
   }
   await files.deleteAsync(folder, { idempotent: true })
+  const { extractZipToDirectory } = await import('./zip-reader.ts')
   await extractZipToDirectory(archive, folder, onProgress)
   return 'script'
 }
