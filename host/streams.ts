@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { once } from 'node:events'
 import type { IncomingMessage, ServerResponse } from 'node:http'
+import { inTime, partsInTime } from './in-time.ts'
 import { inNetworkWords } from './network-words.ts'
 import { send, type Header, type Incoming } from './outgoing.ts'
 import { onPageGone } from './page-gone.ts'
@@ -27,16 +28,6 @@ onPageGone(() => {
   streams.clear()
   names.clear()
 })
-
-const patience = 20_000
-/** A server that has gone quiet may never say so: a computer that slept finds its connections dead. */
-async function inTime<T>(work: Promise<T>, connection: AbortController): Promise<T> {
-  const timer = setTimeout(
-    () => connection.abort(Object.assign(new Error('The server is silent'), { code: 'ETIMEDOUT' })),
-    patience,
-  )
-  return work.finally(() => clearTimeout(timer))
-}
 
 const passedOn =
   /^(accept-ranges|content-(encoding|length|range|type)|etag|last-modified|cache-control|expires)$/
@@ -78,14 +69,13 @@ export async function sendStream(request: IncomingMessage, response: ServerRespo
     const answer = await inTime(send({ url, headers, signal: connection.signal }), connection)
     const { status, headers: said, skipped } = asAsked(answer, request.headers)
     response.writeHead(status, said.filter(([name]) => passedOn.test(name)).flat())
-    const body = answer.body[Symbol.asyncIterator]()
-    for (let left = skipped; ;) {
-      const { done, value } = (await inTime(body.next(), connection)) as IteratorResult<Buffer, undefined>
-      if (done) return void response.end()
+    let left = skipped
+    for await (const value of partsInTime(answer.body, connection)) {
       const part = value.subarray(left)
       left = Math.max(0, left - value.length)
       if (part.length && !response.write(part)) await once(response, 'drain', { signal: connection.signal })
     }
+    response.end()
   } catch (error) {
     if (response.headersSent) response.destroy()
     else response.writeHead(502).end(inNetworkWords(error).message)

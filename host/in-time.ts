@@ -1,0 +1,26 @@
+const patience = 20_000
+
+/**
+ * Gives up a connection that says nothing for too long: a server that has gone quiet may never say so, and a computer
+ * that slept finds its connections dead.
+ */
+export async function inTime<T>(work: Promise<T>, connection: AbortController): Promise<T> {
+  const timer = setTimeout(
+    () => connection.abort(Object.assign(new Error('The server is silent'), { code: 'ETIMEDOUT' })),
+    patience,
+  )
+  return work.finally(() => clearTimeout(timer))
+}
+/** However long all of it takes, each part comes in time. Whoever stops reading ends the connection. */
+export async function* partsInTime(body: AsyncIterable<Buffer>, connection: AbortController) {
+  const parts = body[Symbol.asyncIterator]()
+  try {
+    for (;;) {
+      const { done, value } = await inTime(parts.next(), connection)
+      if (done) return
+      yield value
+    }
+  } finally {
+    connection.abort()
+  }
+}
