@@ -1,5 +1,6 @@
 import type { Chapter, OpenPublication } from '#host/publications/manifest.ts'
-import { followLink, type BookFiles } from './book-files.ts'
+import { followLink } from '#app/core/book-links.ts'
+import type { BookFiles } from './book-files.ts'
 import { bookStyles } from './book-styles.ts'
 import { addPolicy, clean, xhtml } from './cleaning.ts'
 import { hyphenate } from './hyphenation.ts'

@@ -1,5 +1,5 @@
 import type { Manifest } from '#host/publications/manifest.ts'
-import { followLink } from './book-files.ts'
+import { followLink } from '#app/core/book-links.ts'
 import type { ChapterLoader } from './chapter-loader.ts'
 import { linkOf } from './cleaning.ts'
 

@@ -1,6 +1,6 @@
 import type { OpenPublication } from '#host/publications/manifest.ts'
+import { followLink } from '#app/core/book-links.ts'
 import type { Locator } from '#app/core/locator.ts'
-import { followLink } from './book-files.ts'
 import { findQuote, type ChapterText } from './chapter-text.ts'
 
 /** The chapter that a locator names. Of a document that stands in the book more than once, the one with its position. */

@@ -1,6 +1,6 @@
 import type { OpenPublication } from '#host/publications/manifest.ts'
+import { followLink } from '#app/core/book-links.ts'
 import { fileAddress } from '#app/platform/device.ts'
-import { followLink } from './book-files.ts'
 import type { ChapterLoader } from './chapter-loader.ts'
 import { ops } from './cleaning.ts'
 import { elementIn } from './locating.ts'

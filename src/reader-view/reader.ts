@@ -1,6 +1,7 @@
 import type { OpenPublication } from '#host/publications/manifest.ts'
+import { followLink } from '#app/core/book-links.ts'
 import type { Locator } from '#app/core/locator.ts'
-import { bookFiles, followLink } from './book-files.ts'
+import { bookFiles } from './book-files.ts'
 import { bookmarkRibbon } from './bookmark-ribbon.ts'
 import { chapterLoader } from './chapter-loader.ts'
 import { beginsWithCover } from './front-cover.ts'
@@ -322,6 +323,8 @@ export async function openReader(
     if ((target as Element).closest('button')) return
     if (!pressedEdge(clientX - root.getBoundingClientRect().left)) events.middleTouch()
   }
+  /** Keys and reading aids go on from the page that is shown now. */
+  const readOn = () => current?.documents[0]?.doc.defaultView?.focus()
   async function follow(link: Element, page: PageDocument) {
     const address =
       link.getAttribute('href') ?? link.getAttributeNS('http://www.w3.org/1999/xlink', 'href') ?? ''
@@ -343,7 +346,10 @@ export async function openReader(
       target.fragment && chapter === page.chapter ? elementIn(page.doc, target.fragment) : null
     // what stands outside the page's body is no place to go to
     if (shownHere && !page.doc.body.contains(shownHere)) return
+    // else the next key, or the next focus on this page, would lead back to the link
+    ;(page.doc.activeElement as HTMLElement | SVGElement | null)?.blur()
     await show(locator)
+    readOn()
   }
 
   // ---- marks
@@ -382,8 +388,7 @@ export async function openReader(
     } else layOutAgain()
   })
 
-  const turnAndRead = (step: Step) =>
-    void turn(step).then(() => current?.documents[0]?.doc.defaultView?.focus())
+  const turnAndRead = (step: Step) => void turn(step).then(readOn)
   const buttons = [
     pageButton('Previous page', -1, turnAndRead),
     pageButton('Next page', 1, turnAndRead),
