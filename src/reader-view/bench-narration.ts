@@ -1,0 +1,127 @@
+import type { Clip, PublicationManifest } from '#app/core/manifests.ts'
+import { Storyteller } from '#app/core/storyteller.ts'
+import { publications } from '#app/platform/publications.ts'
+import { tracksOf } from '#app/player/bench-tracks.ts'
+import { leaveOut } from '#app/player/following.ts'
+import { clipBehindPart, clipBeside, isSameClip, silentBefore } from './bench-steps.ts'
+import { say } from './bench-voice.ts'
+import { parseChapter } from './parsing.ts'
+
+export type Spoken = { isPlaying: boolean; clip?: Clip; trouble?: string }
+export type Narration = Awaited<ReturnType<typeof openNarration>>
+
+/** Reads an opened book aloud: what was recorded is played, and the sentences without sound are said in between. */
+export async function openNarration(
+  book: string,
+  { metadata, readingOrder }: PublicationManifest,
+  tell: (spoken: Spoken) => void,
+) {
+  const language = [metadata.language ?? navigator.language].flat()[0]!
+  const clips = await publications.getClips(book)
+  if (clips.some(({ silent }) => !silent)) await Storyteller.loadTracks(await tracksOf(book))
+  const chapters = new Map<string, Promise<Document>>()
+  let leftOut: string[] = []
+  let last: Clip | undefined
+  let sounds = false
+  let saying: AbortController | undefined
+  const tellNow = () => tell({ isPlaying: sounds || saying !== undefined, clip: last })
+
+  async function textOf({ textResource = '', fragmentId }: Clip): Promise<string> {
+    const type = readingOrder.find(({ href }) => href === textResource)?.type ?? ''
+    if (!chapters.has(textResource)) {
+      const markup = publications.getResource(book, { href: textResource })
+      chapters.set(
+        textResource,
+        markup.then((text) => parseChapter(text, type).chapter),
+      )
+    }
+    const chapter = await chapters.get(textResource)!
+    const element = (fragmentId && chapter.getElementById(fragmentId)) || chapter.body
+    return element?.textContent?.trim() ?? ''
+  }
+
+  async function stop() {
+    saying?.abort()
+    saying = undefined
+    await Storyteller.pause()
+    tellNow()
+  }
+  /** Says sentence after sentence until one has sound of its own. */
+  async function sayFrom(first: Clip) {
+    saying?.abort()
+    const mine = new AbortController()
+    saying = mine
+    await Storyteller.pause()
+    let next: Clip | undefined = first
+    while (next?.silent) {
+      last = next
+      tellNow()
+      await say(await textOf(next), language, mine.signal)
+      if (mine.signal.aborted) return
+      next = clipBeside(clips, next, 1, leftOut)
+    }
+    if (next) await playFrom(next)
+    else await stop()
+  }
+  async function playFrom(clip: Clip) {
+    if (clip.silent) return sayFrom(clip)
+    saying?.abort()
+    last = clip
+    await Storyteller.seekTo(clip.relativeUrl, clip.start)
+    await Storyteller.play()
+    saying = undefined
+    tellNow()
+  }
+  /** Where it plays it goes on there, else it waits there. */
+  async function moveTo(clip: Clip | undefined) {
+    if (!clip) return
+    if (sounds || saying) return playFrom(clip)
+    last = clip
+    if (!clip.silent) await Storyteller.seekTo(clip.relativeUrl, clip.start)
+    tellNow()
+  }
+
+  const listening = [
+    Storyteller.addListener('isPlayingChanged', ({ isPlaying }) => {
+      sounds = isPlaying
+      tellNow()
+    }),
+    Storyteller.addListener('clipChanged', (clip) => {
+      if (saying) return
+      const unsaid = sounds && silentBefore(clips, last, clip, leftOut)
+      if (unsaid) return void sayFrom(unsaid)
+      last = clip
+      tellNow()
+    }),
+    Storyteller.addListener('playbackEnded', () => {
+      const rest = last && clipBeside(clips, last, 1, leftOut)
+      if (rest?.silent) void sayFrom(rest)
+    }),
+    Storyteller.addListener('playbackFailed', ({ message }) =>
+      tell({ isPlaying: sounds, clip: last, trouble: message }),
+    ),
+  ]
+
+  return {
+    clips,
+    stop,
+    /** From where it stopped, unless told otherwise. */
+    async play(from = last ?? clips[0]) {
+      if (!from) return
+      if (last && isSameClip(from, last) && !from.silent) await Storyteller.play(true)
+      else await playFrom(from)
+    },
+    moveTo,
+    step: (by: 1 | -1) => moveTo(last && clipBeside(clips, last, by, leftOut)),
+    leavePart: () => moveTo(last && clipBehindPart(clips, last, leftOut)),
+    leaveOut(kinds: string[]) {
+      leftOut = kinds
+      leaveOut(kinds)
+    },
+    close() {
+      listening.forEach((one) => one.remove())
+      leaveOut([])
+      void stop()
+    },
+  }
+}
