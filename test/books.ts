@@ -158,8 +158,8 @@ export const fixedLayout = (): Epub => {
   })
 }
 
-/** Every way in which a book could reach out of its pages. None may work. */
-export const hostile = (): Epub => {
+/** Every way in which a book could reach out of its pages, to a server of its own or into the app. None may work. */
+export const hostile = (far = 'http://127.0.0.1:9'): Epub => {
   const tell = (way: string) => `parent.reached = top.reached = '${way}'`
   const files = epub({
     title: 'A Book of Attacks',
@@ -182,12 +182,39 @@ export const hostile = (): Epub => {
       {
         name: 'network',
         title: 'Network',
-        head: `<meta http-equiv="refresh" content="1;url=http://127.0.0.1:9/refresh"/><base href="http://127.0.0.1:9/"/>
-<link rel="stylesheet" href="http://127.0.0.1:9/style.css"/><style>body { background: url(http://127.0.0.1:9/css.png) }</style>`,
-        body: `<h1>Network</h1><img src="http://127.0.0.1:9/pixel.png" alt=""/><iframe src="http://127.0.0.1:9/frame"></iframe>
-<iframe srcdoc="&lt;script&gt;${tell('frame')}&lt;/script&gt;"></iframe><object data="http://127.0.0.1:9/object"></object>
-<form action="http://127.0.0.1:9/form"><input name="a"/></form><video src="http://127.0.0.1:9/film.mp4"></video>`,
+        head: `<meta http-equiv="refresh" content="1;url=${far}/refresh"/><base href="${far}/"/>
+<link rel="stylesheet" href="${far}/style.css"/><style>body { background: url(${far}/css.png) }</style>`,
+        body: `<h1>Network</h1><img src="${far}/pixel.png" alt=""/><iframe src="${far}/frame"></iframe>
+<iframe srcdoc="&lt;script&gt;${tell('frame')}&lt;/script&gt;"></iframe><object data="${far}/object"></object>
+<form action="${far}/form"><input name="a"/></form><video src="${far}/film.mp4"></video>`,
       },
+      {
+        name: 'styles',
+        title: 'Styles',
+        head: `<style>@import "${far}/import.css"; @import url(${far}/import-url.css);
+@font-face { font-family: Far; src: url(${far}/font.woff2) } h1 { font-family: Far }
+p { background: u\\72l(${far}/escaped.png); cursor: image-set("${far}/cursor.png" 1x), auto }</style>
+<link rel="stylesheet" href="data:text/css,@import%20'${far}/data-import.css';h1{background:url(${far}/data.png)}"/>
+<link rel="preconnect stylesheet" href="${far}/"/><link rel="dns-prefetch" href="${far}/"/>`,
+        body: `<h1>Styles</h1><p style="mask:url('${far}/mask.svg#m')">Text</p>
+<svg xmlns="http://www.w3.org/2000/svg"><style>@import "${far}/svg.css";</style>
+<rect width="9" height="9" fill="url(${far}/fill.svg#a)" filter="url(${far}/filter.svg#a)"/></svg>`,
+      },
+      {
+        name: 'foreign',
+        title: 'Foreign',
+        body: `<h1>Foreign</h1><svg xmlns="http://www.w3.org/2000/svg" xmlns:xlink="http://www.w3.org/1999/xlink">
+<a xlink:href="java&#10;script:${tell('broken address')}"><text y="9">a</text></a>
+<a href="#x"><set attributeName="href" to="javascript:${tell('set')}"/><text y="19">b</text></a>
+<animate attributeName="x" dur="1s" onbegin="${tell('animation')}"/><use xlink:href="data:image/svg+xml,%3Csvg id='x' xmlns='http://www.w3.org/2000/svg' onload='${tell('use')}'/%3E#x"/>
+<image xlink:href="${far}/image.png" width="9" height="9"/><foreignObject><iframe xmlns="http://www.w3.org/1999/xhtml" src="javascript:${tell('foreign frame')}"/></foreignObject></svg>
+<math xmlns="http://www.w3.org/1998/Math/MathML" href="javascript:${tell('formula')}"><mi href="javascript:${tell('letter')}">x</mi></math>
+<object data="data:text/html,&lt;script&gt;${tell('object')}&lt;/script&gt;"></object><embed src="data:text/html,&lt;script&gt;${tell('embed')}&lt;/script&gt;"/>
+<iframe src="inner.xhtml"></iframe><details open="open" ontoggle="${tell('details')}"><summary>More</summary></details>
+<input autofocus="autofocus" onfocus="${tell('focus')}"/><a id="a" ping="${far}/ping" target="_top" href="javascript:${tell('top')}">c</a>`,
+      },
+      { name: 'mutating', title: 'Mutating', body: '' },
+      { name: 'entities', title: 'Entities', body: '' },
       { name: 'prefixed', title: 'Prefixed', body: '' },
       { name: 'bomb', title: 'Bomb', body: '' },
       { name: 'deep', title: 'Deep', body: '<div>'.repeat(20_000) + 'Deep' + '</div>'.repeat(20_000) },
@@ -201,6 +228,14 @@ export const hostile = (): Epub => {
       .replace('</spine>', '<itemref idref="outside"/></spine>'),
     'EPUB/prefixed.xhtml': `<h:html xmlns:h="http://www.w3.org/1999/xhtml"><h:head><h:title>x</h:title>
 <h:script>${tell('prefixed')}</h:script></h:head><h:body><h:p onclick="${tell('prefixed click')}">Prefixed</h:p></h:body></h:html>`,
+    'EPUB/inner.xhtml': `<html xmlns="http://www.w3.org/1999/xhtml"><head><script>${tell('inner')}</script></head>
+<body onload="${tell('inner load')}"><p>Inner</p><img src="${far}/inner.png" alt="" onerror="${tell('inner error')}"/><iframe src="inner.xhtml"/></body></html>`,
+    // harmless as it is read first, and something else once it was written and read again
+    'EPUB/mutating.xhtml': `<p>Mutating<br><form><math><mtext></form><form><mglyph><style></math><img src="x" onerror="${tell('mutation')}"><link rel="preconnect" href="${far}/">
+</style></mglyph></form></mtext></math><style>p { background: url("pic.svg#%3C/style%3E%3Cimg src=x onerror=${tell('style end').replaceAll("'", '%27')}%3E") }</style>`,
+    'EPUB/entities.xhtml': `<!DOCTYPE html [<!ENTITY run "<script xmlns='http://www.w3.org/1999/xhtml'>${tell('entity').replaceAll("'", '&#34;')}</script>">
+<!ENTITY file SYSTEM "file:///etc/passwd"><!ENTITY far SYSTEM "${far}/entity">]>
+<?xml-stylesheet type="text/xsl" href="${far}/style.xsl"?><html xmlns="http://www.w3.org/1999/xhtml"><body><p>Entities &run;&file;&far;</p></body></html>`,
     'EPUB/bomb.xhtml': `<!DOCTYPE html [<!ENTITY a "ha">${Array.from('bcdefghij', (name, i) => `<!ENTITY ${name} "${`&${'abcdefghij'[i]};`.repeat(10)}">`).join('')}]>
 <html xmlns="http://www.w3.org/1999/xhtml"><head><title>x</title></head><body><p>Bomb &j;</p></body></html>`,
   }

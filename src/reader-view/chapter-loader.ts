@@ -2,7 +2,7 @@ import type { Chapter, OpenPublication } from '#host/publications/manifest.ts'
 import { followLink } from '#app/core/book-links.ts'
 import type { BookFiles } from './book-files.ts'
 import { bookStyles } from './book-styles.ts'
-import { addPolicy, clean, xhtml } from './cleaning.ts'
+import { clean, xhtml } from './cleaning.ts'
 import { hyphenate } from './hyphenation.ts'
 import { parseChapter, serialize } from './parsing.ts'
 import { pageSize, setPageSize } from './page-size.ts'
@@ -37,6 +37,14 @@ async function replaceAll(text: string, pattern: RegExp, change: (...found: stri
   return text.replace(pattern, () => changed[next++]!)
 }
 
+/** Of a style sheet that is its own address. */
+function styleText(link: string): string | undefined {
+  const [, base64, text = ''] = /^\s*data:text\/css[^,]*?(;base64)?,([^]*)$/i.exec(link) ?? []
+  if (!text) return
+  const plain = decodeURIComponent(text)
+  return base64 ? new TextDecoder().decode(Uint8Array.fromBase64(plain)) : plain
+}
+
 /**
  * Turns the chapters of a book into documents that a frame can show: cleaned, and with everything that they name as an
  * address inside this page, so that a frame has nothing to ask for outside it.
@@ -53,6 +61,9 @@ export function chapterLoader(book: OpenPublication, files: BookFiles) {
   async function addressOf(from: string, link: string, holder: Holder): Promise<string> {
     if (/^\s*(#|data:image|data:font|data:application\/[\w-]*font|data:audio|data:video)/i.test(link))
       return link
+    const css = styleText(link)
+    if (css !== undefined)
+      return holder.add(new Blob([await styles(css, from, holder)], { type: 'text/css' }))
     const target = followLink(from, link)
     const resource = target && listed.get(files.find(target.href) ?? target.href)
     const href = resource?.fallback ?? target?.href
@@ -61,7 +72,7 @@ export function chapterLoader(book: OpenPublication, files: BookFiles) {
     if (type === 'text/css' || /\.css$/i.test(href)) return styleSheet(href)
     const content = await files.blob(href)
     const address = holder.add(type ? new Blob([content], { type }) : content)
-    return target?.fragment ? `${address}#${target.fragment}` : address
+    return target?.fragment ? `${address}#${encodeURI(target.fragment)}` : address
   }
   async function styles(css: string, from: string, holder: Holder, above: string[] = []) {
     const loaded = await replaceAll(css, /url\(\s*(["']?)(.*?)\1\s*\)/gi, async (_, __, link) => {
@@ -169,6 +180,8 @@ export function chapterLoader(book: OpenPublication, files: BookFiles) {
 
   async function read(chapter: Chapter, fixed: boolean, holder: Holder): Promise<Document> {
     const { href, type } = chapter
+    if (chapter.protected)
+      return page(notice('This book is protected. Only the app of the shop that sold it can show this page.'))
     if (files.find(href) === undefined) return page(notice('This chapter is missing from the book.'))
     if (type === 'image/svg+xml') {
       const made = drawingPage(await files.text(href), fixed)
@@ -210,7 +223,6 @@ export function chapterLoader(book: OpenPublication, files: BookFiles) {
       const holder = new Holder()
       try {
         const made = await read(chapter, fixed, holder)
-        addPolicy(made)
         return { address: holder.add(serialize(made)), release: holder.release }
       } catch (error) {
         holder.release()

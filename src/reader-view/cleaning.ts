@@ -1,9 +1,13 @@
 /**
  * A book is anybody's work, and its pages lie in the app's own origin. So nothing in them may run, reach the network or
- * lead the frame elsewhere. This list and the policy below each do that alone; either may have a hole.
+ * lead the frame elsewhere. This policy and the list below each do that alone; either may have a hole. The frame's own
+ * `sandbox` is no help against scripts: WebKit tells the app of no tap in a frame that may not run any.
  */
 const chapterPolicy = () => [
   "default-src 'none'",
+  "script-src 'none'",
+  "base-uri 'none'",
+  "form-action 'none'",
   'img-src blob: data:',
   'media-src blob: data:',
   "style-src blob: data: 'unsafe-inline'",
@@ -20,9 +24,12 @@ const dropped = new Set(
   'script base template iframe frame frameset portal applet embed param handler listener'.split(' '),
 )
 /** These go, but what they hold is shown: it is there for readers without scripts and plug-ins. */
-const opened = new Set(['form', 'noscript', 'object'])
+const opened = new Set(['canvas', 'form', 'noscript', 'object'])
 const unwantedAttributes =
-  /^(on.*|srcset|imagesrcset|ping|formaction|action|autofocus|autoplay|srcdoc|http-equiv)$/i
+  /^(on.*|srcset|imagesrcset|ping|formaction|action|autofocus|autoplay|srcdoc|http-equiv|attributionsrc)$/i
+/** Browsers pass over blanks at the start, and over line ends anywhere. Styles can't act. */
+const activeAddress = /^(javascript|vbscript|data:text\/(?!css))/i
+const isActive = (value: string) => activeAddress.test(value.replace(/^[\0-\x20]+|[\t\r\n]/g, ''))
 
 export const linkOf = (element: Element) =>
   element.getAttribute('href') ?? element.getAttributeNS(xlink, 'href') ?? ''
@@ -57,28 +64,31 @@ export function clean(chapter: Document): void {
     else if (name === 'object' && pictureFor(element)) element.replaceWith(pictureFor(element)!)
     else if (opened.has(name)) element.replaceWith(...element.childNodes)
     // an animated address would turn a harmless link into another one
-    else if (/^(set|animate)/.test(name) && /href$/i.test(element.getAttribute('attributeName') ?? ''))
+    else if (/^(set|animate)/.test(name) && /href/i.test(element.getAttribute('attributeName') ?? ''))
       element.remove()
     else if (name === 'meta' && element.hasAttribute('http-equiv')) element.remove()
     // a mere hint to connect somewhere is a request that no policy stops
     else if (name === 'link' && !/\bstylesheet\b/i.test(element.getAttribute('rel') ?? '')) element.remove()
     for (const attribute of Array.from(element.attributes)) {
-      const active = /^[\s\0-\x20]*(javascript|vbscript|data:text)/i.test(attribute.value)
-      if (unwantedAttributes.test(attribute.localName) || (active && name !== 'style'))
+      if (unwantedAttributes.test(attribute.localName) || isActive(attribute.value))
         element.removeAttributeNode(attribute)
     }
   }
 }
 
-/** The policy comes first in the head: what stands before it would not be bound by it. */
+/** The policy comes first of all: what stands before it would not be bound by it. */
 export function addPolicy(chapter: Document): void {
-  let head = chapter.getElementsByTagNameNS(xhtml, 'head')[0]
-  if (!head) {
-    head = chapter.createElementNS(xhtml, 'head')
-    chapter.documentElement.prepend(head)
+  const head = chapter.head ?? chapter.createElementNS(xhtml, 'head')
+  chapter.documentElement.prepend(head)
+  const rule = (name: string, content: string) => {
+    const made = chapter.createElementNS(xhtml, 'meta')
+    made.setAttribute('http-equiv', name)
+    made.setAttribute('content', content)
+    return made
   }
-  const policy = chapter.createElementNS(xhtml, 'meta')
-  policy.setAttribute('http-equiv', 'Content-Security-Policy')
-  policy.setAttribute('content', chapterPolicy().join('; '))
-  head.prepend(policy)
+  head.prepend(
+    rule('Content-Security-Policy', chapterPolicy().join('; ')),
+    // else the mere sight of a link asks the network where it leads
+    rule('x-dns-prefetch-control', 'off'),
+  )
 }
