@@ -58,9 +58,11 @@ const books = {
         {
           name: 'one',
           title: 'One',
-          body: '<p>Go to <a href="two.xhtml#far">the second</a>, or to <a href="https://example.org/">a website</a>.</p>',
+          body: `<p>Go to <a href="two.xhtml#far">the second</a>, <a href="#low">the last line</a>, or to <a href="https://example.org/">a website</a>.</p>
+${'<p>Many lines lie between them.</p>'.repeat(80)}<p id="low">Down here</p>`,
         },
         { name: 'two', title: 'Two', body: '<p>Near</p><p id="far">Far</p>' },
+        { name: 'three', title: 'Three', body: '<p>Farthest</p>' },
       ],
     }),
 }
@@ -168,6 +170,22 @@ test('pages follow each other to the end of the book and back, each place under 
   for (const place of places.toReversed().slice(1, 6)) expect(await turn('backward')).toMatchObject(place)
 })
 
+const touch = await page.context().newCDPSession(page)
+const finger = (type: 'touchStart' | 'touchMove' | 'touchEnd', ...touchPoints: { x: number; y: number }[]) =>
+  touch.send('Input.dispatchTouchEvent', { type, touchPoints })
+/** Towards the left with 1, towards the right with -1. */
+async function swipe(side: 1 | -1) {
+  await finger('touchStart', { x: 200 + 100 * side, y: 300 })
+  for (let moved = 80; moved >= -100; moved -= 20)
+    await finger('touchMove', { x: 200 + moved * side, y: 300 })
+  await finger('touchEnd')
+}
+async function tap(words: string) {
+  const [x, y] = middleOf(await boxOf(words))
+  await finger('touchStart', { x, y })
+  await finger('touchEnd')
+}
+
 test('keys, wheel, fingers and the edges of the page turn it, the way that the book runs', async () => {
   const ways = {
     'arrow key': (side: 1 | -1) => page.keyboard.press(side > 0 ? 'ArrowRight' : 'ArrowLeft'),
@@ -176,15 +194,7 @@ test('keys, wheel, fingers and the edges of the page turn it, the way that the b
       await page.mouse.move(200, 300)
       await page.mouse.wheel(120 * side, 0)
     },
-    swipe: async (side: 1 | -1) => {
-      const touch = await page.context().newCDPSession(page)
-      const at = (x: number) => [{ x, y: 300 }]
-      const tell = (type: 'touchStart' | 'touchMove' | 'touchEnd', touchPoints: { x: number; y: number }[]) =>
-        touch.send('Input.dispatchTouchEvent', { type, touchPoints })
-      await tell('touchStart', at(200 + 100 * side))
-      for (let moved = 80; moved >= -100; moved -= 20) await tell('touchMove', at(200 + moved * side))
-      await tell('touchEnd', [])
-    },
+    swipe,
   }
   for (const [name, onward] of [
     ['novel', 1],
@@ -432,10 +442,27 @@ test('what is marked can be seen and pressed: bookmarks, results of a search', a
 
 test('links lead through the book, and out of it only after a question', async () => {
   await open('links')
-  await page.mouse.click(...middleOf(await boxOf('the second')))
+  await tap('the second')
   expect(await next('onLocatorChange')).toMatchObject({ href: 'EPUB/two.xhtml' })
-  await turn('backward')
-  await page.mouse.click(...middleOf(await boxOf('a website')))
+  // the keys are with the new page, and a swipe leaves nothing of the old one
+  await page.keyboard.press('PageDown')
+  expect(await next('onLocatorChange')).toMatchObject({ href: 'EPUB/three.xhtml' })
+  await swipe(-1)
+  await next('onLocatorChange')
+  await soon(visibleText).toBe('NearFar')
+
+  const toStart = async () => {
+    await set({ locator: { href: 'EPUB/one.xhtml', type: '', locations: { progression: 0 } } })
+    await next('onLocatorChange')
+  }
+  await toStart()
+  await tap('the last line')
+  await next('onLocatorChange')
+  await page.waitForTimeout(100)
+  expect(await visibleText()).toContain('Down here')
+
+  await toStart()
+  await page.mouse.click(...middleOf(await boxOf('website')))
   await soon(() => page.evaluate(() => view.question()?.message)).toBe('https://example.org/')
   expect(page.context().pages()).toHaveLength(1)
 })

@@ -88,12 +88,14 @@ export function listenToChapter(page: PageDocument, listener: PageListener): voi
       waiting = setTimeout(report, 10)
     })
 
-  // a pressed link takes the focus, for which the library would turn to the page where it begins
-  doc.defaultView!.addEventListener(
-    'focusin',
-    (event) => pointerDown && event.stopImmediatePropagation(),
-    true,
-  )
+  // A pressed link takes the focus, for which the library would turn to the page where it begins. That happens right
+  // after `mousedown`, which also follows the touch of a finger once that has left.
+  let pressing = false
+  doc.addEventListener('mousedown', () => {
+    pressing = true
+    setTimeout(() => (pressing = false))
+  })
+  doc.defaultView!.addEventListener('focusin', (event) => pressing && event.stopImmediatePropagation(), true)
 
   const linkAt = (event: Event) => (event.target as Element | null)?.closest?.('a, area') ?? null
   doc.addEventListener('auxclick', (event) => linkAt(event) && event.preventDefault())

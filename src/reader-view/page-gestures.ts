@@ -1,8 +1,8 @@
 /** What fingers, wheels and keys ask of the pages. The rules are plain functions; `listenToPage` ties them to a document. */
 export type Step = 1 | -1
 
-const interactive =
-  'a, button, input, select, textarea, video, audio, summary, [contenteditable], [role=button]'
+/** What has a use of its own for the keys that turn pages. A link has none: it only answers to Enter. */
+const interactive = 'button, input, select, textarea, video, audio, summary, [contenteditable], [role=button]'
 
 /** The step that a key means, or none. */
 export function keyStep(

@@ -35,7 +35,8 @@ export function pageTurner({ direction, current, neighbour, enter, rested }: Nee
     const step = offset < 0 ? -1 : 1
     const within = offset !== 0 && pane.canTurn(step)
     const other = offset && !within ? neighbour(step) : undefined
-    if (beside && beside !== other) {
+    // once a swipe has led into it, it is the current one itself
+    if (beside && beside !== other && beside !== pane) {
       beside.element.style.visibility = 'hidden'
       place(beside, 0)
     }
