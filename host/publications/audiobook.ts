@@ -6,7 +6,7 @@ import type { Publication } from './publication.ts'
 
 /** Only asked about files whose narration runs to their end: the book itself says how long the others are. */
 const lengthOf = async (path: string) => {
-  const { secondsOf } = await import('../audio-length.ts')
+  const { secondsOf } = await import('../audio/audio-length.ts')
   return secondsOf(path).catch(() => undefined)
 }
 

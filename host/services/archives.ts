@@ -7,8 +7,8 @@ import { getFileNameLowLevel, openPromise, validateFileName, type Entry } from '
 import { ZipFile } from 'yazl'
 import { announce } from '../events.ts'
 import { paced } from '../paced.ts'
-import { pathOf, pathToRead, pathToReplace } from '../paths.ts'
-import { mergeInto, placeWhole } from '../unfinished.ts'
+import { pathOf, pathToRead, pathToReplace } from '../files/paths.ts'
+import { mergeInto, placeWhole } from '../files/unfinished.ts'
 
 const refuse = (why: string): never => {
   throw new Error(`This archive is not safe to unpack: ${why}`)

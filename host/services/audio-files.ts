@@ -1,9 +1,9 @@
 import { writeFile } from 'node:fs/promises'
 import { parseFile, selectCover } from 'music-metadata'
-import { secondsOf } from '../audio-length.ts'
-import { chaptersOf, narratorOf } from '../audio-tags.ts'
-import { pathToRead, pathToReplace } from '../paths.ts'
-import { placeWhole } from '../unfinished.ts'
+import { secondsOf } from '../audio/audio-length.ts'
+import { chaptersOf, narratorOf } from '../audio/audio-tags.ts'
+import { pathToRead, pathToReplace } from '../files/paths.ts'
+import { placeWhole } from '../files/unfinished.ts'
 
 /** Texts that the file lacks are null. Its picture is written to `cover`, as it is; `hasCover` says whether it was. */
 export async function readAudioMetadata(uri: string, cover: string | null = null) {

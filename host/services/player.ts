@@ -1,5 +1,5 @@
 import type { PlayerTrack } from '#app/core/player-track.ts'
-import { authorize, isAuthorized, streamPath } from '../streams.ts'
+import { authorize, isAuthorized, streamPath } from '../network/streams.ts'
 import { get, remove, set } from './key-values.ts'
 import { read } from './secure-store.ts'
 

@@ -1,4 +1,4 @@
-import type { BookFormat } from '#host/storage-kinds.ts'
+import type { BookFormat } from '#host/files/storage-kinds.ts'
 
 /** One copy of a book that has the format in question. */
 type Holder = {

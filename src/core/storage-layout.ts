@@ -1,4 +1,4 @@
-import type { BookFormat } from '#host/storage-kinds.ts'
+import type { BookFormat } from '#host/files/storage-kinds.ts'
 import { dataDirectory } from '#app/platform/folders.ts'
 import { IS_ANDROID } from '#app/platform/system.ts'
 

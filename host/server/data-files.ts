@@ -1,8 +1,8 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { basename, dirname } from 'node:path'
 import send from 'send'
-import { sendExactAudio } from './exact-audio.ts'
-import { pathToRead } from './paths.ts'
+import { sendExactAudio } from '../audio/exact-audio.ts'
+import { pathToRead } from '../files/paths.ts'
 
 /** Sends a file of the reader's, or the part of it that is asked for. `path` is raw, or encoded once or twice. */
 export async function sendDataFile(request: IncomingMessage, response: ServerResponse, path: string) {

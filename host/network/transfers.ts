@@ -1,4 +1,4 @@
-import { onPageGone } from './page-gone.ts'
+import { onPageGone } from '../page-gone.ts'
 
 const running = new Map<string, AbortController>()
 

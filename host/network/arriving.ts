@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises'
-import { plainBytes } from './plain-bytes.ts'
+import { plainBytes } from '../files/plain-bytes.ts'
 
 export type Part = { bytes: Uint8Array; more: boolean }
 

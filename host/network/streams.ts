@@ -4,7 +4,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http'
 import { inTime, partsInTime } from './in-time.ts'
 import { inNetworkWords } from './network-words.ts'
 import { send, type Header, type Incoming } from './outgoing.ts'
-import { onPageGone } from './page-gone.ts'
+import { onPageGone } from '../page-gone.ts'
 
 /** Sent with requests to exactly these servers. */
 const authorizations = new Map<string, Header[]>()

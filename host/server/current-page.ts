@@ -1,5 +1,5 @@
 import type { WebSocket } from 'ws'
-import { pageGone } from './page-gone.ts'
+import { pageGone } from '../page-gone.ts'
 
 /** What the page reads from its closed socket. */
 export const takenOver = 4001

@@ -1,5 +1,5 @@
 import type { FileHandle } from 'node:fs/promises'
-import { onPageGone } from './page-gone.ts'
+import { onPageGone } from '../page-gone.ts'
 
 type OpenFile = { file: FileHandle; written: Promise<void> }
 const files = new Map<number, OpenFile>()
