@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto'
 import { once } from 'node:events'
 import type { IncomingMessage, ServerResponse } from 'node:http'
+import { onPageGone } from '../page-gone.ts'
 import { inTime, partsInTime } from './in-time.ts'
 import { inNetworkWords } from './network-words.ts'
 import { send, type Header, type Incoming } from './outgoing.ts'
-import { onPageGone } from '../page-gone.ts'
 
 /** Sent with requests to exactly these servers. */
 const authorizations = new Map<string, Header[]>()

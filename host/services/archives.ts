@@ -6,9 +6,9 @@ import { pipeline } from 'node:stream/promises'
 import { getFileNameLowLevel, openPromise, validateFileName, type Entry } from 'yauzl'
 import { ZipFile } from 'yazl'
 import { announce } from '../events.ts'
-import { paced } from '../paced.ts'
 import { pathOf, pathToRead, pathToReplace } from '../files/paths.ts'
 import { mergeInto, placeWhole } from '../files/unfinished.ts'
+import { paced } from '../paced.ts'
 
 const refuse = (why: string): never => {
   throw new Error(`This archive is not safe to unpack: ${why}`)

@@ -1,6 +1,6 @@
 import type { Locator } from '#app/core/locator.ts'
-import { folderUri } from '../folders.ts'
 import { pathOf } from '../files/paths.ts'
+import { folderUri } from '../folders.ts'
 import { ask } from '../publications/ask.ts'
 import { fetchRemoteBook, type RemoteBook } from '../publications/remote.ts'
 import { read } from './secure-store.ts'
