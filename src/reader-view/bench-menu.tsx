@@ -18,7 +18,7 @@ export const Tool = ({
     role="button"
     accessibilityLabel={label}
     onPress={onPress}
-    className="hover:bg-secondary/60 min-h-14 min-w-16 shrink items-center justify-center gap-1 rounded-xl px-2 py-1.5 active:opacity-60"
+    className="hover:bg-secondary/60 min-h-14 min-w-16 shrink items-center gap-1 rounded-xl px-2 py-1.5 active:opacity-60"
   >
     <Icon name={icon} size={22} />
     <Text className="text-center text-xs font-medium">{word}</Text>

@@ -167,7 +167,7 @@ export const TextPanel = ({
     {(Object.keys(choices) as Choice[]).map((name) => (
       <Section key={name} title={choices[name].title}>
         <Chips>
-          {Object.entries(choices[name].options).map(([value, label]) => (
+          {choices[name].options.map(([value, label]) => (
             <FilterChip
               key={value}
               label={label}
