@@ -380,17 +380,22 @@ test('a damaged book opens as far as it goes, and says what is missing', async (
 
 test('pages of a fixed size fill the view, two where there is room', async () => {
   await open('fixedLayout')
-  const widths = async () =>
+  const places = async () =>
     Promise.all(
-      (await shown()).map(async (frame) =>
-        Math.round((await (await frame.frameElement()).boundingBox())!.width),
-      ),
+      (await shown()).map(async (frame) => {
+        const { x, width } = (await (await frame.frameElement()).boundingBox())!
+        return [x, width].map(Math.round)
+      }),
     )
-  expect(await widths()).toEqual([390])
+  expect(await places()).toEqual([[0, 390]])
   await page.setViewportSize(tablet)
-  await soon(widths).toEqual([576])
+  // the first one is a right page
+  await soon(places).toEqual([[512, 512]])
   await page.evaluate(() => view.forward())
-  await soon(widths).toEqual([512, 512])
+  await soon(places).toEqual([
+    [0, 512],
+    [512, 512],
+  ])
   expect(await visibleText()).toContain('Page 2')
   await page.evaluate(() => view.forward())
   await soon(visibleText).toContain('lighthouse')

@@ -24,17 +24,16 @@ export async function openFixedPane(
     const { doc, index } = (event as CustomEvent<{ doc: Document; index: number }>).detail
     documents.push(pageDocument(stretch.chapters[index]!, doc))
   })
-  const isPair = loaded.length > 1
-  const sides = ['left', 'right'] as const
+  const sides = loaded.length > 1 ? (['left', 'right'] as const) : [stretch.side ?? 'center']
   pages.open({
     // the stretch already names its pages from left to right
     dir: 'ltr',
     sections: loaded.map(({ address }, index) => ({
       load: () => address,
-      pageSpread: isPair ? sides[index] : 'center',
+      pageSpread: sides[index],
     })),
     rendition: {
-      spread: isPair ? 'both' : 'none',
+      spread: sides[0] === 'center' ? 'none' : 'both',
       viewport: book.manifest.metadata.presentation.viewport,
     },
   })

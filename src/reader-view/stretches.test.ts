@@ -36,6 +36,14 @@ test.each([
   expect(together([...order], { ...window, ...more })).toEqual(expected)
 })
 
+test('a page alone keeps the side that the book gives it, where there are two', () => {
+  const order = chapters({ page: 'right' }, { page: 'left' }, { page: 'left' }, {}, {})
+  const sides = (landscape: boolean) =>
+    stretchesOf(order, { ...window, landscape }).map((one) => one.side ?? 'middle')
+  expect(sides(true)).toEqual(['right', 'left', 'left', 'middle'])
+  expect(sides(false)).toEqual(Array(5).fill('middle'))
+})
+
 test('paging passes over what only links lead to', () => {
   const stretches = stretchesOf(chapters({}, { linear: false }, {}), {
     ...window,

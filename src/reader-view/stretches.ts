@@ -8,6 +8,8 @@ export type Stretch = {
   chapters: number[]
   fixed: boolean
   scrolled: boolean
+  /** The half of an open book on which a page that stands alone lies, or a flowing chapter begins, if the book says so. */
+  side?: 'left' | 'right'
   /** False: passed over when paging, reached by links only. */
   linear: boolean
 }
@@ -38,6 +40,7 @@ export function stretchesOf(
       linear: linear !== false,
     }
     const paired = fixed && alone.linear && spread !== 'none' && (landscape || spread === 'both')
+    if ((page === 'left' || page === 'right') && (paired || !fixed)) alone.side = page
     const side = page ?? (open ? 'second' : 'first')
     const opens = side === 'first' || side === first
     if (paired && open && !opens && side !== 'center') {
