@@ -24,7 +24,8 @@ export async function openFixedPane(
     const { doc, index } = (event as CustomEvent<{ doc: Document; index: number }>).detail
     documents.push(pageDocument(stretch.chapters[index]!, doc))
   })
-  const sides = loaded.length > 1 ? (['left', 'right'] as const) : [stretch.side ?? 'center']
+  const alone = stretch.side ?? 'center'
+  const sides = loaded.length > 1 ? (['left', 'right'] as const) : ([alone] as const)
   pages.open({
     // the stretch already names its pages from left to right
     dir: 'ltr',
