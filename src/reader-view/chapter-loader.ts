@@ -6,6 +6,7 @@ import { clean, xhtml } from './cleaning.ts'
 import { hyphenate } from './hyphenation.ts'
 import { parseChapter, serialize } from './parsing.ts'
 import { pageSize, setPageSize } from './page-size.ts'
+import { notice, placesOfDocuments, showWithin, tellMissingScript, tellRemoteMedia } from './stand-ins.ts'
 
 const xlink = 'http://www.w3.org/1999/xlink'
 
@@ -178,7 +179,8 @@ export function chapterLoader(book: OpenPublication, files: BookFiles) {
     return made
   }
 
-  async function read(chapter: Chapter, fixed: boolean, holder: Holder): Promise<Document> {
+  /** `isWithin`: a document that another one shows, which shows no further ones. */
+  async function read(chapter: Chapter, fixed: boolean, holder: Holder, isWithin = false): Promise<Document> {
     const { href, type } = chapter
     if (chapter.protected)
       return page(notice('This book is protected. Only the app of the shop that sold it can show this page.'))
@@ -199,21 +201,26 @@ export function chapterLoader(book: OpenPublication, files: BookFiles) {
       ? parseChapter(markup.slice(0, longest), 'text/html')
       : parseChapter(markup, type)
     if (tooLong) parsed.body.append(notice('This chapter is too long to be shown whole.', parsed))
+    const places = isWithin ? [] : placesOfDocuments(parsed, fixed)
+    const isScripted = parsed.querySelector('script') !== null
     clean(parsed)
+    tellRemoteMedia(parsed)
     if (fixed) setPageSize(parsed, pageSize(parsed) ?? sizeWithout(parsed))
     else await hyphenate(parsed, language)
     await fillAddresses(parsed, href, holder)
+    await Promise.all(
+      places.map(async (place) => {
+        const file = files.find(followLink(href, place.link)?.href ?? '')
+        if (file === undefined) return
+        const inner = listed.get(file) ?? { href: file, type: 'application/xhtml+xml' }
+        showWithin(place, await read(inner, false, holder, true), file)
+      }),
+    )
+    // a fixed page may be all background
+    if (isScripted && !fixed) tellMissingScript(parsed)
     if (damaged) parsed.body?.prepend(notice('This chapter is damaged. Some of it may be missing.', parsed))
     return parsed
   }
-  function notice(text: string, within: Document = document): Element {
-    const made = within.createElementNS(xhtml, 'p')
-    made.setAttribute('class', 'lectern-notice')
-    made.setAttribute('role', 'note')
-    made.textContent = text
-    return made
-  }
-
   /** As it lies in the book: never to be shown. */
   const original = async (href: string): Promise<Document> =>
     parseChapter(await files.text(href), listed.get(href)?.type ?? 'application/xhtml+xml').chapter

@@ -1,7 +1,8 @@
 /**
  * A book is anybody's work, and its pages lie in the app's own origin. So nothing in them may run, reach the network or
- * lead the frame elsewhere. This policy and the list below each do that alone; either may have a hole. The frame's own
- * `sandbox` is no help against scripts: WebKit tells the app of no tap in a frame that may not run any.
+ * lead the frame elsewhere. Scripts are stopped twice, by `clean` and by this policy. The policy also stops whatever a
+ * style finds a way to ask for, and `clean` takes out what no policy stops, as a mere hint to connect. The frame's own
+ * `sandbox` has to allow scripts: WebKit tells the app of no tap in a frame that may not run any.
  */
 const chapterPolicy = () => [
   "default-src 'none'",
