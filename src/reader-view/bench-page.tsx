@@ -43,7 +43,8 @@ export function ReaderBench() {
   const router = useRouter()
   const uri = taken ? `${unpacked}${encodeURIComponent(taken)}/` : book && dataDirectory + book
   if (!uri) return <AllBooks />
-  const leave = () => router.setParams({ book: undefined, taken: undefined })
+  const leave = () =>
+    router.canGoBack() ? router.back() : router.setParams({ book: undefined, taken: undefined })
   return <Opening key={uri} uri={uri} chosen={chosen} onLeave={leave} />
 }
 
@@ -62,13 +63,15 @@ function Opening({ uri, chosen, onLeave }: { uri: string; chosen: Choices; onLea
 
 function AllBooks() {
   const router = useRouter()
+  const open = (params: { book: string } | { taken: string }) =>
+    router.push({ pathname: '/reader-bench', params })
   const input = useRef<HTMLInputElement>(null)
   const [books, setBooks] = useState<string[]>([])
   const [trouble, setTrouble] = useState('')
   const take = (uri: string | undefined) =>
     uri &&
     void unpack(uri).then(
-      (folder) => router.setParams({ taken: decodeURIComponent(nameOf(folder)) }),
+      (folder) => open({ taken: decodeURIComponent(nameOf(folder)) }),
       (error: Error) => setTrouble(error.message),
     )
   useEffect(() => void findBooks(dataDirectory).then(setBooks), [])
@@ -109,7 +112,7 @@ function AllBooks() {
             icon="book"
             title={decodeURIComponent(nameOf(uri))}
             subtitle={decodeURIComponent(uri.slice(dataDirectory.length))}
-            onPress={() => router.setParams({ book: uri.slice(dataDirectory.length) })}
+            onPress={() => open({ book: uri.slice(dataDirectory.length) })}
           />
         ))}
       </View>

@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import type { Locator } from '#app/core/locator.ts'
 import type { PublicationManifest } from '#app/core/manifests.ts'
 import { openNarration, type Narration, type Spoken } from './bench-narration.ts'
-import { clipOnPage, isElsewhere, kindsOf, partAround } from './bench-steps.ts'
+import { afterTurn, clipOnPage, kindsOf, partAround } from './bench-steps.ts'
 
 /** The voice of a book that has one. It begins on the open page, and goes along when the reader turns elsewhere. */
 export function useSpoken(
@@ -55,9 +55,10 @@ export function useSpoken(
     arrived(place: Locator & { propLocatorOnPage: boolean }) {
       if (place.propLocatorOnPage) return
       inView.current = false
-      const onPage = clipOnPage(clips, place)
-      if (isPlaying && clip && onPage && isElsewhere(clips, clip, onPage, Date.now() - begun.current))
-        void narration?.moveTo(onPage)
+      if (!isPlaying || !clip) return
+      const next = afterTurn(clips, clip, place, Date.now() - begun.current)
+      if (next === 'silence') void narration?.stop()
+      else void narration?.moveTo(next)
     },
     /** The reader has chosen a place: the voice goes on there, or is silent where nothing is narrated. */
     goTo(place: Locator) {

@@ -85,11 +85,18 @@ export function clipOnPage(clips: Clip[], { href, locations = {} }: Locator): Cl
 /** A page that turns for the voice may show where it was a moment ago. */
 const onItsWayMs = 1500
 /**
- * Whether the listener has turned to another place, so that the voice has to follow. The sentence that is spoken may have
- * begun on the page before.
+ * What the voice does when the page shows a place without the sentence that is spoken: it follows a reader who has turned
+ * there, and falls silent where nothing is narrated. The sentence may also have begun on the page before.
  */
-export function isElsewhere(clips: Clip[], spoken: Clip, onPage: Clip, spokenForMs: number): boolean {
+export function afterTurn(
+  clips: Clip[],
+  spoken: Clip,
+  place: Locator,
+  spokenForMs: number,
+): Clip | 'silence' | undefined {
+  const onPage = clipOnPage(clips, place)
+  if (onPage?.textResource !== place.href) return spokenForMs > onItsWayMs ? 'silence' : undefined
   const indexOf = (wanted: Clip) => clips.findIndex((clip) => isSameClip(clip, wanted))
   const ahead = indexOf(onPage) - indexOf(spoken)
-  return ahead > 1 || (ahead < 0 && spokenForMs > onItsWayMs)
+  return ahead > 1 || (ahead < 0 && spokenForMs > onItsWayMs) ? onPage : undefined
 }
