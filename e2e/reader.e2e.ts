@@ -51,6 +51,28 @@ const books = {
 <e:EncryptedData><e:EncryptionMethod Algorithm="http://www.idpf.org/2008/embedding"/><e:CipherData>
 <e:CipherReference URI="EPUB/own.woff2"/></e:CipherData></e:EncryptedData></encryption>`,
   }),
+  strange: () =>
+    epub({
+      title: 'Strange parts',
+      files: {
+        'inner.xhtml': {
+          content:
+            '<html xmlns="http://www.w3.org/1999/xhtml"><body><p>Inner words <a href="two.xhtml">onwards</a></p></body></html>',
+          item: 'id="inner" media-type="application/xhtml+xml"',
+        },
+      },
+      pages: [
+        {
+          name: 'one',
+          title: 'One',
+          head: '<link rel="stylesheet" href="data:text/css,h1%7Bfont-style:italic%7D"/>',
+          body: `<h1>Parts</h1><iframe src="inner.xhtml"></iframe><canvas>A drawing</canvas>
+<video controls="controls"><source src="https://example.org/film.mp4"/></video><p>A claim<a epub:type="noteref" href="#note">1</a></p>
+<aside id="note"><style>* { color: red }</style><p class="fixed" style="position:fixed" id="p">Its <b>source</b></p></aside>`,
+        },
+        { name: 'two', title: 'Two', body: '<div id="app"></div><script>app.textContent = "made"</script>' },
+      ],
+    }),
   links: () =>
     epub({
       title: 'Links',
@@ -350,13 +372,28 @@ test('nothing in a book runs, loads from outside or leads away by itself', async
     await page.waitForTimeout(700)
     for (const frame of await shown()) {
       expect(frame.url()).toMatch(/^blob:/)
-      for (const target of await frame.locator('h1, img, a, [onclick]').all())
+      for (const target of await frame.locator('h1, img, a:not([href^=http]), [onclick]').all())
         await target.dispatchEvent('click')
     }
   }
   expect(await page.evaluate(() => 'reached' in globalThis)).toBe(false)
   expect(reached).toBe(0)
   expect(await heard('onLocatorChange')).toBeGreaterThan(0)
+})
+
+test('what a page holds for other readers is shown as far as it can be, or says what is missing', async () => {
+  await open('strange')
+  for (const part of ['Inner words', 'A drawing', 'This film lies on the internet: example.org'])
+    expect(await visibleText()).toContain(part)
+  const [frame] = await shown()
+  expect(await frame!.locator('h1').evaluate((heading) => getComputedStyle(heading).fontStyle)).toBe('italic')
+  await frame!.locator('[href="#note"]').click()
+  expect(await next('onShowFootnote')).toEqual({ content: '<p>Its <b>source</b></p>' })
+  expect(await frame!.getByRole('link', { name: 'example.org' }).getAttribute('href')).toBe(
+    'https://example.org/film.mp4',
+  )
+  await frame!.getByText('onwards').click()
+  await soon(visibleText).toContain('made by a script')
 })
 
 test('a damaged book opens as far as it goes, and says what is missing', async () => {

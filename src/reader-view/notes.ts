@@ -41,6 +41,17 @@ function noteAround(target: Element): Element {
   return note.closest('li, aside, dd') ?? note
 }
 
+/** The note is shown by the app itself: it may bring its words and pictures there, but no look and no addresses. */
+const unshown = 'style, link, meta, svg, audio, video, source, track, input, button, select, textarea'
+const kept = new Set(
+  'alt colspan dir display height lang mathvariant rowspan src start title type value width'.split(' '),
+)
+function strip(note: Element): void {
+  for (const element of note.querySelectorAll(unshown)) element.remove()
+  for (const element of note.querySelectorAll('*'))
+    for (const { name } of Array.from(element.attributes)) if (!kept.has(name)) element.removeAttribute(name)
+}
+
 /**
  * A note's content as HTML for the app to show, without the way back to the text. Null when the link leads to nothing
  * that could be shown as a note.
@@ -54,8 +65,8 @@ export async function noteContent(
   const chapter = await loader.text(href)
   const target = elementIn(chapter, fragment)
   if (!target || !chapter.body?.contains(target) || target === chapter.body) return null
-  // in the page's own document it is written as HTML
-  const note = document.importNode(noteAround(target), true)
+  // in such a document it is written as HTML, and nothing loads
+  const note = document.implementation.createHTMLDocument().importNode(noteAround(target), true)
   for (const link of note.querySelectorAll('a')) {
     const kinds = kindsOf(link)
     const isBack =
@@ -65,6 +76,7 @@ export async function noteContent(
     if (isBack) link.remove()
     else link.replaceWith(...link.childNodes)
   }
+  strip(note)
   for (const picture of note.querySelectorAll('img')) {
     const file = followLink(href, picture.getAttribute('src') ?? '')?.href
     if (file)
