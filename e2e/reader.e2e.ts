@@ -60,13 +60,17 @@ const books = {
             '<html xmlns="http://www.w3.org/1999/xhtml"><body><p>Inner words <a href="two.xhtml">onwards</a></p></body></html>',
           item: 'id="inner" media-type="application/xhtml+xml"',
         },
+        'loose.html': {
+          content: '<p @click="x">Loose <!-- a -- b --><o:p>words',
+          item: 'id="loose" media-type="text/html"',
+        },
       },
       pages: [
         {
           name: 'one',
           title: 'One',
           head: '<link rel="stylesheet" href="data:text/css,h1%7Bfont-style:italic%7D"/>',
-          body: `<h1>Parts</h1><iframe src="inner.xhtml"></iframe><canvas>A drawing</canvas>
+          body: `<h1>Parts</h1><iframe src="inner.xhtml"></iframe><embed src="loose.html"/><canvas>A drawing</canvas>
 <video controls="controls"><source src="https://example.org/film.mp4"/></video><p>A claim<a epub:type="noteref" href="#note">1</a></p>
 <aside id="note"><style>* { color: red }</style><p class="fixed" style="position:fixed" id="p">Its <b>source</b></p></aside>`,
         },
@@ -383,7 +387,12 @@ test('nothing in a book runs, loads from outside or leads away by itself', async
 
 test('what a page holds for other readers is shown as far as it can be, or says what is missing', async () => {
   await open('strange')
-  for (const part of ['Inner words', 'A drawing', 'This film lies on the internet: example.org'])
+  for (const part of [
+    'Inner words',
+    'Loose words',
+    'A drawing',
+    'This film lies on the internet: example.org',
+  ])
     expect(await visibleText()).toContain(part)
   const [frame] = await shown()
   expect(await frame!.locator('h1').evaluate((heading) => getComputedStyle(heading).fontStyle)).toBe('italic')

@@ -213,7 +213,11 @@ export function chapterLoader(book: OpenPublication, files: BookFiles) {
         const file = files.find(followLink(href, place.link)?.href ?? '')
         if (file === undefined) return
         const inner = listed.get(file) ?? { href: file, type: 'application/xhtml+xml' }
-        showWithin(place, await read(inner, false, holder, true), file)
+        try {
+          showWithin(place, await read(inner, false, holder, true), file)
+        } catch {
+          place.element.append(notice("This part of the page can't be shown.", parsed))
+        }
       }),
     )
     // a fixed page may be all background

@@ -89,7 +89,7 @@ export function addPolicy(chapter: Document): void {
   }
   head.prepend(
     rule('Content-Security-Policy', chapterPolicy().join('; ')),
-    // else the mere sight of a link asks the network where it leads
+    // some browsers ask the network where a link leads as soon as they see it
     rule('x-dns-prefetch-control', 'off'),
   )
 }

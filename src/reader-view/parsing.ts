@@ -15,7 +15,7 @@ function withoutNamedCharacters(markup: string) {
     return known.get(name)!
   })
 }
-const parseXml = (markup: string) => {
+export const parseXml = (markup: string) => {
   const parsed = new DOMParser().parseFromString(markup, 'application/xhtml+xml')
   return parsed.getElementsByTagName('parsererror').length ? null : parsed
 }

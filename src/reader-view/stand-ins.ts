@@ -1,6 +1,7 @@
 import { followLink } from '#app/core/book-links.ts'
 import { readChapterText } from './chapter-text.ts'
 import { xhtml } from './cleaning.ts'
+import { parseXml } from './parsing.ts'
 
 /** What the view says on a book's page; no part of its text. */
 export function notice(text: string, within: Document = document): Element {
@@ -83,5 +84,7 @@ export function showWithin({ element }: Place, inner: Document, from: string): v
     const fragment = target.fragment === undefined ? '' : `#${encodeURIComponent(target.fragment)}`
     link.setAttribute('href', path + fragment)
   }
-  element.append(...inner.body.childNodes)
+  // not all that HTML allows can be written as XML, and one such thing would break the whole page
+  const fits = inner.contentType !== 'text/html' || parseXml(new XMLSerializer().serializeToString(inner))
+  element.append(...(fits ? inner.body.childNodes : [inner.body.textContent]))
 }
