@@ -20,7 +20,7 @@ import {
   TextPanel,
 } from './bench-panels.tsx'
 import { isJump, isSamePlace } from './bench-places.ts'
-import { useSpoken } from './bench-spoken.ts'
+import { isNarrated, useSpoken } from './bench-spoken.ts'
 import type { OptionalKind } from './bench-steps.ts'
 import { EPUBView, type EPUBViewHandle } from './epub-view.tsx'
 
@@ -40,6 +40,11 @@ function useAppearance(theme: 'light' | 'dark') {
   }, [])
   useLayoutEffect(() => Uniwind.setTheme(theme), [theme])
 }
+
+/** Who has read on so far stays where the jump has led. */
+const turnsToStay = 4
+/** Room below the text for the buttons of the voice. */
+const voiceRoom = 48
 
 /** An opened book with all that the reader view offers. */
 export function BenchReader({
@@ -97,9 +102,13 @@ export function BenchReader({
 
   /** The next arrival was asked for here, and needs no other way back than the one that is offered. */
   const sent = useRef(true)
+  const turned = useRef(0)
   const arrived = (next: Locator & { propLocatorOnPage: boolean }) => {
     voice.arrived(next)
-    if (place && !sent.current && !voice.isPlaying && isJump(manifest!, place, next)) setBackTo(place)
+    const jumped = place && !voice.isPlaying && isJump(manifest!, place, next)
+    if (jumped && !sent.current) setBackTo(place)
+    if (jumped || sent.current) turned.current = 0
+    else if (++turned.current === turnsToStay) setBackTo(undefined)
     sent.current = false
     setSaid('')
     setPlace(next)
@@ -149,6 +158,7 @@ export function BenchReader({
           fontScale={Number(look.scale)}
           textAlign={look.align === 'left' ? 'left' : 'justify'}
           columnCount={look.columns}
+          bottomMargin={isNarrated(manifest) ? voiceRoom : 0}
           onLocatorChange={arrived}
           onMiddleTouch={() => setMenu(!menu)}
           onShowFootnote={({ content }) => setNote(content)}
@@ -156,27 +166,9 @@ export function BenchReader({
           onBookmarksActivate={() => setPanel('bookmarks')}
         />
       )}
-      <Text
-        role="status"
-        numberOfLines={1}
-        className="pointer-events-none absolute inset-x-10 bottom-1 text-center text-xs"
-        style={{ color: theme.foreground, opacity: 0.7 }}
-      >
-        {said || voice.trouble || (place && `Page ${position} · ${Math.round(totalProgression * 100)}%`)}
-      </Text>
-      <View pointerEvents="box-none" className="absolute inset-x-0 bottom-7 z-10 items-center gap-3 px-3">
-        {backTo && (
-          <FilterChip
-            label={`Back to page ${backTo.locations?.position ?? ''}`}
-            selected={false}
-            onPress={() => {
-              goTo(backTo)
-              setBackTo(undefined)
-            }}
-          />
-        )}
+      <View pointerEvents="box-none" className="absolute inset-x-0 bottom-1 z-10 items-center gap-1 px-3">
         {menu && voice.kinds.length > 0 && (
-          <View className="flex-row flex-wrap justify-center gap-2">
+          <View className="flex-row flex-wrap justify-center gap-2 pb-2">
             <SkippingChips
               kinds={voice.kinds}
               skipped={skipped}
@@ -199,6 +191,26 @@ export function BenchReader({
             onLeavePart={() => void voice.narration?.leavePart()}
           />
         )}
+        <View pointerEvents="box-none" className="min-h-6 max-w-full flex-row items-center gap-3">
+          <Text
+            role="status"
+            numberOfLines={1}
+            className="pointer-events-none min-w-0 shrink text-xs"
+            style={{ color: theme.foreground, opacity: 0.7 }}
+          >
+            {said || voice.trouble || (place && `Page ${position} · ${Math.round(totalProgression * 100)}%`)}
+          </Text>
+          {backTo && (
+            <FilterChip
+              label={`Back to page ${backTo.locations?.position ?? ''}`}
+              selected={false}
+              onPress={() => {
+                goTo(backTo)
+                setBackTo(undefined)
+              }}
+            />
+          )}
+        </View>
       </View>
       {panel === 'contents' && manifest && (
         <ContentsPanel

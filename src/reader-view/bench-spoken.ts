@@ -4,6 +4,9 @@ import type { PublicationManifest } from '#app/core/manifests.ts'
 import { openNarration, type Narration, type Spoken } from './bench-narration.ts'
 import { afterTurn, clipOnPage, kindsOf, partAround } from './bench-steps.ts'
 
+export const isNarrated = ({ readingOrder }: PublicationManifest): boolean =>
+  readingOrder.some(({ properties }) => properties?.mediaOverlay)
+
 /** The voice of a book that has one. It begins on the open page, and goes along when the reader turns elsewhere. */
 export function useSpoken(
   folder: string,
@@ -25,7 +28,7 @@ export function useSpoken(
     setSpoken(spoken)
   })
   useEffect(() => {
-    if (!manifest?.readingOrder.some(({ properties }) => properties?.mediaOverlay)) return
+    if (!manifest || !isNarrated(manifest)) return
     const opening = openNarration(folder, manifest, (spoken) => hear(spoken))
     opening.then(
       (opened) => opened.clips.length && setNarration(opened),
