@@ -17,8 +17,7 @@ const painted = () => new Promise<void>((done) => requestAnimationFrame(() => se
 /** The view library alone, as its own example opens a book; gives the milliseconds until the first page stands there. */
 async function openBare(folder: string, paths: string[]): Promise<number> {
   const from = performance.now()
-  const load = async (path: string) =>
-    paths.includes(path) ? fetch(fileAddress(folder + path)) : undefined
+  const load = async (path: string) => (paths.includes(path) ? fetch(fileAddress(folder + path)) : undefined)
   const book = await new EPUB({
     loadText: async (path: string) => (await load(path))?.text() ?? null,
     loadBlob: async (path: string) => (await load(path))?.blob() ?? null,
@@ -72,7 +71,8 @@ function isOnPage(character: number): boolean {
   const { doc, text } = shown
   const { left, top } = doc.defaultView!.frameElement!.getBoundingClientRect()
   return [...text.rangeOf(character, character + 1).getClientRects()].some(
-    ({ x, y, width }) => width && x + left >= 0 && x + left < innerWidth && y + top >= 0 && y + top < innerHeight,
+    ({ x, y, width }) =>
+      width && x + left >= 0 && x + left < innerWidth && y + top >= 0 && y + top < innerHeight,
   )
 }
 /** The letter that the page begins with, found without the view's help. */
