@@ -42,8 +42,8 @@ const books = {
         {
           name: 'one',
           title: 'One',
-          head: '<style>@font-face { font-family: Own; src: url(own.woff2) } code { font-family: Own }</style>',
-          body: '<p>Mine</p><code>Its own</code>',
+          head: '<style>@font-face { font-family: Own; src: url(own.woff2) } .text { font-family: Own } .sign { font-family: Own }</style>',
+          body: `<p class="text">${'It is set in Mine. '.repeat(40)}</p><p class="sign">Its own</p>`,
         },
       ],
     }),
@@ -51,6 +51,27 @@ const books = {
 <e:EncryptedData><e:EncryptionMethod Algorithm="http://www.idpf.org/2008/embedding"/><e:CipherData>
 <e:CipherReference URI="EPUB/own.woff2"/></e:CipherData></e:EncryptedData></encryption>`,
   }),
+  wide: () =>
+    epub({
+      title: 'Wide',
+      pages: [
+        {
+          name: 'one',
+          title: 'One',
+          body: `<img src="" width="1600" height="400" alt=""/>
+<math xmlns="http://www.w3.org/1998/Math/MathML" display="block"><mrow>${'<mi>a</mi><mo>+</mo>'.repeat(60)}<mi id="last">z</mi></mrow></math>
+<table>${'<tr><td>Row by row</td></tr>'.repeat(80)}</table>`,
+        },
+        { name: 'two', title: 'Two', itemref: 'properties="page-spread-right"', body: '<p>On the right</p>' },
+        {
+          name: 'three',
+          title: 'Three',
+          itemref: 'properties="rendition:flow-scrolled-doc"',
+          head: '<style>html { writing-mode: vertical-rl }</style>',
+          body: `<p>春はあけぼの</p>${'<p>やうやう白くなりゆく山際</p>'.repeat(60)}`,
+        },
+      ],
+    }),
   strange: () =>
     epub({
       title: 'Strange parts',
@@ -276,6 +297,15 @@ test("the reader's own fonts show the text, and a book's hidden ones what it set
       [...document.fonts].filter(({ status }) => status === 'loaded').map(({ family }) => family),
     )
   await soon(loaded).toEqual(expect.arrayContaining(['Mine', 'Own']))
+  const families = () =>
+    frame!.evaluate(() =>
+      ['.text', '.sign'].map(
+        (part) => getComputedStyle(document.querySelector(part)!).fontFamily.split(',')[0],
+      ),
+    )
+  expect(await families()).toEqual(['Mine', 'Own'])
+  await set({ fontFamily: "Book's own" })
+  await soon(families).toEqual(['Own', 'Own'])
 })
 
 /** Where some words stand in the window. */
@@ -346,6 +376,41 @@ test('a press in the middle calls the menus, two tell the place, and notes open 
   })
   await (await shown())[0]!.locator('a').click()
   expect(await next('onShowFootnote')).toEqual({ content: '<p>It is in the harbour records.</p>' })
+  // in the text it stands only for who looks for it there
+  expect(await visibleText()).not.toContain('harbour records')
+  await set({
+    locator: { href: 'EPUB/chapter-1.xhtml', type: '', text: { highlight: 'the harbour records' } },
+  })
+  await soon(visibleText).toContain('harbour records')
+})
+
+test('wide parts shrink to their column, chapters begin on their side, and a wheel moves lines sideways', async () => {
+  await open('wide')
+  const sizes = await (
+    await shown()
+  )[0]!.evaluate(() => {
+    const { width, height } = document.querySelector('img')!.getBoundingClientRect()
+    const end = document.querySelector('#last')!.getBoundingClientRect().right
+    return {
+      shape: width / height,
+      end: end - document.querySelector('math')!.getBoundingClientRect().right,
+      zoom: document.querySelector('table')!.style.zoom,
+    }
+  })
+  expect(sizes.end).toBeLessThan(2)
+  expect(sizes.zoom).toBe('')
+
+  await page.setViewportSize(tablet)
+  await set({ locator: { href: 'EPUB/two.xhtml', type: '' } })
+  await soon(visibleText).toBe('On the right')
+  expect((await boxOf('On the right')).x).toBeGreaterThan(tablet.width / 2)
+
+  await set({ locator: { href: 'EPUB/three.xhtml', type: '' } })
+  await soon(visibleText).toContain('春はあけぼの')
+  const before = await boxOf('春はあけぼの')
+  await page.mouse.move(500, 300)
+  await page.mouse.wheel(0, 200)
+  await soon(async () => (await boxOf('春はあけぼの')).x).toBe(before.x + 200)
 })
 
 test('the spoken sentence is marked and stays on the page; what the view reported moves nothing', async () => {

@@ -1,7 +1,8 @@
 import type { LoadedChapter } from './chapter-loader.ts'
 import { createColumns, type Relocation } from './layout-library.ts'
 import { picture } from './chapter-text.ts'
-import { fitWideParts, widenLetters } from './page-fitting.ts'
+import { hiddenNoteAround, hideNotes, showNoteAround } from './hidden-notes.ts'
+import { fitWideParts, keepTypefacesApart, widenLetters } from './page-fitting.ts'
 import type { Size } from './page-size.ts'
 import { pageDocument, type Anchor, type PageDocument, type Pane, type PaneNeeds } from './pane.ts'
 
@@ -46,10 +47,17 @@ export async function openFlowingPane(needs: PaneNeeds, loading: Promise<LoadedC
   // the library follows fingers on its own, but not where text runs against the book's direction
   columns.snap = () => {}
   columns.scrollBy = () => {}
+  // the app takes the view off its screen before it says so, and then there is no text to lay out
+  const render = columns.render.bind(columns)
+  columns.render = () => {
+    if (columns.isConnected) render()
+  }
   columns.addEventListener('load', (event) => {
     const { doc } = (event as CustomEvent<{ doc: Document }>).detail
     page = pageDocument(stretch.chapters[0]!, doc)
     widenLetters(doc)
+    keepTypefacesApart(doc)
+    hideNotes(doc, needs.book.manifest.readingOrder[stretch.chapters[0]!]!.href)
   })
   columns.addEventListener('relocate', (event) => {
     shown = (event as CustomEvent<Relocation>).detail.range
@@ -76,14 +84,19 @@ export async function openFlowingPane(needs: PaneNeeds, loading: Promise<LoadedC
     onMoved(pane)
   })
 
+  /** The room beside the text. */
+  const gap = (width: number, height: number) => {
+    if (!vertical) return width < 500 ? '6.5%' : '7%'
+    // the library counts it from the page's height then, and forgets it when it looks for a place that is scrolled to
+    return scrolled ? '0%' : `${(width * 4.5) / height}%`
+  }
   const place = () => {
     const { width, height } = container.getBoundingClientRect()
     const count = vertical || pictureOnly ? 1 : setting.columns
     const measure = vertical ? height : pictureOnly ? width : Math.min(setting.measure, width / count)
     const attributes: Record<string, string> = {
       margin: '0px',
-      // for lines from top to bottom the library counts it from the page's height
-      gap: vertical ? `${(width * 4.5) / height}%` : width < 500 ? '6.5%' : '7%',
+      gap: gap(width, height),
       'max-column-count': String(count),
       'max-inline-size': `${Math.floor(measure)}px`,
       'max-block-size': '1600px',
@@ -117,6 +130,8 @@ export async function openFlowingPane(needs: PaneNeeds, loading: Promise<LoadedC
   // the book's own margins can leave no room for the middle
   if (pictureOnly && columns.pages > 3) doc.body.classList.remove('lectern-picture')
   const fit = () => {
+    const beginsSecond = stretch.side === (direction === 'rtl' ? 'left' : 'right') && !vertical
+    doc.body.classList.toggle('lectern-second-column', beginsSecond && setting.columns > 1 && !pictureOnly)
     const width = parseFloat(doc.defaultView!.getComputedStyle(doc.documentElement).columnWidth)
     if (width) fitWideParts(doc, width)
   }
@@ -153,7 +168,14 @@ export async function openFlowingPane(needs: PaneNeeds, loading: Promise<LoadedC
   /** Of those that hold anything: margins alone can fill more. */
   function lastPage(): number {
     const last = columns.pages - 2
-    const before = pagesBefore(text.text.trimEnd().length - 1)
+    // behind notes that aren't shown
+    let end = text.text.trimEnd().length
+    for (;;) {
+      const note = end && hiddenNoteAround(text.rangeOf(end - 1, end).startContainer)
+      if (!note) break
+      end = text.text.slice(0, text.characterAt(note, 0)).trimEnd().length
+    }
+    const before = pagesBefore(end - 1)
     return before === undefined ? last : Math.max(1, Math.min(last, Math.floor(before) + 1))
   }
   const canTurn = (step: 1 | -1) => {
@@ -163,8 +185,14 @@ export async function openFlowingPane(needs: PaneNeeds, loading: Promise<LoadedC
   /** A page as the part of the whole that the library counts in. */
   const partOf = (number: number) => (number - 1) / Math.max(1, columns.pages - 3)
   function moveTo(anchor: Anchor) {
+    let to = anchor
+    if (typeof anchor !== 'number') {
+      showNoteAround(anchor.startContainer)
+      // with the room above it
+      if (scrolled && text.characterAt(anchor.startContainer, anchor.startOffset) === 0) to = 0
+    } else if (anchor === 1 && !scrolled) to = partOf(lastPage())
     asked = true
-    void columns.scrollToAnchor(anchor === 1 && !scrolled ? partOf(lastPage()) : anchor)
+    void columns.scrollToAnchor(to)
     asked = false
     settle()
   }
@@ -179,6 +207,17 @@ export async function openFlowingPane(needs: PaneNeeds, loading: Promise<LoadedC
     return (first = start)
   }
   moveTo(0)
+  // lines from top to bottom follow each other sideways, where a wheel doesn't reach
+  if (vertical && scrolled)
+    doc.addEventListener(
+      'wheel',
+      (event) => {
+        if (event.ctrlKey || Math.abs(event.deltaX) > Math.abs(event.deltaY)) return
+        event.preventDefault()
+        columns.containerPosition -= event.deltaY * (event.deltaMode === 1 ? 30 : 1)
+      },
+      { passive: false },
+    )
 
   pane = {
     stretch,

@@ -1,8 +1,46 @@
+type Rules = { readonly cssRules: CSSRuleList }
+/** Of a book's style sheets, with what they import and what holds only under conditions. */
+function rulesIn(sheet: Rules): CSSRule[] {
+  let rules: CSSRule[]
+  try {
+    rules = [...sheet.cssRules]
+  } catch {
+    // it lies outside the book, and was never loaded
+    return []
+  }
+  return rules.flatMap((rule) => {
+    const inner =
+      (rule as CSSImportRule).styleSheet ?? ('cssRules' in rule ? (rule as CSSGroupingRule) : null)
+    return inner ? [rule, ...rulesIn(inner)] : [rule]
+  })
+}
+
+const firstFamily = ({ style }: CSSStyleRule | CSSFontFaceRule) =>
+  style.getPropertyValue('font-family').split(',')[0]!.replace(/["']/g, '').trim().toLowerCase()
+
+/**
+ * Readers choose the typeface of the text. What a book sets apart in one that it brings itself, a letter, a shop's sign,
+ * keeps it.
+ */
+export function keepTypefacesApart(doc: Document): void {
+  const rules = [...doc.styleSheets].flatMap(rulesIn)
+  const isFace = (rule: CSSRule): rule is CSSFontFaceRule => rule.cssText.startsWith('@font-face')
+  const brought = new Set(rules.filter(isFace).map(firstFamily))
+  if (!brought.size) return
+  const most = Math.max(100, doc.body.textContent.length / 4)
+  for (const rule of rules as CSSStyleRule[]) {
+    // a selector with a namespace means nothing outside its style sheet
+    if (!rule.selectorText || /\w\|\w/.test(rule.selectorText) || !brought.has(firstFamily(rule))) continue
+    const parts = [...doc.querySelectorAll(rule.selectorText)]
+    const length = parts.reduce((sum, part) => sum + part.textContent.length, 0)
+    if (length > most || parts.some((part) => part.contains(doc.body))) continue
+    for (const part of parts) part.classList.add('lectern-typeface')
+  }
+}
+
 /** Latin letters as wide as Japanese ones, which Chromium's styles can't ask for. */
 export function widenLetters(doc: Document): void {
-  const asked = [...doc.styleSheets].some((sheet) =>
-    [...sheet.cssRules].some((rule) => rule.cssText.includes('--full-width')),
-  )
+  const asked = [...doc.styleSheets].flatMap(rulesIn).some((rule) => rule.cssText.includes('--full-width'))
   if (!asked && !doc.querySelector('[style*="--full-width"]')) return
   const texts = doc.createTreeWalker(doc.body, NodeFilter.SHOW_TEXT)
   while (texts.nextNode()) {
@@ -13,17 +51,36 @@ export function widenLetters(doc: Document): void {
   }
 }
 
-/** Tables and formulas can't flow into the next line. What is wider than its column shrinks until it fits. */
+const lines = 'lectern-lines'
+/** A formula that stands by itself can break between its terms, where they are no single fraction or matrix. */
+function breakFormula(part: Element): void {
+  let row = part
+  while (row.firstElementChild && (row.children.length === 1 || row.localName === 'semantics'))
+    row = row.firstElementChild
+  if (part.getAttribute('display') === 'block' && /^(math|mrow|mstyle)$/.test(row.localName))
+    row.classList.add(lines)
+}
+/** A table can go on in the next column, and a formula's content be wider than its box. */
+const widthOf = (part: Element) =>
+  Math.max(0, part.scrollWidth, ...[...part.getClientRects()].map(({ width }) => width))
+
+/** Tables and formulas don't flow into the next line. What is wider than its column shrinks until it fits. */
 export function fitWideParts(doc: Document, column: number): void {
   const parts = [...doc.querySelectorAll<HTMLElement>('table, math')].filter(
     (part) => !part.parentElement?.closest('table, math'),
   )
+  for (const row of doc.querySelectorAll(`.${lines}`)) row.classList.remove(lines)
   for (const part of parts) part.style.removeProperty(part.localName === 'math' ? 'font-size' : 'zoom')
-  const widths = parts.map((part) => part.getBoundingClientRect().width)
+  const widths = parts.map(widthOf)
   parts.forEach((part, index) => {
-    const share = column / widths[index]!
+    let share = column / widths[index]!
+    const isFormula = part.localName === 'math'
+    if (isFormula && share < 0.7) {
+      breakFormula(part)
+      share = column / widthOf(part)
+    }
     if (share >= 0.995) return
-    if (part.localName === 'math') part.style.fontSize = `${Math.max(0.25, share * 0.96)}em`
+    if (isFormula) part.style.fontSize = `${Math.max(0.25, share * 0.96)}em`
     else part.style.zoom = String(Math.max(0.35, share))
   })
 }

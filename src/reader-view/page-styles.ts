@@ -1,7 +1,7 @@
 import { parseHex } from '#app/core/color-scheme.ts'
 import { contrast } from '#app/core/legible-text.ts'
 import type { Size } from './page-size.ts'
-import { isPackaged } from './typefaces.ts'
+import { booksOwn, isPackaged } from './typefaces.ts'
 
 export type ColorTheme = { foreground: string; background: string }
 /** What most pages of a fixed look are printed on. */
@@ -52,7 +52,8 @@ const otherScripts =
   /^(ar|fa|ur|ps|ug|he|yi|ja|zh|ko|hi|mr|ne|bn|ta|te|kn|ml|gu|pa|si|th|lo|km|my|ka|hy|am|bo)\b/i
 
 const paragraphs = 'p, li, dd, dt, blockquote, div, section, article'
-const written = ':not(code, pre, kbd, samp, tt, var, math, math *, svg, svg *, pre *, code *)'
+const written =
+  ':not(code, pre, kbd, samp, tt, var, math, math *, svg, svg *, pre *, code *, .lectern-typeface)'
 
 /** The rules for flowing text: what a book may overrule, and what it may not. `page` is one column of it. */
 export function pageStyles(
@@ -62,7 +63,8 @@ export function pageStyles(
   const { colorTheme, fontFamily, lineHeight, textAlign } = look
   const dark = isDark(colorTheme.background)
   const size = textSize(look, window)
-  const family = `${JSON.stringify(fontFamily)}, ${fontFamily === 'Ravurozur' ? 'sans-serif' : 'Literata, serif'}`
+  const fallback = fontFamily === 'Ravurozur' ? 'sans-serif' : 'Literata, serif'
+  const family = fontFamily === booksOwn ? fallback : `${JSON.stringify(fontFamily)}, ${fallback}`
   const units = { vw: page.width, vh: page.height, vmin: Math.min(page.width, page.height) }
   const before = `@namespace epub 'http://www.idpf.org/2007/ops';
 ${rules}
@@ -79,6 +81,8 @@ html {
 }
 p { orphans: 2; widows: 2;${textAlign === 'left' ? ' text-wrap: pretty' : ''} }
 li, dt, td, th, nav, address, p:has(code, kbd, samp, tt) { text-align: start }
+nav ol { list-style: none }
+img[width][height] { height: auto }
 [epub|type~="noteref"], [role="doc-noteref"] { vertical-align: super; font-size: 0.75em; line-height: 0 }
 h1, h2, h3, h4, h5, h6 { line-height: 1.25; break-after: avoid; break-inside: avoid; hyphens: manual; text-justify: none }
 figure, tr { break-inside: avoid }
@@ -89,10 +93,16 @@ table { border-collapse: collapse; font-size: 0.9em; hyphens: manual; text-align
 pre { font-size: 0.85em; hyphens: none; text-align: start }
 a:any-link { color: inherit; text-decoration: underline; text-decoration-color: color-mix(in srgb, currentColor 40%, transparent); text-underline-offset: 0.15em }
 .lectern-notice { border: 1px solid currentColor; border-radius: 0.5em; padding: 0.5em 0.75em; font-size: 0.85em; opacity: 0.7; text-align: start; text-indent: 0 }
+.lectern-lines { text-align: center; line-height: 2 }
+.lectern-lines, :has(> .lectern-lines):is(math, math *) { display: block }
+.lectern-lines > * { display: inline math }
+.lectern-lines > mo { margin-inline: 0.25em }
+.lectern-note { display: none !important }
+.lectern-second-column::before { content: ''; display: block; height: 1px; break-after: column }
 .lectern-picture { box-sizing: border-box; min-height: calc(100vh - 1px); display: flex; flex-direction: column; justify-content: center; text-align: center }
 .lectern-picture :is(img, svg) { display: block; margin-inline: auto }`
 
-  const keepsOwnFont = isPackaged(fontFamily) && otherScripts.test(language)
+  const keepsOwnFont = fontFamily === booksOwn || (isPackaged(fontFamily) && otherScripts.test(language))
   const after = `:root {
   --text-scale: ${size / 16};
   --text-align: ${textAlign === 'left' ? 'start' : 'justify'};

@@ -4,6 +4,8 @@ export type CustomFont = { name: string; filename: string; type?: string; uri: s
 
 /** The four that come with the app, each with its rules in a file of its own name. */
 const packaged = new Set(['Literata', 'Rozove', 'Ravurozur', 'OpenDyslexic'])
+/** In place of a typeface's name: those that the book asks for. */
+export const booksOwn = "Book's own"
 const loaded = new Map<string, Promise<string>>()
 
 /** Nearly every book needs the upright Latin letters. What the rules themselves hold is there at the first layout. */
@@ -35,10 +37,10 @@ async function customRules({ name, uri }: CustomFont): Promise<string> {
   return `@font-face { font-family: ${JSON.stringify(name)}; src: url("${address}"); font-display: block }`
 }
 
-/** The rules that make a typeface known to a chapter. A font that is gone leaves the next one in line. */
-export function typefaceRules(name: string, customFonts: CustomFont[]): Promise<string> {
-  const custom = customFonts.find((font) => font.name === name)
-  if (!custom && !packaged.has(name)) return Promise.resolve('')
+/** The rules that make a typeface known to a chapter. For a font that is gone, and where a book asks for none, it's Literata. */
+export function typefaceRules(wanted: string, customFonts: CustomFont[]): Promise<string> {
+  const custom = customFonts.find((font) => font.name === wanted)
+  const name = packaged.has(wanted) ? wanted : 'Literata'
   const key = custom?.uri ?? name
   let rules = loaded.get(key)
   if (!rules) {
