@@ -204,14 +204,14 @@ export function chapterLoader(book: OpenPublication, files: BookFiles) {
     const places = isWithin ? [] : placesOfDocuments(parsed, fixed)
     const isScripted = parsed.querySelector('script') !== null
     clean(parsed)
-    tellRemoteMedia(parsed)
+    tellRemoteMedia(parsed, fixed)
     if (fixed) setPageSize(parsed, pageSize(parsed) ?? sizeWithout(parsed))
     else await hyphenate(parsed, language)
     await fillAddresses(parsed, href, holder)
     await Promise.all(
       places.map(async (place) => {
         const file = files.find(followLink(href, place.link)?.href ?? '')
-        if (file === undefined) return
+        if (file === undefined || file === href) return
         const inner = listed.get(file) ?? { href: file, type: 'application/xhtml+xml' }
         try {
           showWithin(place, await read(inner, false, holder, true), file)

@@ -4,7 +4,7 @@ import { xhtml } from './cleaning.ts'
 import { parseXml } from './parsing.ts'
 
 /** What the view says on a book's page; no part of its text. */
-export function notice(text: string, within: Document = document): Element {
+export function notice(text: string, within: Document = document): HTMLElement {
   const made = within.createElementNS(xhtml, 'p')
   made.setAttribute('class', 'lectern-notice')
   made.setAttribute('role', 'note')
@@ -14,7 +14,7 @@ export function notice(text: string, within: Document = document): Element {
 
 const isRemote = (link: string) => /^https?:/i.test(link) && URL.canParse(link)
 /** Nothing is fetched from there: the link asks first, as all that lead out of the book. */
-function remoteNotice(what: string, address: string, within: Document): Element {
+function remoteNotice(what: string, address: string, within: Document): HTMLElement {
   const made = notice(`This ${what} lies on the internet: `, within)
   const link = within.createElementNS(xhtml, 'a')
   link.setAttribute('href', address)
@@ -22,20 +22,26 @@ function remoteNotice(what: string, address: string, within: Document): Element 
   made.append(link)
   return made
 }
-const putInPlace = (element: Element, standIn: Element) => {
+/** On a fixed page it also takes over where the element lies, and its size. */
+function putInPlace(element: Element, standIn: HTMLElement, fixed: boolean): void {
   if (element.id) standIn.id = element.id
+  if (fixed) {
+    const [width, height] = ['width', 'height'].map((side) => parseFloat(element.getAttribute(side) ?? ''))
+    standIn.classList.add(...element.classList)
+    standIn.style.cssText = `overflow:auto;width:${width}px;height:${height}px;${element.getAttribute('style') ?? ''}`
+  }
   element.replaceWith(standIn)
 }
 
 const media = { audio: 'sound', video: 'film' }
 /** Sounds and films that the book doesn't bring along would be dead controls. */
-export function tellRemoteMedia(chapter: Document): void {
+export function tellRemoteMedia(chapter: Document, fixed: boolean): void {
   for (const [name, what] of Object.entries(media))
     for (const element of chapter.querySelectorAll(name)) {
       const links = [element, ...element.querySelectorAll('source')].flatMap(
         (one) => one.getAttribute('src')?.trim() || [],
       )
-      if (links[0] && links.every(isRemote)) putInPlace(element, remoteNotice(what, links[0], chapter))
+      if (links[0] && links.every(isRemote)) putInPlace(element, remoteNotice(what, links[0], chapter), fixed)
     }
 }
 
@@ -55,21 +61,20 @@ export function placesOfDocuments(chapter: Document, fixed: boolean): Place[] {
   const places: Place[] = []
   for (const frame of chapter.querySelectorAll('iframe, embed, object')) {
     const link = (frame.getAttribute('src') ?? frame.getAttribute('data') ?? '').trim()
-    // what an object holds is shown in its place
-    const hasOther = frame.localName === 'object' && (frame.textContent.trim() || frame.firstElementChild)
-    if (!link || hasOther || frame.getAttribute('type')?.startsWith('image/')) continue
+    // an object can be a picture, or hold what is to be shown instead
+    const isOther =
+      frame.localName === 'object' &&
+      (frame.getAttribute('type')?.startsWith('image/') ||
+        frame.textContent.trim() ||
+        frame.firstElementChild)
+    if (!link || isOther) continue
     if (isRemote(link)) {
-      putInPlace(frame, remoteNotice('part of the page', link, chapter))
+      putInPlace(frame, remoteNotice('part of the page', link, chapter), fixed)
       continue
     }
     if (places.length === framesAtMost) break
     const element = chapter.createElementNS(xhtml, 'div')
-    if (fixed) {
-      const [width, height] = ['width', 'height'].map((side) => parseFloat(frame.getAttribute(side) ?? ''))
-      element.className = frame.getAttribute('class') ?? ''
-      element.style.cssText = `overflow:auto;width:${width}px;height:${height}px;${frame.getAttribute('style') ?? ''}`
-    }
-    putInPlace(frame, element)
+    putInPlace(frame, element, fixed)
     places.push({ element, link })
   }
   return places
