@@ -9,6 +9,7 @@ import { afterAll, beforeEach, expect, test } from 'vitest'
 import { openBarePage } from '../test/bare-page.ts'
 import { books as testBooks } from '../test/books.ts'
 import { epub, unpackInto } from '../test/epub.ts'
+import { png } from '../test/media.ts'
 import { phone, tablet } from './app.ts'
 
 const { host, page, close } = await openBarePage('e2e/reader-page.ts')
@@ -101,11 +102,18 @@ const books = {
   links: () =>
     epub({
       title: 'Links',
+      files: {
+        'pic.png': {
+          content: png(60, 40, [200, 0, 0], [0, 0, 200]),
+          item: 'id="pic" media-type="image/png"',
+        },
+      },
       pages: [
         {
           name: 'one',
           title: 'One',
           body: `<p>Go to <a href="two.xhtml#far">the second</a>, <a href="#low">the last line</a>, or to <a href="https://example.org/">a website</a>.</p>
+<p>See <a href="pic.png">the map</a> and <a href="gone.png">the plan</a>.</p>
 ${'<p>Many lines lie between them.</p>'.repeat(80)}<p id="low">Down here</p>`,
         },
         { name: 'two', title: 'Two', body: '<p>Near</p><p id="far">Far</p>' },
@@ -578,6 +586,12 @@ test('links lead through the book, and out of it only after a question', async (
   expect(await visibleText()).toContain('Down here')
 
   await toStart()
+  await tap('map')
+  expect((await next('onShowFootnote')).content).toMatch(
+    /^<p><img src="\/m\/.*\/EPUB\/pic.png" alt="the map"><\/p>$/,
+  )
+  await tap('plan')
+  expect((await next('onShowFootnote')).content).toBe('<p>“gone.png” is missing from the book.</p>')
   await page.mouse.click(...middleOf(await boxOf('website')))
   await soon(() => page.evaluate(() => view.question()?.message)).toBe('https://example.org/')
   expect(page.context().pages()).toHaveLength(1)

@@ -38,11 +38,12 @@ export function bookFiles(book: OpenPublication) {
   const known = new Map(Object.keys(book.files).map((href) => [forgiving(href), href]))
   const find = (href: string) => (href in book.files ? href : known.get(forgiving(href)))
 
+  const address = (path: string) =>
+    fileAddress(book.folder + path.split('/').map(encodeURIComponent).join('/'))
   async function bytes(href: string): Promise<Blob> {
     const path = find(href)
     if (path === undefined) throw new Error(`The book has no file ${href}`)
-    const address = fileAddress(book.folder + path.split('/').map(encodeURIComponent).join('/'))
-    const answer = await fetch(address)
+    const answer = await fetch(address(path))
     if (!answer.ok) throw new Error(`${href} could not be read: ${answer.status}`)
     return answer.blob()
   }
@@ -62,6 +63,8 @@ export function bookFiles(book: OpenPublication) {
 
   return {
     find,
+    /** Where the app itself can show the file from; pages of the book can't. */
+    address,
     text,
     size: (href: string) => book.files[find(href) ?? ''] ?? 0,
     async blob(href: string): Promise<Blob> {
