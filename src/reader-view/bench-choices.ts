@@ -1,4 +1,5 @@
 import type { ColorTheme } from './page-styles.ts'
+import { booksOwn } from './typefaces.ts'
 
 export const themes: Record<string, ColorTheme> = {
   White: { foreground: '#1c1c1e', background: '#ffffff' },
@@ -12,7 +13,7 @@ const named = (names: string[]) => names.map((name): Option => [name, name])
 /** What can be chosen for the pages. Each choice stands in the address, so that a script or a link can ask for it. */
 export const choices = {
   page: { title: 'Page', options: named(Object.keys(themes)) },
-  font: { title: 'Letters', options: named(['Literata', 'Rozove', 'Ravurozur', 'OpenDyslexic']) },
+  font: { title: 'Font', options: named([booksOwn, 'Literata', 'Rozove', 'Ravurozur', 'OpenDyslexic']) },
   scale: {
     title: 'Size',
     options: [
@@ -44,7 +45,7 @@ export type Choices = { [K in Choice]?: string }
 
 export const withDefaults = (chosen: Choices, dark: boolean): Record<Choice, string> => ({
   page: chosen.page && chosen.page in themes ? chosen.page : dark ? 'Dark' : 'White',
-  font: chosen.font ?? 'Literata',
+  font: chosen.font ?? booksOwn,
   scale: chosen.scale ?? '1.1',
   align: chosen.align ?? 'justify',
   columns: chosen.columns ?? 'auto',

@@ -81,6 +81,15 @@ export async function openNarration(
     tellNow()
   }
 
+  /** What the file holds behind the last sentence is no part of the book. */
+  function finish() {
+    const next = last && clipBeside(clips, last, 1, leftOut)
+    if (next?.silent) return void sayFrom(next)
+    if (next) return
+    last = undefined
+    void stop()
+  }
+
   const listening = [
     Storyteller.addListener('isPlayingChanged', ({ isPlaying }) => {
       sounds = isPlaying
@@ -93,10 +102,13 @@ export async function openNarration(
       last = clip
       tellNow()
     }),
-    Storyteller.addListener('playbackEnded', () => {
-      const rest = last && clipBeside(clips, last, 1, leftOut)
-      if (rest?.silent) void sayFrom(rest)
-    }),
+    Storyteller.addListener('positionChanged', ({ position }) =>
+      // the player tells first which sentence has begun
+      queueMicrotask(() => {
+        if (sounds && !saying && last?.end !== undefined && position >= last.end) finish()
+      }),
+    ),
+    Storyteller.addListener('playbackEnded', finish),
     Storyteller.addListener('playbackFailed', ({ message }) =>
       tell({ isPlaying: sounds, clip: last, trouble: message }),
     ),

@@ -187,7 +187,7 @@ export function BenchReader({
               setMenu(false)
               voice.toggle(place)
             }}
-            onStep={(by) => void voice.narration?.step(by)}
+            onStep={(by) => voice.step(by, place)}
             onLeavePart={() => void voice.narration?.leavePart()}
           />
         )}

@@ -25,6 +25,7 @@ export function useSpoken(
       inView.current = true
       onSentence(spoken.clip.locator)
     }
+    if (!spoken.clip) inView.current = false
     setSpoken(spoken)
   })
   useEffect(() => {
@@ -53,6 +54,11 @@ export function useSpoken(
     toggle(place: Locator | undefined) {
       if (isPlaying) return void narration?.stop()
       void narration?.play(place && !inView.current ? clipOnPage(clips, place) : undefined)
+    },
+    /** On a page where nothing was spoken yet, to its first sentence. */
+    step(by: 1 | -1, place: Locator | undefined) {
+      if (inView.current || !place) void narration?.step(by)
+      else void narration?.moveTo(clipOnPage(clips, place))
     },
     /** The page has changed, by a finger, a link or for the voice itself. */
     arrived(place: Locator & { propLocatorOnPage: boolean }) {

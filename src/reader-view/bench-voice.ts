@@ -12,6 +12,7 @@ function voiceFor(language: string) {
 export function say(text: string, language: string, signal: AbortSignal): Promise<void> {
   const voice = voiceFor(language)
   return new Promise<void>((done) => {
+    if (signal.aborted) return done()
     signal.addEventListener('abort', () => done(), { once: true })
     const wait = () => setTimeout(done, Math.max(1200, (text.length / pace) * 1000))
     if (!voice) return void wait()
