@@ -1,5 +1,6 @@
 import { getAudioMimeType, isAudioFile } from '#app/core/file-extensions.ts'
 import type { PlayerTrack } from '#app/core/player-track.ts'
+import { parseLocalizedString } from '#app/core/publication-metadata.ts'
 import { buildAudiobookManifest, openPublication } from '#app/core/storyteller.ts'
 import { audioFiles } from '#app/platform/audio-files.ts'
 import { files } from '#app/platform/files.ts'
@@ -9,12 +10,14 @@ export const isBook = (names: string[]) => names.includes('META-INF')
 /** What a folder has to play: its audio files, or the narration of an unpacked book. */
 export async function tracksOf(folder: string): Promise<PlayerTrack[]> {
   const names = await files.list(folder)
-  const book = { bookUuid: folder, bookTitle: folder, author: null, narrator: null, coverUri: null }
+  const bookTitle = decodeURIComponent(folder.split('/').at(-2)!)
+  const book = { bookUuid: folder, bookTitle, author: null, narrator: null, coverUri: null }
   if (isBook(names)) {
-    await openPublication(folder, folder)
+    const { metadata } = await openPublication(folder, folder)
     const { readingOrder = [] } = await buildAudiobookManifest(folder)
     return readingOrder.map(({ href, title = href, duration = 0, type }) => ({
       ...book,
+      bookTitle: parseLocalizedString(metadata.title) || bookTitle,
       format: 'readaloud',
       title,
       duration,
