@@ -32,11 +32,11 @@ await Promise.all([
 ])
 
 type Report = { testResults: { status: string; assertionResults: { status: string }[] }[] }
-const reports = mkdtempSync(join(tmpdir(), 'lectern-reports-'))
 const counts = { passed: 0, failed: 0, skipped: 0 }
 
 async function runTests(title: string, projects: string[]) {
-  const report = join(reports, projects.join())
+  const reports = mkdtempSync(join(tmpdir(), 'lectern-reports-'))
+  const report = join(reports, 'report.json')
   const given = ['run', '--reporter=default', '--reporter=json', `--outputFile.json=${report}`]
   await step(
     title,
@@ -50,13 +50,13 @@ async function runTests(title: string, projects: string[]) {
     counts.failed += own.filter((one) => one === 'failed').length || (status === 'failed' ? 1 : 0)
     counts.skipped += own.filter((one) => one !== 'passed' && one !== 'failed').length
   }
+  rmSync(reports, { recursive: true })
 }
 
 if (!process.argv.includes('--quick')) {
   ensureChromium()
   await Promise.all([step('build', buildIfStale()), runTests('logic and components', ['logic', 'ui'])])
   await runTests('browser', ['browser'])
-  rmSync(reports, { recursive: true })
   console.log(
     `${counts.passed} passed, ${counts.failed} failed${counts.skipped ? `, ${counts.skipped} skipped` : ''}`,
   )
