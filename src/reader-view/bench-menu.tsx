@@ -18,7 +18,7 @@ export const Tool = ({
     role="button"
     accessibilityLabel={label}
     onPress={onPress}
-    className="hover:bg-secondary/60 min-h-14 min-w-16 shrink items-center gap-1 rounded-xl px-2 py-1.5 active:opacity-60"
+    className="hover:bg-secondary/60 min-h-14 min-w-13 shrink items-center gap-1 rounded-xl px-1 py-1.5 active:opacity-60 md:px-2"
   >
     <Icon name={icon} size={22} />
     <Text className="text-center text-xs font-medium">{word}</Text>
@@ -64,7 +64,7 @@ export const BookMenu = ({
           </Text>
         ))}
       </View>
-      <View className="flex-row justify-between md:gap-1">
+      <View className="flex-row flex-wrap justify-between md:gap-1">
         <Tool icon="list.bullet" word="Contents" onPress={() => onOpen('contents')} />
         <Tool
           icon={marked ? 'bookmark.slash' : 'bookmark'}
@@ -93,7 +93,7 @@ export const NarrationBar = ({
   onStep: (by: 1 | -1) => void
   onLeavePart: () => void
 }) => (
-  <View className="bg-card max-w-full flex-row rounded-2xl px-1 shadow-lg">
+  <View className="bg-card max-w-full flex-row flex-wrap justify-center gap-x-2 rounded-2xl px-2 shadow-lg">
     <Tool icon="backward.fill" word="Previous" label="Previous sentence" onPress={() => onStep(-1)} />
     <Tool
       icon={isPlaying ? 'pause.fill' : 'play.fill'}
