@@ -5,6 +5,7 @@ import { bookFiles } from './book-files.ts'
 import { bookmarkRibbon } from './bookmark-ribbon.ts'
 import { chapterLoader } from './chapter-loader.ts'
 import { beginsWithCover } from './front-cover.ts'
+import { linkedFile } from './linked-file.ts'
 import { chapterOf, charactersOf, elementIn, locatorAt } from './locating.ts'
 import { drawMarks, type Marks } from './marks.ts'
 import { isNoteLink, noteContent } from './notes.ts'
@@ -325,20 +326,6 @@ export async function openReader(
   }
   /** Keys and reading aids go on from the page that is shown now. */
   const readOn = () => current?.documents[0]?.doc.defaultView?.focus()
-  /** For a file that is no chapter: a picture is shown, and of the rest it's said that it can't be. */
-  function fileContent(href: string, title: string): string {
-    const shown = document.implementation.createHTMLDocument().createElement('p')
-    const name = href.split('/').at(-1)!
-    if (files.find(href) === undefined) shown.textContent = `“${name}” is missing from the book.`
-    else if (!/\.(png|jpe?g|gif|webp|avif|svg)$/i.test(name))
-      shown.textContent = `“${name}” can't be shown here.`
-    else {
-      const picture = shown.appendChild(shown.ownerDocument.createElement('img'))
-      picture.src = files.address(href)
-      picture.alt = title.trim()
-    }
-    return shown.outerHTML
-  }
   async function follow(link: Element, page: PageDocument) {
     const address =
       link.getAttribute('href') ?? link.getAttributeNS('http://www.w3.org/1999/xlink', 'href') ?? ''
@@ -355,7 +342,8 @@ export async function openReader(
     const fragments = target.fragment ? [target.fragment] : []
     const locator: Locator = { href, type: '', locations: { fragments, progression: 0 } }
     const chapter = chapterOf(book, locator)
-    if (chapter === undefined) return events.showFootnote({ content: fileContent(href, link.textContent) })
+    if (chapter === undefined)
+      return events.showFootnote({ content: linkedFile(files, href, link.textContent) })
     const shownHere =
       target.fragment && chapter === page.chapter ? elementIn(page.doc, target.fragment) : null
     // what stands outside the page's body is no place to go to
