@@ -6,6 +6,7 @@ import type { Locator } from '#app/core/locator.ts'
 import type { PublicationManifest } from '#app/core/manifests.ts'
 import { parseLocalizedString } from '#app/core/publication-metadata.ts'
 import { locateLink, openPublication, Storyteller } from '#app/core/storyteller.ts'
+import { currentDialog } from '#app/platform/dialogs.ts'
 import { FilterChip } from '#app/ui/filter-chip.tsx'
 import { Text } from '#app/ui/text.tsx'
 import { themes, withDefaults, type Choices } from './bench-choices.ts'
@@ -90,7 +91,7 @@ export function BenchReader({
   }, [folder])
 
   const pressKey = useEffectEvent((event: KeyboardEvent) => {
-    if (event.defaultPrevented || panel || note) return
+    if (event.defaultPrevented || panel || note || currentDialog()) return
     const onPage = event.target === document.body
     if (event.key === 'Escape' || (event.key === 'Enter' && onPage)) setMenu(!menu)
   })
