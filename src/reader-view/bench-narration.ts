@@ -3,7 +3,7 @@ import { Storyteller } from '#app/core/storyteller.ts'
 import { publications } from '#app/platform/publications.ts'
 import { tracksOf } from '#app/player/bench-tracks.ts'
 import { leaveOut } from '#app/player/following.ts'
-import { clipBehindPart, clipBeside, isSameClip, silentBefore } from './bench-steps.ts'
+import { clipBehindPart, clipBeside, isSameClip, kindsOf, silentBefore } from './bench-steps.ts'
 import { say } from './bench-voice.ts'
 import { parseChapter } from './parsing.ts'
 
@@ -116,6 +116,8 @@ export async function openNarration(
 
   return {
     clips,
+    /** What the listener may leave out of them. */
+    kinds: kindsOf(clips),
     stop,
     /** From where it stopped, unless told otherwise. */
     async play(from = last ?? clips[0]) {

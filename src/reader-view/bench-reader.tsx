@@ -168,10 +168,10 @@ export function BenchReader({
         />
       )}
       <View pointerEvents="box-none" className="absolute inset-x-0 bottom-1 z-10 items-center gap-1 px-3">
-        {menu && voice.kinds.length > 0 && (
+        {menu && voice.narration && voice.narration.kinds.length > 0 && (
           <View className="flex-row flex-wrap justify-center gap-2 pb-2">
             <SkippingChips
-              kinds={voice.kinds}
+              kinds={voice.narration.kinds}
               skipped={skipped}
               onChange={(next) => {
                 setSkipped(next)

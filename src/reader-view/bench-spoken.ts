@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import type { Locator } from '#app/core/locator.ts'
 import type { PublicationManifest } from '#app/core/manifests.ts'
 import { openNarration, type Narration, type Spoken } from './bench-narration.ts'
-import { afterTurn, clipOnPage, kindsOf, partAround } from './bench-steps.ts'
+import { afterTurn, clipOnPage, partAround } from './bench-steps.ts'
 
 export const isNarrated = ({ readingOrder }: PublicationManifest): boolean =>
   readingOrder.some(({ properties }) => properties?.mediaOverlay)
@@ -49,7 +49,6 @@ export function useSpoken(
     sentence: clip?.locator,
     /** The table, list or the like that is being read. */
     part: isPlaying && clip ? partAround(clip) : undefined,
-    kinds: kindsOf(clips),
     narration,
     toggle(place: Locator | undefined) {
       if (isPlaying) return void narration?.stop()
