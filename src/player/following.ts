@@ -9,7 +9,8 @@ import { currentRate, here, isPlaying, loadedTracks, moveTo, pause } from './sou
 let spoken = new Map<string, Clip[]>()
 /** As the book orders them; empty for what was narrated here, which has no other order than its sound. */
 let inBook: Clip[] = []
-let leftOut: string[] = []
+/** Null: files are heard whole, as speech that nobody tied to a sentence is speech all the same. */
+let leftOut: string[] | null = null
 let arriving = Promise.resolve()
 
 export function addClips(clips: Clip[]): void {
@@ -46,9 +47,9 @@ export function findMissingClips(): void {
   )
 }
 
-/** Passes over sentences of these kinds from now on. */
-export function leaveOut(kinds: string[]): void {
-  leftOut = kinds
+/** Plays only what the book names, in the book's order and without these kinds of it. Null: all of each file again. */
+export function keepToBook(leavingOut: string[] | null): void {
+  leftOut = leavingOut
   if (isPlaying()) follow()
 }
 
@@ -64,8 +65,10 @@ function clipHere(): ReturnType<typeof clipInOrder> {
   const tracks = loadedTracks()
   const now = { relativeUri: tracks[index]?.relativeUri ?? '', seconds }
   const clips = clipsHere()
-  const begun = current && goesOn(current, now) ? current : clips[indexAt(clips, seconds)]
-  return begun ? clipInOrder({ clips: inBook, tracks, leftOut }, begun, now) : { leap: false }
+  const lastStarted = clips[indexAt(clips, seconds)]
+  const begun = leftOut && current && goesOn(current, now) ? current : lastStarted
+  if (!begun || !leftOut) return { clip: begun, leap: false }
+  return clipInOrder({ clips: inBook, tracks, leftOut }, begun, now)
 }
 export const clipNow = (): Clip | null => clipHere()?.clip ?? null
 export async function currentClip(): Promise<Clip | null> {

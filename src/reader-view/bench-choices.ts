@@ -13,7 +13,7 @@ const named = (names: string[]) => names.map((name): Option => [name, name])
 /** What can be chosen for the pages. Each choice stands in the address, so that a script or a link can ask for it. */
 export const choices = {
   page: { title: 'Page', options: named(Object.keys(themes)) },
-  font: { title: 'Font', options: named([booksOwn, 'Literata', 'Rozove', 'Ravurozur', 'OpenDyslexic']) },
+  font: { title: 'Font', options: named(['Literata', 'Rozove', 'Ravurozur', 'OpenDyslexic', booksOwn]) },
   scale: {
     title: 'Size',
     options: [
@@ -45,7 +45,7 @@ export type Choices = { [K in Choice]?: string }
 
 export const withDefaults = (chosen: Choices, dark: boolean): Record<Choice, string> => ({
   page: chosen.page && chosen.page in themes ? chosen.page : dark ? 'Dark' : 'White',
-  font: chosen.font ?? booksOwn,
+  font: chosen.font ?? 'Literata',
   scale: chosen.scale ?? '1.1',
   align: chosen.align ?? 'justify',
   columns: chosen.columns ?? 'auto',

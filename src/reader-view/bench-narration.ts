@@ -2,7 +2,7 @@ import type { Clip, PublicationManifest } from '#app/core/manifests.ts'
 import { Storyteller } from '#app/core/storyteller.ts'
 import { publications } from '#app/platform/publications.ts'
 import { tracksOf } from '#app/player/bench-tracks.ts'
-import { leaveOut } from '#app/player/following.ts'
+import { keepToBook } from '#app/player/following.ts'
 import { clipBehindPart, clipBeside, isSameClip, kindsOf, silentBefore } from './bench-steps.ts'
 import { say } from './bench-voice.ts'
 import { parseChapter } from './parsing.ts'
@@ -114,6 +114,7 @@ export async function openNarration(
     ),
   ]
 
+  keepToBook([])
   return {
     clips,
     /** What the listener may leave out of them. */
@@ -130,11 +131,11 @@ export async function openNarration(
     leavePart: () => moveTo(last && clipBehindPart(clips, last, leftOut)),
     leaveOut(kinds: string[]) {
       leftOut = kinds
-      leaveOut(kinds)
+      keepToBook(kinds)
     },
     close() {
       listening.forEach((one) => one.remove())
-      leaveOut([])
+      keepToBook(null)
       void stop()
     },
   }
