@@ -52,13 +52,18 @@ export function widenLetters(doc: Document): void {
 }
 
 const lines = 'lectern-lines'
+const aroundLines = 'lectern-around-lines'
 /** A formula that stands by itself can break between its terms, where they are no single fraction or matrix. */
 function breakFormula(part: Element): void {
+  const around: Element[] = []
   let row = part
-  while (row.firstElementChild && (row.children.length === 1 || row.localName === 'semantics'))
+  while (row.firstElementChild && (row.children.length === 1 || row.localName === 'semantics')) {
+    around.push(row)
     row = row.firstElementChild
-  if (part.getAttribute('display') === 'block' && /^(math|mrow|mstyle)$/.test(row.localName))
-    row.classList.add(lines)
+  }
+  if (part.getAttribute('display') !== 'block' || !/^(math|mrow|mstyle)$/.test(row.localName)) return
+  row.classList.add(lines)
+  for (const element of around) element.classList.add(aroundLines)
 }
 /** A table can go on in the next column, and a formula's content be wider than its box. */
 const widthOf = (part: Element) =>
@@ -69,7 +74,8 @@ export function fitWideParts(doc: Document, column: number): void {
   const parts = [...doc.querySelectorAll<HTMLElement>('table, math')].filter(
     (part) => !part.parentElement?.closest('table, math'),
   )
-  for (const row of doc.querySelectorAll(`.${lines}`)) row.classList.remove(lines)
+  for (const row of doc.querySelectorAll(`.${lines}, .${aroundLines}`))
+    row.classList.remove(lines, aroundLines)
   for (const part of parts) part.style.removeProperty(part.localName === 'math' ? 'font-size' : 'zoom')
   const widths = parts.map(widthOf)
   parts.forEach((part, index) => {

@@ -94,7 +94,7 @@ pre { font-size: 0.85em; hyphens: none; text-align: start }
 a:any-link { color: inherit; text-decoration: underline; text-decoration-color: color-mix(in srgb, currentColor 40%, transparent); text-underline-offset: 0.15em }
 .lectern-notice { border: 1px solid currentColor; border-radius: 0.5em; padding: 0.5em 0.75em; font-size: 0.85em; opacity: 0.7; text-align: start; text-indent: 0 }
 .lectern-lines { text-align: center; line-height: 2 }
-.lectern-lines, :has(> .lectern-lines):is(math, math *) { display: block }
+.lectern-lines, .lectern-around-lines { display: block }
 .lectern-lines > * { display: inline math }
 .lectern-lines > mo { margin-inline: 0.25em }
 .lectern-note { display: none !important }
