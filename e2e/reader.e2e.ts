@@ -32,6 +32,7 @@ const veiled = (bytes: Buffer) => {
   const key = createHash('sha1').update('urn:test:same-for-all').digest()
   return bytes.map((byte, at) => (at < 1040 ? byte ^ key[at % 20]! : byte))
 }
+const picture = { content: png(60, 40, [200, 0, 0], [0, 0, 200]), item: 'id="pic" media-type="image/png"' }
 const books = {
   ...testBooks,
   hostile: () => testBooks.hostile(`http://127.0.0.1:${(far.address() as AddressInfo).port}`),
@@ -55,11 +56,12 @@ const books = {
   wide: () =>
     epub({
       title: 'Wide',
+      files: { 'pic.png': picture },
       pages: [
         {
           name: 'one',
           title: 'One',
-          body: `<img src="" width="1600" height="400" alt=""/>
+          body: `<img src="pic.png" width="1600" height="1067" alt=""/>
 <math xmlns="http://www.w3.org/1998/Math/MathML" display="block"><mrow>${'<mi>a</mi><mo>+</mo>'.repeat(60)}<mi id="last">z</mi></mrow></math>
 <table>${'<tr><td>Row by row</td></tr>'.repeat(80)}</table>`,
         },
@@ -102,12 +104,7 @@ const books = {
   links: () =>
     epub({
       title: 'Links',
-      files: {
-        'pic.png': {
-          content: png(60, 40, [200, 0, 0], [0, 0, 200]),
-          item: 'id="pic" media-type="image/png"',
-        },
-      },
+      files: { 'pic.png': picture },
       pages: [
         {
           name: 'one',
@@ -405,6 +402,7 @@ test('wide parts shrink to their column, chapters begin on their side, and a whe
       zoom: document.querySelector('table')!.style.zoom,
     }
   })
+  expect(sizes.shape).toBeCloseTo(1.5, 1)
   expect(sizes.end).toBeLessThan(2)
   expect(sizes.zoom).toBe('')
 
