@@ -1,3 +1,4 @@
+import { decodeText } from '#app/core/decode-text.ts'
 import type { OpenPublication } from '#host/publications/manifest.ts'
 import { followLink, forgiving } from '#app/core/book-links.ts'
 import { fileAddress } from '#app/platform/device.ts'
@@ -47,15 +48,7 @@ export function bookFiles(book: OpenPublication) {
     if (!answer.ok) throw new Error(`${href} could not be read: ${answer.status}`)
     return answer.blob()
   }
-  async function text(href: string): Promise<string> {
-    const blob = await bytes(href)
-    const start = new Uint8Array(await blob.slice(0, 200).arrayBuffer())
-    const declared = /^<\?xml[^>]*encoding=["']([\w-]+)["']/i.exec(String.fromCharCode(...start))?.[1]
-    const marked = start[0] === 0xfe && start[1] === 0xff ? 'utf-16be' : start[0] === 0xff && 'utf-16le'
-    const encoding = marked || declared || 'utf-8'
-    if (/^utf-?8$/i.test(encoding)) return blob.text()
-    return new TextDecoder(encoding).decode(await blob.arrayBuffer())
-  }
+  const text = async (href: string) => decodeText(new Uint8Array(await (await bytes(href)).arrayBuffer()))
   const veiled =
     'META-INF/encryption.xml' in book.files
       ? veiledFonts(book, text).catch(() => new Map<string, never>())

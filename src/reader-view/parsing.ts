@@ -75,12 +75,12 @@ function settled(chapter: Document): Document {
   throw new Error('Its markup means something else each time it is read.')
 }
 
-/** A cleaned chapter as a file for a frame, bound by the policy. */
+/** A cleaned chapter as a file for a frame, bound by the policy. Its type beats what the page says of its old encoding. */
 export function serialize(chapter: Document): Blob {
   const isHtml = chapter.contentType === 'text/html'
   const safe = isHtml ? settled(chapter) : chapter
   addPolicy(safe)
   return isHtml
-    ? new Blob([written(safe)], { type: 'text/html' })
-    : new Blob([new XMLSerializer().serializeToString(safe)], { type: 'application/xhtml+xml' })
+    ? new Blob([written(safe)], { type: 'text/html;charset=utf-8' })
+    : new Blob([new XMLSerializer().serializeToString(safe)], { type: 'application/xhtml+xml;charset=utf-8' })
 }
