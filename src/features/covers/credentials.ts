@@ -7,7 +7,7 @@ import {
   upgradeBasicAuthorization,
 } from '#app/services/http-authentication.ts'
 import { localApi } from '#app/store/api/local-api.ts'
-import { bookOrbit } from '#app/store/bookorbit.ts'
+import { accessTokenOf } from '#app/store/api/server-credentials.ts'
 
 /** What a server's own covers are asked for with. */
 export type CoverAuth = { baseUrl: string; authorization: string | null }
@@ -24,17 +24,15 @@ export function coverAuthorization(
 
 /** Fails when the server is gone, or its reader must sign in again. */
 export async function readCoverAuth(serverUuid: string): Promise<CoverAuth> {
-  const { provider, baseUrl, username } = await getServer(serverUuid)
-  const secret = (name: string) => secureStore.read(`server.${serverUuid}.${name}`)
+  const server = await getServer(serverUuid)
+  const { provider, baseUrl, username } = server
   if (provider === 'opds_manual') {
-    const password = await secret('password')
+    const password = await secureStore.read(`server.${serverUuid}.password`)
     if (username && password !== null && baseUrl.startsWith('http:'))
       await learnAuthScheme(baseUrl, { username, password }, { timeoutMs: 2500 })
     return { baseUrl, authorization: coverAuthorization(provider, username, password, null) }
   }
-  const token =
-    provider === 'bookorbit_manual' ? await bookOrbit()?.accessToken(serverUuid) : await secret('token')
-  return { baseUrl, authorization: coverAuthorization(provider, null, null, token ?? null) }
+  return { baseUrl, authorization: coverAuthorization(provider, null, null, await accessTokenOf(server)) }
 }
 
 /** For the server's own origin alone: it may link to pictures of others. */

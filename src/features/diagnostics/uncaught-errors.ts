@@ -2,7 +2,7 @@ import { reportException } from '#app/core/crash-reports.ts'
 import { logger } from '#app/core/logger.ts'
 
 /** What was thrown, in words: it may be anything. */
-export function describeThrown(thrown: unknown): string {
+function describeThrown(thrown: unknown): string {
   if (thrown instanceof Error) return thrown.stack || `${thrown.name}: ${thrown.message}`
   if (typeof thrown === 'string') return thrown
   try {

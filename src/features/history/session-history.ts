@@ -1,5 +1,6 @@
 import { daysUntil, midnightOf } from '#app/core/days.ts'
 import type { ReadingSessionRow } from '#app/database/library/reading-sessions.ts'
+import { secondsBy, secondsOf, total } from '../statistics/totals.ts'
 import { countsTime, secondsAsleep } from './session-time.ts'
 
 /* What a book's reading sessions tell: how long, when, and in which form. Times are milliseconds since 1970. */
@@ -45,13 +46,8 @@ export type BookSessionHistory = {
   last30Days: { dayStartMs: number; seconds: number }[]
 }
 
-const sum = (values: readonly number[]) => values.reduce((total, value) => total + value, 0)
-const secondsOf = (entries: readonly SessionEntry[]) => sum(entries.map(({ seconds }) => seconds))
-function byFormat(entries: readonly SessionEntry[]): SecondsByFormat {
-  const totals: SecondsByFormat = {}
-  for (const { format, seconds } of entries) totals[format] = (totals[format] ?? 0) + seconds
-  return totals
-}
+const byFormat = (entries: readonly SessionEntry[]): SecondsByFormat =>
+  Object.fromEntries(secondsBy(entries, ({ format }) => format))
 
 export function deriveBookSessionHistory(
   sessions: readonly Session[],
@@ -86,7 +82,7 @@ export function deriveBookSessionHistory(
       dayCount: days.length,
       longestSessionSeconds: entries.reduce((longest, { seconds }) => Math.max(longest, seconds), 0),
       averageSessionSeconds: entries.length && totalSeconds / entries.length,
-      sleepSeconds: sum(counted.map(secondsAsleep)),
+      sleepSeconds: total(counted.map(secondsAsleep)),
       firstStartedAt: entries.at(-1)?.startedAt ?? null,
       lastEndedAt: entries.length
         ? entries.reduce((last, { endedAt }) => Math.max(last, endedAt), -Infinity)

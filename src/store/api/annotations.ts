@@ -14,7 +14,7 @@ import {
 } from '#app/database/annotations.ts'
 import { bookOrbit, type UnplacedHighlight } from '../bookorbit.ts'
 import type { RootState } from '../store.ts'
-import { attempt, queryWithSqliteRetry } from './attempts.ts'
+import { attempt, attemptWrite, queryWithSqliteRetry } from './attempts.ts'
 import { localApi } from './local-api.ts'
 
 type OfBook = { bookUuid: string }
@@ -32,12 +32,11 @@ const syncLater = (bookUuid: string): void =>
 async function changeHighlight(
   highlightId: string,
   change: { color: string } | { deleted: true },
-): Promise<null> {
+): Promise<void> {
   const bookUuid = await bookOrbit()?.queueChange(highlightId, change)
   if ('color' in change) await updateHighlight(highlightId, change)
   else await deleteHighlight(highlightId)
   if (bookUuid) syncLater(bookUuid)
-  return null
 }
 
 export const annotationEndpoints = localApi.injectEndpoints({
@@ -62,7 +61,7 @@ export const annotationEndpoints = localApi.injectEndpoints({
     }),
     createHighlight: build.mutation<null, OfBook & { highlightId: string; color: string; locator: Locator }>({
       queryFn: ({ highlightId, ...highlight }, { getState }) =>
-        attempt(async () => {
+        attemptWrite(async () => {
           const locator = JSON.stringify(highlight.locator)
           await createHighlight({ ...highlight, uuid: highlightId, locator })
           const { currentlyPlayingBookUuid, currentlyPlayingFormat } = (getState() as RootState).bookshelf
@@ -72,16 +71,15 @@ export const annotationEndpoints = localApi.injectEndpoints({
               : undefined
           if (await bookOrbit()?.queueHighlight({ ...highlight, highlightId, format }))
             syncLater(highlight.bookUuid)
-          return null
         }),
       invalidatesTags: ['Highlights'],
     }),
     updateHighlight: build.mutation<null, { highlightId: string; color: string }>({
-      queryFn: ({ highlightId, color }) => attempt(() => changeHighlight(highlightId, { color })),
+      queryFn: ({ highlightId, color }) => attemptWrite(() => changeHighlight(highlightId, { color })),
       invalidatesTags: ['Highlights'],
     }),
     deleteHighlight: build.mutation<null, { uuid: string }>({
-      queryFn: ({ uuid }) => attempt(() => changeHighlight(uuid, { deleted: true })),
+      queryFn: ({ uuid }) => attemptWrite(() => changeHighlight(uuid, { deleted: true })),
       invalidatesTags: ['Highlights'],
     }),
 
@@ -92,18 +90,11 @@ export const annotationEndpoints = localApi.injectEndpoints({
     }),
     createBookmark: build.mutation<null, OfBook & { uuid: string; locator: Locator }>({
       queryFn: (bookmark) =>
-        attempt(async () => {
-          await createBookmark({ ...bookmark, locator: JSON.stringify(bookmark.locator) })
-          return null
-        }),
+        attemptWrite(() => createBookmark({ ...bookmark, locator: JSON.stringify(bookmark.locator) })),
       invalidatesTags: ['Bookmarks'],
     }),
     deleteBookmarks: build.mutation<null, OfBook & { bookmarkUuids: readonly string[] }>({
-      queryFn: ({ bookUuid, bookmarkUuids }) =>
-        attempt(async () => {
-          await deleteBookmarks(bookUuid, bookmarkUuids)
-          return null
-        }),
+      queryFn: ({ bookUuid, bookmarkUuids }) => attemptWrite(() => deleteBookmarks(bookUuid, bookmarkUuids)),
       invalidatesTags: ['Bookmarks'],
     }),
   }),

@@ -18,6 +18,13 @@ export async function attempt<T>(work: () => Promise<T>): Promise<Answer<T>> {
   }
 }
 
+/** For work that has nothing to answer but that it is done. */
+export const attemptWrite = (work: () => Promise<unknown>): Promise<Answer<null>> =>
+  attempt(async () => {
+    await work()
+    return null
+  })
+
 /** Does the work once more when it failed, with what memory the database can spare. */
 export async function queryWithSqliteRetry<T>(work: () => Promise<T>): Promise<Answer<T>> {
   try {

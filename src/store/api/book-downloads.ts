@@ -19,7 +19,7 @@ import type { BookFormat } from '#app/database/schema.ts'
 import { showAlert } from '#app/platform/dialogs.ts'
 import { ttsGenerationCancelRequested } from '../actions.ts'
 import type { AppDispatch, RootState } from '../store.ts'
-import { attempt, queryWithSqliteRetry } from './attempts.ts'
+import { attempt, attemptWrite, queryWithSqliteRetry } from './attempts.ts'
 import { bookRecordEndpoints } from './book-records.ts'
 import {
   type DownloadRequest,
@@ -159,23 +159,21 @@ export const bookDownloadEndpoints = localApi.injectEndpoints({
 
     cancelDownload: build.mutation<null, Cancelling>({
       queryFn: ({ bookUuid, format }) =>
-        attempt(async () => {
+        attemptWrite(async () => {
           if (format === 'readaloud') await setReadaloudSwapRequested(bookUuid, null)
           if (format === 'audiobook' && (await getPodcast(bookUuid))) await cancelShowDownload(bookUuid)
           else {
             await removeBookDownloads(bookUuid, format)
             await deleteFiles(bookUuid, [format])
           }
-          return null
         }),
       invalidatesTags: (_result, _error, { batch }) => (batch ? [] : ['Books']),
     }),
     deleteBook: build.mutation<null, Removal>({
       queryFn: (removal, { dispatch }) =>
-        attempt(async () => {
+        attemptWrite(async () => {
           await remove(removal, dispatch)
           if (!removal.batch) await reloadCarLibrary()
-          return null
         }),
       async onQueryStarted({ bookUuid, format, batch }, { dispatch, queryFulfilled, ...store }) {
         if (batch) return
@@ -216,7 +214,7 @@ export const bookDownloadEndpoints = localApi.injectEndpoints({
       queryFn: () =>
         attempt(async () => {
           const here = (await getDownloadedOrDownloadingBooks()).flatMap((book) =>
-            (['audiobook', 'ebook', 'readaloud'] as const)
+            allFormats
               .filter((format) => book[`${format}Status`] === 'DOWNLOADED')
               .map((format) => ({ bookUuid: book.uuid, format })),
           )

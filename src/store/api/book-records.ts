@@ -11,7 +11,7 @@ import { getStatus, getStatuses, setBookStatuses } from '#app/database/library/s
 import { getBookLinkState } from '#app/database/book-link-state.ts'
 import { keepNewerPosition, setEntryProgression, upsertBookPosition } from '#app/database/positions.ts'
 import type { TableRow } from '#app/database/schema.ts'
-import { attempt, queryWithSqliteRetry } from './attempts.ts'
+import { attempt, attemptWrite, queryWithSqliteRetry } from './attempts.ts'
 import { bookTags } from './cache-tags.ts'
 import { localApi } from './local-api.ts'
 
@@ -89,10 +89,9 @@ export const bookRecordEndpoints = localApi.injectEndpoints({
     }),
     updateStatus: build.mutation<null, OfBook & { statusUuid: string }>({
       queryFn: ({ bookUuid, statusUuid }) =>
-        attempt(async () => {
+        attemptWrite(async () => {
           const { members } = await getBookLinkState(bookUuid)
           await setBookStatuses([bookUuid, ...members.map((member) => member.bookUuid)], statusUuid)
-          return null
         }),
       async onQueryStarted({ bookUuid, statusUuid }, { dispatch, queryFulfilled }) {
         const failed = queryFulfilled.then(
@@ -114,19 +113,13 @@ export const bookRecordEndpoints = localApi.injectEndpoints({
     /** In every copy of the book. */
     setEntryPosition: build.mutation<null, Moved>({
       queryFn: ({ bookUuid, locator, timestamp }) =>
-        attempt(async () => {
-          await setEntryProgression(bookUuid, locator, timestamp)
-          return null
-        }),
+        attemptWrite(() => setEntryProgression(bookUuid, locator, timestamp)),
       invalidatesTags: (_result, _error, { bookUuid }) => [...bookTags([bookUuid]), 'Books'],
     }),
     /** In this copy, as it is read. Nothing is read again for it. */
     updatePosition: build.mutation<null, Moved>({
       queryFn: ({ bookUuid, locator, timestamp }) =>
-        attempt(async () => {
-          await upsertBookPosition(bookUuid, JSON.stringify(locator), timestamp)
-          return null
-        }),
+        attemptWrite(() => upsertBookPosition(bookUuid, JSON.stringify(locator), timestamp)),
       async onQueryStarted({ bookUuid, locator, timestamp }, { dispatch, queryFulfilled }) {
         const patch = dispatch(
           bookRecordEndpoints.util.updateQueryData('getBook', { uuid: bookUuid }, (book) => {

@@ -80,7 +80,7 @@ export type AbsDownload = Omit<OpdsDownload, 'acquisitionUrl' | 'opdsEntryId' | 
   absItemId: string
 }
 /** What is to be done for a download, by whoever can fetch from there. */
-export type Fetching =
+type Fetching =
   | { by: 'queue' | 'serials' }
   | { by: 'opds'; download: OpdsDownload }
   | { by: 'plex' }

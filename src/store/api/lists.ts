@@ -19,7 +19,7 @@ import {
   updateList,
 } from '#app/database/library/reading-lists.ts'
 import { unlinkDeletedList } from '#app/database/reading-accounts.ts'
-import { attempt } from './attempts.ts'
+import { attempt, attemptWrite } from './attempts.ts'
 import { bookTags } from './cache-tags.ts'
 import { type EndpointError, localApi, type Tag } from './local-api.ts'
 
@@ -65,11 +65,7 @@ export const listEndpoints = localApi.injectEndpoints({
   endpoints(build) {
     const change = <Args>(write: (args: Args) => Promise<unknown>, invalidatesTags: Tag[]) =>
       build.mutation<null, Args>({
-        queryFn: (args) =>
-          attempt(async () => {
-            await write(args)
-            return null
-          }),
+        queryFn: (args) => attemptWrite(() => write(args)),
         invalidatesTags,
       })
     return {
@@ -102,11 +98,7 @@ export const listEndpoints = localApi.injectEndpoints({
         invalidatesTags: (_result, _error, added) => membershipTags(added),
       }),
       removeBookFromList: build.mutation<null, OnList>({
-        queryFn: ({ bookUuid, listUuid }) =>
-          attempt(async () => {
-            await removeBookFromList(bookUuid, listUuid)
-            return null
-          }),
+        queryFn: ({ bookUuid, listUuid }) => attemptWrite(() => removeBookFromList(bookUuid, listUuid)),
         invalidatesTags: (_result, _error, removed) => membershipTags(removed),
       }),
       reorderBooksInList: change<{ listUuid: string; orderedBookUuids: readonly string[] }>(

@@ -16,7 +16,7 @@ import {
   updateBookPreference,
 } from '#app/database/book-preferences.ts'
 import { getPreferences, updatePreference, updatePreferences } from '#app/database/preferences.ts'
-import { attempt, queryWithSqliteRetry } from './attempts.ts'
+import { attempt, attemptWrite, queryWithSqliteRetry } from './attempts.ts'
 import { localApi } from './local-api.ts'
 
 /** One preference and its new value. */
@@ -116,22 +116,17 @@ export const preferenceEndpoints = localApi.injectEndpoints({
     }),
     restoreBookPreferenceGroup: build.mutation<null, GroupOfBook & { snapshot: BookGroupSnapshot }>({
       queryFn: ({ snapshot: before, ...of }) =>
-        attempt(async () => {
+        attemptWrite(async () => {
           await updatePreferences(before.global)
           await forget(of)
           for (const name of BOOK_PREFERENCE_GROUP_KEYS[of.group])
             if (before.book[name]) await updateBookPreference(of.bookUuid, name, before.book[name])
-          return null
         }),
       invalidatesTags: ['Preferences', 'BookPreferences'],
     }),
     /** After a colour theme got a new name, or, with null, was deleted. */
     rewriteBookPageThemes: build.mutation<null, { from: string; to: string | null }>({
-      queryFn: ({ from, to }) =>
-        attempt(async () => {
-          await rewriteBookPageThemes(from, to)
-          return null
-        }),
+      queryFn: ({ from, to }) => attemptWrite(() => rewriteBookPageThemes(from, to)),
       invalidatesTags: ['BookPreferences'],
     }),
   }),

@@ -1,6 +1,6 @@
 import { setReadaloudSwapRequested } from '#app/database/readaloud-swap.ts'
 import type { AppDispatch } from '../store.ts'
-import { attempt } from './attempts.ts'
+import { attemptWrite } from './attempts.ts'
 import { bookDownloadEndpoints } from './book-downloads.ts'
 import { bookTags } from './cache-tags.ts'
 import { type EndpointError, localApi } from './local-api.ts'
@@ -17,10 +17,7 @@ export const readaloudSwapEndpoints = localApi.injectEndpoints({
           ),
         )
         if (begun.error) return { error: begun.error as EndpointError }
-        return attempt(async () => {
-          await setReadaloudSwapRequested(bookUuid, Date.now())
-          return null
-        })
+        return attemptWrite(() => setReadaloudSwapRequested(bookUuid, Date.now()))
       },
       invalidatesTags: (_result, _error, { holderUuid }) => bookTags([holderUuid]),
     }),

@@ -1,3 +1,4 @@
+import type { TableRow } from '#app/database/schema.ts'
 import { getServer } from '#app/database/servers.ts'
 import { secureStore } from '#app/platform/secure-store.ts'
 import { bookOrbit } from '../bookorbit.ts'
@@ -7,8 +8,11 @@ import { localApi } from './local-api.ts'
 type OfServer = { serverUuid: string }
 const keptSeconds = 3600
 
-async function accessToken(serverUuid: string): Promise<string | null> {
-  const { provider } = await getServer(serverUuid)
+/** Null when there is none. Fails when the reader must sign in again. */
+export async function accessTokenOf({
+  uuid: serverUuid,
+  provider,
+}: Pick<TableRow<'server'>, 'uuid' | 'provider'>): Promise<string | null> {
   if (provider !== 'bookorbit_manual') return secureStore.read(`server.${serverUuid}.token`)
   return (await bookOrbit()?.accessToken(serverUuid)) ?? null
 }
@@ -19,7 +23,7 @@ export const serverCredentialEndpoints = localApi.injectEndpoints({
     getServerAccessToken: build.query<string | null, OfServer>({
       async queryFn({ serverUuid }, { dispatch }) {
         try {
-          return { data: await accessToken(serverUuid) }
+          return { data: await accessTokenOf(await getServer(serverUuid)) }
         } catch (error) {
           if (!bookOrbit()?.needsSignIn(error))
             return { error: { error: (error instanceof Error && error.message) || 'No sign-in token' } }
