@@ -10,19 +10,21 @@ type KeyEvent = {
 export const arrowKeys = (selected: number, count: number, choose: (index: number) => void): object => ({
   onKeyDown: (event: KeyEvent) => {
     const row = event.currentTarget as HTMLElement
+    // Where none is selected, the focus stands on the first
+    const at = Math.max(selected, 0)
     const forwards = getComputedStyle(row).direction === 'rtl' ? 'ArrowLeft' : 'ArrowRight'
     const steps: Record<string, number> = {
       ArrowLeft: forwards === 'ArrowLeft' ? 1 : -1,
       ArrowRight: forwards === 'ArrowRight' ? 1 : -1,
       ArrowDown: 1,
       ArrowUp: -1,
-      Home: -selected,
-      End: count - 1 - selected,
+      Home: -at,
+      End: count - 1 - at,
     }
     const step = steps[event.key]
     if (step === undefined) return
     event.preventDefault()
-    const next = (selected + step + count) % count
+    const next = (at + step + count) % count
     if (next !== selected) choose(next)
     row.querySelectorAll<HTMLElement>('[role=radio], [role=tab]')[next]?.focus()
   },
