@@ -24,11 +24,10 @@ export function Switch({
 }
 
 /** The same switch under the names of the platform's own. */
-export function AccentSwitch({
+export const AccentSwitch = ({
   value,
   onValueChange,
   ...further
-}: Further & { value?: unknown; onValueChange?: (next: boolean) => unknown }) {
-  const [shown, set] = useImmediateValue(value === true, onValueChange)
-  return <SwitchLook {...further} value={shown} onValueChange={set} />
-}
+}: Further & { value?: unknown; onValueChange?: (next: boolean) => unknown }) => (
+  <Switch {...further} checked={value === true} onCheckedChange={onValueChange} />
+)

@@ -51,21 +51,20 @@ export function Gallery() {
       <Stack.Screen options={{ title: 'Gallery' }} />
       {!choices.bare && (
         <View className="border-border gap-2 border-b py-2">
-          <Chips options={Object.keys(pages)} chosen={[page]} onChoose={(name) => choose('page', name)} />
+          <ScrollView horizontal className="grow-0" contentContainerClassName="gap-1.5 px-4">
+            <Chips options={Object.keys(pages)} chosen={page} onChoose={(name) => choose('page', name)} />
+          </ScrollView>
           <ScrollView horizontal className="grow-0" contentContainerClassName="gap-4 px-4">
             {Object.entries(switches).map(([name, options]) => (
               <View key={name} className="flex-row items-center gap-1.5">
                 <Text variant="muted" className="text-xs">
                   {name}
                 </Text>
-                {options.map((option) => (
-                  <FilterChip
-                    key={option}
-                    label={option}
-                    selected={(choices[name as keyof typeof switches] ?? options[0]) === option}
-                    onPress={() => choose(name, option)}
-                  />
-                ))}
+                <Chips
+                  options={options}
+                  chosen={choices[name as keyof typeof switches] ?? options[0]}
+                  onChoose={(option) => choose(name, option)}
+                />
               </View>
             ))}
           </ScrollView>
@@ -89,17 +88,9 @@ const Chips = ({
   onChoose,
 }: {
   options: readonly string[]
-  chosen: readonly string[]
+  chosen: string
   onChoose: (option: string) => void
-}) => (
-  <ScrollView horizontal className="grow-0" contentContainerClassName="gap-1.5 px-4">
-    {options.map((option) => (
-      <FilterChip
-        key={option}
-        label={option}
-        selected={chosen.includes(option)}
-        onPress={() => onChoose(option)}
-      />
-    ))}
-  </ScrollView>
-)
+}) =>
+  options.map((option) => (
+    <FilterChip key={option} label={option} selected={option === chosen} onPress={() => onChoose(option)} />
+  ))
