@@ -1,4 +1,6 @@
 import { publications } from '#app/platform/publications.ts'
+import { decoded } from './decoded.ts'
+import { getTotalDuration } from './locator-fractions.ts'
 import type { Locator } from './locator.ts'
 import type { AudiobookManifest, Clip } from './manifests.ts'
 import { locateLink } from './storyteller.ts'
@@ -10,14 +12,7 @@ const after = (mark: string, fragments: string[] = []) =>
   fragments.find((fragment) => fragment.startsWith(mark))?.slice(mark.length)
 
 /** A file on a server goes by many addresses: through another host, with a new token, encoded or not. */
-function pathOf(address: string): string {
-  const path = address.replace(/^https?:\/\/[^/]*\/?|[?#].*$/gi, '')
-  try {
-    return decodeURIComponent(path)
-  } catch {
-    return path
-  }
-}
+const pathOf = (address: string) => decoded(address.replace(/^https?:\/\/[^/]*\/?|[?#].*$/gi, ''))
 function trackNamed(href: string, tracks: TrackLength[]): TrackLength | undefined {
   const exact = tracks.find((track) => track.href === href)
   if (exact) return exact
@@ -43,8 +38,7 @@ export function resolveAudioStartFromLocator(locator: Locator, tracks: TrackLeng
   if (progression !== undefined && own?.duration)
     return { relativeUrl: own.href, start: progression * own.duration }
 
-  const target =
-    (totalProgression ?? Number.NaN) * tracks.reduce((sum, { duration = 0 }) => sum + duration, 0)
+  const target = (totalProgression ?? Number.NaN) * getTotalDuration(tracks)
   let before = 0
   for (const { href, duration = 0 } of tracks) {
     if (before + duration >= target) return { relativeUrl: href, start: target - before }
