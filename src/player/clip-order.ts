@@ -23,7 +23,9 @@ export const goesOn = (clip: Clip, { relativeUri, seconds }: Moment): boolean =>
   seconds >= clip.start - atOnce &&
   seconds < (clip.end ?? Infinity) + late
 
-const isOneOf = (kinds: string[], { types = [] }: Clip) => types.some((type) => kinds.includes(type))
+/** Whether the book gives the sentence one of these names. */
+export const isOneOf = (kinds: readonly string[], { types = [] }: Clip) =>
+  types.some((type) => kinds.includes(type))
 /** Chapters beside the way are heard only by those who went there. */
 const isOnTheWay = (next: Clip, from: Clip) =>
   next.linear !== false || next.textResource === from.textResource

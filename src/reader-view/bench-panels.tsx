@@ -65,6 +65,10 @@ const Entry = ({
   </Pressable>
 )
 
+const Chips = ({ children }: { children: ReactNode }) => (
+  <View className="flex-row flex-wrap gap-x-2 gap-y-3 pt-1">{children}</View>
+)
+
 type Follow = (href: string) => void
 const Entries = ({
   entries,
@@ -118,11 +122,11 @@ export function ContentsPanel({
       ))}
       {pageList && (
         <Section title="Pages of the printed book">
-          <View className="flex-row flex-wrap gap-x-2 gap-y-3 pt-1">
+          <Chips>
             {flat(pageList).map(({ title, href }, index) => (
               <FilterChip key={index} label={title} selected={false} onPress={() => href && onFollow(href)} />
             ))}
-          </View>
+          </Chips>
         </Section>
       )}
     </Panel>
@@ -148,10 +152,6 @@ export const BookmarksPanel = ({
       />
     ))}
   </Panel>
-)
-
-const Chips = ({ children }: { children: ReactNode }) => (
-  <View className="flex-row flex-wrap gap-x-2 gap-y-3 pt-1">{children}</View>
 )
 
 export const TextPanel = ({

@@ -1,5 +1,6 @@
 import type { Locator } from '#app/core/locator.ts'
 import type { Clip } from '#app/core/manifests.ts'
+import { isOneOf } from '#app/player/clip-order.ts'
 
 /** What a listener can do without, by the names that books give it. */
 export const optionalKinds = {
@@ -8,10 +9,9 @@ export const optionalKinds = {
 } as const
 export type OptionalKind = keyof typeof optionalKinds
 
-const isOf = (kinds: readonly string[], { types = [] }: Clip) => types.some((type) => kinds.includes(type))
 export const kindsOf = (clips: Clip[]): OptionalKind[] =>
   (Object.keys(optionalKinds) as OptionalKind[]).filter((kind) =>
-    clips.some((clip) => isOf(optionalKinds[kind], clip)),
+    clips.some((clip) => isOneOf(optionalKinds[kind], clip)),
   )
 
 export const isSameClip = (a: Clip, b: Clip): boolean =>
@@ -34,7 +34,7 @@ export function clipBeside(
   let index = clips.findIndex((clip) => isSameClip(clip, from))
   const isPassedOver = (clip: Clip) =>
     isSameSentence(clip, from) ||
-    isOf(leftOut, clip) ||
+    isOneOf(leftOut, clip) ||
     (clip.linear === false && clip.textResource !== from.textResource)
   if (index < 0) return
   do index += step

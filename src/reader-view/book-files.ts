@@ -39,12 +39,11 @@ export function bookFiles(book: OpenPublication) {
   const known = new Map(Object.keys(book.files).map((href) => [forgiving(href), href]))
   const find = (href: string) => (href in book.files ? href : known.get(forgiving(href)))
 
-  const address = (path: string) =>
-    fileAddress(book.folder + path.split('/').map(encodeURIComponent).join('/'))
+  const address = (href: string) =>
+    fileAddress(book.folder + (find(href) ?? href).split('/').map(encodeURIComponent).join('/'))
   async function bytes(href: string): Promise<Blob> {
-    const path = find(href)
-    if (path === undefined) throw new Error(`The book has no file ${href}`)
-    const answer = await fetch(address(path))
+    if (find(href) === undefined) throw new Error(`The book has no file ${href}`)
+    const answer = await fetch(address(href))
     if (!answer.ok) throw new Error(`${href} could not be read: ${answer.status}`)
     return answer.blob()
   }

@@ -2,13 +2,11 @@ import type { Chapter, OpenPublication } from '#host/publications/manifest.ts'
 import { followLink } from '#app/core/book-links.ts'
 import type { BookFiles } from './book-files.ts'
 import { bookStyles } from './book-styles.ts'
-import { clean, xhtml } from './cleaning.ts'
+import { clean, xhtml, xlink } from './cleaning.ts'
 import { hyphenate } from './hyphenation.ts'
 import { parseChapter, serialize } from './parsing.ts'
 import { pageSize, setPageSize } from './page-size.ts'
 import { notice, placesOfDocuments, showWithin, tellMissingScript, tellRemoteMedia } from './stand-ins.ts'
-
-const xlink = 'http://www.w3.org/1999/xlink'
 
 /** Characters of markup: some 2,000 pages. Laying out more takes minutes. */
 const longest = 2_000_000

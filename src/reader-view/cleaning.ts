@@ -19,7 +19,7 @@ const chapterPolicy = () => [
 export const xhtml = 'http://www.w3.org/1999/xhtml'
 /** Of what the format adds to pages. */
 export const ops = 'http://www.idpf.org/2007/ops'
-const xlink = 'http://www.w3.org/1999/xlink'
+export const xlink = 'http://www.w3.org/1999/xlink'
 
 const dropped = new Set(
   'script base template iframe frame frameset portal applet embed param handler listener'.split(' '),

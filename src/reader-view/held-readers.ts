@@ -1,4 +1,5 @@
 import { publications } from '#app/platform/publications.ts'
+import { sayFailure } from './failure-message.ts'
 import type { Reader, ReaderEvents, ReaderStart } from './reader.ts'
 
 type Holding = {
@@ -25,14 +26,6 @@ const warm = new Map<string, Stage>()
 /** Moves a frame without loading it anew, where the browser can. */
 const canMove = typeof Element !== 'undefined' && 'moveBefore' in Element.prototype
 
-function sayFailure(element: HTMLElement, error: Error, color: string) {
-  const message = document.createElement('p')
-  message.role = 'alert'
-  message.textContent = `This book can't be shown. ${error.message}`
-  message.style.cssText = `margin:30% auto;max-width:22em;padding:1em;text-align:center;font:16px/1.5 'Source Sans 3',sans-serif;color:${color}`
-  element.replaceChildren(message)
-}
-
 function open(bookUuid: string, container: HTMLElement, start: () => ReaderStart): Stage {
   const element = document.createElement('div')
   element.style.cssText = 'position:absolute;inset:0;overflow:hidden'
@@ -58,7 +51,8 @@ function open(bookUuid: string, container: HTMLElement, start: () => ReaderStart
     return null
   })().catch((error: Error) => {
     console.warn(`The book ${bookUuid} can't be shown:`, error)
-    if (!stage.released) sayFailure(element, error, start().settings.colorTheme.foreground)
+    const { foreground } = start().settings.colorTheme
+    if (!stage.released) sayFailure(element, `This book can't be shown. ${error.message}`, foreground)
     return null
   })
   return stage

@@ -6,8 +6,6 @@ import 'foliate-js/fixed-layout.js'
 import 'foliate-js/paginator.js'
 
 type Section = { load: () => string; pageSpread?: 'left' | 'right' | 'center' }
-/** A document shown by one of the elements. */
-export type Shown = { doc: Document }
 type Anchor = number | Range | Element
 
 type Common = HTMLElement & {
@@ -17,10 +15,8 @@ type Common = HTMLElement & {
     rendition?: { spread?: 'none' | 'both'; viewport?: { width: number; height: number } }
   }): void
   goTo(target: { index: number; anchor?: Anchor | ((doc: Document) => Anchor) }): Promise<void>
-  getContents(): Shown[]
   destroy(): void
 }
-export type FixedPages = Common
 /**
  * `page` counts from 1. What `scrollToAnchor` was given last stays on the page when the layout changes. `snap` and
  * `scrollBy` are how the library follows fingers.
@@ -46,4 +42,4 @@ export type Columns = Common & {
 export type Relocation = { reason: string | null; range: Range | null }
 
 export const createColumns = () => document.createElement('foliate-paginator') as Columns
-export const createFixedPages = () => document.createElement('foliate-fxl') as FixedPages
+export const createFixedPages = () => document.createElement('foliate-fxl') as Common

@@ -1,6 +1,5 @@
-import type { OpenPublication } from '#host/publications/manifest.ts'
 import { followLink } from '#app/core/book-links.ts'
-import { fileAddress } from '#app/platform/device.ts'
+import type { BookFiles } from './book-files.ts'
 import type { ChapterLoader } from './chapter-loader.ts'
 import { ops } from './cleaning.ts'
 import { elementIn } from './locating.ts'
@@ -57,7 +56,7 @@ function strip(note: Element): void {
  * that could be shown as a note.
  */
 export async function noteContent(
-  { folder }: OpenPublication,
+  files: BookFiles,
   loader: ChapterLoader,
   href: string,
   fragment: string,
@@ -79,8 +78,7 @@ export async function noteContent(
   strip(note)
   for (const picture of note.querySelectorAll('img')) {
     const file = followLink(href, picture.getAttribute('src') ?? '')?.href
-    if (file)
-      picture.setAttribute('src', fileAddress(folder + file.split('/').map(encodeURIComponent).join('/')))
+    if (file) picture.setAttribute('src', files.address(file))
     else picture.remove()
   }
   return note.textContent.trim() || note.querySelector('img') ? note.innerHTML.trim() : null

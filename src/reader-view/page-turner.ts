@@ -11,7 +11,6 @@ type Needs = {
   /** Something is calm again: panes that can't be seen any more may go. */
   rested: () => void
 }
-export type PageTurner = ReturnType<typeof pageTurner>
 
 /**
  * Turns pages so that the new one counts at once and only the picture follows: fast turns never wait for each other.

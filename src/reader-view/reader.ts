@@ -4,6 +4,7 @@ import type { Locator } from '#app/core/locator.ts'
 import { bookFiles } from './book-files.ts'
 import { bookmarkRibbon } from './bookmark-ribbon.ts'
 import { chapterLoader } from './chapter-loader.ts'
+import { linkOf } from './cleaning.ts'
 import { beginsWithCover } from './front-cover.ts'
 import { linkedFile } from './linked-file.ts'
 import { chapterOf, charactersOf, elementIn, locatorAt } from './locating.ts'
@@ -327,15 +328,14 @@ export async function openReader(
   /** Keys and reading aids go on from the page that is shown now. */
   const readOn = () => current?.documents[0]?.doc.defaultView?.focus()
   async function follow(link: Element, page: PageDocument) {
-    const address =
-      link.getAttribute('href') ?? link.getAttributeNS('http://www.w3.org/1999/xlink', 'href') ?? ''
+    const address = linkOf(link)
     const target = followLink(readingOrder[page.chapter]!.href, address)
     if (!target) {
       if (/^(https?|mailto|tel):/i.test(address.trim())) events.outsideLink(address.trim())
       return
     }
     if (target.fragment && isNoteLink(link)) {
-      const content = await noteContent(book, loader, target.href, target.fragment).catch(() => null)
+      const content = await noteContent(files, loader, target.href, target.fragment).catch(() => null)
       if (content) return events.showFootnote({ content })
     }
     const href = files.find(target.href) ?? target.href
