@@ -2,5 +2,5 @@
 import './listeners/completed-off-lists.ts'
 import './listeners/cover-cache.ts'
 import '#app/features/diagnostics/switches.ts'
-import './listeners/reading-time.ts'
+import '#app/features/history/reading-time.ts'
 import './theme.ts'

@@ -1,9 +1,9 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { db } from '#app/database/handles.ts'
-import { isPlayingChanged } from '#app/features/playback/bookshelf-slice.ts'
+import { bookLocatorChanged, navItemPressed, voduroSessionEnded } from '#app/store/actions.ts'
+import { store } from '#app/store/store.ts'
 import { openLibrary } from '../../../test/library.ts'
-import { bookLocatorChanged, navItemPressed, voduroSessionEnded } from '../actions.ts'
-import { store } from '../store.ts'
+import { isPlayingChanged } from '../playback/bookshelf-slice.ts'
 
 beforeAll(openLibrary)
 beforeEach(async () => {

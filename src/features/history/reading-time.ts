@@ -2,21 +2,21 @@ import { isAnyOf } from '@reduxjs/toolkit'
 import { logger } from '#app/core/logger.ts'
 import { extendReadingSession, startReadingSession } from '#app/database/library/reading-sessions.ts'
 import {
-  creditForClose,
-  creditForGap,
-  type HeldSession,
-  shouldWrite,
-  startsNewSession,
-} from '#app/features/history/session-time.ts'
-import { getIsPlaying } from '#app/features/playback/selectors.ts'
-import {
   bookDoubleTapped,
   bookLocatorChanged,
   bookmarkPressed,
   navItemPressed,
   voduroSessionEnded,
-} from '../actions.ts'
-import { startAppListening } from '../listening.ts'
+} from '#app/store/actions.ts'
+import { startAppListening } from '#app/store/listening.ts'
+import { getIsPlaying } from '../playback/selectors.ts'
+import {
+  creditForClose,
+  creditForGap,
+  type HeldSession,
+  shouldWrite,
+  startsNewSession,
+} from './session-time.ts'
 
 /** The row is a promise, so that pages turned while it is written belong to the same session. */
 let held: (HeldSession & { row: Promise<string> }) | null = null
