@@ -1,7 +1,8 @@
-import { type Kysely, type RawBuilder, type SqlBool, sql } from 'kysely'
+import { type Kysely, type RawBuilder, sql } from 'kysely'
 import { db } from '../handles.ts'
 import type { Database } from '../schema.ts'
 import { listed } from '../value-list.ts'
+import { isDownloaded } from './bookorbit-libraries.ts'
 import { keepPlaces } from './kept-places.ts'
 import { leaveToCopies } from './left-to-copies.ts'
 import { replaceDeletedPrimaries } from './primary-election.ts'
@@ -43,12 +44,6 @@ export async function deleteBooksByServerBookUuid(
   await inTransaction(undefined, (own) => removeBooks(own, books))
 }
 
-/** Of a row of `book`. */
-export const isDownloaded = sql<SqlBool>`book.uuid in (
-  select book_uuid from ebook where download_status = 'DOWNLOADED'
-  union all select book_uuid from audiobook where download_status = 'DOWNLOADED'
-  union all select book_uuid from readaloud where download_status = 'DOWNLOADED')`
-
 /** Those with a whole format here, and the rest; both in the order given. */
 export async function partitionDownloadedBooks(
   bookUuids: readonly string[],
@@ -59,7 +54,7 @@ export async function partitionDownloadedBooks(
         .selectFrom('book')
         .select('uuid')
         .where('uuid', 'in', listed(bookUuids))
-        .where(isDownloaded)
+        .where(isDownloaded('book'))
         .execute()
     : []
   const here = new Set(found.map(({ uuid }) => uuid))

@@ -8,7 +8,8 @@ import { db } from '../handles.ts'
 import type { Database, TableRow, TableRowChange } from '../schema.ts'
 import { listed } from '../value-list.ts'
 import { ensureBookDirectory } from './book-files.ts'
-import { inTransaction, isDownloaded, removeBooks } from './book-removal.ts'
+import { inTransaction, removeBooks } from './book-removal.ts'
+import { isDownloaded } from './bookorbit-libraries.ts'
 import { keepPlaces } from './kept-places.ts'
 
 /* Downloaded books stay when their server no longer has them, or is deleted: then they are books of this device. */
@@ -124,11 +125,11 @@ export const deleteBooksFromServer = (
       .selectFrom('book')
       .select('uuid')
       .where('serverUuid', '=', serverUuid)
-      .where(isDownloaded)
+      .where(isDownloaded('book'))
       .execute()
     await removeBooks(
       handle,
-      sql`(select uuid from book where server_uuid = ${serverUuid} and not ${isDownloaded})`,
+      sql`(select uuid from book where server_uuid = ${serverUuid} and not ${isDownloaded('book')})`,
     )
     await leaveServer(handle, sql`(select uuid from book where server_uuid = ${serverUuid})`)
     await releaseNamed(handle, serverUuid)
