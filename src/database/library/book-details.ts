@@ -22,6 +22,13 @@ export function creditedPeople(role: 'aut' | 'nrt', merged: boolean) {
 }
 export const credits = (role: 'aut' | 'nrt', merged: boolean) =>
   all(record(columns('creator', ['uuid', 'name', 'fileAs', 'createdAt'])), creditedPeople(role, merged))
+/** Of the book itself, for reads that need no more than the names. */
+export const creditedNames = (role: 'aut' | 'nrt') =>
+  all(
+    record(columns('creator', ['name'])),
+    sql`(select distinct creator.name from book_to_creator credit join creator on creator.uuid = credit.creator_uuid
+      where credit.book_uuid = book.uuid and credit.role = ${sql.lit(role)}) creator`,
+  )
 export const otherCredits = () =>
   all(
     record({

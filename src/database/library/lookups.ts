@@ -1,8 +1,8 @@
 import { sql } from 'kysely'
 import { db } from '../handles.ts'
-import { all, columns, record } from '../json-records.ts'
 import type { TableRow } from '../schema.ts'
 import { listed } from '../value-list.ts'
+import { creditedNames } from './book-details.ts'
 import { type BookRow, bookQuery, withDecodedTitle } from './book-query.ts'
 import { isDownloaded } from './bookorbit-libraries.ts'
 import { type LibraryEntry, libraryBookQuery, libraryBooks } from './library-entries.ts'
@@ -98,14 +98,7 @@ export async function getBookMatchFields(bookUuid: string) {
   const book = await db
     .selectFrom('book')
     .select(['uuid', 'title', 'serverBookUuid', 'opdsEntryId', 'asin', 'isbn13'])
-    .select(
-      all(
-        record(columns('creator', ['name'])),
-        sql`(select distinct creator.name from book_to_creator credit
-          join creator on creator.uuid = credit.creator_uuid
-          where credit.book_uuid = book.uuid and credit.role = 'aut') creator`,
-      ).as('authors'),
-    )
+    .select(creditedNames('aut').as('authors'))
     .where('uuid', '=', bookUuid)
     .executeTakeFirst()
   return book ? withDecodedTitle(book) : null

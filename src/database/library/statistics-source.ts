@@ -1,6 +1,7 @@
-import { type RawBuilder, sql } from 'kysely'
+import { sql } from 'kysely'
 import { db } from '../handles.ts'
-import { all, record } from '../json-records.ts'
+import { all, columns, record } from '../json-records.ts'
+import { creditedNames } from './book-details.ts'
 import { entryMemberUuids } from './entry-members.ts'
 import { libraryEntries } from './library-entries.ts'
 import { secondsOfTracks } from './listening-time.ts'
@@ -40,14 +41,6 @@ const audioSeconds = () =>
     sql`0`,
   ])})`
 
-const named = record({ name: sql<string>`name` })
-const credited = (role: 'aut' | 'nrt'): RawBuilder<Named[]> =>
-  all(
-    named,
-    sql`(select distinct creator.name from book_to_creator credit join creator on creator.uuid = credit.creator_uuid
-      where credit.book_uuid = book.uuid and credit.role = ${sql.lit(role)})`,
-  )
-
 const countOn = (table: 'highlight' | 'bookmark') =>
   sql<number>`(select count(*) from ${sql.table(table)}
     where book_uuid in ${libraryEntries().select('book.uuid')})`
@@ -63,10 +56,10 @@ export async function getLibraryStatsSource(): Promise<LibraryStatsSource> {
         audioSeconds().as('audioSeconds'),
         'status.name as statusName',
         'bookToStatus.updatedAt as statusUpdatedAt',
-        credited('aut').as('authors'),
-        credited('nrt').as('narrators'),
+        creditedNames('aut').as('authors'),
+        creditedNames('nrt').as('narrators'),
         all(
-          named,
+          record(columns('series', ['name'])),
           sql`book_to_series link join series on series.uuid = link.series_uuid where link.book_uuid = book.uuid`,
         ).as('series'),
       ])
