@@ -2,11 +2,9 @@ import { sql } from 'kysely'
 import type { Locator } from '#app/core/locator.ts'
 import { copyLocatorAtFraction } from '#app/core/locator-fractions.ts'
 import { randomUUID } from '#app/platform/random.ts'
-import { getBookLinkState } from './book-link-state.ts'
 import { insertIfParentsExist, logSkippedWrite, wroteRow } from './guarded-writes.ts'
 import { db } from './handles.ts'
 import { audiobook, ebook, readaloud } from './library/book-details.ts'
-import { listed } from './value-list.ts'
 
 /*
  * A book has one place, which moves with every page, and beside it the one where its reader last stayed. Times are
@@ -48,10 +46,9 @@ export async function setEntryProgression(
   timestamp: number,
 ): Promise<string[]> {
   const fraction = locator.locations?.totalProgression ?? 0
-  const { members } = await getBookLinkState(bookUuid)
-  const uuids = [...new Set([bookUuid, ...members.map((member) => member.bookUuid)])]
   const copies = await db
-    .selectFrom('book')
+    .selectFrom('bookEntryMember')
+    .innerJoin('book', 'book.uuid', 'bookEntryMember.memberUuid')
     .leftJoin('position', 'position.bookUuid', 'book.uuid')
     .select([
       'book.uuid',
@@ -60,7 +57,7 @@ export async function setEntryProgression(
       audiobook(false).as('audiobook'),
       readaloud(false).as('readaloud'),
     ])
-    .where('book.uuid', 'in', listed(uuids))
+    .where('bookEntryMember.bookUuid', '=', bookUuid)
     .execute()
   const asGiven = { ...locator, locations: { ...locator.locations, totalProgression: fraction } }
   await setEntryPosition(
@@ -70,7 +67,7 @@ export async function setEntryProgression(
     })),
     timestamp,
   )
-  return uuids
+  return [...new Set([bookUuid, ...copies.map(({ uuid }) => uuid)])]
 }
 
 type Placed = { position: { timestamp: number } | null }
