@@ -33,8 +33,11 @@ export type HomeShelfSources = Record<Shelf, LibraryEntry[]> & {
 }
 
 /** The copies that were finished. */
-export const completed = sql`(select link.book_uuid, link.updated_at from book_to_status link
+const completed = sql`(select link.book_uuid, link.updated_at from book_to_status link
   join status on status.uuid = link.status_uuid where status.name = 'Completed')`
+/** With all copies of the same books, whether or not linking is on. */
+export const finishedWithCopies = sql`(select book_uuid from book_entry_member
+  where member_uuid in (select book_uuid from ${completed}))`
 
 /**
  * The series that were begun and go on, the last one first. A series is known by its key: each source has a row of its
@@ -49,8 +52,6 @@ async function getTouchedSeriesUuids(limit: number): Promise<string[]> {
       select book_uuid, coalesce(settled_at, timestamp) as at from position
       union all select book_uuid, unixepoch(updated_at) from ${completed}
     ) touch join book_entry_member member on member.book_uuid = touch.book_uuid group by member.member_uuid)`
-  const finished = sql`(select book_uuid from book_entry_member
-    where member_uuid in (select book_uuid from ${completed}))`
   const rows = await db
     .selectFrom('series')
     .innerJoin('bookToSeries as link', 'link.seriesUuid', 'series.uuid')
@@ -59,7 +60,7 @@ async function getTouchedSeriesUuids(limit: number): Promise<string[]> {
       'series.name',
       sql<string[]>`json_group_array(distinct series.uuid)`.as('uuids'),
       sql<number | null>`max(touched.at)`.as('at'),
-      sql<Bit>`max(link.book_uuid not in ${finished})`.as('goesOn'),
+      sql<Bit>`max(link.book_uuid not in ${finishedWithCopies})`.as('goesOn'),
     ])
     .groupBy('series.name')
     .execute()

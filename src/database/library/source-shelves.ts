@@ -4,7 +4,7 @@ import { linkingEnabled } from '../linking-mode.ts'
 import type { BookFormat } from '../schema.ts'
 import { listed } from '../value-list.ts'
 import { entryHasPosition, entryPositionTimestamp } from './entry-positions.ts'
-import { completed, entryCompletedAt } from './home-shelves.ts'
+import { entryCompletedAt, finishedWithCopies } from './home-shelves.ts'
 import { getBooksByUuids, type LibraryEntry } from './library-entries.ts'
 import { type LibraryFilter, libraryFilteredQuery } from './library-filter.ts'
 import { entryAddedAt, getLibraryBookCount } from './library-index.ts'
@@ -43,9 +43,7 @@ function rowInScope({ serverUuid, localOnly }: SourceShelfScope): RawBuilder<Sql
   if (localOnly) return sql`book.server_uuid is null`
   return serverUuid ? sql`book.server_uuid = ${serverUuid}` : sql`true`
 }
-/** Whether or not linking is on. */
-const isCompleted = sql<SqlBool>`(book.uuid in (
-  select book_uuid from book_entry_member where member_uuid in (select book_uuid from ${completed})))`
+const isCompleted = sql<SqlBool>`(book.uuid in ${finishedWithCopies})`
 
 /** The first of the entries that match, newest `by` first. */
 async function choose(
