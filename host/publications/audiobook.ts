@@ -1,5 +1,6 @@
 import type { AudiobookManifest, AudioContentsEntry, AudioTrack } from '#app/core/manifests.ts'
 import type { NarrationClip } from './clips.ts'
+import { flat } from './contents.ts'
 import type { ContentsEntry } from './manifest.ts'
 import { mediaTypeOf } from './media-types.ts'
 import type { Publication } from './publication.ts'
@@ -9,9 +10,6 @@ const lengthOf = async (path: string) => {
   const { secondsOf } = await import('../audio/audio-length.ts')
   return secondsOf(path).catch(() => undefined)
 }
-
-const flat = (entries: AudioContentsEntry[]): AudioContentsEntry[] =>
-  entries.flatMap((entry) => [entry, ...flat(entry.children ?? [])])
 
 /** A book's narration as an audiobook of its own, with the contents of its text. */
 export async function audiobookOf(

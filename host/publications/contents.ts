@@ -48,6 +48,10 @@ function navigationEntries(
   })
 }
 
+/** With all that stands below them, in the order of the list. */
+export const flat = <E extends { children?: E[] }>(entries: E[]): E[] =>
+  entries.flatMap((one) => [one, ...flat(one.children ?? [])])
+
 /** What a book says of its parts. */
 export type Contents = Pick<Manifest, 'toc' | 'pageList' | 'landmarks' | 'otherLists'>
 

@@ -1,9 +1,9 @@
 import type { Locator } from '#app/core/locator.ts'
 import { folderUri } from '../folders.ts'
 import { type ChapterText, readChapter } from './chapter-text.ts'
-import { readContents } from './contents.ts'
+import { flat, readContents } from './contents.ts'
 import { type BookFiles, filesIn } from './files.ts'
-import type { ContentsEntry, Manifest, OpenPublication } from './manifest.ts'
+import type { Manifest, OpenPublication } from './manifest.ts'
 import { readPackage } from './package-document.ts'
 import { placesIn } from './places.ts'
 import { matches, type Searchable, searchable } from './search.ts'
@@ -39,20 +39,13 @@ function describe(files: BookFiles) {
 
 /** For each chapter the heading that its text stands under, which may be in an earlier file. */
 function titlesOf({ readingOrder, toc }: Manifest) {
-  const titles = new Map<string, string[]>()
-  const collect = (entries: ContentsEntry[]) => {
-    for (const { title, href, children } of entries) {
-      const file = href?.split('#')[0]
-      if (file && title) titles.set(file, [...(titles.get(file) ?? []), title])
-      collect(children ?? [])
-    }
-  }
-  collect(toc)
+  const titled = flat(toc).filter(({ title }) => title)
+  const headings = Map.groupBy(titled, ({ href }) => href?.split('#')[0])
   let last: string | undefined
   return readingOrder.map(({ href }) => {
-    const own = titles.get(href)
-    const title = own?.[0] ?? last
-    last = own?.at(-1) ?? last
+    const own = headings.get(href)
+    const title = own?.[0]?.title ?? last
+    last = own?.at(-1)?.title ?? last
     return title
   })
 }
