@@ -22,6 +22,9 @@ export type Incoming = {
   body: Dispatcher.ResponseData['body']
 }
 
+export const headerOf = ({ headers }: Pick<Incoming, 'headers'>, wanted: string) =>
+  headers.find(([name]) => name === wanted)?.[1]
+
 const dispatcher = new Agent().compose(interceptors.decompress({ skipErrorResponses: false }))
 
 let trusting = false

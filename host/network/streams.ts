@@ -4,7 +4,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http'
 import { onPageGone } from '../page-gone.ts'
 import { inTime, partsInTime } from './in-time.ts'
 import { inNetworkWords } from './network-words.ts'
-import { send, type Header, type Incoming } from './outgoing.ts'
+import { headerOf, send, type Header, type Incoming } from './outgoing.ts'
 
 /** Sent with requests to exactly these servers. */
 const authorizations = new Map<string, Header[]>()
@@ -38,7 +38,7 @@ const passedOn =
  */
 function asAsked(answer: Incoming, { range = '', 'if-range': version }: IncomingMessage['headers']) {
   const from = Number(/^bytes=(\d+)-$/.exec(range)?.[1] ?? Number.NaN)
-  const size = Number(answer.headers.find(([name]) => name === 'content-length')?.[1] ?? 0)
+  const size = Number(headerOf(answer, 'content-length') ?? 0)
   if (answer.status !== 200 || version || !(from < size)) return { ...answer, skipped: 0 }
   const others = answer.headers.filter(([name]) => !/^(content-length|accept-ranges)$/.test(name))
   const headers: Header[] = [
