@@ -521,7 +521,7 @@ test('pages of a fixed size fill the view, two where there is room', async () =>
 test('a book laid out ahead is shown at once, and only then tells where it is', async () => {
   await open('novel')
   await page.evaluate(() => view.close())
-  const [folder] = [folders.get('novel')!]
+  const folder = folders.get('novel')!
   const place = { href: 'EPUB/chapter-3.xhtml', type: '', locations: { progression: 0.5 } }
   await page.evaluate(([uuid, locator]) => view.open(uuid, { prewarm: true, locator }), [
     folder,

@@ -9,7 +9,7 @@ const elsewhere = [
   'C:\\Program Files\\Google\\Chrome\\Application\\chrome.exe',
 ]
 /** The browser that tests and measurements drive: the one that CHROMIUM names, or the system's own. */
-export function findChromium(): string | undefined {
+function findChromium(): string | undefined {
   if (process.env.CHROMIUM) return process.env.CHROMIUM
   const folders: string[] = (process.env.PATH ?? '').split(delimiter)
   const onPath = folders.flatMap((folder) => names.map((name) => join(folder, name)))
@@ -29,4 +29,14 @@ export function ensureChromium() {
       spawnSync('apt-get', given, { env, stdio: ['ignore', 'ignore', 'inherit'] })
   }
   if (!findChromium()) throw new Error('Install Chromium, or name it in the setting CHROMIUM')
+}
+
+export async function launchChromium() {
+  ensureChromium()
+  const { chromium } = await import('playwright-core')
+  return chromium.launch({
+    executablePath: findChromium(),
+    // root's Chromium starts in no other way
+    args: process.getuid?.() === 0 ? ['--no-sandbox'] : [],
+  })
 }
