@@ -4,6 +4,7 @@ import { setAppState } from '#app/platform/app-state.ts'
 
 // the modules below need the device
 const { areMigrationsComplete } = await import('#app/database/migrations-gate.ts')
+const { linkingEnabled } = await import('#app/database/linking-mode.ts')
 const { getPreferences, updatePreference } = await import('#app/database/preferences.ts')
 const { appBackgrounded, appForegrounded, migrationsComplete } = await import('#app/store/actions.ts')
 const { startAppListening } = await import('#app/store/listening.ts')
@@ -50,6 +51,8 @@ test('nothing hears of the app’s comings and goings before its library is read
   setAppState('active')
   expect(heard).toEqual(['migrationsComplete', 'appBackgrounded', 'appForegrounded'])
   expect(store.getState().localApi.queries).toHaveProperty('getGlobalPreferences(undefined)')
+  // as a new library's preferences say
+  expect(linkingEnabled()).toBe(true)
 })
 
 test('a font that is gone is forgotten, and only text that was set in it changes', async () => {

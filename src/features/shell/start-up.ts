@@ -4,9 +4,11 @@ import { errorText } from '#app/core/error-text.ts'
 import { deferUntilSettled } from '#app/core/idle.ts'
 import { logger } from '#app/core/logger.ts'
 import { hydrateBookStorageIndexFromDb } from '#app/database/library/storage-index.ts'
+import { refreshLinkingMode } from '#app/database/linking-mode.ts'
 import { migrateDatabase, runStartupMigrationsOnce } from '#app/database/migrate.ts'
 import { notePreviousMigrationFailure, recordMigrationFailure } from '#app/database/migration-failure.ts'
 import { areMigrationsComplete, markMigrationsComplete } from '#app/database/migrations-gate.ts'
+import { refreshPodcastsMode } from '#app/database/podcasts-mode.ts'
 import { openPatchNotes, patchNotesAreDue } from '#app/features/whats-new/whats-new.ts'
 import { commit, version } from '#app/platform/build-facts.ts'
 import { absSyncRequested } from '#app/services/audiobookshelf/sync-requested.ts'
@@ -36,6 +38,8 @@ async function prepare(): Promise<MigrationFailure | null> {
   breadcrumbMigration('complete', count)
   void notePreviousMigrationFailure()
   markMigrationsComplete()
+  // every read of the library asks for these
+  await Promise.all([refreshLinkingMode(), refreshPodcastsMode()])
   store.dispatch(migrationsComplete())
   perfSince('boot', 'boot: migrations complete')
 
