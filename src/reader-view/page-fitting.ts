@@ -24,7 +24,8 @@ const firstFamily = ({ style }: CSSStyleRule | CSSFontFaceRule) =>
  */
 export function keepTypefacesApart(doc: Document): void {
   const rules = [...doc.styleSheets].flatMap(rulesIn)
-  const isFace = (rule: CSSRule): rule is CSSFontFaceRule => rule.cssText.startsWith('@font-face')
+  const { CSSFontFaceRule: FontFace } = doc.defaultView!
+  const isFace = (rule: CSSRule): rule is CSSFontFaceRule => rule instanceof FontFace
   const brought = new Set(rules.filter(isFace).map(firstFamily))
   if (!brought.size) return
   const most = Math.max(100, doc.body.textContent.length / 4)
@@ -40,7 +41,9 @@ export function keepTypefacesApart(doc: Document): void {
 
 /** Latin letters as wide as Japanese ones, which Chromium's styles can't ask for. */
 export function widenLetters(doc: Document): void {
-  const asked = [...doc.styleSheets].flatMap(rulesIn).some((rule) => rule.cssText.includes('--full-width'))
+  const rules = [...doc.styleSheets].flatMap(rulesIn) as CSSStyleRule[]
+  // the whole text of a rule can hold a typeface, and takes long to write
+  const asked = rules.some(({ style }) => style?.getPropertyValue('--full-width'))
   if (!asked && !doc.querySelector('[style*="--full-width"]')) return
   const texts = doc.createTreeWalker(doc.body, NodeFilter.SHOW_TEXT)
   while (texts.nextNode()) {
