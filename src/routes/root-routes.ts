@@ -1,3 +1,4 @@
+import { IS_ANDROID } from '#app/platform/system.ts'
 import { RootIndex } from './landing.tsx'
 import type { Routes } from './route.ts'
 
@@ -5,7 +6,7 @@ const forwarders = () => import('./forwarders.tsx')
 
 const sheet = { sheet: [1] }
 const titledSheet = { ...sheet, headerShown: true }
-const playerSheet = { sheet: 'content', headerShown: true } as const
+const playerSheet = { sheet: 'content', headerShown: !IS_ANDROID } as const
 /** Lets the page below show through, and draws its own entrance. */
 const over = { transparent: true, animated: false }
 

@@ -19,7 +19,7 @@ import { BrowserHeader, inBrowser, screenOptions, type ScreenOptions } from './s
 /** Opaque headers, in the colour of the page. */
 export const HEADER_IS_GLASS = false
 
-const addBooks: Routes = { 'add-books': { sheet: [0.6, 1], headerShown: true } }
+const addBooks: Routes = { 'add-books': { sheet: [0.6, 1], headerShown: !IS_ANDROID } }
 const homeAndSettings: Routes = {
   'shelf/[shelfKey]': { largeTitle: true },
   'list/[uuid]': { largeTitle: true },
@@ -61,13 +61,11 @@ export const tabStacks: Record<TabName, TabStack> = {
   settings: { title: 'Settings', indexLargeTitle: true, routes: homeAndSettings },
 }
 
-/** All pages of a tab but its first. */
-export const routesOfTab = (tab: TabName): Routes => ({
-  ...tabStacks[tab].routes,
-  ...omit(detailRoutes, tab),
-})
-const omit = (routes: Routes, tab: TabName): Routes =>
-  Object.fromEntries(Object.entries(routes).filter(([path]) => !tabStacks[tab].routes?.[path]))
+/** All pages of a tab but its first. Its own come first, and hold over those that every tab has. */
+export function routesOfTab(tab: TabName): Routes {
+  const own = tabStacks[tab].routes
+  return { ...own, ...detailRoutes, ...own }
+}
 
 /** What every screen of every tab begins with. */
 export function useSharedScreenOptions(): ScreenOptions {

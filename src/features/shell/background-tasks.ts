@@ -37,7 +37,7 @@ const visitServers = createServerRounds<TableRow<'server'>>(
 const hasSubscription = async () =>
   (await db.selectFrom('notificationSubscription').select('uuid').limit(1).executeTakeFirst()) !== undefined
 
-export async function checkForNewBooks(): Promise<void> {
+async function checkForNewBooks(): Promise<void> {
   const { notifications, showPatreon } = await getPreferences()
   const { anyNewBook, bookOrbitRequests, bookOrbitMyRequests } = notifications
   if (!anyNewBook && !bookOrbitRequests && !bookOrbitMyRequests && !(await hasSubscription())) return
@@ -50,7 +50,7 @@ export async function checkForNewBooks(): Promise<void> {
 }
 
 /** The next download starts though the reader is elsewhere. */
-export async function advanceDownloads(): Promise<void> {
+async function advanceDownloads(): Promise<void> {
   const next = await nextQueuedDownload()
   if (!next) return
   const { allowed, reason } = canDownloadNow((await getPreferences()).network)

@@ -13,7 +13,7 @@ export const resolveLandingHref = ({
 
 type OpenBook = { bookUuid: string; format: string }
 type Surface = 'read' | 'listen'
-export type LaunchResume = { bookUuid: string; format: BookFormat; surface: Surface }
+type LaunchResume = { bookUuid: string; format: BookFormat; surface: Surface }
 
 /** The book that the reader was in the middle of: the one that plays, else the one that was open. */
 export function resolveLaunchResume({
