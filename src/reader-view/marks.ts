@@ -17,6 +17,8 @@ type Drawn = { uuid: string; range: Range }
 
 const drawnHighlights = new WeakMap<Document, Drawn[]>()
 const narratedElements = new WeakMap<Document, Element>()
+/** Where marks stand in a document, null for those of others: all are drawn anew with each spoken sentence. */
+const knownRanges = new WeakMap<Document, WeakMap<Locator, Range | null>>()
 
 /**
  * Marks lie in the browser's own register beside the text: the book's elements stay as they are, and the marks follow
@@ -26,9 +28,16 @@ export function drawMarks(book: OpenPublication, page: PageDocument, marks: Mark
   const { doc, chapter } = page
   const view = doc.defaultView
   if (!view?.CSS?.highlights) return
-  const rangeOf = (locator: Locator): Range | undefined => {
-    if (chapterOf(book, locator) !== chapter) return
-    return page.text.rangeOf(...charactersOf(locator, doc, page.text))
+  const known = knownRanges.get(doc) ?? new WeakMap<Locator, Range | null>()
+  knownRanges.set(doc, known)
+  const rangeOf = (locator: Locator): Range | null => {
+    let range = known.get(locator)
+    if (range === undefined) {
+      const isHere = chapterOf(book, locator) === chapter
+      range = isHere ? page.text.rangeOf(...charactersOf(locator, doc, page.text)) : null
+      known.set(locator, range)
+    }
+    return range
   }
   const draw = (name: string, ranges: Range[], priority = 0) => {
     const highlight = new view.Highlight(...ranges)
@@ -51,7 +60,7 @@ export function drawMarks(book: OpenPublication, page: PageDocument, marks: Mark
 
   const found = (marks.searchResults ?? []).map(rangeOf)
   const current = found[marks.activeSearchResultIndex ?? -1]
-  draw('found', found.filter((range) => range !== undefined && range !== current) as Range[], 1)
+  draw('found', found.filter((range) => range !== null && range !== current) as Range[], 1)
   draw('current', current ? [current] : [], 2)
   markNarrated(book, page, marks.narrated, (ranges) => draw('narrated', ranges, 3))
 }
