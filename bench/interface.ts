@@ -4,22 +4,19 @@ import { join } from 'node:path'
 import { gzipSync } from 'node:zlib'
 import type { CDPSession, Page } from 'playwright-core'
 import { startHost } from '../test/host-process.ts'
-import { runTool } from '../tools/tool.ts'
+import { exportApp } from '../tools/build.ts'
 import { type Area, median } from './measure.ts'
 
-async function exportApp(entry: string | undefined, env: Record<string, string>) {
+async function exported(what: Parameters<typeof exportApp>[1]) {
   const folder = mkdtempSync(join(tmpdir(), 'lectern-interface-'))
-  const given = ['export', '--platform', 'web', '--max-workers', '2', '--output-dir', folder]
-  const built = await runTool('expo', entry ? [...given, entry] : given, {
-    env: { EXPO_OFFLINE: '1', EXPO_NO_TELEMETRY: '1', CI: '1', ...env },
-  })
+  const built = await exportApp(folder, what)
   if (!built.ok) throw new Error(built.output)
   return folder
 }
 
 /** What the scripts of the first load weigh on the wire. */
 async function firstLoad(wholeKit: 'yes' | 'no') {
-  const folder = await exportApp('bench/kit', { EXPO_PUBLIC_WHOLE_KIT: wholeKit })
+  const folder = await exported({ entry: 'bench/kit', env: { EXPO_PUBLIC_WHOLE_KIT: wholeKit } })
   const page = readFileSync(join(folder, 'index.html'), 'utf8')
   const scripts = [...page.matchAll(/<script src="([^"]+)"/g)].map((found) => found[1]!)
   const bytes = scripts.reduce((sum, path) => sum + gzipSync(readFileSync(join(folder, path))).length, 0)
@@ -106,7 +103,7 @@ export const interfaceKit: Area = async function* ({ browser }) {
   const withKit = await firstLoad('yes')
   yield { name: 'the whole kit in the first load', measured: withKit - frame, atMost: 150, unit: 'KB' }
 
-  const app = await exportApp(undefined, { EXPO_PUBLIC_GALLERY: 'yes' })
+  const app = await exported({ env: { EXPO_PUBLIC_GALLERY: 'yes' } })
   const host = await startHost({ app })
   const context = await browser.newContext({ viewport: { width: 390, height: 844 } })
   const visitor = await context.newPage()
