@@ -1,5 +1,6 @@
 import { useLocalSearchParams, useRouter } from 'expo-router'
-import { openedContentUrls } from '#app/features/import/opened-files.ts'
+import { useEffect } from 'react'
+import { openedContentUrls, openRouteGate } from '#app/features/import/opened-files.ts'
 import { HOME_HREF } from '#app/features/shell/landing-choice.ts'
 import { PageMessage } from '#app/ui/page-message.tsx'
 import { LaterScreen } from './later-screen.tsx'
@@ -8,7 +9,11 @@ import { LaterScreen } from './later-screen.tsx'
 export function ImportFileRoute() {
   const { url } = useLocalSearchParams<{ url?: string }>()
   const router = useRouter()
-  if (url && openedContentUrls.exactFor(url)) return <LaterScreen title="Import" />
+  const file = url && openedContentUrls.exactFor(url)
+  useEffect(() => {
+    if (file) openRouteGate.arrived(file)
+  }, [file])
+  if (file) return <LaterScreen title="Import" />
   return (
     <PageMessage
       title="There is no file to import"

@@ -5,9 +5,12 @@ export const TabNameContext = createContext<string | undefined>(undefined)
 /** The tab of the current address, for what stands outside every tab stack. */
 export const SegmentsTabContext = createContext<string | undefined>(undefined)
 
+/** Undefined before the router knows the address. */
+export const useSegmentsTab = () => use(SegmentsTabContext)
+
 /** The name of the tab that a screen belongs to. */
 export function useCurrentTab() {
   const enclosing = use(TabNameContext)
-  const addressed = use(SegmentsTabContext)
+  const addressed = useSegmentsTab()
   return enclosing ?? addressed ?? 'home'
 }
