@@ -1,4 +1,4 @@
-import { useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { ActivityIndicator, View, type HostInstance, type RefreshControlProps } from 'react-native'
 import { createPull } from './pull-gesture.ts'
 import { Text } from './text.tsx'
@@ -20,16 +20,13 @@ export function BrowserRefreshControl({
 }: RefreshControlProps) {
   const self = useRef<HostInstance>(null)
   const [pulled, setPulled] = useState(0)
-  const refresh = useRef(onRefresh)
-  useLayoutEffect(() => {
-    refresh.current = onRefresh
-  })
+  const refresh = useEffectEvent(() => onRefresh?.())
   const wraps = children !== undefined
   useEffect(() => {
     const own = self.current as unknown as HTMLElement
     const scroller = wraps ? own.firstElementChild : own.parentElement
     if (!enabled || refreshing || !(scroller instanceof HTMLElement)) return
-    return createPull(scroller, setPulled, () => refresh.current?.())
+    return createPull(scroller, setPulled, () => refresh())
   }, [wraps, enabled, refreshing])
 
   const shown = refreshing ? 1 : pulled

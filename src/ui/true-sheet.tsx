@@ -1,6 +1,7 @@
 import {
   useCallback,
   useEffect,
+  useEffectEvent,
   useImperativeHandle,
   useLayoutEffect,
   useRef,
@@ -69,10 +70,7 @@ const CLOSING = -1
 export function TrueSheet({ ref, initialDetentIndex = 0, onDidDismiss, ...rest }: TrueSheetProps) {
   const [index, setIndex] = useState<number | typeof CLOSED>(CLOSED)
   const waiting = useRef<(() => void)[]>([])
-  const dismissed = useRef(onDidDismiss)
-  useLayoutEffect(() => {
-    dismissed.current = onDidDismiss
-  })
+  const dismissed = useEffectEvent(() => onDidDismiss?.())
 
   const settle = useCallback(() => {
     for (const done of waiting.current.splice(0)) done()
@@ -82,7 +80,7 @@ export function TrueSheet({ ref, initialDetentIndex = 0, onDidDismiss, ...rest }
     // A clock, not the end of the movement: nothing may keep the page locked
     const timer = setTimeout(() => {
       setIndex(CLOSED)
-      dismissed.current?.()
+      dismissed()
     }, DURATION)
     return () => clearTimeout(timer)
   }, [index, settle])
@@ -150,9 +148,9 @@ function OpenSheet({
     if (tallest) setEntered(offsetHeight > 0)
     else setContentHeight(offsetHeight)
   }, [entered, tallest])
-  const presented = useRef(onDidPresent)
+  const presented = useEffectEvent(() => onDidPresent?.())
   useEffect(() => {
-    const timer = setTimeout(() => presented.current?.(), DURATION)
+    const timer = setTimeout(() => presented(), DURATION)
     return () => clearTimeout(timer)
   }, [])
 

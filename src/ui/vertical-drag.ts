@@ -1,4 +1,4 @@
-import { useEffect, useRef, type RefObject } from 'react'
+import { useEffect, useEffectEvent, type RefObject } from 'react'
 
 /** Less than this is a press. */
 const SLACK = 6
@@ -12,10 +12,8 @@ type Drag = {
 
 /** Lets a finger or the mouse drag an element up and down. Distances are positive downwards, the speed is in points a second. */
 export function useVerticalDrag(handle: RefObject<HTMLElement | null>, drag: Drag) {
-  const latest = useRef(drag)
-  useEffect(() => {
-    latest.current = drag
-  })
+  const onMove = useEffectEvent(drag.onMove)
+  const onEnd = useEffectEvent(drag.onEnd)
   useEffect(() => {
     const element = handle.current!
     let stop = () => {}
@@ -32,7 +30,7 @@ export function useVerticalDrag(handle: RefObject<HTMLElement | null>, drag: Dra
         const time = performance.now()
         const speed = ((distance - last.distance) / Math.max(time - last.time, 1)) * 1000
         last = { distance, time, speed }
-        latest.current.onMove(distance)
+        onMove(distance)
       }
       const end = (event: PointerEvent) => {
         if (event.pointerId !== pointerId) return
@@ -40,7 +38,7 @@ export function useVerticalDrag(handle: RefObject<HTMLElement | null>, drag: Dra
         if (!moves) return
         ignoreClick()
         const rested = performance.now() - last.time > REST_MS
-        latest.current.onEnd(last.distance, rested ? 0 : last.speed)
+        onEnd(last.distance, rested ? 0 : last.speed)
       }
       // On the window, as the pointer soon leaves the element
       window.addEventListener('pointermove', move)
