@@ -17,7 +17,7 @@ export function chapterOf({ manifest, positions }: OpenPublication, locator: Loc
 }
 
 /** Audio places that a locator can carry along are no part of the text. */
-const elementIds = ({ locations }: Locator) =>
+export const elementIds = ({ locations }: Locator) =>
   (locations?.fragments ?? []).filter((fragment) => !/^(t|audioHref|audioT)=/.test(fragment))
 
 export const elementIn = (doc: Document, id: string): Element | null =>

@@ -1,6 +1,6 @@
 import type { OpenPublication } from '#host/publications/manifest.ts'
 import type { Locator } from '#app/core/locator.ts'
-import { chapterOf, charactersOf, elementIn } from './locating.ts'
+import { chapterOf, charactersOf, elementIds, elementIn } from './locating.ts'
 import { markColors } from './page-styles.ts'
 import type { PageDocument } from './pane.ts'
 
@@ -80,7 +80,7 @@ function markNarrated(
   const here = sentence && manifest.readingOrder[chapter]!.href === sentence.href.split('#')[0]
   if (playbackActiveClass) doc.documentElement.classList.toggle(playbackActiveClass, sentence !== null)
   if (activeClass) {
-    const id = here ? sentence.locations?.fragments?.find((fragment) => !fragment.includes('=')) : undefined
+    const id = here ? elementIds(sentence)[0] : undefined
     const element = id ? elementIn(doc, id) : null
     narratedElements.get(doc)?.classList.remove(activeClass)
     narratedElements.delete(doc)
