@@ -13,7 +13,7 @@ const Panel = lazy(() => import('./color-picker-panel.tsx'))
 const PANEL_HEIGHT = 500
 
 /** The six digits without an alpha; a colour that was given by its name keeps it. */
-export const savedColor = (working: string) => (working.startsWith('#') ? working.slice(0, 7) : working)
+const savedColor = (working: string) => (working.startsWith('#') ? working.slice(0, 7) : working)
 
 /** A swatch that opens a sheet to choose a colour. Key it by the stored colour, so that a change starts it anew. */
 export function ColorPickerDialog({

@@ -54,8 +54,7 @@ function MaterialInput({ className, onFocus, onBlur, ...props }: InputProps) {
 }
 
 /** The primary colour at 40 %, where it is written with six digits. */
-export const selectionHighlight = (primary: string) =>
-  /^#[0-9a-f]{6}$/i.test(primary) ? `${primary}66` : primary
+const selectionHighlight = (primary: string) => (/^#[0-9a-f]{6}$/i.test(primary) ? `${primary}66` : primary)
 
 /** A field for secrets: the eye at its end alone decides whether the text shows. */
 export function PasswordInput({ className, ...props }: InputProps) {
