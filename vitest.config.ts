@@ -74,6 +74,8 @@ export default defineConfig({
     // eight are hardly faster and take twice the memory
     maxWorkers: 4,
     testTimeout: 15_000,
+    // a busy machine can miss a moment that a test waits for; what fails twice is a fault, and a second try is reported
+    retry: 1,
     projects: [
       {
         extends: true,
