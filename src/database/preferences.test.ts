@@ -58,10 +58,14 @@ test('a damaged setting gives way to its default and says so', async () => {
 test('everyone shares one read until the next write', async () => {
   const [first, second] = await Promise.all([getPreferences(), getPreferences()])
   expect(second).toBe(first)
+})
+
+test('a read knows of every change that was asked for before it ended', async () => {
+  const before = getPreferences()
   const writing = updatePreference('zenMode', true)
   const during = getPreferences()
+  expect([(await before).zenMode, (await during).zenMode]).toEqual([true, true])
   await writing
-  await during
   expect((await getPreferences()).zenMode).toBe(true)
 })
 

@@ -39,17 +39,18 @@ export function mergeStoredPreferences(
 }
 
 let cached: Promise<GlobalPreferences> | undefined
+/** The last write, which may be under way. */
+let written: Promise<unknown> = Promise.resolve()
+
 /** After rows were changed behind the store's back, as a restored backup does. */
 export const invalidatePreferencesCache = (): void => void (cached = undefined)
 
-/** One read serves everyone until the next write. */
+/** One read serves everyone until the next write. It is never older than a change that was asked for before it ended. */
 export function getPreferences(): Promise<GlobalPreferences> {
   if (cached) return cached
-  const reading = db
-    .selectFrom('preferences')
-    .select(['name', 'value'])
-    .execute()
-    .then((rows) => mergeStoredPreferences(rows))
+  const reading: Promise<GlobalPreferences> = written
+    .then(() => db.selectFrom('preferences').select(['name', 'value']).execute())
+    .then((rows) => (cached === reading ? mergeStoredPreferences(rows) : getPreferences()))
     .catch((error: unknown) => {
       if (cached === reading) invalidatePreferencesCache()
       if (String(error).includes('no such table')) return mergeStoredPreferences([])
@@ -82,10 +83,11 @@ async function store(transaction: Kysely<Database>, name: string, given: unknown
     await transaction.insertInto('preferences').values({ uuid: randomUUID(), name, value }).execute()
 }
 
-/** A read that begins before the write has ended may miss it, so none is kept from before or during it. */
-async function writing(write: Promise<void>): Promise<void> {
+function writing(write: Promise<void>): Promise<void> {
   invalidatePreferencesCache()
-  await write.finally(invalidatePreferencesCache)
+  // they take turns, so the last one that was asked for ends last
+  written = write.catch(() => {})
+  return write
 }
 /** For notes that several may add to at the same time. */
 export const changePreference = <Name extends keyof GlobalPreferences>(
