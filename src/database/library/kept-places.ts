@@ -4,7 +4,8 @@ import { isRealPosition } from './entry-positions.ts'
 
 /*
  * The place in a book outlives the book: whoever deletes it, or the server it came from, and gets it back later goes on
- * where they were. Until then it waits under what the book is known by where it comes from.
+ * where they were. Until then it waits under what the book is known by where it comes from. The status and the times of
+ * reading stay where they are, and the place tells whose they were.
  */
 
 /** The id that its source gave a book. Of a server it means nothing on another one. */
@@ -35,6 +36,15 @@ export async function bringBackPlaces(
     from book join position_seed on position_seed.book_uuid = ${keyOfBook}
     where book.uuid in ${bookUuids}
     on conflict do nothing`.execute(handle)
+  const back = sql`(select book.uuid as book, from_book_uuid as before
+    from book join position_seed on position_seed.book_uuid = ${keyOfBook}
+    where book.uuid in ${bookUuids} and from_book_uuid not in (select uuid from book))`
+  await sql`update reading_session set book_uuid = book from ${back} where book_uuid = before`.execute(handle)
+  // what its reader chose counts more than what its source says
+  await sql`insert into book_to_status (uuid, book_uuid, status_uuid, dirty)
+    select lower(hex(randomblob(16))), book, status_uuid, dirty from ${back} join book_to_status on book_uuid = before
+    where true on conflict (book_uuid) do update set status_uuid = excluded.status_uuid, dirty = excluded.dirty
+    where excluded.dirty = 'true'`.execute(handle)
   await sql`delete from position_seed where book_uuid in (
     select ${keyOfBook} from book where uuid in ${bookUuids})`.execute(handle)
 }

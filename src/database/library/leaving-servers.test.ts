@@ -15,8 +15,11 @@ import {
   partitionDownloadedBooks,
 } from './book-removal.ts'
 import { createBook, updateBook } from './books.ts'
+import { getBook } from './entry-books.ts'
 import { deleteBooksFromServer, detachBooksFromServer, markRemovedFromServer } from './leaving-servers.ts'
 import { saveMetadataOverride } from './metadata.ts'
+import { extendReadingSession, listReadingSessionsForBook, startReadingSession } from './reading-sessions.ts'
+import { getStatusByName, upsertBookStatus } from './statuses.ts'
 
 const covers = createServer((_, answer) => {
   answer.writeHead(200, { 'content-type': 'image/jpeg' }).end('a cover')
@@ -62,6 +65,9 @@ test('whoever gets a book again goes on where they were', async () => {
   await createBook(book('opened', 'server', '2'), { position: at(0.001) })
   await createBook(book('here', 'server', '3'), { position: at(0.6), ebook: downloaded() })
   await createBook(book('elsewhere', null, '1'))
+  const [unread, reading] = await Promise.all([getStatusByName('Unread'), getStatusByName('Reading')])
+  await upsertBookStatus('read', reading.uuid)
+  await extendReadingSession(await startReadingSession('read', 'ebook', 1), 2, 60)
 
   expect(await deleteBooksFromServer('server')).toEqual(['here'])
   await db.deleteFrom('server').execute()
@@ -76,8 +82,10 @@ test('whoever gets a book again goes on where they were', async () => {
 
   await addServer('the same again')
   for (const id of ['1', '2', '3'])
-    await createBook(book(`new ${id}`, 'the same again', id), { position: at(0) })
+    await createBook(book(`new ${id}`, 'the same again', id), { position: at(0), status: unread.uuid })
   expect(await Promise.all(['new 1', 'new 2', 'new 3'].map(progressOf))).toEqual([0.4, 0, 0.7])
+  expect((await getBook('new 1'))?.status?.name).toBe('Reading')
+  expect(await listReadingSessionsForBook('new 1')).toMatchObject([{ seconds: 60 }])
   expect(await db.selectFrom('positionSeed').selectAll().execute()).toEqual([])
 })
 

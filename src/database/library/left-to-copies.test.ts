@@ -2,6 +2,7 @@ import { beforeAll, beforeEach, expect, test } from 'vitest'
 import { openLibrary } from '../../../test/library.ts'
 import { addBooks, linkBooks, type SmallBook } from '../../../test/small-library.ts'
 import { db } from '../handles.ts'
+import { insertRows } from '../insert-rows.ts'
 import { setLinkingMode } from '../linking-mode.ts'
 import { deleteBook, deleteBooks } from './book-removal.ts'
 import { getBookRow } from './book-query.ts'
@@ -36,6 +37,38 @@ test.each<[string, SmallBook, SmallBook, (string | number | undefined)[]]>([
   await deleteBook('read')
   expect(await shown('copy')).toEqual(left)
   expect(await shown('other')).toEqual([undefined, undefined])
+})
+
+test('what readers marked, set and measured in one copy stays with the book', async () => {
+  const locator = '{"href":"a"}'
+  await addBooks({ read: { ebook: 'NONE' }, heard: { audiobook: 'NONE' }, same: { ebook: 'NONE' } })
+  await linkBooks('heard', 'read', 'same')
+  await insertRows(db, 'highlight', [{ uuid: 'h', bookUuid: 'read', color: 'red', locator }])
+  await insertRows(db, 'bookmark', [{ uuid: 'b', bookUuid: 'read', locator }])
+  await insertRows(db, 'bookPreferences', [
+    { uuid: 'f', bookUuid: 'read', name: 'audio', value: '{"speed":2}' },
+    { uuid: 'g', bookUuid: 'read', name: 'layout', value: '{}' },
+    { uuid: 'p', bookUuid: 'same', name: 'layout', value: '{}' },
+  ])
+  await insertRows(db, 'readingSession', [
+    { uuid: 's', bookUuid: 'read', format: 'ebook', startedAt: 1, endedAt: 2, seconds: 60 },
+  ])
+  const held = async () => {
+    const rows = await Promise.all(
+      (['highlight', 'bookmark', 'bookPreferences', 'readingSession'] as const).map((table) =>
+        db
+          .selectFrom(table as 'bookmark')
+          .select(['uuid', 'bookUuid'])
+          .orderBy('uuid')
+          .execute(),
+      ),
+    )
+    return rows.flat().map(({ uuid, bookUuid }) => `${uuid} ${bookUuid}`)
+  }
+  await deleteBook('read')
+  expect(await held()).toEqual(['h same', 'b same', 'f same', 'p same', 's same'])
+  await deleteBook('same')
+  expect(await held()).toEqual(['h heard', 'b heard', 'f heard', 'p heard', 's heard'])
 })
 
 test('a book stays on its lists as long as one copy is there', async () => {

@@ -4,8 +4,8 @@ import type { Database } from '../schema.ts'
 import { isRealPosition } from './entry-positions.ts'
 
 /*
- * A reader has one book, however many copies stand behind it. Lists, status and place may hang on the one copy that is
- * deleted: then the others take them over.
+ * A reader has one book, however many copies stand behind it. What they made of it may hang on the one copy that is
+ * deleted: then the others take it over.
  */
 
 const formats = sql`(select book_uuid, 'ebook' as format from ebook union all select book_uuid, 'audiobook' from audiobook
@@ -28,6 +28,11 @@ export async function leaveToCopies(handle: Kysely<Database>, bookUuids: RawBuil
       select heir from ${heirs} where gone = entry.book_uuid
       order by heir in (select book_uuid from book_to_list where list_uuid = entry.list_uuid) desc, heir limit 1)
     where book_uuid in (select gone from ${heirs})`.execute(handle)
+
+  for (const table of ['highlight', 'bookmark', 'book_preferences', 'reading_session'])
+    await sql`update or ignore ${sql.table(table)} as own set book_uuid = (
+        select heir from ${heirs} where gone = own.book_uuid order by ${shareFormat} desc, heir limit 1)
+      where book_uuid in (select gone from ${heirs})`.execute(handle)
 
   // the entry has the status of the copy that came furthest
   await sql`insert into book_to_status (uuid, book_uuid, status_uuid, dirty)
