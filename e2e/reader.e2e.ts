@@ -94,11 +94,18 @@ const books = {
           name: 'one',
           title: 'One',
           head: '<link rel="stylesheet" href="data:text/css,h1%7Bfont-style:italic%7D"/>',
-          body: `<h1>Parts</h1><iframe src="inner.xhtml"></iframe><embed src="loose.html"/><canvas>A drawing</canvas>
-<video controls="controls"><source src="https://example.org/film.mp4"/></video><p>A claim<a epub:type="noteref" href="#note">1</a></p>
+          body: `<h1>Parts</h1><iframe src="inner.xhtml"></iframe><embed src="loose.html"/>
+<iframe srcdoc="&lt;p&gt;Words of its own&lt;script&gt;top.reached = 1&lt;/script&gt;"></iframe><embed src="gone.html"/><canvas>A drawing</canvas>
+<video controls="controls"><source src="https://example.org/film.mp4"/></video><p>A claim<a epub:type="noteref" href="#note">1</a> by a <a role="doc-glossref" href="words.xhtml#keel">keel</a></p>
+<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 90 20"><text id="bow" y="9">Bow</text><text id="stern" y="19">Stern</text></svg>
 <aside id="note"><style>* { color: red }</style><p class="fixed" style="position:fixed" id="p">Its <b>source</b></p></aside>`,
         },
         { name: 'two', title: 'Two', body: '<div id="app"></div><script>app.textContent = "made"</script>' },
+        {
+          name: 'words',
+          title: 'Words',
+          body: '<dl><dt><dfn id="keel">Keel</dfn></dt><dd>A ship\'s spine</dd><dt>Mast</dt><dd>Its tree</dd></dl>',
+        },
       ],
     }),
   links: () =>
@@ -438,6 +445,17 @@ test('the spoken sentence is marked and stays on the page; what the view reporte
   await set({ isPlaying: false, locatorIsEcho: true, locator: { href: 'EPUB/part-1.xhtml', type: '' } })
   await page.waitForTimeout(200)
   expect(await heard('onLocatorChange')).toBe(0)
+
+  // of a drawing, only the words that are spoken
+  await open('strange')
+  const [drawing] = await shown()
+  await set({
+    locator: { href: 'EPUB/one.xhtml', type: '', locations: { fragments: ['stern'] } },
+    isPlaying: true,
+  })
+  await soon(() => drawing!.evaluate(() => [...(CSS.highlights.get('lectern-narrated') ?? [])].join())).toBe(
+    'Stern',
+  )
 })
 
 test('nothing in a book runs, loads from outside or leads away by itself', async () => {
@@ -461,6 +479,8 @@ test('what a page holds for other readers is shown as far as it can be, or says 
   for (const part of [
     'Inner words',
     'Loose words',
+    'Words of its own',
+    "This part of the page can't be shown",
     'A drawing',
     'This film lies on the internet: example.org',
   ])
@@ -469,6 +489,8 @@ test('what a page holds for other readers is shown as far as it can be, or says 
   expect(await frame!.locator('h1').evaluate((heading) => getComputedStyle(heading).fontStyle)).toBe('italic')
   await frame!.locator('[href="#note"]').click()
   expect(await next('onShowFootnote')).toEqual({ content: '<p>Its <b>source</b></p>' })
+  await frame!.locator('[role=doc-glossref]').click()
+  expect((await next('onShowFootnote')).content).toMatch(/>Keel<.*>A ship's spine<\/dd><\/dl>$/)
   expect(await frame!.getByRole('link', { name: 'example.org' }).getAttribute('href')).toBe(
     'https://example.org/film.mp4',
   )
@@ -600,4 +622,12 @@ test('who reads by ear or by keys finds the way to the next page after the text'
   await page.getByRole('button', { name: 'Next page' }).press('Enter')
   await next('onLocatorChange')
   expect(await page.evaluate(() => document.activeElement?.localName)).toBe('foliate-paginator')
+
+  // the keys that mean nothing on a page reach the app from there
+  await page.evaluate(() => {
+    const heardByApp = ((globalThis as any).heardByApp = [] as string[])
+    document.addEventListener('keydown', ({ key }) => heardByApp.push(key))
+  })
+  for (const key of ['Escape', 'a', 'Enter']) await page.keyboard.press(key)
+  expect(await page.evaluate(() => (globalThis as any).heardByApp)).toEqual(['Escape', 'Enter'])
 })

@@ -185,7 +185,7 @@ export const hostile = (far = 'http://127.0.0.1:9'): Epub => {
         head: `<meta http-equiv="refresh" content="1;url=${far}/refresh"/><base href="${far}/"/>
 <link rel="stylesheet" href="${far}/style.css"/><style>body { background: url(${far}/css.png) }</style>`,
         body: `<h1>Network</h1><img src="${far}/pixel.png" alt=""/><iframe src="${far}/frame"></iframe>
-<iframe srcdoc="&lt;script&gt;${tell('frame')}&lt;/script&gt;"></iframe><object data="${far}/object"></object>
+<iframe srcdoc="&lt;script&gt;${tell('frame')}&lt;/script&gt;&lt;img src=${far}/inner onerror=&quot;${tell('frame picture')}&quot;&gt;"></iframe><object data="${far}/object"></object>
 <form action="${far}/form"><input name="a"/></form><video src="${far}/film.mp4"></video>`,
       },
       {

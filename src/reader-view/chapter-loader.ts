@@ -1,4 +1,4 @@
-import type { Chapter, OpenPublication } from '#host/publications/manifest.ts'
+import type { Chapter, OpenPublication, Resource } from '#host/publications/manifest.ts'
 import { followLink } from '#app/core/book-links.ts'
 import type { BookFiles } from './book-files.ts'
 import { bookStyles } from './book-styles.ts'
@@ -6,7 +6,14 @@ import { clean, xhtml, xlink } from './cleaning.ts'
 import { hyphenate } from './hyphenation.ts'
 import { parseChapter, serialize } from './parsing.ts'
 import { pageSize, setPageSize } from './page-size.ts'
-import { notice, placesOfDocuments, showWithin, tellMissingScript, tellRemoteMedia } from './stand-ins.ts'
+import {
+  notice,
+  type Place,
+  placesOfDocuments,
+  showWithin,
+  tellMissingScript,
+  tellRemoteMedia,
+} from './stand-ins.ts'
 
 /** Characters of markup: some 2,000 pages. Laying out more takes minutes. */
 const longest = 2_000_000
@@ -193,7 +200,17 @@ export function chapterLoader(book: OpenPublication, files: BookFiles) {
     if (!/html|xml|^text\//.test(type))
       return page(notice(`This part of the book (${type}) can't be shown here.`))
     const markup = await files.text(href)
-    if (!markup.trim()) return page(notice('This chapter is empty.'))
+    return markup.trim()
+      ? readMarkup(markup, chapter, fixed, holder, isWithin)
+      : page(notice('This chapter is empty.'))
+  }
+  async function readMarkup(
+    markup: string,
+    { href, type }: Resource,
+    fixed: boolean,
+    holder: Holder,
+    isWithin: boolean,
+  ): Promise<Document> {
     const tooLong = markup.length > longest
     const { chapter: parsed, damaged } = tooLong
       ? parseChapter(markup.slice(0, longest), 'text/html')
@@ -206,18 +223,19 @@ export function chapterLoader(book: OpenPublication, files: BookFiles) {
     if (fixed) setPageSize(parsed, pageSize(parsed) ?? sizeWithout(parsed))
     else await hyphenate(parsed, language)
     await fillAddresses(parsed, href, holder)
-    await Promise.all(
-      places.map(async (place) => {
-        const file = files.find(followLink(href, place.link)?.href ?? '')
-        if (file === undefined || file === href) return
-        const inner = listed.get(file) ?? { href: file, type: 'application/xhtml+xml' }
-        try {
-          showWithin(place, await read(inner, false, holder, true), file)
-        } catch {
-          place.element.append(notice("This part of the page can't be shown.", parsed))
-        }
-      }),
-    )
+    const fill = async (place: Place) => {
+      if (place.markup) {
+        const inner = await readMarkup(place.markup, { href, type: 'text/html' }, false, holder, true)
+        return showWithin(place, inner, href)
+      }
+      const file = files.find(followLink(href, place.link)?.href ?? '')
+      if (file === undefined) throw new Error('It is missing.')
+      const inner = listed.get(file) ?? { href: file, type: 'application/xhtml+xml' }
+      if (file !== href) showWithin(place, await read(inner, false, holder, true), file)
+    }
+    const tellUnshown = ({ element }: Place) =>
+      element.append(notice("This part of the page can't be shown.", parsed))
+    await Promise.all(places.map((place) => fill(place).catch(() => tellUnshown(place))))
     // a fixed page may be all background
     if (isScripted && !fixed) tellMissingScript(parsed)
     if (damaged) parsed.body?.prepend(notice('This chapter is damaged. Some of it may be missing.', parsed))

@@ -89,7 +89,8 @@ export function readChapterText(doc: Document): ChapterText {
         if (point.comparePoint(nodes[middle]!, 0) < 0) low = middle + 1
         else high = middle
       }
-      return starts[low] ?? length
+      // or the picture that the point lies in
+      return starts[nodes[low - 1]?.contains(node) ? low - 1 : low] ?? length
     },
     rangeOf(from, to) {
       const range = doc.createRange()

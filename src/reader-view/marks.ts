@@ -65,10 +65,39 @@ export function drawMarks(book: OpenPublication, page: PageDocument, marks: Mark
   markNarrated(book, page, marks.narrated, (ranges) => draw('narrated', ranges, 3))
 }
 
+const looks = [
+  'color',
+  'background-color',
+  'background-image',
+  'fill',
+  'stroke',
+  'opacity',
+  'font-weight',
+  'text-decoration',
+  'text-shadow',
+  'box-shadow',
+  'border',
+  'outline',
+]
 const lookOf = (element: Element) => {
   const style = element.ownerDocument.defaultView!.getComputedStyle(element)
-  return [style.color, style.backgroundColor, style.textDecoration, style.border, style.outline].join()
+  return looks.map((name) => style.getPropertyValue(name)).join()
 }
+/** Of what a book names as a class: some write it as in a style sheet. */
+const classesOf = (names = '') => names.split(/[\s.]+/).filter(Boolean)
+
+/** A whole drawing counts as one character of the text: what is spoken of it is known by its element alone. */
+function rangeInDrawing(element: Element | null): Range | undefined {
+  if (!element?.closest('svg')) return
+  const range = element.ownerDocument.createRange()
+  range.selectNodeContents(element)
+  return range
+}
+/** Nothing in it takes a colour behind it, as words and pictures do. */
+const takesNoColor = (element: Element) =>
+  /^(video|audio)$/.test(element.localName) ||
+  (element.closest('svg') !== null && !element.textContent.trim())
+
 /** A book can bring a look of its own for the spoken sentence. */
 function markNarrated(
   { manifest }: OpenPublication,
@@ -77,22 +106,24 @@ function markNarrated(
   draw: (ranges: Range[]) => void,
 ): void {
   const { activeClass, playbackActiveClass } = manifest.metadata.mediaOverlay ?? {}
-  const here = sentence && manifest.readingOrder[chapter]!.href === sentence.href.split('#')[0]
-  if (playbackActiveClass) doc.documentElement.classList.toggle(playbackActiveClass, sentence !== null)
-  if (activeClass) {
-    const id = here ? elementIds(sentence)[0] : undefined
-    const element = id ? elementIn(doc, id) : null
-    narratedElements.get(doc)?.classList.remove(activeClass)
-    narratedElements.delete(doc)
-    if (element) {
-      const plain = lookOf(element)
-      element.classList.add(activeClass)
-      narratedElements.set(doc, element)
-      // many books name a class and then give it no look
-      if (lookOf(element) !== plain) return draw([])
-    }
+  for (const name of classesOf(playbackActiveClass))
+    doc.documentElement.classList.toggle(name, sentence !== null)
+  const own = classesOf(activeClass)
+  narratedElements.get(doc)?.classList.remove(...own, 'lectern-spoken')
+  narratedElements.delete(doc)
+  if (!sentence || manifest.readingOrder[chapter]!.href !== sentence.href.split('#')[0]) return draw([])
+
+  const id = elementIds(sentence)[0]
+  const element = id ? elementIn(doc, id) : null
+  if (element) {
+    narratedElements.set(doc, element)
+    const plain = lookOf(element)
+    element.classList.add(...own)
+    // many books name a class and then give it no look
+    if (own.length && lookOf(element) !== plain) return draw([])
+    if (takesNoColor(element)) element.classList.add('lectern-spoken')
   }
-  draw(here ? [text.rangeOf(...charactersOf(sentence, doc, text))] : [])
+  draw([rangeInDrawing(element) ?? text.rangeOf(...charactersOf(sentence, doc, text))])
 }
 
 /** The highlight under a point of the document, and what of it can be seen there. */

@@ -31,13 +31,33 @@ export function isNoteLink(link: Element): boolean {
   return isRaised(link) || isRaised(only) || isRaised(link.parentElement)
 }
 
-const inline = 'a, b, big, em, i, small, span, strong, sub, sup'
-/** The whole note around the place that a link names, which is often only its number. */
+const notes = ['footnote', 'endnote', 'rearnote', 'note', 'biblioentry'].flatMap((kind) => [
+  kind,
+  `doc-${kind}`,
+])
+const inline = 'a, abbr, b, big, cite, dfn, em, i, small, span, strong, sub, sup'
+/** The whole note around the place that a link names, which is often only its number or its first line. */
 function noteAround(target: Element): Element {
+  for (let around: Element | null = target; around; around = around.parentElement) {
+    const kinds = kindsOf(around)
+    if (notes.some((kind) => kinds.has(kind))) return around
+  }
   let note = target
   while (note.matches(inline) && note.parentElement && note.parentElement.localName !== 'body')
     note = note.parentElement
-  return note.closest('li, aside, dd') ?? note
+  const whole = note.closest('li, aside, dd, dt') ?? note
+  return whole.localName === 'dt' ? entryOf(whole) : whole
+}
+/** A word of a glossary with its meaning, which stands behind it and may belong to several words. */
+function entryOf(word: Element): Element {
+  const entry = [word]
+  for (let next = word.nextElementSibling; next; next = next.nextElementSibling) {
+    if (next.localName === 'dt' && entry.at(-1)!.localName === 'dd') break
+    entry.push(next)
+  }
+  const made = word.ownerDocument.createElement('div')
+  made.appendChild(word.ownerDocument.createElement('dl')).append(...entry)
+  return made
 }
 
 /** The note is shown by the app itself: it may bring its words and pictures there, but no look and no addresses. */

@@ -86,6 +86,24 @@ function answerKey(event: KeyboardEvent, { direction, turnsPages, key }: PageGes
   key(step)
 }
 
+/** In a chapter's frame the app hears no keys: those that only it has a meaning for are pressed once more, for the app. */
+function passOn(event: KeyboardEvent) {
+  const { key, shiftKey, altKey, ctrlKey, metaKey } = event
+  const isTaken = event.defaultPrevented || (event.target as Element).closest?.(`a, area, ${interactive}`)
+  if (key !== 'Escape' && (key !== 'Enter' || isTaken)) return
+  document.body.dispatchEvent(
+    new KeyboardEvent('keydown', {
+      key,
+      shiftKey,
+      altKey,
+      ctrlKey,
+      metaKey,
+      bubbles: true,
+      cancelable: true,
+    }),
+  )
+}
+
 /** Listens on a chapter's document, or on what surrounds it. */
 export function listenToPage(target: Document | HTMLElement, gestures: PageGestures): void {
   const { direction } = gestures
@@ -97,7 +115,10 @@ export function listenToPage(target: Document | HTMLElement, gestures: PageGestu
     options?: AddEventListenerOptions,
   ) => target.addEventListener(type, listener as EventListener, options)
 
-  on('keydown', (event) => answerKey(event, gestures))
+  on('keydown', (event) => {
+    answerKey(event, gestures)
+    if (target.nodeType === Node.DOCUMENT_NODE) passOn(event)
+  })
   on(
     'wheel',
     (event) => {

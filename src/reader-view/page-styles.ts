@@ -44,7 +44,8 @@ export function markStyles({ colorTheme, readaloudColor }: Look): string {
   return `${marks.join('\n')}
 ::highlight(lectern-found) { background-color: rgba(255, 170, 0, 0.3) }
 ::highlight(lectern-current) { background-color: rgba(255, 140, 0, 0.7) }
-::highlight(lectern-narrated) { background-color: ${tint(readaloudColor)} }`
+::highlight(lectern-narrated) { background-color: ${tint(readaloudColor)} }
+.lectern-spoken { outline: 4px solid color-mix(in srgb, ${readaloudColor}, currentColor 25%) !important; outline-offset: 2px }`
 }
 
 /** Our typefaces have no letters for these languages: there the book's own choice is the better one. */

@@ -55,7 +55,8 @@ export function tellMissingScript(chapter: Document): void {
 
 /** No honest page holds more. */
 const framesAtMost = 20
-export type Place = { element: Element; link: string }
+/** Where another document is shown: by its link, or its own `markup`. */
+export type Place = { element: Element; link: string; markup?: string }
 /** Where a chapter shows other documents within itself. Each leaves an empty element, for the loader to fill. */
 export function placesOfDocuments(chapter: Document, fixed: boolean): Place[] {
   const places: Place[] = []
@@ -67,15 +68,16 @@ export function placesOfDocuments(chapter: Document, fixed: boolean): Place[] {
       (frame.getAttribute('type')?.startsWith('image/') ||
         frame.textContent.trim() ||
         frame.firstElementChild)
-    if (!link || isOther) continue
-    if (isRemote(link)) {
+    const markup = frame.localName === 'iframe' ? frame.getAttribute('srcdoc')?.trim() : undefined
+    if ((!markup && /^(about:.*)?$/i.test(link)) || isOther) continue
+    if (!markup && isRemote(link)) {
       putInPlace(frame, remoteNotice('part of the page', link, chapter), fixed)
       continue
     }
     if (places.length === framesAtMost) break
     const element = chapter.createElementNS(xhtml, 'div')
     putInPlace(frame, element, fixed)
-    places.push({ element, link })
+    places.push({ element, link, markup })
   }
   return places
 }
