@@ -17,6 +17,7 @@ import {
 import { reconcileAppIconOnLaunch } from '#app/store/app-icon.ts'
 import { store } from '#app/store/store.ts'
 import { DialogHost } from '#app/ui/dialog-host.tsx'
+import { PortalHost } from '#app/ui/portal-host.tsx'
 import { SegmentsTabProvider } from './segments-tab.tsx'
 
 installGlobalErrorHandlers()
@@ -37,7 +38,9 @@ export function RootLayout() {
           <SafeAreaProvider initialMetrics={initialWindowMetrics}>
             <View className="bg-background flex-1">
               <AppProvider>
-                <Slot />
+                <PortalHost>
+                  <Slot />
+                </PortalHost>
               </AppProvider>
               <DialogHost />
             </View>

@@ -11,7 +11,7 @@ import {
 import { HomeSearchProvider, searchBarOptions, useHomeSearchDispatch } from '#app/features/shell/search.tsx'
 import { IS_ANDROID } from '#app/platform/system.ts'
 import { useColorTheme } from '#app/ui/color-theme.ts'
-import { TabNameContext } from '#app/ui/tabs/current-tab.tsx'
+import { TabNameProvider } from '#app/ui/tabs/current-tab.tsx'
 import { detailRoutes } from './detail-routes.ts'
 import type { Route, Routes } from './route.ts'
 import { BrowserHeader, inBrowser, screenOptions, type ScreenOptions } from './screen-options.tsx'
@@ -124,9 +124,9 @@ function TabScreens({ tab }: { tab: TabName }) {
 export function CatalogTabStack({ tab }: { tab: TabName }) {
   const screens = <TabScreens tab={tab} />
   return (
-    <TabNameContext value={tab}>
+    <TabNameProvider value={tab}>
       {tabStacks[tab].searchPlaceholder ? <HomeSearchProvider>{screens}</HomeSearchProvider> : screens}
-    </TabNameContext>
+    </TabNameProvider>
   )
 }
 

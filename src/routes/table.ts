@@ -66,6 +66,7 @@ for (const tab of DEFAULT_TAB_ORDER) {
   table[`./(root)/(tabs)/${tab}/_layout.tsx`] = layout(tabLayouts[tab], 'index')
   add(`./(root)/(tabs)/${tab}`, { index: { title, load }, ...routesOfTab(tab) })
 }
+add('.', { launch: {} })
 if (GALLERY_ENABLED)
   add('.', {
     gallery: { load: async () => (await import('../ui/gallery/gallery.tsx')).Gallery },

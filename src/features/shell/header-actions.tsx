@@ -64,7 +64,7 @@ export function useHeaderRightItems(options: HeaderRightOptions) {
   const { data: preferences } = useGetGlobalPreferencesQuery()
   const pages = headerPages(
     options,
-    tab as TabName,
+    tab,
     resolveVisibleTabs(preferences?.tabs),
     preferences?.tabs.headerRightAction,
     preferences?.showPatreonMockup,
