@@ -453,9 +453,8 @@ test('the spoken sentence is marked and stays on the page; what the view reporte
     locator: { href: 'EPUB/one.xhtml', type: '', locations: { fragments: ['stern'] } },
     isPlaying: true,
   })
-  await soon(() => drawing!.evaluate(() => [...(CSS.highlights.get('lectern-narrated') ?? [])].join())).toBe(
-    'Stern',
-  )
+  const lit = () => drawing!.evaluate(() => [...CSS.highlights.get('lectern-narrated')!].map(String))
+  await soon(lit).toEqual(['Stern'])
 })
 
 test('nothing in a book runs, loads from outside or leads away by itself', async () => {
