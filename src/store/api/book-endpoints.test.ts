@@ -2,6 +2,7 @@ import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { db } from '#app/database/handles.ts'
 import { TBR_LIST_UUID } from '#app/database/library/reading-lists.ts'
 import { setLinkingMode } from '#app/database/linking-mode.ts'
+import { getPreferences } from '#app/database/preferences.ts'
 import { listReadingAccounts } from '#app/database/reading-accounts.ts'
 import { currentDialog } from '#app/platform/dialogs.ts'
 import { fillLibrary, openLibrary, uuidOf } from '../../../test/library.ts'
@@ -9,6 +10,7 @@ import { store } from '../store.ts'
 import { bookRecordEndpoints } from './book-records.ts'
 import { listEndpoints } from './lists.ts'
 import { localApi } from './local-api.ts'
+import { preferenceEndpoints } from './preferences.ts'
 
 const { getBook, getBooksByUuids, setEntryPosition, updatePosition, updateStatus } =
   bookRecordEndpoints.endpoints
@@ -103,6 +105,28 @@ test('a place set for a book is each copy’s own', async () => {
   expect(rows).toEqual(
     locators.map((locator) => ({ locator, settledLocator: locator, timestamp: 1000, settledAt: 1000 })),
   )
+})
+
+test('what a book overrides can become the default for all, and be taken back', async () => {
+  const {
+    getBookPreferences: read,
+    setBookPreferenceGroupAsDefaults,
+    restoreBookPreferenceGroup,
+    updateBookPreference: set,
+  } = preferenceEndpoints.endpoints
+  const group = { bookUuid: original, group: 'text' } as const
+  const looks = async () => {
+    const own = await store.dispatch(read.initiate({ uuid: copy }, { forceRefetch: true })).unwrap()
+    return [own, (await getPreferences()).typography.scale]
+  }
+  await store.dispatch(set.initiate({ bookUuid: original, name: 'typography', value: { scale: 2 } })).unwrap()
+  const before = await looks()
+  expect(before[0]).toEqual({ typography: { scale: 2 } })
+  const snapshot = await store.dispatch(setBookPreferenceGroupAsDefaults.initiate(group)).unwrap()
+  expect(await looks()).toEqual([{}, 2])
+  await store.dispatch(set.initiate({ bookUuid: original, name: 'layout', value: { columns: '2' } })).unwrap()
+  await store.dispatch(restoreBookPreferenceGroup.initiate({ ...group, snapshot })).unwrap()
+  expect(await looks()).toEqual(before)
 })
 
 test('a list that takes no book says why', async () => {

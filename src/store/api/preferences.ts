@@ -118,9 +118,14 @@ export const preferenceEndpoints = localApi.injectEndpoints({
       queryFn: ({ snapshot: before, ...of }) =>
         attemptWrite(async () => {
           await updatePreferences(before.global)
-          await forget(of)
-          for (const name of BOOK_PREFERENCE_GROUP_KEYS[of.group])
+          // what the book gets back is never deleted first: a failure in between would lose it
+          const names = BOOK_PREFERENCE_GROUP_KEYS[of.group]
+          for (const name of names)
             if (before.book[name]) await updateBookPreference(of.bookUuid, name, before.book[name])
+          await deleteBookPreferences(
+            of.bookUuid,
+            names.filter((name) => !before.book[name]),
+          )
         }),
       invalidatesTags: ['Preferences', 'BookPreferences'],
     }),
