@@ -9,7 +9,7 @@ import { getServers } from '#app/database/servers.ts'
 import { canDownloadNow } from '#app/core/network-policy.ts'
 import { defineTask, registerTask } from '#app/platform/background-tasks.ts'
 import { notificationsPermitted } from '#app/platform/notifications.ts'
-import { newBookSyncs } from '#app/services/new-book-syncs.ts'
+import { newBookCheck } from '#app/services/new-book-check.ts'
 import { bookDownloadEndpoints } from '#app/store/api/book-downloads.ts'
 import { store } from '#app/store/store.ts'
 import { createServerRounds } from './server-rounds.ts'
@@ -19,38 +19,42 @@ const migrationsWaitMs = 10_000
 const serverBudgetMs = 20_000
 
 /** The system is told nothing of a failure: it would stop waking the app. */
-function define(name: string, area: string, work: () => Promise<unknown>): void {
-  defineTask(name, async () => {
-    try {
-      if (await migrationsCompletedWithin(migrationsWaitMs)) await work()
-      else logger.debug(`[${area}] migrations not complete; skipping this cycle`)
-    } catch (error) {
-      logger.error(`[${area}] failed: ${errorText(error)}`)
-    }
-  })
+const task = (area: string, work: () => Promise<unknown>) => async (): Promise<void> => {
+  try {
+    if (await migrationsCompletedWithin(migrationsWaitMs)) await work()
+    else logger.debug(`[${area}] migrations not complete; skipping this cycle`)
+  } catch (error) {
+    logger.error(`[${area}] failed: ${errorText(error)}`)
+  }
 }
 
 const visitServers = createServerRounds<TableRow<'server'>>(
-  async ({ uuid, provider }) => provider && newBookSyncs[provider]?.(uuid),
+  async ({ uuid, provider }) => provider && newBookCheck.servers[provider]?.(uuid),
   ({ uuid }, error) => logger.warn(`[backgroundNewBookCheck] sync failed for ${uuid}: ${errorText(error)}`),
 )
 const hasSubscription = async () =>
   (await db.selectFrom('notificationSubscription').select('uuid').limit(1).executeTakeFirst()) !== undefined
 
-async function checkForNewBooks(): Promise<void> {
-  const { notifications, showPatreon } = await getPreferences()
+export const checkForNewBooks = task('backgroundNewBookCheck', async () => {
+  const { notifications, showPatreon, showRoyalRoad, serialsCheckInterval } = await getPreferences()
+  if ((showPatreon || showRoyalRoad) && serialsCheckInterval !== 'open')
+    await newBookCheck.serials?.().catch((error: unknown) => {
+      logger.warn(`[backgroundNewBookCheck] serials check failed: ${errorText(error)}`)
+    })
   const { anyNewBook, bookOrbitRequests, bookOrbitMyRequests } = notifications
   if (!anyNewBook && !bookOrbitRequests && !bookOrbitMyRequests && !(await hasSubscription())) return
   if (!notificationsPermitted()) return
   const servers = (await getServers()).filter(
     // with its serials switched on, Patreon's posts have a check of their own
-    ({ enabled, provider }) => enabled && !(showPatreon && provider === 'patreon_manual'),
+    ({ enabled, provider }) => enabled === 'true' && !(showPatreon && provider === 'patreon_manual'),
   )
+  const post = newBookCheck.gather?.()
   await visitServers(servers, serverBudgetMs)
-}
+  await post?.()
+})
 
 /** The next download starts though the reader is elsewhere. */
-async function advanceDownloads(): Promise<void> {
+export const advanceDownloads = task('backgroundDownloadAdvance', async () => {
   const next = await nextQueuedDownload()
   if (!next) return
   const { allowed, reason } = canDownloadNow((await getPreferences()).network)
@@ -63,13 +67,13 @@ async function advanceDownloads(): Promise<void> {
   void store.dispatch(
     bookDownloadEndpoints.endpoints.downloadBook.initiate({ bookUuid, format, silentPolicyBlock: true }),
   )
-}
+})
 
-const newBookCheck = 'background-new-book-check'
+const newBooks = 'background-new-book-check'
 const downloadAdvance = 'background-download-advance'
-define(newBookCheck, 'backgroundNewBookCheck', checkForNewBooks)
-define(downloadAdvance, 'backgroundDownloadAdvance', advanceDownloads)
+defineTask(newBooks, checkForNewBooks)
+defineTask(downloadAdvance, advanceDownloads)
 
-export const registerBackgroundNewBookCheckTask = () => registerTask(newBookCheck, { minimumIntervalMinutes })
+export const registerBackgroundNewBookCheckTask = () => registerTask(newBooks, { minimumIntervalMinutes })
 export const registerBackgroundDownloadAdvanceTask = () =>
   registerTask(downloadAdvance, { minimumIntervalMinutes })
