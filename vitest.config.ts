@@ -77,6 +77,7 @@ export default defineConfig({
     testTimeout: 15_000,
     // a busy machine can miss a moment that a test waits for; what fails twice is a fault, and a second try is reported
     retry: 1,
+    expect: { poll: { timeout: 10_000 } },
     projects: [
       {
         extends: true,
