@@ -59,7 +59,7 @@ test('what is written before the saved results are back outdates them', async ()
   await files.writeText(file, JSON.stringify({ v: 1, build, savedAt: 0, entries: [entry] }))
   await updatePreference('zenMode', true)
   expect(await hydrateLaunchCache(store.dispatch)).toBe(1)
-  await vi.waitFor(() => expect(shown()?.zenMode).toBe(true))
+  await expect.poll(() => shown()?.zenMode).toBe(true)
   await files.deleteAsync(file)
 })
 
@@ -73,9 +73,7 @@ test('what a start has read, the next one shows at once', async () => {
     const writing = vi.spyOn(logger, 'debug')
     setAppState('background')
     setAppState('active')
-    await vi.waitFor(() =>
-      expect(writing).toHaveBeenLastCalledWith(expect.stringContaining('saved 1 results')),
-    )
+    await expect.poll(() => writing).toHaveBeenLastCalledWith(expect.stringContaining('saved 1 results'))
     writing.mockRestore()
     return (await saved()).entries[0]!
   }
@@ -94,7 +92,7 @@ test('what a start has read, the next one shows at once', async () => {
 
   // written behind the kept result's back
   await updatePreference('zenMode', false)
-  await vi.waitFor(async () => expect(await files.exists(file)).toBe(false))
+  await expect.poll(() => files.exists(file)).toBe(false)
   expect(await save()).toMatchObject({ stale: true, data: { zenMode: true } })
   // a change of another one doesn't bring it up to date
   await store.dispatch(updateGlobalPreference.initiate({ name: 'darkMode', value: true })).unwrap()
@@ -103,7 +101,7 @@ test('what a start has read, the next one shows at once', async () => {
   store.dispatch(localApi.util.resetApiState())
   await hydrateLaunchCache(store.dispatch)
   expect(shown()?.zenMode).toBe(true)
-  await vi.waitFor(() => expect(shown()?.zenMode).toBe(false))
+  await expect.poll(() => shown()?.zenMode).toBe(false)
   // what was read meanwhile is newer than the file
   expect(await hydrateLaunchCache(store.dispatch)).toBe(0)
   expect(shown()?.zenMode).toBe(false)

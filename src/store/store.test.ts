@@ -36,7 +36,7 @@ test('a listener that fails is reported once, and stops neither the others nor i
   startAppListening({ actionCreator: appBackgrounded, effect: () => void heard.push('second') })
 
   for (let round = 0; round < 2; round++) store.dispatch(appBackgrounded())
-  await vi.waitFor(() => expect(logger.warn).toHaveBeenCalledTimes(2))
+  await expect.poll(() => logger.warn).toHaveBeenCalledTimes(2)
   expect(heard).toEqual(['first', 'second', 'first', 'second'])
   expect(report).toHaveBeenCalledExactlyOnceWith(broken, { errorInfo: { raisedBy: 'effect' } })
 })
@@ -50,12 +50,12 @@ test('colours and log follow the preferences, from the start and at each change'
     store.dispatch(updateGlobalPreference.initiate({ name, value } as never)).unwrap()
 
   store.dispatch(migrationsComplete())
-  await vi.waitFor(() => expect(page.fill).toHaveBeenCalledTimes(2))
+  await expect.poll(() => page.fill).toHaveBeenCalledTimes(2)
   expect(page.show).toHaveBeenCalledExactlyOnceWith('system')
   // what shows comes last
   expect(page.fill.mock.calls.map(([mode]) => mode as string)).toEqual(['light', 'dark'])
   expect(page.fill.mock.lastCall?.[1]).toMatchObject({ '--color-background': '#212529' })
-  await vi.waitFor(() => expect(logger.getSeverity()).toBe('error'))
+  await expect.poll(() => logger.getSeverity()).toBe('error')
 
   page.fill.mockClear()
   const changing = change('accentColor', 'teal')
@@ -91,6 +91,6 @@ test('a preference that can’t be stored goes back to what it was', async () =>
   expect(shown()).toBe(null)
   for (const { error } of await Promise.all(changing))
     expect(error).toMatchObject({ error: expect.stringContaining('disk full') })
-  await vi.waitFor(() => expect(shown()).toBe(true))
+  await expect.poll(() => shown()).toBe(true)
   await sql`drop trigger full`.execute(db)
 })

@@ -59,7 +59,7 @@ test('what the display reports is told once', async () => {
   expect(getSnapshot).not.toHaveBeenCalled()
   const heard = vi.fn()
   const stop = display.subscribe(heard)
-  await vi.waitFor(() => expect(display.read()).toEqual(open))
+  await expect.poll(() => display.read()).toEqual(open)
   report(structuredClone(open))
   expect(heard).toHaveBeenCalledOnce()
   stop()

@@ -72,8 +72,8 @@ test('the limit reaches the cache once, and room is made only when that is asked
   expect(await resolveCoverCacheLimit(0)).toBe(200)
   for (const options of [{}, {}, { trim: true }]) {
     applyCoverCacheLimit(300, options)
-    await vi.waitFor(() => expect(setLimit).toHaveBeenCalled())
+    await expect.poll(() => setLimit).toHaveBeenCalled()
   }
-  await vi.waitFor(() => expect(trim).toHaveBeenCalledOnce())
+  await expect.poll(() => trim).toHaveBeenCalledOnce()
   expect(setLimit.mock.calls).toEqual([[300 * 1_048_576]])
 })

@@ -93,5 +93,5 @@ test('a waiting download goes on, unless the network is one that the reader pays
   vi.unstubAllGlobals()
   await advanceDownloads()
   const request = '{"bookUuid":"waiting","format":"ebook","silentPolicyBlock":true}'
-  await vi.waitFor(() => expect(done).toEqual([request]))
+  await expect.poll(() => done).toEqual([request])
 })

@@ -106,7 +106,7 @@ test('a source that is switched off, and a connection that may not be used', asy
   })
   expect(currentDialog()).toBeUndefined()
   await download(request)
-  await vi.waitFor(() => expect(currentDialog()?.title).toBe('Download blocked'))
+  await expect.poll(() => currentDialog()?.title).toBe('Download blocked')
   vi.unstubAllGlobals()
   await setPreference('network', {} as GlobalPreferences['network'])
   expect((await download(request)).error).toBeUndefined()
@@ -124,7 +124,7 @@ test('books of catalogues and serials go to whoever fetches them', async () => {
   await addBook('listed', { server: 'opds_manual', opdsEntryId: 'entry' }, { sourceUrl })
   // its readaloud is its ebook
   expect((await download({ bookUuid: 'listed', format: 'readaloud' })).error).toBeUndefined()
-  await vi.waitFor(async () => expect((await rowOf('listed', 'ebook'))?.downloadStatus).toBe('DOWNLOADING'))
+  await expect.poll(async () => (await rowOf('listed', 'ebook'))?.downloadStatus).toBe('DOWNLOADING')
   expect(getOpdsAcquisitionUrl('listed', 'ebook')).toBe(sourceUrl)
   expect(getOpdsAcquisitionUrl('listed', 'ebook')).toBeNull()
 })

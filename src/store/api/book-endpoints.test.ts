@@ -1,4 +1,4 @@
-import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { beforeAll, beforeEach, expect, test } from 'vitest'
 import { db } from '#app/database/handles.ts'
 import { TBR_LIST_UUID } from '#app/database/library/reading-lists.ts'
 import { setLinkingMode } from '#app/database/linking-mode.ts'
@@ -37,7 +37,7 @@ test('a status shows at once, and belongs to every copy', async () => {
   await store.dispatch(getBook.initiate({ uuid: original })).unwrap()
   const statusUuid = await statusOf('Completed')
   const changing = store.dispatch(updateStatus.initiate({ bookUuid: original, statusUuid }))
-  await vi.waitFor(() => expect(shown(original)?.status).toMatchObject({ name: 'Completed', dirty: 'true' }))
+  await expect.poll(() => shown(original)?.status).toMatchObject({ name: 'Completed', dirty: 'true' })
   await changing
   const rows = await db
     .selectFrom('bookToStatus')
@@ -140,7 +140,7 @@ test('a list that takes no book says why', async () => {
   const finished = { bookUuid: uuidOf('book', 0), statusUuid: await statusOf('Completed') }
   await store.dispatch(updateStatus.initiate(finished)).unwrap()
   expect((await add(finished.bookUuid)).error).toEqual({ error: 'list-excludes-completed' })
-  await vi.waitFor(() => expect(currentDialog()?.title).toBe("Can't add to Soon"))
+  await expect.poll(() => currentDialog()?.title).toBe("Can't add to Soon")
 
   const lists = await store.dispatch(getWidgetLists.initiate({ booksPerList: 5 })).unwrap()
   expect(lists.at(-1)).toMatchObject({ name: 'Soon', count: 1, books: [{ uuid: unread }] })
@@ -155,7 +155,7 @@ test('a new list shows at once, however long a server takes to answer', async ()
   await store.dispatch(getWidgetLists.initiate(first)).unwrap()
   await store.dispatch(createList.initiate({ name: 'Later' })).unwrap()
   const lists = () => getWidgetLists.select(first)(store.getState()).data
-  await vi.waitFor(() => expect(lists()?.at(-1)).toMatchObject({ name: 'Later', count: 0, books: [] }))
+  await expect.poll(() => lists()?.at(-1)).toMatchObject({ name: 'Later', count: 0, books: [] })
 })
 
 test('a deleted list stands for no status of an account any more', async () => {

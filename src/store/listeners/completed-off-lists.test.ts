@@ -1,4 +1,4 @@
-import { beforeAll, expect, test, vi } from 'vitest'
+import { beforeAll, expect, test } from 'vitest'
 import { db } from '#app/database/handles.ts'
 import { getStatusByName, upsertBookStatus } from '#app/database/library/statuses.ts'
 import { addBookToList, createList, getListBookUuids } from '#app/database/library/reading-lists.ts'
@@ -34,10 +34,10 @@ test('completed books leave the lists of what is still to be read', async () => 
   await store.dispatch(updateList.initiate({ uuid: toRead, patch: { name: 'Soon' } })).unwrap()
   expect(await onList()).toEqual([first, second, copy])
   await store.dispatch(updateList.initiate({ uuid: toRead, patch: { autoRemoveCompleted: true } })).unwrap()
-  await vi.waitFor(async () => expect(await onList()).toEqual([second, copy]))
+  await expect.poll(() => onList()).toEqual([second, copy])
 
   // its other copy was read
   await store.dispatch(updateStatus.initiate({ bookUuid: original, statusUuid: completed })).unwrap()
-  await vi.waitFor(async () => expect(await onList()).toEqual([second]))
+  await expect.poll(() => onList()).toEqual([second])
   expect(await getListBookUuids(all, 9)).toHaveLength(3)
 })
