@@ -462,11 +462,14 @@ test('nothing in a book runs, loads from outside or leads away by itself', async
   for (const { href } of readingOrder) {
     await set({ locator: { href, type: '' } })
     await page.waitForTimeout(700)
-    for (const frame of await shown()) {
-      expect(frame.url()).toMatch(/^blob:/)
-      for (const target of await frame.locator('h1, img, a:not([href^=http]), [onclick]').all())
-        await target.dispatchEvent('click')
+    const frames = await shown()
+    for (const frame of frames) expect(frame.url()).toMatch(/^blob:/)
+    // all at once: a link may lead to another chapter, and its frame goes
+    const pressAll = () => {
+      for (const target of document.querySelectorAll('h1, img, a:not([href^=http]), [onclick]'))
+        target.dispatchEvent(new MouseEvent('click', { bubbles: true, cancelable: true }))
     }
+    await Promise.all(frames.map((frame) => frame.evaluate(pressAll)))
   }
   expect(await page.evaluate(() => 'reached' in globalThis)).toBe(false)
   expect(reached).toBe(0)
