@@ -10,10 +10,15 @@ test('a deep link has its way back', async () => {
   await page.waitForURL(({ pathname }) => pathname === '/stats')
 })
 
-test('one window at a time: a second one may take over, and the first says so', async () => {
+test('one window at a time: a second one may take over, in another browser too, and the first says so', async () => {
   await page.goto(host.origin)
-  const second = await page.context().newPage()
-  await second.goto(host.origin)
+  // what a second start asks for
+  const address = await page.evaluate(async () => {
+    const headers = { 'x-key': localStorage.getItem('key')! }
+    return (await fetch('/link', { method: 'POST', headers })).text()
+  })
+  const second = await page.context().browser()!.newPage()
+  await second.goto(address)
   await seen(second, 'Lectern Voduro is open in another window').waitFor()
   await second.getByRole('button', { name: 'Use it here' }).click()
   await seen(page, 'Lectern Voduro moved to another window').waitFor()

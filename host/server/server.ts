@@ -47,7 +47,8 @@ export async function serve(port: number, app: string) {
       if (picked) return end(200, await keepPicked(decodeURIComponent(picked), request))
       if (url === '/link') return end(200, follow(await bodyOf(request)))
       const visit = await enter(String(headers['x-tab']), headers['x-take-over'] === 'yes')
-      if (visit === null) return end(409, 'Lectern Voduro is open in another window')
+      // another window is open: this one may take over, by the key, as its launch code is used up
+      if (visit === null) return end(409, guard.keys.call)
       return end(
         200,
         encoded({ visit, launched, keys: guard.keys, facts: facts(developing ? undefined : app) }),

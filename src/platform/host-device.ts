@@ -58,8 +58,10 @@ function enter(launchCode: string | null): Session | null {
   })
   sessionStorage.removeItem('take-over')
   if (status === 200) return decode(text) as Session
-  if (status === 409) offerTakeOver()
-  else if (status === 403)
+  if (status === 409) {
+    localStorage.setItem('key', text)
+    offerTakeOver()
+  } else if (status === 403)
     showNotice('Open the app with npm start', 'It gives this page the key to your library.')
   else waitForReturn()
   return null
