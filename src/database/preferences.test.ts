@@ -27,7 +27,7 @@ test('stored values lie over the defaults, one level deep', () => {
   const merged = mergeStoredPreferences([
     { name: 'audio', value: '{"skipForwardSeconds":15}' },
     { name: 'notifications', value: { reminders } },
-    { name: 'voduro', value: 'null' },
+    { name: 'openMediaSession', value: { bookUuid: 'b', format: 'ebook' } },
     { name: 'colorThemes', value: [] },
     { name: 'zenMode', value: 'false' },
     { name: 'zenMode', value: 'true' },
@@ -37,7 +37,7 @@ test('stored values lie over the defaults, one level deep', () => {
     ...defaultPreferences,
     audio: { ...defaultPreferences.audio, skipForwardSeconds: 15 },
     notifications: { ...defaultPreferences.notifications, reminders },
-    voduro: null,
+    openMediaSession: { bookUuid: 'b', format: 'ebook' },
     colorThemes: [],
     zenMode: true,
     fromAnotherVersion: 'kept',
@@ -48,11 +48,12 @@ test('stored values lie over the defaults, one level deep', () => {
 test('a damaged setting gives way to its default and says so', async () => {
   const warned = vi.spyOn(logger, 'warn')
   await rawDb.execute(
-    `insert into preferences (uuid, name, value) values ('1', 'tabs', '{"order":'), ('2', 'zenMode', 'true')`,
+    `insert into preferences (uuid, name, value) values ('1', 'tabs', '{"order":'), ('2', 'zenMode', 'true'),
+      ('3', 'podcasts', 'null'), ('4', 'colorThemes', '{}'), ('5', 'voduro', '[]')`,
   )
-  const { tabs, zenMode } = await getPreferences()
-  expect([tabs, zenMode]).toEqual([defaultPreferences.tabs, true])
+  expect(await getPreferences()).toEqual({ ...defaultPreferences, zenMode: true })
   expect(warned).toHaveBeenCalledWith(expect.stringContaining('tabs'), expect.any(Error))
+  expect(warned).toHaveBeenCalledWith(expect.stringContaining('podcasts is no record'))
 })
 
 test('everyone shares one read until the next write', async () => {

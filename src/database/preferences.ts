@@ -22,7 +22,12 @@ export function readStoredPreference({ name, value }: StoredPreference): [name: 
   }
 }
 
-/** Stored values over the defaults, one level deep. Of rows with the same name the last counts. */
+const kindOf = (value: unknown) => (Array.isArray(value) ? 'list' : isRecord(value) ? 'record' : 'single')
+
+/**
+ * Stored values over the defaults, one level deep. Of rows with the same name the last counts. What should be a record or
+ * a list and isn't counts as damaged: nobody could start the app with it.
+ */
 export function mergeStoredPreferences(
   rows: readonly StoredPreference[],
   defaults: GlobalPreferences = defaultPreferences,
@@ -33,7 +38,11 @@ export function mergeStoredPreferences(
   )
   for (const [name, value] of rows.flatMap(readStoredPreference)) {
     const fallback = byDefault[name]
-    merged[name] = isRecord(value) && isRecord(fallback) ? { ...fallback, ...value } : value
+    const kind = kindOf(fallback)
+    if (kind === 'single') merged[name] = value
+    else if (kindOf(value) !== kind)
+      logger.warn(`[preferences] the value stored for ${name} is no ${kind}, so it is left out`)
+    else merged[name] = kind === 'record' ? { ...(fallback as object), ...(value as object) } : value
   }
   return merged as GlobalPreferences
 }
