@@ -34,5 +34,27 @@ test.each([
   '/home/no/such/page',
   '/nothing',
 ])('the router finds the same screen for %s as among all screens', (address) => {
-  expect(getStateFromPath(address, options)).toEqual(stateAmongAll(address, options as never))
+  expect(stateAmongAll(address, options as never)).toMatchObject(getStateFromPath(address, options)!)
+})
+
+test('only the page in front knows what its address says', () => {
+  const screens = { home: { path: 'home', initialRouteName: 'index', screens: stack } }
+  expect(getStateFromPath('/home/book/7?from=lists', { screens })).toEqual({
+    routes: [
+      {
+        name: 'home',
+        state: {
+          index: 1,
+          routes: [
+            { name: 'index' },
+            {
+              name: 'book/[uuid]',
+              params: { uuid: '7', from: 'lists' },
+              path: '/home/book/7?from=lists',
+            },
+          ],
+        },
+      },
+    ],
+  })
 })

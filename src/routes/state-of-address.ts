@@ -25,5 +25,20 @@ function screensOn(steps: string[], screens: Screens): Screens {
 export function getStateFromPath(address: string, options?: Options, segments?: string[]) {
   const steps = stepsOf(address.replace(/[?#].*$/s, ''))
   const screens = options && { ...options, screens: screensOn(steps, options.screens) }
-  return stateAmong(address, screens as never, segments)
+  const state = stateAmong(address, screens as never, segments)
+  tellOnlyTheFront(state)
+  return state
+}
+
+type State = { routes: { name: string; params?: object; state?: State }[] }
+/**
+ * What an address says is for the screen in front, yet the router tells it to those around and below it as well: they
+ * would show it in their own addresses on the way back.
+ */
+function tellOnlyTheFront(state: State | undefined) {
+  for (const route of state?.routes ?? []) {
+    const isInFront = route === state!.routes.at(-1) && !route.state
+    if (!isInFront && !route.name.includes('[')) delete route.params
+    tellOnlyTheFront(route.state)
+  }
 }

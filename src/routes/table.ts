@@ -23,7 +23,7 @@ type Load = () => Module | Promise<Module>
 /** "server-books/[uuid]" reads "Server books". */
 function nameOf(path: string) {
   const words = path.split('/').filter((step) => !/^(\[.*|index)$/.test(step))
-  const last = (words.at(-1) ?? path).replaceAll('-', ' ')
+  const last = (words.at(-1) ?? 'page').replaceAll('-', ' ')
   return last[0]!.toUpperCase() + last.slice(1)
 }
 
