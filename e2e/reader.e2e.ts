@@ -73,6 +73,12 @@ const books = {
           head: '<style>html { writing-mode: vertical-rl }</style>',
           body: `<p>春はあけぼの</p>${'<p>やうやう白くなりゆく山際</p>'.repeat(60)}`,
         },
+        {
+          name: 'four',
+          title: 'Four',
+          itemref: 'properties="rendition:align-x-center"',
+          body: '<p>Between the edges</p>',
+        },
       ],
     }),
   strange: () =>
@@ -417,6 +423,10 @@ test('wide parts shrink to their column, chapters begin on their side, and a whe
   await set({ locator: { href: 'EPUB/two.xhtml', type: '' } })
   await soon(visibleText).toBe('On the right')
   expect((await boxOf('On the right')).x).toBeGreaterThan(tablet.width / 2)
+
+  await set({ locator: { href: 'EPUB/four.xhtml', type: '' } })
+  await soon(visibleText).toBe('Between the edges')
+  expect(middleOf(await boxOf('Between the edges'))[0]).toBeCloseTo(tablet.width / 2, 0)
 
   await set({ locator: { href: 'EPUB/three.xhtml', type: '' } })
   await soon(visibleText).toContain('春はあけぼの')

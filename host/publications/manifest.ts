@@ -36,6 +36,8 @@ export type Chapter = Resource & {
     mediaOverlay?: string
     /** The side of a spread that the page asks for. */
     page?: 'left' | 'right' | 'center'
+    /** What is narrower than the page stands in its middle. */
+    centered?: true
     /** False: passed over when paging, reached by links only. */
     linear?: false
   }

@@ -36,6 +36,7 @@ function chapterOf(item: Item, items: Items, itemref: Tag['attributes'] = {}): C
   const properties: Chapter['properties'] = {
     ...presentationOf(valueOf),
     ...((page === 'left' || page === 'right' || page === 'center') && { page }),
+    ...(valueOf('align-x') === 'center' && { centered: true as const }),
     ...(itemref.linear === 'no' && { linear: false }),
     ...(mediaOverlay && { mediaOverlay }),
   }

@@ -24,6 +24,8 @@ const farthestOff = 400
 export async function openFlowingPane(needs: PaneNeeds, loading: Promise<LoadedChapter[]>): Promise<Pane> {
   const { container, stretch, direction, onMoved } = needs
   const { scrolled } = stretch
+  const { href, properties } = needs.book.manifest.readingOrder[stretch.chapters[0]!]!
+  const isCentered = properties?.centered === true
   const columns = createColumns()
   const language = [needs.book.manifest.metadata.language ?? ''].flat()[0]!
   let { setting } = needs
@@ -57,7 +59,7 @@ export async function openFlowingPane(needs: PaneNeeds, loading: Promise<LoadedC
     page = pageDocument(stretch.chapters[0]!, doc)
     widenLetters(doc)
     keepTypefacesApart(doc)
-    hideNotes(doc, needs.book.manifest.readingOrder[stretch.chapters[0]!]!.href)
+    hideNotes(doc, href)
   })
   columns.addEventListener('relocate', (event) => {
     shown = (event as CustomEvent<Relocation>).detail.range
@@ -92,7 +94,7 @@ export async function openFlowingPane(needs: PaneNeeds, loading: Promise<LoadedC
   }
   const place = () => {
     const { width, height } = container.getBoundingClientRect()
-    const count = vertical || pictureOnly ? 1 : setting.columns
+    const count = vertical || pictureOnly || isCentered ? 1 : setting.columns
     const measure = vertical ? height : pictureOnly ? width : Math.min(setting.measure, width / count)
     const attributes: Record<string, string> = {
       margin: '0px',
@@ -124,6 +126,7 @@ export async function openFlowingPane(needs: PaneNeeds, loading: Promise<LoadedC
   vertical = doc.defaultView!.getComputedStyle(doc.body).writingMode.startsWith('vertical')
   pictureOnly = !vertical && !scrolled && text.text.trim() === picture
   doc.body.classList.toggle('lectern-picture', pictureOnly)
+  doc.body.classList.toggle('lectern-centered', isCentered && !vertical)
   // covers made by a common tool ask to be stretched
   if (pictureOnly) doc.querySelector('svg')?.setAttribute('preserveAspectRatio', 'xMidYMid meet')
   if (vertical || pictureOnly) place()

@@ -117,6 +117,9 @@ a:any-link { color: inherit; text-decoration: underline; text-decoration-color: 
   background: ${colorTheme.background} !important;
 }
 body { width: auto !important; height: auto !important; min-width: 0 !important; overflow: visible !important; background: none !important; padding-inline: 0 !important }
+/* the library takes every margin from the body; this way it needs none */
+html:has(> .lectern-centered) { text-align: -webkit-center }
+body.lectern-centered { width: fit-content !important; text-align: var(--text-align) }
 html, body, ${paragraphs} { line-height: ${lineHeight} !important }
 pre { white-space: pre-wrap !important; overflow-wrap: anywhere }
 img, svg, video { max-width: 100% }
