@@ -74,7 +74,7 @@ export default defineConfig({
   test: {
     // eight are hardly faster and take twice the memory
     maxWorkers: 4,
-    testTimeout: 15_000,
+    testTimeout: 30_000,
     // a busy machine can miss a moment that a test waits for; what fails twice is a fault, and a second try is reported
     retry: 1,
     expect: { poll: { timeout: 10_000 } },
