@@ -10,10 +10,11 @@ import { folders } from '../folders.ts'
 let store: DatabaseSync | undefined
 function open() {
   if (store) return store
-  store = new DatabaseSync(join(folders.own, 'key-values.db'))
-  store.exec(`pragma journal_mode = wal; pragma synchronous = normal;
+  const file = new DatabaseSync(join(folders.own, 'key-values.db'))
+  // fails on a full disk, and works again once there is room
+  file.exec(`pragma journal_mode = wal; pragma synchronous = normal;
     create table if not exists pair (key text primary key, value text not null) strict, without rowid`)
-  return store
+  return (store = file)
 }
 
 export const get = (key: string): string | null =>
