@@ -56,6 +56,7 @@ const include = [
   'uniwind',
   'uniwind/components',
   'expo-router',
+  'expo-router/build/fork/native-stack/descriptors-context',
   'expo-haptics',
   '@gorhom/bottom-sheet',
   '@gorhom/portal',

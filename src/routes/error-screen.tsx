@@ -1,24 +1,31 @@
-import type { ErrorBoundaryProps } from 'expo-router'
-import { Component } from 'react'
+import { useCanGoBack, useRouter, type ErrorBoundaryProps } from 'expo-router'
+import { useEffect } from 'react'
 import { reportException } from '#app/core/crash-reports.ts'
 import { logger } from '#app/core/logger.ts'
+import { Button } from '#app/ui/button.tsx'
 import { PageMessage } from '#app/ui/page-message.tsx'
+import { Text } from '#app/ui/text.tsx'
 
 /** In place of a screen that failed to draw. The others go on. */
-export class ErrorScreen extends Component<ErrorBoundaryProps> {
-  override componentDidMount() {
-    const { error } = this.props
+export function ErrorScreen({ error, retry }: ErrorBoundaryProps) {
+  const router = useRouter()
+  const canGoBack = useCanGoBack()
+  useEffect(() => {
     logger.error(`[render] ${error.stack ?? error.message}`)
     reportException(error)
-  }
-  override render() {
-    const { error, retry } = this.props
-    return (
-      <PageMessage
-        title="This page couldn't be shown"
-        text={error.message}
-        button={{ label: 'Try again', press: () => void retry(), testID: 'router_error_retry' }}
-      />
-    )
-  }
+  }, [error])
+  return (
+    <PageMessage
+      title="This page couldn't be shown"
+      text={error.message}
+      button={{ label: 'Try again', press: () => void retry(), testID: 'router_error_retry' }}
+    >
+      {/* the page may cover everything, without a header */}
+      {canGoBack && (
+        <Button variant="ghost" onPress={() => router.back()}>
+          <Text>Go back</Text>
+        </Button>
+      )}
+    </PageMessage>
+  )
 }

@@ -31,11 +31,14 @@ function RouteSheet({ sheet, children }: { sheet: NonNullable<Route['sheet']>; c
 }
 
 /** What the route opens: the page as it is, or in a sheet where the platform doesn't make one by itself. */
-export const inSheet = ({ sheet }: Route, Page: ComponentType): ComponentType =>
+export const inSheet = <Props extends object>(
+  { sheet }: Route,
+  Page: ComponentType<Props>,
+): ComponentType<Props> =>
   sheet && inBrowser
-    ? () => (
+    ? (props) => (
         <RouteSheet sheet={sheet}>
-          <Page />
+          <Page {...props} />
         </RouteSheet>
       )
     : Page

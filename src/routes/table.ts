@@ -39,7 +39,10 @@ const layout = (component: ComponentType, anchor?: string): Load => {
 /** Each screen fails alone. */
 const screen = (path: string, route: Route): Load => {
   const { load, title } = route
-  const moduleOf = (Page: ComponentType) => ({ default: inSheet(route, Page), ErrorBoundary: ErrorScreen })
+  const moduleOf = (Page: ComponentType) => ({
+    default: inSheet(route, Page),
+    ErrorBoundary: inSheet(route, ErrorScreen),
+  })
   if (load) return async () => moduleOf(await load())
   const later = () => createElement(LaterScreen, { title: title ?? nameOf(path), first: path === 'index' })
   const module = moduleOf(route.Screen ?? later)

@@ -1,3 +1,4 @@
+import type { ReactNode } from 'react'
 import { View } from 'react-native'
 import { Button } from './button.tsx'
 import { Text } from './text.tsx'
@@ -7,10 +8,13 @@ export const PageMessage = ({
   title,
   text,
   button,
+  children,
 }: {
   title: string
   text?: string
   button?: { label: string; press: () => void; testID?: string }
+  /** Other ways on, below the first. */
+  children?: ReactNode
 }) => (
   <View className="bg-background flex-1 items-center justify-center gap-4 p-6">
     <Text role="heading" aria-level={1} variant="h4" className="text-center">
@@ -26,5 +30,6 @@ export const PageMessage = ({
         <Text>{button.label}</Text>
       </Button>
     )}
+    {children}
   </View>
 )
