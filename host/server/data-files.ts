@@ -7,8 +7,6 @@ import { pathToRead } from '../files/paths.ts'
 /** Sends a file of the reader's, or the part of it that is asked for. `path` is raw, or encoded once or twice. */
 export async function sendDataFile(request: IncomingMessage, response: ServerResponse, path: string) {
   const file = pathToRead(path.startsWith('/content:') ? path.slice(1) : 'file://' + path)
-  // Opened as a page of its own, a book's chapter would otherwise run scripts beside our keys
-  response.setHeader('Content-Security-Policy', "sandbox; default-src 'none'; style-src 'unsafe-inline'")
   response.setHeader('X-Content-Type-Options', 'nosniff')
   if (request.url!.endsWith('?exact') && (await sendExactAudio(request, response, file).catch(() => false)))
     return

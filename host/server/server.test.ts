@@ -80,8 +80,13 @@ test('sends files whole and in parts, under raw and encoded names', async () => 
   })
   expect(await part('bytes=-2')).toMatchObject({ status: 206, text: '89' })
   expect(await part('bytes=10-')).toMatchObject({ status: 416 })
-  // a chapter that is opened as a page must not run beside the keys
-  expect((await part('bytes=0-')).headers['content-security-policy']).toMatch(/^sandbox;/)
+})
+
+test('what books and servers hold can’t run beside the keys when it is opened as a page', async () => {
+  const [stream] = await service('player').streamPaths([`${origin}/`])
+  writeFileSync(join(data, 'documents/chapter.html'), '<script>steal()</script>')
+  for (const address of [`${origin}${media}/documents/chapter.html`, origin + stream])
+    expect((await ask(address)).headers['content-security-policy']).toMatch(/^sandbox;/)
 })
 
 test('answers calls of every size, and says why one failed', async () => {

@@ -61,6 +61,9 @@ export async function serve(port: number, app: string) {
       response.setHeader('Cache-Control', 'no-store')
       return end(200, waiting)
     }
+    // Opened as a page of its own, a book's chapter or what a server sends would otherwise run beside our keys
+    if (/^\/(m|stream)\//.test(url))
+      response.setHeader('Content-Security-Policy', "sandbox; default-src 'none'; style-src 'unsafe-inline'")
     if (url.startsWith('/m/')) {
       const path = guard.pathWithKey(request)
       if (path === null) return end(403, 'This key opens no files')
