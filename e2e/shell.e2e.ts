@@ -34,7 +34,7 @@ test('the app opens on its first tab, and pages open inside the tab', async () =
 test('by keyboard, a page begins at its title and gives back the place where it was opened', async () => {
   await open('/library')
   await button('Add Books').press('Enter')
-  await page.getByRole('dialog').waitFor()
+  await page.getByRole('dialog', { name: 'Add books' }).waitFor()
   await page.keyboard.press('Escape')
   await arrives('/library')
   await expect.poll(focused).toBe('Add Books')

@@ -3,21 +3,22 @@ import { DescriptorsContext } from 'expo-router/build/fork/native-stack/descript
 import { use, useEffect, useRef, type ComponentType, type ReactNode } from 'react'
 import { useColorTheme } from '#app/ui/color-theme.ts'
 import { TrueSheet, type TrueSheetHandle } from '#app/ui/true-sheet.tsx'
-import type { Route } from './route.ts'
+import { nameOf, type Route } from './route.ts'
 import { inBrowser, OptionsHeader } from './screen-options.tsx'
 
 /** A page of a stack as a sheet, in the browser. */
 function RouteSheet({ sheet, children }: { sheet: NonNullable<Route['sheet']>; children: ReactNode }) {
   const navigation = useNavigation()
+  const route = useRoute()
   const { background } = useColorTheme()
   // as the page itself has set them meanwhile
-  const { options } = use(DescriptorsContext)[useRoute().key]!
+  const { options } = use(DescriptorsContext)[route.key]!
   const ref = useRef<TrueSheetHandle>(null)
   useEffect(() => ref.current?.present(), [])
   return (
     <TrueSheet
       ref={ref}
-      label={options.title}
+      label={options.title || nameOf(route.name)}
       backgroundColor={background}
       detents={sheet === 'content' ? ['auto'] : sheet}
       grabber

@@ -20,3 +20,10 @@ export type Route = {
 }
 /** By their paths below a tab or the root, in the order in which their stack knows them. */
 export type Routes = Record<string, Route>
+
+/** What a page without a title is called: "server-books/[uuid]" reads "Server books". */
+export function nameOf(path: string) {
+  const words = path.split('/').filter((step) => !/^(\[.*|index)$/.test(step))
+  const last = (words.at(-1) ?? 'page').replaceAll('-', ' ')
+  return last[0]!.toUpperCase() + last.slice(1)
+}

@@ -7,7 +7,7 @@ import { LaterScreen } from './later-screen.tsx'
 import { RootLayout } from './root-layout.tsx'
 import { bookEditRoutes, plexRoutes, rootRoutes } from './root-routes.ts'
 import { ModalLayout } from './root-stack.tsx'
-import type { Route, Routes } from './route.ts'
+import { nameOf, type Route, type Routes } from './route.ts'
 import { inSheet } from './route-sheet.tsx'
 import { stackOf } from './screen-options.tsx'
 import { TabLayout } from './tab-layout.tsx'
@@ -19,13 +19,6 @@ type Module = {
   ErrorBoundary?: ComponentType<ErrorBoundaryProps>
 }
 type Load = () => Module | Promise<Module>
-
-/** "server-books/[uuid]" reads "Server books". */
-function nameOf(path: string) {
-  const words = path.split('/').filter((step) => !/^(\[.*|index)$/.test(step))
-  const last = (words.at(-1) ?? 'page').replaceAll('-', ' ')
-  return last[0]!.toUpperCase() + last.slice(1)
-}
 
 const layout = (component: ComponentType, anchor?: string): Load => {
   const module = {

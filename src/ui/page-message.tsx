@@ -21,9 +21,12 @@ export const PageMessage = ({
       {title}
     </Text>
     {text && (
-      <Text variant="muted" selectable numberOfLines={8} className="max-w-120 text-center text-sm">
-        {text}
-      </Text>
+      // a text with a most number of lines takes no width of its own
+      <View className="max-w-120">
+        <Text variant="muted" selectable numberOfLines={8} className="text-center text-sm">
+          {text}
+        </Text>
+      </View>
     )}
     {button && (
       <Button variant="secondary" testID={button.testID} onPress={button.press}>

@@ -95,13 +95,17 @@ const StartingScreen = ({ slow }: { slow: boolean }) => {
   )
 }
 
-const MigrationFailureScreen = ({ failure }: { failure: MigrationFailure }) => (
-  <PageMessage
-    title="Lectern couldn't update your library"
-    text={`A database migration failed${failure.migrationName ? ` (${failure.migrationName})` : ''}. Your books and progress are untouched. Please copy the error and report it on GitLab or Discord.`}
-    button={{ label: 'Copy error', press: () => void copyText(failureText(failure)) }}
-  />
-)
+function MigrationFailureScreen({ failure }: { failure: MigrationFailure }) {
+  const [copied, setCopied] = useState(false)
+  const copy = () => void copyText(failureText(failure)).then(() => setCopied(true))
+  return (
+    <PageMessage
+      title="Lectern couldn't update your library"
+      text={`A database migration failed${failure.migrationName ? ` (${failure.migrationName})` : ''}. Your books and progress are untouched. Please copy the error and report it on GitLab or Discord.`}
+      button={{ label: copied ? 'Copied' : 'Copy error', press: copy }}
+    />
+  )
+}
 
 async function tellFailure(failure: MigrationFailure) {
   const copy = 'Copy error to clipboard'
