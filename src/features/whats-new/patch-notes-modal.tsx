@@ -1,27 +1,28 @@
 import { Modal, ScrollView, View } from 'react-native'
 import { commit, version } from '#app/platform/build-facts.ts'
-import { useUpdateGlobalPreferenceMutation } from '#app/store/api/preferences.ts'
 import { Button } from '#app/ui/button.tsx'
 import { useFocusReturn } from '#app/ui/focus-return.ts'
 import { Text } from '#app/ui/text.tsx'
-import { closePatchNotes, releases, useDididevIdozur } from './whats-new.ts'
+import { releases, type PatchNote } from './whats-new.ts'
 
 const title = "What's New"
 
-/** Shows what changed in the latest releases, for as long as it's open. */
-export function PatchNotesHost() {
-  const [update] = useUpdateGlobalPreferenceMutation()
-  const dismiss = () => {
-    closePatchNotes()
-    void update({ name: 'patchNotes', value: { lastSeenVersion: version } })
-  }
-  return useDididevIdozur().patchNotesVisible && <PatchNotesModal onDismiss={dismiss} />
-}
-
-function PatchNotesModal({ onDismiss }: { onDismiss: () => void }) {
+export function PatchNotesModal({
+  onDismiss,
+  onOpenLink,
+}: {
+  /** The reason is "link" when the reader follows one, which opens after that. */
+  onDismiss: (reason?: 'link') => void
+  onOpenLink: (to: string) => void
+}) {
   useFocusReturn()
+  const close = () => onDismiss()
+  const follow = (to: string) => {
+    onDismiss('link')
+    onOpenLink(to)
+  }
   return (
-    <Modal visible transparent animationType="none" onRequestClose={onDismiss} aria-label={title}>
+    <Modal visible transparent animationType="none" onRequestClose={close} aria-label={title}>
       <View className="flex-1 items-center justify-center bg-black/40 p-5 transition-opacity duration-150 starting:opacity-0">
         <View className="bg-background max-h-3/4 w-full max-w-120 gap-4 rounded-3xl p-5">
           <View className="gap-1">
@@ -38,12 +39,12 @@ function PatchNotesModal({ onDismiss }: { onDismiss: () => void }) {
                   {release.version}
                 </Text>
                 {release.notes.map((note) => (
-                  <Text key={note}>{`• ${note}`}</Text>
+                  <Note key={textOf(note)} note={note} onOpenLink={follow} />
                 ))}
               </View>
             ))}
           </ScrollView>
-          <Button onPress={onDismiss}>
+          <Button onPress={close}>
             <Text>Continue</Text>
           </Button>
         </View>
@@ -51,3 +52,12 @@ function PatchNotesModal({ onDismiss }: { onDismiss: () => void }) {
     </Modal>
   )
 }
+
+const textOf = (note: PatchNote) => (typeof note === 'string' ? note : note.text)
+
+const Note = ({ note, onOpenLink }: { note: PatchNote; onOpenLink: (to: string) => void }) =>
+  typeof note === 'string' ? (
+    <Text>{`• ${note}`}</Text>
+  ) : (
+    <Text className="text-link" onPress={() => onOpenLink(note.to)}>{`• ${note.text}`}</Text>
+  )
