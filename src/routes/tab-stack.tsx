@@ -2,10 +2,9 @@ import { Stack } from 'expo-router'
 import { useMemo } from 'react'
 import { DEFAULT_TAB_ORDER, type TabName } from '#app/core/tab-model.ts'
 import {
-  AndroidHeaderActions,
-  AndroidSearchHeader,
+  androidIndexHeader,
+  HEADER_IS_GLASS,
   useHeaderRightItems,
-  type HeaderActionItem,
   type HeaderRightOptions,
 } from '#app/features/shell/header-actions.tsx'
 import { HomeSearchProvider, searchBarOptions, useHomeSearchDispatch } from '#app/features/shell/search.tsx'
@@ -15,9 +14,6 @@ import { TabNameProvider } from '#app/ui/tabs/current-tab.tsx'
 import { detailRoutes } from './detail-routes.ts'
 import type { Route, Routes } from './route.ts'
 import { BrowserHeader, inBrowser, screenOptions, type ScreenOptions } from './screen-options.tsx'
-
-/** Opaque headers, in the colour of the page. */
-export const HEADER_IS_GLASS = false
 
 const addBooks: Routes = { 'add-books': { sheet: [0.6, 1], headerShown: !IS_ANDROID } }
 const homeAndSettings: Routes = {
@@ -86,15 +82,6 @@ export function useSharedScreenOptions(): ScreenOptions {
     [foreground, background],
   )
 }
-
-/** Android's header of a tab's first screen, and of pages like it. */
-export const androidIndexHeader = (
-  placeholder: string | undefined,
-  items: () => HeaderActionItem[],
-): ScreenOptions =>
-  placeholder
-    ? { header: () => <AndroidSearchHeader placeholder={placeholder} actions={items()} /> }
-    : { headerRight: () => <AndroidHeaderActions items={items()} /> }
 
 function TabScreens({ tab }: { tab: TabName }) {
   const { title, searchPlaceholder, headerRightOptions = {}, indexLargeTitle = false } = tabStacks[tab]

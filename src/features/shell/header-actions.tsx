@@ -8,6 +8,9 @@ import { AndroidSearchField } from '#app/ui/search-field.tsx'
 import { useHomeSearchDispatch, useHomeSearchInput } from './search.tsx'
 import { useTabRouter } from './tab-router.ts'
 
+/** Opaque headers, in the colour of the page. */
+export const HEADER_IS_GLASS = false
+
 /** Buttons that a header has beside those of every tab. */
 export type HeaderRightOptions = { patreon?: boolean; addBooks?: boolean }
 
@@ -118,3 +121,9 @@ export function AndroidSearchHeader({
     </View>
   )
 }
+
+/** Android's header of a tab's first screen, and of pages like it. */
+export const androidIndexHeader = (placeholder: string | undefined, items: () => HeaderActionItem[]) =>
+  placeholder
+    ? { header: () => <AndroidSearchHeader placeholder={placeholder} actions={items()} /> }
+    : { headerRight: () => <AndroidHeaderActions items={items()} /> }
