@@ -98,10 +98,11 @@ function writing(write: Promise<void>): Promise<void> {
   written = write.catch(() => {})
   return write
 }
-/** For notes that several may add to at the same time. */
+/** For notes that several may add to at the same time. `alongside` is written with it, or neither is. */
 export const changePreference = <Name extends keyof GlobalPreferences>(
   name: Name,
   change: (value: GlobalPreferences[Name]) => GlobalPreferences[Name],
+  alongside: (transaction: Kysely<Database>) => Promise<unknown> = async () => {},
 ): Promise<void> =>
   writing(
     db.transaction().execute(async (transaction) => {
@@ -111,6 +112,7 @@ export const changePreference = <Name extends keyof GlobalPreferences>(
         .where('name', '=', name)
         .execute()
       await store(transaction, name, change(mergeStoredPreferences(rows)[name]))
+      await alongside(transaction)
     }),
   )
 /** All of them, or none. Tells no screen: that is up to the caller. */

@@ -1,7 +1,8 @@
+import type { Kysely } from 'kysely'
 import { db } from './handles.ts'
 import { decodeJsonObject } from './json-columns.ts'
-import { TBR_LIST_UUID } from './library/reading-lists.ts'
-import type { TableRow } from './schema.ts'
+import { TBR_LIST_UUID } from './library/list-names.ts'
+import type { Database, TableRow } from './schema.ts'
 
 /** What a list can stand for with an account; where two claim one list, the first does. */
 export const LIST_ROLES = ['wantToRead', 'paused', 'didNotFinish'] as const
@@ -62,8 +63,8 @@ export type ReadingAccount = Omit<TableRow<'readingAccount'>, 'scopes' | 'state'
   options: ReadingAccountOptions
 }
 /** The oldest first. */
-export async function listReadingAccounts(): Promise<ReadingAccount[]> {
-  const accounts = await db.selectFrom('readingAccount').selectAll().orderBy('linkedAt').execute()
+export async function listReadingAccounts(handle: Kysely<Database> = db): Promise<ReadingAccount[]> {
+  const accounts = await handle.selectFrom('readingAccount').selectAll().orderBy('linkedAt').execute()
   return accounts.map((account) => ({
     ...account,
     scopes: account.scopes.split(' ').filter(Boolean),
@@ -79,11 +80,11 @@ export function mappingsWithoutList(mappings: ListMappings, listUuid: string): L
 }
 
 /** After a list was deleted. */
-export async function unlinkDeletedList(listUuid: string): Promise<void> {
-  for (const { uuid, options } of await listReadingAccounts()) {
+export async function unlinkDeletedList(listUuid: string, handle: Kysely<Database> = db): Promise<void> {
+  for (const { uuid, options } of await listReadingAccounts(handle)) {
     const listMappings = mappingsWithoutList(options.listMappings, listUuid)
     if (listMappings)
-      await db
+      await handle
         .updateTable('readingAccount')
         .set({ options: JSON.stringify({ ...options, listMappings }), updatedAt: Date.now() })
         .where('uuid', '=', uuid)

@@ -1,3 +1,4 @@
+import { sql } from 'kysely'
 import { beforeAll, beforeEach, expect, test } from 'vitest'
 import { openLibrary } from '../../../test/library.ts'
 import { db } from '../handles.ts'
@@ -5,7 +6,7 @@ import { insertRows } from '../insert-rows.ts'
 import { setLinkingMode } from '../linking-mode.ts'
 import { getPreferences } from '../preferences.ts'
 import { registerSyncPush } from '../sync-push.ts'
-import { listMenuName, normalizeShortName } from './list-names.ts'
+import { listMenuName, normalizeShortName, TBR_LIST_UUID } from './list-names.ts'
 import {
   addBookToList,
   createList,
@@ -22,7 +23,6 @@ import {
   removeBookFromList,
   reorderBooksInList,
   reorderLists,
-  TBR_LIST_UUID,
   updateList,
 } from './reading-lists.ts'
 import { getStatusByName, upsertBookStatus } from './statuses.ts'
@@ -85,6 +85,21 @@ test('lists keep their settings and their order', async () => {
     [work, summer].toSorted(),
   )
   expect(pushes).toBe(6)
+})
+
+test('a list that can’t be deleted whole stays whole', async () => {
+  const kept = await createList('Kept')
+  const options = JSON.stringify({ listMappings: { paused: kept } })
+  await insertRows(db, 'readingAccount', [
+    { uuid: 'a', provider: 'p', providerUserId: 'u', options, linkedAt: 0, updatedAt: 0 },
+  ])
+  await sql`create trigger full before update on reading_account begin select raise(abort, 'disk full'); end`.execute(
+    db,
+  )
+  await expect(deleteList(kept)).rejects.toThrow('disk full')
+  await sql`drop trigger full`.execute(db)
+  expect(await getLists()).toHaveLength(1)
+  expect((await getPreferences()).icloudListTombstones).not.toHaveProperty(kept)
 })
 
 test('"To Be Read" is there when it is needed, once', async () => {

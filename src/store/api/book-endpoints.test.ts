@@ -1,6 +1,6 @@
 import { beforeAll, beforeEach, expect, test } from 'vitest'
 import { db } from '#app/database/handles.ts'
-import { TBR_LIST_UUID } from '#app/database/library/reading-lists.ts'
+import { TBR_LIST_UUID } from '#app/database/library/list-names.ts'
 import { setLinkingMode } from '#app/database/linking-mode.ts'
 import { getPreferences } from '#app/database/preferences.ts'
 import { listReadingAccounts } from '#app/database/reading-accounts.ts'

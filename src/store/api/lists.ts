@@ -18,7 +18,6 @@ import {
   reorderLists,
   updateList,
 } from '#app/database/library/reading-lists.ts'
-import { unlinkDeletedList } from '#app/database/reading-accounts.ts'
 import { attempt, attemptWrite } from './attempts.ts'
 import { bookTags } from './cache-tags.ts'
 import { type EndpointError, localApi, type Tag } from './local-api.ts'
@@ -116,10 +115,7 @@ export const listEndpoints = localApi.injectEndpoints({
         [LISTS_TAG, 'Books'],
       ),
       deleteList: change<{ uuid: string }>(
-        async ({ uuid }) => {
-          await deleteList(uuid)
-          await unlinkDeletedList(uuid)
-        },
+        ({ uuid }) => deleteList(uuid),
         [LISTS_TAG, 'Books', { type: 'ReadingAccounts', id: 'LIST' }],
       ),
       reorderLists: change<{ orderedUuids: readonly string[] }>(
