@@ -51,7 +51,11 @@ export const tabStacks: Record<TabName, TabStack> = {
   },
   authors: { title: 'Authors', searchPlaceholder: 'Search authors' },
   lists: { title: 'Lists', searchPlaceholder: 'Search lists', routes: { '[uuid]': { largeTitle: true } } },
-  serials: { title: 'Serials', searchPlaceholder: 'Search serials' },
+  serials: {
+    title: 'Serials',
+    searchPlaceholder: 'Search serials',
+    headerRightOptions: { royalRoad: true },
+  },
   podcasts: { title: 'Podcasts', searchPlaceholder: 'Search podcasts' },
   stats: { title: 'Stats' },
   settings: { title: 'Settings', indexLargeTitle: true, routes: homeAndSettings },

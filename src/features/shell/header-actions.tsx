@@ -5,6 +5,7 @@ import { useGetGlobalPreferencesQuery } from '#app/store/api/preferences.ts'
 import { AndroidHeaderIconButton } from '#app/ui/header-icon-button.tsx'
 import type { HeaderAction } from '#app/ui/screen-header.tsx'
 import { AndroidSearchField } from '#app/ui/search-field.tsx'
+import { useFollowRoyalRoadPrompt } from './follow-story.ts'
 import { useHomeSearchDispatch, useHomeSearchInput } from './search.tsx'
 import { useTabRouter } from './tab-router.ts'
 
@@ -12,7 +13,7 @@ import { useTabRouter } from './tab-router.ts'
 export const HEADER_IS_GLASS = false
 
 /** Buttons that a header has beside those of every tab. */
-export type HeaderRightOptions = { patreon?: boolean; addBooks?: boolean }
+export type HeaderRightOptions = { patreon?: boolean; royalRoad?: boolean; addBooks?: boolean }
 
 export type HeaderActionItem = Omit<HeaderAction, 'icon'> & {
   type: 'button'
@@ -20,9 +21,22 @@ export type HeaderActionItem = Omit<HeaderAction, 'icon'> & {
   icon: { type: 'sfSymbol'; name: string }
   sharesBackground: false
 }
-type Page = { label: string; icon: string; hint: string; path: string }
+type Item = {
+  label: string
+  spoken?: string
+  icon: string
+  hint: string
+  /** Without one it asks for a story to follow. */
+  path?: string
+}
 
 const patreon = { label: 'Patreon', icon: 'heart', hint: 'Browse Patreon creators', path: 'patreon-login' }
+const followStory = {
+  label: 'Follow a Story',
+  spoken: 'Follow a Royal Road story',
+  icon: 'plus',
+  hint: 'Paste a Royal Road story link',
+}
 const addBooks = {
   label: 'Add Books',
   icon: 'plus',
@@ -45,17 +59,17 @@ const trailing = {
   },
 }
 
-/** The pages that a tab's header leads to. */
-export function headerPages(
+/** What a tab's header offers. */
+export function headerItems(
   options: HeaderRightOptions,
   tab: TabName,
   visible: readonly TabName[],
   chosen: keyof typeof trailing = 'downloads',
-  showsPatreon = false,
-): Page[] {
+): Item[] {
   const adds = tab === 'library' || (tab === 'home' && !visible.includes('library'))
   return [
-    ...(options.patreon && showsPatreon ? [patreon] : []),
+    ...(options.patreon ? [patreon] : []),
+    ...(options.royalRoad ? [followStory] : []),
     ...(options.addBooks && adds ? [addBooks] : []),
     ...(tab === 'settings' ? [] : [visible.includes('settings') ? trailing[chosen] : settings]),
   ]
@@ -65,22 +79,27 @@ export function headerPages(
 export function useHeaderRightItems(options: HeaderRightOptions) {
   const { tab, tabPush } = useTabRouter()
   const { data: preferences } = useGetGlobalPreferencesQuery()
-  const pages = headerPages(
-    options,
+  const follow = useFollowRoyalRoadPrompt()
+  const offered = {
+    ...options,
+    patreon: options.patreon && preferences?.showPatreonMockup,
+    royalRoad: options.royalRoad && preferences?.showRoyalRoad,
+  }
+  const shown = headerItems(
+    offered,
     tab,
     resolveVisibleTabs(preferences?.tabs),
     preferences?.tabs.headerRightAction,
-    preferences?.showPatreonMockup,
   )
   return (): HeaderActionItem[] =>
-    pages.map(({ label, icon, hint, path }) => ({
+    shown.map(({ label, spoken = label, icon, hint, path }) => ({
       type: 'button',
       label,
       icon: { type: 'sfSymbol', name: icon },
       sharesBackground: false,
-      accessibilityLabel: label,
+      accessibilityLabel: spoken,
       accessibilityHint: hint,
-      onPress: () => tabPush(path),
+      onPress: () => (path ? tabPush(path) : void follow()),
     }))
 }
 

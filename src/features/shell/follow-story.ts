@@ -1,0 +1,28 @@
+import { requestNotificationOptIn } from '#app/features/notifications/opt-in.ts'
+import { showAlert, showTextPrompt } from '#app/platform/dialogs.ts'
+import { useFollowRoyalRoadFictionMutation } from '#app/store/api/royal-road.ts'
+import { useTabRouter } from './tab-router.ts'
+
+/** Asks for the link of a story, follows it and opens its page. */
+export function useFollowRoyalRoadPrompt() {
+  const { tabPush } = useTabRouter()
+  const [follow] = useFollowRoyalRoadFictionMutation()
+  return async (): Promise<void> => {
+    const link = await showTextPrompt({
+      title: 'Follow a Story',
+      message: "Paste the story's Royal Road link.",
+      keyboard: 'url',
+      confirm: 'Follow',
+    })
+    if (!link?.trim()) return
+    const { data, error } = await follow(link.trim())
+    if (data) {
+      tabPush(`royal-road-fiction/${data.fictionId}`)
+      void requestNotificationOptIn()
+    } else
+      await showAlert(
+        "Couldn't Follow",
+        error && 'error' in error ? error.error : 'Royal Road could not be reached.',
+      )
+  }
+}

@@ -1,0 +1,52 @@
+import { parseFeed as parseAnyFeed } from 'htmlparser2'
+import type { SerialChapter } from '#app/database/schema.ts'
+import { deviceFetch } from '#app/platform/network.ts'
+import { feedUrl } from './fiction.ts'
+
+export type RoyalRoadFeed = { title: string; chapters: SerialChapter[] }
+
+const timeoutMs = 15_000
+
+export class RoyalRoadFeedError extends Error {
+  override name = 'RoyalRoadFeedError'
+  /** Null when there was no answer. */
+  statusCode: number | null
+  constructor(message: string, statusCode: number | null) {
+    super(message)
+    this.statusCode = statusCode
+  }
+}
+
+/** The story and its latest chapters, in the order of the feed. */
+export function parseFeed(text: string): RoyalRoadFeed {
+  const feed = parseAnyFeed(text)
+  if (feed?.type !== 'rss') throw new Error('Invalid feed format')
+  const title = feed.title?.trim() || 'Untitled'
+  const chapters = feed.items.flatMap((item) => {
+    const url = item.link?.trim()
+    const id = (url && /\/chapter\/(\d+)/.exec(url)?.[1]) ?? item.id
+    if (!url || !id) return []
+    // the blank that the parser took away
+    const named = `${item.title ?? ''} `
+    const own = (named.startsWith(`${title} - `) ? named.slice(title.length + 3) : named).trim()
+    return { id, title: own || 'Untitled chapter', url, publishedAt: item.pubDate?.getTime() || null }
+  })
+  return { title, chapters }
+}
+
+export async function fetchFeed(fictionId: string): Promise<RoyalRoadFeed> {
+  const late = new AbortController()
+  const timer = setTimeout(() => late.abort(), timeoutMs)
+  const headers = { Accept: 'application/rss+xml, text/xml' }
+  const response = await deviceFetch(feedUrl(fictionId), { headers, signal: late.signal })
+    .catch((error: unknown) => {
+      throw late.signal.aborted ? new RoyalRoadFeedError('Royal Road feed timed out', null) : error
+    })
+    .finally(() => clearTimeout(timer))
+  if (response.ok) return parseFeed(await response.text())
+  const { status } = response
+  throw new RoyalRoadFeedError(
+    status === 404 ? 'Royal Road has no fiction with that id' : `Royal Road feed error: ${status}`,
+    status,
+  )
+}

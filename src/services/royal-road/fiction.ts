@@ -1,0 +1,31 @@
+const ROYAL_ROAD_DOMAIN = 'royalroad.com'
+const ROYAL_ROAD_ORIGIN = `https://www.${ROYAL_ROAD_DOMAIN}`
+export const feedUrl = (fictionId: string): string => `${ROYAL_ROAD_ORIGIN}/fiction/syndication/${fictionId}`
+
+/** For the reader, when there is no story in what was pasted. */
+export const notAStoryLink = `That isn't a Royal Road story link. Copy the link from the story's page, like ${ROYAL_ROAD_DOMAIN}/fiction/35372/…`
+
+const validId = (digits: string) => /^0*([1-9]\d{0,11})$/.exec(digits)?.[1] ?? null
+
+/** Of a link as people paste it: in brackets, with a full stop, without its beginning. */
+function fictionIdFromLink(text: string): string | null {
+  const link = text.replace(/^[(<"'[]+|[).,;:!?'"\]>]+$/g, '')
+  const url = URL.parse(/^[a-z][a-z\d+.-]*:/i.test(link) ? link : `https://${link}`)
+  if (!url || !/^https?:$/.test(url.protocol) || !`.${url.hostname}`.endsWith(`.${ROYAL_ROAD_DOMAIN}`))
+    return null
+  return validId(/^\/fiction\/(?:syndication\/)?(\d+)(?:\/|$)/.exec(url.pathname)?.[1] ?? '')
+}
+
+/** The story that a number, a link, or a sentence with a link means. */
+export function parseFictionId(pasted: string): string | null {
+  const text = pasted.trim()
+  if (/^\d+$/.test(text)) return validId(text)
+  const words = text.split(/\s+/)
+  const links =
+    words.length > 1 ? words.filter((word) => word.toLowerCase().includes(ROYAL_ROAD_DOMAIN)) : words
+  for (const link of links) {
+    const id = fictionIdFromLink(link)
+    if (id) return id
+  }
+  return null
+}
