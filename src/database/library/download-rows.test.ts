@@ -1,6 +1,8 @@
+import { sql } from 'kysely'
 import { beforeAll, beforeEach, expect, test } from 'vitest'
 import { getBookStorageInfo } from '#app/core/storage-layout.ts'
 import { openLibrary } from '../../../test/library.ts'
+import { linkBooks } from '../../../test/small-library.ts'
 import { db } from '../handles.ts'
 import { insertRows } from '../insert-rows.ts'
 import type { BookFormat } from '../schema.ts'
@@ -112,6 +114,17 @@ test('removed downloads can be asked for anew, and a show keeps its episodes', a
   await resetDownloadFailedAttempts('b', 'ebook')
   expect(await getEbookDownloadSnapshot('b')).toEqual({ status: 'NONE', failedAttempts: 0, progress: 0 })
   expect(await getEbookDownloadSnapshot('unknown')).toBeNull()
+})
+
+test('a removal that fails midway leaves the download as it was, since its files stay', async () => {
+  await newBook('b', { ebook: { downloadStatus: 'DOWNLOADED' } })
+  await linkBooks('b')
+  await sql`create trigger full before update on book_group begin select raise(abort, 'disk full'); end`.execute(
+    db,
+  )
+  await expect(removeBookDownloads('b')).rejects.toThrow('disk full')
+  await sql`drop trigger full`.execute(db)
+  expect(await rowOf('b')).toMatchObject({ downloadStatus: 'DOWNLOADED', positions: [] })
 })
 
 test('a finished download moves to another copy, or nothing changes', async () => {

@@ -110,11 +110,12 @@ export async function resetDownloadRows(
 }
 export const removeBookDownloadRows = (bookUuid: string, format?: BookFormat): Promise<void> =>
   db.transaction().execute((transaction) => resetDownloadRows(transaction, bookUuid, format))
-/** The copy that stands for its entry can be another one then. */
-export async function removeBookDownloads(bookUuid: string, format?: BookFormat): Promise<void> {
-  await removeBookDownloadRows(bookUuid, format)
-  await reelectGroupOfBook(bookUuid)
-}
+/** The copy that stands for its entry can be another one then. Once this is written, the files can go. */
+export const removeBookDownloads = (bookUuid: string, format?: BookFormat): Promise<void> =>
+  db.transaction().execute(async (transaction) => {
+    await resetDownloadRows(transaction, bookUuid, format)
+    await reelectGroupOfBook(bookUuid, transaction)
+  })
 
 /** Once the files were moved to another copy. False, with nothing changed, unless the one has it and the other has a row for it. */
 export function adoptDownloadedFormat(

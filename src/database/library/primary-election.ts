@@ -55,8 +55,8 @@ export async function reelectGroupsTouchingServer(serverUuid: string): Promise<n
 }
 
 /** For a download that ended or was removed. */
-export async function reelectGroupOfBook(bookUuid: string): Promise<void> {
-  await elect(sql`uuid in (select group_uuid from book_link where book_uuid = ${bookUuid})`).execute()
+export async function reelectGroupOfBook(bookUuid: string, handle?: Kysely<Database>): Promise<void> {
+  await elect(sql`uuid in (select group_uuid from book_link where book_uuid = ${bookUuid})`, handle).execute()
   markFilesShelfDirty()
 }
 
