@@ -12,13 +12,27 @@ import { replaceDeletedPrimaries } from './primary-election.ts'
  * sessions and place stay.
  */
 
-export async function removeBooks(handle: Kysely<Database>, bookUuids: RawBuilder<string>): Promise<void> {
+async function removeBooks(handle: Kysely<Database>, bookUuids: RawBuilder<string>): Promise<void> {
   await keepPlaces(handle, bookUuids)
   await leaveToCopies(handle, bookUuids)
   // a book can't be deleted while it has one
   await handle.deleteFrom('position').where('bookUuid', 'in', bookUuids).execute()
   await handle.deleteFrom('book').where('uuid', 'in', bookUuids).execute()
   await replaceDeletedPrimaries(handle)
+}
+/**
+ * For any number of books. SQLite looks for the marks in each book that goes, and reads all marks of the library every
+ * time: as long as this takes, they have an index by book.
+ */
+export async function removeManyBooks(
+  handle: Kysely<Database>,
+  bookUuids: RawBuilder<string>,
+): Promise<void> {
+  const marks = ['highlight', 'bookmark']
+  for (const table of marks)
+    await sql.raw(`create index if not exists ${table}_by_book on ${table} (book_uuid)`).execute(handle)
+  await removeBooks(handle, bookUuids)
+  for (const table of marks) await sql.raw(`drop index if exists ${table}_by_book`).execute(handle)
 }
 /** The caller's, or one of its own. */
 export const inTransaction = <T>(
@@ -30,7 +44,7 @@ export const deleteBook = (bookUuid: string, transaction?: Kysely<Database>): Pr
   inTransaction(transaction, (handle) => removeBooks(handle, listed([bookUuid])))
 
 export async function deleteBooks(bookUuids: readonly string[]): Promise<void> {
-  if (bookUuids.length) await inTransaction(undefined, (own) => removeBooks(own, listed(bookUuids)))
+  if (bookUuids.length) await inTransaction(undefined, (own) => removeManyBooks(own, listed(bookUuids)))
 }
 
 /** The local copies of what a server no longer has. */
@@ -41,7 +55,7 @@ export async function deleteBooksByServerBookUuid(
   if (!serverBookUuids.length) return
   const books = sql<string>`(select uuid from book
     where server_uuid = ${serverUuid} and server_book_uuid in ${listed(serverBookUuids)})`
-  await inTransaction(undefined, (own) => removeBooks(own, books))
+  await inTransaction(undefined, (own) => removeManyBooks(own, books))
 }
 
 /** Those with a whole format here, and the rest; both in the order given. */

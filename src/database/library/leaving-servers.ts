@@ -8,7 +8,7 @@ import { db } from '../handles.ts'
 import type { Database, TableRow, TableRowChange } from '../schema.ts'
 import { listed } from '../value-list.ts'
 import { ensureBookDirectory } from './book-files.ts'
-import { inTransaction, removeBooks } from './book-removal.ts'
+import { inTransaction, removeManyBooks } from './book-removal.ts'
 import { isDownloaded } from './bookorbit-libraries.ts'
 import { keepPlaces } from './kept-places.ts'
 
@@ -127,7 +127,7 @@ export const deleteBooksFromServer = (
       .where('serverUuid', '=', serverUuid)
       .where(isDownloaded('book'))
       .execute()
-    await removeBooks(
+    await removeManyBooks(
       handle,
       sql`(select uuid from book where server_uuid = ${serverUuid} and not ${isDownloaded('book')})`,
     )
