@@ -58,13 +58,13 @@ export function AccordionTrigger({ className, children }: PartProps) {
   }, [open, progress])
   const chevron = useAnimatedStyle(() => ({ transform: [{ rotate: `${progress.get() * 180}deg` }] }))
   return (
-    <TextClassContext value="text-left text-sm font-medium">
+    <TextClassContext value="text-left web:rtl:text-right text-sm font-medium">
       <Pressable
         role="button"
         aria-expanded={open}
         onPress={() => toggle(value)}
         className={cn(
-          'min-h-11 flex-row items-center justify-between gap-3 py-2 active:opacity-70',
+          'min-h-11 flex-row items-center justify-between gap-3 rounded-md py-2 -outline-offset-2 active:opacity-70',
           className,
         )}
       >

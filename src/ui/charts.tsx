@@ -41,7 +41,7 @@ function BarChart({
   return (
     <View style={{ height: HEIGHT }} onLayout={({ nativeEvent }) => setWidth(nativeEvent.layout.width)}>
       {width > 0 && (
-        <Svg width={width} height={HEIGHT} style={{ overflow: 'visible' }}>
+        <Svg width={width} height={HEIGHT} style={{ overflow: 'visible', direction: 'ltr' }}>
           {[top, top / 2].map((value) => {
             const y = BASELINE - (value / top) * PLOT_HEIGHT
             return (
@@ -127,7 +127,7 @@ export const StatsChartCard = ({
       <View className="flex-row items-baseline justify-between gap-3">
         <Text className="shrink text-sm font-semibold">{title}</Text>
         {!!summary && (
-          <Text variant="muted" className="shrink text-right text-sm">
+          <Text variant="muted" className="web:rtl:text-left shrink text-right text-sm">
             {summary}
           </Text>
         )}

@@ -27,6 +27,7 @@ export const CoverWords = ({
 }) => (
   // What finds no room wraps into a second column, out of sight: nothing is cut through
   <View
+    aria-hidden
     {...rest}
     className={cn('flex-col flex-wrap content-start justify-center gap-2 overflow-hidden', className)}
   >

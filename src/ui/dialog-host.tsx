@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState, useSyncExternalStore, type ReactNode } from 'react'
-import { Modal, Pressable, ScrollView, View, type HostInstance } from 'react-native'
+import { Modal, ScrollView, View, type HostInstance } from 'react-native'
 import { currentDialog, onDialogChange, type Dialog, type DialogButton } from '#app/platform/dialogs.ts'
+import { Backdrop } from './backdrop.tsx'
 import { Button } from './button.tsx'
 import { Text } from './text.tsx'
 import { useFocusReturn } from './focus-return.ts'
@@ -177,12 +178,7 @@ function Frame({
           fromBottom && 'justify-end sm:justify-center',
         )}
       >
-        <Pressable
-          accessible={false}
-          tabIndex={-1}
-          onPress={onClose}
-          className="absolute inset-0 cursor-default bg-black/45"
-        />
+        <Backdrop onPress={onClose} className="bg-black/45" />
         <View className="bg-background dark:bg-card max-h-full w-full max-w-85 gap-5 rounded-3xl p-5 shadow-xl">
           <ScrollView className="shrink grow-0" contentContainerClassName="gap-1.5">
             <Text accessibilityRole="header" className="text-center text-lg font-semibold">

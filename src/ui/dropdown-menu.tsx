@@ -11,6 +11,7 @@ import {
   type ReactNode,
 } from 'react'
 import { Modal, Pressable, ScrollView, View } from 'react-native'
+import { Backdrop } from './backdrop.tsx'
 import { useFocusReturn } from './focus-return.ts'
 import { GlassCard } from './glass.tsx'
 import { useHapticsSetting } from './haptics.ts'
@@ -63,12 +64,7 @@ function Content({ children }: { children: ReactNode }) {
   return (
     <Modal visible transparent animationType="none" onRequestClose={close}>
       <TextClassContext value="">
-        <Pressable
-          accessible={false}
-          tabIndex={-1}
-          onPress={close}
-          className="absolute inset-0 cursor-default"
-        />
+        <Backdrop onPress={close} />
         <Panel {...opened}>{children}</Panel>
       </TextClassContext>
     </Modal>
@@ -82,7 +78,8 @@ function Panel({ control, byKey, children }: Opened & { children: ReactNode }) {
   const [place, setPlace] = useState<ReturnType<typeof placeMenu> | null>(null)
   useLayoutEffect(() => {
     const { offsetWidth: width, offsetHeight: height } = panel.current!
-    setPlace(placeMenu(control, { width, height }, { width: innerWidth, height: innerHeight }))
+    const rightToLeft = getComputedStyle(panel.current!).direction === 'rtl'
+    setPlace(placeMenu(control, { width, height }, { width: innerWidth, height: innerHeight }, rightToLeft))
     const chosen = panel.current!.querySelector<HTMLElement>('[aria-checked=true]')
     const first = chosen ?? panel.current!.querySelector<HTMLElement>('[role^=menuitem]')
     chosen?.scrollIntoView({ block: 'nearest' })
@@ -134,6 +131,8 @@ function Row({ children, onPress, disabled, checked, end, ...rest }: RowProps & 
       className={cn(
         'hover:bg-foreground/5 focus-visible:bg-foreground/10 active:bg-foreground/10 min-h-11 flex-row items-center gap-3 px-4 py-2 outline-none',
         '[[role=group]+&]:border-border [[role=group]+&]:border-t',
+        // Stands under the texts of those with a check mark
+        checked === undefined && '[[role=menu]:has([aria-checked])_&]:ps-11.5',
         disabled && 'opacity-50',
       )}
     >

@@ -46,6 +46,14 @@ test.each([
 ])('a menu opens %s', (_, control, place) =>
   expect(placeMenu(control, { width: 240, height: 300 }, { width: 390, height: 844 })).toMatchObject(place),
 )
+test("a row's menu opens where the row ends", () => {
+  const [menu, window] = [
+    { width: 240, height: 300 },
+    { width: 390, height: 844 },
+  ]
+  const row = box(16, 100, 358, 56)
+  expect([false, true].map((rtl) => placeMenu(row, menu, window, rtl).left)).toEqual([134, 16])
+})
 
 test.each([
   ['rests at the nearest height', 500, 0, 1],

@@ -1,5 +1,7 @@
 import { useId, type ReactNode } from 'react'
 import { Pressable, View, type GestureResponderEvent, type ViewProps } from 'react-native'
+import { parseHex } from '#app/core/color-scheme.ts'
+import { contrast } from '#app/core/legible-text.ts'
 import { IS_ANDROID } from '#app/platform/system.ts'
 import { ariaProps } from './accessibility.ts'
 import { useHapticsSetting } from './haptics.ts'
@@ -39,6 +41,10 @@ export function listRowShowsChevron(row: {
   if (row.isAndroid) return false
   return row.chevron ?? (row.pressable && !row.disabled && !row.hasTrailing)
 }
+
+/** A badge's own colour stays when the theme changes, and so does what can be seen on it. */
+const symbolClass = (badge: string) =>
+  parseHex(badge) && contrast(badge, '#ffffff') < 3 ? 'text-black' : 'text-white'
 
 /** A link around a row hands it the press under both names. */
 const withoutClick: object = { onClick: undefined }
@@ -94,7 +100,7 @@ export function ListRow({
             size={iconSize}
             filled
             className={cn(
-              iconColor ? 'text-primary-foreground' : IS_ANDROID && 'text-m3-on-secondary-container',
+              iconColor ? symbolClass(iconColor) : IS_ANDROID && 'text-m3-on-secondary-container',
               iconClassName,
             )}
           />

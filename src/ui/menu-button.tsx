@@ -45,8 +45,12 @@ function Entry({ entry, onPress }: { entry: MenuItem | NestedMenu; onPress: (act
       icon,
     ]
     const disabled = menuAttributes?.includes('disabled')
-    return menuState === 'on' ? (
-      <DropdownMenu.CheckboxItem value="on" disabled={disabled} onValueChange={() => onPress(actionKey)}>
+    return menuState ? (
+      <DropdownMenu.CheckboxItem
+        value={menuState}
+        disabled={disabled}
+        onValueChange={() => onPress(actionKey)}
+      >
         {words}
       </DropdownMenu.CheckboxItem>
     ) : (

@@ -4,14 +4,14 @@ export function moveInMenu(event: KeyboardEvent & { currentTarget: EventTarget |
   const items = [...menu.querySelectorAll<HTMLElement>('[role^=menuitem]:not([aria-disabled=true])')]
   const at = items.indexOf(document.activeElement as HTMLElement)
   const current = items[at]
-  const { key } = event
+  const { key, shiftKey } = event
   const turn = (item: HTMLElement | undefined) => {
     if (!item) return
     event.preventDefault()
     item.focus()
   }
-  if (key === 'ArrowDown') turn(items[(at + 1) % items.length])
-  else if (key === 'ArrowUp') turn(items.at(at <= 0 ? -1 : at - 1))
+  if (key === 'ArrowUp' || (key === 'Tab' && shiftKey)) turn(items.at(at <= 0 ? -1 : at - 1))
+  else if (key === 'ArrowDown' || key === 'Tab') turn(items[(at + 1) % items.length])
   else if (key === 'Home') turn(items[0])
   else if (key === 'End') turn(items.at(-1))
   else if (key === 'ArrowRight' && current?.ariaExpanded === 'false') current.click()

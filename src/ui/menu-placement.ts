@@ -8,11 +8,13 @@ const EDGE = 8
  * Where a menu opens: under its control, or above it when there is more room, along the control's nearer edge,
  * and always inside the window. Distances are from the window's edges.
  */
-export function placeMenu(control: Box, menu: Size, window: Size) {
+export function placeMenu(control: Box, menu: Size, window: Size, rightToLeft = false) {
   const below = window.height - control.bottom - GAP - EDGE
   const above = control.top - GAP - EDGE
   const opensUp = menu.height > below && above > below
-  const alongRight = control.left + control.right >= window.width
+  const aside = control.left + control.right - window.width
+  // Along the end of a control in the middle, where a row shows its value
+  const alongRight = aside === 0 ? !rightToLeft : aside > 0
   const left = alongRight ? control.right - menu.width : control.left
   return {
     left: Math.max(EDGE, Math.min(left, window.width - menu.width - EDGE)),

@@ -69,6 +69,8 @@ test.each(Object.entries(kinds))(
       await waitFor(() => expect(dialog.contains(document.activeElement)).toBe(true))
       act(() => screen.getByText('Elsewhere').focus())
       expect(dialog.contains(document.activeElement)).toBe(true)
+      // What lies around it shows no focus, so it must not have it
+      expect(document.activeElement!.matches('.cursor-default')).toBe(false)
       close(dialog)
       await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull())
       await waitFor(() => expect(document.activeElement).toBe(opener))

@@ -13,6 +13,7 @@ export const ReadaloudIcon = ({
   color = className ? undefined : '#000',
 }: Props) => (
   <LineDrawing
+    aria-hidden
     width={size}
     height={size}
     viewBox="0 0 24 24"

@@ -89,7 +89,7 @@ const standardOption = (selected: boolean, fill: boolean) =>
     // Takes a press on the frame as well
     'after:absolute after:inset-x-0 after:-inset-y-1',
     fill && 'grow',
-    selected && 'bg-background dark:bg-ring/45 shadow-sm',
+    selected && 'bg-background dark:bg-ring/40 shadow-sm',
   )
 const materialOption = ({ selected, first, last }: { selected: boolean; first: boolean; last: boolean }) =>
   cn(

@@ -44,14 +44,16 @@ export function Text({ variant, className, children, ...rest }: TextProps) {
 
 /** Adds what React Native promises of every text and its browser half leaves out. */
 function BrowserText({ adjustsFontSizeToFit, ...props }: PlatformTextProps) {
-  const { style, onPress } = props
+  const { style, onPress, role, accessibilityRole } = props
   const unit = textUnit(props)
   const drawn = {
+    // The first level is that of a page's own title, which says so
+    ...((role === 'heading' || accessibilityRole === 'header') && { 'aria-level': 2 }),
     ...props,
     ...ariaProps(props),
     style: unit ? [followTextSize(style), { '--text-unit': unit } as object] : style && followTextSize(style),
     ...(onPress && {
-      role: props.role ?? (props.accessibilityRole ? undefined : 'link'),
+      role: role ?? (accessibilityRole ? undefined : 'link'),
       tabIndex: 0,
       onKeyDown: (event: KeyboardEvent) => {
         if (event.key === 'Enter') onPress(event as never)

@@ -31,7 +31,7 @@ export function Toast({
           role="button"
           accessibilityLabel={`${message} ${actionLabel}`}
           onPress={onPress}
-          className="min-h-12 grow flex-row items-center gap-3 px-5 py-2 active:opacity-70"
+          className="min-h-12 grow flex-row items-center gap-3 rounded-full px-5 py-2 -outline-offset-2 active:opacity-70"
         >
           {words}
           <Text className="text-primary text-sm font-semibold">{actionLabel}</Text>
@@ -44,7 +44,7 @@ export function Toast({
               role="button"
               accessibilityLabel={`Undo: ${message}`}
               onPress={onPress}
-              className="-mx-2 -my-2 min-h-11 justify-center px-2 active:opacity-70"
+              className="-mx-2 -my-2 min-h-11 justify-center rounded-full px-2 -outline-offset-2 active:opacity-70"
             >
               <Text className="text-primary text-sm font-semibold">Undo</Text>
             </Pressable>

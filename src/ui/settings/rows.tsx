@@ -87,7 +87,9 @@ export function SettingsNumericStepperRow({
       <Text className={cn(SETTINGS_LABEL_CLASS, 'min-w-0 shrink')}>{label}</Text>
       <View className="flex-row items-center gap-3">
         {!IS_ANDROID && (
-          <Text className={cn('text-right text-sm tabular-nums', valueMinWidthClassName)}>{valueText}</Text>
+          <Text className={cn('text-right web:rtl:text-left text-sm tabular-nums', valueMinWidthClassName)}>
+            {valueText}
+          </Text>
         )}
         <Stepper {...stepper} valueLabel={valueText} />
       </View>

@@ -66,7 +66,7 @@ function Tab({
       android_ripple={{ color: 'rgba(128, 128, 128, 0.2)', borderless: true }}
       onPress={onPress}
       className={cn(
-        'min-w-0 flex-1 items-center justify-center rounded-xl active:opacity-60',
+        'min-w-0 flex-1 items-center justify-center rounded-xl -outline-offset-2 active:opacity-60',
         IS_ANDROID ? 'h-16 gap-1' : 'h-14 gap-0.5 md:flex-row md:gap-2',
       )}
     >
