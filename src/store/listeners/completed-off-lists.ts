@@ -1,13 +1,15 @@
 import { logger } from '#app/core/logger.ts'
 import { getBookLinkState } from '#app/database/book-link-state.ts'
 import { completedBooksOnList, listsToRemoveCompletedBookFrom } from '#app/database/library/completion.ts'
-import { getListBookUuids, getLists, LIST_MAX_BOOKS } from '#app/database/library/reading-lists.ts'
+import { getLists } from '#app/database/library/reading-lists.ts'
 import { bookRecordEndpoints } from '../api/book-records.ts'
+import { libraryReadEndpoints } from '../api/library-reads.ts'
 import { listEndpoints } from '../api/lists.ts'
 import { startAppListening } from '../listening.ts'
 import type { AppDispatch } from '../store.ts'
 
-const { getBook, getBooksByUuids, updateStatus } = bookRecordEndpoints.endpoints
+const { getBook, updateStatus } = bookRecordEndpoints.endpoints
+const { listBooksOnList } = libraryReadEndpoints.endpoints
 const { removeBookFromList, updateList } = listEndpoints.endpoints
 const freshly = { subscribe: false, forceRefetch: true }
 
@@ -42,8 +44,7 @@ startAppListening({
   async effect({ meta }, { dispatch }) {
     const { uuid: listUuid, patch } = meta.arg.originalArgs
     if (patch.autoRemoveCompleted !== true) return
-    const uuids = await getListBookUuids(listUuid, LIST_MAX_BOOKS)
-    const books = await dispatch(getBooksByUuids.initiate({ uuids }, freshly)).unwrap()
+    const books = await dispatch(listBooksOnList.initiate({ listUuid }, freshly)).unwrap()
     for (const { uuid } of completedBooksOnList(books, listUuid)) await takeOff(dispatch, uuid, listUuid)
   },
 })
