@@ -105,7 +105,7 @@ test('names and JSON columns come as code wants them, words as they were written
     .values({ uuid: 'p', bookUuid: 'b1', timestamp: 1, locator: JSON.stringify(locator) })
     .execute()
   const { rows } = await sql`
-    select title, storage_dir, title as author, p.locator, '[nonsense]' as odd_value,
+    select title, storage_dir, title as author, p.locator, '[nonsense]' as odd_value, '{"code":404}' as last_error,
       json_object('locator', p.locator, 'note', '[2]') as place
     from book left join position p on p.book_uuid = book.uuid where book.uuid in ('b1', 'b2') order by book.uuid`.execute(
     db,
@@ -117,6 +117,7 @@ test('names and JSON columns come as code wants them, words as they were written
       author: '[1984]',
       locator,
       oddValue: '[nonsense]',
+      lastError: '{"code":404}',
       place: { locator, note: '[2]' },
     },
     expect.objectContaining({ title: '{broken}', locator: null }),

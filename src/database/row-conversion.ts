@@ -1,9 +1,9 @@
 import { CamelCasePlugin, type PluginTransformResultArgs, type QueryResult } from 'kysely'
 import { type Row, StatementResult } from './native-database.ts'
 
-/** What people and sources call things is never JSON, even when a book is titled "[1984]". */
+/** What people and sources call things, and what they say of an error, is never JSON: a book can be titled "[1984]". */
 const holdsWords = (column: string) =>
-  /(?:title|name|author|file_as|label|description|bio|note|canonical|surface)$/i.test(column)
+  /(?:title|name|author|file_as|label|description|bio|note|canonical|surface|error|reason|id)$/i.test(column)
 const looksLikeJson = (text: string) =>
   (text[0] === '{' && text.endsWith('}')) || (text[0] === '[' && text.endsWith(']'))
 
