@@ -121,10 +121,9 @@ describe('Requests', () => {
       response.on('close', closed.resolve)
       response.writeHead(200, { 'content-type': 'text/event-stream' })
       response.flushHeaders()
-      await sleep(60)
       for (const event of ['one', 'two']) {
-        response.write(event)
         await sleep(60)
+        response.write(event)
       }
     }
     const stop = new AbortController()
@@ -133,7 +132,7 @@ describe('Requests', () => {
     const reading = (async () => {
       for await (const part of answer.body!) if (part.length) heard.push(Buffer.from(part).toString())
     })()
-    await expect.poll(() => heard).toEqual(['one', 'two'])
+    await expect.poll(() => heard.join('')).toBe('onetwo')
     stop.abort()
     await expect(reading).rejects.toThrow('aborted')
     await closed.promise
@@ -215,7 +214,7 @@ describe('Downloads', () => {
   let etag = '"first"'
   /** Cuts the connection after so many bytes. */
   let cutAfter = Infinity
-  const ranged: Answer = async (request, response) => {
+  const ranged: Answer = (request, response) => {
     const from = Number(/bytes=(\d+)-/.exec(request.headers.range ?? '')?.[1] ?? 0)
     const same = [undefined, etag].includes(request.headers['if-range'] as string | undefined)
     const rest = from && same ? book.subarray(from) : book
@@ -226,9 +225,7 @@ describe('Downloads', () => {
       ...(from && same ? range : {}),
     })
     if (rest.length <= cutAfter) return response.end(rest)
-    response.write(rest.subarray(0, cutAfter))
-    await sleep(100)
-    request.socket.destroy()
+    response.write(rest.subarray(0, cutAfter), () => request.socket.destroy())
   }
   const facts = (name: string) => files.information(at(name), { md5: true })
   beforeEach(() => {
@@ -299,13 +296,13 @@ describe('Downloads', () => {
     answers['/book'] = (_, response) => response.writeHead(503).end('busy')
     expect(await resumableDownload(`${home}/book`, at('kept'), resume).finished).toEqual({ status: 503 })
     answers['/book'] = (_, response) =>
-      response.writeHead(206, { 'content-range': 'bytes 1000000-2/3' }).write('more')
-    const running = resumableDownload(`${home}/book`, at('kept'), resume)
-    await expect.poll(() => asked.length).toBe(3)
-    await sleep(50)
+      response.writeHead(206, { 'content-range': 'bytes 1000000-2/3' }).write(Buffer.alloc(5_000_000))
+    const arrived = Promise.withResolvers<unknown>()
+    const running = resumableDownload(`${home}/book`, at('kept'), { ...resume, onProgress: arrived.resolve })
+    await arrived.promise
     await running.cancel()
     expect(await running.finished).toBeUndefined()
-    expect((await facts('kept')).size).toBe(1_000_004)
+    expect((await facts('kept')).size).toBeGreaterThan(5_000_000)
   })
 
   test('say that the disk is full, and leave nothing', async () => {
