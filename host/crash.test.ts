@@ -55,7 +55,7 @@ test('a page that closes has its last words written, leaves no half transaction 
   for (const sql of [...last, 'begin immediate', "insert into words values ('half')"])
     left.execute(old, sql, []).catch(() => {})
   first.leave()
-  await expect.poll(async () => (await ask(`${host.origin}/free`)).status, { timeout: 5000 }).toBe(204)
+  await expect.poll(async () => (await ask(`${host.origin}/free`)).status).toBe(204)
 
   const headers = { origin: host.origin, 'x-key': first.keys.call }
   const { text: address } = await ask(`${host.origin}/link`, { method: 'POST', headers })
@@ -63,7 +63,8 @@ test('a page that closes has its last words written, leaves no half transaction 
   const next = (await enterHost(address)).service('database')
   const handle = await next.open('library.db', false)
   await next.execute(handle, 'insert into words values (?)', ['whole'])
-  expect(performance.now() - from).toBeLessThan(2000)
+  // a lock left behind would hold it up for five seconds
+  expect(performance.now() - from).toBeLessThan(4500)
   const [, rows] = await next.execute(handle, 'select word from words', [])
   expect(rows).toEqual([['last'], ['whole']])
   await expect(next.execute(old, 'commit', [])).rejects.toThrow('This database is closed')
