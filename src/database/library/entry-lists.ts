@@ -1,5 +1,6 @@
 import { type RawBuilder, type SqlBool, sql } from 'kysely'
-import { all, columns, record } from '../json-records.ts'
+import { columns, record } from '../json-records.ts'
+import type { TableRow } from '../schema.ts'
 import { bookQuery, withDecodedTitle } from './book-query.ts'
 import { hasMemberIn } from './entry-members.ts'
 import { entryPositionTimestamp } from './entry-positions.ts'
@@ -44,20 +45,31 @@ export async function getPodcastBooks(): Promise<LibraryEntry[]> {
   return shows.map(withDecodedTitle)
 }
 
+/** The marks of all books, by book. They have no index, so a look for each book would read all of them each time. */
+const marks = <Mark extends 'bookmark' | 'highlight', Column extends keyof TableRow<Mark> & string>(
+  table: Mark,
+  names: readonly Column[],
+) =>
+  sql<{ bookUuid: string; marks: Pick<TableRow<Mark>, Column>[] }>`(
+    select book_uuid, json_group_array(${record(columns(table, names))}) as marks from ${sql.table(table)}
+    group by book_uuid)`
+
 /** Every book there is, with what its reader marked. Manifests stay out: of a whole library they fill the memory. */
 export async function getBooksWithAnnotations() {
   const books = await bookQuery({ light: true, reader: 'getBooksWithAnnotations' })
-    .select([
-      all(record(columns('bookmark', ['uuid', 'locator'])), sql`bookmark where book_uuid = book.uuid`).as(
-        'bookmarks',
-      ),
-      all(
-        record(columns('highlight', ['uuid', 'locator', 'color'])),
-        sql`highlight where book_uuid = book.uuid`,
-      ).as('highlights'),
-    ])
+    .leftJoin(marks('bookmark', ['uuid', 'locator']).as('bookmarked'), 'bookmarked.bookUuid', 'book.uuid')
+    .leftJoin(
+      marks('highlight', ['uuid', 'locator', 'color']).as('highlighted'),
+      'highlighted.bookUuid',
+      'book.uuid',
+    )
+    .select(['bookmarked.marks as bookmarks', 'highlighted.marks as highlights'])
     .execute()
-  return books.map(withDecodedTitle)
+  return books.map(({ bookmarks, highlights, ...book }) => ({
+    ...withDecodedTitle(book),
+    bookmarks: bookmarks ?? [],
+    highlights: highlights ?? [],
+  }))
 }
 
 /** Every copy for which a narration is being made, or was. */
