@@ -32,7 +32,10 @@ startAppListening({
     const listUuids = new Set(choosy.map(({ uuid }) => uuid))
     const { members } = await getBookLinkState(bookUuid)
     for (const uuid of new Set([bookUuid, ...members.map((member) => member.bookUuid)])) {
-      const { data: book } = await dispatch(getBook.initiate({ uuid }, freshly))
+      // what was read before says nothing of the new status
+      const book = await dispatch(getBook.initiate({ uuid }, freshly))
+        .unwrap()
+        .catch(() => null)
       for (const listUuid of book ? listsToRemoveCompletedBookFrom(book, listUuids) : [])
         await takeOff(dispatch, uuid, listUuid)
     }
