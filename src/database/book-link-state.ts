@@ -1,4 +1,5 @@
 import { db } from './handles.ts'
+import { withDecodedTitle } from './library/book-query.ts'
 import type { DownloadStatus, ServerProvider } from './schema.ts'
 import { providerRank } from './servers.ts'
 
@@ -83,7 +84,7 @@ export async function getBookLinkState(bookUuid: string): Promise<BookLinkState>
     members: copies
       .toSorted((a, b) => providerRank(a.provider) - providerRank(b.provider))
       .map(({ serverBookUuid, opdsEntryId, localContentKey, ...copy }) => ({
-        ...copy,
+        ...withDecodedTitle(copy),
         bookKey: linkKeyOf({ serverBookUuid, opdsEntryId, localContentKey }),
         origin: copy.origin ?? 'manual',
         isPrimary: copy.bookUuid === primary,

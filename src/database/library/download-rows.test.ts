@@ -152,8 +152,16 @@ test('the list of downloads has what is here or on its way', async () => {
   await newBook('wanted', { ebook: { downloadStatus: 'WANTED' } })
   await db.insertInto('podcast').values({ bookUuid: 'b', source: 'rss', addedAt: 0, updatedAt: 0 }).execute()
   await db.insertInto('book').values({ uuid: 'bare', title: 'bare' }).execute()
+  await db.updateTable('book').set({ title: 'A &amp; B' }).where('uuid', '=', 'A').execute()
   expect(await getDownloadedOrDownloadingBooks()).toMatchObject([
-    { uuid: 'A', ebookStatus: 'PAUSED', audiobookStatus: 'NONE', isPodcast: false, isSerial: false },
+    {
+      uuid: 'A',
+      title: 'A & B',
+      ebookStatus: 'PAUSED',
+      audiobookStatus: 'NONE',
+      isPodcast: false,
+      isSerial: false,
+    },
     { uuid: 'b', audiobookStatus: 'ERROR', audiobookLastError: 'Gone', isPodcast: true },
   ])
 })

@@ -3,6 +3,7 @@ import { clampConcurrentDownloads } from '#app/core/concurrent-downloads.ts'
 import { db } from '../handles.ts'
 import { getPreferences } from '../preferences.ts'
 import type { BookFormat, Database, DownloadOrigin, DownloadStatus } from '../schema.ts'
+import { withDecodedTitle } from './book-query.ts'
 import { reelectGroupOfBook } from './primary-election.ts'
 import { bookIsSerial, bookIsShow } from './serials.ts'
 
@@ -179,7 +180,7 @@ export async function getDownloadedOrDownloadingBooks() {
     .orderBy('book.title')
     .execute()
   return books.map((book) => ({
-    ...book,
+    ...withDecodedTitle(book),
     isPodcast: Boolean(book.isPodcast),
     isSerial: Boolean(book.isSerial),
   }))
