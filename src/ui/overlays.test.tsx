@@ -114,3 +114,41 @@ test('what a page sends to its portal host stands above all of the page, and goe
   rerender(page(false))
   expect(container.textContent).toBe('page')
 })
+
+test('a question that comes while a sheet closes keeps the harmless answer in focus', async () => {
+  const sheet = createRef<SheetHandle>()
+  const leave = () => {
+    void showAlert('Delete?', '', [
+      { text: 'No', style: 'cancel' },
+      { text: 'Yes', style: 'destructive' },
+    ])
+    void sheet.current!.dismiss()
+  }
+  render(
+    <SafeAreaProvider initialMetrics={{ frame: none, insets: none }}>
+      <button type="button">Below</button>
+      <BottomSheet ref={sheet} detents={['auto']}>
+        <EllipsisMenu
+          accessibilityLabel="More"
+          menuConfig={{ menuTitle: '', menuItems: [item] }}
+          onPress={leave}
+        />
+      </BottomSheet>
+      <DialogHost />
+    </SafeAreaProvider>,
+  )
+  const focused: unknown[] = []
+  const note = ({ target }: FocusEvent) => void focused.push((target as HTMLElement).textContent)
+  document.addEventListener('focusin', note)
+  act(() => screen.getByText('Below').focus())
+  act(() => sheet.current!.present())
+  fireEvent.click(await screen.findByRole('button', { name: 'More' }))
+  fireEvent.click(await screen.findByRole('menuitem'))
+  await waitFor(() => expect(screen.queryByRole('button', { name: 'More' })).toBeNull())
+  expect(document.activeElement?.textContent).toBe('No')
+  fireEvent.click(screen.getByText('No'))
+  expect(focused).not.toContain('Yes')
+  document.removeEventListener('focusin', note)
+  // All that it came from is gone, but for the page
+  await waitFor(() => expect(document.activeElement).toBe(screen.getByText('Below')))
+})

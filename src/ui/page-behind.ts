@@ -12,15 +12,9 @@ export function usePageBehind(dialog: RefObject<HTMLElement | null>, reachable: 
     for (let layer = element; layer !== document.body; layer = layer.parentElement!) layers.push(layer)
     for (const layer of layers) layer.style.pointerEvents = 'none'
     element.setAttribute('aria-modal', 'false')
-    // The dialog's own listener stands on the document and would take the focus back
-    const leaveFocus = (event: Event) => {
-      if (!element.contains(event.target as Node)) event.stopPropagation()
-    }
-    window.addEventListener('focus', leaveFocus, true)
     return () => {
       for (const layer of layers) layer.style.pointerEvents = ''
       element.setAttribute('aria-modal', 'true')
-      window.removeEventListener('focus', leaveFocus, true)
     }
   }, [dialog, reachable])
 }

@@ -1,14 +1,25 @@
 import { useRef, useState } from 'react'
 import { View } from 'react-native'
+import { showAlert } from '#app/platform/dialogs.ts'
 import { BottomSheet } from '../bottom-sheet.tsx'
 import { Button } from '../button.tsx'
+import { EllipsisMenu } from '../ellipsis-menu.tsx'
 import { ListRow } from '../list-row.tsx'
 import { ListSection } from '../list-section.tsx'
+import type { MenuConfig } from '../menu-config.ts'
 import { SheetBody, SheetFrame, SheetScrollView } from '../sheet-frames.tsx'
 import { Input } from '../text-input.tsx'
 import { Text } from '../text.tsx'
 import { TrueSheet, useSheetSurfaceProps, type SheetHandle, type TrueSheetHandle } from '../true-sheet.tsx'
 import { Specimen, SpecimenPage } from './specimen.tsx'
+
+const more: MenuConfig = {
+  menuTitle: '',
+  menuItems: [
+    { actionKey: 'ask', actionTitle: 'Ask over the sheet' },
+    { actionKey: 'leave', actionTitle: 'Ask while the sheet closes' },
+  ],
+}
 
 export function Sheets() {
   const fitted = useRef<SheetHandle>(null)
@@ -16,6 +27,13 @@ export function Sheets() {
   const surface = useSheetSurfaceProps()
   const [closed, setClosed] = useState(0)
   const [taps, setTaps] = useState(0)
+  const leave = async (action: string) => {
+    const question = showAlert('Delete “Summer”?', undefined, [
+      { text: 'Cancel', style: 'cancel' },
+      { text: 'Delete', style: 'destructive' },
+    ])
+    if (action === 'leave' || (await question) === 'Delete') void fitted.current?.dismiss()
+  }
   return (
     <SpecimenPage>
       <Specimen name={`closed ${closed} times; page tapped ${taps} times`}>
@@ -31,13 +49,20 @@ export function Sheets() {
       </Specimen>
       <BottomSheet ref={fitted} detents={['auto']} onDidDismiss={() => setClosed(closed + 1)}>
         <SheetFrame>
-          <Text variant="h4" accessibilityRole="header">
-            New list
-          </Text>
+          <View className="flex-row items-center justify-between">
+            <Text variant="h4" accessibilityRole="header">
+              Summer
+            </Text>
+            <EllipsisMenu
+              accessibilityLabel="More"
+              menuConfig={more}
+              onPress={(action) => void leave(action)}
+            />
+          </View>
           <SheetBody className="gap-4">
             <Input accessibilityLabel="Name" placeholder="Name" />
             <Button onPress={() => void fitted.current?.dismiss()}>
-              <Text>Create</Text>
+              <Text>Save</Text>
             </Button>
           </SheetBody>
         </SheetFrame>
