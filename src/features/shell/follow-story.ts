@@ -1,12 +1,14 @@
 import { requestNotificationOptIn } from '#app/features/notifications/opt-in.ts'
 import { showAlert, showTextPrompt } from '#app/platform/dialogs.ts'
-import { useFollowRoyalRoadFictionMutation } from '#app/store/api/royal-road.ts'
+import { royalRoadEndpoints } from '#app/store/api/royal-road.ts'
+import { store } from '#app/store/store.ts'
 import { useTabRouter } from './tab-router.ts'
+
+const { followRoyalRoadFiction } = royalRoadEndpoints.endpoints
 
 /** Asks for the link of a story, follows it and opens its page. */
 export function useFollowRoyalRoadPrompt() {
   const { tabPush } = useTabRouter()
-  const [follow] = useFollowRoyalRoadFictionMutation()
   return async (): Promise<void> => {
     const link = await showTextPrompt({
       title: 'Follow a Story',
@@ -15,7 +17,9 @@ export function useFollowRoyalRoadPrompt() {
       confirm: 'Follow',
     })
     if (!link?.trim()) return
-    const { data, error } = await follow(link.trim())
+    const { data, error } = await store.dispatch(
+      followRoyalRoadFiction.initiate(link.trim(), { track: false }),
+    )
     if (data) {
       tabPush(`royal-road-fiction/${data.fictionId}`)
       void requestNotificationOptIn()

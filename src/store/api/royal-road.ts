@@ -21,5 +21,3 @@ export const royalRoadEndpoints = localApi.injectEndpoints({
     }),
   }),
 })
-
-export const { useFollowRoyalRoadFictionMutation } = royalRoadEndpoints
