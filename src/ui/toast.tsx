@@ -22,7 +22,6 @@ export function Toast({
   return (
     <GlassCard
       tone="raised"
-      accessibilityLiveRegion="polite"
       className="min-h-12 w-full max-w-105 flex-row items-center rounded-full"
       style={{ borderRadius: 9999 }}
     >

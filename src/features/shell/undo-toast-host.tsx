@@ -25,32 +25,34 @@ export function UndoToastHost({ placement = 'bottom' }: { placement?: 'bottom' |
     )
     return () => clearTimeout(timer)
   }, [toast, dispatch])
-  if (!toast) return null
 
-  const { id, message, actionLabel, undoable = true } = toast
   const atTop = placement === 'top'
   return (
+    // screen readers tell of what comes into a place that was there before
     <View
+      accessibilityLiveRegion="polite"
       pointerEvents="box-none"
       className="absolute z-100 items-center"
       style={[sides, atTop ? { top: top + 56 } : { bottom }]}
     >
-      <Animated.View
-        key={id}
-        {...(atTop && { entering: SlideInUp.duration(220) })}
-        pointerEvents="box-none"
-        className="w-full items-center"
-      >
-        <Toast
-          message={message}
-          actionLabel={actionLabel}
-          undoable={undoable}
-          onPress={() => {
-            void runUndo(id)
-            dispatch(undoToastDismissed({ id }))
-          }}
-        />
-      </Animated.View>
+      {toast && (
+        <Animated.View
+          key={toast.id}
+          {...(atTop && { entering: SlideInUp.duration(220) })}
+          pointerEvents="box-none"
+          className="w-full items-center"
+        >
+          <Toast
+            message={toast.message}
+            actionLabel={toast.actionLabel}
+            undoable={toast.undoable ?? true}
+            onPress={() => {
+              void runUndo(toast.id)
+              dispatch(undoToastDismissed({ id: toast.id }))
+            }}
+          />
+        </Animated.View>
+      )}
     </View>
   )
 }
