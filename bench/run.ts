@@ -25,6 +25,11 @@ const areas: Record<string, Area> = {
 }
 const wanted = process.argv.slice(2)
 const chosen = wanted.length ? wanted : Object.keys(areas)
+const unknown = wanted.filter((name) => !(name in areas))
+if (unknown.length) {
+  console.error(`Can't measure ${unknown.join()}. There are: ${Object.keys(areas).join(', ')}`)
+  process.exit(1)
+}
 
 const shown = (value: number, unit: string) => `${value.toFixed(value < 10 ? 2 : 0)} ${unit}`
 function line({ name, measured, yardstick, atMost, unit }: Measurement) {
