@@ -31,8 +31,10 @@ export function leastOfCopies<T>(
  */
 export const hasMemberIn = (bookUuids: RawBuilder<unknown>): RawBuilder<SqlBool> =>
   linkingEnabled()
-    ? sql`book.uuid in (with matching as materialized ${bookUuids}
-        select book_uuid from book_entry_member where member_uuid in matching)`
+    ? sql`book.uuid in (with matching(book_uuid) as materialized ${bookUuids}
+        select book_uuid from matching
+        union all select own.book_uuid from matching join book_link link on link.book_uuid = matching.book_uuid
+          join book_link own on own.group_uuid = link.group_uuid)`
     : sql`book.uuid in ${bookUuids}`
 
 /** The same of one book, or of several together. Those asked for are among them even when they are gone. */

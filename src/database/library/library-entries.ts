@@ -37,16 +37,16 @@ function isVisible(includeHiddenShows = false): RawBuilder<SqlBool> {
     sql`(${bookOrbitLibraryVisible('book')} or exists (
       select 1 from book copy where copy.uuid in ${entryMemberUuids()} and ${bookOrbitLibraryVisible('copy')}))`,
   ]
-  if (!includeHiddenShows && !podcastsShown()) conditions.push(sql`not ${bookIsShow()}`)
+  if (!includeHiddenShows && !podcastsShown()) conditions.push(sql`${bookIsShow()} is not true`)
   if (!LECTERN_CLOUD_ENABLED) conditions.push(sql`book.server_uuid is not ${LECTERN_CLOUD_SERVER_UUID}`)
   return sql`(${sql.join(conditions, sql` and `)})`
 }
 /** A group without a primary shows all its copies. */
 const isEntry = (): RawBuilder<SqlBool> =>
   linkingEnabled()
-    ? sql`book.uuid not in (
+    ? sql`(book.uuid in (
         select link.book_uuid from book_link link join book_group own on own.uuid = link.group_uuid
-        where own.primary_book_uuid <> link.book_uuid)`
+        where own.primary_book_uuid <> link.book_uuid)) is not true`
     : sql`true`
 
 /** For reads that choose their own columns. */

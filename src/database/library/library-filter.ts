@@ -42,7 +42,8 @@ export type LibraryFilter = {
 const all = (conditions: readonly RawBuilder<SqlBool>[]) =>
   sql<SqlBool>`(${sql.join(conditions, sql` and `)})`
 const any = (conditions: readonly RawBuilder<SqlBool>[]) => sql<SqlBool>`(${sql.join(conditions, sql` or `)})`
-const not = (condition: RawBuilder<SqlBool>) => sql<SqlBool>`not ${condition}`
+/** Plain `not` would look for a null in the list of an `in` again for each book. */
+const not = (condition: RawBuilder<SqlBool>) => sql<SqlBool>`(${condition}) is not true`
 
 /** For the query's own `book`; null for no restriction. */
 export function feedScopeClause(feeds: string | undefined): RawBuilder<SqlBool> | null {

@@ -5,15 +5,14 @@ import { type RawBuilder, type SqlBool, sql } from 'kysely'
 export const bookIsRoyalRoad = (): RawBuilder<SqlBool> =>
   sql`(book.uuid in (select book_uuid from royal_road_fiction where book_uuid is not null))`
 export const bookIsSerial = (): RawBuilder<SqlBool> =>
-  sql`(coalesce(book.server_uuid in (select uuid from server where provider = 'patreon_manual'), false)
+  sql`((book.server_uuid in (select uuid from server where provider = 'patreon_manual')) is true
     or ${bookIsRoyalRoad()})`
 
 /** How long a show has new episodes after the last one came: 14 days. */
 export const NEW_EPISODE_WINDOW_MS = 1_209_600_000
 
 /** A podcast show. */
-export const bookIsShow = (): RawBuilder<SqlBool> =>
-  sql`exists (select 1 from podcast where book_uuid = book.uuid)`
+export const bookIsShow = (): RawBuilder<SqlBool> => sql`(book.uuid in (select book_uuid from podcast))`
 export const bookIsSerialOrShow = (): RawBuilder<SqlBool> => sql`(${bookIsShow()} or ${bookIsSerial()})`
 
 /** A campaign that is followed without paying, while only paid ones are wanted. */
