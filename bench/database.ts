@@ -65,7 +65,7 @@ const fullBooks = `select book.*, ${people.join()},
 const oneWrite = 'update book set progress = ? where id = ?'
 
 export const database: Area = async function* ({ host, page, mediaAddress }) {
-  const file = new DatabaseSync(join(host.data, 'database/bench.db'))
+  const file = new DatabaseSync(join(host.data, 'database/bench.db'), { timeout: 5000 })
   file.exec('pragma cache_size = -32000; pragma journal_mode = wal; pragma foreign_keys = on')
   const importInside = (given: string, prefix?: string) => {
     file.exec('begin immediate')
