@@ -108,10 +108,12 @@ function MigrationFailureScreen({ failure }: { failure: MigrationFailure }) {
 }
 
 async function tellFailure(failure: MigrationFailure) {
+  // where it happened is for those who get the copy
+  const [error] = failure.error.split('\n')
   const copy = 'Copy error to clipboard'
   const pressed = await showAlert(
     `Migration failed (${failure.migrationName ?? 'unknown'})`,
-    `Failed to run local database migration. Please report on GitLab or Discord!\n\n${failure.error}`,
+    `Failed to run local database migration. Please report on GitLab or Discord!\n\n${error}`,
     [{ text: copy }],
   )
   if (pressed === copy) await copyText(failureText(failure))
