@@ -8,7 +8,6 @@ import { perfSince } from '#app/core/diagnostics.ts'
 import { pruneOldLogs } from '#app/core/log-pruning.ts'
 import { installLifecycleBreadcrumbs, logSessionHeader } from '#app/features/diagnostics/session-log.ts'
 import { installGlobalErrorHandlers } from '#app/features/diagnostics/uncaught-errors.ts'
-import '#app/features/shell/foreground.ts'
 import { AppProvider } from '#app/features/shell/app-provider.tsx'
 import {
   registerBackgroundDownloadAdvanceTask,

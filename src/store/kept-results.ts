@@ -101,11 +101,13 @@ function utcMs(time: string | null): number {
 }
 /** When a place in a book or an audiobook last changed. */
 export async function newestProgressChange(): Promise<number> {
-  const { rows } = await sql<{ progress: number; audiobook: string | null }>`select
-    max(coalesce((select changed_at from progress_stamp where id = 1), 0),
-      coalesce((select max(timestamp) from position), 0)) as progress,
-    (select max(updated_at) from audiobook) as audiobook`.execute(db)
-  const { progress, audiobook } = rows[0]!
+  const { progress, audiobook } = await db
+    .selectNoFrom([
+      sql<number>`max(coalesce((select changed_at from progress_stamp where id = 1), 0),
+        coalesce((select max(timestamp) from position), 0))`.as('progress'),
+      sql<string | null>`(select max(updated_at) from audiobook)`.as('audiobook'),
+    ])
+    .executeTakeFirstOrThrow()
   return Math.max(progress, utcMs(audiobook))
 }
 

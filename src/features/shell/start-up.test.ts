@@ -10,7 +10,6 @@ const { appBackgrounded, appForegrounded, migrationsComplete } = await import('#
 const { startAppListening } = await import('#app/store/listening.ts')
 const { store } = await import('#app/store/store.ts')
 const { loadCustomFonts } = await import('./custom-fonts.ts')
-await import('./foreground.ts')
 const { startUp, watchStartUp } = await import('./start-up.ts')
 
 const heard: string[] = []

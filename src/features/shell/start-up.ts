@@ -19,6 +19,7 @@ import { preferenceEndpoints } from '#app/store/api/preferences.ts'
 import { hydrateLaunchCache, LAUNCH_CACHE_WAIT_MS, startLaunchCacheSaving } from '#app/store/launch-cache.ts'
 import { store } from '#app/store/store.ts'
 import { loadCustomFonts } from './custom-fonts.ts'
+import './foreground.ts'
 
 export type MigrationFailure = { migrationName?: string; error: string }
 
@@ -40,14 +41,13 @@ async function prepare(): Promise<MigrationFailure | null> {
   markMigrationsComplete()
   // every read of the library asks for these
   await Promise.all([refreshLinkingMode(), refreshPodcastsMode()])
+  // the longest of the first reads comes before those that others begin now
+  const bookFolders = hydrateBookStorageIndexFromDb()
   store.dispatch(migrationsComplete())
   perfSince('boot', 'boot: migrations complete')
 
   const waited = new Promise((resolve) => setTimeout(resolve, LAUNCH_CACHE_WAIT_MS))
-  await Promise.all([
-    hydrateBookStorageIndexFromDb(),
-    Promise.race([hydrateLaunchCache(store.dispatch), waited]),
-  ])
+  await Promise.all([bookFolders, Promise.race([hydrateLaunchCache(store.dispatch), waited])])
   startLaunchCacheSaving(() => store.getState())
 
   const preferences = await store
@@ -66,8 +66,7 @@ async function prepare(): Promise<MigrationFailure | null> {
   return null
 }
 
-/** Brings the library up to date and what the first screens need into memory. Gives what went wrong, if anything did. */
-export async function startUp(): Promise<MigrationFailure | null> {
+async function prepareOrTell(): Promise<MigrationFailure | null> {
   try {
     return await prepare()
   } catch (error) {
@@ -76,6 +75,13 @@ export async function startUp(): Promise<MigrationFailure | null> {
     return { migrationName: 'Startup', error: errorText(error) }
   }
 }
+
+let starting: Promise<MigrationFailure | null> | undefined
+/**
+ * Brings the library up to date and what the first screens need into memory, once. Gives what went wrong, if anything
+ * did.
+ */
+export const startUp = (): Promise<MigrationFailure | null> => (starting ??= prepareOrTell())
 
 const watchMs = 15_000
 const mostExtensions = 4
