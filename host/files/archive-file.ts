@@ -1,0 +1,61 @@
+import { closeSync, createReadStream, fstatSync, openSync, readSync } from 'node:fs'
+import { inflateRawSync } from 'node:zlib'
+import { fromRandomAccessReaderPromise, RandomAccessReader, type Entry } from 'yauzl'
+
+/**
+ * An archive's list and its small files are read in thousands of parts: to await the disk for each, or a stream, takes
+ * ten times as long.
+ */
+class ArchiveFile extends RandomAccessReader {
+  readonly path: string
+  readonly file: number
+  constructor(path: string) {
+    super()
+    this.path = path
+    this.file = openSync(path, 'r')
+  }
+  override read(
+    into: Buffer,
+    at: number,
+    length: number,
+    from: number,
+    answer: (error: null, size?: number) => void,
+  ) {
+    answer(null, readSync(this.file, into, at, length, from))
+  }
+  override _readStreamForRange(start: number, end: number) {
+    return createReadStream(this.path, { start, end: end - 1 })
+  }
+  override close(answer: (error: null) => void) {
+    closeSync(this.file)
+    answer(null)
+  }
+}
+
+function inflated(packed: Buffer, size: number) {
+  try {
+    return inflateRawSync(packed, { maxOutputLength: size || 1 })
+  } catch {
+    return null
+  }
+}
+
+export async function openArchive(path: string) {
+  const reader = new ArchiveFile(path)
+  const { size } = fstatSync(reader.file)
+  const options = { autoClose: false, decodeStrings: false }
+  const zip = await fromRandomAccessReaderPromise(reader, size, options).catch((error) => {
+    closeSync(reader.file)
+    throw error
+  })
+
+  async function readAtOnce(entry: Entry): Promise<Buffer> {
+    const { fileDataStart } = await zip.readLocalFileHeaderPromise(entry, { minimal: true })
+    const packed = Buffer.alloc(entry.compressedSize)
+    readSync(reader.file, packed, 0, packed.length, fileDataStart)
+    const bytes = entry.compressionMethod ? inflated(packed, entry.uncompressedSize) : packed
+    if (bytes?.length === entry.uncompressedSize) return bytes
+    throw new Error('This archive is damaged: a file in it has another size than it declares')
+  }
+  return { zip, size, readAtOnce }
+}
