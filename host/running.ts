@@ -17,12 +17,9 @@ export async function askRunning(link = ''): Promise<string> {
     if (tries === 50) throw new Error('The other host does not listen')
     await wait(100)
   }
-  const own = `http://127.0.0.1:${readFileSync(file(), 'utf8')}`
-  const answer = await fetch(own + '/link', {
-    method: 'POST',
-    body: link,
-    headers: { origin: own, 'x-key': keptKeys().call },
-  })
+  const { origin } = new URL(`http://127.0.0.1:${readFileSync(file(), 'utf8')}`)
+  const headers = { origin, 'x-key': keptKeys().call }
+  const answer = await fetch(origin + '/link', { method: 'POST', body: link, headers })
   if (!answer.ok) throw new Error(await answer.text())
   return answer.text()
 }
