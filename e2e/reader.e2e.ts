@@ -114,6 +114,16 @@ const books = {
         },
       ],
     }),
+  scrolled: () =>
+    epub({
+      title: 'Scrolled',
+      metadata: '<meta property="rendition:flow">scrolled-continuous</meta>',
+      pages: ['one', 'two'].map((name) => ({
+        name,
+        title: name,
+        body: `<h1>Start of ${name}</h1>${Array.from({ length: 60 }, (_, line) => `<p>Line ${line} of ${name}.</p>`).join('')}`,
+      })),
+    }),
   links: () =>
     epub({
       title: 'Links',
@@ -434,6 +444,33 @@ test('wide parts shrink to their column, chapters begin on their side, and a whe
   await page.mouse.move(500, 300)
   await page.mouse.wheel(0, 200)
   await soon(async () => (await boxOf('春はあけぼの')).x).toBe(before.x + 200)
+})
+
+test('text that scrolls goes on over the end of a chapter, and no line is passed over', async () => {
+  await open('scrolled')
+  const lines = async () => [...(await visibleText()).matchAll(/Line (\d+) of (\w+)/g)].map(([line]) => line)
+  const first = await lines()
+  await page.keyboard.press('Space')
+  await next('onLocatorChange')
+  expect(await lines()).toContain(first.at(-2))
+
+  await set({ locator: { href: 'EPUB/one.xhtml', type: '', text: { highlight: 'Line 59 of one' } } })
+  await soon(lines).toContain('Line 59 of one')
+  const end = await boxOf('Line 59 of one')
+  await page.mouse.move(200, 300)
+  await soon(async () => {
+    // the next chapter may be on its way
+    if ((await boxOf('Line 59 of one')).y === end.y) await page.mouse.wheel(0, 200)
+    return lines()
+  }).toContain('Line 0 of two')
+  expect(end.y - (await boxOf('Line 59 of one')).y).toBeCloseTo(200, 0)
+  await finger('touchStart', { x: 200, y: 780 })
+  for (const y of [500, 300, 50]) await finger('touchMove', { x: 200, y })
+  // a finger that rests gives no momentum
+  await page.waitForTimeout(150)
+  await finger('touchEnd')
+  await soon(async () => (await next('onLocatorChange')).href).toBe('EPUB/two.xhtml')
+  expect(await visibleText()).toContain('Start of two')
 })
 
 test('the spoken sentence is marked and stays on the page; what the view reported moves nothing', async () => {

@@ -4,6 +4,7 @@ import { picture } from './chapter-text.ts'
 import { hiddenNoteAround, hideNotes, showNoteAround } from './hidden-notes.ts'
 import { fitWideParts, keepTypefacesApart, widenLetters } from './page-fitting.ts'
 import type { Size } from './page-size.ts'
+import { openScroller } from './scroller.ts'
 import { pageDocument, type Anchor, type PageDocument, type Pane, type PaneNeeds } from './pane.ts'
 
 /** A font that never comes must not hold the text back. */
@@ -181,10 +182,8 @@ export async function openFlowingPane(needs: PaneNeeds, loading: Promise<LoadedC
     const before = pagesBefore(end - 1)
     return before === undefined ? last : Math.max(1, Math.min(last, Math.floor(before) + 1))
   }
-  const canTurn = (step: 1 | -1) => {
-    if (scrolled) return step > 0 ? columns.viewSize - columns.end > 2 : columns.start > 2
-    return step > 0 ? at < lastPage() : at > 1
-  }
+  const scroller = scrolled ? openScroller(columns, doc, vertical) : null
+  const canTurn = (step: 1 | -1) => (scroller ? scroller.room(step) > 0 : step > 0 ? at < lastPage() : at > 1)
   /** A page as the part of the whole that the library counts in. */
   const partOf = (number: number) => (number - 1) / Math.max(1, columns.pages - 3)
   function moveTo(anchor: Anchor) {
@@ -210,27 +209,15 @@ export async function openFlowingPane(needs: PaneNeeds, loading: Promise<LoadedC
     return (first = start)
   }
   moveTo(0)
-  // lines from top to bottom follow each other sideways, where a wheel doesn't reach
-  if (vertical && scrolled)
-    doc.addEventListener(
-      'wheel',
-      (event) => {
-        if (event.ctrlKey || Math.abs(event.deltaX) > Math.abs(event.deltaY)) return
-        event.preventDefault()
-        columns.containerPosition -= event.deltaY * (event.deltaMode === 1 ? 30 : 1)
-      },
-      { passive: false },
-    )
-
   pane = {
     stretch,
     element: container,
     documents: [document],
+    scroller,
     canTurn,
     turn(step) {
       if (!canTurn(step)) return false
-      if (scrolled) void (step > 0 ? columns.next() : columns.prev())
-      else moveTo(partOf(at + step))
+      moveTo(partOf(at + step))
       return true
     },
     goTo: moveTo,

@@ -11,13 +11,14 @@ export function glide(from: number, draw: (value: number) => void, done: () => v
     draw(0)
     done()
   }
-  if (isStill() || Math.abs(from) < 1 || document.hidden) {
+  if (isStill() || !from || document.hidden) {
     end()
     return { stop() {} }
   }
   const start = performance.now()
   const step = (now: number) => {
-    const left = Math.max(0, 1 - (now - start) / duration)
+    // a frame's time can lie before the moment that asked for it
+    const left = Math.min(1, Math.max(0, 1 - (now - start) / duration))
     if (!left) return end()
     draw(from * left ** 3)
     frame = requestAnimationFrame(step)

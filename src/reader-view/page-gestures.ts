@@ -1,4 +1,6 @@
-/** What fingers, wheels and keys ask of the pages. The rules are plain functions; `listenToPage` ties them to a document. */
+import type { Scroller } from './scroller.ts'
+
+/** What fingers, wheels and keys ask of the pages. The rules are plain functions; `pageGestures` ties them to documents. */
 export type Step = 1 | -1
 
 /** What has a use of its own for the keys that turn pages. A link has none: it only answers to Enter. */
@@ -35,15 +37,17 @@ export function wheelSteps() {
   let strength = 0
   let turned = false
   return (
-    { deltaX, deltaY, deltaMode, timeStamp }: WheelEvent,
+    { deltaX, deltaY, deltaMode, timeStamp, view }: WheelEvent,
     direction: 'ltr' | 'rtl',
   ): Step | undefined => {
+    // each chapter's document counts from its own start
+    const now = timeStamp + (view?.performance.timeOrigin ?? 0)
     const sideways = Math.abs(deltaX) > Math.abs(deltaY)
     const lines = deltaMode === 1 ? 30 : 1
     const amount = lines * (sideways ? deltaX * (direction === 'rtl' ? -1 : 1) : deltaY)
     const size = Math.abs(amount)
-    const again = timeStamp - last > pauseBetweenPushes || size > strength * 1.6 + 20
-    last = timeStamp
+    const again = now - last > pauseBetweenPushes || size > strength * 1.6 + 20
+    last = now
     strength = again ? size : Math.max(size, strength * 0.9)
     if (again) turned = false
     if (turned || size < 4) return
@@ -59,31 +63,20 @@ export function swipeStep(pages: number, pagesPerSecond: number): Step | undefin
   if (Math.abs(pages) > 0.35 || pagesPerSecond * step > 0.6) return step
 }
 
-export type PageGestures = {
+type Needs = {
   direction: 'ltr' | 'rtl'
-  /** False for flowing text that scrolls by itself. */
-  turnsPages: () => boolean
+  /** Of text that isn't cut into pages. */
+  scroller: () => Scroller | null
+  /** Moves such text; false where nothing is left of it. */
+  moveText: (length: number) => boolean
+  glideText: (length: number) => void
+  /** What the view shows lies between two pages, or two chapters. */
+  isBetween: () => boolean
   width: () => number
   turn: (step: Step) => void
   key: (step: Step) => void
   drag: (pages: number) => void
   letGo: (step: Step | undefined) => void
-}
-
-/** Keys that were pressed while nothing has the focus are meant for the book, as long as it's the one in front. */
-export function listenToIdleKeys(root: HTMLElement, gestures: PageGestures, signal: AbortSignal): void {
-  const isInFront = () => root.checkVisibility() && !root.closest('[inert], [aria-hidden=true]')
-  const listen = (event: KeyboardEvent) => {
-    if (event.target === document.body && isInFront()) answerKey(event, gestures)
-  }
-  document.addEventListener('keydown', listen, { signal })
-}
-function answerKey(event: KeyboardEvent, { direction, turnsPages, key }: PageGestures) {
-  const step = keyStep(event, direction)
-  if (!step || event.defaultPrevented || (event.target as Element).closest?.(interactive)) return
-  if (!turnsPages() && /^Arrow(Up|Down)$/.test(event.key)) return
-  event.preventDefault()
-  key(step)
 }
 
 /** In a chapter's frame the app hears no keys: those that only it has a meaning for are pressed once more, for the app. */
@@ -104,78 +97,152 @@ function passOn(event: KeyboardEvent) {
   )
 }
 
-/** Listens on a chapter's document, or on what surrounds it. */
-export function listenToPage(target: Document | HTMLElement, gestures: PageGestures): void {
-  const { direction } = gestures
+const linesPerKey = 3
+/** How long text goes on at the speed of the finger that has let go of it, in milliseconds. */
+const momentum = 250
+
+type Finger = {
+  x: number
+  y: number
+  /** How far it has gone towards the end of the book, when that was, and how fast it went there. */
+  way: number
+  at: number
+  speed: number
+  /** What it does, once it has moved: takes pages along, or text, or only turns the page as it leaves. */
+  does?: 'drag' | 'scroll' | 'flick' | 'nothing'
+  /** There was text to take along. */
+  hasMoved?: boolean
+}
+
+/** Ties fingers, wheels and keys to the pages. */
+export function pageGestures(needs: Needs) {
+  const { direction, scroller, moveText, glideText, isBetween, width, turn, key, drag, letGo } = needs
   const side = direction === 'rtl' ? -1 : 1
-  const wheelStep = wheelSteps()
-  const on = <K extends keyof HTMLElementEventMap>(
-    type: K,
-    listener: (event: HTMLElementEventMap[K]) => void,
-    options?: AddEventListenerOptions,
-  ) => target.addEventListener(type, listener as EventListener, options)
+  /** The browser moves text by itself within a chapter, better than any program could. */
+  const isBrowsers = (text: Scroller, length: number, target: Document | HTMLElement) =>
+    text.doc === target && !isBetween() && text.room(length < 0 ? -1 : 1) > 0
 
-  on('keydown', (event) => {
-    answerKey(event, gestures)
-    if (target.nodeType === Node.DOCUMENT_NODE) passOn(event)
-  })
-  on(
-    'wheel',
-    (event) => {
-      // with ctrl it changes the size of everything
-      if (event.ctrlKey || !gestures.turnsPages()) return
-      event.preventDefault()
-      const step = wheelStep(event, direction)
-      if (step) gestures.turn(step)
-    },
-    { passive: false },
-  )
-
-  let finger:
-    | { x: number; y: number; at: number; speed: number; last: number; sideways?: boolean }
-    | undefined
-  const selecting = () => {
-    const selection = 'getSelection' in target ? target.getSelection() : null
-    return selection !== null && !selection.isCollapsed
+  function answerKey(event: KeyboardEvent) {
+    const step = keyStep(event, direction)
+    if (!step || event.defaultPrevented || (event.target as Element).closest?.(interactive)) return
+    event.preventDefault()
+    const text = scroller()
+    const movesLines = (text?.sideways ? /^Arrow(Left|Right)$/ : /^Arrow(Up|Down)$/).test(event.key)
+    if (text && movesLines) glideText(step * linesPerKey * text.line())
+    else key(step)
   }
-  on(
-    'touchstart',
-    (event) => {
-      const { screenX: x, screenY: y } = event.changedTouches[0]!
-      const zoomed = (window.visualViewport?.scale ?? 1) > 1.01
-      finger =
-        event.touches.length > 1 || zoomed ? undefined : { x, y, at: event.timeStamp, speed: 0, last: x }
+
+  const wheelStep = wheelSteps()
+  function answerWheel(event: WheelEvent, target: Document | HTMLElement) {
+    // with ctrl it changes the size of everything
+    if (event.ctrlKey) return
+    const { deltaX, deltaY } = event
+    const step = wheelStep(event, direction)
+    const text = scroller()
+    if (text) {
+      const isSideways = Math.abs(deltaX) > Math.abs(deltaY)
+      const length = (isSideways ? deltaX * side : deltaY) * (event.deltaMode === 1 ? 30 : 1)
+      if (isSideways && !text.sideways) return
+      if (isSideways === text.sideways && isBrowsers(text, length, target)) return
+      event.preventDefault()
+      if (moveText(length)) return
+    }
+    event.preventDefault()
+    if (step) turn(step)
+  }
+
+  /** `dx` and `dy` as a finger has gone towards the end of the book. */
+  function meaningOf(dx: number, dy: number, target: Document | HTMLElement): Finger['does'] {
+    const isSideways = Math.abs(dx) > Math.abs(dy)
+    const text = scroller()
+    if (!text) return isSideways ? 'drag' : 'nothing'
+    if (isSideways !== text.sideways) return isSideways ? 'flick' : 'nothing'
+    return isBrowsers(text, isSideways ? dx : dy, target) ? 'nothing' : 'scroll'
+  }
+  function letGoOf({ does, hasMoved, way, speed, at }: Finger, now: number) {
+    const held = now - at > 100
+    const text = scroller()
+    if (hasMoved && text) {
+      const most = text.size() * 0.9
+      if (!held) glideText(Math.max(-most, Math.min(most, speed * momentum)))
+      return
+    }
+    const length = width()
+    const step = swipeStep(way / length, held ? 0 : (speed * 1000) / length)
+    if (does === 'drag' || (does !== 'nothing' && step)) letGo(step)
+  }
+
+  /** Listens on a chapter's document, or on what surrounds it. */
+  function listen(target: Document | HTMLElement): void {
+    const on = <K extends keyof HTMLElementEventMap>(
+      type: K,
+      listener: (event: HTMLElementEventMap[K]) => void,
+      options?: AddEventListenerOptions,
+    ) => target.addEventListener(type, listener as EventListener, options)
+
+    on('keydown', (event) => {
+      answerKey(event)
+      if (target.nodeType === Node.DOCUMENT_NODE) passOn(event)
+    })
+    on('wheel', (event) => answerWheel(event, target), { passive: false })
+    let finger: Finger | undefined
+    const forget = () => {
+      if (finger?.does === 'drag') letGo(undefined)
+      finger = undefined
+    }
+    const selecting = () => {
+      const selection = 'getSelection' in target ? target.getSelection() : null
+      return selection !== null && !selection.isCollapsed
+    }
+    on(
+      'touchstart',
+      (event) => {
+        const { screenX: x, screenY: y } = event.changedTouches[0]!
+        const zoomed = (window.visualViewport?.scale ?? 1) > 1.01
+        finger =
+          event.touches.length > 1 || zoomed ? undefined : { x, y, way: 0, at: event.timeStamp, speed: 0 }
+        // text on its way stops under a finger
+        if (scroller()) moveText(0)
+      },
+      { passive: true },
+    )
+    on(
+      'touchmove',
+      (event) => {
+        if (event.touches.length > 1 || selecting()) forget()
+        if (!finger) return
+        const { screenX, screenY } = event.changedTouches[0]!
+        const [dx, dy] = [side * (finger.x - screenX), finger.y - screenY]
+        if (Math.hypot(dx, dy) > 8) finger.does ??= meaningOf(dx, dy, target)
+        const before = finger.way
+        finger.way = finger.does === 'scroll' && !scroller()?.sideways ? dy : dx
+        const speed = (finger.way - before) / Math.max(1, event.timeStamp - finger.at)
+        finger.speed = 0.6 * speed + 0.4 * finger.speed
+        finger.at = event.timeStamp
+        if (finger.does === 'drag') drag(finger.way / width())
+        if (finger.does !== 'scroll') return
+        // else the browser takes the finger for its own, and tells of it only now and then
+        if (event.cancelable) event.preventDefault()
+        if (moveText(finger.way - before)) finger.hasMoved = true
+      },
+      { passive: false },
+    )
+    on('touchend', (event) => {
+      if (finger?.does) letGoOf(finger, event.timeStamp)
+      finger = undefined
+    })
+    on('touchcancel', forget)
+  }
+
+  return {
+    listen,
+    /** Keys that were pressed while nothing has the focus are meant for the book, as long as it's the one in front. */
+    listenToIdleKeys(root: HTMLElement, signal: AbortSignal): void {
+      const isInFront = () => root.checkVisibility() && !root.closest('[inert], [aria-hidden=true]')
+      const answer = (event: KeyboardEvent) => {
+        if (event.target === document.body && isInFront()) answerKey(event)
+      }
+      document.addEventListener('keydown', answer, { signal })
     },
-    { passive: true },
-  )
-  on(
-    'touchmove',
-    (event) => {
-      if (!finger || event.touches.length > 1 || selecting()) return void (finger = undefined)
-      const { screenX: x, screenY: y } = event.changedTouches[0]!
-      const [dx, dy] = [finger.x - x, finger.y - y]
-      if (finger.sideways === undefined && Math.hypot(dx, dy) > 8)
-        finger.sideways = Math.abs(dx) > Math.abs(dy)
-      const elapsed = Math.max(1, event.timeStamp - finger.at)
-      finger.speed = 0.6 * ((finger.last - x) / elapsed) + 0.4 * finger.speed
-      finger.last = x
-      finger.at = event.timeStamp
-      if (finger.sideways && gestures.turnsPages()) gestures.drag((side * dx) / gestures.width())
-    },
-    { passive: true },
-  )
-  on('touchend', (event) => {
-    const { sideways, x, speed, at } = finger ?? {}
-    finger = undefined
-    if (!sideways) return
-    const pages = (side * (x! - event.changedTouches[0]!.screenX)) / gestures.width()
-    const held = event.timeStamp - at! > 100
-    const step = swipeStep(pages, held ? 0 : (side * speed! * 1000) / gestures.width())
-    // a chapter that scrolls still ends somewhere: there a swipe leads on
-    gestures.letGo(step)
-  })
-  on('touchcancel', () => {
-    if (finger?.sideways) gestures.letGo(undefined)
-    finger = undefined
-  })
+  }
 }

@@ -4,6 +4,7 @@ import type { ChapterLoader } from './chapter-loader.ts'
 import { openFixedPane } from './fixed-pane.ts'
 import { openFlowingPane } from './flowing-pane.ts'
 import type { Size } from './page-size.ts'
+import type { Scroller } from './scroller.ts'
 import type { Stretch } from './stretches.ts'
 
 export type PageDocument = {
@@ -32,6 +33,8 @@ export type Pane = {
   /** In reading order; none when the stretch couldn't be opened. */
   documents: PageDocument[]
   canTurn: (step: 1 | -1) => boolean
+  /** Moves text that isn't cut into pages, in place of `turn`. */
+  scroller: Scroller | null
   /** Moves one page; false where the stretch ends. */
   turn: (step: 1 | -1) => boolean
   goTo: (anchor: Anchor) => void

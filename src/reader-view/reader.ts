@@ -12,11 +12,12 @@ import { drawMarks, type Marks } from './marks.ts'
 import { isNoteLink, noteContent } from './notes.ts'
 import { listenToChapter, type Box, type PageListener, type Press } from './page-events.ts'
 import { pageButton } from './page-buttons.ts'
-import { listenToIdleKeys, listenToPage, type Step } from './page-gestures.ts'
+import { pageGestures, type Step } from './page-gestures.ts'
 import { markStyles, pageStyles, paper, textSize, type Look } from './page-styles.ts'
 import { pageTurner } from './page-turner.ts'
 import { openPane, type Anchor, type PageDocument, type Pane, type Setting } from './pane.ts'
 import { paneKeeper } from './pane-keeper.ts'
+import { fadeLines } from './scroller.ts'
 import { standardPlace } from './standard-place.ts'
 import { nextStretch, stretchesOf, type Stretch } from './stretches.ts'
 import { pressCounter, zoneOf } from './touches.ts'
@@ -128,35 +129,39 @@ export async function openReader(
       locator: { ...locator, locations: { ...locator.locations, ...(bookorbitCfi && { bookorbitCfi }) } },
     })
   }
-  const gestures = {
+  const gestures = pageGestures({
     direction,
-    turnsPages: () => !current?.stretch.scrolled,
+    scroller: () => current?.scroller ?? null,
+    moveText: (length: number) => turner.moveText(length),
+    glideText: (length: number) => turner.glideText(length),
+    isBetween: () => turner.offset() !== 0,
     width: () => root.clientWidth,
     turn: (step: Step) => void turn(step),
     key: (step: Step) => events.pageKey(step),
     drag: (pages: number) => turner.drag(pages),
     letGo: (step: Step | undefined) => (step ? void turn(step) : turner.rest()),
-  }
+  })
 
   const bytesOf = ({ chapters }: Stretch) =>
     chapters.reduce((sum, chapter) => sum + files.size(readingOrder[chapter]!.href), 0)
+  function margins({ fixed }: Stretch) {
+    const { topMargin, bottomMargin, bottomDocked } = settings
+    if (fixed) return { top: topMargin, bottom: bottomMargin }
+    const bottom = bottomMargin + (bottomDocked ? edges.docked : edges.bottom)
+    return { top: topMargin + edges.top, bottom }
+  }
   const panes = paneKeeper({
     stage,
     bytesOf,
     open: (stretch, container) =>
       openPane({ book, loader, container, stretch, setting: setting(), direction, onMoved: moved }),
     setting,
-    margins({ fixed }) {
-      const { topMargin, bottomMargin, bottomDocked } = settings
-      if (fixed) return { top: topMargin, bottom: bottomMargin }
-      const bottom = bottomMargin + (bottomDocked ? edges.docked : edges.bottom)
-      return { top: topMargin + edges.top, bottom }
-    },
+    margins,
     textColor: () => settings.colorTheme.foreground,
     opened(pane) {
       for (const page of pane.documents) {
         listenToChapter(page, pageListener)
-        listenToPage(page.doc, gestures)
+        gestures.listen(page.doc)
         drawMarks(book, page, marks)
       }
     },
@@ -166,12 +171,18 @@ export async function openReader(
     direction,
     current: () => current,
     neighbour: (step) => panes.ready(stretchBeside(step)),
+    want(step) {
+      const stretch = stretchBeside(step)
+      if (stretch) void makeReady(stretch, step)
+      return stretch !== undefined
+    },
     async enter(step) {
       const stretch = stretchBeside(step)
       if (!stretch) return false
       const pane = await panes.prepare(stretch)
       toEdge(pane, step)
       become(pane)
+      reportSoon()
       return true
     },
     rested: () => {
@@ -188,6 +199,7 @@ export async function openReader(
     current = pane
     pane.element.style.visibility = 'visible'
     pane.element.inert = false
+    fadeLines(stage, pane.scroller, margins(pane.stretch))
   }
   const tidy = () => current && panes.tidy(current, [stretchBeside(1), stretchBeside(-1)])
   let readying: ReturnType<typeof setTimeout>
@@ -199,10 +211,14 @@ export async function openReader(
         const stretch = stretchBeside(step)
         if (!stretch || closed || current !== from) continue
         if (bytesOf(stretch) > readyAhead && !stretch.fixed) continue
-        const pane = await panes.prepare(stretch)
-        if (current === from && !turner.offset()) toEdge(pane, step)
+        await makeReady(stretch, step)
       }
     }, 80)
+  }
+  async function makeReady(stretch: Stretch, step: Step) {
+    const from = current
+    const pane = await panes.prepare(stretch)
+    if (current === from && !turner.offset()) toEdge(pane, step)
   }
 
   // ---- where the reader is
@@ -249,10 +265,11 @@ export async function openReader(
   let moving: ReturnType<typeof setTimeout>
   /** A new layout, which comes in several steps, is no move as long as the page still holds the words that it began with. */
   function moved(pane: Pane) {
-    const hasStayed = () =>
-      pane !== current ||
-      !pane.isSettled() ||
-      (last?.pane === pane && holds(pane, last.chapter, last.character))
+    if (pane !== current) return
+    const holdsStart = () =>
+      last?.pane === pane &&
+      (pane.scroller ? pane.settle() === last.character : holds(pane, last.chapter, last.character))
+    const hasStayed = () => pane !== current || !pane.isSettled() || holdsStart()
     clearTimeout(moving)
     if (!hasStayed()) moving = setTimeout(() => hasStayed() || report(), 150)
   }
@@ -373,6 +390,7 @@ export async function openReader(
     if (!current || !root.isConnected) return
     turner.still()
     panes.layOutAgain(current)
+    fadeLines(stage, current.scroller, margins(current.stretch))
     scheduleReady()
   }
   let known = size()
@@ -399,10 +417,10 @@ export async function openReader(
   paint()
   root.append(buttons[0], stage, buttons[1], ribbon)
   const hint = turnHint(root)
-  listenToPage(root, gestures)
+  gestures.listen(root)
   root.addEventListener('click', pressedMargin)
   const ending = new AbortController()
-  listenToIdleKeys(root, gestures, ending.signal)
+  gestures.listenToIdleKeys(root, ending.signal)
   resized.observe(root)
   if (given) await show(given)
   else
