@@ -166,9 +166,22 @@ function Frame({
   title: string
   message?: string
   onClose: () => void
+  /** For choices, which may be too many for the window: they scroll along with the title. */
   fromBottom?: boolean
   children: ReactNode
 }) {
+  const heading = (
+    <View className="gap-1.5">
+      <Text accessibilityRole="header" className="text-center text-lg font-semibold">
+        {title}
+      </Text>
+      {!!message && (
+        <Text variant="muted" className="text-center text-sm">
+          {message}
+        </Text>
+      )}
+    </View>
+  )
   return (
     // An animated Modal hears no keys until its animation ends
     <Modal visible transparent animationType="none" onRequestClose={onClose} aria-label={title}>
@@ -179,18 +192,18 @@ function Frame({
         )}
       >
         <Backdrop onPress={onClose} className="bg-black/45" />
-        <View className="bg-background dark:bg-card max-h-full w-full max-w-85 gap-5 rounded-3xl p-5 shadow-xl">
-          <ScrollView className="shrink grow-0" contentContainerClassName="gap-1.5">
-            <Text accessibilityRole="header" className="text-center text-lg font-semibold">
-              {title}
-            </Text>
-            {!!message && (
-              <Text variant="muted" className="text-center text-sm">
-                {message}
-              </Text>
-            )}
-          </ScrollView>
-          {children}
+        <View className="bg-background dark:bg-card max-h-full w-full max-w-85 overflow-hidden rounded-3xl shadow-xl">
+          {fromBottom ? (
+            <ScrollView className="shrink grow-0" contentContainerClassName="gap-5 p-5">
+              {heading}
+              {children}
+            </ScrollView>
+          ) : (
+            <View className="min-h-0 shrink gap-5 p-5">
+              <ScrollView className="shrink grow-0">{heading}</ScrollView>
+              {children}
+            </View>
+          )}
         </View>
       </View>
     </Modal>

@@ -55,7 +55,11 @@ function Trigger({ children, disabled = false }: { children: ReactNode; disabled
     disabled,
     controlProps,
   )
-  return <View ref={ref}>{children}</View>
+  return (
+    <View ref={ref} className={disabled ? undefined : 'cursor-pointer'}>
+      {children}
+    </View>
+  )
 }
 
 function Content({ children }: { children: ReactNode }) {

@@ -173,7 +173,7 @@ function MaterialCard({ tone = 'base', className, style, ...rest }: GlassCardPro
 }
 
 /** Text on what floats over other content can be read whatever lies below. */
-const FLOATING_OPACITY = 0.88
+const FLOATING_OPACITY = 0.93
 /** In the dark a card stands out by being lighter than the page, where a full edge would draw a frame. */
 const DARK_EDGE = 1 / 3
 

@@ -29,6 +29,11 @@ const questions: Record<string, () => Promise<string | null>> = {
       { text: 'Delete', style: 'destructive' },
       { text: 'Cancel', style: 'cancel' },
     ]),
+  Chapters: () =>
+    showActionSheet(
+      'Go to',
+      Array.from({ length: 20 }, (_, index) => ({ text: `Chapter ${index + 1}` })),
+    ),
 }
 
 export function Questions() {
