@@ -172,8 +172,8 @@ function MaterialCard({ tone = 'base', className, style, ...rest }: GlassCardPro
   )
 }
 
-/** Text on what floats over other content can be read whatever lies below. */
-const FLOATING_OPACITY = 0.93
+/** Text on what stands above the page can be read whatever lies below. */
+const OPACITY_ABOVE = 0.93
 /** In the dark a card stands out by being lighter than the page, where a full edge would draw a frame. */
 const DARK_EDGE = 1 / 3
 
@@ -184,7 +184,7 @@ function BlurredCard({ tone = 'base', className, style, ...rest }: GlassCardProp
   const { borderWidth, borderColor } = useGlassCardBorderStyle(tone)
   const { backgroundColor, shadowColor, shadowOpacity, shadowRadius, shadowOffset } = surfaceStyle
   const { opacity, border } = tones[tone]
-  const over = floats(tone) ? FLOATING_OPACITY : opacity[dark ? 'dark' : 'light'][0]
+  const over = tone === 'base' ? opacity[dark ? 'dark' : 'light'][0] : OPACITY_ABOVE
   const material = toRgba(dark ? lighter : background, disableBlur ? 1 : over, backgroundColor)
   const shadow = toRgba(shadowColor, shadowOpacity, 'transparent')
   return (
