@@ -9,7 +9,7 @@ import { afterAll, beforeEach, expect, test } from 'vitest'
 import { openBarePage } from '../test/bare-page.ts'
 import { books as testBooks } from '../test/books.ts'
 import { epub, unpackInto } from '../test/epub.ts'
-import { png } from '../test/media.ts'
+import { png, wav } from '../test/media.ts'
 import { phone, tablet } from './app.ts'
 
 const { host, page, close } = await openBarePage('e2e/reader-page.ts')
@@ -90,6 +90,7 @@ const books = {
             '<html xmlns="http://www.w3.org/1999/xhtml"><body><p>Inner words <a href="two.xhtml">onwards</a></p></body></html>',
           item: 'id="inner" media-type="application/xhtml+xml"',
         },
+        'horn.wav': { content: wav([{ seconds: 5, hertz: 220 }]), item: 'id="horn" media-type="audio/wav"' },
         'loose.html': {
           content: '<p @click="x">Loose <!-- a -- b --><o:p>words',
           item: 'id="loose" media-type="text/html"',
@@ -104,6 +105,7 @@ const books = {
 <iframe srcdoc="&lt;p&gt;Words of its own&lt;script&gt;top.reached = 1&lt;/script&gt;"></iframe><embed src="gone.html"/><canvas>A drawing</canvas>
 <video controls="controls"><source src="https://example.org/film.mp4"/></video><p>A claim<a epub:type="noteref" href="#note">1</a> by a <a role="doc-glossref" href="words.xhtml#keel">keel</a></p>
 <svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 90 20"><text id="bow" y="9">Bow</text><text id="stern" y="19">Stern</text></svg>
+<audio id="horn" src="horn.wav" controls="controls"></audio>
 <aside id="note"><style>* { color: red }</style><p class="fixed" style="position:fixed" id="p">Its <b>source</b></p></aside>`,
         },
         { name: 'two', title: 'Two', body: '<div id="app"></div><script>app.textContent = "made"</script>' },
@@ -495,13 +497,19 @@ test('the spoken sentence is marked and stays on the page; what the view reporte
 
   // of a drawing, only the words that are spoken
   await open('strange')
-  const [drawing] = await shown()
-  await set({
-    locator: { href: 'EPUB/one.xhtml', type: '', locations: { fragments: ['stern'] } },
-    isPlaying: true,
-  })
-  const lit = () => drawing!.evaluate(() => [...CSS.highlights.get('lectern-narrated')!].map(String))
+  const [strange] = await shown()
+  const speak = (id: string) =>
+    set({ locator: { href: 'EPUB/one.xhtml', type: '', locations: { fragments: [id] } }, isPlaying: true })
+  await speak('stern')
+  const lit = () => strange!.evaluate(() => [...CSS.highlights.get('lectern-narrated')!].map(String))
   await soon(lit).toEqual(['Stern'])
+  // and what has a sound of its own plays in its turn; browsers want a press first
+  await page.mouse.click(200, 700)
+  const sounds = () => strange!.evaluate(() => !document.querySelector('audio')!.paused)
+  await speak('horn')
+  await soon(sounds).toBe(true)
+  await speak('bow')
+  await soon(sounds).toBe(false)
 })
 
 test('nothing in a book runs, loads from outside or leads away by itself', async () => {

@@ -1,11 +1,14 @@
 import type { Clip, PublicationManifest } from '#app/core/manifests.ts'
+import { followLink } from '#app/core/book-links.ts'
 import { Storyteller } from '#app/core/storyteller.ts'
 import { publications } from '#app/platform/publications.ts'
 import { tracksOf } from '#app/player/bench-tracks.ts'
 import { keepToBook } from '#app/player/following.ts'
+import { bookFiles } from './book-files.ts'
 import { clipBehindPart, clipBeside, isSameClip, kindsOf, silentBefore } from './bench-steps.ts'
-import { say } from './bench-voice.ts'
+import { say, wait } from './bench-voice.ts'
 import { parseChapter } from './parsing.ts'
+import { mediaLength, mediaLink } from './spoken-media.ts'
 
 export type Spoken = { isPlaying: boolean; clip?: Clip; trouble?: string }
 export type Narration = Awaited<ReturnType<typeof openNarration>>
@@ -26,7 +29,7 @@ export async function openNarration(
   let saying: AbortController | undefined
   const tellNow = () => tell({ isPlaying: sounds || saying !== undefined, clip: last })
 
-  async function textOf({ textResource = '', fragmentId }: Clip): Promise<string> {
+  async function partOf({ textResource = '', fragmentId }: Clip): Promise<Element> {
     const type = readingOrder.find(({ href }) => href === textResource)?.type ?? ''
     if (!chapters.has(textResource)) {
       const markup = publications.getResource(book, { href: textResource })
@@ -36,8 +39,16 @@ export async function openNarration(
       )
     }
     const chapter = await chapters.get(textResource)!
-    const element = (fragmentId && chapter.getElementById(fragmentId)) || chapter.body
-    return element?.textContent?.trim() ?? ''
+    return (fragmentId && chapter.getElementById(fragmentId)) || chapter.body
+  }
+  /** What has no sound in the narration: words are said, and a film on the page plays there in its turn. */
+  async function perform(clip: Clip, signal: AbortSignal) {
+    const part = await partOf(clip)
+    const link = mediaLink(part)
+    const media = link && followLink(clip.textResource ?? '', link)
+    const files = media && bookFiles(await publications.describePublication(book))
+    const seconds = files ? await mediaLength(files.address(media.href)) : 0
+    await (seconds ? wait(seconds, signal) : say(part.textContent.trim(), language, signal))
   }
 
   async function stop() {
@@ -56,7 +67,7 @@ export async function openNarration(
     while (next?.silent) {
       last = next
       tellNow()
-      await say(await textOf(next), language, mine.signal)
+      await perform(next, mine.signal)
       if (mine.signal.aborted) return
       next = clipBeside(clips, next, 1, leftOut)
     }

@@ -8,20 +8,27 @@ function voiceFor(language: string) {
   return voices.find(({ lang, localService }) => localService && lang.toLowerCase().startsWith(code!))
 }
 
-/** Says it with a voice of the device. Where there is none, it takes as long as reading it would. */
-export function say(text: string, language: string, signal: AbortSignal): Promise<void> {
-  const voice = voiceFor(language)
-  return new Promise<void>((done) => {
-    if (signal.aborted) return done()
+/** Seconds, unless it is broken off. */
+export const wait = (seconds: number, signal: AbortSignal): Promise<void> =>
+  new Promise((done) => {
+    setTimeout(done, seconds * 1000)
     signal.addEventListener('abort', () => done(), { once: true })
-    const wait = () => setTimeout(done, Math.max(1200, (text.length / pace) * 1000))
-    if (!voice) return void wait()
-    const words = new SpeechSynthesisUtterance(text)
-    words.voice = voice
-    words.lang = voice.lang
-    words.addEventListener('end', () => done())
-    words.addEventListener('error', () => signal.aborted || wait())
-    signal.addEventListener('abort', () => speechSynthesis.cancel(), { once: true })
-    speechSynthesis.speak(words)
   })
+
+/** Says it with a voice of the device. Where there is none, it takes as long as reading it would. */
+export async function say(text: string, language: string, signal: AbortSignal): Promise<void> {
+  const voice = voiceFor(language)
+  const isSaid =
+    voice &&
+    !signal.aborted &&
+    (await new Promise<boolean>((done) => {
+      const words = new SpeechSynthesisUtterance(text)
+      words.voice = voice
+      words.lang = voice.lang
+      words.addEventListener('end', () => done(true))
+      words.addEventListener('error', () => done(false))
+      signal.addEventListener('abort', () => speechSynthesis.cancel(), { once: true })
+      speechSynthesis.speak(words)
+    }))
+  if (!isSaid && !signal.aborted) await wait(Math.max(1.2, text.length / pace), signal)
 }

@@ -3,6 +3,7 @@ import type { Locator } from '#app/core/locator.ts'
 import { chapterOf, charactersOf, elementIds, elementIn } from './locating.ts'
 import { markColors } from './page-styles.ts'
 import type { PageDocument } from './pane.ts'
+import { playInTurn } from './spoken-media.ts'
 
 export type Highlight = { uuid: string; locator: Locator; color: string }
 export type Marks = {
@@ -87,7 +88,7 @@ const lookOf = (element: Element) => {
 const classesOf = (names = '') => names.split(/[\s.]+/).filter(Boolean)
 
 /** A whole drawing counts as one character of the text: what is spoken of it is known by its element alone. */
-function rangeInDrawing(element: Element | null): Range | undefined {
+function rangeInDrawing(element: Element | undefined): Range | undefined {
   if (!element?.closest('svg')) return
   const range = element.ownerDocument.createRange()
   range.selectNodeContents(element)
@@ -109,12 +110,14 @@ function markNarrated(
   for (const name of classesOf(playbackActiveClass))
     doc.documentElement.classList.toggle(name, sentence !== null)
   const own = classesOf(activeClass)
-  narratedElements.get(doc)?.classList.remove(...own, 'lectern-spoken')
+  const here = sentence && manifest.readingOrder[chapter]!.href === sentence.href.split('#')[0]
+  const id = here ? elementIds(sentence)[0] : undefined
+  const element = (id && elementIn(doc, id)) || undefined
+  const before = narratedElements.get(doc)
+  before?.classList.remove(...own, 'lectern-spoken')
   narratedElements.delete(doc)
-  if (!sentence || manifest.readingOrder[chapter]!.href !== sentence.href.split('#')[0]) return draw([])
-
-  const id = elementIds(sentence)[0]
-  const element = id ? elementIn(doc, id) : null
+  playInTurn(before, element)
+  if (!here) return draw([])
   if (element) {
     narratedElements.set(doc, element)
     const plain = lookOf(element)
