@@ -9,19 +9,25 @@ type IconProps = {
   className?: string
   /** Forces the filled or the outlined drawing, whatever the name says. */
   filled?: boolean
+  /** For a symbol that says something by itself: that a book is finished, say. */
+  accessibilityLabel?: string
   /** These three are for a platform's own symbol view; a font has no use for them. */
   symbolType?: string
   weight?: string
   animationSpec?: object
 }
 
+const unread = {
+  'aria-hidden': true,
+  accessible: false,
+  importantForAccessibility: 'no-hide-descendants',
+} as const
+
 /** A symbol in a square that never grows with the text size. The control around it carries the label. */
-export function Icon({ name, size = 16, color, className, filled }: IconProps) {
+export function Icon({ name, size = 16, color, className, filled, accessibilityLabel }: IconProps) {
   return (
     <Text
-      aria-hidden
-      accessible={false}
-      importantForAccessibility="no-hide-descendants"
+      {...(accessibilityLabel ? { role: 'img', accessible: true, accessibilityLabel } : unread)}
       allowFontScaling={false}
       selectable={false}
       className={cn('text-foreground shrink-0', className)}

@@ -7,6 +7,9 @@ import { cn } from './variants.ts'
 
 type InputProps = ComponentProps<typeof TextInput>
 
+/** Lines that can be told apart, in a field that the mouse can make higher. */
+const paragraph = 'leading-[1.4] web:resize-y'
+
 export const Input = IS_ANDROID ? MaterialInput : StandardInput
 
 function StandardInput({ className, style, ...props }: InputProps) {
@@ -16,6 +19,7 @@ function StandardInput({ className, style, ...props }: InputProps) {
       placeholderTextColorClassName="accent-muted-foreground"
       className={cn(
         'border-input bg-background text-foreground min-h-11 w-full rounded-xl border px-3 py-2 font-sans text-base leading-[1.18] shadow-xs',
+        props.multiline && paragraph,
         props.editable === false && 'opacity-50',
         className,
       )}
@@ -46,6 +50,7 @@ function MaterialInput({ className, onFocus, onBlur, ...props }: InputProps) {
         'bg-background text-foreground min-h-14 w-full rounded-md font-sans text-base',
         // The thicker border takes the point that the inner space gives up, so the text stays where it is
         focused ? 'border-primary border-2 px-[15px]' : 'border-m3-outline border px-4',
+        props.multiline && cn(paragraph, 'py-4'),
         props.editable === false && 'opacity-50',
         className,
       )}

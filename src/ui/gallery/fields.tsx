@@ -14,6 +14,7 @@ export function Fields() {
         <Input {...field} placeholder="https://books.example.org" accessibilityLabel="Address" />
         <Input defaultValue={LONG_TITLE} accessibilityLabel="Title" />
         <Input editable={false} value="Can’t be changed" accessibilityLabel="Locked" />
+        <Input multiline numberOfLines={4} defaultValue={LONG_TITLE} accessibilityLabel="Notes" />
       </Specimen>
       <Specimen name="password">
         <PasswordInput {...field} placeholder="Password" testID="password" accessibilityLabel="Password" />

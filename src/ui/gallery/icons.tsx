@@ -28,7 +28,7 @@ export const Icons = () => (
       <Icon name="heart" size={24} filled />
       <Icon name="heart.fill" size={24} filled={false} />
       <Icon name="heart.fill" size={24} color="#e11d48" />
-      <Icon name="no.such.symbol" size={24} />
+      <Icon name="no.such.symbol" size={24} accessibilityLabel="Unknown" />
     </Specimen>
     <Specimen name="as images">
       <DrawnIcon images={androidOutlineSymbols} />
