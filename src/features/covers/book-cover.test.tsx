@@ -58,8 +58,9 @@ async function failToShow(container: HTMLElement) {
   await waitFor(() => expect(picture(container)).not.toBeNull())
   fireEvent.error(picture(container)!)
 }
-/** Behind a picture that may still come; the cover of a book that has none is no mere decoration. */
-const isPlaceholder = (text: string) => !!screen.getByText(text).closest('[aria-hidden]')
+/** Behind a picture that may still come, with a drawing; the cover of a book that has none holds words alone. */
+const isPlaceholder = (text: string) =>
+  !!screen.getByText(text).closest('[aria-hidden]')!.parentElement!.querySelector('svg')
 
 test('a book whose pictures are all gone gets a cover with its title', async () => {
   const container = show({ ebookCoverLocalPath: 'a.jpg' })
