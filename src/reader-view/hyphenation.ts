@@ -31,7 +31,7 @@ const patterns: Record<string, () => Promise<Patterns>> = {
   tr: () => import('hyphen/tr'),
   uk: () => import('hyphen/uk'),
 }
-const undivided = 'h1, h2, h3, h4, h5, h6, pre, code, kbd, samp, math, svg, table, style'
+const undivided = 'h1, h2, h3, h4, h5, h6, nav, pre, code, kbd, samp, math, svg, table, style'
 
 /** Most words of a book come again and again. */
 const divided: Record<string, Map<string, string>> = {}

@@ -52,6 +52,9 @@ export function markStyles({ colorTheme, readaloudColor }: Look): string {
 const otherScripts =
   /^(ar|fa|ur|ps|ug|he|yi|ja|zh|ko|hi|mr|ne|bn|ta|te|kn|ml|gu|pa|si|th|lo|km|my|ka|hy|am|bo)\b/i
 
+/** With fewer letters in a line, as wide as they are high, stretching it tears it to pieces. */
+const fewestLetters = 14
+
 const paragraphs = 'p, li, dd, dt, blockquote, div, section, article'
 const written =
   ':not(code, pre, kbd, samp, tt, var, math, math *, svg, svg *, pre *, code *, .lectern-typeface)'
@@ -61,9 +64,11 @@ export function pageStyles(
   look: Look,
   { page, window, language, rules }: { page: Size; window: Size; language: string; rules: string },
 ): [before: string, after: string] {
-  const { colorTheme, fontFamily, lineHeight, textAlign } = look
+  const { colorTheme, fontFamily, lineHeight } = look
   const dark = isDark(colorTheme.background)
   const size = textSize(look, window)
+  const isNarrow = page.width < size * fewestLetters && !/^(ja|zh|ko)\b/i.test(language)
+  const align = look.textAlign === 'left' || isNarrow ? 'start' : 'justify'
   const fallback = fontFamily === 'Ravurozur' ? 'sans-serif' : 'Literata, serif'
   const family = fontFamily === booksOwn ? fallback : `${JSON.stringify(fontFamily)}, ${fallback}`
   const units = { vw: page.width, vh: page.height, vmin: Math.min(page.width, page.height) }
@@ -80,8 +85,9 @@ html {
   font-variant-ligatures: common-ligatures;
   -webkit-text-size-adjust: none;
 }
-p { orphans: 2; widows: 2;${textAlign === 'left' ? ' text-wrap: pretty' : ''} }
+p { orphans: 2; widows: 2; text-wrap: pretty }
 li, dt, td, th, nav, address, p:has(code, kbd, samp, tt) { text-align: start }
+nav { hyphens: manual }
 nav ol { list-style: none }
 img[width][height] { height: auto }
 [epub|type~="noteref"], [role="doc-noteref"] { vertical-align: super; font-size: 0.75em; line-height: 0 }
@@ -106,7 +112,7 @@ a:any-link { color: inherit; text-decoration: underline; text-decoration-color: 
   const keepsOwnFont = fontFamily === booksOwn || (isPackaged(fontFamily) && otherScripts.test(language))
   const after = `:root {
   --text-scale: ${size / 16};
-  --text-align: ${textAlign === 'left' ? 'start' : 'justify'};
+  --text-align: ${align};
   --theme-bg-color: ${colorTheme.background};
   --page-vw: ${units.vw / 100}px;
   --page-vh: ${units.vh / 100}px;

@@ -97,11 +97,12 @@ export async function openReader(
   function setting(): Setting {
     const window = size()
     const { columnCount } = settings
-    const hasRoom = isLandscape() && (columnCount === '2' || window.width >= 700)
+    const letter = textSize(settings, window)
+    const hasRoom = isLandscape() && (columnCount === '2' || window.width >= Math.max(700, letter * 32))
     const columns = columnCount !== '1' && hasRoom ? 2 : 1
     return {
       columns,
-      measure: textSize(settings, window) * 34,
+      measure: letter * 34,
       styles: (page, language) => pageStyles(settings, { page, window, language, rules }),
       marks: markStyles({ ...settings, colorTheme: paper }),
     }
