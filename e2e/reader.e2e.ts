@@ -240,6 +240,7 @@ test('pages follow each other to the end of the book and back, each place under 
   }
   const chapters = new Set(places.map(({ href }) => href))
   expect([...chapters]).toEqual([1, 2, 3, 4].map((number) => `EPUB/chapter-${number}.xhtml`))
+  expect(places.at(-1).title).toBe('Chapter 4')
   const shares = places.map(({ locations }) => locations.totalProgression)
   expect(shares).toEqual(shares.toSorted((a, b) => a - b))
   expect(new Set(shares).size).toBe(places.length)

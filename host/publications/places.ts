@@ -11,11 +11,7 @@ const isFlowing = ({ type, properties }: Chapter, { metadata }: Pick<Manifest, '
 export type Places = ReturnType<typeof placesIn>
 
 /** The book's positions and the locators of places between them, by file sizes alone: no chapter is read for it. */
-export function placesIn(
-  manifest: Pick<Manifest, 'metadata' | 'readingOrder'>,
-  titles: (string | undefined)[],
-  sizes: Map<string, number>,
-) {
+export function placesIn(manifest: Pick<Manifest, 'metadata' | 'readingOrder'>, sizes: Map<string, number>) {
   const chapters = manifest.readingOrder
   const counts = chapters.map((chapter) =>
     isFlowing(chapter, manifest)
@@ -30,10 +26,10 @@ export function placesIn(
   function at(chapter: number, progression: number, fragment?: string, text?: Locator['text']): Locator {
     const within = Math.min(1, Math.max(0, progression))
     const count = counts[chapter]!
-    const title = titles[chapter]
+    const { href, type, title } = chapters[chapter]!
     return {
-      href: chapters[chapter]!.href,
-      type: chapters[chapter]!.type,
+      href,
+      type,
       ...(title && { title }),
       locations: {
         ...(fragment !== undefined && { fragments: [fragment] }),

@@ -3,7 +3,7 @@ import { folderUri } from '../folders.ts'
 import { type ChapterText, readChapter } from './chapter-text.ts'
 import { flat, readContents } from './contents.ts'
 import { type BookFiles, filesIn } from './files.ts'
-import type { Manifest, OpenPublication } from './manifest.ts'
+import type { Chapter, ContentsEntry, Manifest, OpenPublication } from './manifest.ts'
 import { readPackage } from './package-document.ts'
 import { placesIn } from './places.ts'
 import { matches, type Searchable, searchable } from './search.ts'
@@ -28,7 +28,11 @@ function describe(files: BookFiles) {
     const { manifest, href, ...found } = readPackage(files)
     const contents = readContents(files, found)
     return {
-      manifest: { ...manifest, ...contents } satisfies Manifest,
+      manifest: {
+        ...manifest,
+        ...contents,
+        readingOrder: withTitles(manifest.readingOrder, contents.toc),
+      } satisfies Manifest,
       packageHref: href,
       replaced: found.replaced,
     }
@@ -37,16 +41,16 @@ function describe(files: BookFiles) {
   }
 }
 
-/** For each chapter the heading that its text stands under, which may be in an earlier file. */
-function titlesOf({ readingOrder, toc }: Manifest) {
+/** Each chapter with the heading that its text stands under, which may be in an earlier file. */
+function withTitles(readingOrder: Chapter[], toc: ContentsEntry[]): Chapter[] {
   const titled = flat(toc).filter(({ title }) => title)
   const headings = Map.groupBy(titled, ({ href }) => href?.split('#')[0])
   let last: string | undefined
-  return readingOrder.map(({ href }) => {
-    const own = headings.get(href)
+  return readingOrder.map((chapter) => {
+    const own = headings.get(chapter.href)
     const title = own?.[0]?.title ?? last
     last = own?.at(-1)?.title ?? last
-    return title
+    return title ? { ...chapter, title } : chapter
   })
 }
 
@@ -57,7 +61,7 @@ export function readPublication(folder: string) {
   const files = filesOf(folder)
   const { manifest, packageHref, replaced } = describe(files)
   const { readingOrder } = manifest
-  const places = placesIn(manifest, titlesOf(manifest), files.sizes)
+  const places = placesIn(manifest, files.sizes)
 
   const texts = new Map<string, ChapterText>()
   function textOf(chapter: number): ChapterText {

@@ -21,7 +21,7 @@ function Panel({ title, onClose, children }: { title: string; onClose: () => voi
       onDidDismiss={onClose}
       {...useSheetSurfaceProps()}
     >
-      <ScrollView className="max-h-140" contentContainerClassName="px-5 pb-6">
+      <ScrollView className="max-h-140 outline-none" contentContainerClassName="px-5 pb-6">
         <Text variant="h4" role="heading">
           {title}
         </Text>
@@ -147,7 +147,7 @@ export const BookmarksPanel = ({
     {bookmarks.map((bookmark, index) => (
       <Entry
         key={index}
-        title={`Page ${bookmark.locations?.position}: ${bookmark.title ?? bookmark.href}`}
+        title={[`Page ${bookmark.locations?.position}`, bookmark.title].filter(Boolean).join(': ')}
         onPress={() => onGo(bookmark)}
       />
     ))}

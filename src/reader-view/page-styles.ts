@@ -132,7 +132,7 @@ img, svg, video { max-width: 100% }
 ${keepsOwnFont ? '' : `body, body ${written} { font-family: inherit !important }`}
 ${
   dark
-    ? `body, body :not(svg, svg *, img, video) { color: inherit !important; background-color: transparent !important; border-color: currentColor !important }
+    ? `body, body :not(svg, svg *, img, video) { color: inherit !important; background-color: transparent !important; border-color: color-mix(in srgb, currentColor 40%, transparent) !important }
 /* drawings are black on nothing */
 img, svg:not(:has(image)) { background-color: ${paper.background} !important; color: ${paper.foreground} }
 a:any-link { color: color-mix(in srgb, ${colorTheme.foreground}, #6aa8ff 45%) !important }`
