@@ -1,7 +1,7 @@
-import { parseHex } from '#app/core/color-scheme.ts'
+import { mixHex, parseHex } from '#app/core/color-scheme.ts'
 import { contrast } from '#app/core/legible-text.ts'
 import type { Size } from './page-size.ts'
-import { booksOwn, isPackaged } from './typefaces.ts'
+import { booksOwn, fitToLines, isPackaged } from './typefaces.ts'
 
 export type ColorTheme = { foreground: string; background: string }
 /** What most pages of a fixed look are printed on. */
@@ -24,26 +24,32 @@ const isDark = (background: string) =>
   parseHex(background) !== null && contrast(background, '#ffffff') > contrast(background, '#000000')
 
 export const markColors: Record<string, string> = {
-  yellow: 'rgba(255, 255, 0, 0.3)',
-  red: 'rgba(255, 0, 0, 0.3)',
-  green: 'rgba(0, 255, 0, 0.3)',
-  blue: 'rgba(0, 0, 255, 0.3)',
-  magenta: 'rgba(255, 0, 255, 0.3)',
+  yellow: '#ffff00',
+  red: '#ff0000',
+  green: '#00ff00',
+  blue: '#0000ff',
+  magenta: '#ff00ff',
+}
+/** How much of a mark's colour covers the page. A dark one needs more to be seen, but only as long as its text can be read. */
+function strengthOn({ foreground, background }: ColorTheme, color: string): number {
+  if (!isDark(background)) return 0.3
+  const isLegible = (strength: number) => contrast(foreground, mixHex(background, color, strength)) >= 4.5
+  return [0.5, 0.45, 0.4, 0.35, 0.3].find(isLegible) ?? 0.25
 }
 
-/** Colours of marks, for pages of every kind. On a dark page the same tints need more strength to be seen. */
+/** Colours of marks, for pages of every kind. */
 export function markStyles({ colorTheme, readaloudColor }: Look): string {
-  const dark = isDark(colorTheme.background)
-  const tint = (color: string) => {
-    const light = markColors[color] ?? color
-    return dark ? light.replace('0.3)', '0.45)') : light
+  const tint = (name: string) => {
+    const color = markColors[name]
+    return color ? `color-mix(in srgb, ${color} ${100 * strengthOn(colorTheme, color)}%, transparent)` : name
   }
   const marks = Object.keys(markColors).map(
     (color) => `::highlight(lectern-${color}) { background-color: ${tint(color)} }`,
   )
+  const current = isDark(colorTheme.background) ? 'rgb(255, 160, 30); color: #000' : 'rgba(255, 140, 0, 0.7)'
   return `${marks.join('\n')}
 ::highlight(lectern-found) { background-color: rgba(255, 170, 0, 0.3) }
-::highlight(lectern-current) { background-color: rgba(255, 140, 0, 0.7) }
+::highlight(lectern-current) { background-color: ${current} }
 ::highlight(lectern-narrated) { background-color: ${tint(readaloudColor)} }
 .lectern-spoken { outline: 4px solid color-mix(in srgb, ${readaloudColor}, currentColor 25%) !important; outline-offset: 2px }`
 }
@@ -52,8 +58,8 @@ export function markStyles({ colorTheme, readaloudColor }: Look): string {
 const otherScripts =
   /^(ar|fa|ur|ps|ug|he|yi|ja|zh|ko|hi|mr|ne|bn|ta|te|kn|ml|gu|pa|si|th|lo|km|my|ka|hy|am|bo)\b/i
 
-/** With fewer letters in a line, as wide as they are high, stretching it tears it to pieces. */
-const fewestLetters = 14
+/** Lines shorter than so many times their height are torn to pieces by stretching them. The one typeface has wide letters. */
+const shortest = (fontFamily: string) => (fontFamily === 'OpenDyslexic' ? 24 : 14)
 
 const paragraphs = 'p, li, dd, dt, blockquote, div, section, article'
 const written =
@@ -64,16 +70,19 @@ export function pageStyles(
   look: Look,
   { page, window, language, rules }: { page: Size; window: Size; language: string; rules: string },
 ): [before: string, after: string] {
-  const { colorTheme, fontFamily, lineHeight } = look
+  const { colorTheme, fontFamily } = look
   const dark = isDark(colorTheme.background)
   const size = textSize(look, window)
-  const isNarrow = page.width < size * fewestLetters && !/^(ja|zh|ko)\b/i.test(language)
+  // whole pixels, so that all lines stand equally far apart
+  const line = Math.round(look.lineHeight * size)
+  const lineHeight = ((line + 0.01) / size).toFixed(5)
+  const isNarrow = page.width < size * shortest(fontFamily) && !/^(ja|zh|ko)\b/i.test(language)
   const align = look.textAlign === 'left' || isNarrow ? 'start' : 'justify'
   const fallback = fontFamily === 'Ravurozur' ? 'sans-serif' : 'Literata, serif'
   const family = fontFamily === booksOwn ? fallback : `${JSON.stringify(fontFamily)}, ${fallback}`
   const units = { vw: page.width, vh: page.height, vmin: Math.min(page.width, page.height) }
   const before = `@namespace epub 'http://www.idpf.org/2007/ops';
-${rules}
+${isPackaged(fontFamily) || fontFamily === booksOwn ? fitToLines(rules, fontFamily, { size, line }) : rules}
 html {
   font-family: ${family};
   font-size: ${size}px;

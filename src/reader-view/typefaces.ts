@@ -54,3 +54,23 @@ export function typefaceRules(wanted: string, customFonts: CustomFont[]): Promis
   return rules
 }
 export const isPackaged = (name: string) => packaged.has(name)
+
+/** How far each reaches above and below the line that its letters stand on, as parts of their size. */
+const extents: Record<string, [above: number, below: number]> = {
+  Literata: [1.177, 0.308],
+  Rozove: [1.036, 0.335],
+  Ravurozur: [1.024, 0.4],
+  OpenDyslexic: [1.3, 0.52],
+}
+/**
+ * A mark behind words is as high as their typeface says. Where that isn't exactly how far lines stand apart, stripes run
+ * through marks of several lines. Lines that stand far apart have marks of their own.
+ */
+export function fitToLines(rules: string, wanted: string, { size, line }: { size: number; line: number }) {
+  const [above, below] = extents[wanted] ?? extents.Literata!
+  if (line > size * (above + below) * 1.15) return rules
+  const under = Math.round((line - (above - below) * size) / 2)
+  const part = (pixels: number) => `${((100 * pixels) / size).toFixed(3)}%`
+  const fitted = `ascent-override: ${part(line - under)}; descent-override: ${part(under)};`
+  return rules.replaceAll('@font-face {', `@font-face { ${fitted}`)
+}
