@@ -57,9 +57,9 @@ async function reported() {
 const texts = new WeakMap<Document, ChapterText>()
 /** The documents that can be seen, with their text. */
 const pages = () =>
-  [...document.querySelectorAll('foliate-paginator')].flatMap((shown) => {
-    if (!shown.checkVisibility({ visibilityProperty: true })) return []
-    const { doc } = (shown as unknown as { getContents(): { doc: Document }[] }).getContents()[0]!
+  [...document.querySelectorAll('iframe')].flatMap((frame) => {
+    if (!frame.checkVisibility({ visibilityProperty: true })) return []
+    const doc = frame.contentDocument!
     if (!texts.has(doc)) texts.set(doc, readChapterText(doc))
     return [{ doc, text: texts.get(doc)! }]
   })

@@ -316,6 +316,69 @@ test('the first words of a page stay on it, however the text is set', async () =
   await soon(visibleText).toContain(words)
 })
 
+test('a view that another screen covers keeps its place, and goes along unseen', async () => {
+  await open('novel')
+  const cover = (isCovered: boolean) =>
+    page.evaluate((hidden) => {
+      document.querySelector('main')!.style.display = hidden ? 'none' : 'flex'
+    }, isCovered)
+  await turn()
+  await page.evaluate(() => view.forward())
+  await cover(true)
+  await page.waitForTimeout(200)
+  await cover(false)
+  const place = await next('onLocatorChange')
+  expect(place.locations.character).toBeGreaterThan(1000)
+
+  await cover(true)
+  await set({ fontScale: 1.5, locator: { href: place.href, type: '', text: { highlight: 'This claim' } } })
+  await page.waitForTimeout(200)
+  expect(await heard('onLocatorChange')).toBe(0)
+  await cover(false)
+  await soon(visibleText).toContain('This claim')
+  await set({ fontScale: 1.1 })
+})
+
+test('the page goes along with the focus, a selection, and what is brought into view', async () => {
+  await open('links')
+  await turn()
+  const [frame] = await shown()
+  const isShown = async (words: string) => expect(await visibleText()).toContain(words)
+  // by keys, back to the first link of the chapter
+  await frame!.evaluate(() => document.querySelector('a')!.focus())
+  expect((await next('onLocatorChange')).locations.progression).toBe(0)
+  await isShown('Go to')
+
+  // as a reading aid would do it, or a search of the browser's own
+  await frame!.evaluate(() =>
+    document.querySelector('#low')!.scrollIntoView({ block: 'center', inline: 'center' }),
+  )
+  await next('onLocatorChange')
+  await isShown('Down here')
+  const x = (await boxOf('Down here')).x
+  await turn('backward')
+  await turn()
+  expect((await boxOf('Down here')).x).toBe(x)
+
+  // drawn over the edge and held there
+  await turn('backward')
+  await page.mouse.move(30, 300)
+  await page.mouse.down()
+  await page.mouse.move(phone.width + 10, 300, { steps: 4 })
+  await next('onLocatorChange')
+  await page.mouse.up()
+  expect((await next('onSelection')).locator.text.highlight).toMatch(/lines.*lines/)
+  await page.mouse.click(200, 300)
+
+  // a picture that grows late pushes no words off the page
+  const words = await firstWords()
+  await frame!.evaluate(() =>
+    document.body.prepend(Object.assign(document.createElement('div'), { style: 'height:500px' })),
+  )
+  await page.waitForTimeout(200)
+  await isShown(words)
+})
+
 test("the reader's own fonts show the text, and a book's hidden ones what it sets in them", async () => {
   const path = join(host.data, 'documents/fonts/Mine.woff2')
   mkdirSync(join(path, '..'), { recursive: true })
@@ -679,7 +742,7 @@ test('who reads by ear or by keys finds the way to the next page after the text'
   await open('novel')
   await page.getByRole('button', { name: 'Next page' }).press('Enter')
   await next('onLocatorChange')
-  expect(await page.evaluate(() => document.activeElement?.localName)).toBe('foliate-paginator')
+  expect(await page.evaluate(() => document.activeElement?.localName)).toBe('iframe')
 
   // the keys that mean nothing on a page reach the app from there
   await page.evaluate(() => {

@@ -1,5 +1,5 @@
 import type { Chapter, OpenPublication, Resource } from '#host/publications/manifest.ts'
-import { followLink } from '#app/core/book-links.ts'
+import { followLink, type LinkTarget } from '#app/core/book-links.ts'
 import type { BookFiles } from './book-files.ts'
 import { bookStyles } from './book-styles.ts'
 import { clean, xhtml, xlink } from './cleaning.ts'
@@ -16,7 +16,7 @@ import {
 } from './stand-ins.ts'
 
 /** Characters of markup: some 2,000 pages. Laying out more takes minutes. */
-const longest = 2_000_000
+const longest = 5_000_000
 
 /** Addresses of what one chapter shows, given back together. */
 class Holder {
@@ -33,7 +33,12 @@ class Holder {
     for (const address of this.#addresses) URL.revokeObjectURL(address)
   }
 }
-export type LoadedChapter = { address: string; release: () => void }
+export type LoadedChapter = {
+  content: Document
+  /** Of the same as a file, for who can only show that. */
+  address: () => string
+  release: () => void
+}
 export type ChapterLoader = ReturnType<typeof chapterLoader>
 
 async function replaceAll(text: string, pattern: RegExp, change: (...found: string[]) => Promise<string>) {
@@ -63,43 +68,58 @@ export function chapterLoader(book: OpenPublication, files: BookFiles) {
   const shared = new Holder()
   const styleSheets = new Map<string, Promise<string>>()
 
-  /** Empty for all that lies outside the book. */
-  async function addressOf(from: string, link: string, holder: Holder): Promise<string> {
-    if (/^\s*(#|data:image|data:font|data:application\/[\w-]*font|data:audio|data:video)/i.test(link))
-      return link
-    const css = styleText(link)
-    if (css !== undefined)
-      return holder.add(new Blob([await styles(css, from, holder)], { type: 'text/css' }))
+  /** The file that a link means, or what stands in for it; none for all that lies outside the book. */
+  function fileOf(from: string, link: string): LinkTarget | undefined {
     const target = followLink(from, link)
     const resource = target && listed.get(files.find(target.href) ?? target.href)
     const href = resource?.fallback ?? target?.href
-    if (!href || files.find(href) === undefined) return ''
+    if (href && files.find(href) !== undefined) return { ...target, href }
+  }
+  async function addressOf(from: string, link: string, holder: Holder, above?: string[]): Promise<string> {
+    if (/^\s*(#|data:image|data:font|data:application\/[\w-]*font|data:audio|data:video)/i.test(link))
+      return link
+    const { href = '', fragment } = fileOf(from, link) ?? {}
     const type = listed.get(href)?.type ?? ''
-    if (type === 'text/css' || /\.css$/i.test(href)) return styleSheet(href)
+    if (type === 'text/css' || /\.css$/i.test(href) || styleText(link) !== undefined)
+      return sheetAddress(from, link, holder, above)
+    if (!href) return ''
     const content = await files.blob(href)
     const address = holder.add(type ? new Blob([content], { type }) : content)
-    return target?.fragment ? `${address}#${encodeURI(target.fragment)}` : address
+    return fragment ? `${address}#${encodeURI(fragment)}` : address
   }
+  /** `above`: the style sheets that lead here. */
   async function styles(css: string, from: string, holder: Holder, above: string[] = []) {
     const loaded = await replaceAll(css, /url\(\s*(["']?)(.*?)\1\s*\)/gi, async (_, __, link) => {
-      const address = await addressOf(from, link, holder).catch(() => '')
+      const address = await addressOf(from, link, holder, [...above, from]).catch(() => '')
       return `url("${address.replaceAll('"', '%22')}")`
     })
-    const complete = await replaceAll(loaded, /@import\s*(["'])(.*?)\1/gi, async (_, __, link) => {
-      const href = followLink(from, link)?.href
-      return `@import "${href && !above.includes(href) ? await styleSheet(href, [...above, from]) : ''}"`
-    })
+    const complete = await replaceAll(
+      loaded,
+      /@import\s*(["'])(.*?)\1/gi,
+      async (_, __, link) => `@import "${await sheetAddress(from, link, holder, [...above, from])}"`,
+    )
     return bookStyles(complete)
   }
+  /** Empty where the link leads to none. */
+  async function sheetOf(from: string, link: string, holder: Holder, above?: string[]): Promise<string> {
+    const own = styleText(link)
+    if (own !== undefined) return styles(own, from, holder, above)
+    const file = fileOf(from, link)
+    return file ? styleSheet(file.href, above) : ''
+  }
+  const sheetAddress = async (from: string, link: string, holder: Holder, above?: string[]) => {
+    const css = await sheetOf(from, link, holder, above)
+    return css && holder.add(new Blob([css], { type: 'text/css' }))
+  }
   function styleSheet(href: string, above: string[] = []): Promise<string> {
-    const known = styleSheets.get(href)
     // two sheets that import each other would wait for each other for ever
-    if (known) return above.includes(href) ? Promise.resolve('') : known
-    const loading = files
-      .text(href)
-      .then((css) => styles(css, href, shared, [...above, href]))
-      .then((css) => shared.add(new Blob([css], { type: 'text/css' })))
-      .catch(() => '')
+    if (above.includes(href)) return Promise.resolve('')
+    const loading =
+      styleSheets.get(href) ??
+      files
+        .text(href)
+        .then((css) => styles(css, href, shared, above))
+        .catch(() => '')
     styleSheets.set(href, loading)
     return loading
   }
@@ -111,9 +131,26 @@ export function chapterLoader(book: OpenPublication, files: BookFiles) {
       if (address) element.setAttributeNS(namespace, namespace ? `xlink:${name}` : name, address)
       else element.removeAttributeNS(namespace, name)
     }
+    /** A style sheet becomes part of the page, which then has its look from the first moment on. */
+    const bringIn = async (link: Element) => {
+      const css = await sheetOf(from, link.getAttribute('href') ?? '', holder)
+      const isMeant =
+        /^(text\/css\b.*)?$/i.test(link.getAttribute('type') ?? '') &&
+        !/\balternate\b/i.test(link.getAttribute('rel') ?? '')
+      if (!css || !isMeant) return link.remove()
+      const sheet = chapter.createElementNS(xhtml, 'style')
+      sheet.textContent = css
+      for (const name of ['media', 'title'])
+        if (link.hasAttribute(name)) sheet.setAttribute(name, link.getAttribute(name)!)
+      link.replaceWith(sheet)
+    }
     const work: Promise<unknown>[] = []
     for (const element of chapter.querySelectorAll('*')) {
       const name = element.localName.toLowerCase()
+      if (name === 'link') {
+        work.push(bringIn(element))
+        continue
+      }
       for (const attribute of ['src', 'poster', 'background'])
         if (element.hasAttribute(attribute)) work.push(replace(element, attribute))
       // links stay as they are: a tap on them is answered by the view
@@ -249,8 +286,8 @@ export function chapterLoader(book: OpenPublication, files: BookFiles) {
     async load(chapter: Chapter, fixed: boolean): Promise<LoadedChapter> {
       const holder = new Holder()
       try {
-        const made = await read(chapter, fixed, holder)
-        return { address: holder.add(serialize(made)), release: holder.release }
+        const content = await read(chapter, fixed, holder)
+        return { content, address: () => holder.add(serialize(content)), release: holder.release }
       } catch (error) {
         holder.release()
         throw error

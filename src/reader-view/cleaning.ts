@@ -27,7 +27,7 @@ const dropped = new Set(
 /** These go, but what they hold is shown: it is there for readers without scripts and plug-ins. */
 const opened = new Set(['canvas', 'form', 'noscript', 'object'])
 const unwantedAttributes =
-  /^(on.*|srcset|imagesrcset|ping|formaction|action|autofocus|autoplay|srcdoc|http-equiv|attributionsrc)$/i
+  /^(on.*|srcset|imagesrcset|loading|ping|formaction|action|autofocus|autoplay|srcdoc|http-equiv|attributionsrc)$/i
 /** Browsers pass over blanks at the start, and over line ends anywhere. Styles can't act. */
 const activeAddress = /^(javascript|vbscript|data:text\/(?!css))/i
 const isActive = (value: string) => activeAddress.test(value.replace(/^[\0-\x20]+|[\t\r\n]/g, ''))

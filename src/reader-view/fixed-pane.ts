@@ -30,7 +30,7 @@ export async function openFixedPane(
     // the stretch already names its pages from left to right
     dir: 'ltr',
     sections: loaded.map(({ address }, index) => ({
-      load: () => address,
+      load: address,
       pageSpread: sides[index],
     })),
     rendition: {
@@ -51,7 +51,6 @@ export async function openFixedPane(
     turn: () => false,
     goTo() {},
     settle: () => 0,
-    isSettled: () => true,
     shows: () => true,
     shift: null,
     restyle: (next) => documents.forEach((page) => dress(page, next)),

@@ -1,6 +1,7 @@
 import { publications } from '#app/platform/publications.ts'
 import { sayFailure } from './failure-message.ts'
 import type { Reader, ReaderEvents, ReaderStart } from './reader.ts'
+import { typefaceOf } from './typefaces.ts'
 
 type Holding = {
   prewarm: boolean
@@ -39,6 +40,9 @@ function open(bookUuid: string, container: HTMLElement, start: () => ReaderStart
         (stage.events?.[name] as ((...given: unknown[]) => void) | undefined)?.(...given),
   })
   stage.reader = (async () => {
+    // its letters come meanwhile
+    const { fontFamily, customFonts } = start().settings
+    void typefaceOf(fontFamily, customFonts)
     // the code for laying out is only fetched with the first book
     const [{ openReader }, book] = await Promise.all([
       import('./reader.ts'),

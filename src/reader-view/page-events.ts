@@ -20,20 +20,21 @@ export type PageListener = {
 
 /** Rectangles of a document as they stand in the view; pages of a fixed size are drawn smaller or larger there. */
 function boxOf({ doc }: PageDocument, rects: DOMRect[], view: DOMRect): Box | undefined {
-  const frame = doc.defaultView?.frameElement
+  const frame = doc.defaultView?.frameElement as HTMLElement | null | undefined
   if (!frame) return
   const { left, top, width } = frame.getBoundingClientRect()
-  const scale = width / (frame as HTMLElement).offsetWidth || 1
+  const scale = width / frame.offsetWidth || 1
+  // the rest lies on other pages
+  const isShown = (rect: DOMRect) =>
+    rect.right > 0 && rect.left < frame.clientWidth && rect.bottom > 0 && rect.top < frame.clientHeight
   const placed = rects
-    .filter((rect) => rect.width > 0 && rect.height > 0)
+    .filter((rect) => rect.width > 0 && rect.height > 0 && isShown(rect))
     .map((rect) => ({
       left: left + rect.left * scale - view.left,
       right: left + rect.right * scale - view.left,
       top: top + rect.top * scale - view.top,
       bottom: top + rect.bottom * scale - view.top,
     }))
-    // the rest lies on other pages
-    .filter((rect) => rect.right > 0 && rect.left < view.width && rect.bottom > 0 && rect.top < view.height)
   if (!placed.length) return
   const edge = (name: 'left' | 'right' | 'top' | 'bottom', pick: (...values: number[]) => number) =>
     pick(...placed.map((rect) => rect[name]))

@@ -54,6 +54,14 @@ export function widenLetters(doc: Document): void {
   }
 }
 
+/** Pictures stay within their column, though some books let them grow beyond it. */
+export function holdPictures(doc: Document, vertical: boolean): void {
+  const most = vertical ? 'max-height' : 'max-width'
+  for (const picture of doc.querySelectorAll<HTMLElement>('img, svg, video'))
+    if (/^(none|0px)$/.test(doc.defaultView!.getComputedStyle(picture).getPropertyValue(most)))
+      picture.style.setProperty(most, '100%', 'important')
+}
+
 const lines = 'lectern-lines'
 const aroundLines = 'lectern-around-lines'
 /** A formula that stands by itself can break between its terms, where they are no single fraction or matrix. */

@@ -220,10 +220,11 @@ export function pageGestures(needs: Needs) {
         finger.speed = 0.6 * speed + 0.4 * finger.speed
         finger.at = event.timeStamp
         if (finger.does === 'drag') drag(finger.way / width())
-        if (finger.does !== 'scroll') return
+        const text = scroller()
+        if (text && finger.does !== 'scroll') return
         // else the browser takes the finger for its own, and tells of it only now and then
         if (event.cancelable) event.preventDefault()
-        if (moveText(finger.way - before)) finger.hasMoved = true
+        if (text && moveText(finger.way - before)) finger.hasMoved = true
       },
       { passive: false },
     )

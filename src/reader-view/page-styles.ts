@@ -122,7 +122,6 @@ a:any-link { color: inherit; text-decoration: underline; text-decoration-color: 
   const after = `:root {
   --text-scale: ${size / 16};
   --text-align: ${align};
-  --theme-bg-color: ${colorTheme.background};
   --page-vw: ${units.vw / 100}px;
   --page-vh: ${units.vh / 100}px;
   --page-vmin: ${units.vmin / 100}px;
@@ -130,11 +129,10 @@ a:any-link { color: inherit; text-decoration: underline; text-decoration-color: 
   font-size: ${size}px !important;
   color: ${colorTheme.foreground};
   background: ${colorTheme.background} !important;
+  overflow-wrap: break-word !important;
 }
 body { width: auto !important; height: auto !important; min-width: 0 !important; overflow: visible !important; background: none !important; padding-inline: 0 !important }
-/* the library takes every margin from the body; this way it needs none */
-html:has(> .lectern-centered) { text-align: -webkit-center }
-body.lectern-centered { width: fit-content !important; text-align: var(--text-align) }
+body.lectern-centered { width: fit-content !important; margin-inline: auto !important }
 html, body, ${paragraphs} { line-height: ${lineHeight} !important }
 pre { white-space: pre-wrap !important; overflow-wrap: anywhere }
 img, svg, video { max-width: 100% }

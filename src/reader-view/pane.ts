@@ -14,14 +14,14 @@ export type PageDocument = {
   /** Every element that has an id, by the character that it begins with: spoken sentences are known by these. */
   readonly named: { id: string; start: number }[]
 }
-/** A part of the chapter's length, or a place in its text. */
-export type Anchor = number | Range
 /** How flowing text is set: `styles` before and after the book's own. */
 export type Setting = {
   columns: number
   /** The widest that a column may be. */
   measure: number
   styles: (page: Size, language: string) => [before: string, after: string]
+  /** The reader's typeface. */
+  faces: FontFace[]
   /** All that is added to pages which keep their own look: the colours of marks. */
   marks: string
 }
@@ -37,11 +37,10 @@ export type Pane = {
   scroller: Scroller | null
   /** Moves one page; false where the stretch ends. */
   turn: (step: 1 | -1) => boolean
-  goTo: (anchor: Anchor) => void
+  /** Shows the page with this character of the text: the first page with 0, the last one with Infinity. */
+  goTo: (character: number) => void
   /** The character that the page begins with. From then on it stays on the page whenever the layout changes. */
   settle: () => number
-  /** False for a moment after the window changed: nothing stands where it should. */
-  isSettled: () => boolean
   /** Whether this character of a document is on the page. */
   shows: (page: PageDocument, character: number) => boolean
   /** Moves the text under the page, by a share of its width; null where pages don't lie beside each other. */

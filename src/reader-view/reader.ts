@@ -15,14 +15,14 @@ import { pageButton } from './page-buttons.ts'
 import { pageGestures, type Step } from './page-gestures.ts'
 import { markStyles, pageStyles, paper, textSize, type Look } from './page-styles.ts'
 import { pageTurner } from './page-turner.ts'
-import { openPane, type Anchor, type PageDocument, type Pane, type Setting } from './pane.ts'
+import { openPane, type PageDocument, type Pane, type Setting } from './pane.ts'
 import { paneKeeper } from './pane-keeper.ts'
 import { fadeLines } from './scroller.ts'
 import { standardPlace } from './standard-place.ts'
 import { nextStretch, stretchesOf, type Stretch } from './stretches.ts'
 import { pressCounter, zoneOf } from './touches.ts'
 import { turnHint } from './turn-hint.ts'
-import { typefaceRules, type CustomFont } from './typefaces.ts'
+import { typefaceOf, type CustomFont } from './typefaces.ts'
 
 export type ReaderSettings = Look & {
   customFonts: CustomFont[]
@@ -71,7 +71,7 @@ export async function openReader(
   const { readingOrder, metadata } = book.manifest
   let { settings, marks } = first
   let given = first.locator
-  let rules = await typefaceRules(settings.fontFamily, settings.customFonts)
+  let typeface = await typefaceOf(settings.fontFamily, settings.customFonts)
 
   const direction =
     settings.readingProgression === 'auto' ? metadata.readingProgression : settings.readingProgression
@@ -103,7 +103,8 @@ export async function openReader(
     return {
       columns,
       measure: letter * 34,
-      styles: (page, language) => pageStyles(settings, { page, window, language, rules }),
+      styles: (page, language) => pageStyles(settings, { page, window, language, rules: typeface.rules }),
+      faces: typeface.faces,
       marks: markStyles({ ...settings, colorTheme: paper }),
     }
   }
@@ -195,7 +196,7 @@ export async function openReader(
     const at = current ? stretches.indexOf(current.stretch) : -1
     return stretches[nextStretch(stretches, at, step) ?? -1]
   }
-  const toEdge = (pane: Pane, step: Step) => pane.goTo(step > 0 ? 0 : 1)
+  const toEdge = (pane: Pane, step: Step) => pane.goTo(step > 0 ? 0 : Infinity)
   function become(pane: Pane) {
     current = pane
     pane.element.style.visibility = 'visible'
@@ -242,7 +243,8 @@ export async function openReader(
   }
   function report() {
     const page = current?.documents[0]
-    if (!current || closed) return
+    // out of sight nothing stands anywhere
+    if (!current || closed || !root.clientWidth) return
     if (!page) {
       events.locatorChange({
         ...locatorAt(book, current.stretch.chapters[0]!, undefined, 0),
@@ -264,15 +266,10 @@ export async function openReader(
   /** After the frame that shows the new page, which must not wait for this. */
   const reportSoon = () => requestAnimationFrame(() => setTimeout(report))
   let moving: ReturnType<typeof setTimeout>
-  /** A new layout, which comes in several steps, is no move as long as the page still holds the words that it began with. */
   function moved(pane: Pane) {
     if (pane !== current) return
-    const holdsStart = () =>
-      last?.pane === pane &&
-      (pane.scroller ? pane.settle() === last.character : holds(pane, last.chapter, last.character))
-    const hasStayed = () => pane !== current || !pane.isSettled() || holdsStart()
     clearTimeout(moving)
-    if (!hasStayed()) moving = setTimeout(() => hasStayed() || report(), 150)
+    moving = setTimeout(() => pane === current && report(), 150)
   }
 
   let arrival: Promise<void> | undefined
@@ -280,7 +277,7 @@ export async function openReader(
   async function visitPlace(
     stretch: Stretch,
     chapter: number,
-    find: (page: PageDocument) => Anchor,
+    find: (page: PageDocument) => number,
   ): Promise<void> {
     const mine = ++visit
     const pane = await panes.prepare(stretch)
@@ -293,10 +290,7 @@ export async function openReader(
     reportSoon()
     scheduleReady()
   }
-  const placeOf = (locator: Locator) => (page: PageDocument) => {
-    const [from] = charactersOf(locator, page.doc, page.text)
-    return page.text.rangeOf(from, from + 20)
-  }
+  const placeOf = (locator: Locator) => (page: PageDocument) => charactersOf(locator, page.doc, page.text)[0]
   async function show(locator: Locator) {
     const chapter = chapterOf(book, locator) ?? firstChapter()
     const stretch = stretches.find(({ chapters }) => chapters.includes(chapter))
@@ -387,8 +381,8 @@ export async function openReader(
     root.style.background = settings.colorTheme.background
   }
   function layOutAgain() {
-    // the app takes the view off its screen before it says so
-    if (!current || !root.isConnected) return
+    // out of sight there is no room: it has to wait until the view is shown again
+    if (!current || !root.clientWidth) return
     turner.still()
     panes.layOutAgain(current)
     fadeLines(stage, current.scroller, margins(current.stretch))
@@ -397,16 +391,20 @@ export async function openReader(
   let known = size()
   const resized = new ResizeObserver(() => {
     const now = size()
-    if (!now.width || !now.height || (now.width === known.width && now.height === known.height)) return
+    if (now.width === known.width && now.height === known.height) return
     known = now
+    if (!now.width || !now.height) return
     if (isLandscape() !== landscape && stretches.some(({ fixed }) => fixed)) {
       landscape = isLandscape()
       const chapter = current?.documents[0]?.chapter ?? firstChapter()
       stretches = plan()
       const stretch = stretches.find(({ chapters }) => chapters.includes(chapter))!
       const place = last?.character ?? 0
-      void goTo(stretch, chapter, ({ text }) => text.rangeOf(place, place + 20))
-    } else layOutAgain()
+      void goTo(stretch, chapter, () => place)
+    } else {
+      layOutAgain()
+      reportSoon()
+    }
   })
 
   const turnAndRead = (step: Step) => void turn(step).then(readOn)
@@ -448,7 +446,7 @@ export async function openReader(
     async set(next: ReaderSettings) {
       if (next === settings) return
       settings = next
-      rules = await typefaceRules(next.fontFamily, next.customFonts)
+      typeface = await typefaceOf(next.fontFamily, next.customFonts)
       if (closed || settings !== next) return
       paint()
       layOutAgain()

@@ -1,4 +1,4 @@
-import type { Columns } from './layout-library.ts'
+import type { TextStrip } from './text-strip.ts'
 
 /** Text that isn't cut into pages. All lengths are pixels, and those towards the chapter's end are positive. */
 export type Scroller = {
@@ -27,39 +27,33 @@ export function fadeLines(
       : ''
 }
 
-export function openScroller(columns: Columns, doc: Document, sideways: boolean): Scroller {
+export function openScroller(
+  doc: Document,
+  strip: TextStrip,
+  { sideways, size }: Pick<Scroller, 'sideways' | 'size'>,
+): Scroller {
   if (!sideways) {
     // where lines fade that go on beyond the view
     doc.body.style.paddingBlock = `${fading}px`
     // a swipe to the side must not move the lines as well
     doc.documentElement.style.touchAction = 'pan-y pinch-zoom'
   }
-  // The library takes the first movement after each jump for a part of that, and would go back to where it led in the next
-  // layout. What it moves itself, by however little, it remembers.
-  let still: ReturnType<typeof setTimeout>
-  columns.addEventListener('scroll', () => {
-    clearTimeout(still)
-    still = setTimeout(() => {
-      if (columns.isConnected) void (columns.start > 0 ? columns.prev(0.01) : columns.next(0.01))
-    }, 100)
-  })
-
   /** The browser rounds where it stands, and small steps would add up to something else. */
   let exact = 0
   return {
     doc,
     sideways,
     line: () => parseFloat(doc.defaultView!.getComputedStyle(doc.body).lineHeight) || 24,
-    size: () => columns.size,
+    size,
     room(step) {
-      const room = step > 0 ? columns.viewSize - columns.end : columns.start
+      const room = step > 0 ? strip.end() - strip.start() - size() : strip.start()
       // the last fraction of a pixel is never reached
       return room > 2 ? room : 0
     },
     by(length) {
-      const from = Math.abs(exact - columns.start) < 1 ? exact : columns.start
-      exact = Math.max(0, Math.min(columns.viewSize - columns.size, from + length))
-      columns.containerPosition = sideways ? -exact : exact
+      const from = Math.abs(exact - strip.start()) < 1 ? exact : strip.start()
+      exact = Math.max(0, Math.min(strip.end() - size(), from + length))
+      strip.moveTo(exact)
     },
   }
 }

@@ -6,52 +6,66 @@ export type CustomFont = { name: string; filename: string; type?: string; uri: s
 const packaged = new Set(['Literata', 'Rozove', 'Ravurozur', 'OpenDyslexic'])
 /** In place of a typeface's name: those that the book asks for. */
 export const booksOwn = "Book's own"
-const loaded = new Map<string, Promise<string>>()
 
-/** Nearly every book needs the upright Latin letters. What the rules themselves hold is there at the first layout. */
-const inText = /font-style: normal[^]*U\+0000-00FF/
-async function dataAddress(address: string): Promise<string> {
-  const bytes = new Uint8Array(await (await fetch(address)).arrayBuffer())
-  return `data:font/woff2;base64,${bytes.toBase64()}`
+/**
+ * How a typeface gets into a chapter. `faces` are there from its first layout on, and read only once for all chapters; the
+ * rest comes by `rules`, when a chapter has letters for it.
+ */
+export type Typeface = { faces: FontFace[]; rules: string }
+const loaded = new Map<string, Promise<Typeface>>()
+
+async function bytesOf(address: string, name: string): Promise<ArrayBuffer> {
+  const answer = await fetch(address)
+  if (!answer.ok) throw new Error(`The font ${name} could not be read: ${answer.status}`)
+  return answer.arrayBuffer()
 }
-
-async function packagedRules(name: string): Promise<string> {
+/** Nearly every book needs the Latin letters, sooner or later the slanted ones too. */
+const isLatin = (range?: string) => !range || range.includes('U+0000-00FF')
+async function packagedTypeface(name: string): Promise<Typeface> {
   const answer = await fetch(`/fonts/${name}.css`)
   if (!answer.ok) throw new Error(`The typeface ${name} is missing: ${answer.status}`)
-  const faces = (await answer.text()).split(/(?=@font-face)/)
-  const complete = await Promise.all(
-    faces.map(async (face) => {
-      const address = /url\((.*?)\)/.exec(face)?.[1]
-      if (!address) return face
-      const near = inText.test(face) ? await dataAddress(address) : location.origin + address
-      return face.replace(address, near)
-    }),
-  )
-  return complete.join('')
+  const faces: Promise<FontFace>[] = []
+  let rules = ''
+  for (const rule of (await answer.text()).split(/(?=@font-face)/)) {
+    const value = (property: string) => new RegExp(`${property}:\\s*([^;]+);`).exec(rule)?.[1]
+    const address = /url\((.*?)\)/.exec(rule)?.[1]
+    const unicodeRange = value('unicode-range')
+    if (!address) continue
+    if (isLatin(unicodeRange))
+      faces.push(
+        bytesOf(address, name).then(
+          (bytes) =>
+            new FontFace(name, bytes, {
+              style: value('font-style'),
+              weight: value('font-weight'),
+              unicodeRange,
+            }),
+        ),
+      )
+    else rules += rule.replace(address, location.origin + address)
+  }
+  return { faces: await Promise.all(faces), rules }
 }
-/** As an address inside this page: the one on the device names a key that no book may see. */
-async function customRules({ name, uri }: CustomFont): Promise<string> {
-  const answer = await fetch(fileAddress(uri))
-  if (!answer.ok) throw new Error(`The font ${name} could not be read: ${answer.status}`)
-  const address = URL.createObjectURL(await answer.blob())
-  return `@font-face { font-family: ${JSON.stringify(name)}; src: url("${address}"); font-display: block }`
-}
+/** Its address on the device names a key that no book may see. */
+const customTypeface = async ({ name, uri }: CustomFont): Promise<Typeface> => ({
+  faces: [new FontFace(name, await bytesOf(fileAddress(uri), name))],
+  rules: '',
+})
 
-/** The rules that make a typeface known to a chapter. For a font that is gone, and where a book asks for none, it's Literata. */
-export function typefaceRules(wanted: string, customFonts: CustomFont[]): Promise<string> {
+/** For a font that is gone, and where a book asks for none, it's Literata. */
+export function typefaceOf(wanted: string, customFonts: CustomFont[]): Promise<Typeface> {
   const custom = customFonts.find((font) => font.name === wanted)
   const name = packaged.has(wanted) ? wanted : 'Literata'
   const key = custom?.uri ?? name
-  let rules = loaded.get(key)
-  if (!rules) {
-    rules = (custom ? customRules(custom) : packagedRules(name)).catch((error: Error) => {
+  const loading =
+    loaded.get(key) ??
+    (custom ? customTypeface(custom) : packagedTypeface(name)).catch((error: Error) => {
       console.warn(error.message)
       loaded.delete(key)
-      return ''
+      return { faces: [], rules: '' }
     })
-    loaded.set(key, rules)
-  }
-  return rules
+  loaded.set(key, loading)
+  return loading
 }
 export const isPackaged = (name: string) => packaged.has(name)
 

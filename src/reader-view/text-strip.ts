@@ -1,0 +1,67 @@
+import type { PageDocument } from './pane.ts'
+
+/** Where something lies on the strip, in pixels from its start. */
+type Extent = { from: number; middle: number }
+export type TextStrip = ReturnType<typeof textStrip>
+
+/** Of so many characters there is nearly always one that can be seen. */
+const few = 20
+
+/**
+ * A chapter is one long strip of text that moves behind its frame: by whole pages, or as far as somebody scrolls.
+ * `sideways`: from left to right, or from right to left where it's `backwards`; else from top to bottom. `size` is how much
+ * of it the frame shows.
+ */
+export function textStrip(
+  { doc, text }: PageDocument,
+  { sideways, backwards, size }: { sideways: boolean; backwards: boolean; size: () => number },
+) {
+  const root = doc.documentElement
+  const { length } = text.text
+  const start = () => Math.abs(sideways ? root.scrollLeft : root.scrollTop)
+
+  function extentOf({ left, right, top, bottom }: DOMRect): Extent {
+    const from = start() + (!sideways ? top : backwards ? size() - right : left)
+    return { from, middle: from + (sideways ? right - left : bottom - top) / 2 }
+  }
+  /** Of the first that can be seen of these characters. */
+  function extentIn(from: number, to: number): Extent | undefined {
+    const rects = text.rangeOf(from, to).getClientRects()
+    const seen = [...rects].find(({ width, height }) => width > 0 && height > 0)
+    return seen && extentOf(seen)
+  }
+  /** Of the first that can be seen from this character on. */
+  function extentFrom(character: number): Extent | undefined {
+    for (let from = character, step = few; from < length; from += step, step *= 2) {
+      const extent = extentIn(from, from + step)
+      if (extent) return extent
+    }
+  }
+
+  return {
+    start,
+    end: () => (sideways ? root.scrollWidth : root.scrollHeight),
+    moveTo(place: number) {
+      const to = backwards ? -place : place
+      root.scrollTo({ left: sideways ? to : 0, top: sideways ? 0 : to, behavior: 'instant' })
+    },
+    extentFrom,
+    /** None for what can't be seen. */
+    extentAt: (character: number) => extentIn(character, character + 1),
+    /** Of all that the chapter holds, the last column. */
+    lastExtent: () => [...doc.body.getClientRects()].slice(-1).map(extentOf)[0],
+    /** The first character behind a place that can be seen. */
+    firstBehind(place: number): number {
+      let low = 0
+      let high = length
+      while (low < high) {
+        const middle = (low + high) >> 1
+        if ((extentFrom(middle)?.middle ?? Infinity) < place) low = middle + 1
+        else high = middle
+      }
+      while (low < length && !extentIn(low, low + few)) low += few
+      while (low < length && !extentIn(low, low + 1)) low++
+      return Math.max(0, Math.min(low, length - 1))
+    },
+  }
+}
