@@ -33,8 +33,9 @@ export function openScroller(
   { sideways, size }: Pick<Scroller, 'sideways' | 'size'>,
 ): Scroller {
   if (!sideways) {
-    // where lines fade that go on beyond the view
-    doc.body.style.paddingBlock = `${fading}px`
+    // where lines fade that go on beyond the view; drawn strips go on without a gap
+    if (doc.body.textContent.trim()) doc.body.style.paddingBlock = `${fading}px`
+    else for (const drawing of doc.images) drawing.style.verticalAlign = 'top'
     // a swipe to the side must not move the lines as well
     doc.documentElement.style.touchAction = 'pan-y pinch-zoom'
   }
