@@ -80,20 +80,26 @@ export const library: Area = async function* ({ host, page, mediaAddress }) {
 
   await page.evaluate(async () => (await app.libraryModules()).setLinkingMode(true))
   for (const [name, filter] of Object.entries(indexes))
-    yield compare(`the library's index ${name}`, 2, {
-      measured: () =>
-        page.evaluate(async (given) => {
-          const { getLibraryBookIndex } = await app.libraryModules()
-          return app.medianOf(5, () => getLibraryBookIndex(given))
-        }, filter),
-      // each filter has to look at every book
-      yardstick: () =>
-        page.evaluate(async () => {
-          const { db } = await app.libraryModules()
-          const plain = db.selectFrom('book').select(['uuid', 'title']).orderBy('title')
-          return app.medianOf(5, () => plain.execute())
-        }),
-    })
+    yield compare(
+      `the library's index ${name}`,
+      2,
+      {
+        measured: () =>
+          page.evaluate(async (given) => {
+            const { getLibraryBookIndex } = await app.libraryModules()
+            return app.medianOf(5, () => getLibraryBookIndex(given))
+          }, filter),
+        // each filter has to look at every book
+        yardstick: () =>
+          page.evaluate(async () => {
+            const { db } = await app.libraryModules()
+            const plain = db.selectFrom('book').select(['uuid', 'title']).orderBy('title')
+            return app.medianOf(5, () => plain.execute())
+          }),
+      },
+      // on a busy machine five differ by half
+      { rounds: 11 },
+    )
 
   const fifty = await page.evaluate(async () => {
     const { getBooksByUuids, getLibraryBookIndex } = await app.libraryModules()

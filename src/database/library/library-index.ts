@@ -36,7 +36,8 @@ function letterOf(initial: number | null): string {
 }
 const lettered = (rows: readonly { uuid: string; initial: number | null }[]): LibraryIndexRow[] =>
   rows.map(({ uuid, initial }) => ({ uuid, letter: letterOf(initial) }))
-const byTitle = sql`title collate nocase`
+/** As `collate nocase` has it, but compared byte by byte. */
+const byTitle = sql`lower(title)`
 
 /** By the first of the authors of all copies. Joined, as a subquery for each entry takes twice as long. */
 function byAuthor(entries: ReturnType<typeof libraryFilteredQuery>, direction: 'asc' | 'desc') {
@@ -45,12 +46,14 @@ function byAuthor(entries: ReturnType<typeof libraryFilteredQuery>, direction: '
     .leftJoin('bookLink as own', 'own.bookUuid', 'book.uuid')
     .leftJoin('bookLink as link', 'link.groupUuid', 'own.groupUuid')
     .leftJoin('bookToCreator as credit', (join) =>
-      join.on('credit.bookUuid', '=', sql`coalesce(link.book_uuid, book.uuid)`).on('credit.role', '=', 'aut'),
+      join
+        .on('credit.bookUuid', '=', sql`coalesce(link.book_uuid, book.uuid)`)
+        .on('credit.role', '=', sql.lit('aut')),
     )
     .leftJoin('creator', 'creator.uuid', 'credit.creatorUuid')
     .select(['book.uuid', initialOf(author)])
     .groupBy(sql`book.rowid`)
-    .orderBy(sql`${author} collate nocase`, direction)
+    .orderBy(sql`lower(${author})`, direction)
     .orderBy(byTitle, direction)
 }
 
