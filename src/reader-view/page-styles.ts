@@ -101,11 +101,12 @@ nav ol { list-style: none }
 img[width][height] { height: auto }
 [epub|type~="noteref"], [role="doc-noteref"] { vertical-align: super; font-size: 0.75em; line-height: 0 }
 h1, h2, h3, h4, h5, h6 { line-height: 1.25; break-after: avoid; break-inside: avoid; hyphens: manual; text-justify: none }
-figure, tr { break-inside: avoid }
+figure, tr, thead { break-inside: avoid }
+thead { break-after: avoid }
 figure { margin-inline: 0 }
 figcaption { font-size: 0.85em; text-align: start }
 sup, sub { line-height: 0 }
-table { border-collapse: collapse; font-size: 0.9em; hyphens: manual; text-align: start }
+table { border-collapse: collapse; font-size: 0.9em; hyphens: manual; text-align: start; overflow-wrap: normal }
 pre { font-size: 0.85em; hyphens: none; text-align: start }
 a:any-link { color: inherit; text-decoration: underline; text-decoration-color: color-mix(in srgb, currentColor 40%, transparent); text-underline-offset: 0.15em }
 .lectern-notice { border: 1px solid currentColor; border-radius: 0.5em; padding: 0.5em 0.75em; font-size: 0.85em; opacity: 0.7; text-align: start; text-indent: 0 }
@@ -139,7 +140,7 @@ img, svg, video { max-width: 100% }
 ${keepsOwnFont ? '' : `body, body ${written} { font-family: inherit !important }`}
 ${
   dark
-    ? `body, body :not(svg, svg *, img, video) { color: inherit !important; background-color: transparent !important; border-color: color-mix(in srgb, currentColor 40%, transparent) !important }
+    ? `body, body :not(svg, svg *, img, video, mark) { color: inherit !important; background-color: transparent !important; border-color: color-mix(in srgb, currentColor 40%, transparent) !important }
 /* drawings are black on nothing */
 img, svg:not(:has(image)) { background-color: ${paper.background} !important; color: ${paper.foreground} }
 a:any-link { color: color-mix(in srgb, ${colorTheme.foreground}, #6aa8ff 45%) !important }`
