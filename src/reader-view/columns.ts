@@ -31,7 +31,10 @@ export function pageIn(room: Size, { vertical, scrolled, columns, measure }: Flo
   // as much room on either side
   const width = most - ((room.width - most) % 2)
   const gap = Math.round((share / (1 - share)) * width)
-  return { width, height: Math.min(highest, room.height), columns, gap }
+  const height = Math.min(highest, room.height)
+  // a single column goes to the very edge of the view as its page is turned, and is cut nowhere before
+  if (columns === 1) return { width: room.width, height, columns, gap: room.width - width + gap }
+  return { width, height, columns, gap }
 }
 
 const important = (rules: object) =>
