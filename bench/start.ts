@@ -17,22 +17,38 @@ async function hostWithBooks(count: number) {
   return startHost({ data: bare.host.data })
 }
 
+/** The page itself notes when its first tab is there: to ask it again and again would take its time. */
+const watchFirstTab = () => {
+  globalThis.firstTab = new Promise((seen) => {
+    const look = () => {
+      const tab = document.querySelector('[role=tab]')
+      if (tab?.checkVisibility({ visibilityProperty: true })) seen(performance.now())
+      else requestAnimationFrame(look)
+    }
+    look()
+  })
+}
+declare global {
+  var firstTab: Promise<number>
+}
+
 /** From the address to the first tab, and the longest time that the page could hear nobody meanwhile. */
 async function start(page: Page, origin: string) {
+  // what its last visit leaves to do is done by then
+  await page.goto('about:blank')
+  await page.waitForTimeout(500)
   await page.goto(origin)
-  await page.getByRole('tab', { name: 'Home' }).waitFor()
-  return page.evaluate(
-    () =>
-      new Promise<{ usable: number; longest: number }>((done) => {
-        const usable = performance.now()
-        let longest = 0
-        new PerformanceObserver((list) => {
-          for (const { duration } of list.getEntries()) longest = Math.max(longest, duration)
-        }).observe({ type: 'longtask', buffered: true })
-        // the first reads of the library come after the first tab
-        setTimeout(() => done({ usable, longest }), 1500)
-      }),
-  )
+  return page.evaluate(async () => {
+    const usable = await firstTab
+    return new Promise<{ usable: number; longest: number }>((done) => {
+      let longest = 0
+      new PerformanceObserver((list) => {
+        for (const { duration } of list.getEntries()) longest = Math.max(longest, duration)
+      }).observe({ type: 'longtask', buffered: true })
+      // the first reads of the library come after the first tab
+      setTimeout(() => done({ usable, longest }), 1500)
+    })
+  })
 }
 
 /** The built app, as a person opens it. */
@@ -41,10 +57,10 @@ export const startUp: Area = async function* ({ browser }) {
   if (!built.ok) throw new Error(built.output)
   const [small, large] = [await hostWithBooks(100), await hostWithBooks(10_000)]
   const context = await browser.newContext({ viewport: { width: 390, height: 844 } })
+  await context.addInitScript(watchFirstTab)
   const open = async (host: typeof small) => {
     const visitor = await context.newPage()
-    await visitor.goto(host.address)
-    await visitor.getByRole('tab', { name: 'Home' }).waitFor()
+    await start(visitor, host.address)
     return visitor
   }
   const [few, many] = [await open(small), await open(large)]
@@ -58,7 +74,7 @@ export const startUp: Area = async function* ({ browser }) {
     'the first tab with 10,000 books',
     1.3,
     { measured: usable, yardstick: async () => (await start(few, small.origin)).usable },
-    { rounds: 7, warmUp: 2 },
+    { rounds: 15, warmUp: 2 },
   )
   yield one
   yield { name: 'the same by the clock', measured: one.measured, atMost: 1000, unit: 'ms' }

@@ -153,18 +153,15 @@ export class SqliteDriver implements Driver {
   async init(): Promise<void> {
     await this.config.waitForReady?.()
     this.connection = new SqliteConnection(this.config.database)
-    await this.connection.ready
-    if (!this.config.openReadDatabase) return
-    try {
-      // only now does a new library have a file to read
-      const database = this.config.openReadDatabase()
-      const connection = new SqliteConnection(database, { readOnly: true })
-      await connection.ready
-      this.readDatabase = database
-      this.readConnection = connection
-    } catch (error) {
-      logger.warn('[db] read connection unavailable', error)
-    }
+    // only now does a new library have a file to read
+    const database = this.config.openReadDatabase?.()
+    const connection = database && new SqliteConnection(database, { readOnly: true })
+    // both set their options at the same time
+    const [written, read] = await Promise.allSettled([this.connection.ready, connection?.ready])
+    if (written.status === 'rejected') throw written.reason
+    if (read.status === 'rejected') return logger.warn('[db] read connection unavailable', read.reason)
+    this.readDatabase = database
+    this.readConnection = connection
   }
   acquireConnection = async () => new RoutingConnection(this)
 

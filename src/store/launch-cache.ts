@@ -59,12 +59,20 @@ function readAgain(dispatch: AppDispatch, entries: readonly SavedResult[]): void
   }
 }
 
+/** Null when nothing was saved. */
+export const readLaunchCache = async (): Promise<string | null> =>
+  (await files.exists(file)) ? files.readText(file) : null
+
 /** Gives how many results are used. Never fails. */
-export async function hydrateLaunchCache(dispatch: AppDispatch): Promise<number> {
+export async function hydrateLaunchCache(
+  dispatch: AppDispatch,
+  reading = readLaunchCache(),
+): Promise<number> {
   const start = Date.now()
   try {
-    if (!(await files.exists(file))) return 0
-    const saved = JSON.parse(await files.readText(file)) as Saved
+    const [text, newest] = await Promise.all([reading, newestProgressChange()])
+    if (text === null) return 0
+    const saved = JSON.parse(text) as Saved
     if (saved.v !== 1 || saved.build !== build) {
       await deleteSaved()
       return 0
@@ -72,7 +80,6 @@ export async function hydrateLaunchCache(dispatch: AppDispatch): Promise<number>
     const known = Object.fromEntries(
       Object.entries(keptEndpoints).filter(([name]) => name in localApi.endpoints),
     )
-    const newest = await newestProgressChange()
     const read = dispatch((_, getState: () => RootState) => resultsOf(getState()))
     const entries = saved.entries
       .filter((entry) => !read.some((result) => keyOf(result) === keyOf(entry)))

@@ -1,14 +1,21 @@
 import { sql } from 'kysely'
-import { computeBookStorageDir, hydrateBookStorageIndex } from '#app/core/storage-layout.ts'
+import {
+  computeBookStorageDir,
+  hydrateBookStorageIndex,
+  setBookStorageDir,
+} from '#app/core/storage-layout.ts'
 import { db, rawDb } from '../handles.ts'
 
+/** By hand: the query builder would take as long to make records of a large library's rows as to read them. */
+export const readBookFolders = () => rawDb.execute('select uuid, storage_dir from book')
+
 /** Makes the folders of all books known, and gives one to each book that has none yet. */
-export async function hydrateBookStorageIndexFromDb(): Promise<void> {
-  // Every start waits for this, so the rows of a large library skip the query builder, and its reads needn't wait for them
-  const { values } = await rawDb.execute('select uuid, storage_dir from book')
-  const books = values.map(([uuid, storageDir]) => ({ uuid, storageDir }) as Housed)
-  hydrateBookStorageIndex(books, { keepUnlisted: true })
-  if (books.every(({ storageDir }) => storageDir)) return
+export async function hydrateBookStorageIndexFromDb(reading = readBookFolders()): Promise<void> {
+  let allHoused = true
+  for (const [uuid, storageDir] of (await reading).values as [string, string | null][])
+    if (storageDir) setBookStorageDir(uuid, storageDir)
+    else allHoused = false
+  if (allHoused) return
 
   const homeless = await db
     .selectFrom('book')
@@ -22,4 +29,3 @@ export async function hydrateBookStorageIndexFromDb(): Promise<void> {
     from json_each(${JSON.stringify(housed)}) housed
     where book.uuid = housed.value ->> 'uuid'`.execute(db)
 }
-type Housed = { uuid: string; storageDir: string | null }

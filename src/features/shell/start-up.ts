@@ -3,7 +3,7 @@ import { breadcrumbMigration, perfSince } from '#app/core/diagnostics.ts'
 import { errorText } from '#app/core/error-text.ts'
 import { deferUntilSettled } from '#app/core/idle.ts'
 import { logger } from '#app/core/logger.ts'
-import { hydrateBookStorageIndexFromDb } from '#app/database/library/storage-index.ts'
+import { hydrateBookStorageIndexFromDb, readBookFolders } from '#app/database/library/storage-index.ts'
 import { refreshLinkingMode } from '#app/database/linking-mode.ts'
 import { migrateDatabase, runStartupMigrationsOnce } from '#app/database/migrate.ts'
 import { notePreviousMigrationFailure, recordMigrationFailure } from '#app/database/migration-failure.ts'
@@ -16,7 +16,12 @@ import { bookOrbitSyncRequested } from '#app/services/bookorbit/sync-requested.t
 import { plexSyncRequested } from '#app/services/plex/sync-requested.ts'
 import { migrationsComplete } from '#app/store/actions.ts'
 import { preferenceEndpoints } from '#app/store/api/preferences.ts'
-import { hydrateLaunchCache, LAUNCH_CACHE_WAIT_MS, startLaunchCacheSaving } from '#app/store/launch-cache.ts'
+import {
+  hydrateLaunchCache,
+  LAUNCH_CACHE_WAIT_MS,
+  readLaunchCache,
+  startLaunchCacheSaving,
+} from '#app/store/launch-cache.ts'
 import { store } from '#app/store/store.ts'
 import { loadCustomFonts } from './custom-fonts.ts'
 import './foreground.ts'
@@ -28,8 +33,18 @@ const launchSyncs = [plexSyncRequested, absSyncRequested, bookOrbitSyncRequested
 /** The first screens come before the first syncs. */
 const launchSyncDelayMs = 4000
 
+/** For what is awaited later, or by nobody when something else fails first. */
+function begun<Result>(reading: Promise<Result>): Promise<Result> {
+  reading.catch(() => {})
+  return reading
+}
+
 async function prepare(): Promise<MigrationFailure | null> {
-  const { error, failedMigrationName, count } = await runStartupMigrationsOnce(() => migrateDatabase(build))
+  const migrating = runStartupMigrationsOnce(() => migrateDatabase(build))
+  // As a rule there is nothing to migrate, so the longest reads needn't wait to hear that
+  const bookFolders = begun(readBookFolders())
+  const launchCache = begun(readLaunchCache())
+  const { error, failedMigrationName, count } = await migrating
   if (error) {
     logger.error(`Migration failed (${failedMigrationName}):`)
     logger.error(errorText(error))
@@ -41,13 +56,14 @@ async function prepare(): Promise<MigrationFailure | null> {
   markMigrationsComplete()
   // every read of the library asks for these
   await Promise.all([refreshLinkingMode(), refreshPodcastsMode()])
-  // the longest of the first reads comes before those that others begin now
-  const bookFolders = hydrateBookStorageIndexFromDb()
   store.dispatch(migrationsComplete())
   perfSince('boot', 'boot: migrations complete')
 
   const waited = new Promise((resolve) => setTimeout(resolve, LAUNCH_CACHE_WAIT_MS))
-  await Promise.all([bookFolders, Promise.race([hydrateLaunchCache(store.dispatch), waited])])
+  await Promise.all([
+    hydrateBookStorageIndexFromDb(count ? undefined : bookFolders),
+    Promise.race([hydrateLaunchCache(store.dispatch, launchCache), waited]),
+  ])
   startLaunchCacheSaving(() => store.getState())
 
   const preferences = await store
