@@ -185,6 +185,7 @@ export function pageGestures(needs: Needs) {
       if (target.nodeType === Node.DOCUMENT_NODE) passOn(event)
     })
     on('wheel', (event) => answerWheel(event, target), { passive: false })
+
     let finger: Finger | undefined
     const forget = () => {
       if (finger?.does === 'drag') letGo(undefined)
