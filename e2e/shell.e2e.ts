@@ -107,15 +107,26 @@ test('links that lead nowhere, or wish for more than they may, end calmly', asyn
   await arrives('/home')
 })
 
-test('the app opens on the tab that the reader chose, with the book that was open', async () => {
+/** As a visit leaves it that ended without a word. */
+async function leaveWith(preferences: Record<string, unknown>) {
   await page.goto('about:blank')
-  rmSync(join(host.data, 'cache'), { recursive: true })
+  // with its folder: the last page may still be saving what it showed
+  rmSync(join(host.data, 'cache'), { recursive: true, force: true })
   const library = new DatabaseSync(join(host.data, 'database/vuruzaviviv.ud'))
+  const forget = library.prepare('delete from preferences where name = ?')
   const prefer = library.prepare('insert into preferences (uuid, name, value) values (?, ?, ?)')
-  library.exec("delete from preferences where name = 'startupDestination'")
-  prefer.run('1', 'startupDestination', '"library"')
-  prefer.run('2', 'openMediaSession', '{"bookUuid":"7","format":"audiobook"}')
+  for (const [name, value] of Object.entries(preferences)) {
+    forget.run(name)
+    prefer.run(name, name, JSON.stringify(value))
+  }
   library.close()
+}
+
+test('the app opens on the tab that the reader chose, with the book that was open', async () => {
+  await leaveWith({
+    startupDestination: 'library',
+    openMediaSession: { bookUuid: '7', format: 'audiobook' },
+  })
   await open('/')
   await arrives('/media/7')
   await page.goBack()
@@ -123,6 +134,18 @@ test('the app opens on the tab that the reader chose, with the book that was ope
   // only after a stop that nobody wished for
   await open('/')
   await arrives('/library')
+})
+
+test('the page has the reader’s colours before the app runs', async () => {
+  await leaveWith({ darkMode: true })
+  await open('/')
+  const dark = 'rgb(33, 37, 41)'
+  const color = () => page.evaluate(() => getComputedStyle(document.documentElement).backgroundColor)
+  await expect.poll(color).toBe(dark)
+  await page.route('**/_expo/**/*.js', (route) => route.abort())
+  await open('/')
+  expect(await color()).toBe(dark)
+  await page.unroute('**/_expo/**/*.js')
 })
 
 test('a library that can’t be updated stays as it is, and the next start tries again', async () => {

@@ -1,5 +1,5 @@
 const style = `
-  dialog.notice { color-scheme: light dark; margin: auto; font: 16px/1.5 system-ui, sans-serif; color: CanvasText; background: Canvas;
+  dialog.notice { margin: auto; font: 16px/1.5 system-ui, sans-serif; color: CanvasText; background: Canvas;
     border: 1px solid color-mix(in srgb, CanvasText 15%, transparent); border-radius: 16px; padding: 24px;
     max-width: min(340px, calc(100vw - 48px)); box-sizing: border-box; text-align: center; outline: none }
   dialog.notice::backdrop { background: color-mix(in srgb, Canvas 70%, transparent); backdrop-filter: blur(3px) }
