@@ -126,6 +126,17 @@ const books = {
         body: `<h1>Start of ${name}</h1>${Array.from({ length: 60 }, (_, line) => `<p>Line ${line} of ${name}.</p>`).join('')}`,
       })),
     }),
+  endless: () =>
+    epub({
+      title: 'Endless',
+      pages: [
+        {
+          name: 'one',
+          title: 'One',
+          body: `<div><font>${Array.from({ length: 12_000 }, (_, line) => `Verse <i>${line}</i> of a song that nobody ends<br/>`).join('')}</font></div>`,
+        },
+      ],
+    }),
   links: () =>
     epub({
       title: 'Links',
@@ -537,6 +548,14 @@ test('text that scrolls goes on over the end of a chapter, and no line is passed
   await finger('touchEnd')
   await soon(async () => (await next('onLocatorChange')).href).toBe('EPUB/two.xhtml')
   expect(await visibleText()).toContain('Start of two')
+})
+
+test('a paragraph of hundreds of pages opens as fast as others', async () => {
+  await open('endless')
+  await turn()
+  await set({ locator: { href: 'EPUB/one.xhtml', type: '', text: { highlight: 'Verse 11000 of' } } })
+  await next('onLocatorChange')
+  expect(await visibleText()).toContain('Verse 11000')
 })
 
 test('the spoken sentence is marked and stays on the page; what the view reported moves nothing', async () => {

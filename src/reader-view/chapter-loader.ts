@@ -3,6 +3,7 @@ import { followLink, type LinkTarget } from '#app/core/book-links.ts'
 import type { BookFiles } from './book-files.ts'
 import { bookStyles } from './book-styles.ts'
 import { clean, xhtml, xlink } from './cleaning.ts'
+import { cutEndlessLines } from './endless-lines.ts'
 import { hyphenate } from './hyphenation.ts'
 import { parseChapter, serialize } from './parsing.ts'
 import { pageSize, setPageSize } from './page-size.ts'
@@ -21,6 +22,8 @@ const longest = 5_000_000
 /** Addresses of what one chapter shows, given back together. */
 class Holder {
   readonly #addresses: string[] = []
+  /** Of the book's files: an ornament may stand between any two scenes. */
+  readonly files = new Map<string, Promise<string>>()
   #released = false
   add(content: Blob): string {
     const address = URL.createObjectURL(content)
@@ -83,8 +86,11 @@ export function chapterLoader(book: OpenPublication, files: BookFiles) {
     if (type === 'text/css' || /\.css$/i.test(href) || styleText(link) !== undefined)
       return sheetAddress(from, link, holder, above)
     if (!href) return ''
-    const content = await files.blob(href)
-    const address = holder.add(type ? new Blob([content], { type }) : content)
+    const loading =
+      holder.files.get(href) ??
+      files.blob(href).then((content) => holder.add(type ? new Blob([content], { type }) : content))
+    holder.files.set(href, loading)
+    const address = await loading
     return fragment ? `${address}#${encodeURI(fragment)}` : address
   }
   /** `above`: the style sheets that lead here. */
@@ -258,7 +264,10 @@ export function chapterLoader(book: OpenPublication, files: BookFiles) {
     clean(parsed)
     tellRemoteMedia(parsed, fixed)
     if (fixed) setPageSize(parsed, pageSize(parsed) ?? sizeWithout(parsed))
-    else await hyphenate(parsed, language)
+    else {
+      await hyphenate(parsed, language)
+      if (parsed.body) cutEndlessLines(parsed)
+    }
     await fillAddresses(parsed, href, holder)
     const fill = async (place: Place) => {
       if (place.markup) {

@@ -115,6 +115,8 @@ a:any-link { color: inherit; text-decoration: underline; text-decoration-color: 
 .lectern-lines > * { display: inline math }
 .lectern-lines > mo { margin-inline: 0.25em }
 .lectern-note { display: none !important }
+lectern-part { display: block }
+lectern-part + lectern-part { text-indent: 0 }
 .lectern-second-column::before { content: ''; display: block; height: 1px; break-after: column }
 .lectern-picture { box-sizing: border-box; min-height: calc(100vh - 1px); display: flex; flex-direction: column; justify-content: center; text-align: center }
 .lectern-picture :is(img, svg) { display: block; margin-inline: auto }`
