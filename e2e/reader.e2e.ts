@@ -155,6 +155,10 @@ ${'<p>Many lines lie between them.</p>'.repeat(80)}<p id="low">Down here</p>`,
     }),
 }
 type Name = keyof typeof books
+declare global {
+  /** Of what the page holds in memory. */
+  var addresses: Set<string>
+}
 const folders = new Map<Name, string>()
 /** Shows a test book from its start, and waits until its first page tells where it is. */
 async function open(name: Name, props: object = {}) {
@@ -325,6 +329,41 @@ test('the first words of a page stay on it, however the text is set', async () =
   }
   await page.setViewportSize(tablet)
   await soon(visibleText).toContain(words)
+})
+
+test('a book that is closed leaves nothing in memory, however far it has come', async () => {
+  await page.evaluate(() => {
+    const [add, remove] = [URL.createObjectURL.bind(URL), URL.revokeObjectURL.bind(URL)]
+    URL.createObjectURL = (content) => {
+      const address = add(content)
+      addresses.add(address)
+      return address
+    }
+    URL.revokeObjectURL = (address) => {
+      addresses.delete(address)
+      remove(address)
+    }
+    globalThis.addresses = new Set()
+  })
+  const left = async () => {
+    await touch.send('HeapProfiler.collectGarbage')
+    const { documents } = await touch.send('Memory.getDOMCounters')
+    return documents + (await page.evaluate(() => addresses.size))
+  }
+  await open('wide')
+  await page.evaluate(() => view.close())
+  await page.waitForTimeout(300)
+  const before = await left()
+  for (let ms = 0; ms < 200; ms += 10)
+    await page.evaluate(
+      async ([folder, pause]) => {
+        await view.open(folder)
+        await new Promise((done) => setTimeout(done, pause))
+        view.close()
+      },
+      [folders.get('wide')!, ms] as const,
+    )
+  await soon(left).toBeLessThanOrEqual(before)
 })
 
 test('a view that another screen covers keeps its place, and goes along unseen', async () => {

@@ -25,11 +25,13 @@ export async function openFrame(container: HTMLElement): Promise<HTMLIFrameEleme
   await loading
   return frame
 }
-const load = (frame: HTMLIFrameElement, type: string) =>
-  new Promise<void>((done) => {
-    frame.addEventListener('load', () => done(), { once: true })
-    frame.src = emptyPage(type)
-  })
+async function load(frame: HTMLIFrameElement, type: string): Promise<void> {
+  const loaded = new Promise((done) => frame.addEventListener('load', done, { once: true }))
+  frame.src = emptyPage(type)
+  // one whose book was closed meanwhile never says that it won't come
+  while (!(await Promise.race([loaded, new Promise<void>((done) => setTimeout(done, 500))])))
+    if (!frame.isConnected) throw new Error('It was closed.')
+}
 
 /** Everything lies in this page already; a film that can't be played may never say so. */
 const patience = 1500

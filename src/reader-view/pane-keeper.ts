@@ -51,7 +51,7 @@ export function paneKeeper({ stage, open, setting, bytesOf, margins, textColor, 
     const pane = await withinTime(open(stretch, element), timeLimit(bytesOf(stretch)), (late) =>
       late.close(),
     ).catch((error: Error) => {
-      if (!closed) console.warn(`A chapter can't be shown: ${error.message}`)
+      if (!closed && stage.isConnected) console.warn(`A chapter can't be shown: ${error.message}`)
       return failedPane(stretch, element, error, textColor())
     })
     opening.delete(stretch)

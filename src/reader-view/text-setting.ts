@@ -39,11 +39,12 @@ export async function setText(
     ;[before.textContent, after.textContent] = setting.styles(column, language)
     for (const face of setting.faces) doc.fonts.add(face)
   }
-  /** Typefaces outlive the chapters that they are shown in. */
   const undress = () => {
     for (const face of setting.faces) doc.fonts.delete(face)
   }
   dress()
+  // typefaces outlive the chapters that they are shown in, and hold on to each that has gone without giving them back
+  doc.defaultView!.addEventListener('pagehide', undress)
   hideNotes(doc, href)
 
   const { writingMode, direction: textDirection } = doc.defaultView!.getComputedStyle(doc.body)
@@ -99,6 +100,5 @@ export async function setText(
       layOut()
       fit()
     },
-    undress,
   }
 }
