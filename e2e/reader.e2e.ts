@@ -79,6 +79,11 @@ const books = {
           itemref: 'properties="rendition:align-x-center"',
           body: '<p>Between the edges</p>',
         },
+        {
+          name: 'five',
+          title: 'Five',
+          body: `<div style="float: left; width: 60%">${'<p>A long column beside a short one.</p>'.repeat(60)}<p>Its end</p></div><p>Short</p>`,
+        },
       ],
     }),
   strange: () =>
@@ -526,6 +531,17 @@ test('a press in the middle calls the menus, two tell the place, and notes open 
     locator: { href: 'EPUB/chapter-1.xhtml', type: '', text: { highlight: 'the harbour records' } },
   })
   await soon(visibleText).toContain('harbour records')
+})
+
+test('a chapter goes on for as long as anything on it does, wherever its text ends', async () => {
+  await open('wide', { locator: { href: 'EPUB/five.xhtml', type: '' } })
+  const margin = (await boxOf('A long column')).x
+  for (let event = ''; event !== 'onEndOfBookReached';) {
+    await page.evaluate(() => view.forward())
+    event = (await nextOf('onLocatorChange', 'onEndOfBookReached')).event
+  }
+  expect(await visibleText()).toContain('Its end')
+  expect((await boxOf('Its end')).x).toBe(margin)
 })
 
 test('wide parts shrink to their column, chapters begin on their side, and a wheel moves lines sideways', async () => {

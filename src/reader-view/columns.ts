@@ -79,6 +79,7 @@ body { ${important({ ...free, margin: 'auto', 'max-width': widest })} }`
 :root::after { ${important({
     content: "''",
     display: 'block',
+    clear: 'both',
     'break-before': 'column',
     'block-size': `${columns * (vertical ? width - gap : height)}px`,
   })} }

@@ -1,6 +1,6 @@
 import { openFrame, showIn } from './book-frame.ts'
 import type { LoadedChapter } from './chapter-loader.ts'
-import { hiddenNoteAround, showNoteAround } from './hidden-notes.ts'
+import { showNoteAround } from './hidden-notes.ts'
 import { followReader } from './page-following.ts'
 import { pageDocument, type Pane, type PaneNeeds } from './pane.ts'
 import { openScroller } from './scroller.ts'
@@ -47,17 +47,7 @@ export async function openFlowingPane(needs: PaneNeeds, loading: Promise<LoadedC
   const pageOf = ({ middle }: { middle: number }) => Math.floor(middle / size())
   let last: number | undefined
   /** Of those that hold anything: margins alone can fill more. */
-  function lastPage(): number {
-    if (last !== undefined) return last
-    let end = text.text.trimEnd().length
-    for (;;) {
-      const note = end && hiddenNoteAround(text.rangeOf(end - 1, end).startContainer)
-      if (!note) break
-      end = text.text.slice(0, text.characterAt(note, 0)).trimEnd().length
-    }
-    const extent = (end ? strip.extentAt(end - 1) : undefined) ?? strip.lastExtent()
-    return (last = extent ? pageOf(extent) : 0)
-  }
+  const lastPage = () => (last ??= pageOf({ middle: strip.lastMiddle() }))
   function showPage(next: number) {
     at = next
     first = undefined

@@ -21,9 +21,8 @@ export function hideNotes(doc: Document, href: string): void {
   }
 }
 
-export function hiddenNoteAround(node: Node): Element | null | undefined {
-  const element = node.nodeType === Node.ELEMENT_NODE ? (node as Element) : node.parentElement
-  return element?.closest(`.${hidden}`)
-}
 /** For who looks for something in it: a search, a spoken sentence. */
-export const showNoteAround = (node: Node) => hiddenNoteAround(node)?.classList.remove(hidden)
+export function showNoteAround(node: Node): void {
+  const element = node.nodeType === Node.ELEMENT_NODE ? (node as Element) : node.parentElement
+  element?.closest(`.${hidden}`)?.classList.remove(hidden)
+}

@@ -6,6 +6,9 @@ export type TextStrip = ReturnType<typeof textStrip>
 
 /** Of so many characters there is nearly always one that can be seen. */
 const few = 20
+/** Characters that can stand beside others which end below them. */
+const many = 100_000
+const isSeen = ({ width, height }: DOMRect) => width > 0 && height > 0
 
 /**
  * A chapter is one long strip of text that moves behind its frame: by whole pages, or as far as somebody scrolls.
@@ -26,8 +29,7 @@ export function textStrip(
   }
   /** Of the first that can be seen of these characters. */
   function extentIn(from: number, to: number): Extent | undefined {
-    const rects = text.rangeOf(from, to).getClientRects()
-    const seen = [...rects].find(({ width, height }) => width > 0 && height > 0)
+    const seen = [...text.rangeOf(from, to).getClientRects()].find(isSeen)
     return seen && extentOf(seen)
   }
   /** Of the first that can be seen from this character on. */
@@ -48,8 +50,15 @@ export function textStrip(
     extentFrom,
     /** None for what can't be seen. */
     extentAt: (character: number) => extentIn(character, character + 1),
-    /** Of all that the chapter holds, the last column. */
-    lastExtent: () => [...doc.body.getClientRects()].slice(-1).map(extentOf)[0],
+    /** Of what stands farthest from the start. That needn't be the last words: a row's first cell can be its longest. */
+    lastMiddle(): number {
+      for (let count = many; ; count *= 4) {
+        const rects = text.rangeOf(Math.max(0, length - count), length).getClientRects()
+        const middles = [...rects].filter(isSeen).map((rect) => extentOf(rect).middle)
+        // all of it can be notes that are hidden
+        if (middles.length || count >= length) return middles.reduce((a, b) => Math.max(a, b), 0)
+      }
+    },
     /** The first character behind a place that can be seen. */
     firstBehind(place: number): number {
       let low = 0
