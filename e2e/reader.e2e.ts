@@ -80,6 +80,12 @@ const books = {
           body: '<p>Between the edges</p>',
         },
         {
+          name: 'long',
+          title: 'Long',
+          itemref: 'properties="rendition:flow-scrolled-doc"',
+          body: `<p>${Array.from({ length: 3000 }, (_, count) => count).join(' ')}</p>`,
+        },
+        {
           name: 'five',
           title: 'Five',
           body: `<div style="float: left; width: 60%">${'<p>A long column beside a short one.</p>'.repeat(60)}<p>Its end</p></div><p>Short</p>`,
@@ -334,6 +340,16 @@ test('the first words of a page stay on it, however the text is set', async () =
   }
   await page.setViewportSize(tablet)
   await soon(visibleText).toContain(words)
+
+  // nor does text that scrolls creep away, line by line
+  await open('wide', { locator: { href: 'EPUB/long.xhtml', type: '', locations: { progression: 0.5 } } })
+  await page.waitForTimeout(500)
+  const told = await heard('onLocatorChange')
+  for (const fontScale of [1.5, 1.1, 1.5, 1.1]) {
+    await set({ fontScale })
+    await page.waitForTimeout(500)
+  }
+  expect(await heard('onLocatorChange')).toBe(told)
 })
 
 test('a book that is closed leaves nothing in memory, however far it has come', async () => {

@@ -26,6 +26,8 @@ export async function openFlowingPane(needs: PaneNeeds, loading: Promise<LoadedC
   let at = 0
   /** The character that it begins with, once somebody has asked. It stays on the page however the text is laid out. */
   let first: number | undefined
+  /** Where scrolled text was put for that: the browser tells of it as if somebody had scrolled. */
+  let put: number | undefined
   /** By how many pages the text stands beside its place, while a finger or a turn moves it. */
   let offset = 0
   const start = () => (scrolled ? strip.start() : at * size())
@@ -58,6 +60,7 @@ export async function openFlowingPane(needs: PaneNeeds, loading: Promise<LoadedC
     showNoteAround(text.rangeOf(character, character + 1).startContainer)
     last = undefined
     first = undefined
+    put = undefined
     // the first one with all that stands above it
     const extent = character ? strip.extentFrom(character) : { from: 0, middle: 0 }
     if (!extent) first = character
@@ -68,12 +71,14 @@ export async function openFlowingPane(needs: PaneNeeds, loading: Promise<LoadedC
   function stayAt(character: number) {
     goTo(character)
     first = character
+    put = strip.start()
   }
   const canTurn = (step: 1 | -1) => (scroller ? scroller.room(step) > 0 : step > 0 ? at < lastPage() : at > 0)
 
   // ---- what moves it without a turn
   const moved = () => {
     first = undefined
+    put = undefined
     onMoved(pane)
   }
   /** While another screen covers the view, nothing in it stands anywhere, and the browser forgets how far it was moved. */
@@ -82,7 +87,7 @@ export async function openFlowingPane(needs: PaneNeeds, loading: Promise<LoadedC
   doc.addEventListener('scroll', () => {
     if (isCovered || !container.clientWidth) return
     clearTimeout(waiting)
-    if (scrolled) waiting = setTimeout(moved, 250)
+    if (scrolled) waiting = setTimeout(() => strip.start() !== put && moved(), 250)
     // reading aids and the browser's own search bring what they found into view, wherever that lies between two pages
     else if (!offset && Math.abs(strip.start() - start()) > 2) {
       showPage(Math.min(Math.round(strip.start() / size()), lastPage()))

@@ -89,7 +89,7 @@ export function listenToChapter(page: PageDocument, listener: PageListener): voi
       waiting = setTimeout(report, 10)
     })
 
-  // A pressed link takes the focus, for which the library would turn to the page where it begins. That happens right
+  // A pressed link takes the focus, for which the view would turn to the page where it begins. That happens right
   // after `mousedown`, which also follows the touch of a finger once that has left.
   let pressing = false
   doc.addEventListener('mousedown', () => {
