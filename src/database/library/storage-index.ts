@@ -2,20 +2,25 @@ import { sql } from 'kysely'
 import {
   computeBookStorageDir,
   hydrateBookStorageIndex,
-  setBookStorageDir,
+  hydrateBookStorageIndexOnDemand,
 } from '#app/core/storage-layout.ts'
 import { db, rawDb } from '../handles.ts'
 
-/** By hand: the query builder would take as long to make records of a large library's rows as to read them. */
-export const readBookFolders = () => rawDb.execute('select uuid, storage_dir from book')
+/** A line for each book, all as one piece of bytes: ten thousand rows would take a start several times as long. */
+export const readBookFolders = () =>
+  rawDb.execute(`select cast(group_concat(uuid || '|' || storage_dir, char(10)) as blob),
+    count(*) filter (where ifnull(storage_dir, '') = '') from book`)
+const housedBook = (line: string) => {
+  const end = line.indexOf('|')
+  return { uuid: line.slice(0, end), storageDir: line.slice(end + 1) }
+}
 
 /** Makes the folders of all books known, and gives one to each book that has none yet. */
 export async function hydrateBookStorageIndexFromDb(reading = readBookFolders()): Promise<void> {
-  let allHoused = true
-  for (const [uuid, storageDir] of (await reading).values as [string, string | null][])
-    if (storageDir) setBookStorageDir(uuid, storageDir)
-    else allHoused = false
-  if (allHoused) return
+  const [lines, homelessCount] = (await reading).values[0] as [Uint8Array | null, number]
+  if (lines)
+    hydrateBookStorageIndexOnDemand(() => new TextDecoder().decode(lines).split('\n').map(housedBook))
+  if (!homelessCount) return
 
   const homeless = await db
     .selectFrom('book')
