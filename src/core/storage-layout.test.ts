@@ -9,6 +9,7 @@ import {
   getLocalBookFileUrl,
   hasBookStorageInfo,
   hydrateBookStorageIndex,
+  hydrateBookStorageIndexOnDemand,
   localMediaFilename,
   nameFromStorageDir,
   sanitizeForFilename,
@@ -52,6 +53,11 @@ test('files are called after the folder that was remembered last', () => {
   expect(hasBookStorageInfo('b')).toBe(true)
   hydrateBookStorageIndex([])
   expect(hasBookStorageInfo('b')).toBe(false)
+
+  const stored = ['d', 'e'].map((uuid) => ({ uuid, storageDir: `Books/x/Old[${uuid}]` }))
+  hydrateBookStorageIndexOnDemand(() => stored)
+  setBookStorageDir('d', 'Books/x/New[d]')
+  expect(['d', 'e'].map((uuid) => getBookStorageInfo(uuid).name)).toEqual(['New', 'Old'])
 })
 
 test('what a manifest names lies within the book', () => {
