@@ -524,6 +524,20 @@ test('words can be selected, coloured and found again by a press', async () => {
   await turn('backward')
   await page.mouse.click(...middleOf(await boxOf('lighthouse keeper')))
   expect(await next('onHighlightTap')).toMatchObject({ decoration: 'mine' })
+
+  // marks of lines below each other meet: an overlap or a gap would show as a stripe
+  const gaps = async () =>
+    (await shown())[0]!.evaluate(() => {
+      const range = document.createRange()
+      range.selectNodeContents(document.querySelector('p')!)
+      const lines = [...range.getClientRects()]
+      const between = lines.slice(1).map(({ top }, line) => Math.round(top - lines[line]!.bottom))
+      return [...new Set(between)].filter((gap) => Math.abs(gap) < 10)
+    })
+  for (const lineHeight of [1.4, 1.5]) {
+    await set({ lineHeight })
+    await soon(gaps).toEqual([0])
+  }
 })
 
 test('a press in the middle calls the menus, two tell the place, and notes open beside the text', async () => {

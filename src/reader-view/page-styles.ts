@@ -1,7 +1,7 @@
 import { mixHex, parseHex } from '#app/core/color-scheme.ts'
 import { contrast } from '#app/core/legible-text.ts'
 import type { Size } from './page-size.ts'
-import { booksOwn, fitToLines, isPackaged } from './typefaces.ts'
+import { booksOwn, isPackaged, type Lines } from './typefaces.ts'
 
 export type ColorTheme = { foreground: string; background: string }
 /** What most pages of a fixed look are printed on. */
@@ -19,6 +19,11 @@ export type Look = {
 /** What stands for one unit of the reader's text size, a little larger where there is room. */
 const baseSize = ({ width }: Size) => (width >= 700 ? 18 : 16)
 export const textSize = ({ fontScale }: Pick<Look, 'fontScale'>, window: Size) => baseSize(window) * fontScale
+export function linesOf(look: Pick<Look, 'fontScale' | 'lineHeight'>, window: Size): Lines {
+  const size = textSize(look, window)
+  // whole pixels, so that all lines stand equally far apart
+  return { size, line: Math.round(look.lineHeight * size) }
+}
 
 const isDark = (background: string) =>
   parseHex(background) !== null && contrast(background, '#ffffff') > contrast(background, '#000000')
@@ -72,9 +77,7 @@ export function pageStyles(
 ): [before: string, after: string] {
   const { colorTheme, fontFamily } = look
   const dark = isDark(colorTheme.background)
-  const size = textSize(look, window)
-  // whole pixels, so that all lines stand equally far apart
-  const line = Math.round(look.lineHeight * size)
+  const { size, line } = linesOf(look, window)
   const lineHeight = ((line + 0.01) / size).toFixed(5)
   const isNarrow = page.width < size * shortest(fontFamily) && !/^(ja|zh|ko)\b/i.test(language)
   const align = look.textAlign === 'left' || isNarrow ? 'start' : 'justify'
@@ -82,7 +85,7 @@ export function pageStyles(
   const family = fontFamily === booksOwn ? fallback : `${JSON.stringify(fontFamily)}, ${fallback}`
   const units = { vw: page.width, vh: page.height, vmin: Math.min(page.width, page.height) }
   const before = `@namespace epub 'http://www.idpf.org/2007/ops';
-${isPackaged(fontFamily) || fontFamily === booksOwn ? fitToLines(rules, fontFamily, { size, line }) : rules}
+${rules}
 html {
   font-family: ${family};
   font-size: ${size}px;

@@ -13,7 +13,7 @@ import { isNoteLink, noteContent } from './notes.ts'
 import { listenToChapter, type Box, type PageListener, type Press } from './page-events.ts'
 import { pageButton } from './page-buttons.ts'
 import { pageGestures, type Step } from './page-gestures.ts'
-import { markStyles, pageStyles, paper, textSize, type Look } from './page-styles.ts'
+import { linesOf, markStyles, pageStyles, paper, type Look } from './page-styles.ts'
 import { pageTurner } from './page-turner.ts'
 import { openPane, type PageDocument, type Pane, type Setting } from './pane.ts'
 import { paneKeeper } from './pane-keeper.ts'
@@ -22,7 +22,7 @@ import { standardPlace } from './standard-place.ts'
 import { nextStretch, stretchesOf, type Stretch } from './stretches.ts'
 import { pressCounter, zoneOf } from './touches.ts'
 import { turnHint } from './turn-hint.ts'
-import { typefaceOf, type CustomFont } from './typefaces.ts'
+import { fitToLines, typefaceOf, type CustomFont } from './typefaces.ts'
 
 export type ReaderSettings = Look & {
   customFonts: CustomFont[]
@@ -96,14 +96,16 @@ export async function openReader(
   }
   function setting(): Setting {
     const window = size()
-    const { columnCount } = settings
-    const letter = textSize(settings, window)
+    const { columnCount, fontFamily } = settings
+    const lines = linesOf(settings, window)
+    const letter = lines.size
+    const rules = fitToLines(typeface, fontFamily, lines)
     const hasRoom = isLandscape() && (columnCount === '2' || window.width >= Math.max(700, letter * 32))
     const columns = columnCount !== '1' && hasRoom ? 2 : 1
     return {
       columns,
       measure: letter * 34,
-      styles: (page, language) => pageStyles(settings, { page, window, language, rules: typeface.rules }),
+      styles: (page, language) => pageStyles(settings, { page, window, language, rules }),
       faces: typeface.faces,
       marks: markStyles({ ...settings, colorTheme: paper }),
     }

@@ -94,7 +94,7 @@ export async function setText(
     backwards: scrolled ? writingMode === 'vertical-rl' : rightToLeft,
     page: () => page,
     change(next: Setting) {
-      if (next.faces !== setting.faces) undress()
+      undress()
       setting = next
       dress()
       layOut()

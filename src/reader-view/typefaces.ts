@@ -76,15 +76,28 @@ const extents: Record<string, [above: number, below: number]> = {
   Ravurozur: [1.024, 0.4],
   OpenDyslexic: [1.3, 0.52],
 }
+/** The size of letters, and how far their lines stand apart. */
+export type Lines = { size: number; line: number }
+function extentFor(wanted: string, { size, line }: Lines): [above: string, below: string] {
+  const [above, below] = extents[wanted === booksOwn ? 'Literata' : wanted] ?? [0, 0]
+  if (line > size * (above + below) * 1.15) return ['normal', 'normal']
+  const under = Math.round((line - (above - below) * size) / 2)
+  const part = (pixels: number) => `${Number(((100 * pixels) / size).toFixed(3))}%`
+  return [part(line - under), part(under)]
+}
 /**
  * A mark behind words is as high as their typeface says. Where that isn't exactly how far lines stand apart, stripes run
- * through marks of several lines. Lines that stand far apart have marks of their own.
+ * through marks of several lines. Lines that stand far apart have marks of their own. Gives the rules for it; the faces
+ * are changed themselves, which a page sees once they are added to it anew.
  */
-export function fitToLines(rules: string, wanted: string, { size, line }: { size: number; line: number }) {
-  const [above, below] = extents[wanted] ?? extents.Literata!
-  if (line > size * (above + below) * 1.15) return rules
-  const under = Math.round((line - (above - below) * size) / 2)
-  const part = (pixels: number) => `${((100 * pixels) / size).toFixed(3)}%`
-  const fitted = `ascent-override: ${part(line - under)}; descent-override: ${part(under)};`
-  return rules.replaceAll('@font-face {', `@font-face { ${fitted}`)
+export function fitToLines({ faces, rules }: Typeface, wanted: string, lines: Lines): string {
+  const [above, below] = extentFor(wanted, lines)
+  for (const face of faces) {
+    if (face.ascentOverride !== above) face.ascentOverride = above
+    if (face.descentOverride !== below) face.descentOverride = below
+  }
+  return rules.replaceAll(
+    '@font-face {',
+    `@font-face { ascent-override: ${above}; descent-override: ${below};`,
+  )
 }
