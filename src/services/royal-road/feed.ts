@@ -35,18 +35,17 @@ export function parseFeed(text: string): RoyalRoadFeed {
 }
 
 export async function fetchFeed(fictionId: string): Promise<RoyalRoadFeed> {
-  const late = new AbortController()
-  const timer = setTimeout(() => late.abort(), timeoutMs)
+  const signal = AbortSignal.timeout(timeoutMs)
   const headers = { Accept: 'application/rss+xml, text/xml' }
-  const response = await deviceFetch(feedUrl(fictionId), { headers, signal: late.signal })
-    .catch((error: unknown) => {
-      throw late.signal.aborted ? new RoyalRoadFeedError('Royal Road feed timed out', null) : error
-    })
-    .finally(() => clearTimeout(timer))
-  if (response.ok) return parseFeed(await response.text())
-  const { status } = response
-  throw new RoyalRoadFeedError(
-    status === 404 ? 'Royal Road has no fiction with that id' : `Royal Road feed error: ${status}`,
-    status,
-  )
+  try {
+    const response = await deviceFetch(feedUrl(fictionId), { headers, signal })
+    if (response.ok) return parseFeed(await response.text())
+    const { status } = response
+    throw new RoyalRoadFeedError(
+      status === 404 ? 'Royal Road has no fiction with that id' : `Royal Road feed error: ${status}`,
+      status,
+    )
+  } catch (error) {
+    throw signal.aborted ? new RoyalRoadFeedError('Royal Road feed timed out', null) : error
+  }
 }
