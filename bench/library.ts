@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
-import type { LibraryFilter } from '#app/database/library/library-filter.ts'
+import type { LibraryFilter } from '#app/database/entries/library-filter.ts'
 import { compare, medianOf, type Area } from './measure.ts'
 
 /** Every sort, and the filters that ask most. */

@@ -1,9 +1,9 @@
 import '../e2e/reader-page.ts'
 import { EPUB } from 'foliate-js/epub.js'
 import 'foliate-js/view.js'
-import type { Locator } from '#app/core/locator.ts'
-import { fileAddress } from '#app/platform/device.ts'
-import { readChapterText, type ChapterText } from '#app/reader-view/chapter-text.ts'
+import type { Locator } from '#app/lib/publication/locator.ts'
+import { fileAddress } from '#app/platform/bridge/device.ts'
+import { readChapterText, type ChapterText } from '#app/platform/reader/document/chapter-text.ts'
 
 type LibraryView = HTMLElement & {
   open(book: unknown): Promise<void>

@@ -1,8 +1,8 @@
 import '#app/start-device.ts'
 import '../test/heard.ts'
 import '../test/media-keys.ts'
-import { openPublication, Storyteller } from '#app/core/storyteller.ts'
-import type { NativeEvents } from '#app/platform/native-events.ts'
+import { openPublication, Storyteller } from '#app/core/native/storyteller.ts'
+import type { NativeEvents } from '#app/platform/bridge/native-events.ts'
 
 /** What the player has told, in its order; positions come too often to be kept. */
 const told: { event: string; record: any }[] = []

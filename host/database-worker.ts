@@ -1,6 +1,6 @@
 import { DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlite'
 import { parentPort } from 'node:worker_threads'
-import { encode, type Encoded } from '#app/platform/wire.ts'
+import { encode, type Encoded } from '#app/platform/bridge/wire.ts'
 
 let database: DatabaseSync
 let changesOf: StatementSync

@@ -1,4 +1,4 @@
-import type { Encoded } from '#app/platform/wire.ts'
+import type { Encoded } from '#app/platform/bridge/wire.ts'
 
 /** An answer that is encoded already, so that nothing parses and prints it again on its way to the page. */
 export class Ready {

@@ -1,8 +1,8 @@
 import { sql } from 'kysely'
-import type { AudiobookManifest } from '#app/core/manifests.ts'
+import type { AudiobookManifest } from '#app/lib/publication/manifests.ts'
 import { db } from '#app/database/handles.ts'
-import { migrateDatabase } from '#app/database/migrate.ts'
-import { markMigrationsComplete } from '#app/database/migrations-gate.ts'
+import { migrateDatabase } from '#app/database/migrations/migrate.ts'
+import { markMigrationsComplete } from '#app/database/connection/migrations-gate.ts'
 import type { Database, NewTableRow } from '#app/database/schema.ts'
 
 /** An empty library of the latest shape, open for `db`: `beforeAll(openLibrary)`. */

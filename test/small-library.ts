@@ -1,7 +1,7 @@
 import { db } from '#app/database/handles.ts'
 import { insertRows } from '#app/database/insert-rows.ts'
-import { createBooks } from '#app/database/library/books.ts'
-import { getStatusByName } from '#app/database/library/statuses.ts'
+import { createBooks } from '#app/database/books/books.ts'
+import { getStatusByName } from '#app/database/shelves/statuses.ts'
 import type { BookFormat, DownloadStatus, NewTableRow, ServerProvider } from '#app/database/schema.ts'
 
 export type SmallBook = Partial<NewTableRow<'book'>> & { [Format in BookFormat]?: DownloadStatus } & {

@@ -1,7 +1,7 @@
 import { createServer, type IncomingHttpHeaders, type RequestListener } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { afterAll, expect, test } from 'vitest'
-import type { PlayerTrack } from '#app/core/player-track.ts'
+import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { keepTracks, keptSession, notePlace, setStreamAuth, streamPaths } from '../services/player.ts'
 import { write } from '../services/secure-store.ts'
 import { sendStream } from './streams.ts'

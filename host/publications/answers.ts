@@ -1,4 +1,4 @@
-import type { Locator } from '#app/core/locator.ts'
+import type { Locator } from '#app/lib/publication/locator.ts'
 import { audiobookOf } from './audiobook.ts'
 import type { Clips } from './clips.ts'
 import type { Publication } from './publication.ts'

@@ -1,4 +1,4 @@
-import type { AudiobookManifest, AudioContentsEntry, AudioTrack } from '#app/core/manifests.ts'
+import type { AudiobookManifest, AudioContentsEntry, AudioTrack } from '#app/lib/publication/manifests.ts'
 import type { NarrationClip } from './clips.ts'
 import { flat } from './contents.ts'
 import type { ContentsEntry } from './manifest.ts'

@@ -1,5 +1,5 @@
-import type { Locator } from '#app/core/locator.ts'
-import type { Clip } from '#app/core/manifests.ts'
+import type { Locator } from '#app/lib/publication/locator.ts'
+import type { Clip } from '#app/lib/publication/manifests.ts'
 import { isOnTheWay, type Narrated, readNarration } from './narration.ts'
 import type { Publication } from './publication.ts'
 import { searchable } from './search.ts'

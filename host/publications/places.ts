@@ -1,4 +1,4 @@
-import type { Locator } from '#app/core/locator.ts'
+import type { Locator } from '#app/lib/publication/locator.ts'
 import type { Chapter, Manifest } from './manifest.ts'
 
 /** A position is a stretch of so many bytes, whatever the letter size: the same for everybody who has the book. */

@@ -1,4 +1,4 @@
-import type { Locator } from '#app/core/locator.ts'
+import type { Locator } from '#app/lib/publication/locator.ts'
 import { folderUri } from '../folders.ts'
 import { type ChapterText, readChapter } from './chapter-text.ts'
 import { flat, readContents } from './contents.ts'

@@ -1,6 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { parentPort } from 'node:worker_threads'
-import { encode } from '#app/platform/wire.ts'
+import { encode } from '#app/platform/bridge/wire.ts'
 import { answers } from './answers.ts'
 import type { Question } from './ask.ts'
 import { type Clips, clipsOf } from './clips.ts'

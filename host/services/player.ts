@@ -1,4 +1,4 @@
-import type { PlayerTrack } from '#app/core/player-track.ts'
+import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { authorize, isAuthorized, streamPath } from '../network/streams.ts'
 import { get, remove, set } from './key-values.ts'
 import { read } from './secure-store.ts'

@@ -1,4 +1,4 @@
-import type { Locator } from '#app/core/locator.ts'
+import type { Locator } from '#app/lib/publication/locator.ts'
 import { pathOf } from '../files/paths.ts'
 import { folderUri } from '../folders.ts'
 import { ask } from '../publications/ask.ts'

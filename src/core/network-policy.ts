@@ -1,5 +1,5 @@
 import { networkState } from '#app/platform/network-state.ts'
-import type { GlobalPreferences } from './default-preferences.ts'
+import type { GlobalPreferences } from './preferences/default-preferences.ts'
 
 export type NetworkDecision = {
   allowed: boolean

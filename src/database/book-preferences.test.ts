@@ -4,11 +4,11 @@ import {
   bookGroupAsDefaults,
   rewritePageThemeOverride,
   snapshotBookGroup,
-} from '#app/core/book-preference-groups.ts'
-import { defaultPreferences } from '#app/core/default-preferences.ts'
-import { logger } from '#app/core/logger.ts'
+} from '#app/core/preferences/book-preference-groups.ts'
+import { defaultPreferences } from '#app/core/preferences/default-preferences.ts'
+import { logger } from '#app/core/logging/logger.ts'
 import { openLibrary } from '../../test/library.ts'
-import { getBookLinkState } from './book-link-state.ts'
+import { getBookLinkState } from './links/book-link-state.ts'
 import {
   deleteBookPreferences,
   getBookPreferences,
@@ -16,7 +16,7 @@ import {
   updateBookPreference,
 } from './book-preferences.ts'
 import { db } from './handles.ts'
-import { refreshLinkingMode, setLinkingMode } from './linking-mode.ts'
+import { refreshLinkingMode, setLinkingMode } from './links/linking-mode.ts'
 import { updatePreference } from './preferences.ts'
 
 beforeAll(async () => {

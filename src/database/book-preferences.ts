@@ -1,9 +1,9 @@
-import { type BookPreferences, rewritePageThemeOverride } from '#app/core/book-preference-groups.ts'
-import { logger } from '#app/core/logger.ts'
+import { type BookPreferences, rewritePageThemeOverride } from '#app/core/preferences/book-preference-groups.ts'
+import { logger } from '#app/core/logging/logger.ts'
 import { randomUUID } from '#app/platform/random.ts'
 import { insertIfParentsExist, wroteRow } from './guarded-writes.ts'
 import { db } from './handles.ts'
-import { entryMemberUuidsOf } from './library/entry-members.ts'
+import { entryMemberUuidsOf } from './links/entry-members.ts'
 import { readStoredPreference, type StoredPreference } from './preferences.ts'
 
 /** Of all copies of the book the latest change counts; of changes in the same second, the book's own. */

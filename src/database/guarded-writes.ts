@@ -1,5 +1,5 @@
 import { type Expression, type Kysely, type SqlBool, sql } from 'kysely'
-import { logger } from '#app/core/logger.ts'
+import { logger } from '#app/core/logging/logger.ts'
 import type { Database, NewTableRow } from './schema.ts'
 
 /** Work that ends late may find that the book it wrote for has been deleted meanwhile. */

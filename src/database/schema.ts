@@ -1,6 +1,6 @@
 import type { ColumnType, Generated, Insertable, Selectable, Updateable } from 'kysely'
-import type { Locator } from '#app/core/locator.ts'
-import type { AudiobookManifest, Clip, PublicationManifest } from '#app/core/manifests.ts'
+import type { Locator } from '#app/lib/publication/locator.ts'
+import type { AudiobookManifest, Clip, PublicationManifest } from '#app/lib/publication/manifests.ts'
 
 /** What the library database holds after its last migration, named as the query builder names it. */
 

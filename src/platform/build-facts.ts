@@ -1,4 +1,4 @@
-import { facts } from './device.ts'
+import { facts } from './bridge/device.ts'
 
 /** What was built and when: `buildNumber` differs for every build. */
 export const { version, buildNumber, commit } = facts().build

@@ -1,4 +1,4 @@
-import { onDeviceEvent, service } from './device.ts'
+import { onDeviceEvent, service } from './bridge/device.ts'
 import { randomUUID } from './random.ts'
 
 const network = service('network')

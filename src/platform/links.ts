@@ -1,7 +1,7 @@
-import { onDeviceEvent } from './device.ts'
+import { onDeviceEvent } from './bridge/device.ts'
 
 /** The link that opened the app, or the place inside it that was opened or reloaded; null for a plain start. */
-export { launchAddress } from './device.ts'
+export { launchAddress } from './bridge/device.ts'
 
 /** Links that arrive while the app runs. Gives the function that stops listening. */
 export const onAddress = (listener: (address: string) => void) =>

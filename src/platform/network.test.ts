@@ -5,8 +5,8 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { brotliCompressSync, gzipSync } from 'node:zlib'
 import { afterAll, beforeEach, describe, expect, test } from 'vitest'
 import { downloadAsync, resumableDownload } from './downloads.ts'
-import { files } from './files.ts'
-import { dataDirectory } from './folders.ts'
+import { files } from './storage/files.ts'
+import { dataDirectory } from './storage/folders.ts'
 import { deviceFetch } from './network.ts'
 
 type Answer = (request: IncomingMessage, response: ServerResponse, body: Buffer) => unknown

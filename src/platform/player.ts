@@ -1,2 +1,2 @@
 /** On a phone its own player stands here. */
-export * as player from '#app/player/player.ts'
+export * as player from './player/player.ts'

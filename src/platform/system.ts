@@ -1,4 +1,4 @@
-import { facts } from './device.ts'
+import { facts } from './bridge/device.ts'
 
 const { system } = facts()
 /** Chooses the Material look and switches off what that platform lacks. Never changes while the app runs. */

@@ -1,7 +1,7 @@
 import { useLocalSearchParams, useRouter } from 'expo-router'
 import { useEffect } from 'react'
 import { openedContentUrls, openRouteGate } from '#app/features/import/opened-files.ts'
-import { HOME_HREF } from '#app/features/shell/landing-choice.ts'
+import { HOME_HREF } from '#app/features/navigation/landing-choice.ts'
 import { PageMessage } from '#app/ui/page-message.tsx'
 import { LaterScreen } from './later-screen.tsx'
 

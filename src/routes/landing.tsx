@@ -1,20 +1,20 @@
 import { useIsFocused, useNavigation, useRoute, useRouter } from 'expo-router'
 import { useCallback, useEffect, useRef, useState } from 'react'
-import { logger } from '#app/core/logger.ts'
-import { openListenSession, openReadSession } from '#app/features/media/sessions.ts'
+import { logger } from '#app/core/logging/logger.ts'
+import { openListenSession, openReadSession } from '#app/features/navigation/open-media.ts'
 import {
   HOME_HREF,
   LIBRARY_HREF,
   resolveLandingHref,
   resolveLaunchResume,
-} from '#app/features/shell/landing-choice.ts'
-import { useLaunchLinkArrived } from '#app/features/shell/launch-link.ts'
+} from '#app/features/navigation/landing-choice.ts'
+import { useLaunchLinkArrived } from '#app/features/navigation/launch-link.ts'
 import { useDididevIdozur } from '#app/features/whats-new/whats-new.ts'
-import { useListRecentlyEngagedBooksQuery } from '#app/store/api/library-reads.ts'
+import { useListRecentlyEngagedBooksQuery } from '#app/features/library/index-endpoints.ts'
 import {
   useGetGlobalPreferencesQuery,
   useUpdateGlobalPreferenceMutation,
-} from '#app/store/api/preferences.ts'
+} from '#app/store/preference-endpoints.ts'
 import { useAppSelector } from '#app/store/hooks.ts'
 
 /** Landing never waits longer for a decision. */

@@ -1,9 +1,9 @@
 import { usePathname, useRouter } from 'expo-router'
 import { useEffect } from 'react'
 import { View } from 'react-native'
-import { logger } from '#app/core/logger.ts'
-import { claimDeadRouteRedirect, deadRouteError } from '#app/features/shell/dead-routes.ts'
-import { HOME_HREF } from '#app/features/shell/landing-choice.ts'
+import { logger } from '#app/core/logging/logger.ts'
+import { claimDeadRouteRedirect, deadRouteError } from '#app/features/navigation/dead-routes.ts'
+import { HOME_HREF } from '#app/features/navigation/landing-choice.ts'
 import { PageMessage } from '#app/ui/page-message.tsx'
 
 /** For an address that leads nowhere: goes home by itself, or offers the way. */

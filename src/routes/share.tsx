@@ -1,11 +1,11 @@
 import { Redirect, Stack, useLocalSearchParams, useRouter } from 'expo-router'
 import { useEffect, useRef, useState } from 'react'
 import { View } from 'react-native'
-import { errorText } from '#app/core/error-text.ts'
-import { logger } from '#app/core/logger.ts'
-import { getLibraryBooks, type LibraryEntry } from '#app/database/library/library-entries.ts'
-import { matchSharedBook } from '#app/database/library/share-matching.ts'
-import { showAlert } from '#app/platform/dialogs.ts'
+import { errorText } from '#app/lib/error-text.ts'
+import { logger } from '#app/core/logging/logger.ts'
+import { getLibraryBooks, type LibraryEntry } from '#app/database/entries/library-entries.ts'
+import { matchSharedBook } from '#app/database/entries/share-matching.ts'
+import { showAlert } from '#app/platform/display/dialogs.ts'
 import { BookResultsGrid } from './book-results-grid.tsx'
 
 type Params = { title?: string; author?: string; sbu?: string; oid?: string }

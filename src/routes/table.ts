@@ -1,17 +1,17 @@
 import type { ErrorBoundaryProps } from 'expo-router'
 import { createElement, type ComponentType } from 'react'
 import { GALLERY_ENABLED } from '#app/core/build-flags.ts'
-import { DEFAULT_TAB_ORDER } from '#app/core/tab-model.ts'
-import { ErrorScreen } from './error-screen.tsx'
+import { DEFAULT_TAB_ORDER } from '#app/core/preferences/tab-model.ts'
+import { ErrorScreen } from './layouts/error-screen.tsx'
 import { LaterScreen } from './later-screen.tsx'
-import { RootLayout } from './root-layout.tsx'
+import { RootLayout } from './layouts/root-layout.tsx'
 import { bookEditRoutes, plexRoutes, rootRoutes } from './root-routes.ts'
-import { ModalLayout } from './root-stack.tsx'
+import { ModalLayout } from './layouts/root-stack.tsx'
 import { nameOf, type Route, type Routes } from './route.ts'
-import { inSheet } from './route-sheet.tsx'
-import { stackOf } from './screen-options.tsx'
-import { TabLayout } from './tab-layout.tsx'
-import { routesOfTab, tabLayouts, tabStacks } from './tab-stack.tsx'
+import { inSheet } from './layouts/route-sheet.tsx'
+import { stackOf } from './layouts/screen-options.tsx'
+import { TabLayout } from './layouts/tab-layout.tsx'
+import { routesOfTab, tabLayouts, tabStacks } from './layouts/tab-stack.tsx'
 
 type Module = {
   default: ComponentType
@@ -65,9 +65,9 @@ for (const tab of DEFAULT_TAB_ORDER) {
 add('.', { launch: {} })
 if (GALLERY_ENABLED)
   add('.', {
-    gallery: { load: async () => (await import('../ui/gallery/gallery.tsx')).Gallery },
-    'reader-bench': { load: async () => (await import('../reader-view/bench-page.tsx')).ReaderBench },
-    'player-bench': { load: async () => (await import('../player/bench-page.tsx')).PlayerBench },
+    gallery: { load: async () => (await import('#app/dev/gallery/gallery.tsx')).Gallery },
+    'reader-bench': { load: async () => (await import('#app/dev/reader-bench/page.tsx')).ReaderBench },
+    'player-bench': { load: async () => (await import('#app/dev/player-bench/page.tsx')).PlayerBench },
   })
 
 /** The router takes any function that loads a module by its path and knows all paths. */

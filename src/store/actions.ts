@@ -1,6 +1,6 @@
 import { createAction } from '@reduxjs/toolkit'
-import type { Locator } from '#app/core/locator.ts'
-import type { Clip } from '#app/core/manifests.ts'
+import type { Locator } from '#app/lib/publication/locator.ts'
+import type { Clip } from '#app/lib/publication/manifests.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 
 /** What happens in the app and belongs to no slice. Times are milliseconds since 1970. */

@@ -3,7 +3,7 @@ import { View } from 'react-native'
 import { G, Line, Path, Rect, Svg, Text as SvgText } from 'react-native-svg'
 import { withUniwind } from 'uniwind'
 import { axisLabel, axisTop, type ChartBar } from './chart-scale.ts'
-import { ListSection } from './list-section.tsx'
+import { ListSection } from './lists/list-section.tsx'
 import { Text } from './text.tsx'
 
 const HEIGHT = 132

@@ -1,4 +1,4 @@
-import { playHaptic, type Haptic, type ImpactStyle } from '#app/platform/haptics.ts'
+import { playHaptic, type Haptic, type ImpactStyle } from '#app/platform/display/haptics.ts'
 import { sharedValue } from './shared-value.ts'
 
 export const resolveSelectionHaptic = (reduced: boolean): Haptic =>

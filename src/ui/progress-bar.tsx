@@ -1,5 +1,5 @@
 import { View } from 'react-native'
-import { Slider, type SliderProps } from './slider.tsx'
+import { Slider, type SliderProps } from './controls/slider.tsx'
 import { cn } from './variants.ts'
 
 type Props = {

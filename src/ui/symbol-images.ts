@@ -1,4 +1,4 @@
-import { renderGlyph, type GlyphImage } from '#app/platform/glyph-image.ts'
+import { renderGlyph, type GlyphImage } from '#app/platform/display/glyph-image.ts'
 import { ANDROID_SYMBOL_FONT, ANDROID_SYMBOL_FONT_FILLED, androidSymbolGlyph } from './symbols.ts'
 
 /** Gives a native tab bar its icons. Each is drawn once; one that can't be drawn is null. */

@@ -1,6 +1,6 @@
-import { logger } from '#app/core/logger.ts'
-import { files } from '#app/platform/files.ts'
-import { dataDirectory } from '#app/platform/folders.ts'
+import { logger } from '#app/core/logging/logger.ts'
+import { files } from '#app/platform/storage/files.ts'
+import { dataDirectory } from '#app/platform/storage/folders.ts'
 import { IS_ANDROID } from '#app/platform/system.ts'
 
 /** Letters alone: accents, blanks and what file systems mind are left out. */

@@ -1,7 +1,7 @@
-import { parseLocalizedString, readiumToStorytellerAuthors } from '#app/core/publication-metadata.ts'
-import { buildAudiobookManifest, getPositions, openPublication } from '#app/core/storyteller.ts'
-import { files } from '#app/platform/files.ts'
-import { dataDirectory } from '#app/platform/folders.ts'
+import { parseLocalizedString, readiumToStorytellerAuthors } from '#app/lib/publication/publication-metadata.ts'
+import { buildAudiobookManifest, getPositions, openPublication } from '#app/core/native/storyteller.ts'
+import { files } from '#app/platform/storage/files.ts'
+import { dataDirectory } from '#app/platform/storage/folders.ts'
 import { randomUUID } from '#app/platform/random.ts'
 import {
   readBookIds,

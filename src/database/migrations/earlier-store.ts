@@ -1,5 +1,5 @@
-import type { Locator } from '#app/core/locator.ts'
-import { keyValues } from '#app/platform/key-value.ts'
+import type { Locator } from '#app/lib/publication/locator.ts'
+import { keyValues } from '#app/platform/storage/key-value.ts'
 
 /** What the first version kept, before there was a database. It knew one server, and books by numbers. */
 

@@ -11,10 +11,10 @@ import {
   getLocalAudioBookCoverUrl,
   getLocalBookCoverUrl,
   hasBookStorageInfo,
-} from '#app/core/storage-layout.ts'
+} from '#app/core/files/storage-layout.ts'
 import { rehostPlexUrl } from '#app/services/plex/plex-urls.ts'
-import { COVER_ASPECT_RATIO, coverHeightForWidth } from '#app/ui/cover-metrics.ts'
-import type { CoverKind } from '#app/ui/cover-view.tsx'
+import { COVER_ASPECT_RATIO, coverHeightForWidth } from '#app/ui/covers/cover-metrics.ts'
+import type { CoverKind } from '#app/ui/covers/cover-view.tsx'
 import type { CoverBook } from './entry-formats.ts'
 
 /* Where a cover can be had from, and what to do when it can't. */

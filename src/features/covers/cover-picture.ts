@@ -1,6 +1,6 @@
 import { useEffect, useMemo, useState } from 'react'
 import { isWebAddress } from '#app/core/cover-addresses.ts'
-import { imageAddress } from '#app/platform/images.ts'
+import { imageAddress } from '#app/platform/display/images.ts'
 import { afterCoverFailure, type CoverArt } from './cover-art.ts'
 import { type CoverAuth, coverAuthHeaders } from './credentials.ts'
 

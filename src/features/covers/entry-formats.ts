@@ -1,8 +1,8 @@
-import { chosenHolderUuid, primaryServerHolderUuid } from '#app/core/preferred-formats.ts'
-import type { BookRow } from '#app/database/library/book-query.ts'
-import type { EntrySource } from '#app/database/library/entry-books.ts'
+import { chosenHolderUuid, primaryServerHolderUuid } from '#app/database/servers/preferred-formats.ts'
+import type { BookRow } from '#app/database/books/book-query.ts'
+import type { EntrySource } from '#app/database/entries/entry-books.ts'
 import type { BookFormat } from '#app/database/schema.ts'
-import type { CoverKind } from '#app/ui/cover-view.tsx'
+import type { CoverKind } from '#app/ui/covers/cover-view.tsx'
 
 /** What a book and each of its copies say of their covers. */
 const coverFields = [

@@ -1,5 +1,5 @@
 import type { Middleware } from '@reduxjs/toolkit'
-import { noteOwnSlice } from '#app/core/diagnostics.ts'
+import { noteOwnSlice } from '#app/core/performance/marks.ts'
 
 const worthNotingMs = 50
 

@@ -1,7 +1,7 @@
 import { BETA_DIAGNOSTICS_ENABLED } from '#app/core/build-flags.ts'
-import { getDeviceModel } from '#app/core/device-facts.ts'
-import { flushLogFileSync, LOG_SIZE_BUDGET_BYTES } from '#app/core/log-files.ts'
-import { logger } from '#app/core/logger.ts'
+import { getDeviceModel } from '#app/core/native/device-facts.ts'
+import { flushLogFileSync, LOG_SIZE_BUDGET_BYTES } from '#app/core/logging/log-files.ts'
+import { logger } from '#app/core/logging/logger.ts'
 import { appState, onAppState } from '#app/platform/app-state.ts'
 import { buildNumber, version } from '#app/platform/build-facts.ts'
 

@@ -1,10 +1,10 @@
 import { allowDebugLogging } from '#app/core/build-flags.ts'
-import { normalizeLogLevel } from '#app/core/log-level.ts'
-import { type LogLevel, logger, setDebugLoggingEnabled } from '#app/core/logger.ts'
+import { normalizeLogLevel } from '#app/core/logging/log-level.ts'
+import { type LogLevel, logger, setDebugLoggingEnabled } from '#app/core/logging/logger.ts'
 import { getPreferences } from '#app/database/preferences.ts'
 import { setVoduroDiagnosticsEnabled } from '#app/features/reader/diagnostics.ts'
 import { migrationsComplete } from '#app/store/actions.ts'
-import { preferenceEndpoints } from '#app/store/api/preferences.ts'
+import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
 import { startAppListening } from '#app/store/listening.ts'
 
 export function applyLogLevel(value: string): void {

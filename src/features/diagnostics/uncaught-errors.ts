@@ -1,5 +1,5 @@
-import { reportException } from '#app/core/crash-reports.ts'
-import { logger } from '#app/core/logger.ts'
+import { reportException } from '#app/core/reporting/crash-reports.ts'
+import { logger } from '#app/core/logging/logger.ts'
 
 /** What was thrown, in words: it may be anything. */
 function describeThrown(thrown: unknown): string {

@@ -1,5 +1,5 @@
-import { takeWidgetDiagnostics } from '#app/core/absent-features.ts'
-import { logger } from '#app/core/logger.ts'
+import { takeWidgetDiagnostics } from '#app/core/native/absent-features.ts'
+import { logger } from '#app/core/logging/logger.ts'
 
 type WidgetDiagnosticsEntry = { kind: string; detail: string; count: number; first: number; last: number }
 

@@ -1,9 +1,9 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { db } from '#app/database/handles.ts'
 import { bookLocatorChanged, navItemPressed, voduroSessionEnded } from '#app/store/actions.ts'
-import { store } from '#app/store/store.ts'
+import { store } from '#app/startup/store.ts'
 import { openLibrary } from '../../../test/library.ts'
-import { isPlayingChanged } from '../playback/bookshelf-slice.ts'
+import { isPlayingChanged } from '#app/features/playback/bookshelf-slice.ts'
 
 beforeAll(openLibrary)
 beforeEach(async () => {

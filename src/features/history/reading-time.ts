@@ -1,6 +1,6 @@
 import { isAnyOf } from '@reduxjs/toolkit'
-import { logger } from '#app/core/logger.ts'
-import { extendReadingSession, startReadingSession } from '#app/database/library/reading-sessions.ts'
+import { logger } from '#app/core/logging/logger.ts'
+import { extendReadingSession, startReadingSession } from '#app/database/shelves/reading-sessions.ts'
 import {
   bookDoubleTapped,
   bookLocatorChanged,
@@ -9,7 +9,7 @@ import {
   voduroSessionEnded,
 } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
-import { getIsPlaying } from '../playback/selectors.ts'
+import { getIsPlaying } from '#app/features/playback/selectors.ts'
 import {
   creditForClose,
   creditForGap,

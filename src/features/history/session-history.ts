@@ -1,6 +1,6 @@
-import { daysUntil, midnightOf } from '#app/core/days.ts'
-import type { ReadingSessionRow } from '#app/database/library/reading-sessions.ts'
-import { secondsBy, secondsOf, total } from '../statistics/totals.ts'
+import { daysUntil, midnightOf } from '#app/lib/days.ts'
+import type { ReadingSessionRow } from '#app/database/shelves/reading-sessions.ts'
+import { secondsBy, secondsOf, total } from '#app/features/statistics/totals.ts'
 import { countsTime, secondsAsleep } from './session-time.ts'
 
 /* What a book's reading sessions tell: how long, when, and in which form. Times are milliseconds since 1970. */

@@ -1,4 +1,4 @@
-import { showAlert } from '#app/platform/dialogs.ts'
+import { showAlert } from '#app/platform/display/dialogs.ts'
 import { requestNotifications } from '#app/platform/notifications.ts'
 
 /** For whatever tells the reader of something later. Gives whether it may. */

@@ -1,4 +1,4 @@
-import type { RootState } from '#app/store/store.ts'
+import type { RootState } from '#app/startup/store.ts'
 
 export const getCurrentlyPlayingBookUuid = ({ bookshelf }: RootState) => bookshelf.currentlyPlayingBookUuid
 export const getCurrentlyPlayingFormat = ({ bookshelf }: RootState) => bookshelf.currentlyPlayingFormat

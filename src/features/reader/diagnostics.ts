@@ -1,5 +1,5 @@
 import { FORCE_VODURO_DIAGNOSTICS } from '#app/core/build-flags.ts'
-import { logger } from '#app/core/logger.ts'
+import { logger } from '#app/core/logging/logger.ts'
 
 let enabled = FORCE_VODURO_DIAGNOSTICS
 

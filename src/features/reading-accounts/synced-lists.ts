@@ -1,6 +1,6 @@
 import { useMemo } from 'react'
 import { READING_ACCOUNTS_ENABLED } from '#app/core/build-flags.ts'
-import { LIST_ROLES, type ListRole, type ReadingAccountOptions } from '#app/database/reading-accounts.ts'
+import { LIST_ROLES, type ListRole, type ReadingAccountOptions } from './queries.ts'
 import { useListReadingAccountsQuery } from './endpoints.ts'
 
 /** As the service itself names them. */

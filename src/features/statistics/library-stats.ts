@@ -1,4 +1,4 @@
-import type { LibraryStatsBook, LibraryStatsSource } from '#app/database/library/statistics-source.ts'
+import type { LibraryStatsBook, LibraryStatsSource } from '#app/database/shelves/statistics-source.ts'
 import { most, total } from './totals.ts'
 
 export type LibraryStats = {

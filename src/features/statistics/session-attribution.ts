@@ -1,6 +1,6 @@
-import type { ReadingSessionRow } from '#app/database/library/reading-sessions.ts'
-import type { LibraryStatsBook } from '#app/database/library/statistics-source.ts'
-import { countsTime } from '../history/session-time.ts'
+import type { ReadingSessionRow } from '#app/database/shelves/reading-sessions.ts'
+import type { LibraryStatsBook } from '#app/database/shelves/statistics-source.ts'
+import { countsTime } from '#app/features/history/session-time.ts'
 import { most, secondsBy, secondsOf, total } from './totals.ts'
 
 type Session = Pick<ReadingSessionRow, 'bookUuid' | 'format' | 'seconds' | 'avgSpeed'>

@@ -1,6 +1,6 @@
-import { daysUntil, midnightOf } from '#app/core/days.ts'
-import type { ReadingSessionRow } from '#app/database/library/reading-sessions.ts'
-import { countsTime, secondsAsleep } from '../history/session-time.ts'
+import { daysUntil, midnightOf } from '#app/lib/days.ts'
+import type { ReadingSessionRow } from '#app/database/shelves/reading-sessions.ts'
+import { countsTime, secondsAsleep } from '#app/features/history/session-time.ts'
 import { most, secondsBy, secondsOf, total } from './totals.ts'
 
 /* When and how much somebody reads. A session counts wholly for the day and the hour in which it began. */

@@ -1,7 +1,7 @@
 import { Modal, ScrollView, View } from 'react-native'
 import { commit, version } from '#app/platform/build-facts.ts'
 import { Button } from '#app/ui/button.tsx'
-import { useFocusReturn } from '#app/ui/focus-return.ts'
+import { useFocusReturn } from '#app/ui/sheets/focus-return.ts'
 import { Text } from '#app/ui/text.tsx'
 import { releases, type PatchNote } from './whats-new.ts'
 

@@ -1,7 +1,7 @@
-import { isBookCompleted } from '#app/database/library/completion.ts'
-import type { EntrySource } from '#app/database/library/entry-books.ts'
+import { isBookCompleted } from '#app/database/shelves/completion.ts'
+import type { EntrySource } from '#app/database/entries/entry-books.ts'
 import type { BookFormat } from '#app/database/schema.ts'
-import { entryFormats } from '../covers/entry-formats.ts'
+import { entryFormats } from '#app/features/covers/entry-formats.ts'
 import { isFinished, isStarted, lastReadFirst, placeOf, progressOf, type ShownBook } from './book-progress.ts'
 
 /* What there is to go on with, for those who resume from outside of the app. */

@@ -1,4 +1,4 @@
-import type { LibrarySnapshotRow } from '#app/database/library/snapshot-rows.ts'
+import type { LibrarySnapshotRow } from '#app/database/shelves/snapshot-rows.ts'
 
 /** The books that a widget can be set to. */
 export type LibrarySnapshot = { updatedAt: number; books: LibrarySnapshotRow[] }

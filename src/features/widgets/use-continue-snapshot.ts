@@ -1,6 +1,6 @@
 import { useMemo } from 'react'
-import { setQuickActions, useQuickActionRouting, writeContinueSnapshot } from '#app/core/absent-features.ts'
-import { useListRecentlyEngagedBooksQuery } from '#app/store/api/library-reads.ts'
+import { setQuickActions, useQuickActionRouting, writeContinueSnapshot } from '#app/core/native/absent-features.ts'
+import { useListRecentlyEngagedBooksQuery } from '#app/features/library/index-endpoints.ts'
 import {
   buildContinueSnapshot,
   type ContinueSnapshot,

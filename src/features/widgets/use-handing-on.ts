@@ -1,5 +1,5 @@
 import { useEffect, useRef } from 'react'
-import { logger } from '#app/core/logger.ts'
+import { logger } from '#app/core/logging/logger.ts'
 
 /*
  * Widgets and the menu of the app's icon live outside of the app, so they are told what has changed, and only then.

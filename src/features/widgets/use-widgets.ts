@@ -4,25 +4,25 @@ import {
   stageWidgetCovers,
   writeLibrarySnapshot,
   writeWidgetSnapshot,
-} from '#app/core/absent-features.ts'
-import { midnightOf } from '#app/core/days.ts'
+} from '#app/core/native/absent-features.ts'
+import { midnightOf } from '#app/lib/days.ts'
 import { deferUntilSettled } from '#app/core/idle.ts'
-import { logger } from '#app/core/logger.ts'
-import type { LibraryEntry } from '#app/database/library/library-entries.ts'
-import { dataDirectory } from '#app/platform/folders.ts'
-import { useListRecentHighlightsQuery } from '#app/store/api/annotations.ts'
+import { logger } from '#app/core/logging/logger.ts'
+import type { LibraryEntry } from '#app/database/entries/library-entries.ts'
+import { dataDirectory } from '#app/platform/storage/folders.ts'
+import { useListRecentHighlightsQuery } from '#app/features/reader/contents/endpoints.ts'
 import {
   useGetListeningSecondsQuery,
   useGetSessionAuthorsQuery,
   useListLibrarySnapshotBooksQuery,
   useListReadingSessionsQuery,
-} from '#app/store/api/library-reads.ts'
-import { useGetWidgetListsQuery } from '#app/store/api/lists.ts'
-import { useGetGlobalPreferencesQuery } from '#app/store/api/preferences.ts'
+} from '#app/features/library/index-endpoints.ts'
+import { useGetWidgetListsQuery } from '#app/features/library/list-endpoints.ts'
+import { useGetGlobalPreferencesQuery } from '#app/store/preference-endpoints.ts'
 import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
-import { type CoverAuth, coverCredentialEndpoints } from '../covers/credentials.ts'
-import { drainWidgetDiagnostics } from '../diagnostics/widget-diagnostics.ts'
-import { getCurrentlyPlayingBookUuid } from '../playback/selectors.ts'
+import { type CoverAuth, coverCredentialEndpoints } from '#app/features/covers/credentials.ts'
+import { drainWidgetDiagnostics } from '#app/features/diagnostics/widget-diagnostics.ts'
+import { getCurrentlyPlayingBookUuid } from '#app/features/playback/selectors.ts'
 import { buildLibrarySnapshot, librarySnapshotSignature } from './library-snapshot.ts'
 import { useHandingOn } from './use-handing-on.ts'
 import {

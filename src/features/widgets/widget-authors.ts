@@ -1,4 +1,4 @@
-import type { SessionAuthor } from '#app/database/library/reading-sessions.ts'
+import type { SessionAuthor } from '#app/database/shelves/reading-sessions.ts'
 import { lastReadFirst, placeOf, type ShownBook } from './book-progress.ts'
 import { booksInProgress, type Durations, toListBook, type WidgetListBook } from './widget-books.ts'
 

@@ -1,4 +1,4 @@
-import { entryFormats } from '../covers/entry-formats.ts'
+import { entryFormats } from '#app/features/covers/entry-formats.ts'
 import { isFinished, isStarted, lastReadFirst, placeOf, progressOf, type ShownBook } from './book-progress.ts'
 
 /** Seconds of audio, by the book's uuid. */

@@ -1,6 +1,6 @@
-import { bookCoverArt } from '../covers/cover-art.ts'
-import { type CoverAuth, coverAuthHeaders } from '../covers/credentials.ts'
-import { type CoverBook, coversForEntry } from '../covers/entry-formats.ts'
+import { bookCoverArt } from '#app/features/covers/cover-art.ts'
+import { type CoverAuth, coverAuthHeaders } from '#app/features/covers/credentials.ts'
+import { type CoverBook, coversForEntry } from '#app/features/covers/entry-formats.ts'
 import type { WidgetSnapshot } from './widget-snapshot.ts'
 
 /** A cover that the device fetches for its widgets and keeps under this name. */

@@ -1,8 +1,8 @@
-import { midnightOf } from '#app/core/days.ts'
-import type { ReadingSessionRow } from '#app/database/library/reading-sessions.ts'
-import { countsTime } from '../history/session-time.ts'
-import { deriveSessionStats } from '../statistics/session-stats.ts'
-import { secondsBy } from '../statistics/totals.ts'
+import { midnightOf } from '#app/lib/days.ts'
+import type { ReadingSessionRow } from '#app/database/shelves/reading-sessions.ts'
+import { countsTime } from '#app/features/history/session-time.ts'
+import { deriveSessionStats } from '#app/features/statistics/session-stats.ts'
+import { secondsBy } from '#app/features/statistics/totals.ts'
 
 export type WidgetStats = {
   streakDays: number

@@ -8,10 +8,10 @@ import {
   type ScrollViewProps,
 } from 'react-native'
 import { IS_ANDROID } from '#app/platform/system.ts'
-import { MINI_PLAYER_RESERVED_HEIGHT } from '../layout-constants.ts'
-import { ContentColumn, useSideInsetPadding } from '../layout.tsx'
-import { Text } from '../text.tsx'
-import { cn } from '../variants.ts'
+import { MINI_PLAYER_RESERVED_HEIGHT } from '#app/ui/layout/layout-constants.ts'
+import { ContentColumn, useSideInsetPadding } from '#app/ui/layout/layout.tsx'
+import { Text } from '#app/ui/text.tsx'
+import { cn } from '#app/ui/variants.ts'
 
 /** Beyond this scroll offset the large title is out of sight, and the header shows it. */
 const LARGE_TITLE_THRESHOLD = 40

@@ -1,9 +1,9 @@
 import { Pressable, View } from 'react-native'
 import { IS_ANDROID } from '#app/platform/system.ts'
-import { useHapticsSetting } from '../haptics.ts'
-import { Icon } from '../icon.tsx'
-import { Text } from '../text.tsx'
-import { cn } from '../variants.ts'
+import { useHapticsSetting } from '#app/ui/haptics.ts'
+import { Icon } from '#app/ui/icon.tsx'
+import { Text } from '#app/ui/text.tsx'
+import { cn } from '#app/ui/variants.ts'
 import { canStep, roundToStep, stepped } from './stepping.ts'
 
 export type StepperProps = {

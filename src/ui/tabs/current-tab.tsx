@@ -1,5 +1,5 @@
 import { createContext, use } from 'react'
-import type { TabName } from '#app/core/tab-model.ts'
+import type { TabName } from '#app/core/preferences/tab-model.ts'
 
 const TabNameContext = createContext<TabName | undefined>(undefined)
 /** Tells all screens of a tab stack its name: screens of other tabs stay mounted, so the address can't tell. */

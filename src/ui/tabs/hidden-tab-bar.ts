@@ -1,6 +1,6 @@
 import { useFocusEffect } from 'expo-router'
 import { useCallback } from 'react'
-import { sharedValue } from '../shared-value.ts'
+import { sharedValue } from '#app/ui/shared-value.ts'
 
 let holds = 0
 const hidden = sharedValue(false)

@@ -1,11 +1,11 @@
 import { Pressable, View } from 'react-native'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
-import { TAB_META, type TabName } from '#app/core/tab-model.ts'
+import { TAB_META, type TabName } from '#app/core/preferences/tab-model.ts'
 import { IS_ANDROID } from '#app/platform/system.ts'
-import { arrowKeys } from '../arrow-keys.ts'
-import { Icon } from '../icon.tsx'
-import { Text } from '../text.tsx'
-import { cn } from '../variants.ts'
+import { arrowKeys } from '#app/ui/controls/arrow-keys.ts'
+import { Icon } from '#app/ui/icon.tsx'
+import { Text } from '#app/ui/text.tsx'
+import { cn } from '#app/ui/variants.ts'
 
 /** The bar at the foot of the main screens. None is selected while a tab without a place in the bar is open. */
 export function TabBar({

@@ -1,0 +1,41 @@
+import { archives } from '#app/platform/storage/archives.ts'
+import { onDeviceEvent } from '#app/platform/bridge/device.ts'
+import { files } from '#app/platform/storage/files.ts'
+import { randomUUID } from '#app/platform/random.ts'
+
+export const { createArchive } = archives
+
+async function extractOnDevice(archive: string, folder: string, onProgress?: (fraction: number) => void) {
+  if (!onProgress) return archives.extractArchive(archive, folder)
+  const id = `extract-${randomUUID()}`
+  const stop = onDeviceEvent('extractProgress', (progress) => {
+    if (progress.id === id && progress.total > 0) onProgress(Math.min(1, progress.written / progress.total))
+  })
+  try {
+    await archives.extractArchive(archive, folder, id)
+  } finally {
+    stop()
+  }
+}
+
+/** A second reader would unpack what the first one rightly refused, or fill the disk once more. */
+const isFinal = (error: unknown) => /not safe to unpack|ENOSPC/.test((error as Error).message)
+
+/** Unpacks an archive and says who did it: the device or, for damaged ones, the app's own reader, which skips what it can't read. */
+export async function extractArchive(
+  archive: string,
+  folder: string,
+  onProgress?: (fraction: number) => void,
+): Promise<'native' | 'script'> {
+  try {
+    await extractOnDevice(archive, folder, onProgress)
+    return 'native'
+  } catch (error) {
+    if (isFinal(error)) throw error
+    console.warn('[extractArchive] the device could not unpack it; the app tries by itself', error)
+  }
+  await files.deleteAsync(folder, { idempotent: true })
+  const { extractZipToDirectory } = await import('./zip-reader.ts')
+  await extractZipToDirectory(archive, folder, onProgress)
+  return 'script'
+}

@@ -1,0 +1,57 @@
+import { errorText } from '#app/lib/error-text.ts'
+import { pushLogLine } from './log-files.ts'
+import { redactLogText } from '#app/lib/redaction.ts'
+
+const levels = { trace: 0, debug: 1, log: 1, info: 2, warn: 3, error: 4 }
+export type LogLevel = keyof typeof levels
+export type LogRecord = { level: LogLevel; text: string; values: readonly unknown[] }
+
+/** Left out of the console unless something went wrong. */
+const mutedOnConsole = '[b74]'
+
+let severity: LogLevel = 'info'
+let debugLogging = false
+let crashReporter: ((record: LogRecord) => void) | undefined
+
+export const setDebugLoggingEnabled = (on: boolean): void => void (debugLogging = on)
+/** Ask before writing verbose lines. */
+export const diagnosticLogging = (): boolean => debugLogging
+/** Gets every record from now on, and the values that it was logged with. */
+export const sendLogRecordsTo = (reporter: typeof crashReporter): void => void (crashReporter = reporter)
+
+const two = (n: number) => String(n).padStart(2, '0')
+const stamp = (at: Date) =>
+  `${two(at.getHours())}:${two(at.getMinutes())}:${two(at.getSeconds())}.${String(at.getMilliseconds()).padStart(3, '0')}`
+
+function showOnConsole(level: LogLevel, line: string): void {
+  const serious = level === 'warn' || level === 'error'
+  if (!serious && line.toLowerCase().includes(mutedOnConsole)) return
+  console[level === 'trace' ? 'debug' : level](line)
+}
+
+const at =
+  (level: LogLevel) =>
+  (message: string, ...values: unknown[]): void => {
+    if (levels[level] < levels[severity]) return
+    const text = redactLogText([message, ...values].map(errorText).join(' '))
+    const line = `${stamp(new Date())} | ${level.toUpperCase()} : ${text}`
+    if (debugLogging) showOnConsole(level, line)
+    pushLogLine(line, level === 'error')
+    try {
+      crashReporter?.({ level, text, values })
+    } catch {
+      // a log must never stop the app
+    }
+  }
+
+/** Writes to the day's log file, and to the console while debug logging is on. Never throws. */
+export const logger = {
+  trace: at('trace'),
+  debug: at('debug'),
+  log: at('log'),
+  info: at('info'),
+  warn: at('warn'),
+  error: at('error'),
+  getSeverity: (): LogLevel => severity,
+  setSeverity: (level: LogLevel): void => void (severity = level),
+}

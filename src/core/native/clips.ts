@@ -1,0 +1,93 @@
+import { publications } from '#app/platform/storage/publications.ts'
+import { decoded } from '#app/lib/decode-uri.ts'
+import { getTotalDuration } from '#app/lib/publication/locator-fractions.ts'
+import type { Locator } from '#app/lib/publication/locator.ts'
+import type { AudiobookManifest, Clip } from '#app/lib/publication/manifests.ts'
+import { locateLink } from './storyteller.ts'
+
+export type TrackLength = { href: string; duration?: number }
+export type AudioStart = { relativeUrl: string; start: number }
+
+const after = (mark: string, fragments: string[] = []) =>
+  fragments.find((fragment) => fragment.startsWith(mark))?.slice(mark.length)
+
+/** A file on a server goes by many addresses: through another host, with a new token, encoded or not. */
+const pathOf = (address: string) => decoded(address.replace(/^https?:\/\/[^/]*\/?|[?#].*$/gi, ''))
+function trackNamed(href: string, tracks: TrackLength[]): TrackLength | undefined {
+  const exact = tracks.find((track) => track.href === href)
+  if (exact) return exact
+  const alike = tracks.filter((track) => pathOf(track.href) === pathOf(href))
+  return alike.length === 1 ? alike[0] : undefined
+}
+
+/**
+ * Where in a row of tracks a place is heard, by the most exact thing that it says; null when it says nothing. The
+ * tracks may have got other names since, as when a streamed book was downloaded.
+ */
+export function resolveAudioStartFromLocator(locator: Locator, tracks: TrackLength[]): AudioStart | null {
+  const { fragments, progression, totalProgression } = locator.locations ?? {}
+  const own = trackNamed(locator.href, tracks)
+  const time = parseFloat(after('t=', fragments) ?? '')
+  if (own && Number.isFinite(time)) return { relativeUrl: own.href, start: time }
+
+  // places in a readaloud's text can carry the moment at which they are spoken
+  const spokenIn = trackNamed(after('audioHref=', fragments) ?? '', tracks)
+  const spokenAt = parseFloat(after('audioT=', fragments) ?? '')
+  if (spokenIn && Number.isFinite(spokenAt)) return { relativeUrl: spokenIn.href, start: spokenAt }
+
+  if (progression !== undefined && own?.duration)
+    return { relativeUrl: own.href, start: progression * own.duration }
+
+  const target = (totalProgression ?? Number.NaN) * getTotalDuration(tracks)
+  let before = 0
+  for (const { href, duration = 0 } of tracks) {
+    if (before + duration >= target) return { relativeUrl: href, start: target - before }
+    before += duration
+  }
+  return Number.isFinite(time) ? { relativeUrl: locator.href, start: time } : null
+}
+
+type Narrated = { uuid: string; audiobook?: { manifest?: AudiobookManifest | null } | null }
+
+/** The audio of a place in the book; null when nothing is heard there. */
+export async function getClip(
+  book: Narrated,
+  format: 'ebook' | 'audiobook' | 'readaloud',
+  locator: Locator,
+  positions?: Locator[] | null,
+): Promise<Clip | null> {
+  if (format !== 'audiobook') return getReadaloudClip(book.uuid, locator, positions)
+  const manifest = book.audiobook?.manifest
+  return manifest ? resolveAudioStartFromLocator(locator, manifest.readingOrder ?? []) : null
+}
+
+/** Where a place isn't narrated, the next of the book's positions is tried; after the last, the first. */
+export async function getReadaloudClip(
+  bookUuid: string,
+  locator: Locator,
+  positions?: Locator[] | null,
+): Promise<Clip | null> {
+  try {
+    return await publications.getClip(bookUuid, locator)
+  } catch {
+    const place = locator.locations?.totalProgression
+    if (place === undefined || !positions?.length) return null
+    const next = positions.find(({ locations }) => (locations?.totalProgression ?? 0) > place)
+    return publications.getClip(bookUuid, next ?? positions[0]!)
+  }
+}
+
+/** The place in the text that a clip speaks, its sentence first among the fragments. */
+export async function resolveVoduroLocatorForClip(bookUuid: string, clip: Clip): Promise<Locator | null> {
+  const { textResource, fragmentId } = clip
+  if (!textResource) return null
+  try {
+    const file = textResource.split('#')[0] || textResource
+    const locator = await locateLink(bookUuid, { href: fragmentId ? `${file}#${fragmentId}` : file })
+    if (!locator || !fragmentId) return locator
+    const others = (locator.locations?.fragments ?? []).filter((fragment) => fragment !== fragmentId)
+    return { ...locator, locations: { ...locator.locations, fragments: [fragmentId, ...others] } }
+  } catch {
+    return null
+  }
+}

@@ -1,0 +1,141 @@
+import type { Manifest } from '#host/publications/manifest.ts'
+import { onNativeEvent } from '#app/platform/bridge/native-events.ts'
+import { player } from '#app/platform/player.ts'
+import { publications } from '#app/platform/storage/publications.ts'
+import type { Locator } from '#app/lib/publication/locator.ts'
+import { logger } from '#app/core/logging/logger.ts'
+
+/** The native side as one module: the player, and the events of player and reader view. */
+export const Storyteller = { addListener: onNativeEvent, ...player }
+
+/** What plays where, in one answer. */
+export const { getPlaybackSnapshot } = player
+
+export const {
+  getPositions,
+  getResource,
+  search,
+  getFragment,
+  getNextFragment,
+  getPreviousFragment,
+  getOverlayAudioStarts,
+} = publications
+
+const openTimeoutMs = 45_000
+const slowOpenMs = 5000
+
+export class PublicationOpenTimeoutError extends Error {
+  override name = 'PublicationOpenTimeoutError'
+  readonly bookUuid: string
+  constructor(bookUuid: string) {
+    super(`Publication open timed out after ${openTimeoutMs}ms`)
+    this.bookUuid = bookUuid
+  }
+}
+
+const open = new Set<string>()
+const located = new Map<string, Map<string, Locator>>()
+const retained = new Map<string, number>()
+let opensInFlight = 0
+
+async function inFlight<T>(opening: () => Promise<T>): Promise<T> {
+  opensInFlight++
+  try {
+    return await opening()
+  } finally {
+    opensInFlight--
+  }
+}
+
+/** Opens the unpacked EPUB in that folder, also when the book is open already: its files may have changed. */
+export const openPublication = (bookUuid: string, folder: string): Promise<Manifest> =>
+  inFlight(async () => {
+    const start = Date.now()
+    let timer: ReturnType<typeof setTimeout> | undefined
+    const timeout = new Promise<never>((_, reject) => {
+      timer = setTimeout(() => {
+        logger.warn(`[readium] openPublication TIMED OUT after ${openTimeoutMs}ms`, {
+          bookUuid,
+          expandedBookUri: folder,
+        })
+        reject(new PublicationOpenTimeoutError(bookUuid))
+      }, openTimeoutMs)
+    })
+    try {
+      const manifest = await Promise.race([publications.openPublication(bookUuid, folder), timeout])
+      const took = Date.now() - start
+      if (took > slowOpenMs) logger.warn(`[readium] openPublication took ${took}ms`, { bookUuid })
+      open.add(bookUuid)
+      return manifest
+    } finally {
+      clearTimeout(timer)
+    }
+  })
+
+/** Opens a book whose files stay on a server: each at `fileBase`, its path and the file's id. */
+export const openRemotePublication = (
+  bookUuid: string,
+  serverUuid: string,
+  fileBase: string,
+  fileId: number,
+  entries: string[],
+): Promise<Manifest> =>
+  inFlight(async () => {
+    const book = { uuid: bookUuid, fileBase, fileId, entries }
+    const manifest = await publications.openRemotePublication(serverUuid, book)
+    open.add(bookUuid)
+    return manifest
+  })
+/** Makes a later opening quick. */
+export async function prepareRemotePublication(
+  bookUuid: string,
+  serverUuid: string,
+  fileBase: string,
+  fileId: number,
+  entries: string[],
+): Promise<boolean> {
+  await publications.prepareRemotePublication(serverUuid, { uuid: bookUuid, fileBase, fileId, entries })
+  return true
+}
+
+export const isPublicationOpen = (bookUuid: string): boolean => open.has(bookUuid)
+export const getPublicationOpensInFlight = (): number => opensInFlight
+/** The next opening reads the book anew. */
+export async function closePublication(bookUuid: string): Promise<void> {
+  open.delete(bookUuid)
+  located.delete(bookUuid)
+}
+/** No reader is kept warm by the native side. */
+export const getCachedNavigatorBookId = (): null => null
+
+/** For a screen that needs the publication to stay as it is; gives the function that lets it go. */
+export function retainPublication(bookUuid: string): () => void {
+  const count = (by: number) => {
+    const left = (retained.get(bookUuid) ?? 0) + by
+    if (left > 0) retained.set(bookUuid, left)
+    else retained.delete(bookUuid)
+  }
+  let held = true
+  count(1)
+  return () => {
+    if (held) count(-1)
+    held = false
+  }
+}
+/** Without a book: whether any is retained. */
+export const isPublicationRetained = (bookUuid?: string): boolean =>
+  bookUuid === undefined ? retained.size > 0 : retained.has(bookUuid)
+
+/** The place that a link of the book leads to; found once for each book and link. */
+export async function locateLink(bookUuid: string, link: { href: string }): Promise<Locator | null> {
+  // an answer that comes after the closing goes with the links it belongs to
+  const links = located.get(bookUuid) ?? new Map<string, Locator>()
+  located.set(bookUuid, links)
+  const locator = links.get(link.href) ?? (await publications.locateLink(bookUuid, link))
+  if (locator) links.set(link.href, locator)
+  return locator
+}
+
+/** The narration as an audiobook; without a folder, that of the publication already open. */
+export const buildAudiobookManifest = (bookUuid: string, folder: string | null = null) =>
+  publications.buildAudiobookManifest(bookUuid, folder)

@@ -1,0 +1,169 @@
+import { type RawBuilder, sql } from 'kysely'
+import { all, columns, one, record } from '#app/database/json-records.ts'
+import type { Database, TableRow } from '#app/database/schema.ts'
+import { ofEntry, seriesDonor } from '#app/database/entries/copies.ts'
+import { entryMemberUuids } from '#app/database/links/entry-members.ts'
+
+/* What hangs on a book, as values of a query over `book`. */
+
+/** Sources write one name with other blanks and capitals. */
+const sameName = (name: RawBuilder<unknown>) =>
+  sql`lower(trim(replace(replace(replace(${name}, '  ', ' '), '  ', ' '), '  ', ' ')))`
+
+/** Authors or narrators, each name once. Merged with those of the copies, the book's own spelling holds. */
+export function creditedPeople(role: 'aut' | 'nrt', merged: boolean) {
+  const name = sql`creator.name`
+  const own = sql`max(iif(credit.book_uuid = book.uuid, creator.name, null))`
+  return sql`(select min(creator.uuid) as uuid, ${merged ? sql`coalesce(${own}, min(creator.name))` : name} as name,
+      min(creator.file_as) as file_as, min(creator.created_at) as created_at
+    from book_to_creator credit join creator on creator.uuid = credit.creator_uuid
+    where ${merged ? ofEntry('credit.bookUuid') : sql`credit.book_uuid = book.uuid`} and credit.role = ${sql.lit(role)}
+    group by ${merged ? sameName(name) : name} order by ${merged ? sameName(name) : name}) creator`
+}
+export const credits = (role: 'aut' | 'nrt', merged: boolean) =>
+  all(record(columns('creator', ['uuid', 'name', 'fileAs', 'createdAt'])), creditedPeople(role, merged))
+/** Of the book itself, for reads that need no more than the names. */
+export const creditedNames = (role: 'aut' | 'nrt') =>
+  all(
+    record(columns('creator', ['name'])),
+    sql`(select distinct creator.name from book_to_creator credit join creator on creator.uuid = credit.creator_uuid
+      where credit.book_uuid = book.uuid and credit.role = ${sql.lit(role)}) creator`,
+  )
+export const otherCredits = () =>
+  all(
+    record({
+      ...columns('creator', ['uuid', 'name', 'fileAs', 'createdAt']),
+      role: sql<string>`creator.role`,
+    }),
+    sql`(select min(creator.uuid) as uuid, creator.name, min(creator.file_as) as file_as, min(credit.role) as role,
+        min(creator.created_at) as created_at
+      from book_to_creator credit join creator on creator.uuid = credit.creator_uuid
+      where credit.book_uuid = book.uuid and credit.role not in ('aut', 'nrt')
+      group by creator.name order by creator.name) creator`,
+  )
+
+export function taggedWith(merged: boolean) {
+  const own = (column: RawBuilder<unknown>) =>
+    sql`coalesce(max(iif(link.book_uuid = book.uuid, ${column}, null)), min(${column}))`
+  return merged
+    ? sql`(select ${own(sql`tag.uuid`)} as uuid, ${own(sql`tag.name`)} as name, min(tag.created_at) as created_at
+        from book_to_tag link join tag on tag.uuid = link.tag_uuid
+        where ${ofEntry('link.bookUuid')} group by ${sameName(sql`tag.name`)} order by ${sameName(sql`tag.name`)}) tag`
+    : // beside min() the other columns come from the row that has it
+      sql`(select tag.uuid, tag.name, min(tag.created_at) as created_at
+        from book_to_tag link join tag on tag.uuid = link.tag_uuid
+        where link.book_uuid = book.uuid group by tag.name order by tag.name) tag`
+}
+export const tags = (merged: boolean) =>
+  all(record(columns('tag', ['uuid', 'name', 'createdAt'])), taggedWith(merged))
+
+export const inSeries = (donorFill: boolean) =>
+  sql`book_to_series link join series on series.uuid = link.series_uuid
+    where link.book_uuid = ${seriesDonor(donorFill)}`
+export const series = (donorFill: boolean) =>
+  all(
+    record({
+      ...columns('series', ['uuid', 'name', 'createdAt']),
+      featured: sql<TableRow<'bookToSeries'>['featured']>`link.featured`,
+      position: sql<number | null>`link.position`,
+    }),
+    inSeries(donorFill),
+  )
+
+/** `addedAt` is when the first copy joined. */
+export const lists = () =>
+  all(
+    record({
+      ...columns('list', ['uuid', 'name', 'slug', 'sortOrder', 'createdAt']),
+      addedAt: sql<string>`list.added_at`,
+      position: sql<number>`list.position`,
+    }),
+    sql`(select list.*, min(link.created_at) as added_at, min(link.position) as position
+      from book_to_list link join list on list.uuid = link.list_uuid
+      where link.book_uuid in ${entryMemberUuids()} group by list.uuid order by list.uuid) list`,
+  )
+
+/** The furthest that any copy has come. */
+export const status = () =>
+  one(
+    record({
+      ...columns('status', ['uuid', 'name', 'createdAt']),
+      dirty: sql<TableRow<'bookToStatus'>['dirty']>`link.dirty`,
+    }),
+    sql`book_to_status link join status on status.uuid = link.status_uuid
+      where link.book_uuid in ${entryMemberUuids()}
+      order by status.name = 'Completed' desc, status.name = 'Reading' desc, link.book_uuid limit 1`,
+  )
+
+/** A column that is too large for rows of a list. */
+export const unlessLight = <T>(light: boolean, column: string): RawBuilder<T | null> =>
+  light ? sql`null` : sql.ref(column)
+
+const ofBook = (table: keyof Database) => sql`${sql.table(table)} where book_uuid = book.uuid`
+
+export const ebook = (light: boolean) =>
+  one(
+    record({
+      ...columns('ebook', ['uuid', 'downloadStatus', 'downloadProgress', 'createdAt', 'updatedAt']),
+      format: sql<'ebook'>`'ebook'`,
+      manifest: unlessLight<TableRow<'ebook'>['manifest']>(light, 'ebook.manifest'),
+    }),
+    ofBook('ebook'),
+  )
+export const audiobook = (light: boolean) =>
+  one(
+    record({
+      ...columns('audiobook', [
+        'uuid',
+        'downloadStatus',
+        'downloadProgress',
+        'createdAt',
+        'fileSizeBytes',
+        'durationSeconds',
+      ]),
+      format: sql<'audiobook'>`'audiobook'`,
+      manifest: unlessLight<TableRow<'audiobook'>['manifest']>(light, 'audiobook.manifest'),
+    }),
+    ofBook('audiobook'),
+  )
+export const readaloud = (light: boolean) =>
+  one(
+    record({
+      ...columns('readaloud', [
+        'uuid',
+        'downloadStatus',
+        'downloadProgress',
+        'status',
+        'generated',
+        'swapRequestedAt',
+        'createdAt',
+      ]),
+      format: sql<'readaloud'>`'readaloud'`,
+      epubManifest: unlessLight<TableRow<'readaloud'>['epubManifest']>(light, 'readaloud.epubManifest'),
+      audioManifest: unlessLight<TableRow<'readaloud'>['audioManifest']>(light, 'readaloud.audioManifest'),
+    }),
+    ofBook('readaloud'),
+  )
+export const podcast = () =>
+  one(
+    record(
+      columns('podcast', [
+        'source',
+        'showType',
+        'episodeCount',
+        'unplayedCount',
+        'latestPublishedAt',
+        'latestNewAt',
+        'addedAt',
+      ]),
+    ),
+    ofBook('podcast'),
+  )
+export const narrationJob = () =>
+  one(
+    record(columns('narrationJob', ['bookUuid', 'status', 'chaptersDone', 'chaptersTotal', 'error'])),
+    ofBook('narrationJob'),
+  )
+/** Its own place, as it moves. */
+export const position = () =>
+  one(record(columns('position', ['uuid', 'locator', 'timestamp', 'createdAt'])), ofBook('position'))

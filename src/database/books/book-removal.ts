@@ -1,0 +1,79 @@
+import { type Kysely, type RawBuilder, sql } from 'kysely'
+import { db } from '#app/database/handles.ts'
+import type { Database } from '#app/database/schema.ts'
+import { listed } from '#app/database/value-list.ts'
+import { isDownloaded } from '#app/database/entries/bookorbit-libraries.ts'
+import { keepPlaces } from '#app/database/positions/orphaned-positions.ts'
+import { leaveToCopies } from '#app/database/links/transfer-to-copies.ts'
+import { replaceDeletedPrimaries } from '#app/database/links/primary-election.ts'
+
+/*
+ * How books leave the library. Files are up to the caller. What belongs to a book goes with it; its statuses, reading
+ * sessions and place stay.
+ */
+
+async function removeBooks(handle: Kysely<Database>, bookUuids: RawBuilder<string>): Promise<void> {
+  await keepPlaces(handle, bookUuids)
+  await leaveToCopies(handle, bookUuids)
+  // a book can't be deleted while it has one
+  await handle.deleteFrom('position').where('bookUuid', 'in', bookUuids).execute()
+  await handle.deleteFrom('book').where('uuid', 'in', bookUuids).execute()
+  await replaceDeletedPrimaries(handle)
+}
+/**
+ * For any number of books. SQLite looks for the marks in each book that goes, and reads all marks of the library every
+ * time: as long as this takes, they have an index by book.
+ */
+export async function removeManyBooks(
+  handle: Kysely<Database>,
+  bookUuids: RawBuilder<string>,
+): Promise<void> {
+  const marks = ['highlight', 'bookmark']
+  for (const table of marks)
+    await sql.raw(`create index if not exists ${table}_by_book on ${table} (book_uuid)`).execute(handle)
+  await removeBooks(handle, bookUuids)
+  for (const table of marks) await sql.raw(`drop index if exists ${table}_by_book`).execute(handle)
+}
+/** The caller's, or one of its own. */
+export const inTransaction = <T>(
+  transaction: Kysely<Database> | undefined,
+  work: (handle: Kysely<Database>) => Promise<T>,
+): Promise<T> => (transaction ? work(transaction) : db.transaction().execute(work))
+
+export const deleteBook = (bookUuid: string, transaction?: Kysely<Database>): Promise<void> =>
+  inTransaction(transaction, (handle) => removeBooks(handle, listed([bookUuid])))
+
+export async function deleteBooks(bookUuids: readonly string[]): Promise<void> {
+  if (bookUuids.length) await inTransaction(undefined, (own) => removeManyBooks(own, listed(bookUuids)))
+}
+
+/** The local copies of what a server no longer has. */
+export async function deleteBooksByServerBookUuid(
+  serverUuid: string,
+  serverBookUuids: readonly string[],
+): Promise<void> {
+  if (!serverBookUuids.length) return
+  const books = sql<string>`(select uuid from book
+    where server_uuid = ${serverUuid} and server_book_uuid in ${listed(serverBookUuids)})`
+  await inTransaction(undefined, (own) => removeManyBooks(own, books))
+}
+
+/** Those with a whole format here, and the rest; both in the order given. */
+export async function partitionDownloadedBooks(
+  bookUuids: readonly string[],
+  handle: Kysely<Database> = db,
+): Promise<{ downloaded: string[]; rest: string[] }> {
+  const found = bookUuids.length
+    ? await handle
+        .selectFrom('book')
+        .select('uuid')
+        .where('uuid', 'in', listed(bookUuids))
+        .where(isDownloaded('book'))
+        .execute()
+    : []
+  const here = new Set(found.map(({ uuid }) => uuid))
+  return {
+    downloaded: bookUuids.filter((uuid) => here.has(uuid)),
+    rest: bookUuids.filter((uuid) => !here.has(uuid)),
+  }
+}

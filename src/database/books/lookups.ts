@@ -1,0 +1,139 @@
+import { sql } from 'kysely'
+import { db } from '#app/database/handles.ts'
+import type { TableRow } from '#app/database/schema.ts'
+import { listed } from '#app/database/value-list.ts'
+import { creditedNames } from './book-details.ts'
+import { type BookRow, bookQuery, withDecodedTitle } from './book-query.ts'
+import { isDownloaded } from '#app/database/entries/bookorbit-libraries.ts'
+import { type LibraryEntry, libraryBookQuery, libraryBooks } from '#app/database/entries/library-entries.ts'
+import { bookIsSerialOrShow } from './serials.ts'
+
+/* Which book of the library is which book of a source. */
+
+async function findBook(
+  reader: string,
+  serverUuid: string,
+  column: 'serverBookUuid' | 'opdsEntryId' | 'patreonPostId',
+  id: string,
+): Promise<BookRow | null> {
+  const row = await bookQuery({ reader })
+    .where('book.serverUuid', '=', serverUuid)
+    .where(`book.${column}`, '=', id)
+    .executeTakeFirst()
+  return row ? withDecodedTitle(row) : null
+}
+export const getBookByServerBookUuid = (serverUuid: string, serverBookUuid: string) =>
+  findBook('getBookByServerBookUuid', serverUuid, 'serverBookUuid', serverBookUuid)
+export const getBookByOpdsEntryId = (serverUuid: string, opdsEntryId: string) =>
+  findBook('getBookByOpdsEntryId', serverUuid, 'opdsEntryId', opdsEntryId)
+export const getBookByPatreonPostId = (serverUuid: string, patreonPostId: string) =>
+  findBook('getBookByPatreonPostId', serverUuid, 'patreonPostId', patreonPostId)
+
+/** By the server's ids. */
+export async function getBooksByServerBookUuids(
+  serverUuid: string,
+  serverBookUuids: readonly string[],
+): Promise<Map<string, LibraryEntry>> {
+  if (!serverBookUuids.length) return new Map()
+  const rows = await libraryBookQuery({ reader: 'getBooksByServerBookUuids' })
+    .where('book.serverUuid', '=', serverUuid)
+    .where('book.serverBookUuid', 'in', listed(serverBookUuids))
+    .execute()
+  return new Map(rows.map((row) => [row.serverBookUuid!, withDecodedTitle(row)]))
+}
+
+/** The book that stands for all posts of a campaign. */
+export async function getPatreonCampaignBookUuid(
+  serverUuid: string,
+  campaignId: string,
+): Promise<string | null> {
+  const book = await db
+    .selectFrom('book')
+    .select('uuid')
+    .where('serverUuid', '=', serverUuid)
+    .where('patreonPostId', '=', `campaign:${campaignId}`)
+    .executeTakeFirst()
+  return book?.uuid ?? null
+}
+
+/** Earlier imports of the same file. */
+export async function getLocalContentKeyMatches(
+  contentKey: string,
+): Promise<{ uuid: string; downloaded: boolean }[]> {
+  const books = await db
+    .selectFrom('book')
+    .select(['uuid', isDownloaded('book').as('downloaded')])
+    .where('localContentKey', '=', contentKey)
+    .execute()
+  return books.map(({ uuid, downloaded }) => ({ uuid, downloaded: Boolean(downloaded) }))
+}
+
+/** The servers whose books the library shows, apart from serials and shows. */
+export async function getLibraryServerUuids(): Promise<string[]> {
+  const servers = await libraryBooks()
+    .select('book.serverUuid')
+    .distinct()
+    .where('book.serverUuid', 'is not', null)
+    .where(sql<boolean>`not ${bookIsSerialOrShow()}`)
+    .execute()
+  return servers.map(({ serverUuid }) => serverUuid!)
+}
+
+type BookServerFields = Pick<TableRow<'book'>, 'serverUuid' | 'serverBookUuid' | 'opdsEntryId'>
+export async function getBookServerFields(bookUuid: string): Promise<BookServerFields | null> {
+  const book = await db
+    .selectFrom('book')
+    .select(['serverUuid', 'serverBookUuid', 'opdsEntryId'])
+    .where('uuid', '=', bookUuid)
+    .executeTakeFirst()
+  return book ?? null
+}
+
+/** The same for whoever knows the server. */
+export const getBookKeyFields: (bookUuid: string) => Promise<Omit<BookServerFields, 'serverUuid'> | null> =
+  getBookServerFields
+
+/** What tells a book apart from its namesakes. */
+export async function getBookMatchFields(bookUuid: string) {
+  const book = await db
+    .selectFrom('book')
+    .select(['uuid', 'title', 'serverBookUuid', 'opdsEntryId', 'asin', 'isbn13'])
+    .select(creditedNames('aut').as('authors'))
+    .where('uuid', '=', bookUuid)
+    .executeTakeFirst()
+  return book ? withDecodedTitle(book) : null
+}
+export type BookMatchFields = NonNullable<Awaited<ReturnType<typeof getBookMatchFields>>>
+
+/** From the server's id of each of its books to ours. */
+export async function getServerBookUuidMap(serverUuid: string): Promise<Map<string, string>> {
+  const books = await db
+    .selectFrom('book')
+    .select(['uuid', 'serverBookUuid'])
+    .where('serverUuid', '=', serverUuid)
+    .where('serverBookUuid', '<>', '')
+    .execute()
+  return new Map(books.map(({ uuid, serverBookUuid }) => [serverBookUuid!, uuid]))
+}
+
+export type BookKeyRow = Pick<TableRow<'book'>, 'uuid' | 'serverUuid' | 'serverBookUuid' | 'opdsEntryId'>
+
+let sharingJobs = 0
+let sharedRows: Promise<BookKeyRow[]> | undefined
+
+/** Of every book. */
+export function getBookKeyRows(): Promise<BookKeyRow[]> {
+  if (sharedRows) return sharedRows
+  const rows = db.selectFrom('book').select(['uuid', 'serverUuid', 'serverBookUuid', 'opdsEntryId']).execute()
+  if (sharingJobs) sharedRows = rows
+  return rows
+}
+/** The steps of a sync read the whole table once: until the job ends, all get the rows that the first one got. */
+export async function withSharedBookKeyRows<Result>(job: () => Promise<Result>): Promise<Result> {
+  sharingJobs++
+  try {
+    return await job()
+  } finally {
+    if (!--sharingJobs) sharedRows = undefined
+  }
+}

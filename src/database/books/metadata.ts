@@ -1,0 +1,113 @@
+import { type Kysely, sql } from 'kysely'
+import { logSkippedWrite, parentExists } from '#app/database/guarded-writes.ts'
+import { db } from '#app/database/handles.ts'
+import { decodeJsonObject } from '#app/database/json-columns.ts'
+import type { BookMetadata, Database, TableRow, TableRowChange } from '#app/database/schema.ts'
+import { listed } from '#app/database/value-list.ts'
+import { setCreators } from './creators.ts'
+import { markFilesShelfDirty } from '#app/database/storage/files-shelf-marks.ts'
+import { setSeries, setTags } from './series-and-tags.ts'
+
+/*
+ * What a reader edits in a book of a server is kept beside it and wins over whatever the server says later: triggers of
+ * the table see to the columns, whoever imports the book to the lists of names. Undoing brings back the old values.
+ */
+
+type Lists = Pick<BookMetadata, 'authors' | 'narrators' | 'series' | 'tags'>
+/** A list that is given replaces the old one, also when it is empty. */
+export type BookMetadataUpdate = Lists & { columns: TableRowChange<'book'> }
+
+/** All in one record, as overrides are stored. */
+export const updateToFields = ({ columns, ...lists }: BookMetadataUpdate): BookMetadata =>
+  Object.fromEntries(Object.entries({ ...columns, ...lists }).filter(([, value]) => value !== undefined))
+export function fieldsToUpdate(fields: BookMetadata): BookMetadataUpdate {
+  const { authors, narrators, series, tags, ...columns } = fields
+  return { columns: columns as TableRowChange<'book'>, authors, narrators, series, tags }
+}
+
+export async function writeBookMetadata(
+  handle: Kysely<Database>,
+  bookUuid: string,
+  { columns, authors, narrators, series, tags }: BookMetadataUpdate,
+): Promise<void> {
+  if (!(await parentExists(handle, { table: 'book', uuid: bookUuid })))
+    return logSkippedWrite('writeBookMetadata', 'book')
+  // with the time there is always something to set, also when no column has a value
+  if (Object.keys(columns).length)
+    await handle
+      .updateTable('book')
+      .set({ ...columns, updatedAt: sql`current_timestamp` })
+      .where('uuid', '=', bookUuid)
+      .execute()
+  if (authors) await setCreators(handle, bookUuid, authors, 'aut')
+  if (narrators) await setCreators(handle, bookUuid, narrators, 'nrt')
+  if (series) await setSeries(handle, bookUuid, series)
+  if (tags) await setTags(handle, bookUuid, tags)
+}
+
+const overrides = (handle: Kysely<Database>, bookUuids: readonly string[]) =>
+  handle
+    .selectFrom('bookMetadataOverride')
+    .select(['bookUuid', 'fields', 'base'])
+    .where('bookUuid', 'in', listed(bookUuids))
+const parseFields = (stored: unknown): BookMetadata => decodeJsonObject(stored) ?? {}
+
+/** `previous` turns the edited values back into those from before the edit. */
+export async function saveMetadataOverride(
+  bookUuid: string,
+  update: BookMetadataUpdate,
+  previous: BookMetadataUpdate,
+): Promise<void> {
+  await db.transaction().execute(async (transaction) => {
+    const stored = await overrides(transaction, [bookUuid]).executeTakeFirst()
+    const fields = JSON.stringify({ ...parseFields(stored?.fields), ...updateToFields(update) })
+    // what stood there before the first edit stays the value to go back to
+    const base = JSON.stringify({ ...updateToFields(previous), ...parseFields(stored?.base) })
+    const updatedAt = Date.now()
+    await transaction
+      .insertInto('bookMetadataOverride')
+      .values({ bookUuid, fields, base, createdAt: updatedAt, updatedAt })
+      .onConflict((conflict) => conflict.column('bookUuid').doUpdateSet({ fields, base, updatedAt }))
+      .execute()
+    await writeBookMetadata(transaction, bookUuid, update)
+  })
+  markFilesShelfDirty()
+}
+
+export async function clearMetadataOverride(bookUuid: string): Promise<void> {
+  await db.transaction().execute(async (transaction) => {
+    const stored = await overrides(transaction, [bookUuid]).executeTakeFirst()
+    if (!stored) return
+    // first, or its triggers would put the edit back
+    await transaction.deleteFrom('bookMetadataOverride').where('bookUuid', '=', bookUuid).execute()
+    await writeBookMetadata(transaction, bookUuid, fieldsToUpdate(parseFields(stored.base)))
+  })
+  markFilesShelfDirty()
+}
+
+/** For imports, in their own transaction, once they have replaced the people, series or tags of these books. */
+export async function reapplyMetadataOverrides(
+  handle: Kysely<Database>,
+  bookUuids: readonly string[],
+): Promise<void> {
+  if (!bookUuids.length) return
+  for (const { bookUuid, fields } of await overrides(handle, bookUuids).execute())
+    await writeBookMetadata(handle, bookUuid, { ...fieldsToUpdate(parseFields(fields)), columns: {} })
+}
+
+export async function hasMetadataOverride(bookUuids: string | readonly string[]): Promise<boolean> {
+  const asked = [bookUuids].flat()
+  return asked.length > 0 && (await overrides(db, asked).limit(1).executeTakeFirst()) !== undefined
+}
+
+export async function getBookIdentifiers(
+  bookUuids: readonly string[],
+): Promise<Map<string, Pick<TableRow<'book'>, 'isbn13' | 'asin'>>> {
+  if (!bookUuids.length) return new Map()
+  const books = await db
+    .selectFrom('book')
+    .select(['uuid', 'isbn13', 'asin'])
+    .where('uuid', 'in', listed(bookUuids))
+    .execute()
+  return new Map(books.map(({ uuid, isbn13, asin }) => [uuid, { isbn13, asin }]))
+}

@@ -1,0 +1,64 @@
+import { database } from '#app/platform/storage/database.ts'
+
+export type Row = Record<string, unknown>
+
+/**
+ * What a statement answered. The rows stay lists of values until someone asks for records, because the query
+ * builder's plugins make the final records from them in one pass. So an answer can be kept and shared: whoever
+ * reads it gets records of their own.
+ */
+export class StatementResult {
+  readonly columns: readonly string[]
+  readonly values: readonly unknown[][]
+  readonly rowsAffected: number
+  readonly insertId: bigint
+
+  constructor(
+    columns: readonly string[] | null,
+    values: readonly unknown[][] | null,
+    changes: number,
+    insertId: number,
+  ) {
+    this.columns = columns ?? []
+    this.values = values ?? []
+    this.rowsAffected = changes
+    this.insertId = BigInt(insertId)
+  }
+  get numAffectedRows() {
+    return BigInt(this.rowsAffected)
+  }
+  get rows(): Row[] {
+    return this.records(this.columns, (text) => text)
+  }
+  /** Texts pass through `convert`, which is given their column's place. */
+  records(names: readonly string[], convert: (text: string, column: number) => unknown): Row[] {
+    // filling copies of a blank record is five times as fast as adding 28 fields to an empty one
+    const blank: Row = Object.fromEntries(names.map((name) => [name, null]))
+    return this.values.map((from) => {
+      const record = { ...blank }
+      for (let column = 0; column < names.length; column++) {
+        const value = from[column]
+        if (value !== null)
+          record[names[column]!] = typeof value === 'string' ? convert(value, column) : value
+      }
+      return record
+    })
+  }
+}
+
+export type NativeDatabase = ReturnType<typeof openDatabase>
+
+/** Usable at once: what is sent before the file is open waits for it, in order. */
+export function openDatabase(name: string, { readOnly = false } = {}) {
+  const opening = database.open(name, readOnly)
+  // each statement tells its own caller
+  opening.catch(() => {})
+  return {
+    async execute(sql: string, parameters: readonly unknown[] = []): Promise<StatementResult> {
+      return new StatementResult(...(await database.execute(await opening, sql, parameters)))
+    },
+    /** Several statements without parameters; nothing comes back. */
+    runScript: async (sql: string): Promise<null> => database.runScript(await opening, sql),
+    close: async (): Promise<void> => database.close(await opening),
+  }
+}

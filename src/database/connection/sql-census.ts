@@ -1,0 +1,95 @@
+import { countLaunch, currentLaunchNumber, reportLaunchCensus } from '#app/core/performance/marks.ts'
+import { logger } from '#app/core/logging/logger.ts'
+import { shortened } from './sql-text.ts'
+
+/**
+ * Counts what a launch asks of the database, so that a build which asks too much shows itself.
+ * The first minute is counted in full; later only the costly book rows, in windows of five minutes.
+ */
+const firstMinuteMs = 60_000
+const windowMs = 300_000
+const statementBudget = 40
+const bookRowBudget = 2
+const shapesShown = 30
+const readersShown = 12
+/** How every statement of the book query begins. */
+const bookRowStart = 'select "server"."base_url" as "server_base_url"'
+
+type Tally = { n: number; ms: number }
+const shapes = new Map<string, Tally>()
+const readers = new Map<string, number>()
+let window: Tally = { n: 0, ms: 0 }
+let censusDone = false
+
+const isBookRow = (sql: string) => sql.trimStart().startsWith(bookRowStart)
+const byCount = <T>(entries: Iterable<[string, T]>, count: (entry: T) => number) =>
+  [...entries].toSorted(([, a], [, b]) => count(b) - count(a))
+
+/** Who asked, as the book query writes it into its statements. */
+export const statementVoduro = (sql: string): string =>
+  /\/\* reader:([A-Za-z]+) \*\//.exec(sql)?.[1] ?? 'unlabeled'
+export const launchVoduroSummary = (): [reader: string, count: number][] =>
+  byCount(readers, (n) => n).slice(0, readersShown)
+
+export function recordSqlCensus(sql: string, ms: number): void {
+  if (censusDone) {
+    if (isBookRow(sql)) window = { n: window.n + 1, ms: window.ms + ms }
+    return
+  }
+  if (isBookRow(sql)) {
+    const reader = statementVoduro(sql)
+    readers.set(reader, (readers.get(reader) ?? 0) + 1)
+  }
+  const shape = shortened(sql, 90)
+  const tally = shapes.get(shape)
+  if (tally) {
+    tally.n++
+    tally.ms += ms
+  } else shapes.set(shape, { n: 1, ms })
+}
+
+function judgeLaunch(statements: number): void {
+  const launchNumber = currentLaunchNumber()
+  const bookRows = [...shapes].reduce((sum, [shape, { n }]) => sum + (isBookRow(shape) ? n : 0), 0)
+  reportLaunchCensus({
+    launchNumber,
+    statements,
+    statementBudget,
+    bookRows,
+    bookRowBudget,
+    bookRowVoduros: launchVoduroSummary(),
+  })
+  // a new build's first launch has more to do
+  if (launchNumber === null || launchNumber < 2) return
+  const failed = statements > statementBudget || bookRows > bookRowBudget
+  const line = `[perf] launch ${launchNumber} budget ${failed ? 'FAILED' : 'passed'}: ${statements} statements (budget ${statementBudget}), ${bookRows} book row reads (budget ${bookRowBudget})`
+  if (failed) logger.warn(line)
+  else logger.info(line)
+}
+
+export function logSqlCensus(): void {
+  if (censusDone) return
+  censusDone = true
+  const statements = [...shapes.values()].reduce((sum, { n }) => sum + n, 0)
+  judgeLaunch(statements)
+  const launch = currentLaunchNumber()
+  const most = byCount(shapes, ({ n }) => n).slice(0, shapesShown)
+  logger.info(
+    `[perf] sql census first 60s${launch === null ? '' : ` (launch ${launch})`}: ${statements} statements, ${shapes.size} shapes: ${most.map(([shape, { n, ms }]) => `${n}x ${ms}ms ${shape}`).join(' | ')}`,
+  )
+  shapes.clear()
+  readers.clear()
+}
+
+export function logBookRowWindow(): void {
+  if (window.n) logger.info(`[perf] book row reads, last 5 min: ${window.n} (${Math.round(window.ms)}ms)`)
+  window = { n: 0, ms: 0 }
+}
+
+export function startSqlCensus(): void {
+  void countLaunch()
+  setTimeout(() => {
+    logSqlCensus()
+    setInterval(logBookRowWindow, windowMs)
+  }, firstMinuteMs)
+}

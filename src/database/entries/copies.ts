@@ -1,0 +1,81 @@
+import { type RawBuilder, type SqlBool, sql } from 'kysely'
+import { linkingEnabled } from '#app/database/links/linking-mode.ts'
+
+/*
+ * What a book's linked copies give to its entry. Every expression is part of a query over `book`. What is asked of
+ * servers is asked once for the whole statement: a server's row can hold megabytes.
+ */
+
+const enabledServers = sql`(select uuid from server where enabled = 'true')`
+const preferredServers = sql`(select uuid from server where preferred_formats <> '')`
+
+/** Whether a row of `book` is of this device or its server is switched on. */
+export const isUsable = (book: string): RawBuilder<SqlBool> => {
+  // the plus keeps SQLite from gathering most of the library through the index of the column
+  const server = sql`+${sql.ref(`${book}.serverUuid`)}`
+  return sql`(${server} is null or ${server} in ${enabledServers})`
+}
+
+/** `copy` goes through the usable copies linked with the book, without the book itself. */
+export const linkedCopies = sql`
+  book_link own
+  join book_link link on link.group_uuid = own.group_uuid and link.book_uuid <> own.book_uuid
+  join book copy on copy.uuid = link.book_uuid
+  where own.book_uuid = book.uuid and ${isUsable('copy')}`
+
+const isLinked = sql<SqlBool>`exists (select 1 from book_link where book_uuid = book.uuid)`
+
+/** From the copy that comes first among those that have it. */
+const donated = <T>(value: RawBuilder<T>, hasIt: RawBuilder<SqlBool>): RawBuilder<T | null> =>
+  sql`(select ${value} from ${linkedCopies} and ${hasIt}
+    order by link.preferred_formats is null, coalesce(copy.server_uuid in ${preferredServers}, 0) desc,
+      copy.created_at, copy.uuid
+    limit 1)`
+
+/** Another copy's value where the book has none. */
+export function filledText(column: 'subtitle' | 'publicationDate' | 'language' | 'description') {
+  const own = sql.ref<string | null>(`book.${column}`)
+  const other = sql.ref<string | null>(`copy.${column}`)
+  return sql<string | null>`case when trim(${own}) <> '' or not ${isLinked} then ${own}
+    else ${donated(other, sql`trim(${other}) <> ''`)} end`
+}
+export const filledRating = () =>
+  sql<number | null>`coalesce(book.rating, ${donated(sql`copy.rating`, sql`copy.rating is not null`)})`
+
+const hasSeries = (book: string) =>
+  sql<SqlBool>`exists (select 1 from book_to_series where book_uuid = ${sql.ref(`${book}.uuid`)})`
+/** The copy whose series the entry shows: series of several copies would only repeat each other. */
+export const seriesDonor = (donorFill: boolean): RawBuilder<string> =>
+  donorFill && linkingEnabled()
+    ? sql`case when ${hasSeries('book')} then book.uuid
+        else coalesce(${donated(sql`copy.uuid`, hasSeries('copy'))}, book.uuid) end`
+    : sql`book.uuid`
+
+const pagesOf = (book: string) =>
+  sql<number | null>`(select iif(json_valid(manifest), manifest ->> '$.metadata.numberOfPages', null)
+    from ebook where book_uuid = ${sql.ref(`${book}.uuid`)})`
+export const entryPageCount = (): RawBuilder<number | null> =>
+  linkingEnabled()
+    ? sql`coalesce(${pagesOf('book')}, ${donated(pagesOf('copy'), sql`${pagesOf('copy')} is not null`)})`
+    : pagesOf('book')
+
+/** Whether the column names the book or, while linking is on, one of its usable copies. */
+export const ofEntry = (column: string): RawBuilder<SqlBool> =>
+  linkingEnabled()
+    ? sql`${sql.ref(column)} in (select book.uuid union all select copy.uuid from ${linkedCopies})`
+    : sql`${sql.ref(column)} = book.uuid`
+
+/** The others of the entry. */
+export const linkedCopyUuids = (): RawBuilder<string[]> =>
+  linkingEnabled() ? sql`(select json_group_array(copy.uuid) from ${linkedCopies})` : sql`'[]'`
+/** Uuids of copies as a query lists them. */
+export function parseCopies(value: unknown): string[] {
+  let copies = value
+  if (typeof value === 'string')
+    try {
+      copies = JSON.parse(value)
+    } catch {
+      return []
+    }
+  return Array.isArray(copies) ? copies.filter((copy) => typeof copy === 'string') : []
+}

@@ -1,0 +1,113 @@
+import { sql } from 'kysely'
+import type { Locator } from '#app/lib/publication/locator.ts'
+import { db } from '#app/database/handles.ts'
+import { listed } from '#app/database/value-list.ts'
+import { entryHasPosition, entryPositionProgress } from '#app/database/positions/entry-positions.ts'
+import { libraryEntries } from './library-entries.ts'
+import { hasStatus } from './library-filter.ts'
+import { getLibraryBookCount } from './library-index.ts'
+import { bookIsShow } from '#app/database/books/serials.ts'
+import { parseRankedUuids } from '#app/database/books/text.ts'
+
+export const AUTHOR_SUMMARY_COVER_COUNT = 3
+
+export type AuthorSummary = { uuid: string; name: string; bookCount: number; coverBookUuids: string[] }
+
+const credited = () =>
+  libraryEntries()
+    .innerJoin('bookToCreator as credit', 'credit.bookUuid', 'book.uuid')
+    .innerJoin('creator', 'creator.uuid', 'credit.creatorUuid')
+    .where('credit.role', '=', 'aut')
+
+/** By name. The same name at several sources is one author, shown by the newest books. */
+export async function getAuthorSummaries(): Promise<AuthorSummary[]> {
+  const credits = credited()
+    .where(sql<boolean>`not ${bookIsShow()}`)
+    .select([
+      'creator.uuid',
+      'creator.name',
+      'book.uuid as bookUuid',
+      sql<number>`row_number() over (partition by creator.name order by book.created_at desc, book.uuid)`.as(
+        'rank',
+      ),
+    ])
+  const authors = await db
+    .selectFrom(credits.as('credit'))
+    .select(({ fn }) => [
+      fn.min('uuid').as('uuid'),
+      'name',
+      fn.count<number>('bookUuid').distinct().as('bookCount'),
+      // a book can have two rows of the same name
+      sql<string>`group_concat(iif(rank <= ${AUTHOR_SUMMARY_COVER_COUNT * 2}, rank || ':' || book_uuid, null))`.as(
+        'newest',
+      ),
+    ])
+    .groupBy('name')
+    .orderBy(sql`name collate nocase`)
+    .execute()
+  return authors.map(({ newest, ...author }) => ({
+    ...author,
+    coverBookUuids: parseRankedUuids(newest).slice(0, AUTHOR_SUMMARY_COVER_COUNT),
+  }))
+}
+
+export type LibraryCatalogStats = {
+  books: number
+  authors: number
+  audiobooks: number
+  ebooks: number
+  readalouds: number
+  /** Those with a place that aren't finished. */
+  inProgressCandidates: { locator: Locator | null }[]
+}
+export async function getLibraryCatalogStats(): Promise<LibraryCatalogStats> {
+  const [books, audiobooks, ebooks, readalouds, authors, started] = await Promise.all([
+    getLibraryBookCount(),
+    getLibraryBookCount({ formats: ['audiobook'] }),
+    getLibraryBookCount({ formats: ['ebook'] }),
+    getLibraryBookCount({ formats: ['readaloud'] }),
+    credited()
+      .select(({ fn }) => fn.count<number>('creator.name').distinct().as('count'))
+      .executeTakeFirstOrThrow(),
+    libraryEntries()
+      .select(entryPositionProgress().as('progress'))
+      .where(entryHasPosition())
+      .where(sql<boolean>`not ${hasStatus('Completed')}`)
+      .execute(),
+  ])
+  const inProgressCandidates = started.map(({ progress }) => ({
+    locator: progress === null ? null : { href: '', type: '', locations: { totalProgression: progress } },
+  }))
+  return { books, authors: authors.count, audiobooks, ebooks, readalouds, inProgressCandidates }
+}
+
+/** How many entries each list has, by its uuid. Lists without any are left out. */
+export async function getListBookCounts(): Promise<Map<string, number>> {
+  const lists = await libraryEntries()
+    .innerJoin('bookEntryMember as member', 'member.bookUuid', 'book.uuid')
+    .innerJoin('bookToList as link', 'link.bookUuid', 'member.memberUuid')
+    .select(({ fn }) => ['link.listUuid', fn.count<number>('book.uuid').distinct().as('count')])
+    .groupBy('link.listUuid')
+    .execute()
+  return new Map(lists.map(({ listUuid, count }) => [listUuid, count]))
+}
+
+export type SeriesMembership = {
+  bookUuid: string
+  seriesUuid: string
+  seriesName: string
+  position: number | null
+}
+/** One for each copy that is in a series, under the uuid of its entry. */
+export async function getSeriesMembershipsForBooks(
+  entryUuids: readonly string[],
+): Promise<SeriesMembership[]> {
+  if (!entryUuids.length) return []
+  return db
+    .selectFrom('bookEntryMember as member')
+    .innerJoin('bookToSeries as link', 'link.bookUuid', 'member.memberUuid')
+    .innerJoin('series', 'series.uuid', 'link.seriesUuid')
+    .select(['member.bookUuid', 'series.uuid as seriesUuid', 'series.name as seriesName', 'link.position'])
+    .where('member.bookUuid', 'in', listed(entryUuids))
+    .execute()
+}

@@ -1,0 +1,152 @@
+import { beforeAll, beforeEach, expect, test } from 'vitest'
+import { openLibrary } from '../../../test/library.ts'
+import { addBooks, addServer, linkBooks } from '../../../test/small-library.ts'
+import { db } from '#app/database/handles.ts'
+import { insertRows } from '#app/database/insert-rows.ts'
+import { setLinkingMode } from '#app/database/links/linking-mode.ts'
+import { bookQuery, getBookRow } from '#app/database/books/book-query.ts'
+import { getBook, getEntryBook } from './entry-books.ts'
+import { entryMemberUuidsOf, listSourceServersForBooks } from '#app/database/links/entry-members.ts'
+
+beforeAll(async () => {
+  await openLibrary()
+  await addServer('on', 'opds_manual', { preferredFormats: 'audiobook' })
+  await addServer('off', 'plex_manual', { enabled: 'false' })
+  await addServer('patreon', 'patreon_manual')
+})
+beforeEach(async () => {
+  for (const table of ['position', 'bookToStatus', 'bookGroup', 'book', 'creator', 'series', 'tag'] as const)
+    await db.deleteFrom(table).execute()
+  setLinkingMode(true)
+})
+const names = (rows: { name: string }[]) => rows.map(({ name }) => name)
+const pages = (numberOfPages: number) => JSON.stringify({ metadata: { numberOfPages } })
+
+test('a book takes what it lacks from its copies', async () => {
+  await addBooks({
+    book: { subtitle: '   ', authors: ['Ann  Lee'], tags: ['Sea'], ebook: 'NONE', rating: 3 },
+    // older than the next, but not from a preferred source
+    device: { language: 'de', createdAt: '2020-01-01', authors: ['ann lee', 'Bo'], narrators: ['Wren'] },
+    remote: { on: 'on', language: 'en', rating: 5, series: { Salt: 1, Iron: 2 }, ebook: 'NONE' },
+    far: { on: 'off', description: 'Only here', tags: ['Storm'], subtitle: 'Gone' },
+    alone: { subtitle: '   ' },
+  })
+  await linkBooks('book', 'device', 'remote', 'far')
+  await db
+    .updateTable('ebook')
+    .set({ manifest: pages(320) })
+    .where('bookUuid', '=', 'remote')
+    .execute()
+
+  const filled = (await getEntryBook('book'))!
+  expect(filled).toMatchObject({
+    subtitle: null,
+    description: null,
+    language: 'en',
+    rating: 3,
+    entryPageCount: 320,
+  })
+  expect(names(filled.authors)).toEqual(['Ann  Lee', 'Bo'])
+  expect(names(filled.narrators)).toEqual(['Wren'])
+  expect(names(filled.tags)).toEqual(['Sea'])
+  expect(names(filled.series).toSorted()).toEqual(['Iron', 'Salt'])
+  expect(filled.sources.map(({ bookUuid }) => bookUuid).toSorted()).toEqual(['book', 'device', 'remote'])
+  expect(filled.sources.find(({ bookUuid }) => bookUuid === 'remote')).toMatchObject({
+    provider: 'opds_manual',
+    serverPreferredFormats: 'audiobook',
+    ebookDownloadStatus: 'NONE',
+    audiobookDownloadStatus: null,
+  })
+  expect((await getEntryBook('alone'))!.subtitle).toBe('   ')
+
+  // as it is: without what others know, with linking on or off
+  const own = (await getBook('book'))!
+  expect(own).toMatchObject({ subtitle: '   ', language: null, series: [], authors: [{ name: 'Ann  Lee' }] })
+  expect(own.sources).toHaveLength(3)
+  setLinkingMode(false)
+  const { entryPageCount, ...unlinked } = (await getEntryBook('book'))!
+  expect(entryPageCount).toBeNull()
+  expect(unlinked).toEqual({ ...own, sources: own.sources.filter(({ bookUuid }) => bookUuid === 'book') })
+  expect((await getBook('far'))!.sources).toEqual([])
+  expect(await getBook('none')).toBeNull()
+})
+
+test('an entry is as far as any of its copies', async () => {
+  await addBooks({
+    a: { status: 'Reading', progress: 0.2, readAt: 5 },
+    b: { status: 'Completed', progress: 0.9, readAt: 3 },
+    c: { progress: 0.004, readAt: 9 },
+  })
+  await linkBooks('a', 'b', 'c')
+  await db.updateTable('position').set({ settledAt: null }).where('bookUuid', '=', 'c').execute()
+  const read = (await getBookRow('c'))!
+  expect(read.status).toMatchObject({ name: 'Completed', dirty: 'false' })
+  expect(read.position).toMatchObject({ timestamp: 9 })
+  expect(read.entryPosition).toMatchObject({
+    bookUuid: 'a',
+    timestamp: 5,
+    locator: { locations: { totalProgression: 0.2 } },
+  })
+  // a place counts once the reader stayed there
+  await db.updateTable('position').set({ settledAt: 10 }).where('bookUuid', '=', 'c').execute()
+  expect((await getBookRow('a'))!.entryPosition).toMatchObject({ bookUuid: 'c', timestamp: 10 })
+})
+
+test('a serial knows its chapters, a free campaign that it is hidden', async () => {
+  const toc = ['Text/ch1.xhtml', 'Text/ch2.xhtml', 'Text/ch3.xhtml#top'].map((href) => ({ href }))
+  const place = { href: '/Text/ch3.xhtml#p12', type: '', locations: {} }
+  await addBooks({
+    serial: { on: 'patreon', patreonPostId: 'campaign:5', ebook: 'DOWNLOADED', progress: 0.1 },
+    broken: { on: 'patreon', ebook: 'DOWNLOADED' },
+  })
+  await db
+    .updateTable('ebook')
+    .set({ manifest: JSON.stringify({ toc }) })
+    .where('bookUuid', '=', 'serial')
+    .execute()
+  await db.updateTable('ebook').set({ manifest: '{"toc":' }).where('bookUuid', '=', 'broken').execute()
+  await db
+    .updateTable('position')
+    .set({ locator: JSON.stringify(place), settledLocator: null })
+    .execute()
+  await insertRows(db, 'patreonMembership', [
+    { serverUuid: 'patreon', campaignId: '5', paid: 0, updatedAt: 1 },
+  ])
+  expect(await getBookRow('serial')).toMatchObject({
+    serialChapters: { total: 3, current: 2 },
+    hiddenFreePatreon: 1,
+    isRoyalRoad: 0,
+  })
+  expect((await getBookRow('broken'))!.serialChapters).toBeNull()
+
+  await insertRows(db, 'royalRoadFiction', [
+    {
+      fictionId: '1',
+      title: 'Serial',
+      bookUuid: 'serial',
+      chapters: '[1,2,3,4]',
+      tocLoadedAt: 1,
+      addedAt: 1,
+    },
+  ])
+  expect(await getBookRow('serial')).toMatchObject({ serialChapters: { total: 4 }, isRoyalRoad: 1 })
+})
+
+test('the reader of a statement is named in letters', () => {
+  expect(() => bookQuery({ reader: 'get-books' })).toThrow('bad reader get-books')
+  expect(bookQuery({ reader: 'getBooks' }).compile().sql).toMatch(/\/\* reader:getBooks \*\/$/)
+})
+
+test('the servers behind books are those of all their copies', async () => {
+  await addBooks({ a: {}, b: { on: 'off' }, c: { on: 'on' } })
+  await linkBooks('a', 'b')
+  expect(await listSourceServersForBooks(['a', 'b'])).toEqual([
+    { serverUuid: 'off', provider: 'plex_manual', enabled: 'false' },
+  ])
+  expect(await listSourceServersForBooks([])).toEqual([])
+  expect(await entryMemberUuidsOf('b')).toEqual(['b', 'a'])
+  expect(await entryMemberUuidsOf('none')).toEqual(['none'])
+  setLinkingMode(false)
+  expect(await listSourceServersForBooks(['a'])).toEqual([])
+  expect(await entryMemberUuidsOf('b')).toEqual(['b'])
+})

@@ -1,0 +1,83 @@
+import { expressionBuilder } from 'kysely'
+import { jsonArrayFrom } from 'kysely/helpers/sqlite'
+import type { Database } from '#app/database/schema.ts'
+import { type BookRow, bookQuery, withDecodedTitle } from '#app/database/books/book-query.ts'
+import { bookOrbitLibraryVisible } from './bookorbit-libraries.ts'
+import { entryPageCount, isUsable } from './copies.ts'
+import { entryMemberUuids } from '#app/database/links/entry-members.ts'
+
+/** The copies of the query's `book` that can be read or fetched, itself included. */
+export const entrySources = () =>
+  jsonArrayFrom(
+    expressionBuilder<Database>()
+      .selectFrom('book as copy')
+      .leftJoin('server', 'server.uuid', 'copy.serverUuid')
+      .leftJoin('ebook', 'ebook.bookUuid', 'copy.uuid')
+      .leftJoin('audiobook', 'audiobook.bookUuid', 'copy.uuid')
+      .leftJoin('readaloud', 'readaloud.bookUuid', 'copy.uuid')
+      .leftJoin('bookLink', 'bookLink.bookUuid', 'copy.uuid')
+      .select([
+        'copy.uuid as bookUuid',
+        'copy.createdAt',
+        'bookLink.preferredFormats',
+        'server.preferredFormats as serverPreferredFormats',
+        'copy.serverUuid',
+        'server.name as serverName',
+        'server.provider',
+        'server.color as serverColor',
+        'ebook.downloadStatus as ebookDownloadStatus',
+        'audiobook.downloadStatus as audiobookDownloadStatus',
+        'readaloud.downloadStatus as readaloudDownloadStatus',
+        'ebook.downloadProgress as ebookDownloadProgress',
+        'audiobook.downloadProgress as audiobookDownloadProgress',
+        'readaloud.downloadProgress as readaloudDownloadProgress',
+        'ebook.fileSizeBytes as ebookSizeBytes',
+        'audiobook.fileSizeBytes as audiobookSizeBytes',
+        'audiobook.durationSeconds as audiobookDurationSeconds',
+        'readaloud.status as readaloudStatus',
+        'readaloud.generated as readaloudGenerated',
+        'ebook.sourceFilename as ebookSourceFilename',
+        'audiobook.sourceFilename as audiobookSourceFilename',
+        'readaloud.sourceFilename as readaloudSourceFilename',
+        'readaloud.fileSizeBytes as readaloudSizeBytes',
+        'readaloud.durationSeconds as readaloudDurationSeconds',
+        'copy.serverBookUuid',
+        'copy.serverUpdatedAt',
+        'copy.ebookCoverUrl',
+        'copy.audiobookCoverUrl',
+        'copy.ebookCoverLocalPath',
+        'copy.audiobookCoverLocalPath',
+        'server.baseUrl as serverBaseUrl',
+        'server.provider as serverProvider',
+      ])
+      .where('copy.uuid', 'in', entryMemberUuids())
+      .where(isUsable('copy'))
+      .where(bookOrbitLibraryVisible('copy')),
+  )
+
+/** One copy of a book with where it comes from and how its formats stand. */
+export type EntrySource = ReturnType<typeof entrySources>['expressionType'] extends
+  | (infer Source)[]
+  | undefined
+  ? Source
+  : never
+export type EntryBook = BookRow & { sources: EntrySource[] }
+
+/** The book as it is, with its copies. */
+export async function getBook(uuid: string): Promise<EntryBook | null> {
+  const row = await bookQuery({ reader: 'getBook' })
+    .select(entrySources().as('sources'))
+    .where('book.uuid', '=', uuid)
+    .executeTakeFirst()
+  return row ? withDecodedTitle(row) : null
+}
+/** For the book's page: what it lacks comes from its copies. */
+export async function getEntryBook(
+  uuid: string,
+): Promise<(EntryBook & { entryPageCount: number | null }) | null> {
+  const row = await bookQuery({ donorFill: true, reader: 'getEntryBook' })
+    .select([entrySources().as('sources'), entryPageCount().as('entryPageCount')])
+    .where('book.uuid', '=', uuid)
+    .executeTakeFirst()
+  return row ? withDecodedTitle(row) : null
+}

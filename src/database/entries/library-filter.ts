@@ -1,0 +1,128 @@
+import { type RawBuilder, type SqlBool, sql } from 'kysely'
+import type { BookFormat } from '#app/database/schema.ts'
+import { listed } from '#app/database/value-list.ts'
+import { isUsable } from './copies.ts'
+import { hasMemberIn } from '#app/database/links/entry-members.ts'
+import { libraryBooks, libraryEntries } from './library-entries.ts'
+import { bookIsHiddenFreePatreon, bookIsSerialOrShow, bookIsShow } from '#app/database/books/serials.ts'
+
+export type LibraryRelation = {
+  kind: 'tag' | 'series' | 'list' | 'author' | 'narrator'
+  uuid: string
+  /** Rows of other sources for the same series. */
+  seriesUuids?: readonly string[]
+}
+
+/** Which entries are wanted, and in which order. What isn't given restricts nothing. */
+export type LibraryFilter = {
+  formats?: readonly BookFormat[]
+  /** Whether one of the formats is enough. */
+  formatMode?: 'or' | 'and'
+  /** "all", "downloaded", or anything else for what isn't. */
+  download?: string
+  /** "server": only downloads from `serverUuid` count. */
+  downloadScope?: 'entry' | 'server'
+  /** "all", "finished", "reading", or anything else for what is neither. */
+  status?: string
+  serverUuid?: string | null
+  /** Only books of this device. */
+  localOnly?: boolean
+  relation?: LibraryRelation | null
+  /** "none" leaves out serials and shows, "serials" shows alone. */
+  feeds?: string
+  /** "rows": every copy counts, not every entry. */
+  collapse?: 'rows'
+  /** "title", "author" or "recent". */
+  sortBy?: string
+  sortDirection?: 'asc' | 'desc'
+  /** For the search. */
+  terms?: readonly string[]
+}
+
+const all = (conditions: readonly RawBuilder<SqlBool>[]) =>
+  sql<SqlBool>`(${sql.join(conditions, sql` and `)})`
+const any = (conditions: readonly RawBuilder<SqlBool>[]) => sql<SqlBool>`(${sql.join(conditions, sql` or `)})`
+/** Plain `not` would look for a null in the list of an `in` again for each book. */
+const not = (condition: RawBuilder<SqlBool>) => sql<SqlBool>`(${condition}) is not true`
+
+/** For the query's own `book`; null for no restriction. */
+export function feedScopeClause(feeds: string | undefined): RawBuilder<SqlBool> | null {
+  if (feeds === 'none') return not(bookIsSerialOrShow())
+  if (feeds === 'serials') return all([not(bookIsShow()), not(bookIsHiddenFreePatreon())])
+  return null
+}
+
+const booksOf = (serverUuid: string) => sql`(select uuid from book where server_uuid = ${serverUuid})`
+
+/** Readalouds made on this device don't count: they come with the formats they were made from. */
+const offersOf = (format: BookFormat) =>
+  sql`select book_uuid from ${sql.table(format)}
+    where ${format === 'readaloud' ? sql`status = 'ALIGNED' and generated <> 'true'` : sql`true`}`
+/** Of the query's `book` itself, whatever its copies have. */
+export const hasOwnFormat = (formats: readonly BookFormat[] = []): RawBuilder<SqlBool> =>
+  formats.length ? any(formats.map((format) => sql`book.uuid in (${offersOf(format)})`)) : sql`true`
+
+function hasFormat(format: BookFormat, serverUuid: string | null): RawBuilder<SqlBool> {
+  const offered = hasMemberIn(sql`(${offersOf(format)}
+    and book_uuid not in (select uuid from book where not ${isUsable('book')})
+    ${serverUuid ? sql`and book_uuid in ${booksOf(serverUuid)}` : sql``})`)
+  return format === 'audiobook'
+    ? all([offered, not(hasMemberIn(sql`(select book_uuid from podcast)`))])
+    : offered
+}
+
+/** Whether some copy, of this server if one is given, has a format on this device. */
+export function hasDownload(serverUuid: string | null = null): RawBuilder<SqlBool> {
+  const from = (format: BookFormat) => sql`select book_uuid from ${sql.table(format)}
+    where download_status = 'DOWNLOADED'
+      ${serverUuid ? sql`and book_uuid in ${booksOf(serverUuid)}` : sql``}`
+  return hasMemberIn(sql`(${from('ebook')} union all ${from('audiobook')} union all ${from('readaloud')})`)
+}
+
+/** Whether some copy has a status of these names. */
+export const hasStatus = (...names: string[]): RawBuilder<SqlBool> =>
+  hasMemberIn(sql`(select book_uuid from book_to_status
+    where status_uuid in (select uuid from status where name in (${sql.join(names)})))`)
+function isRead(status: string): RawBuilder<SqlBool> {
+  if (status === 'finished') return hasStatus('Completed')
+  if (status === 'reading') return all([hasStatus('Reading'), not(hasStatus('Completed'))])
+  return not(hasStatus('Reading', 'Completed'))
+}
+
+/** The series of a page with the rows that other sources have for it. */
+export const relationSeriesUuids = ({ uuid, seriesUuids = [] }: LibraryRelation): string[] => [
+  ...new Set([uuid, ...seriesUuids]),
+]
+function isRelated(relation: LibraryRelation): RawBuilder<SqlBool> {
+  const { kind, uuid } = relation
+  if (kind === 'tag') return hasMemberIn(sql`(select book_uuid from book_to_tag where tag_uuid = ${uuid})`)
+  if (kind === 'list') return hasMemberIn(sql`(select book_uuid from book_to_list where list_uuid = ${uuid})`)
+  if (kind === 'series')
+    return hasMemberIn(sql`(select book_uuid from book_to_series
+      where series_uuid in ${listed(relationSeriesUuids(relation))})`)
+  // each source has a row of its own for the same person
+  return hasMemberIn(sql`(select credit.book_uuid from book_to_creator credit
+    where credit.role = ${kind === 'author' ? 'aut' : 'nrt'} and credit.creator_uuid in (
+      select uuid from creator where name = (select name from creator where uuid = ${uuid})))`)
+}
+
+/** The matching books, for reads that choose their own columns. */
+export function libraryFilteredQuery(filter: LibraryFilter = {}) {
+  const { formats = [], formatMode, download = 'all', downloadScope, status = 'all', localOnly } = filter
+  const serverUuid = filter.serverUuid ?? null
+  const books = filter.collapse === 'rows' ? libraryBooks() : libraryEntries()
+  const conditions = [feedScopeClause(filter.feeds)]
+  if (formats.length)
+    conditions.push(
+      (formatMode === 'and' ? all : any)(formats.map((format) => hasFormat(format, serverUuid))),
+    )
+  if (download !== 'all') {
+    const downloaded = hasDownload(downloadScope === 'server' ? serverUuid : null)
+    conditions.push(download === 'downloaded' ? downloaded : not(downloaded))
+  }
+  if (status !== 'all') conditions.push(isRead(status))
+  if (serverUuid) conditions.push(hasMemberIn(booksOf(serverUuid)))
+  if (localOnly) conditions.push(sql`book.server_uuid is null`)
+  if (filter.relation) conditions.push(isRelated(filter.relation))
+  return conditions.reduce((query, condition) => (condition ? query.where(condition) : query), books)
+}

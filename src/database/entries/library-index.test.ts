@@ -1,0 +1,172 @@
+import { beforeAll, beforeEach, describe, expect, test } from 'vitest'
+import { openLibrary } from '../../../test/library.ts'
+import { addBooks, addServer, linkBooks } from '../../../test/small-library.ts'
+import { db } from '#app/database/handles.ts'
+import { insertRows } from '#app/database/insert-rows.ts'
+import { setLinkingMode } from '#app/database/links/linking-mode.ts'
+import { setPodcastsMode } from './podcasts-mode.ts'
+import { getBooksByUuids, getRecentlyEngagedBooks } from './library-entries.ts'
+import type { LibraryFilter } from './library-filter.ts'
+import { getLibraryBookCount, getLibraryBookIndex } from './library-index.ts'
+
+beforeAll(async () => {
+  await openLibrary()
+  await addServer('on', 'opds_manual')
+  await addServer('other', 'plex_manual')
+  await addServer('off', 'opds_manual', { enabled: 'false' })
+  await addServer('patreon', 'patreon_manual')
+  await addServer('orbit', 'bookorbit_manual')
+})
+beforeEach(async () => {
+  for (const table of [
+    'position',
+    'bookToStatus',
+    'bookGroup',
+    'book',
+    'creator',
+    'series',
+    'tag',
+    'list',
+  ] as const)
+    await db.deleteFrom(table).execute()
+  setLinkingMode(true)
+  setPodcastsMode(true)
+})
+const listed = async (filter?: LibraryFilter) =>
+  (await getLibraryBookIndex(filter)).map(({ uuid }) => uuid).join(' ')
+
+test('the library shows each book once, and nothing of what is switched off or hidden', async () => {
+  await addBooks({
+    book: {},
+    copy: { on: 'on' },
+    far: { on: 'off' },
+    hidden: { on: 'orbit', opdsEntryId: '1' },
+    kept: { on: 'orbit', opdsEntryId: '2', ebook: 'DOWNLOADED' },
+    post: { on: 'patreon', patreonPostId: '17' },
+    campaign: { on: 'patreon', patreonPostId: 'campaign:5' },
+    show: {},
+  })
+  await insertRows(db, 'podcast', [{ bookUuid: 'show', source: 'rss', addedAt: 1, updatedAt: 1 }])
+  await linkBooks('book', 'copy')
+  expect(await listed()).toBe('book campaign kept show')
+  expect(await getLibraryBookCount({ collapse: 'rows' })).toBe(5)
+
+  // what was asked for by name comes in that order, copies too
+  const asked = await getBooksByUuids(['copy', 'book', 'far', 'copy', 'gone'])
+  expect(asked.map(({ uuid, sources }) => [uuid, sources.length])).toEqual([
+    ['copy', 2],
+    ['book', 2],
+    ['copy', 2],
+  ])
+
+  await insertRows(db, 'bookorbitBook', [{ serverUuid: 'orbit', remoteId: 1, libraryId: 7, data: '{}' }])
+  await insertRows(db, 'serverLibrary', [{ uuid: 'l', serverUuid: 'orbit', key: '7', label: 'Mine' }])
+  setPodcastsMode(false)
+  setLinkingMode(false)
+  expect(await listed()).toBe('book campaign copy hidden kept')
+  expect(await getBooksByUuids(['show'], { includeHiddenShows: true })).toHaveLength(1)
+})
+
+describe('filters ask all copies of an entry', () => {
+  beforeEach(async () => {
+    await addBooks({
+      a: { ebook: 'NONE', status: 'Reading', authors: ['Ada'], tags: ['Sea'] },
+      a2: { on: 'on', audiobook: 'DOWNLOADED', status: 'Completed', series: { Salt: 2 } },
+      a3: { on: 'off', readaloud: 'DOWNLOADED', narrators: ['Wren'] },
+      b: { on: 'other', ebook: 'NONE', audiobook: 'NONE', status: 'Reading', series: { Salt: 1 } },
+      c: { on: 'patreon', ebook: 'DOWNLOADED', narrators: ['Ada'] },
+      d: { readaloud: 'NONE' },
+      show: { audiobook: 'DOWNLOADED' },
+    })
+    await linkBooks('a', 'a2', 'a3')
+    await db.updateTable('readaloud').set({ generated: 'true' }).where('bookUuid', '=', 'd').execute()
+    await insertRows(db, 'podcast', [{ bookUuid: 'show', source: 'rss', addedAt: 1, updatedAt: 1 }])
+  })
+  test.each<[LibraryFilter, string]>([
+    [{}, 'a b c d show'],
+    [{ formats: ['ebook'] }, 'a b c'],
+    [{ formats: ['audiobook'] }, 'a b'],
+    // one is switched off, the other was made here
+    [{ formats: ['readaloud'] }, ''],
+    [{ formats: ['ebook', 'audiobook'], formatMode: 'and' }, 'a b'],
+    [{ formats: ['ebook'], serverUuid: 'on' }, ''],
+    [{ download: 'downloaded' }, 'a c show'],
+    [{ download: 'not-downloaded' }, 'b d'],
+    [{ download: 'downloaded', serverUuid: 'other' }, ''],
+    [{ download: 'not-downloaded', downloadScope: 'server', serverUuid: 'on' }, ''],
+    [{ status: 'finished' }, 'a'],
+    [{ status: 'reading' }, 'b'],
+    [{ status: 'unread' }, 'c d show'],
+    [{ serverUuid: 'on' }, 'a'],
+    [{ localOnly: true }, 'a d show'],
+    [{ feeds: 'none' }, 'a b d'],
+    [{ feeds: 'serials' }, 'a b c d'],
+    [{ relation: { kind: 'tag', uuid: 'Sea of a' } }, 'a'],
+    [{ relation: { kind: 'author', uuid: 'Ada of a' } }, 'a'],
+    [{ relation: { kind: 'narrator', uuid: 'Ada of a' } }, 'c'],
+    [{ relation: { kind: 'series', uuid: 'none', seriesUuids: ['Salt of a2'] } }, 'b a'],
+  ])('%j: %s', async (filter, expected) => {
+    expect(await listed(filter)).toBe(expected)
+    expect(await getLibraryBookCount(filter)).toBe(expected ? expected.split(' ').length : 0)
+  })
+})
+
+test('an index has the order and the letters of its sort', async () => {
+  await addBooks({
+    1: { title: 'éclair', authors: ['zoe'], createdAt: '2026-01-02' },
+    2: { title: ' banana', authors: ['Bea', 'Ada'], createdAt: '2026-01-03' },
+    3: { title: 'Apple', createdAt: '2026-01-04' },
+    4: { title: 'apple', createdAt: '2025-01-01', authors: ['Abe'] },
+    5: { title: '3 pears', authors: ['ada'], createdAt: '2026-01-01' },
+  })
+  await linkBooks('3', '4')
+  const index = async (filter: LibraryFilter) =>
+    (await getLibraryBookIndex(filter)).map(({ uuid, letter }) => uuid + letter).join(' ')
+  expect(await index({})).toBe('2B 5# 3A 1#')
+  expect(await index({ sortDirection: 'desc' })).toBe('1# 3A 5# 2B')
+  expect(await index({ sortBy: 'author' })).toBe('3A 2A 5A 1Z')
+  // the entry came with its first copy
+  expect(await index({ sortBy: 'recent' })).toBe('2B 1# 5# 3A')
+})
+
+test('the pages of a list and of a series have orders of their own', async () => {
+  await addBooks({
+    a: { series: { Salt: null } },
+    b: { series: { Salt: 10 } },
+    c: { series: { Salt: 2 } },
+    d: {},
+    d2: { series: { Salt: 3 } },
+  })
+  await linkBooks('d', 'd2')
+  expect(await getLibraryBookIndex({ relation: { kind: 'series', uuid: 'Salt of a' } })).toEqual([
+    { uuid: 'c', letter: 'C', seriesPosition: 2 },
+    { uuid: 'd', letter: 'D', seriesPosition: 3 },
+    { uuid: 'b', letter: 'B', seriesPosition: 10 },
+    { uuid: 'a', letter: 'A', seriesPosition: null },
+  ])
+
+  await insertRows(db, 'list', [{ uuid: 'l', name: 'Next', manualOrder: 1 }])
+  await insertRows(db, 'bookToList', [
+    { uuid: '1', listUuid: 'l', bookUuid: 'a', position: 2, createdAt: '2026-01-01' },
+    { uuid: '2', listUuid: 'l', bookUuid: 'b', position: 1, createdAt: '2026-01-02' },
+    { uuid: '3', listUuid: 'l', bookUuid: 'd2', position: 3, createdAt: '2026-01-03' },
+  ])
+  const list: LibraryFilter = { relation: { kind: 'list', uuid: 'l' } }
+  expect(await listed(list)).toBe('d b a')
+  expect(await listed({ ...list, sortBy: 'title' })).toBe('a b d')
+  await db.updateTable('list').set({ manualOrder: 0 }).execute()
+  expect(await listed(list)).toBe('b a d')
+})
+
+test('what was read last comes first, once it was really read', async () => {
+  await addBooks({
+    a: { progress: 0.3, readAt: 5 },
+    b: { progress: 0.004, readAt: 9 },
+    c: { title: 'Salt &amp; Iron' },
+    c2: { progress: 0.5, readAt: 7 },
+  })
+  await linkBooks('c', 'c2')
+  await db.updateTable('position').set({ settledAt: null }).where('bookUuid', '=', 'b').execute()
+  const recent = await getRecentlyEngagedBooks()
+  expect(recent.map(({ title }) => title)).toEqual(['Salt & Iron', 'a'])
+})

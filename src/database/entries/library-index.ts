@@ -1,0 +1,114 @@
+import { type RawBuilder, sql } from 'kysely'
+import { logger } from '#app/core/logging/logger.ts'
+import { db } from '#app/database/handles.ts'
+import { listed } from '#app/database/value-list.ts'
+import { leastOfCopies } from '#app/database/links/entry-members.ts'
+import { type LibraryFilter, libraryFilteredQuery, relationSeriesUuids } from './library-filter.ts'
+
+/** An entry in its place. The letter is where an alphabetical list finds it, "#" for all that isn't A to Z. */
+export type LibraryIndexRow = {
+  uuid: string
+  letter: string
+  /** Only on the page of a series. */
+  seriesPosition?: number | null
+}
+
+export async function getLibraryBookCount(filter: LibraryFilter = {}): Promise<number> {
+  const { count } = await libraryFilteredQuery(filter)
+    .select(({ fn }) => fn.countAll<number>().as('count'))
+    .executeTakeFirstOrThrow()
+  return count
+}
+
+/** When its first copy came. */
+export const entryAddedAt = (): RawBuilder<string> =>
+  leastOfCopies(
+    (bookUuid) => sql`(select copy.created_at from book copy where copy.uuid = ${bookUuid})`,
+    sql`book.created_at`,
+  )
+
+/** The text's first character, as a number: that way 10,000 rows are made and sent a tenth faster. */
+const initialOf = (text: RawBuilder<string | null>) =>
+  sql<number | null>`unicode(trim(${text}))`.as('initial')
+function letterOf(initial: number | null): string {
+  const letter = initial && initial < 128 ? String.fromCharCode(initial).toUpperCase() : ''
+  return letter >= 'A' && letter <= 'Z' ? letter : '#'
+}
+const lettered = (rows: readonly { uuid: string; initial: number | null }[]): LibraryIndexRow[] =>
+  rows.map(({ uuid, initial }) => ({ uuid, letter: letterOf(initial) }))
+/** As `collate nocase` has it, but compared byte by byte. */
+const byTitle = sql`lower(title)`
+
+/** By the first of the authors of all copies. Joined, as a subquery for each entry takes twice as long. */
+function byAuthor(entries: ReturnType<typeof libraryFilteredQuery>, direction: 'asc' | 'desc') {
+  const author = sql<string | null>`min(creator.name)`
+  return entries
+    .leftJoin('bookLink as own', 'own.bookUuid', 'book.uuid')
+    .leftJoin('bookLink as link', 'link.groupUuid', 'own.groupUuid')
+    .leftJoin('bookToCreator as credit', (join) =>
+      join
+        .on('credit.bookUuid', '=', sql`coalesce(link.book_uuid, book.uuid)`)
+        .on('credit.role', '=', sql.lit('aut')),
+    )
+    .leftJoin('creator', 'creator.uuid', 'credit.creatorUuid')
+    .select(['book.uuid', initialOf(author)])
+    .groupBy(sql`book.rowid`)
+    .orderBy(sql`lower(${author})`, direction)
+    .orderBy(byTitle, direction)
+}
+
+/** The matching entries in the order in which they are shown. Their rows are read once they are seen. */
+export async function getLibraryBookIndex(filter: LibraryFilter = {}): Promise<LibraryIndexRow[]> {
+  const { relation, formats, sortBy, sortDirection = sortBy === 'recent' ? 'desc' : 'asc' } = filter
+  const matching = libraryFilteredQuery(filter)
+  const entries = matching.select(['book.uuid', initialOf(sql`title`)])
+
+  if (relation?.kind === 'list' && !sortBy) {
+    const inList = sql`book_to_list link join list on list.uuid = link.list_uuid
+      where link.book_uuid = book.uuid and link.list_uuid = ${relation.uuid}`
+    const inOrder = entries
+      .orderBy(sql`(select iif(list.manual_order = 1, link.position, null) from ${inList})`)
+      .orderBy(sql`(select link.created_at from ${inList})`, 'desc')
+    return lettered(await inOrder.execute())
+  }
+  if (relation?.kind === 'series' && !sortBy) {
+    const series = listed(relationSeriesUuids(relation))
+    const position = leastOfCopies<number | null>(
+      (bookUuid) => sql`(select min(position) from book_to_series
+        where book_uuid = ${bookUuid} and series_uuid in ${series})`,
+    )
+    const inOrder = await entries
+      .select(position.as('seriesPosition'))
+      .orderBy('seriesPosition', (order) => order.asc().nullsLast())
+      .orderBy(byTitle)
+      .execute()
+    return inOrder.map(({ initial, ...row }) => ({ ...row, letter: letterOf(initial) }))
+  }
+  const sorted =
+    sortBy === 'author'
+      ? byAuthor(matching, sortDirection)
+      : entries.orderBy(sortBy === 'recent' ? entryAddedAt() : byTitle, sortDirection)
+  const rows = lettered(await sorted.execute())
+  if (formats?.includes('readaloud')) void noteReadaloudFilterSample(rows.slice(0, 5).map(({ uuid }) => uuid))
+  return rows
+}
+
+/** Helps when a reader asks why a readaloud is missing among them. */
+export async function noteReadaloudFilterSample(bookUuids: readonly string[]): Promise<void> {
+  if (!bookUuids.length) return
+  try {
+    const readalouds = await db
+      .selectFrom('bookEntryMember')
+      .innerJoin('book', 'book.uuid', 'bookEntryMember.bookUuid')
+      .innerJoin('readaloud', 'readaloud.bookUuid', 'bookEntryMember.memberUuid')
+      .select(['book.title', 'readaloud.status', 'readaloud.generated', 'readaloud.downloadStatus'])
+      .where('book.uuid', 'in', listed(bookUuids))
+      .execute()
+    const items = readalouds.map(
+      (row) => `${row.title.slice(0, 24)} (${row.status}, made=${row.generated}, ${row.downloadStatus})`,
+    )
+    logger.info(`[library] Readaloud filter sample: ${items.join('; ')}`)
+  } catch {
+    // the list itself doesn't depend on it
+  }
+}

@@ -1,0 +1,75 @@
+import { beforeAll, expect, test } from 'vitest'
+import { openLibrary } from '../../../test/library.ts'
+import { addBooks, linkBooks } from '../../../test/small-library.ts'
+import { db } from '#app/database/handles.ts'
+import { insertRows } from '#app/database/insert-rows.ts'
+import { setLinkingMode } from '#app/database/links/linking-mode.ts'
+import { getLibraryBooks } from './library-entries.ts'
+import type { LibraryFilter } from './library-filter.ts'
+import { searchLibraryBookIndex } from './search.ts'
+import { matchSharedBook } from './share-matching.ts'
+
+beforeAll(async () => {
+  await openLibrary()
+  setLinkingMode(true)
+  await addBooks({
+    harbour: {
+      title: 'The Glass Harbour',
+      authors: ['Élise Dvořák'],
+      narrators: ['Wren Lark'],
+      ebook: 'NONE',
+    },
+    copy: { title: 'Glass Harbour', audiobook: 'NONE', opdsEntryId: 'id-7' },
+    salt: { title: 'Salt &amp; Iron', tags: ['Glass'], series: { 'The Harbour': 1 }, status: 'Reading' },
+    travel: { title: 'The Traveler&#39;s Wife', authors: ['Harbour Glass'] },
+    war: { title: 'Война и мир', tags: ['[1984]'] },
+  })
+  await linkBooks('harbour', 'copy')
+})
+
+test.each<[string, string, LibraryFilter?]>([
+  ['glass', 'harbour travel salt'],
+  ['glass harb', 'harbour travel'],
+  // one word in the title, one in the author's name
+  ['glass élise', ''],
+  ['ÉLISE', 'harbour'],
+  ['война', 'war'],
+  ['[1984]', 'war'],
+  ['wren', ''],
+  ['salt & iron', 'salt'],
+  ["traveler's", 'travel'],
+  ['traveler’s', 'travel'],
+  ['glass', 'salt', { status: 'reading' }],
+  ['glass', 'salt', { relation: { kind: 'series', uuid: 'The Harbour of salt' } }],
+  ['glass', 'copy harbour travel salt', { collapse: 'rows' }],
+  ['glass', 'copy', { collapse: 'rows', formats: ['audiobook'] }],
+  ['--', 'salt harbour travel war'],
+])('"%s" finds %s %j', async (typed, found, filter = {}) => {
+  const index = await searchLibraryBookIndex(typed.split(' '), filter)
+  expect(index.map(({ uuid }) => uuid).join(' ')).toBe(found)
+})
+
+test('a shared book is found by its ids, or by the words of its title', async () => {
+  const books = await getLibraryBooks()
+  const find = (title: string, more = {}) =>
+    matchSharedBook(books, { title, author: null, serverBookUuid: null, opdsEntryId: null, ...more }).map(
+      ({ uuid }) => uuid,
+    )
+  expect(find('The Glass Harbour: A Novel')).toEqual(['harbour', 'travel'])
+  expect(find('Salt - and more', { author: 'Nobody' })).toEqual(['salt'])
+  expect(find('Of the and')).toEqual([])
+  const known = books.map((book) => ({ ...book, opdsEntryId: book.uuid }))
+  const shared = { title: 'The Glass Harbour', author: null, serverBookUuid: 'none', opdsEntryId: 'war' }
+  expect(matchSharedBook(known, shared)).toMatchObject([{ uuid: 'war' }])
+})
+
+test('a book is found by its whole title, however many others have that word', async () => {
+  const others = Array.from({ length: 600 }, (_, number) => ({
+    uuid: `${number}`,
+    title: `Little ${number}`,
+  }))
+  await insertRows(db, 'book', [...others, { uuid: 'it', title: 'It' }])
+  expect((await searchLibraryBookIndex(['it']))[0]).toEqual({ uuid: 'it', letter: 'I' })
+  const pastedPage = Array.from({ length: 1200 }, () => 'war')
+  expect(await searchLibraryBookIndex(pastedPage)).toEqual([])
+})

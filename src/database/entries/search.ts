@@ -1,0 +1,107 @@
+import { type RawBuilder, type SqlBool, sql } from 'kysely'
+import { db } from '#app/database/handles.ts'
+import { all, record } from '#app/database/json-records.ts'
+import { linkingEnabled } from '#app/database/links/linking-mode.ts'
+import { creditedPeople, inSeries, taggedWith } from '#app/database/books/book-details.ts'
+import { withDecodedTitle } from '#app/database/books/book-query.ts'
+import { linkedCopies } from './copies.ts'
+import { hasMemberIn } from '#app/database/links/entry-members.ts'
+import { hasOwnFormat, type LibraryFilter, libraryFilteredQuery } from './library-filter.ts'
+import { getLibraryBookIndex, type LibraryIndexRow } from './library-index.ts'
+import { normalizeSearchTerms, normalizeToken, punctuation, scoreWords } from './relevance.ts'
+import { decodeHtmlEntities, letterForName } from '#app/database/books/text.ts'
+
+/** No more are looked through: whoever means one of so many types on. */
+const candidatesAtMost = 500
+/** The first words find the books and all of them rank these: a statement can't ask for a whole page of text. */
+const wordsAskedAtMost = 20
+
+/** Punctuation can be written in any way, and SQLite takes only A to Z for the same in capitals. */
+function patternsOf(term: string): string[] {
+  const word = term.toLocaleLowerCase().replace(punctuation, '%')
+  const capital = word.charAt(0).toLocaleUpperCase() + word.slice(1)
+  const spellings = /[^ -~]/.test(word) ? [word, capital, word.toLocaleUpperCase()] : [word]
+  return spellings.map((spelling) => `%${spelling}%`)
+}
+/** Whether the word stands in the title of the query's `book`, or in a name that it can be found by. */
+function hasWord(term: string): RawBuilder<SqlBool> {
+  const isLike = (text: RawBuilder<unknown>) =>
+    sql`(${sql.join(
+      patternsOf(term).map((pattern) => sql`${text} like ${pattern}`),
+      sql` or `,
+    )})`
+  const isNamed = isLike(sql`name`)
+  return sql`(${isLike(sql`book.title`)}
+    or book.uuid in (select book_uuid from book_to_creator
+      where role = 'aut' and creator_uuid in (select uuid from creator where ${isNamed}))
+    or book.uuid in (select book_uuid from book_to_series where series_uuid in (select uuid from series where ${isNamed}))
+    or book.uuid in (select book_uuid from book_to_tag where tag_uuid in (select uuid from tag where ${isNamed})))`
+}
+
+/** The blank in front keeps a name like "[1984]" from being taken for JSON. */
+const names = (rows: RawBuilder<unknown>) =>
+  sql<string>`(select ' ' || ifnull(group_concat(name, ' '), '') from ${rows})`
+/** What only they say. Their authors and tags are the entry's as well. */
+const otherCopies = all(
+  record({
+    title: sql<string>`copy.title`,
+    series: names(sql`book_to_series link join series on series.uuid = link.series_uuid
+      where link.book_uuid = copy.uuid`),
+  }),
+  linkedCopies,
+)
+
+/** The matching books that have every word somewhere, by themselves or in a copy, with what they can be found by. */
+async function findCandidates(terms: readonly string[], filter: LibraryFilter) {
+  const named = sql`(select uuid from book where ${sql.join(terms.map(hasWord), sql` and `)})`
+  const linked = linkingEnabled()
+  const byThemselves = filter.collapse === 'rows' || !linked
+  const chosen = libraryFilteredQuery(filter)
+    .select('book.uuid')
+    .where(
+      byThemselves
+        ? sql<SqlBool>`book.uuid in ${named} and ${hasOwnFormat(filter.formats)}`
+        : hasMemberIn(named),
+    )
+    // a book whose whole title was typed has nothing left to type on
+    .orderBy(sql`length(book.title)`)
+    .limit(candidatesAtMost)
+  return db
+    .selectFrom('book')
+    .select([
+      'book.uuid',
+      'book.title',
+      names(creditedPeople('aut', linked)).as('authors'),
+      names(inSeries(true)).as('series'),
+      names(taggedWith(linked)).as('tags'),
+      (byThemselves ? sql<never[]>`'[]'` : otherCopies).as('copies'),
+    ])
+    .where('book.uuid', 'in', chosen)
+    .execute()
+}
+
+/** The matching entries of which some copy has all words in one field, best first. */
+export async function searchLibraryBookIndex(
+  terms: readonly string[],
+  filter: LibraryFilter = {},
+): Promise<LibraryIndexRow[]> {
+  const words = normalizeSearchTerms(terms)
+  if (!words.length) return getLibraryBookIndex(filter)
+  const candidates = await findCandidates(
+    terms.filter((term) => normalizeToken(term).trim()).slice(0, wordsAskedAtMost),
+    filter,
+  )
+  return candidates
+    .map(({ copies, ...row }) => {
+      const book = withDecodedTitle(row)
+      const others = copies.map((copy) => ({
+        ...book,
+        title: decodeHtmlEntities(copy.title),
+        series: copy.series,
+      }))
+      return { ...book, score: Math.max(...[book, ...others].map((one) => scoreWords(one, words))) }
+    })
+    .filter(({ score }) => score > 0)
+    .toSorted((a, b) => b.score - a.score || a.title.localeCompare(b.title))
+    .map(({ uuid, title }) => ({ uuid, letter: letterForName(title) }))
+}

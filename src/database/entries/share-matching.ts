@@ -1,0 +1,35 @@
+import type { BookRow } from '#app/database/books/book-query.ts'
+import { fieldTokens, namesOf, scoreField } from './relevance.ts'
+
+/** What a shared link says about its book. */
+export type SharedBook = {
+  title: string
+  author: string | null
+  serverBookUuid: string | null
+  opdsEntryId: string | null
+}
+type Candidate = Pick<BookRow, 'title' | 'authors' | 'series' | 'serverBookUuid' | 'opdsEntryId'>
+
+const stopWords = new Set(['a', 'an', 'and', 'the', 'of', 'or', 'to', 'in'])
+const wordsOf = (text: string) => fieldTokens(text).filter((word) => !stopWords.has(word))
+const withoutSubtitle = (title: string) => title.split(/:| - /, 1)[0]!
+
+/** The one book with the same id at its source, or else those whose names have all words of the title, best first. */
+export function matchSharedBook<Book extends Candidate>(books: readonly Book[], shared: SharedBook): Book[] {
+  const { serverBookUuid, opdsEntryId } = shared
+  const same =
+    (serverBookUuid && books.find((book) => book.serverBookUuid === serverBookUuid)) ||
+    (opdsEntryId && books.find((book) => book.opdsEntryId === opdsEntryId))
+  if (same) return [same]
+
+  const title = wordsOf(withoutSubtitle(shared.title))
+  const author = wordsOf(shared.author ?? '')
+  return books
+    .flatMap((book) => {
+      const tokens = fieldTokens([book.title, namesOf(book.authors), namesOf(book.series)].join(' '))
+      const score = scoreField(tokens, title)
+      return score ? { book, score: score + scoreField(tokens, author) } : []
+    })
+    .toSorted((a, b) => b.score - a.score)
+    .map(({ book }) => book)
+}

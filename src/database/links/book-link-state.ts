@@ -1,0 +1,97 @@
+import { db } from '#app/database/handles.ts'
+import { withDecodedTitle } from '#app/database/books/book-query.ts'
+import type { DownloadStatus, ServerProvider } from '#app/database/schema.ts'
+import { providerRank } from '#app/database/servers/servers.ts'
+
+/** One copy of an entry. */
+export type BookLinkMember = {
+  bookUuid: string
+  bookKey: string | null
+  title: string
+  serverUuid: string | null
+  serverName: string | null
+  provider: ServerProvider | null
+  serverColor: string | null
+  origin: string
+  reason: string | null
+  confidence: number | null
+  isPrimary: boolean
+  hasEbook: boolean
+  hasAudiobook: boolean
+  hasReadaloud: boolean
+  ebookDownloadStatus: DownloadStatus | null
+  audiobookDownloadStatus: DownloadStatus | null
+  readaloudDownloadStatus: DownloadStatus | null
+}
+export type BookLinkState = {
+  groupUuid: string | null
+  primaryBookUuid: string | null
+  pinnedPrimaryBookUuid: string | null
+  members: BookLinkMember[]
+}
+
+type Keys = { serverBookUuid: string | null; opdsEntryId: string | null; localContentKey: string | null }
+/** Knows a book again on another device, or after it was imported anew. */
+export const linkKeyOf = ({ serverBookUuid, opdsEntryId, localContentKey }: Keys): string | null =>
+  serverBookUuid ?? opdsEntryId ?? localContentKey
+
+const groupOf = (bookUuid: string) =>
+  db
+    .selectFrom('bookLink')
+    .innerJoin('bookGroup', 'bookGroup.uuid', 'bookLink.groupUuid')
+    .select(['bookGroup.uuid as groupUuid', 'bookGroup.primaryBookUuid', 'bookGroup.pinnedPrimaryBookUuid'])
+    .where('bookLink.bookUuid', '=', bookUuid)
+    .executeTakeFirst()
+
+const copiesOf = (bookUuid: string) =>
+  db
+    .selectFrom('bookEntryMember')
+    .innerJoin('book', 'book.uuid', 'bookEntryMember.memberUuid')
+    .leftJoin('server', 'server.uuid', 'book.serverUuid')
+    .leftJoin('bookLink', 'bookLink.bookUuid', 'book.uuid')
+    .leftJoin('ebook', 'ebook.bookUuid', 'book.uuid')
+    .leftJoin('audiobook', 'audiobook.bookUuid', 'book.uuid')
+    .leftJoin('readaloud', 'readaloud.bookUuid', 'book.uuid')
+    .select([
+      'book.uuid as bookUuid',
+      'book.serverBookUuid',
+      'book.opdsEntryId',
+      'book.localContentKey',
+      'book.title',
+      'book.serverUuid',
+      'server.name as serverName',
+      'server.provider',
+      'server.color as serverColor',
+      'bookLink.origin',
+      'bookLink.reason',
+      'bookLink.confidence',
+      'ebook.downloadStatus as ebookDownloadStatus',
+      'audiobook.downloadStatus as audiobookDownloadStatus',
+      'readaloud.downloadStatus as readaloudDownloadStatus',
+    ])
+    .where('bookEntryMember.bookUuid', '=', bookUuid)
+    .orderBy('book.createdAt')
+    .execute()
+
+/** The copies linked with a book, whether or not linking is on. */
+export async function getBookLinkState(bookUuid: string): Promise<BookLinkState> {
+  const [group, copies] = await Promise.all([groupOf(bookUuid), copiesOf(bookUuid)])
+  const primary = group ? group.primaryBookUuid : bookUuid
+  return {
+    groupUuid: group?.groupUuid ?? null,
+    primaryBookUuid: group?.primaryBookUuid ?? null,
+    pinnedPrimaryBookUuid: group?.pinnedPrimaryBookUuid ?? null,
+    members: copies
+      .toSorted((a, b) => providerRank(a.provider) - providerRank(b.provider))
+      .map(({ serverBookUuid, opdsEntryId, localContentKey, ...copy }) => ({
+        ...withDecodedTitle(copy),
+        bookKey: linkKeyOf({ serverBookUuid, opdsEntryId, localContentKey }),
+        origin: copy.origin ?? 'manual',
+        isPrimary: copy.bookUuid === primary,
+        // a format's row always has a status
+        hasEbook: copy.ebookDownloadStatus !== null,
+        hasAudiobook: copy.audiobookDownloadStatus !== null,
+        hasReadaloud: copy.readaloudDownloadStatus !== null,
+      })),
+  }
+}

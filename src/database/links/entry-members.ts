@@ -1,0 +1,70 @@
+import { type Kysely, type RawBuilder, type SqlBool, sql } from 'kysely'
+import { db } from '#app/database/handles.ts'
+import { linkingEnabled } from './linking-mode.ts'
+import type { Database, Flag, ServerProvider } from '#app/database/schema.ts'
+import { listed } from '#app/database/value-list.ts'
+
+/** The query's `book` and those linked with it, whether or not linking is on. For `in`. */
+export const everyCopy = sql<string>`(select member_uuid from book_entry_member where book_uuid = book.uuid)`
+
+/** The copies that make up the entry of the query's `book`: itself, and while linking is on those linked with it. */
+export const entryMemberUuids = (): RawBuilder<string> =>
+  linkingEnabled() ? everyCopy : sql`(select book.uuid)`
+
+/**
+ * The least value among the query's `book` and those linked with it, whether or not linking is on. Most books have no
+ * link, so for a read of all entries this is much faster than a look at `everyCopy` for each.
+ */
+export function leastOfCopies<T>(
+  valueOf: (bookUuid: RawBuilder<unknown>) => RawBuilder<T>,
+  own = valueOf(sql`book.uuid`),
+): RawBuilder<T> {
+  const copies = sql`book_link own join book_link link on link.group_uuid = own.group_uuid
+    where own.book_uuid = book.uuid`
+  return sql`iif(book.uuid in (select book_uuid from book_link),
+    (select min(${valueOf(sql`link.book_uuid`)}) from ${copies}), ${own})`
+}
+
+/**
+ * Whether one of these copies is among the books of a subquery. That is answered once for the whole query, so a read of
+ * all entries takes a fifth of the time.
+ */
+export const hasMemberIn = (bookUuids: RawBuilder<unknown>): RawBuilder<SqlBool> =>
+  linkingEnabled()
+    ? sql`book.uuid in (with matching(book_uuid) as materialized ${bookUuids}
+        select book_uuid from matching
+        union all select own.book_uuid from matching join book_link link on link.book_uuid = matching.book_uuid
+          join book_link own on own.group_uuid = link.group_uuid)`
+    : sql`book.uuid in ${bookUuids}`
+
+/** The same of one book, or of several together. Those asked for are among them even when they are gone. */
+export async function entryMemberUuidsOf(
+  bookUuids: string | readonly string[],
+  handle: Kysely<Database> = db,
+): Promise<string[]> {
+  const asked = [bookUuids].flat()
+  if (!linkingEnabled()) return asked
+  const members = await handle
+    .selectFrom('bookEntryMember')
+    .select('memberUuid')
+    .where('bookUuid', 'in', listed(asked))
+    .execute()
+  return [...new Set([...asked, ...members.map(({ memberUuid }) => memberUuid)])]
+}
+
+export type SourceServer = { serverUuid: string; provider: ServerProvider; enabled: Flag }
+
+/** The servers behind these books and their copies, those switched off included. */
+export async function listSourceServersForBooks(bookUuids: readonly string[]): Promise<SourceServer[]> {
+  if (!bookUuids.length) return []
+  const members = linkingEnabled()
+    ? sql<string>`(select member_uuid from book_entry_member where book_uuid in ${listed(bookUuids)})`
+    : listed(bookUuids)
+  return db
+    .selectFrom('book')
+    .innerJoin('server', 'server.uuid', 'book.serverUuid')
+    .select(['server.uuid as serverUuid', 'server.provider', 'server.enabled'])
+    .distinct()
+    .where('book.uuid', 'in', members)
+    .execute()
+}

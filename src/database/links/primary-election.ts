@@ -1,0 +1,94 @@
+import { type Expression, type Kysely, type SqlBool, sql } from 'kysely'
+import { db } from '#app/database/handles.ts'
+import type { Database } from '#app/database/schema.ts'
+import { isUsable } from '#app/database/entries/copies.ts'
+import { markFilesShelfDirty } from '#app/database/storage/files-shelf-marks.ts'
+import { PLACEHOLDER_TITLES } from '#app/database/books/placeholder-titles.ts'
+
+/*
+ * Linked copies of one book form a group, and the library shows it through one of them, its primary. Which one that is
+ * changes with what the copies offer and with the servers that are switched on.
+ */
+
+/** The copy that comes first in the group that a query reads. */
+const elected = sql<string | null>`(
+  select book.uuid from book_link link
+    join book on book.uuid = link.book_uuid
+    left join ebook on ebook.book_uuid = book.uuid
+    left join audiobook on audiobook.book_uuid = book.uuid
+    left join readaloud on readaloud.book_uuid = book.uuid
+  where link.group_uuid = book_group.uuid
+  order by book.uuid is book_group.pinned_primary_book_uuid and ${isUsable('book')} desc,
+    ${isUsable('book')} desc,
+    case when readaloud.uuid is not null then 0
+      when ebook.uuid is not null and audiobook.uuid is not null then 1
+      when ebook.uuid is not null then 2
+      when audiobook.uuid is not null then 3
+      else 4 end,
+    lower(trim(book.title)) in (${sql.join(PLACEHOLDER_TITLES.map((title) => sql.lit(title)))}),
+    coalesce(readaloud.download_status, audiobook.download_status, ebook.download_status) is 'DOWNLOADED' desc,
+    book.created_at, book.uuid
+  limit 1)`
+
+const elect = (groups: Expression<SqlBool>, handle: Kysely<Database> = db) =>
+  handle
+    .updateTable('bookGroup')
+    .set({ primaryBookUuid: elected, updatedAt: new Date().toISOString() })
+    .where(groups)
+
+/** The copy that now stands for the group; null when none is left. */
+export async function electPrimary(groupUuid: string): Promise<string | null> {
+  const group = await elect(sql`uuid = ${groupUuid}`)
+    .returning('primaryBookUuid')
+    .executeTakeFirst()
+  return group?.primaryBookUuid ?? null
+}
+
+/** For a server that was switched on or off. How many entries are now shown through another copy. */
+export async function reelectGroupsTouchingServer(serverUuid: string): Promise<number> {
+  const touched = sql`select link.group_uuid from book_link link join book on book.uuid = link.book_uuid
+    where book.server_uuid = ${serverUuid}`
+  const { numUpdatedRows } = await elect(
+    sql`uuid in (${touched}) and primary_book_uuid is not ${elected}`,
+  ).executeTakeFirst()
+  return Number(numUpdatedRows)
+}
+
+/** For a download that ended or was removed. */
+export async function reelectGroupOfBook(bookUuid: string, handle?: Kysely<Database>): Promise<void> {
+  await elect(sql`uuid in (select group_uuid from book_link where book_uuid = ${bookUuid})`, handle).execute()
+  markFilesShelfDirty()
+}
+
+const primaryIsGone = sql<SqlBool>`primary_book_uuid not in (select uuid from book)`
+/** After books were deleted, in the same transaction: their entries would vanish from the library with them. */
+export async function replaceDeletedPrimaries(handle: Kysely<Database>): Promise<void> {
+  await elect(primaryIsGone, handle).execute()
+}
+
+/**
+ * Dissolves groups that join nothing any more and gives the others a primary that exists. A link whose book is gone
+ * keeps its group when it knows the book's key: the book may come back.
+ */
+export async function selfHealGroups(): Promise<{ reElected: number; dissolved: number }> {
+  const { numDeletedRows } = await db
+    .deleteFrom('bookGroup')
+    .where(
+      sql<SqlBool>`(select count(book.uuid) < 2 and count(iif(book.uuid is null, link.book_key, null)) = 0
+        from book_link link left join book on book.uuid = link.book_uuid where link.group_uuid = book_group.uuid)`,
+    )
+    .executeTakeFirst()
+  const { numUpdatedRows } = await elect(
+    sql`(primary_book_uuid is null or ${primaryIsGone})`,
+  ).executeTakeFirst()
+  return { reElected: Number(numUpdatedRows), dissolved: Number(numDeletedRows) }
+}
+
+/** By group. The copy that its reader pinned counts even while its server is switched off. */
+export async function listGroupPrimaries(): Promise<Map<string, string | null>> {
+  const groups = await db
+    .selectFrom('bookGroup')
+    .select(({ fn }) => ['uuid', fn.coalesce('pinnedPrimaryBookUuid', 'primaryBookUuid').as('primary')])
+    .execute()
+  return new Map(groups.map(({ uuid, primary }) => [uuid, primary]))
+}

@@ -1,0 +1,91 @@
+import { beforeAll, beforeEach, expect, test } from 'vitest'
+import { openLibrary } from '../../../test/library.ts'
+import { addBooks, linkBooks, type SmallBook } from '../../../test/small-library.ts'
+import { db } from '#app/database/handles.ts'
+import { insertRows } from '#app/database/insert-rows.ts'
+import { setLinkingMode } from './linking-mode.ts'
+import { deleteBook, deleteBooks } from '#app/database/books/book-removal.ts'
+import { getBookRow } from '#app/database/books/book-query.ts'
+import { addBookToList, createList, getListBookUuids } from '#app/database/shelves/reading-lists.ts'
+
+beforeAll(openLibrary)
+beforeEach(async () => {
+  setLinkingMode(true)
+  for (const table of ['position', 'positionSeed', 'bookGroup', 'book', 'list', 'bookToStatus'] as const)
+    await db.deleteFrom(table).execute()
+})
+
+const shown = async (uuid: string) => {
+  const book = await getBookRow(uuid)
+  return [book?.status?.name, book?.entryPosition?.locator.locations?.totalProgression]
+}
+
+test.each<[string, SmallBook, SmallBook, (string | number | undefined)[]]>([
+  ['is new', {}, { ebook: 'NONE' }, ['Reading', 0.4]],
+  ['was only opened', {}, { ebook: 'NONE', progress: 0.001, readAt: 9 }, ['Reading', 0.4]],
+  ['was read further', {}, { ebook: 'NONE', progress: 1, status: 'Completed' }, ['Completed', 1]],
+  ['was read before', { status: 'Completed' }, { ebook: 'NONE', progress: 0.2 }, ['Completed', 0.2]],
+  ['is of another kind', {}, { audiobook: 'NONE' }, ['Reading', undefined]],
+])('status and place are left to a copy that %s', async (_, more, copy, left) => {
+  await addBooks({
+    read: { ebook: 'NONE', status: 'Reading', progress: 0.4, readAt: 5, ...more },
+    copy,
+    other: {},
+  })
+  await linkBooks('read', 'copy')
+  await db.updateTable('position').set({ settledAt: null, settledLocator: null }).execute()
+  await deleteBook('read')
+  expect(await shown('copy')).toEqual(left)
+  expect(await shown('other')).toEqual([undefined, undefined])
+})
+
+test('what readers marked, set and measured in one copy stays with the book', async () => {
+  const locator = '{"href":"a"}'
+  await addBooks({ read: { ebook: 'NONE' }, heard: { audiobook: 'NONE' }, same: { ebook: 'NONE' } })
+  await linkBooks('heard', 'read', 'same')
+  await insertRows(db, 'highlight', [{ uuid: 'h', bookUuid: 'read', color: 'red', locator }])
+  await insertRows(db, 'bookmark', [{ uuid: 'b', bookUuid: 'read', locator }])
+  await insertRows(db, 'bookPreferences', [
+    { uuid: 'f', bookUuid: 'read', name: 'audio', value: '{"speed":2}' },
+    { uuid: 'g', bookUuid: 'read', name: 'layout', value: '{}' },
+    { uuid: 'p', bookUuid: 'same', name: 'layout', value: '{}' },
+  ])
+  await insertRows(db, 'readingSession', [
+    { uuid: 's', bookUuid: 'read', format: 'ebook', startedAt: 1, endedAt: 2, seconds: 60 },
+  ])
+  const held = async () => {
+    const rows = await Promise.all(
+      (['highlight', 'bookmark', 'bookPreferences', 'readingSession'] as const).map((table) =>
+        db
+          .selectFrom(table as 'bookmark')
+          .select(['uuid', 'bookUuid'])
+          .orderBy('uuid')
+          .execute(),
+      ),
+    )
+    return rows.flat().map(({ uuid, bookUuid }) => `${uuid} ${bookUuid}`)
+  }
+  await deleteBook('read')
+  expect(await held()).toEqual(['h same', 'b same', 'f same', 'p same', 's same'])
+  await deleteBook('same')
+  expect(await held()).toEqual(['h heard', 'b heard', 'f heard', 'p heard', 's heard'])
+})
+
+test('a book stays on its lists as long as one copy is there', async () => {
+  await addBooks({ a: {}, b: {}, c: {}, d: {} })
+  const [both, first, apart] = await Promise.all(['Both', 'First', 'Apart'].map((name) => createList(name)))
+  for (const uuid of ['a', 'c']) await addBookToList(uuid, both!)
+  await addBookToList('a', first!)
+  await addBookToList('d', apart!)
+  await linkBooks('a', 'b', 'c')
+
+  await deleteBook('a')
+  expect(await getListBookUuids(both!, 9)).toEqual(['c'])
+  expect(await getListBookUuids(first!, 9)).toEqual(['b'])
+  setLinkingMode(false)
+  await deleteBook('b')
+  expect(await getListBookUuids(first!, 9)).toEqual([])
+  setLinkingMode(true)
+  await deleteBooks(['c', 'd'])
+  expect(await db.selectFrom('bookToList').selectAll().execute()).toEqual([])
+})

@@ -1,4 +1,0 @@
-import { addColumns, dropColumns, type Handle } from './statements.ts'
-
-export const up = (db: Handle) => addColumns(db, 'readaloud', { clips: 'text' })
-export const down = (db: Handle) => dropColumns(db, 'readaloud', 'clips')

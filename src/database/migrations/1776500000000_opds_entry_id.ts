@@ -1,4 +1,0 @@
-import { addMissingColumns, dropColumns, type Handle } from './statements.ts'
-
-export const up = (db: Handle) => addMissingColumns(db, 'book', { opds_entry_id: 'text' })
-export const down = (db: Handle) => dropColumns(db, 'book', 'opds_entry_id')

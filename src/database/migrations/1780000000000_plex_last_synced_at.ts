@@ -1,4 +1,0 @@
-import { addMissingColumns, dropColumns, type Handle } from './statements.ts'
-
-export const up = (db: Handle) => addMissingColumns(db, 'server', { plex_last_synced_at: 'real' })
-export const down = (db: Handle) => dropColumns(db, 'server', 'plex_last_synced_at')

@@ -1,8 +1,0 @@
-import { run, type Handle } from './statements.ts'
-
-const rename = (from: string, to: string) => `update status set name = '${to}' where name = '${from}'`
-
-export const up = (db: Handle) =>
-  run(db, rename('To read', 'Unread'), rename('Reading', 'TBR'), rename('Read', 'Completed'))
-export const down = (db: Handle) =>
-  run(db, rename('Unread', 'To read'), rename('TBR', 'Reading'), rename('Completed', 'Read'))

@@ -1,4 +1,0 @@
-import { run, type Handle } from './statements.ts'
-
-export const up = (db: Handle) =>
-  run(db, 'drop table if exists book_to_collection', 'drop table if exists collection')

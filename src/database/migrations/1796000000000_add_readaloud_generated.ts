@@ -1,4 +1,0 @@
-import { addColumns, dropColumns, type Handle } from './statements.ts'
-
-export const up = (db: Handle) => addColumns(db, 'readaloud', { generated: "text not null default 'false'" })
-export const down = (db: Handle) => dropColumns(db, 'readaloud', 'generated')

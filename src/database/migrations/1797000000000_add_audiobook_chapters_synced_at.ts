@@ -1,4 +1,0 @@
-import { addColumns, dropColumns, type Handle } from './statements.ts'
-
-export const up = (db: Handle) => addColumns(db, 'audiobook', { chapters_synced_at: 'integer' })
-export const down = (db: Handle) => dropColumns(db, 'audiobook', 'chapters_synced_at')

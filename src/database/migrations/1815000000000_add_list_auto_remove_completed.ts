@@ -1,5 +1,0 @@
-import { addColumns, dropColumns, type Handle } from './statements.ts'
-
-export const up = (db: Handle) =>
-  addColumns(db, 'list', { auto_remove_completed: 'integer not null default 0' })
-export const down = (db: Handle) => dropColumns(db, 'list', 'auto_remove_completed')

@@ -1,4 +1,0 @@
-import { addColumns, dropColumns, type Handle } from './statements.ts'
-
-export const serverColorUp = (db: Handle) => addColumns(db, 'server', { color: 'text' })
-export const serverColorDown = (db: Handle) => dropColumns(db, 'server', 'color')

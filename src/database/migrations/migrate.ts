@@ -1,0 +1,65 @@
+import { breadcrumbMigration, notePerfMigrations } from '#app/core/performance/marks.ts'
+import { logger } from '#app/core/logging/logger.ts'
+import { asOneMigration, migratorDb, rawDb } from '#app/database/handles.ts'
+import { recordMigrationFailure } from './migration-failure.ts'
+import { migrations } from './list.ts'
+
+export type MigrationResult = { error?: unknown; failedMigrationName?: string; count: number }
+type Build = { appVersion?: string; gitCommit?: string }
+
+let startup: Promise<MigrationResult> | undefined
+/** Whoever asks, and however it ended, there is one run in the life of the process. */
+export const runStartupMigrationsOnce = (run: () => Promise<MigrationResult>): Promise<MigrationResult> =>
+  (startup ??= run())
+
+/** What was applied, as the query builder's own migrator would note it too. */
+async function appliedNames(): Promise<Set<string>> {
+  try {
+    const { rows } = await rawDb.execute('select name from kysely_migration')
+    return new Set(rows.map(({ name }) => name as string))
+  } catch (error) {
+    if (!String(error).includes('no such table')) throw error
+    await rawDb.execute(
+      'create table kysely_migration (name varchar(255) not null primary key, timestamp varchar(255) not null)',
+    )
+    return new Set()
+  }
+}
+
+async function pendingNames(): Promise<string[]> {
+  const applied = await appliedNames()
+  for (const migrationName of applied)
+    // from a newer or another build; the step counts as present
+    if (!Object.hasOwn(migrations, migrationName))
+      logger.warn('Registered compatibility no-op migration', { migrationName })
+  return Object.keys(migrations)
+    .filter((name) => !applied.has(name))
+    .toSorted()
+}
+
+/**
+ * Brings the library to its latest shape. Each step is written together with the note that it ran, or not at all:
+ * a step that fails leaves everything as it found it, and the next start tries again from there.
+ */
+export async function migrateDatabase({ appVersion, gitCommit }: Build): Promise<MigrationResult> {
+  breadcrumbMigration('start')
+  const start = Date.now()
+  let count = 0
+  let current: string | undefined
+  try {
+    const pending = await pendingNames()
+    for (current of pending) {
+      count++
+      const step = migrations[current]!
+      const note = `insert into kysely_migration values ('${current}', '${new Date().toISOString()}')`
+      await asOneMigration(() => step.up(migratorDb), note)
+    }
+    notePerfMigrations(Date.now() - start, count)
+    return { count }
+  } catch (error) {
+    notePerfMigrations(Date.now() - start, count)
+    breadcrumbMigration('failed', count)
+    await recordMigrationFailure({ migrationName: current, error, appVersion, gitCommit })
+    return { error, failedMigrationName: current, count }
+  }
+}

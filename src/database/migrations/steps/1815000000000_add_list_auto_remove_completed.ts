@@ -1,0 +1,5 @@
+import { addColumns, dropColumns, type Handle } from '#app/database/migrations/statements.ts'
+
+export const up = (db: Handle) =>
+  addColumns(db, 'list', { auto_remove_completed: 'integer not null default 0' })
+export const down = (db: Handle) => dropColumns(db, 'list', 'auto_remove_completed')

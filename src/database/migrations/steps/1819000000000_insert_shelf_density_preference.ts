@@ -1,0 +1,20 @@
+import { readPreference, writePreference } from '#app/database/migrations/preference-rows.ts'
+import type { Handle } from '#app/database/migrations/statements.ts'
+
+/** A library in use keeps the look that it had; new ones start with the new one. */
+export async function up(db: Handle) {
+  const home = await readPreference(db, 'home')
+  const inUse =
+    home?.lastHomeOpenedAt != null ||
+    home?.shelfOrder?.length > 0 ||
+    home?.hiddenSystemShelves?.length > 0 ||
+    (await db.selectFrom('book').select('uuid').limit(1).executeTakeFirst()) !== undefined
+  if (inUse) await writePreference(db, 'home', { ...home, density: 'spacious' })
+}
+
+export async function down(db: Handle) {
+  const home = await readPreference(db, 'home')
+  if (!home) return
+  const { density: _, ...others } = home
+  await writePreference(db, 'home', others)
+}

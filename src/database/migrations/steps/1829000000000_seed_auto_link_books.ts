@@ -1,0 +1,13 @@
+import { deletePreferences, insertMissingPreferences } from '#app/database/migrations/preference-rows.ts'
+import type { Handle } from '#app/database/migrations/statements.ts'
+
+/** Who has automatic links already keeps getting them. */
+export async function seedAutoLinkBooksUp(db: Handle) {
+  const linked = await db
+    .selectFrom('book_link')
+    .select('uuid')
+    .where('origin', '=', 'auto')
+    .executeTakeFirst()
+  if (linked) await insertMissingPreferences(db, { autoLinkBooks: true })
+}
+export const seedAutoLinkBooksDown = (db: Handle) => deletePreferences(db, 'autoLinkBooks')

@@ -1,0 +1,10 @@
+import { addMissingColumns, type Handle } from '#app/database/migrations/statements.ts'
+
+/** For tables that were made before these columns belonged to them. */
+export const readaloudCreateColumnsUp = (db: Handle) =>
+  addMissingColumns(db, 'readaloud_create_job', {
+    stage: 'text',
+    queue_position: 'integer',
+    paused: 'integer not null default 0',
+  })
+export const readaloudCreateColumnsDown = async () => {}

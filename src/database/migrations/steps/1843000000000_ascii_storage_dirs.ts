@@ -1,0 +1,29 @@
+import { sql } from 'kysely'
+import { nothingDownloaded } from './1809000000000_sanitize_storage_dirs.ts'
+import { updateEach, type Handle } from '#app/database/migrations/statements.ts'
+
+/** "Café[7]" becomes "Cafe[7]"; what has no id at its end stays as it is. */
+export const asciiStorageDir = (dir: string) =>
+  dir
+    .split('/')
+    .map((segment) =>
+      segment.replace(/^(.*)(\[[^\]]+\])$/, (_, name: string, id: string) => {
+        const ascii = name
+          .normalize('NFKD')
+          .replace(/[\u0300-\u036f]/g, '')
+          .replace(/[^ -~]/g, '')
+        return (ascii || 'Untitled') + id
+      }),
+    )
+    .join('/')
+
+export async function asciiStorageDirsUp(db: Handle) {
+  const { rows } = await sql
+    .raw<{ uuid: string; dir: string }>(
+      `select uuid, storage_dir as dir from book where storage_dir glob '*[^ -~]*' and ${nothingDownloaded}`,
+    )
+    .execute(db)
+  const changes = rows.map(({ uuid, dir }) => ({ uuid, value: asciiStorageDir(dir) }))
+  await updateEach(db, 'book', 'storage_dir', changes)
+}
+export const asciiStorageDirsDown = async () => {}

@@ -1,0 +1,43 @@
+import { type RawBuilder, type SqlBool, sql } from 'kysely'
+import type { Locator } from '#app/lib/publication/locator.ts'
+import { entryMemberUuids, hasMemberIn } from '#app/database/links/entry-members.ts'
+
+/** Opening a book stores a place near its start. Until the reader stays somewhere, that is no progress. */
+export const PLACEHOLDER_MAX_PROGRESSION = 0.005
+
+export type EntryPosition = {
+  uuid: string
+  /** The copy that was read. */
+  bookUuid: string
+  createdAt: string
+  locator: Locator
+  /** Milliseconds. */
+  timestamp: number
+}
+
+/** A place that came to rest counts more than one in passing. */
+const place = sql`coalesce(position.settled_locator, position.locator)`
+const time = sql<number>`coalesce(position.settled_at, position.timestamp)`
+const progressOf = (locator: RawBuilder<unknown>) =>
+  sql<number | null>`iif(json_valid(${locator}), ${locator} ->> '$.locations.totalProgression', null)`
+
+/** Whether a row of `position` says more than that its book was opened. */
+export const isRealPosition = sql<SqlBool>`(position.settled_at is not null
+  or coalesce(${progressOf(sql`position.locator`)} >= ${sql.lit(PLACEHOLDER_MAX_PROGRESSION)}, true))`
+
+/** The places where any copy of the query's `book` was read. */
+const realPositions = () =>
+  sql`position where position.book_uuid in ${entryMemberUuids()} and ${isRealPosition}`
+
+export const entryHasPosition = (): RawBuilder<SqlBool> =>
+  hasMemberIn(sql`(select book_uuid from position where ${isRealPosition})`)
+/** When it was last read, in milliseconds. */
+export const entryPositionTimestamp = (): RawBuilder<number | null> =>
+  sql`(select max(${time}) from ${realPositions()})`
+/** How far it was read then, 0 to 1. */
+export const entryPositionProgress = (): RawBuilder<number | null> =>
+  sql`(select ${progressOf(place)} from ${realPositions()} order by ${time} desc limit 1)`
+export const entryPositionQuery = (): RawBuilder<EntryPosition | null> =>
+  sql`(select json_object('uuid', position.uuid, 'bookUuid', position.book_uuid,
+      'createdAt', position.created_at, 'locator', ${place}, 'timestamp', ${time})
+    from ${realPositions()} order by ${time} desc limit 1)`

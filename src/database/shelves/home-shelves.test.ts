@@ -1,0 +1,139 @@
+import { beforeAll, beforeEach, expect, test } from 'vitest'
+import { openLibrary } from '../../../test/library.ts'
+import { addBooks, addServer, linkBooks } from '../../../test/small-library.ts'
+import { db } from '#app/database/handles.ts'
+import { insertRows } from '#app/database/insert-rows.ts'
+import { setLinkingMode } from '#app/database/links/linking-mode.ts'
+import { setPodcastsMode } from '#app/database/entries/podcasts-mode.ts'
+import { getHomeShelfSources, getWelcomeSignalCounts } from './home-shelves.ts'
+import type { LibraryEntry } from '#app/database/entries/library-entries.ts'
+import { getSourceShelves } from './source-shelves.ts'
+
+beforeAll(async () => {
+  await openLibrary()
+  await addServer('on', 'opds_manual')
+  await addServer('patreon', 'patreon_manual')
+})
+beforeEach(async () => {
+  for (const table of ['position', 'bookToStatus', 'bookGroup', 'book', 'creator', 'series', 'tag'] as const)
+    await db.deleteFrom(table).execute()
+  setLinkingMode(true)
+  setPodcastsMode(true)
+})
+const uuids = (books: LibraryEntry[]) => books.map(({ uuid }) => uuid).join(' ')
+const day = 86_400_000
+
+test('the home tab has what was read, added and published lately', async () => {
+  await addBooks({
+    old: { status: 'Completed', progress: 1, readAt: 3, series: { 'The Salt': 1 }, createdAt: '2020-01-01' },
+    next: { series: { 'Salt Series': 2 }, ebook: 'DOWNLOADED' },
+    reading: { on: 'on', progress: 0.4, readAt: 5 },
+    readingCopy: { ebook: 'DOWNLOADED', progress: 0.5, readAt: 9, series: { Iron: 1 } },
+    begun: { progress: 0.2, readAt: 8 },
+    over: { status: 'Completed', series: { Done: 1 } },
+    apart: { series: { Other: 1 } },
+    serial: { on: 'patreon', ebook: 'DOWNLOADED', progress: 0.5, readAt: 20 },
+    newSerial: { on: 'patreon', ebook: 'NONE' },
+    show: {},
+    quiet: {},
+  })
+  await linkBooks('reading', 'readingCopy')
+  const show = { source: 'rss', addedAt: 1, updatedAt: 1 }
+  await insertRows(db, 'podcast', [
+    { ...show, bookUuid: 'show', latestNewAt: Date.now() - 13 * day, latestPublishedAt: 2 },
+    { ...show, bookUuid: 'quiet', latestNewAt: Date.now() - 14 * day, latestPublishedAt: 3 },
+  ])
+
+  const home = await getHomeShelfSources()
+  expect(uuids(home.onDevice)).toBe('next reading')
+  expect(uuids(home.currentlyReading)).toBe('reading begun')
+  expect(uuids(home.completed)).toBe('over old')
+  expect(uuids(home.recentlyAdded)).toBe('next reading begun over apart old')
+  // each of a series that was begun and goes on, under whatever form of its name
+  expect(uuids(home.seriesBooks).split(' ').toSorted()).toEqual(['next', 'old', 'reading'])
+  expect(home.seriesMemberships.map(({ bookUuid }) => bookUuid).toSorted()).toEqual([
+    'next',
+    'old',
+    'readingCopy',
+  ])
+  expect(uuids(home.serials)).toBe('serial newSerial')
+  expect(uuids(home.podcasts)).toBe('quiet show')
+  expect(uuids(home.newEpisodes)).toBe('show')
+  expect(home.onDevice[0]).toBe(home.recentlyAdded[0])
+
+  const short = await getHomeShelfSources(1)
+  expect([short.recentlyAdded, short.completed].map(uuids)).toEqual(['next', 'over old'])
+  setPodcastsMode(false)
+  expect((await getHomeShelfSources()).podcasts).toEqual([])
+})
+
+test('books that an import calls finished do not hide the series that are being read', async () => {
+  const yesterday = Date.now() - day
+  await addBooks({
+    reading: { progress: 0.5, readAt: yesterday, series: { Salt: 1 } },
+    done: { status: 'Completed', series: { Iron: 1 } },
+    next: { series: { Iron: 2 } },
+    over: { status: 'Completed', series: { Ash: 1 } },
+    after: { series: { Ash: 2 } },
+  })
+  expect(uuids((await getHomeShelfSources(1)).seriesBooks)).toContain('reading')
+})
+
+test('the welcome counts what came since the last visit, however its time was written', async () => {
+  await addBooks({
+    a: { createdAt: '2026-03-01 11:59:59' },
+    b: { createdAt: '2026-03-01 12:00:01', alignedAt: '2026-03-01T11:00:00.000Z' },
+    c: { createdAt: '2026-03-01T12:30:00.000Z', alignedAt: '2026-03-01T13:00:00.000Z' },
+  })
+  expect(await getWelcomeSignalCounts('2026-03-01T12:00:00.000Z')).toEqual({
+    newBooks: 2,
+    transcriptionsFinished: 1,
+  })
+})
+
+test('the page of a source has what comes from it', async () => {
+  const salt = (position: number) => ({ on: 'on', series: { Salt: position }, authors: ['Ada'] })
+  await addBooks({
+    one: { ...salt(1), status: 'Completed', tags: ['sea', 'Storm'] },
+    two: { ...salt(2), tags: ['Sea'] },
+    three: { ...salt(3), status: 'Completed', ebook: 'DOWNLOADED' },
+    four: { ...salt(4), audiobook: 'NONE', narrators: ['Wren'] },
+    mine: { audiobook: 'DOWNLOADED', progress: 0.5, status: 'Reading', authors: ['Bo'] },
+    making: { on: 'on', readaloud: 'NONE' },
+    waiting: { on: 'on', readaloud: 'NONE' },
+    serial: { on: 'patreon' },
+  })
+  await linkBooks('mine', 'four')
+  await db.updateTable('readaloud').set({ status: 'QUEUED' }).execute()
+  await db.updateTable('readaloud').set({ status: 'PROCESSING' }).where('bookUuid', '=', 'making').execute()
+  await db.updateTable('ebook').set({ fileSizeBytes: 70 }).execute()
+  await db.updateTable('audiobook').set({ fileSizeBytes: 500 }).execute()
+
+  const source = await getSourceShelves({ serverUuid: 'on' })
+  expect(uuids(source.continueBooks)).toBe('mine')
+  expect(uuids(source.recentlyAdded)).toBe('one two three mine making waiting')
+  expect(uuids(source.finished).split(' ').toSorted()).toEqual(['one', 'three'])
+  // the fourth book is next, and is being read already
+  expect(uuids(source.upNext)).toBe('')
+  expect(uuids(source.making)).toBe('making waiting')
+  expect(source.series).toMatchObject([{ name: 'Salt', count: 4 }])
+  expect(uuids(source.series[0]!.books)).toBe('one two three')
+  expect(source.authors).toMatchObject([{ name: 'Ada', count: 4, imageUrl: null }])
+  expect(source.narrators).toMatchObject([{ name: 'Wren', count: 1 }])
+  expect(source.genres.map(({ name, count }) => [name.toLowerCase(), count])).toEqual([
+    ['sea', 2],
+    ['storm', 1],
+  ])
+  expect(source.counts).toEqual({ total: 6, downloaded: 1, reading: 1, finished: 2 })
+  expect(source.storage).toEqual({ ebook: 70, audiobook: 0, readaloud: 0 })
+
+  await db.deleteFrom('position').execute()
+  expect(uuids((await getSourceShelves({ serverUuid: 'on' })).upNext)).toBe('mine')
+
+  const device = await getSourceShelves({ localOnly: true })
+  expect([device.recentlyAdded, device.feeds].map(uuids)).toEqual(['mine', ''])
+  expect(device.storage.audiobook).toBe(500)
+  const all = await getSourceShelves({})
+  expect(all.counts.total).toBe(6)
+  expect(uuids(all.feeds)).toBe('serial')
+})

@@ -1,0 +1,197 @@
+import { type RawBuilder, sql } from 'kysely'
+import { db } from '#app/database/handles.ts'
+import type { Bit } from '#app/database/schema.ts'
+import { listed } from '#app/database/value-list.ts'
+import type { SeriesMembership } from '#app/database/entries/counts.ts'
+import { everyCopy, hasMemberIn } from '#app/database/links/entry-members.ts'
+import { entryHasPosition, entryPositionTimestamp } from '#app/database/positions/entry-positions.ts'
+import { getBooksByUuids, type LibraryEntry, libraryEntries } from '#app/database/entries/library-entries.ts'
+import { hasDownload, hasStatus } from '#app/database/entries/library-filter.ts'
+import { entryAddedAt } from '#app/database/entries/library-index.ts'
+import {
+  bookIsHiddenFreePatreon,
+  bookIsSerial,
+  bookIsSerialOrShow,
+  bookIsShow,
+  NEW_EPISODE_WINDOW_MS,
+} from '#app/database/books/serials.ts'
+import { seriesKey } from '#app/database/books/text.ts'
+
+type Shelf =
+  | 'onDevice'
+  | 'currentlyReading'
+  | 'completed'
+  | 'recentlyAdded'
+  | 'seriesBooks'
+  | 'newEpisodes'
+  | 'serials'
+  | 'podcasts'
+/** A book can stand on several shelves. */
+export type HomeShelfSources = Record<Shelf, LibraryEntry[]> & {
+  /** Of every book in those series, in the library or not. */
+  seriesMemberships: SeriesMembership[]
+}
+
+/** The copies that were finished. */
+const completed = sql`(select link.book_uuid, link.updated_at from book_to_status link
+  join status on status.uuid = link.status_uuid where status.name = 'Completed')`
+/** With all copies of the same books, whether or not linking is on. */
+export const finishedWithCopies = sql`(select book_uuid from book_entry_member
+  where member_uuid in (select book_uuid from ${completed}))`
+
+/**
+ * The series that were begun and go on, the last one first. A series is known by its key: each source has a row of its
+ * own for it, and writes its name in its own way.
+ *
+ * Where a book was read says more than that it was finished, which a source can say of hundreds at once: those times
+ * stay in seconds, which come after all places.
+ */
+async function getTouchedSeriesUuids(limit: number): Promise<string[]> {
+  const touched = sql<{ bookUuid: string; at: number }>`(
+    select member.member_uuid as book_uuid, max(touch.at) as at from (
+      select book_uuid, coalesce(settled_at, timestamp) as at from position
+      union all select book_uuid, unixepoch(updated_at) from ${completed}
+    ) touch join book_entry_member member on member.book_uuid = touch.book_uuid group by member.member_uuid)`
+  const rows = await db
+    .selectFrom('series')
+    .innerJoin('bookToSeries as link', 'link.seriesUuid', 'series.uuid')
+    .leftJoin(touched.as('touched'), 'touched.bookUuid', 'link.bookUuid')
+    .select([
+      'series.name',
+      sql<string[]>`json_group_array(distinct series.uuid)`.as('uuids'),
+      sql<number | null>`max(touched.at)`.as('at'),
+      sql<Bit>`max(link.book_uuid not in ${finishedWithCopies})`.as('goesOn'),
+    ])
+    .groupBy('series.name')
+    .execute()
+
+  const byKey = new Map<string, { uuids: string[]; at: number; goesOn: boolean }>()
+  for (const { name, uuids, at, goesOn } of rows) {
+    const key = seriesKey(name)
+    const same = byKey.get(key)
+    byKey.set(key, {
+      uuids: [...(same?.uuids ?? []), ...uuids],
+      at: Math.max(same?.at ?? 0, at ?? 0),
+      goesOn: same?.goesOn || goesOn === 1,
+    })
+  }
+  byKey.delete('')
+  return [...byKey.values()]
+    .filter(({ at, goesOn }) => at && goesOn)
+    .toSorted((a, b) => b.at - a.at)
+    .slice(0, limit)
+    .flatMap(({ uuids }) => uuids)
+}
+
+const getMemberships = (seriesUuids: readonly string[]): Promise<SeriesMembership[]> =>
+  db
+    .selectFrom('bookToSeries as link')
+    .innerJoin('series', 'series.uuid', 'link.seriesUuid')
+    .select(['link.bookUuid', 'link.seriesUuid', 'series.name as seriesName', 'link.position'])
+    .where('link.seriesUuid', 'in', listed(seriesUuids))
+    .execute()
+
+/** When the reader last finished a copy. */
+export const entryCompletedAt = () =>
+  sql`(select max(updated_at) from ${completed} where book_uuid in ${everyCopy})`
+
+type Choice = { condition: RawBuilder<unknown>; order?: RawBuilder<unknown>[]; limit?: number }
+function choices(seriesUuids: readonly string[], limit: number): Record<Shelf, Choice> {
+  const isBook = sql`not ${bookIsSerialOrShow()}`
+  const newest = sql`book.created_at desc`
+  const show = (column: string) => sql`(select ${sql.ref(column)} from podcast where book_uuid = book.uuid)`
+  return {
+    onDevice: { condition: sql`${isBook} and ${hasDownload()}`, order: [newest], limit },
+    currentlyReading: {
+      condition: sql`${isBook} and ${entryHasPosition()} and not ${hasStatus('Completed')}`,
+      order: [sql`${entryPositionTimestamp()} desc`],
+      limit: 2 * limit,
+    },
+    completed: {
+      condition: sql`${isBook} and ${hasStatus('Completed')}`,
+      order: [sql`${entryCompletedAt()} desc`, newest],
+      limit: 2 * limit,
+    },
+    recentlyAdded: { condition: isBook, order: [sql`${entryAddedAt()} desc`], limit },
+    seriesBooks: {
+      condition: sql`${isBook} and ${hasMemberIn(
+        sql`(select book_uuid from book_to_series where series_uuid in ${listed(seriesUuids)})`,
+      )}`,
+    },
+    newEpisodes: {
+      condition: sql`${show('latestNewAt')} > ${Date.now() - NEW_EPISODE_WINDOW_MS}`,
+      order: [sql`${show('latestNewAt')} desc`],
+      limit,
+    },
+    serials: {
+      condition: sql`${bookIsSerial()} and not ${bookIsHiddenFreePatreon()}`,
+      order: [
+        sql`${entryPositionTimestamp()} desc`,
+        sql`(select updated_at from ebook where book_uuid = book.uuid) desc`,
+        newest,
+      ],
+      limit,
+    },
+    podcasts: {
+      condition: bookIsShow(),
+      order: [sql`${show('latestPublishedAt')} desc`, sql`${show('addedAt')} desc`],
+      limit,
+    },
+  }
+}
+
+/** The books of all shelves but their rows. What the library shows is found out once for all. */
+function chooseBooks(seriesUuids: readonly string[], limit: number) {
+  const shelves = Object.entries(choices(seriesUuids, limit)).map(
+    ([shelf, { condition, order, limit: atMost }]) => sql`select * from (
+      select ${sql.lit(shelf)} as shelf, book.uuid from entry as book where ${condition}
+      ${order ? sql`order by ${sql.join(order)}` : sql``} ${atMost ? sql`limit ${atMost}` : sql``})`,
+  )
+  return db
+    .with(
+      (entry) => entry('entry').materialized(),
+      () => libraryEntries().select(['book.uuid', 'book.serverUuid', 'book.patreonPostId', 'book.createdAt']),
+    )
+    .selectFrom(sql<{ shelf: Shelf; uuid: string }>`(${sql.join(shelves, sql` union all `)})`.as('choice'))
+    .select(['shelf', 'uuid'])
+    .execute()
+}
+
+/** What the home tab makes its shelves from. `limit` is the length of a shelf. */
+export async function getHomeShelfSources(limit = 15): Promise<HomeShelfSources> {
+  const seriesUuids = await getTouchedSeriesUuids(2 * limit)
+  const [chosen, seriesMemberships] = await Promise.all([
+    chooseBooks(seriesUuids, limit),
+    seriesUuids.length ? getMemberships(seriesUuids) : [],
+  ])
+  const rows = await getBooksByUuids([...new Set(chosen.map(({ uuid }) => uuid))], {
+    reader: 'getHomeShelfSources',
+  })
+  const books = new Map(rows.map((row) => [row.uuid, row]))
+  const on = (shelf: Shelf) =>
+    chosen.flatMap((choice) => (choice.shelf === shelf && books.get(choice.uuid)) || [])
+  return {
+    onDevice: on('onDevice'),
+    currentlyReading: on('currentlyReading'),
+    completed: on('completed'),
+    recentlyAdded: on('recentlyAdded'),
+    seriesBooks: on('seriesBooks'),
+    seriesMemberships,
+    newEpisodes: on('newEpisodes'),
+    serials: on('serials'),
+    podcasts: on('podcasts'),
+  }
+}
+
+export type WelcomeSignalCounts = { newBooks: number; transcriptionsFinished: number }
+/** What came since the last visit. Stored times are written in two forms. */
+export async function getWelcomeSignalCounts(sinceIso: string): Promise<WelcomeSignalCounts> {
+  const isLater = (column: 'createdAt' | 'alignedAt') =>
+    sql<boolean>`julianday(${sql.ref(`book.${column}`)}) > julianday(${sinceIso})`
+  return libraryEntries()
+    .select(({ fn }) => [
+      fn.countAll<number>().filterWhere(isLater('createdAt')).as('newBooks'),
+      fn.countAll<number>().filterWhere(isLater('alignedAt')).as('transcriptionsFinished'),
+    ])
+    .executeTakeFirstOrThrow()
+}

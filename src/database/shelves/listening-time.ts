@@ -1,0 +1,39 @@
+import { type RawBuilder, sql } from 'kysely'
+import { db } from '#app/database/handles.ts'
+import { listed } from '#app/database/value-list.ts'
+import { bookOrbitLibraryVisible } from '#app/database/entries/bookorbit-libraries.ts'
+import { libraryBooks } from '#app/database/entries/library-entries.ts'
+
+/** How long the tracks of a stored manifest last together, in seconds. Null when it doesn't say. */
+export const secondsOfTracks = (manifest: RawBuilder<unknown>): RawBuilder<number | null> =>
+  sql`(select sum(track.value ->> 'duration')
+    from json_each(iif(json_valid(${manifest}), ${manifest}, '{}'), '$.readingOrder') track
+    where track.type = 'object')`
+
+const secondsOfBook = secondsOfTracks(sql`coalesce(readaloud.audio_manifest, audiobook.manifest)`)
+
+/** Of all that can be heard in the library, every copy by itself. */
+export async function getLibraryListeningSeconds(): Promise<number> {
+  const { seconds } = await libraryBooks({ includeHiddenShows: true })
+    .leftJoin('readaloud', 'readaloud.bookUuid', 'book.uuid')
+    .leftJoin('audiobook', 'audiobook.bookUuid', 'book.uuid')
+    .select(({ fn }) => fn.sum<number | null>(secondsOfBook).as('seconds'))
+    .where(bookOrbitLibraryVisible('book'))
+    .executeTakeFirstOrThrow()
+  return seconds ?? 0
+}
+
+/** In whole seconds. Books without audio are left out. */
+export async function getListeningSecondsByUuids(bookUuids: readonly string[]): Promise<Map<string, number>> {
+  if (!bookUuids.length) return new Map()
+  const books = await db
+    .selectFrom('book')
+    .leftJoin('readaloud', 'readaloud.bookUuid', 'book.uuid')
+    .leftJoin('audiobook', 'audiobook.bookUuid', 'book.uuid')
+    .select(['book.uuid', secondsOfBook.as('seconds')])
+    .where('book.uuid', 'in', listed(bookUuids))
+    .execute()
+  return new Map(
+    books.flatMap(({ uuid, seconds }) => (seconds && seconds > 0 ? [[uuid, Math.round(seconds)]] : [])),
+  )
+}

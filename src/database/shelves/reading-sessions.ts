@@ -1,0 +1,73 @@
+import { randomUUID } from '#app/platform/random.ts'
+import { db } from '#app/database/handles.ts'
+import type { BookFormat, TableRow } from '#app/database/schema.ts'
+
+/* Each stretch of reading or listening, with the time that counts. Times are milliseconds since 1970. */
+
+export type ReadingSessionRow = TableRow<'readingSession'>
+
+/** A book that was only looked into wasn't read. */
+const shownFromSeconds = 5
+
+/** Gives its uuid. */
+export async function startReadingSession(
+  bookUuid: string,
+  format: BookFormat,
+  startedAt: number,
+): Promise<string> {
+  const uuid = randomUUID()
+  await db
+    .insertInto('readingSession')
+    .values({ uuid, bookUuid, format, startedAt, endedAt: startedAt })
+    .execute()
+  return uuid
+}
+export async function extendReadingSession(uuid: string, endedAt: number, seconds: number): Promise<void> {
+  await db.updateTable('readingSession').set({ endedAt, seconds }).where('uuid', '=', uuid).execute()
+}
+
+const shownSessions = () => db.selectFrom('readingSession').where('seconds', '>', shownFromSeconds)
+
+/** With those of its copies, newest first. */
+export const listReadingSessionsForBook = (bookUuid: string): Promise<ReadingSessionRow[]> =>
+  shownSessions()
+    .selectAll()
+    .where((is) =>
+      is.or([
+        is('bookUuid', '=', bookUuid),
+        is(
+          'bookUuid',
+          'in',
+          is.selectFrom('bookEntryMember').select('memberUuid').where('bookUuid', '=', bookUuid),
+        ),
+      ]),
+    )
+    .orderBy('startedAt', 'desc')
+    .execute()
+/** Oldest first. */
+export const listReadingSessionsSince = (time: number): Promise<ReadingSessionRow[]> =>
+  shownSessions().selectAll().where('startedAt', '>=', time).orderBy('startedAt').execute()
+
+export type SessionAuthor = { uuid: string; name: string; seconds: number; lastAt: number }
+/** Who was read longest, and who last. Creators of one name are one author, whatever their source. */
+export async function getSessionAuthors(
+  limit: number,
+): Promise<{ mostRead: SessionAuthor[]; recent: SessionAuthor[] }> {
+  const by = (order: 'seconds' | 'lastAt') =>
+    shownSessions()
+      .innerJoin('bookToCreator', 'bookToCreator.bookUuid', 'readingSession.bookUuid')
+      .innerJoin('creator', 'creator.uuid', 'bookToCreator.creatorUuid')
+      .select(({ fn }) => [
+        fn.min('creator.uuid').as('uuid'),
+        'creator.name',
+        fn.sum<number>('readingSession.seconds').as('seconds'),
+        fn.max('readingSession.endedAt').as('lastAt'),
+      ])
+      .where('bookToCreator.role', '=', 'aut')
+      .groupBy('creator.name')
+      .orderBy(order, 'desc')
+      .limit(limit)
+      .execute()
+  const [mostRead, recent] = await Promise.all([by('seconds'), by('lastAt')])
+  return { mostRead, recent }
+}

@@ -1,0 +1,250 @@
+import { type RawBuilder, type SqlBool, sql } from 'kysely'
+import { db } from '#app/database/handles.ts'
+import { linkingEnabled } from '#app/database/links/linking-mode.ts'
+import type { BookFormat } from '#app/database/schema.ts'
+import { listed } from '#app/database/value-list.ts'
+import { entryHasPosition, entryPositionTimestamp } from '#app/database/positions/entry-positions.ts'
+import { entryCompletedAt, finishedWithCopies } from './home-shelves.ts'
+import { getBooksByUuids, type LibraryEntry } from '#app/database/entries/library-entries.ts'
+import { type LibraryFilter, libraryFilteredQuery } from '#app/database/entries/library-filter.ts'
+import { entryAddedAt, getLibraryBookCount } from '#app/database/entries/library-index.ts'
+import { bookIsSerialOrShow } from '#app/database/books/serials.ts'
+
+/** One server, the books of this device, or with neither the whole library. */
+export type SourceShelfScope = { serverUuid?: string; localOnly?: boolean }
+
+type Named = { uuid: string; name: string; count: number }
+type Person = Named & { imageUrl: string | null }
+export type SourceShelves = {
+  continueBooks: LibraryEntry[]
+  recentlyAdded: LibraryEntry[]
+  finished: LibraryEntry[]
+  upNext: LibraryEntry[]
+  /** Readalouds that are being made. */
+  making: LibraryEntry[]
+  /** Serials and shows. */
+  feeds: LibraryEntry[]
+  series: (Named & { books: LibraryEntry[] })[]
+  authors: Person[]
+  narrators: Person[]
+  genres: Named[]
+  counts: { total: number; downloaded: number; reading: number; finished: number }
+  /** Bytes. */
+  storage: Record<BookFormat, number>
+}
+
+const seriesShown = 12
+const coversOfSeries = 3
+const peopleShown = 12
+const genresShown = 16
+
+/** For the query's `book` itself: a source has what comes from it, whatever copies there are elsewhere. */
+function rowInScope({ serverUuid, localOnly }: SourceShelfScope): RawBuilder<SqlBool> {
+  if (localOnly) return sql`book.server_uuid is null`
+  return serverUuid ? sql`book.server_uuid = ${serverUuid}` : sql`true`
+}
+const isCompleted = sql<SqlBool>`(book.uuid in ${finishedWithCopies})`
+
+/** The first of the entries that match, newest `by` first. */
+async function choose(
+  filter: LibraryFilter,
+  condition: RawBuilder<SqlBool>,
+  by: RawBuilder<unknown>,
+  limit: number,
+): Promise<string[]> {
+  const entries = await libraryFilteredQuery(filter)
+    .select('book.uuid')
+    .where(condition)
+    .orderBy(by, 'desc')
+    .orderBy('book.createdAt', 'desc')
+    .limit(limit)
+    .execute()
+  return entries.map(({ uuid }) => uuid)
+}
+
+const inSeries = (scope: SourceShelfScope) =>
+  sql`book_to_series link join book on book.uuid = link.book_uuid where ${rowInScope(scope)}`
+
+/** Of each series of which the reader finished a book, the next one. */
+async function nextInSeries(scope: SourceShelfScope, limit: number): Promise<string[]> {
+  const done = sql<{ seriesUuid: string; position: number; at: string }>`(
+    select link.series_uuid, max(link.position) as position, max(book.created_at) as at from ${inSeries(scope)}
+      and link.position is not null and ${isCompleted}
+    group by link.series_uuid order by at desc limit ${2 * limit})`
+  const next = sql<string | null>`(
+    select book.uuid from ${inSeries(scope)}
+      and link.series_uuid = done.series_uuid and link.position > done.position and not ${isCompleted}
+    order by link.position, book.title collate nocase limit 1)`
+  const books = await db
+    .selectFrom(done.as('done'))
+    .select(next.as('uuid'))
+    .orderBy('done.at', 'desc')
+    .execute()
+  return books.flatMap(({ uuid }) => uuid ?? []).slice(0, limit)
+}
+
+async function readaloudsInWork(scope: SourceShelfScope, limit: number): Promise<string[]> {
+  const readalouds = await db
+    .selectFrom('readaloud')
+    .innerJoin('book', 'book.uuid', 'readaloud.bookUuid')
+    .select('book.uuid')
+    .where('readaloud.status', 'in', ['PROCESSING', 'QUEUED'])
+    .where(rowInScope(scope))
+    .orderBy('readaloud.status')
+    .orderBy('readaloud.updatedAt', 'desc')
+    .limit(limit)
+    .execute()
+  return readalouds.map(({ uuid }) => uuid)
+}
+
+function newestSeries(scope: SourceShelfScope) {
+  const newest = sql<{ seriesUuid: string; count: number; at: string }>`(
+    select link.series_uuid, count(distinct book.uuid) as count, max(book.created_at) as at from ${inSeries(scope)}
+    group by link.series_uuid order by at desc limit ${seriesShown})`
+  const covers = sql<string[]>`(
+    select json_group_array(uuid) from (
+      select book.uuid from ${inSeries(scope)} and link.series_uuid = newest.series_uuid
+      order by link.position nulls last, book.title collate nocase limit ${coversOfSeries}))`
+  return db
+    .selectFrom(newest.as('newest'))
+    .innerJoin('series', 'series.uuid', 'newest.seriesUuid')
+    .select(['series.uuid', 'series.name', 'newest.count', covers.as('covers')])
+    .orderBy('newest.at', 'desc')
+    .execute()
+}
+
+const topCreators = (scope: SourceShelfScope, role: 'aut' | 'nrt'): Promise<Person[]> =>
+  db
+    .selectFrom('book')
+    .innerJoin('bookToCreator as credit', 'credit.bookUuid', 'book.uuid')
+    .innerJoin('creator', 'creator.uuid', 'credit.creatorUuid')
+    .select(({ fn }) => [
+      fn.min('creator.uuid').as('uuid'),
+      'creator.name',
+      fn.max('creator.imageUrl').as('imageUrl'),
+      fn.count<number>('book.uuid').distinct().as('count'),
+    ])
+    .where('credit.role', '=', role)
+    .where(rowInScope(scope))
+    .groupBy('creator.name')
+    .orderBy('count', 'desc')
+    .orderBy(sql`creator.name collate nocase`)
+    .limit(peopleShown)
+    .execute()
+
+const topGenres = (scope: SourceShelfScope): Promise<Named[]> =>
+  db
+    .selectFrom('book')
+    .innerJoin('bookToTag as link', 'link.bookUuid', 'book.uuid')
+    .innerJoin('tag', 'tag.uuid', 'link.tagUuid')
+    .select(({ fn }) => [
+      // beside min() the name comes from the row that has it
+      fn.min('tag.uuid').as('uuid'),
+      'tag.name',
+      fn.count<number>('book.uuid').distinct().as('count'),
+    ])
+    .where(sql<boolean>`trim(tag.name) <> ''`)
+    .where(rowInScope(scope))
+    .groupBy(sql`tag.name collate nocase`)
+    .orderBy('count', 'desc')
+    .orderBy(sql`tag.name collate nocase`)
+    .limit(genresShown)
+    .execute()
+
+function sourceStorage(scope: SourceShelfScope): Promise<SourceShelves['storage']> {
+  const bytesOf = (format: BookFormat) =>
+    sql<number>`(select ifnull(sum(file_size_bytes), 0) from ${sql.table(format)} file
+      join book on book.uuid = file.book_uuid where file.download_status = 'DOWNLOADED' and ${rowInScope(scope)})`
+  return db
+    .selectNoFrom([
+      bytesOf('ebook').as('ebook'),
+      bytesOf('audiobook').as('audiobook'),
+      bytesOf('readaloud').as('readaloud'),
+    ])
+    .executeTakeFirstOrThrow()
+}
+
+/** From each book to the one that the library shows in its place. */
+export async function asEntries(bookUuids: readonly string[]): Promise<Map<string, string>> {
+  const entries = new Map(bookUuids.map((uuid) => [uuid, uuid]))
+  if (!linkingEnabled() || !bookUuids.length) return entries
+  const primaries = await db
+    .selectFrom('bookEntry')
+    .select(['bookUuid', 'entryUuid'])
+    .where('bookUuid', 'in', listed(bookUuids))
+    .execute()
+  for (const { bookUuid, entryUuid } of primaries) entries.set(bookUuid, entryUuid)
+  return entries
+}
+
+/** What the page of a source shows. `limit` is the length of a shelf. */
+export async function getSourceShelves(scope: SourceShelfScope, limit = 15): Promise<SourceShelves> {
+  const books: LibraryFilter = { ...scope, feeds: 'none' }
+  const all: LibraryFilter = { ...scope, feeds: 'all' }
+  const [
+    continueUuids,
+    recentlyAdded,
+    finished,
+    feeds,
+    upNextRows,
+    makingRows,
+    series,
+    authors,
+    narrators,
+    genres,
+    storage,
+    total,
+    downloadedCount,
+    readingCount,
+    finishedCount,
+  ] = await Promise.all([
+    choose(books, sql`(${entryHasPosition()} and not ${isCompleted})`, entryPositionTimestamp(), limit),
+    choose(books, sql`true`, entryAddedAt(), limit),
+    choose(books, isCompleted, entryCompletedAt(), limit),
+    choose(all, bookIsSerialOrShow(), entryPositionTimestamp(), limit),
+    nextInSeries(scope, limit),
+    readaloudsInWork(scope, limit),
+    newestSeries(scope),
+    topCreators(scope, 'aut'),
+    topCreators(scope, 'nrt'),
+    topGenres(scope),
+    sourceStorage(scope),
+    getLibraryBookCount(books),
+    getLibraryBookCount({ ...books, download: 'downloaded', downloadScope: 'server' }),
+    getLibraryBookCount({ ...books, status: 'reading' }),
+    getLibraryBookCount({ ...books, status: 'finished' }),
+  ])
+
+  const entries = await asEntries([...upNextRows, ...makingRows, ...series.flatMap(({ covers }) => covers)])
+  const entriesOf = (uuids: readonly string[]) => [...new Set(uuids.map((uuid) => entries.get(uuid)!))]
+  const upNext = entriesOf(upNextRows).filter((uuid) => !continueUuids.includes(uuid))
+  const making = entriesOf(makingRows)
+  const shownSeries = series.map(({ covers, ...one }) => ({ ...one, covers: entriesOf(covers) }))
+
+  const shown = [
+    continueUuids,
+    recentlyAdded,
+    finished,
+    feeds,
+    upNext,
+    making,
+    ...shownSeries.map(({ covers }) => covers),
+  ]
+  const rows = await getBooksByUuids([...new Set(shown.flat())], { reader: 'getSourceShelves' })
+  const byUuid = new Map(rows.map((row) => [row.uuid, row]))
+  const rowsOf = (uuids: readonly string[]) => uuids.flatMap((uuid) => byUuid.get(uuid) ?? [])
+  return {
+    continueBooks: rowsOf(continueUuids),
+    recentlyAdded: rowsOf(recentlyAdded),
+    finished: rowsOf(finished),
+    upNext: rowsOf(upNext),
+    making: rowsOf(making),
+    feeds: rowsOf(feeds),
+    series: shownSeries.map(({ covers, ...one }) => ({ ...one, books: rowsOf(covers) })),
+    authors,
+    narrators,
+    genres,
+    counts: { total, downloaded: downloadedCount, reading: readingCount, finished: finishedCount },
+    storage,
+  }
+}

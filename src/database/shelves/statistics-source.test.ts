@@ -1,0 +1,156 @@
+import { beforeAll, expect, test } from 'vitest'
+import { openLibrary } from '../../../test/library.ts'
+import { db } from '#app/database/handles.ts'
+import { insertRows } from '#app/database/insert-rows.ts'
+import { setLinkingMode } from '#app/database/links/linking-mode.ts'
+import { createBooks } from '#app/database/books/books.ts'
+import { getListeningSecondsByUuids } from './listening-time.ts'
+import { getLibrarySnapshotRows } from './snapshot-rows.ts'
+import { getLibraryStatsSource } from './statistics-source.ts'
+import { getStatusByName, setBookStatuses } from './statuses.ts'
+
+const tracks = (...durations: (number | undefined)[]) =>
+  JSON.stringify({ readingOrder: durations.map((duration) => ({ href: 'a', type: 'audio/mpeg', duration })) })
+const by = (name: string, role = 'aut') => ({ uuid: `${name} ${role}`, name, role })
+
+// "copy" is the same book from another source, "gone" from one that is switched off
+beforeAll(async () => {
+  await openLibrary()
+  await insertRows(db, 'server', [
+    { uuid: 'off', baseUrl: 'http://127.0.0.1', provider: 'opds_manual', enabled: 'false' },
+  ])
+  await createBooks(db, [
+    {
+      book: { uuid: 'book', title: 'Salt &amp; Ember' },
+      creators: [by('Zoe'), by('Wren', 'nrt'), by('Ed', 'edt')],
+    },
+    {
+      book: { uuid: 'copy', title: 'Salt' },
+      creators: [by('Ada'), by('Lark', 'nrt')],
+      series: [{ uuid: 'series', name: 'The Salt', position: 1 }],
+    },
+    { book: { uuid: 'gone', title: 'Salt', serverUuid: 'off' }, creators: [by('Aaron')] },
+    { book: { uuid: 'tracks', title: '[1984]' } },
+    { book: { uuid: 'bare', title: 'Bare' } },
+  ])
+  await db.insertInto('bookGroup').values({ uuid: 'group', primaryBookUuid: 'book' }).execute()
+  await insertRows(
+    db,
+    'bookLink',
+    ['book', 'copy', 'gone'].map((uuid) => ({ uuid, bookUuid: uuid, groupUuid: 'group', origin: 'manual' })),
+  )
+  const readaloud = { uuid: 'r', downloadStatus: 'NONE', status: 'ALIGNED' } as const
+  await insertRows(db, 'ebook', [{ uuid: 'e', bookUuid: 'book', downloadStatus: 'NONE' }])
+  await insertRows(db, 'audiobook', [
+    { uuid: 'a', bookUuid: 'copy', downloadStatus: 'NONE', durationSeconds: 700, manifest: tracks(1) },
+    {
+      uuid: 'b',
+      bookUuid: 'tracks',
+      downloadStatus: 'NONE',
+      durationSeconds: null,
+      manifest: tracks(10.4, undefined, 20),
+    },
+  ])
+  await insertRows(db, 'readaloud', [{ ...readaloud, bookUuid: 'bare', audioManifest: tracks(undefined) }])
+  await setBookStatuses('tracks', (await getStatusByName('Completed')).uuid)
+  const marks = ['book', 'book', 'copy', 'tracks'].map((bookUuid, at) => ({
+    uuid: `${at}`,
+    bookUuid,
+    locator: '{}',
+  }))
+  await insertRows(
+    db,
+    'highlight',
+    marks.map((mark) => ({ ...mark, color: 'yellow' })),
+  )
+  await insertRows(db, 'bookmark', marks.slice(2))
+  await insertRows(
+    db,
+    'position',
+    [
+      ['copy', 0.4, 2000],
+      ['tracks', 0.7, 1000],
+      // only opened
+      ['bare', 0.001, 3000],
+    ].map(([bookUuid, totalProgression, timestamp]) => ({
+      uuid: `${bookUuid}`,
+      bookUuid: `${bookUuid}`,
+      timestamp: Number(timestamp),
+      locator: JSON.stringify({ locations: { totalProgression } }),
+    })),
+  )
+})
+
+test('statistics know each entry once, with the audio of its copies', async () => {
+  setLinkingMode(true)
+  const { books, ...counts } = await getLibraryStatsSource()
+  const byUuid = Object.fromEntries(books.map(({ uuid, ...book }) => [uuid, book]))
+  expect(byUuid).toEqual({
+    book: {
+      title: 'Salt &amp; Ember',
+      audioSeconds: 700,
+      statusName: null,
+      statusUpdatedAt: null,
+      authors: [{ name: 'Zoe' }],
+      narrators: [{ name: 'Wren' }],
+      series: [],
+    },
+    tracks: expect.objectContaining({
+      title: '[1984]',
+      audioSeconds: 30.4,
+      statusName: 'Completed',
+      statusUpdatedAt: expect.any(String),
+    }),
+    bare: expect.objectContaining({ audioSeconds: 0 }),
+  })
+  expect(counts).toEqual({ highlightCount: 3, bookmarkCount: 1 })
+
+  setLinkingMode(false)
+  const apart = await getLibraryStatsSource()
+  expect(apart.books.map(({ uuid, audioSeconds }) => [uuid, audioSeconds])).toEqual(
+    expect.arrayContaining([
+      ['book', 0],
+      ['copy', 700],
+    ]),
+  )
+  expect(apart.highlightCount).toBe(4)
+})
+
+test('listening time is that of the tracks', async () => {
+  expect(await getListeningSecondsByUuids(['copy', 'tracks', 'bare', 'book', 'missing'])).toEqual(
+    new Map([
+      ['copy', 1],
+      ['tracks', 30],
+    ]),
+  )
+})
+
+test('widgets are offered what was opened last, with its copies', async () => {
+  setLinkingMode(true)
+  const rows = await getLibrarySnapshotRows()
+  expect(rows[0]).toEqual({
+    uuid: 'book',
+    title: 'Salt & Ember',
+    author: 'Ada',
+    series: 'The Salt',
+    canRead: true,
+    canListen: true,
+    progress: 0.4,
+    copies: ['copy'],
+  })
+  expect(rows.map(({ uuid, progress }) => [uuid, progress])).toEqual([
+    ['book', 0.4],
+    ['tracks', 0.7],
+    ['bare', null],
+  ])
+  expect(await getLibrarySnapshotRows(1)).toEqual(rows.slice(0, 1))
+
+  setLinkingMode(false)
+  const apart = await getLibrarySnapshotRows()
+  expect(apart.find(({ uuid }) => uuid === 'book')).toMatchObject({
+    author: 'Zoe',
+    canListen: false,
+    progress: null,
+    copies: [],
+  })
+})

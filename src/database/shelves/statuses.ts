@@ -1,0 +1,83 @@
+import { sql } from 'kysely'
+import { randomUUID } from '#app/platform/random.ts'
+import { db } from '#app/database/handles.ts'
+import { insertRows } from '#app/database/insert-rows.ts'
+import type { Flag, TableRow } from '#app/database/schema.ts'
+import { scheduleSyncPush } from '#app/database/sync-push.ts'
+import { isFinishedButNotCompleted, parseTotalProgression, type StatusName } from './completion.ts'
+import { entryMemberUuidsOf } from '#app/database/links/entry-members.ts'
+
+/* A status belongs to a book with all its copies. Without one a book is unread. */
+
+/** Fail when there is none. */
+export const getStatus = (uuid: string): Promise<TableRow<'status'>> =>
+  db.selectFrom('status').selectAll().where('uuid', '=', uuid).executeTakeFirstOrThrow()
+export const getStatusByName = (name: StatusName): Promise<TableRow<'status'>> =>
+  db.selectFrom('status').selectAll().where('name', '=', name).executeTakeFirstOrThrow()
+export const getStatuses = (): Promise<TableRow<'status'>[]> => db.selectFrom('status').selectAll().execute()
+
+export type DirtyStatus = TableRow<'status'> & { bookUuid: string; dirty: Flag }
+/** Those set on this device, which their servers don't know of yet. */
+export const getDirtyStatuses = (): Promise<DirtyStatus[]> =>
+  db
+    .selectFrom('bookToStatus')
+    .innerJoin('status', 'status.uuid', 'bookToStatus.statusUuid')
+    .selectAll('status')
+    .select(['bookToStatus.bookUuid', 'bookToStatus.dirty'])
+    .where('bookToStatus.dirty', '=', 'true')
+    .execute()
+export async function setBookStatusClean(bookUuid: string): Promise<void> {
+  await db.updateTable('bookToStatus').set({ dirty: 'false' }).where('bookUuid', '=', bookUuid).execute()
+}
+
+/** Of the copies that have one. */
+export async function updateBookStatus(bookUuid: string, statusUuid: string): Promise<void> {
+  await db
+    .updateTable('bookToStatus')
+    .set({ statusUuid, dirty: 'true' })
+    .where('bookUuid', 'in', await entryMemberUuidsOf(bookUuid))
+    .execute()
+  scheduleSyncPush('statuses')
+}
+
+/** Of these books with all their copies. */
+export async function setBookStatuses(
+  bookUuids: string | readonly string[],
+  statusUuid: string,
+): Promise<void> {
+  const copies = await entryMemberUuidsOf(bookUuids)
+  const rows = copies.map((bookUuid) => ({
+    uuid: randomUUID(),
+    bookUuid,
+    statusUuid,
+    dirty: 'true' as const,
+  }))
+  await insertRows(
+    db,
+    'bookToStatus',
+    rows,
+    sql`on conflict (book_uuid) do update set status_uuid = excluded.status_uuid, dirty = 'true'`,
+  )
+}
+export async function upsertBookStatus(bookUuid: string, statusUuid: string): Promise<void> {
+  await setBookStatuses(bookUuid, statusUuid)
+  scheduleSyncPush('statuses')
+}
+
+/** For books that were read to their end elsewhere. Gives those of the server that were not completed yet. */
+export async function completeFinishedServerBooks(serverUuid: string): Promise<string[]> {
+  const books = await db
+    .selectFrom('book')
+    .innerJoin('position', 'position.bookUuid', 'book.uuid')
+    .leftJoin('bookToStatus', 'bookToStatus.bookUuid', 'book.uuid')
+    .leftJoin('status', 'status.uuid', 'bookToStatus.statusUuid')
+    .select(['book.uuid', 'position.locator', 'status.name'])
+    .where('book.serverUuid', '=', serverUuid)
+    .execute()
+  const finished = books
+    .filter(({ name, locator }) => isFinishedButNotCompleted(name, parseTotalProgression(locator)))
+    .map(({ uuid }) => uuid)
+  if (!finished.length) return []
+  await setBookStatuses(finished, (await getStatusByName('Completed')).uuid)
+  return finished
+}

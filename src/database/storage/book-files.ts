@@ -1,0 +1,149 @@
+import { importArchiveAtomically, parentOf } from '#app/core/files/archive-import.ts'
+import { extractArchive } from '#app/core/files/archives.ts'
+import { copyWithProgressAsync, pathSizeBytes } from '#app/core/files/file-operations.ts'
+import { logger } from '#app/core/logging/logger.ts'
+import {
+  getBookAudioOutputDir,
+  getBookDirUrl,
+  getLocalAudioBookCoverUrl,
+  getLocalBookArchiveUrl,
+  getLocalBookCoverUrl,
+  getLocalBookExtractedUrl,
+  getLocalBookFileUrl,
+  getNarrationStagingDir,
+  getReadaloudStagingDir,
+  getTtsModelsDirectoryUrl,
+  hasBookStorageInfo,
+  removeBookStorageDir,
+} from '#app/core/files/storage-layout.ts'
+import { files } from '#app/platform/storage/files.ts'
+import type { BookFormat } from '#app/database/schema.ts'
+import { markFilesShelfDirty } from './files-shelf-marks.ts'
+
+/* What is done with the files of a book as a whole. Copying and moving replace what stood there, once all is in place. */
+
+const ensure = (folder: string) => files.makeDirectoryAsync(folder, { intermediates: true })
+const remove = (path: string) => files.deleteAsync(path, { idempotent: true })
+async function copy(from: string, to: string): Promise<void> {
+  await ensure(parentOf(to))
+  await files.copyAsync({ from, to })
+}
+/** False when there is nothing to move. */
+async function move(from: string, to: string): Promise<boolean> {
+  if (!(await files.exists(from))) return false
+  await ensure(parentOf(to))
+  await files.moveAsync({ from, to })
+  return true
+}
+
+export const ensureBookDirectory = (bookUuid: string): Promise<void> => ensure(getBookDirUrl(bookUuid))
+export const ensureBookAudioOutputDir = (bookUuid: string): Promise<void> =>
+  ensure(getBookAudioOutputDir(bookUuid))
+export const ensureTtsModelsDirectory = (): Promise<void> => ensure(getTtsModelsDirectoryUrl())
+
+type ImportOptions = {
+  moveSource?: boolean
+  time?: <T>(stage: 'copy' | 'extract', work: () => Promise<T>) => Promise<T>
+  onProgress?: (stage: 'copy' | 'extract', fraction: number) => void
+}
+/**
+ * Takes in an EPUB. It goes to the place of the readaloud: whether it is narrated shows only once it is unpacked.
+ * Says who unpacked it.
+ */
+export async function importBookFile(
+  bookUuid: string,
+  source: string,
+  { moveSource, time, onProgress }: ImportOptions = {},
+): Promise<{ extractor: string }> {
+  const places = {
+    source,
+    moveSource,
+    archive: getLocalBookArchiveUrl(bookUuid, 'readaloud'),
+    extracted: getLocalBookExtractedUrl(bookUuid, 'readaloud'),
+  }
+  let extractor = ''
+  await importArchiveAtomically(places, {
+    time,
+    copy: (from, to) =>
+      onProgress
+        ? copyWithProgressAsync({ from, to, onProgress: (fraction) => onProgress('copy', fraction) })
+        : files.copyAsync({ from, to }),
+    async extract(archive, folder) {
+      onProgress?.('copy', 1)
+      extractor = await extractArchive(
+        archive,
+        folder,
+        onProgress && ((fraction) => onProgress('extract', fraction)),
+      )
+    },
+  })
+  return { extractor }
+}
+
+export async function copyReadaloudToEbook(bookUuid: string): Promise<void> {
+  for (const place of [getLocalBookArchiveUrl, getLocalBookExtractedUrl])
+    await copy(place(bookUuid, 'readaloud'), place(bookUuid, 'ebook'))
+}
+/** Without the archive. */
+export const copyEbookToReadaloud = (bookUuid: string): Promise<void> =>
+  copy(getLocalBookExtractedUrl(bookUuid, 'ebook'), getLocalBookExtractedUrl(bookUuid, 'readaloud'))
+
+export const copyEbookToStaging = (bookUuid: string): Promise<void> =>
+  copy(getLocalBookExtractedUrl(bookUuid, 'ebook'), getReadaloudStagingDir(bookUuid))
+export async function commitReadaloudStaging(bookUuid: string): Promise<void> {
+  const staged = getReadaloudStagingDir(bookUuid)
+  if (!(await move(staged, getLocalBookExtractedUrl(bookUuid, 'readaloud'))))
+    throw new Error(`There is no finished narration to put in place: ${staged}`)
+}
+export const discardStaging = (bookUuid: string): Promise<void> => remove(getNarrationStagingDir(bookUuid))
+
+/** Of one format, or everything the book has here. */
+export async function deleteLocalBookFiles(bookUuid: string, format?: BookFormat): Promise<void> {
+  if (!hasBookStorageInfo(bookUuid)) return
+  markFilesShelfDirty()
+  if (format) {
+    const paths = [getLocalBookExtractedUrl(bookUuid, format), getLocalBookArchiveUrl(bookUuid, format)]
+    const removed = await Promise.allSettled(paths.map(remove))
+    const failed = removed.find((one) => one.status === 'rejected')
+    if (failed) throw failed.reason
+    return
+  }
+  try {
+    await remove(getBookDirUrl(bookUuid))
+  } catch (error) {
+    logger.warn('Failed to delete a book folder', error)
+  } finally {
+    removeBookStorageDir(bookUuid)
+  }
+}
+
+/** To another copy of the book. True when there was something to move. */
+export async function moveBookFormatFiles(from: string, to: string, format: BookFormat): Promise<boolean> {
+  const archive = await move(getLocalBookArchiveUrl(from, format), getLocalBookArchiveUrl(to, format))
+  const extracted = await move(getLocalBookExtractedUrl(from, format), getLocalBookExtractedUrl(to, format))
+  return archive || extracted
+}
+/** Gives another copy the covers that it lacks. */
+export async function adoptBookCovers(from: string, to: string): Promise<void> {
+  for (const cover of [getLocalBookCoverUrl, getLocalAudioBookCoverUrl])
+    try {
+      const [found, taken] = await Promise.all([files.exists(cover(from)), files.exists(cover(to))])
+      if (found && !taken) await copy(cover(from), cover(to))
+    } catch (error) {
+      logger.warn('Failed to adopt book cover', error)
+    }
+}
+
+export async function getDownloadedBytes(
+  bookUuid: string,
+  format: BookFormat,
+  fresh = false,
+): Promise<number> {
+  const [extracted, archive] = await Promise.all([
+    pathSizeBytes(getLocalBookExtractedUrl(bookUuid, format), fresh),
+    pathSizeBytes(getLocalBookArchiveUrl(bookUuid, format), fresh),
+  ])
+  return extracted + archive
+}
+export const readBookFile = (bookUuid: string, format: BookFormat, href: string): Promise<string> =>
+  files.readText(getLocalBookFileUrl(bookUuid, format, href))

@@ -1,0 +1,97 @@
+import {
+  bookOrbitCoverUrl,
+  COVER_WIDTH_BUCKETS,
+  COVER_WIDTH_LIST,
+  isWebAddress,
+} from '#app/core/cover-addresses.ts'
+import {
+  automaticCoverCacheMb,
+  coverCacheLimitBytes,
+  normalizeCoverCacheLimitMb,
+  warmCoverCount,
+} from '#app/core/preferences/cover-cache-limit.ts'
+import { logger } from '#app/core/logging/logger.ts'
+import { coverCache } from '#app/platform/display/images.ts'
+import { db, rawDb } from '#app/database/handles.ts'
+
+/* Covers that came from servers are kept on the device, under their addresses, in a cache of limited size. */
+
+/** The cache's settings show only where there is one. */
+export const coverCacheSupported = (): boolean => coverCache !== undefined
+
+async function countServerCovers(): Promise<number> {
+  const { rows } = await rawDb.execute(
+    `select count(*) as covers from book where ebook_cover_url like 'http%' or audiobook_cover_url like 'http%'`,
+  )
+  return Number(rows[0]?.covers)
+}
+/** The setting in megabytes; automatic follows the size of the library. */
+export async function resolveCoverCacheLimit(setting: unknown): Promise<number> {
+  const chosen = normalizeCoverCacheLimitMb(setting)
+  return chosen || automaticCoverCacheMb(await countServerCovers().catch(() => 0))
+}
+
+let applied: number | undefined
+async function apply(setting: unknown, trim: boolean) {
+  const limit = await resolveCoverCacheLimit(setting)
+  if (limit !== applied) {
+    applied = limit
+    await coverCache.setLimit(coverCacheLimitBytes(limit))
+  }
+  if (trim) await coverCache.trim()
+}
+/** In the background. With `trim` the cache gets as small as that at once. */
+export function applyCoverCacheLimit(setting: unknown, { trim = false } = {}): void {
+  apply(setting, trim).catch((error) => logger.warn(`[covers] cache trim failed: ${String(error)}`))
+}
+
+export const coverCacheUsage = (): Promise<{ bytes: number } | null> => coverCache.usage().catch(() => null)
+
+type CoverUrls = { ebookCoverUrl: string | null; audiobookCoverUrl: string | null }
+const remoteCovers = (books: readonly CoverUrls[]) =>
+  books
+    .flatMap(({ ebookCoverUrl, audiobookCoverUrl }) => [ebookCoverUrl, audiobookCoverUrl])
+    .filter((address): address is string => address !== null && isWebAddress(address))
+
+/** Every address under which these covers may be in the cache. */
+export const serverCoverCacheKeys = (books: readonly CoverUrls[]): string[] => [
+  ...new Set(
+    remoteCovers(books)
+      .flatMap((address) => [
+        address,
+        ...COVER_WIDTH_BUCKETS.map((width) => bookOrbitCoverUrl(address, width)),
+      ])
+      .filter((address) => address !== null),
+  ),
+]
+
+const REMOVED_AT_ONCE = 500
+/** Makes a server's covers come anew. Whether it worked: if not, the caller clears all pictures. */
+export async function forgetServerCovers(serverUuid: string): Promise<boolean> {
+  try {
+    const books = await db
+      .selectFrom('book')
+      .select(['ebookCoverUrl', 'audiobookCoverUrl'])
+      .where('serverUuid', '=', serverUuid)
+      .execute()
+    const keys = serverCoverCacheKeys(books)
+    for (let at = 0; at < keys.length; at += REMOVED_AT_ONCE)
+      await coverCache.remove(keys.slice(at, at + REMOVED_AT_ONCE))
+    return true
+  } catch (error) {
+    logger.warn(`[covers] could not forget server covers: ${String(error)}`)
+    return false
+  }
+}
+
+/** The covers of BookOrbit books that are worth fetching before a list shows them: of the first books, as many as fit. */
+export function bookOrbitWarmUrls(books: readonly CoverUrls[], cacheBytes: number): string[] {
+  const most = warmCoverCount(cacheBytes)
+  const found = new Set<string>()
+  for (const address of remoteCovers(books)) {
+    if (found.size >= most) break
+    const small = bookOrbitCoverUrl(address, COVER_WIDTH_LIST)
+    if (small) found.add(small)
+  }
+  return [...found]
+}

@@ -1,0 +1,120 @@
+import { sql } from 'kysely'
+import { db } from '#app/database/handles.ts'
+import type { BookFormat, DownloadOrigin, DownloadStatus } from '#app/database/schema.ts'
+import { listed } from '#app/database/value-list.ts'
+import { getDownloadedBytes } from './book-files.ts'
+import { entryMemberUuidsOf } from '#app/database/links/entry-members.ts'
+
+/*
+ * The reader can limit what downloads take of the device. What they asked for themselves, and what they are reading,
+ * stays; only the rest makes room.
+ */
+
+export type DownloadTarget = { bookUuid: string; format: BookFormat }
+/** A format that is here or on its way. */
+export type BudgetRow = DownloadTarget & {
+  status: DownloadStatus
+  origin: DownloadOrigin | null
+  /** Milliseconds. */
+  downloadedAt: number | null
+  /** Null while nobody knows. */
+  bytes: number | null
+}
+export const targetKey = ({ bookUuid, format }: DownloadTarget): string => `${bookUuid}:${format}`
+
+const formats = ['ebook', 'audiobook', 'readaloud'] as const
+/** A show counts what its episodes take. One that was asked for by hand makes all of them wanted. */
+const episodes = sql`(
+  select podcast.book_uuid, coalesce(sum(size_bytes), 0) as bytes,
+    iif(count(episode_id) = 0 or sum(download_origin is not 'auto') > 0, 'manual', 'auto') as origin
+  from podcast left join podcast_episode on podcast_episode.book_uuid = podcast.book_uuid
+    and podcast_episode.download_status in ('DOWNLOADED', 'WANTED')
+  group by podcast.book_uuid)`
+
+export async function getBudgetRows(): Promise<BudgetRow[]> {
+  const ofFormat = formats.map(
+    (
+      format,
+    ) => sql`select book_uuid, ${sql.lit(format)} as format, download_status, download_origin, downloaded_at,
+      file_size_bytes from ${sql.table(format)} where download_status in ('DOWNLOADED', 'DOWNLOADING', 'QUEUED', 'PAUSED')`,
+  )
+  const { rows } = await sql<BudgetRow>`
+    select download.book_uuid, format, download_status as status, downloaded_at,
+      iif(show.book_uuid is null, download_origin, show.origin) as origin,
+      iif(show.book_uuid is null, file_size_bytes, show.bytes) as bytes
+    from (${sql.join(ofFormat, sql` union all `)}) download
+    left join ${episodes} show on show.book_uuid = download.book_uuid and format = 'audiobook'`.execute(db)
+  return rows
+}
+
+/** What is known already, by the keys of targets. */
+export async function getFormatSizes(bookUuids: readonly string[]): Promise<Map<string, number>> {
+  if (!bookUuids.length) return new Map()
+  const ofFormat = formats.map(
+    (format) => sql`select book_uuid, ${sql.lit(format)} as format, file_size_bytes as bytes
+      from ${sql.table(format)} where file_size_bytes is not null`,
+  )
+  const { rows } = await sql<DownloadTarget & { bytes: number }>`
+    select * from (${sql.join(ofFormat, sql` union all `)}) where book_uuid in ${listed(bookUuids)}
+    union all select book_uuid, 'audiobook', bytes from ${episodes} where book_uuid in ${listed(bookUuids)}`.execute(
+    db,
+  )
+  return new Map(rows.map((row) => [targetKey(row), row.bytes]))
+}
+
+export async function setFileSizeIfUnknown(
+  bookUuid: string,
+  format: BookFormat,
+  fileSizeBytes: number,
+): Promise<void> {
+  await db
+    .updateTable(format as 'ebook')
+    .set({ fileSizeBytes })
+    .where('bookUuid', '=', bookUuid)
+    .where('fileSizeBytes', 'is', null)
+    .execute()
+}
+
+/** Sizes that nobody knew are measured, once. */
+export async function loadBudgetState(
+  openBookUuid: string | null,
+): Promise<{ rows: BudgetRow[]; protectedBooks: Set<string> }> {
+  const reading = await db
+    .selectFrom('bookToStatus')
+    .innerJoin('status', 'status.uuid', 'bookToStatus.statusUuid')
+    .select('bookUuid')
+    .where('status.name', '=', 'Reading')
+    .execute()
+  const [copies, rows] = await Promise.all([
+    entryMemberUuidsOf(reading.map(({ bookUuid }) => bookUuid)),
+    getBudgetRows(),
+  ])
+  const measured = await Promise.all(
+    rows.map(async (row) => {
+      if (row.status !== 'DOWNLOADED' || row.bytes !== null) return row
+      const bytes = await getDownloadedBytes(row.bookUuid, row.format, true)
+      await setFileSizeIfUnknown(row.bookUuid, row.format, bytes)
+      return { ...row, bytes }
+    }),
+  )
+  return { rows: measured, protectedBooks: new Set(openBookUuid ? [...copies, openBookUuid] : copies) }
+}
+
+/** Whether something new finds no room beside what has to stay. What is here or on its way already isn't new. */
+export function limitRefusesDownload({
+  limitBytes,
+  rows,
+  protectedBooks,
+  target,
+  targetBytes,
+}: {
+  limitBytes: number
+  rows: readonly BudgetRow[]
+  protectedBooks: ReadonlySet<string>
+  target: DownloadTarget
+  targetBytes: number | null
+}): boolean {
+  if (rows.some((row) => targetKey(row) === targetKey(target))) return false
+  const staying = rows.filter(({ origin, bookUuid }) => origin !== 'auto' || protectedBooks.has(bookUuid))
+  return staying.reduce((sum, { bytes }) => sum + (bytes ?? 0), targetBytes ?? 0) > limitBytes
+}

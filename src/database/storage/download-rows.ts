@@ -1,0 +1,203 @@
+import { type Kysely, sql } from 'kysely'
+import { clampConcurrentDownloads } from '#app/core/preferences/concurrent-downloads.ts'
+import { db } from '#app/database/handles.ts'
+import { getPreferences } from '#app/database/preferences.ts'
+import type { BookFormat, Database, DownloadOrigin, DownloadStatus } from '#app/database/schema.ts'
+import { withDecodedTitle } from '#app/database/books/book-query.ts'
+import { reelectGroupOfBook } from '#app/database/links/primary-election.ts'
+import { bookIsSerial, bookIsShow } from '#app/database/books/serials.ts'
+
+/*
+ * Each format of a book has a row that says how its download stands. These rows are the queue: those that are "QUEUED"
+ * go in the order of their positions, which only ever rise.
+ */
+
+const everyFormat = sql`(
+  select book_uuid, 'ebook' as format, download_status, download_queue_position from ebook
+  union all select book_uuid, 'audiobook', download_status, download_queue_position from audiobook
+  union all select book_uuid, 'readaloud', download_status, download_queue_position from readaloud)`
+
+/** Its turn comes when few enough others are on their way; `jumpQueue` starts it at once. One statement, so no two get one place. */
+export async function addBookToDownloadQueue(
+  bookUuid: string,
+  format: BookFormat,
+  { jumpQueue = false } = {},
+): Promise<void> {
+  const { network } = await getPreferences()
+  const limit = clampConcurrentDownloads(network.maxConcurrentDownloads)
+  await sql`update ${sql.table(format)}
+    set download_status = iif(queue.running < ${limit} or ${Number(jumpQueue)}, 'DOWNLOADING', 'QUEUED'), download_progress = 0,
+      download_queue_position = queue.last + 1
+    from (
+      select sum(download_status = 'DOWNLOADING') as running, max(download_queue_position) as last from ${everyFormat}
+    ) queue
+    where book_uuid = ${bookUuid}`.execute(db)
+}
+
+/** The one whose turn it is. Null while another is on its way, or when none waits. */
+export async function nextQueuedDownload(): Promise<{ bookUuid: string; format: BookFormat } | null> {
+  const { rows } = await sql<{ bookUuid: string; format: BookFormat; downloadStatus: DownloadStatus }>`
+    select book_uuid, format, download_status from ${everyFormat}
+    where download_status in ('DOWNLOADING', 'QUEUED')
+    order by download_status, download_queue_position limit 1`.execute(db)
+  const [first] = rows
+  return first?.downloadStatus === 'QUEUED' ? { bookUuid: first.bookUuid, format: first.format } : null
+}
+
+// all three tables have these columns
+const rowOf = (format: BookFormat) => format as 'ebook'
+
+/** Who asked for it. What a rule wants never hides that a person wanted it before. */
+export async function setDownloadOrigin(
+  bookUuid: string,
+  format: BookFormat,
+  downloadOrigin: DownloadOrigin,
+): Promise<void> {
+  await db
+    .updateTable(rowOf(format))
+    .set({ downloadOrigin })
+    .where('bookUuid', '=', bookUuid)
+    .$if(downloadOrigin === 'auto', (update) =>
+      update.where((is) =>
+        is.or([is('downloadOrigin', 'is', null), is('downloadStatus', 'in', ['NONE', 'ERROR'])]),
+      ),
+    )
+    .execute()
+}
+
+export async function resetDownloadFailedAttempts(bookUuid: string, format: BookFormat): Promise<void> {
+  await db
+    .updateTable(rowOf(format))
+    .set({ downloadFailedAttempts: 0 })
+    .where('bookUuid', '=', bookUuid)
+    .execute()
+}
+
+const notDownloaded = { downloadStatus: 'NONE', downloadProgress: 0 } as const
+
+/** Of one format, or of all. What the book's files told goes with them; the files themselves are up to the caller. */
+export async function resetDownloadRows(
+  transaction: Kysely<Database>,
+  bookUuid: string,
+  format?: BookFormat,
+): Promise<void> {
+  if (!format || format === 'audiobook') {
+    // a show's manifest lists its episodes, whether or not they are here
+    const manifest = sql<null>`iif(book_uuid in (select book_uuid from podcast), manifest, null)`
+    await transaction
+      .updateTable('audiobook')
+      .set({ ...notDownloaded, manifest })
+      .where('bookUuid', '=', bookUuid)
+      .execute()
+    await transaction
+      .updateTable('podcastEpisode')
+      .set({ downloadStatus: 'NONE', downloadOrigin: null })
+      .where('bookUuid', '=', bookUuid)
+      .where('downloadStatus', '<>', 'NONE')
+      .execute()
+  }
+  if (!format || format === 'ebook')
+    await transaction
+      .updateTable('ebook')
+      .set({ ...notDownloaded, manifest: null, positions: null })
+      .where('bookUuid', '=', bookUuid)
+      .execute()
+  if (!format || format === 'readaloud')
+    await transaction
+      .updateTable('readaloud')
+      .set({ ...notDownloaded, audioManifest: null, epubManifest: null, positions: null, clips: null })
+      .where('bookUuid', '=', bookUuid)
+      .execute()
+}
+export const removeBookDownloadRows = (bookUuid: string, format?: BookFormat): Promise<void> =>
+  db.transaction().execute((transaction) => resetDownloadRows(transaction, bookUuid, format))
+/** The copy that stands for its entry can be another one then. Once this is written, the files can go. */
+export const removeBookDownloads = (bookUuid: string, format?: BookFormat): Promise<void> =>
+  db.transaction().execute(async (transaction) => {
+    await resetDownloadRows(transaction, bookUuid, format)
+    await reelectGroupOfBook(bookUuid, transaction)
+  })
+
+/** Once the files were moved to another copy. False, with nothing changed, unless the one has it and the other has a row for it. */
+export function adoptDownloadedFormat(
+  fromBookUuid: string,
+  toBookUuid: string,
+  format: BookFormat,
+): Promise<boolean> {
+  const table = format === 'ebook' ? 'ebook' : 'audiobook'
+  const positions = table === 'ebook' ? sql`, positions = source.positions` : sql``
+  return db.transaction().execute(async (transaction) => {
+    const adopted = await sql`update ${sql.table(table)}
+      set download_status = 'DOWNLOADED', download_progress = 100, download_failed_attempts = 0,
+        manifest = source.manifest ${positions}
+      from ${sql.table(table)} source
+      where ${sql.table(table)}.book_uuid = ${toBookUuid}
+        and source.book_uuid = ${fromBookUuid} and source.download_status = 'DOWNLOADED'`.execute(transaction)
+    if (!adopted.numAffectedRows) return false
+    await resetDownloadRows(transaction, fromBookUuid, table)
+    return true
+  })
+}
+
+const underway: DownloadStatus[] = ['DOWNLOADED', 'DOWNLOADING', 'QUEUED', 'PAUSED', 'ERROR']
+
+/** Every copy that has something here or on its way, by title. */
+export async function getDownloadedOrDownloadingBooks() {
+  const books = await db
+    .selectFrom('book')
+    .leftJoin('audiobook', 'audiobook.bookUuid', 'book.uuid')
+    .leftJoin('ebook', 'ebook.bookUuid', 'book.uuid')
+    .leftJoin('readaloud', 'readaloud.bookUuid', 'book.uuid')
+    .select([
+      'book.uuid',
+      'book.title',
+      'book.serverUuid',
+      'audiobook.downloadStatus as audiobookStatus',
+      'audiobook.downloadProgress as audiobookProgress',
+      'audiobook.downloadFailedAttempts as audiobookFailedAttempts',
+      'audiobook.downloadLastError as audiobookLastError',
+      'audiobook.downloadOrigin as audiobookOrigin',
+      'ebook.downloadStatus as ebookStatus',
+      'ebook.downloadProgress as ebookProgress',
+      'ebook.downloadFailedAttempts as ebookFailedAttempts',
+      'ebook.downloadLastError as ebookLastError',
+      'ebook.downloadOrigin as ebookOrigin',
+      'readaloud.downloadStatus as readaloudStatus',
+      'readaloud.downloadProgress as readaloudProgress',
+      'readaloud.downloadFailedAttempts as readaloudFailedAttempts',
+      'readaloud.downloadLastError as readaloudLastError',
+      'readaloud.downloadOrigin as readaloudOrigin',
+      bookIsShow().as('isPodcast'),
+      bookIsSerial().as('isSerial'),
+    ])
+    .where((is) =>
+      is.or([
+        is('audiobook.downloadStatus', 'in', underway),
+        is('ebook.downloadStatus', 'in', underway),
+        is('readaloud.downloadStatus', 'in', underway),
+      ]),
+    )
+    .orderBy('book.title')
+    .execute()
+  return books.map((book) => ({
+    ...withDecodedTitle(book),
+    isPodcast: Boolean(book.isPodcast),
+    isSerial: Boolean(book.isSerial),
+  }))
+}
+export type DownloadedBook = Awaited<ReturnType<typeof getDownloadedOrDownloadingBooks>>[number]
+
+export type DownloadSnapshot = { status: DownloadStatus; failedAttempts: number; progress: number }
+/** For whoever waits to open the book. Null when it is no ebook. */
+export async function getEbookDownloadSnapshot(bookUuid: string): Promise<DownloadSnapshot | null> {
+  const row = await db
+    .selectFrom('ebook')
+    .select([
+      'downloadStatus as status',
+      'downloadFailedAttempts as failedAttempts',
+      'downloadProgress as progress',
+    ])
+    .where('bookUuid', '=', bookUuid)
+    .executeTakeFirst()
+  return row ?? null
+}

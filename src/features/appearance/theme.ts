@@ -1,0 +1,99 @@
+import {
+  appTokensFromScheme,
+  type ColorScheme,
+  MATERIAL_ROLES,
+  materialCssVariables,
+  resolveAccentHex,
+  schemeFromTheme,
+  themeForDarkMode,
+} from '#app/lib/theme/color-scheme.ts'
+import type { GlobalPreferences } from '#app/core/preferences/default-preferences.ts'
+import { legibleTextVariables } from '#app/lib/theme/legible-text.ts'
+import { getPreferences } from '#app/database/preferences.ts'
+import { onAppState } from '#app/platform/app-state.ts'
+import { dynamicColors } from '#app/platform/display/dynamic-colors.ts'
+import type { pageColors } from '#app/platform/display/page-colors.ts'
+import { migrationsComplete } from '#app/store/actions.ts'
+import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
+import { startAppListening } from '#app/store/listening.ts'
+import type { RootState } from '#app/startup/store.ts'
+
+/* The colours of all screens follow the reader's preferences. */
+
+let page: typeof pageColors | undefined
+/** They live in a page alone, so the page hands them over. */
+export const setPageColors = (colors: typeof pageColors): void => void (page = colors)
+
+export const isDynamicColorAvailable = (): boolean => dynamicColors !== undefined
+
+/** All of the system's own colours, or none. */
+export function readDynamicScheme(mode: 'light' | 'dark', system = dynamicColors): ColorScheme | null {
+  if (!system) return null
+  try {
+    const colors = MATERIAL_ROLES.map((role) => [role, system.colorOf(role, mode)] as const)
+    if (colors.some(([, color]) => typeof color !== 'string' || !/^#[0-9a-f]{6}$/i.test(color))) return null
+    return Object.fromEntries(colors) as ColorScheme
+  } catch {
+    return null
+  }
+}
+
+function schemeFor(mode: 'light' | 'dark', preferences: GlobalPreferences): ColorScheme | undefined {
+  const { accentColor, colorThemes, darkTheme, dynamicColor, lightTheme } = preferences
+  const dynamic = dynamicColor ? readDynamicScheme(mode) : null
+  if (dynamic) return dynamic
+  const name = mode === 'dark' ? darkTheme : lightTheme
+  const theme = colorThemes.find((each) => each.name === name)
+  // a dark theme stays dark, whichever appearance it was chosen for
+  return theme && schemeFromTheme({ ...theme, accent: resolveAccentHex(accentColor), dark: theme.isDark })
+}
+
+/** Fills the colours of both appearances. */
+export function applyAndroidTheme(preferences: GlobalPreferences): void {
+  // the one that shows comes last, so that screens are drawn anew once its colours are there
+  for (const mode of page?.shown() === 'dark' ? (['light', 'dark'] as const) : (['dark', 'light'] as const)) {
+    const scheme = schemeFor(mode, preferences)
+    if (scheme)
+      page?.fill(mode, {
+        ...appTokensFromScheme(scheme),
+        ...materialCssVariables(scheme),
+        ...legibleTextVariables(scheme),
+      })
+  }
+}
+
+export async function applyThemeFromPreferences(): Promise<void> {
+  const preferences = await getPreferences()
+  page?.show(themeForDarkMode(preferences.darkMode))
+  applyAndroidTheme(preferences)
+}
+
+startAppListening({ actionCreator: migrationsComplete, effect: applyThemeFromPreferences })
+
+// another wallpaper may have been chosen meanwhile
+onAppState(async (state) => {
+  if (state !== 'active' || !isDynamicColorAvailable()) return
+  const preferences = await getPreferences().catch(() => null)
+  if (preferences?.dynamicColor) applyAndroidTheme(preferences)
+})
+
+const { getGlobalPreferences, updateGlobalPreference } = preferenceEndpoints.endpoints
+const shownPreferences = (state: RootState) => getGlobalPreferences.select()(state).data
+const coloring = ['dynamicColor', 'accentColor', 'lightTheme', 'darkTheme'] as const
+
+// a choice shows at once, before it is stored
+startAppListening({
+  matcher: updateGlobalPreference.matchPending,
+  effect({ meta }, store) {
+    const before = shownPreferences(store.getOriginalState())
+    const after = shownPreferences(store.getState())
+    if (!after) return
+    if (before?.darkMode !== after.darkMode) page?.show(themeForDarkMode(after.darkMode))
+    if (
+      !before ||
+      meta.arg.originalArgs.name === 'colorThemes' ||
+      coloring.some((name) => before[name] !== after[name])
+    )
+      applyAndroidTheme(after)
+  },
+})

@@ -1,0 +1,26 @@
+import { applyCoverCacheLimit } from '#app/database/storage/cover-cache.ts'
+import { getPreferences } from '#app/database/preferences.ts'
+import { migrationsComplete } from '#app/store/actions.ts'
+import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
+import { startAppListening } from '#app/store/listening.ts'
+
+const { getGlobalPreferences, updateGlobalPreference } = preferenceEndpoints.endpoints
+
+startAppListening({
+  actionCreator: migrationsComplete,
+  async effect() {
+    applyCoverCacheLimit((await getPreferences()).coverCacheLimitMb)
+  },
+})
+startAppListening({
+  matcher: getGlobalPreferences.matchFulfilled,
+  effect: ({ payload }) => applyCoverCacheLimit(payload.coverCacheLimitMb),
+})
+startAppListening({
+  matcher: updateGlobalPreference.matchFulfilled,
+  effect({ meta }) {
+    const { name, value } = meta.arg.originalArgs
+    // a smaller cache frees its room at once
+    if (name === 'coverCacheLimitMb') applyCoverCacheLimit(value, { trim: true })
+  },
+})

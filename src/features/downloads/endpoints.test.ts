@@ -1,0 +1,244 @@
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import type { GlobalPreferences } from '#app/core/preferences/default-preferences.ts'
+import { getLocalBookExtractedUrl, setBookStorageDir } from '#app/core/files/storage-layout.ts'
+import { db } from '#app/database/handles.ts'
+import { refreshPodcastsMode } from '#app/database/entries/podcasts-mode.ts'
+import { updatePreference } from '#app/database/preferences.ts'
+import type { BookFormat, NewTableRow, ServerProvider } from '#app/database/schema.ts'
+import { currentDialog } from '#app/platform/display/dialogs.ts'
+import { files } from '#app/platform/storage/files.ts'
+import { openLibrary } from '../../../test/library.ts'
+import { ttsGenerationCancelRequested } from '#app/store/actions.ts'
+import { startAppListening } from '#app/store/listening.ts'
+import { store } from '#app/startup/store.ts'
+import { bookDownloadEndpoints } from './endpoints.ts'
+import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
+import { getOpdsAcquisitionUrl } from './download-handoffs.ts'
+import type { DownloadRequest, OpdsDownload } from './download-request.ts'
+import { libraryReadEndpoints } from '#app/features/library/index-endpoints.ts'
+import { findDownloadRowPaths, markRowRemoved } from './removed-downloads.ts'
+
+const { cancelDownload, deleteBook, downloadBook, downloadOpdsBook } = bookDownloadEndpoints.endpoints
+
+const download = (request: DownloadRequest) => store.dispatch(downloadBook.initiate(request))
+const codeOf = async (request: DownloadRequest) => {
+  const { error } = await download(request)
+  return error && 'code' in error ? error.code : error
+}
+const rowOf = (bookUuid: string, format: BookFormat) =>
+  db
+    .selectFrom(format as 'ebook')
+    .select(['downloadStatus', 'downloadOrigin', 'downloadFailedAttempts', 'sourceUrl'])
+    .where('bookUuid', '=', bookUuid)
+    .executeTakeFirst()
+const setPreference = <Name extends keyof GlobalPreferences>(name: Name, value: GlobalPreferences[Name]) =>
+  updatePreference(name, value)
+
+async function addBook(
+  uuid: string,
+  { server, ...values }: Partial<NewTableRow<'book'>> & { server?: ServerProvider } = {},
+  ebook: Partial<NewTableRow<'ebook'>> = {},
+) {
+  if (server)
+    await db
+      .insertInto('server')
+      .values({ uuid: server, provider: server, name: server, baseUrl: 'http://server' })
+      .onConflict((conflict) => conflict.doNothing())
+      .execute()
+  await db
+    .insertInto('book')
+    .values({ uuid, title: uuid, serverUuid: server ?? null, ...values })
+    .execute()
+  for (const format of ['ebook', 'audiobook'] as const)
+    await db
+      .insertInto(format)
+      .values({ uuid, bookUuid: uuid, ...(format === 'ebook' ? ebook : {}) })
+      .execute()
+  setBookStorageDir(uuid, `Books/${uuid}`)
+}
+
+beforeAll(openLibrary)
+beforeEach(async () => {
+  for (const table of ['ebook', 'audiobook', 'readaloud', 'book', 'server'] as const)
+    await db.deleteFrom(table).execute()
+  await setPreference('downloadLimit', { bytes: null })
+})
+
+test('a full limit refuses what the reader asks anew, and nothing else', async () => {
+  const here = { downloadStatus: 'DOWNLOADED', downloadOrigin: 'manual', fileSizeBytes: 100 } as const
+  await addBook('kept', {}, here)
+  await addBook('automatic', {}, { ...here, downloadOrigin: 'auto' })
+  await addBook('new', {}, { fileSizeBytes: 30, downloadFailedAttempts: 2 })
+  await setPreference('downloadLimit', { bytes: 120 })
+  const [target, kept] = (['new', 'kept'] as const).map((bookUuid) => ({
+    bookUuid,
+    format: 'ebook' as const,
+  }))
+
+  expect(await codeOf(target!)).toBe('DOWNLOAD_LIMIT_FULL')
+  expect(await rowOf('new', 'ebook')).toMatchObject({ downloadStatus: 'NONE', downloadFailedAttempts: 2 })
+  expect(await codeOf(kept!)).toBeUndefined()
+  expect(await codeOf({ ...target!, origin: 'auto' })).toBeUndefined()
+  expect(await rowOf('new', 'ebook')).toMatchObject({
+    downloadStatus: 'DOWNLOADING',
+    downloadOrigin: 'auto',
+    downloadFailedAttempts: 0,
+  })
+  await setPreference('downloadLimit', { bytes: 130 })
+  await db.updateTable('ebook').set({ downloadStatus: 'NONE' }).where('bookUuid', '=', 'new').execute()
+  expect(await codeOf(target!)).toBeUndefined()
+})
+
+test('a source that is switched off, and a connection that may not be used', async () => {
+  await addBook('book', { server: 'storyteller_manual' })
+  await db.updateTable('server').set({ enabled: 'false' }).execute()
+  const request = { bookUuid: 'book', format: 'ebook' } as const
+  expect((await download(request)).error).toEqual({
+    code: 'SOURCE_OFF',
+    error: "This book's server is turned off.",
+  })
+  await db.updateTable('server').set({ enabled: 'true' }).execute()
+
+  vi.stubGlobal('navigator', { onLine: true, connection: { type: 'cellular' } })
+  await setPreference('network', { wifiOnlyDownloads: true } as GlobalPreferences['network'])
+  expect((await download({ ...request, forOpen: true })).error).toEqual({
+    error: 'Wi-Fi is required for downloads.',
+  })
+  expect(currentDialog()).toBeUndefined()
+  await download(request)
+  await expect.poll(() => currentDialog()?.title).toBe('Download blocked')
+  vi.unstubAllGlobals()
+  await setPreference('network', {} as GlobalPreferences['network'])
+  expect((await download(request)).error).toBeUndefined()
+})
+
+test('books of catalogues and serials go to whoever fetches them', async () => {
+  await addBook('post', { server: 'patreon_manual' })
+  expect((await download({ bookUuid: 'post', format: 'audiobook' })).error).toMatchObject({
+    error: 'Patreon books are text only.',
+  })
+  await download({ bookUuid: 'post', format: 'ebook' })
+  expect(await rowOf('post', 'ebook')).toMatchObject({ downloadStatus: 'DOWNLOADING' })
+
+  const sourceUrl = 'http://catalogue/book.epub'
+  await addBook('listed', { server: 'opds_manual', opdsEntryId: 'entry' }, { sourceUrl })
+  // its readaloud is its ebook
+  expect((await download({ bookUuid: 'listed', format: 'readaloud' })).error).toBeUndefined()
+  await expect.poll(async () => (await rowOf('listed', 'ebook'))?.downloadStatus).toBe('DOWNLOADING')
+  expect(getOpdsAcquisitionUrl('listed', 'ebook')).toBe(sourceUrl)
+  expect(getOpdsAcquisitionUrl('listed', 'ebook')).toBeNull()
+})
+
+test('an entry of a catalogue becomes one book, with every format that is fetched', async () => {
+  await addBook('other', { server: 'opds_manual' })
+  const entry: OpdsDownload = {
+    serverUuid: 'opds_manual',
+    opdsEntryId: 'entry',
+    title: 'Listed',
+    author: 'An Author',
+    coverUrl: null,
+    acquisitionUrl: 'http://catalogue/book.epub',
+    format: 'ebook',
+  }
+  const add = (values: Partial<OpdsDownload>) =>
+    store.dispatch(downloadOpdsBook.initiate({ ...entry, ...values })).unwrap()
+  // whoever taps twice wants one book
+  const [{ bookUuid }, again] = await Promise.all([add({}), add({})])
+  expect(again).toEqual({ bookUuid })
+  expect(await add({ format: 'audiobook', acquisitionUrl: 'http://catalogue/book.m4b' })).toEqual({
+    bookUuid,
+  })
+  await add({ acquisitionUrl: 'http://catalogue/moved.epub' })
+  expect(await rowOf(bookUuid, 'ebook')).toMatchObject({ sourceUrl: entry.acquisitionUrl })
+  expect(await rowOf(bookUuid, 'audiobook')).toMatchObject({ downloadStatus: 'DOWNLOADING' })
+})
+
+test('removing an ebook ends its narration, and shows at once', async () => {
+  await addBook('book', {}, { downloadStatus: 'DOWNLOADED' })
+  const readaloud = { uuid: 'r', bookUuid: 'book', status: 'ALIGNED', generated: 'true' } as const
+  await db.insertInto('readaloud').values(readaloud).execute()
+  const job = { bookUuid: 'book', status: 'GENERATING', engine: 'e', voiceId: 'v' } as const
+  await db.insertInto('narrationJob').values(job).execute()
+  const file = `${getLocalBookExtractedUrl('book', 'ebook')}text.html`
+  await files.makeDirectoryAsync(getLocalBookExtractedUrl('book', 'ebook'), { intermediates: true })
+  await files.writeText(file, 'text')
+
+  const cancelled = vi.fn()
+  startAppListening({ actionCreator: ttsGenerationCancelRequested, effect: cancelled })
+  const { getBook } = bookRecordEndpoints.endpoints
+  await store.dispatch(getBook.initiate({ uuid: 'book' })).unwrap()
+  const shown = () => getBook.select({ uuid: 'book' })(store.getState()).data
+
+  const removing = store.dispatch(deleteBook.initiate({ bookUuid: 'book', format: 'ebook' }))
+  expect(shown()).toMatchObject({
+    ebook: { downloadStatus: 'NONE' },
+    sources: [{ ebookDownloadStatus: 'NONE', audiobookDownloadStatus: 'NONE' }],
+  })
+  await removing.unwrap()
+  expect(await files.exists(file)).toBe(false)
+  expect(await rowOf('book', 'ebook')).toMatchObject({ downloadStatus: 'NONE' })
+  expect(await db.selectFrom('readaloud').select('uuid').execute()).toEqual([])
+  expect(cancelled).toHaveBeenCalledOnce()
+})
+
+test('a removal that fails shows the download again', async () => {
+  await addBook('book', {}, { downloadStatus: 'DOWNLOADED' })
+  const { listRecentlyEngagedBooks } = libraryReadEndpoints.endpoints
+  const locator = JSON.stringify({ href: 'a', type: 'text/html', locations: { totalProgression: 0.5 } })
+  await db.insertInto('position').values({ uuid: 'p', bookUuid: 'book', locator, timestamp: 1 }).execute()
+  await store.dispatch(listRecentlyEngagedBooks.initiate()).unwrap()
+  const status = () => listRecentlyEngagedBooks.select()(store.getState()).data?.[0]?.ebook?.downloadStatus
+
+  await db.schema.alterTable('narration_job').renameTo('away').execute()
+  const removing = store.dispatch(deleteBook.initiate({ bookUuid: 'book' }))
+  expect(status()).toBe('NONE')
+  expect((await removing).error).toBeDefined()
+  expect(status()).toBe('DOWNLOADED')
+  await db.schema.alterTable('away').renameTo('narration_job').execute()
+  await db.deleteFrom('position').execute()
+})
+
+test('a show that is cancelled keeps the episodes that are here', async () => {
+  await refreshPodcastsMode()
+  await addBook('show')
+  await db.updateTable('audiobook').set({ downloadStatus: 'DOWNLOADING' }).execute()
+  await db.insertInto('podcast').values({ bookUuid: 'show', source: 's', addedAt: 0, updatedAt: 0 }).execute()
+  const episode = { bookUuid: 'show', title: 'E', audioUrl: 'http://e', addedAt: 0 }
+  for (const [episodeId, downloadStatus] of [
+    ['1', 'DOWNLOADED'],
+    ['2', 'WANTED'],
+  ] as const)
+    await db
+      .insertInto('podcastEpisode')
+      .values({ ...episode, episodeId, localFilename: `${episodeId}.mp3`, downloadStatus })
+      .execute()
+  await store.dispatch(cancelDownload.initiate({ bookUuid: 'show', format: 'audiobook' })).unwrap()
+  const episodes = await db
+    .selectFrom('podcastEpisode')
+    .select('downloadStatus')
+    .orderBy('episodeId')
+    .execute()
+  expect(episodes.map(({ downloadStatus }) => downloadStatus)).toEqual(['DOWNLOADED', 'NONE'])
+  expect(await rowOf('show', 'audiobook')).toMatchObject({ downloadStatus: 'DOWNLOADED' })
+})
+
+test('a book is found in every shape of answer', () => {
+  const copy = { bookUuid: 'b', ebookDownloadStatus: 'DOWNLOADED', audiobookDownloadStatus: null }
+  const row = { uuid: 'b', ebook: { downloadStatus: 'DOWNLOADED', downloadProgress: 100 }, sources: [copy] }
+  const cases: [answer: unknown, paths: string[]][] = [
+    [row, ['', 'sources.0']],
+    [{ reading: [{ uuid: 'a', sources: [copy] }], counts: { b: 1 } }, ['reading.0.sources.0']],
+    [[{ uuid: 'list', books: [row] }], []],
+    [[{ bookUuid: 'b', locator: {} }], []],
+    [['b'], []],
+    [null, []],
+  ]
+  for (const [answer, paths] of cases)
+    expect(findDownloadRowPaths(answer, 'b').map((path) => path.join('.'))).toEqual(paths)
+
+  const listed = { uuid: 'b', ebookStatus: 'DOWNLOADED', ebookProgress: 100, audiobookStatus: null }
+  for (const each of [copy, row, listed]) markRowRemoved(each)
+  expect(copy).toMatchObject({ ebookDownloadStatus: 'NONE', audiobookDownloadStatus: null })
+  expect(row.ebook).toEqual({ downloadStatus: 'NONE', downloadProgress: 0 })
+  expect(listed).toEqual({ uuid: 'b', ebookStatus: 'NONE', ebookProgress: 0, audiobookStatus: null })
+})

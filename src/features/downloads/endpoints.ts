@@ -1,0 +1,252 @@
+import { reloadCarPlayLibrary } from '#app/core/native/absent-features.ts'
+import { logger } from '#app/core/logging/logger.ts'
+import { db } from '#app/database/handles.ts'
+import { deleteLocalBookFiles, getDownloadedBytes } from '#app/database/storage/book-files.ts'
+import { deleteBook } from '#app/database/books/book-removal.ts'
+import { loadBudgetState, targetKey } from '#app/database/storage/download-budget.ts'
+import {
+  addBookToDownloadQueue,
+  type DownloadedBook,
+  getDownloadedOrDownloadingBooks,
+  removeBookDownloads,
+  resetDownloadFailedAttempts,
+  setDownloadOrigin,
+} from '#app/database/storage/download-rows.ts'
+import { narrationCascadeFor, narrationOf, removeGeneratedNarration } from '#app/features/narration/queries.ts'
+import { cancelShowDownload, getPodcast } from '#app/features/podcasts/queries.ts'
+import { setReadaloudSwapRequested } from '#app/features/readalouds/swap.ts'
+import type { BookFormat } from '#app/database/schema.ts'
+import { showAlert } from '#app/platform/display/dialogs.ts'
+import { ttsGenerationCancelRequested } from '#app/store/actions.ts'
+import type { AppDispatch, RootState } from '#app/startup/store.ts'
+import { attempt, attemptWrite, queryWithSqliteRetry } from '#app/store/attempts.ts'
+import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
+import {
+  type DownloadRequest,
+  downloadRefusal,
+  fetchingOf,
+  networkRefusal,
+  type OpdsDownload,
+  queueOpdsBook,
+} from './download-request.ts'
+import { type EndpointError, localApi } from '#app/store/local-api.ts'
+import { findDownloadRowPaths, markRowRemoved, rowAt } from './removed-downloads.ts'
+
+type Cancelling = {
+  bookUuid: string
+  format: BookFormat
+  /** One of many: `finishDownloadRemovals` comes after the last. */
+  batch?: boolean
+}
+type Removal = Omit<Cancelling, 'format'> & {
+  /** None: all of them. */
+  format?: BookFormat
+  /** The book itself goes, not only its files. */
+  deleteRecord?: boolean
+}
+
+/** Sources that fetch in their own way add these to the cache. Their failures are theirs. */
+const startSourceDownload = (name: 'downloadPlexBook' | 'downloadAbsBook', download: object) => {
+  type Starting = { initiate: (download: object, options: { track: false }) => Parameters<AppDispatch>[0] }
+  return (localApi.endpoints as unknown as Record<string, Starting>)[name]!.initiate(download, {
+    track: false,
+  })
+}
+
+/** Gives why nobody can. */
+async function fetchBook(request: DownloadRequest, dispatch: AppDispatch): Promise<EndpointError | null> {
+  const { bookUuid, format, forOpen } = request
+  const fetching = await fetchingOf(request)
+  if ('error' in fetching) return fetching
+  switch (fetching.by) {
+    case 'queue':
+      await addBookToDownloadQueue(bookUuid, format, { jumpQueue: forOpen })
+      break
+    case 'serials':
+      // its chapters are put together once this has succeeded
+      await db
+        .updateTable('ebook')
+        .set({ downloadStatus: 'DOWNLOADING', downloadProgress: 0 })
+        .where('bookUuid', '=', bookUuid)
+        .execute()
+      break
+    case 'opds':
+      void dispatch(
+        bookDownloadEndpoints.endpoints.downloadOpdsBook.initiate(fetching.download, { track: false }),
+      )
+      break
+    case 'plex':
+      logger.warn(`[downloadBook] dispatching downloadPlexBook for ${bookUuid}`)
+      void dispatch(startSourceDownload('downloadPlexBook', { bookUuid }))
+      break
+    case 'audiobookshelf':
+      await addBookToDownloadQueue(bookUuid, format)
+      dispatch(
+        bookRecordEndpoints.util.updateQueryData('getBook', { uuid: bookUuid }, (book) => {
+          if (book?.audiobook)
+            Object.assign(book.audiobook, { downloadStatus: 'DOWNLOADING', downloadProgress: 0 })
+        }),
+      )
+      void dispatch(startSourceDownload('downloadAbsBook', fetching.download))
+  }
+  return null
+}
+
+const allFormats = ['ebook', 'audiobook', 'readaloud'] as const
+/** The download counts as removed even when some of its files can't be deleted. */
+async function deleteFiles(bookUuid: string, formats: readonly BookFormat[]): Promise<void> {
+  for (const format of formats)
+    await deleteLocalBookFiles(bookUuid, format).catch((error: unknown) =>
+      logger.warn(`[downloads] could not delete the files of ${format}`, error),
+    )
+}
+
+async function remove({ bookUuid, format, deleteRecord }: Removal, dispatch: AppDispatch): Promise<void> {
+  const cascade = narrationCascadeFor({ format, deleteRecord, ...(await narrationOf(bookUuid)) })
+  if (cascade.cancelJob) dispatch(ttsGenerationCancelRequested({ bookUuid }))
+  if (cascade.removeNarration) {
+    await removeGeneratedNarration(bookUuid)
+    if (format === 'readaloud' && !deleteRecord) return
+  }
+  if (deleteRecord) {
+    await deleteBook(bookUuid)
+    return deleteLocalBookFiles(bookUuid)
+  }
+  await removeBookDownloads(bookUuid, format)
+  await deleteFiles(bookUuid, format ? [format] : allFormats)
+}
+
+const reloadCarLibrary = () => reloadCarPlayLibrary().catch(() => {})
+
+/** What is downloaded, what is to be, and what goes again. The downloads themselves run elsewhere. */
+export const bookDownloadEndpoints = localApi.injectEndpoints({
+  endpoints: (build) => ({
+    /** Succeeds as soon as the download is accepted. */
+    downloadBook: build.mutation<null, DownloadRequest>({
+      async queryFn(request, { dispatch, getState }) {
+        const { bookUuid, format, silentPolicyBlock, origin = 'manual' } = request
+        const { currentlyPlayingBookUuid } = (getState() as RootState).bookshelf
+        const begun = await attempt(async () => {
+          const refusal = await downloadRefusal(request, currentlyPlayingBookUuid)
+          if (refusal) return refusal
+          if (!silentPolicyBlock) {
+            await resetDownloadFailedAttempts(bookUuid, format)
+            await setDownloadOrigin(bookUuid, format, origin)
+          }
+          return fetchBook(request, dispatch)
+        })
+        const error = begun.error ?? begun.data
+        return error ? { error } : { data: null }
+      },
+      async onQueryStarted({ silentPolicyBlock, forOpen }, { queryFulfilled }) {
+        await queryFulfilled.catch(async ({ error }) => {
+          const text = (error as EndpointError | undefined)?.error ?? 'Could not start download.'
+          // other refusals are told by whoever asked
+          if (!silentPolicyBlock && !forOpen && text.includes('Wi-Fi is required'))
+            await showAlert('Download blocked', text)
+        })
+      },
+      invalidatesTags: ['Books'],
+    }),
+    downloadOpdsBook: build.mutation<{ bookUuid: string }, OpdsDownload>({
+      async queryFn(download) {
+        const error = await networkRefusal()
+        if (error) return { error }
+        return queryWithSqliteRetry(async () => ({ bookUuid: await queueOpdsBook(download) }))
+      },
+      invalidatesTags: ['Books'],
+    }),
+
+    cancelDownload: build.mutation<null, Cancelling>({
+      queryFn: ({ bookUuid, format }) =>
+        attemptWrite(async () => {
+          if (format === 'readaloud') await setReadaloudSwapRequested(bookUuid, null)
+          if (format === 'audiobook' && (await getPodcast(bookUuid))) await cancelShowDownload(bookUuid)
+          else {
+            await removeBookDownloads(bookUuid, format)
+            await deleteFiles(bookUuid, [format])
+          }
+        }),
+      invalidatesTags: (_result, _error, { batch }) => (batch ? [] : ['Books']),
+    }),
+    deleteBook: build.mutation<null, Removal>({
+      queryFn: (removal, { dispatch }) =>
+        attemptWrite(async () => {
+          await remove(removal, dispatch)
+          if (!removal.batch) await reloadCarLibrary()
+        }),
+      async onQueryStarted({ bookUuid, format, batch }, { dispatch, queryFulfilled, ...store }) {
+        if (batch) return
+        const state = store.getState() as unknown as RootState
+        const patches = localApi.util
+          .selectInvalidatedBy(state, ['Books'])
+          .flatMap(({ endpointName, originalArgs, queryCacheKey }) => {
+            const shown = state[localApi.reducerPath].queries[queryCacheKey]?.data
+            const paths = findDownloadRowPaths(shown, bookUuid)
+            if (!paths.length) return []
+            return dispatch(
+              localApi.util.updateQueryData(endpointName as never, originalArgs as never, (data) => {
+                for (const path of paths) markRowRemoved(rowAt(data, path), format)
+              }),
+            )
+          })
+        await queryFulfilled.catch(() => {
+          for (const patch of patches) patch.undo()
+        })
+      },
+      invalidatesTags: (_result, _error, { batch }) => (batch ? [] : ['Books']),
+    }),
+    finishDownloadRemovals: build.mutation<null, void>({
+      async queryFn() {
+        await reloadCarLibrary()
+        return { data: null }
+      },
+      invalidatesTags: ['Books'],
+    }),
+
+    /** Also what is on its way or has failed. */
+    listDownloadedBooks: build.query<DownloadedBook[], void>({
+      queryFn: () => attempt(getDownloadedOrDownloadingBooks),
+      providesTags: ['Books', 'Downloads'],
+    }),
+    /** Bytes on the device, by book and format. */
+    getDownloadsSizes: build.query<{ sizes: Record<string, number>; total: number }, void>({
+      queryFn: () =>
+        attempt(async () => {
+          const here = (await getDownloadedOrDownloadingBooks()).flatMap((book) =>
+            allFormats
+              .filter((format) => book[`${format}Status`] === 'DOWNLOADED')
+              .map((format) => ({ bookUuid: book.uuid, format })),
+          )
+          const bytes = await Promise.all(
+            here.map(({ bookUuid, format }) => getDownloadedBytes(bookUuid, format)),
+          )
+          return {
+            sizes: Object.fromEntries(here.map((target, at) => [targetKey(target), bytes[at]!])),
+            total: bytes.reduce((sum, size) => sum + size, 0),
+          }
+        }),
+      providesTags: ['Books', 'Downloads'],
+    }),
+    /** Bytes that count against the reader's limit. */
+    getDownloadLimitUsage: build.query<number, void>({
+      queryFn: () =>
+        attempt(async () => {
+          const { rows } = await loadBudgetState(null)
+          return rows.reduce((sum, { bytes }) => sum + (bytes ?? 0), 0)
+        }),
+      providesTags: ['Books', 'Downloads'],
+    }),
+  }),
+})
+
+export const {
+  useDownloadBookMutation,
+  useDownloadOpdsBookMutation,
+  useCancelDownloadMutation,
+  useDeleteBookMutation,
+  useFinishDownloadRemovalsMutation,
+  useListDownloadedBooksQuery,
+  useGetDownloadsSizesQuery,
+  useGetDownloadLimitUsageQuery,
+} = bookDownloadEndpoints

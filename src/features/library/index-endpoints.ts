@@ -1,0 +1,126 @@
+import {
+  getAuthorSummaries,
+  getLibraryCatalogStats,
+  getListBookCounts,
+  getSeriesMembershipsForBooks,
+  type SeriesMembership,
+} from '#app/database/entries/counts.ts'
+import { getCreator } from '#app/database/books/creators.ts'
+import {
+  getBooksInAnyList,
+  getBooksOnList,
+  getBooksWithStatus,
+  getNarrationJobBooks,
+  getPodcastBooks,
+  getSerialBooks,
+} from '#app/database/entries/entry-lists.ts'
+import { getRecentlyEngagedBooks } from '#app/database/entries/library-entries.ts'
+import type { LibraryFilter } from '#app/database/entries/library-filter.ts'
+import { getLibraryBookCount, getLibraryBookIndex } from '#app/database/entries/library-index.ts'
+import {
+  getLibraryListeningSeconds,
+  getListeningSecondsByUuids,
+} from '#app/database/shelves/listening-time.ts'
+import { getLibraryServerUuids } from '#app/database/books/lookups.ts'
+import {
+  getSessionAuthors,
+  listReadingSessionsForBook,
+  listReadingSessionsSince,
+} from '#app/database/shelves/reading-sessions.ts'
+import { searchLibraryBookIndex } from '#app/database/entries/search.ts'
+import { getSeries, getTag } from '#app/database/books/series-and-tags.ts'
+import { getLibrarySnapshotRows } from '#app/database/shelves/snapshot-rows.ts'
+import { getLibraryStatsSource } from '#app/database/shelves/statistics-source.ts'
+import { attempt } from '#app/store/attempts.ts'
+import { localApi, type Tag, type TagType } from '#app/store/local-api.ts'
+
+/** What screens ask of the library as a whole. Each is one read, and all of them change with the books. */
+export const libraryReadEndpoints = localApi.injectEndpoints({
+  endpoints(build) {
+    const read = <Result>(load: () => Promise<Result>, providesTags: Tag[] = ['Books']) =>
+      build.query<Result, void>({ queryFn: () => attempt(load), providesTags })
+    const readFor = <Args, Result>(load: (args: Args) => Promise<Result>, providesTags: Tag[] = ['Books']) =>
+      build.query<Result, Args>({ queryFn: (args) => attempt(() => load(args)), providesTags })
+    /** Fails when there is none. */
+    const readOne = <Row>(type: TagType, load: (uuid: string) => Promise<Row>) =>
+      build.query<Row, { uuid: string }>({
+        queryFn: ({ uuid }) => attempt(() => load(uuid)),
+        providesTags: (row, _error, { uuid }) => (row ? [{ type, id: uuid }] : []),
+      })
+    return {
+      listRecentlyEngagedBooks: read(() => getRecentlyEngagedBooks()),
+      listBooksInAnyList: read(getBooksInAnyList),
+      listBooksOnList: readFor(({ listUuid }: { listUuid: string }) => getBooksOnList(listUuid)),
+      listBooksWithStatus: readFor(({ statusName }: { statusName: string }) =>
+        getBooksWithStatus(statusName),
+      ),
+      listSerialBooks: read(getSerialBooks),
+      listPodcastBooks: read(getPodcastBooks),
+      listNarrationJobBooks: read(getNarrationJobBooks),
+      listAuthorSummaries: read(getAuthorSummaries),
+      getSeriesMembershipsForBooks: build.query<SeriesMembership[], { uuids: readonly string[] }>({
+        queryFn: ({ uuids }) => attempt(() => getSeriesMembershipsForBooks(uuids)),
+        providesTags: ['Books'],
+        keepUnusedDataFor: 30,
+      }),
+
+      /** What is searched for comes best first, everything else in the order of the filter. */
+      listLibraryBookIndex: readFor(({ terms = [], ...filter }: LibraryFilter) =>
+        terms.length ? searchLibraryBookIndex(terms, filter) : getLibraryBookIndex(filter),
+      ),
+      getLibraryBookCount: readFor((filter: LibraryFilter | void) => getLibraryBookCount(filter ?? {})),
+      getListBookCounts: read(async (): Promise<Record<string, number>> =>
+        Object.fromEntries(await getListBookCounts()),
+      ),
+      listLibraryServerUuids: read(getLibraryServerUuids),
+      getLibraryCatalogStats: read(getLibraryCatalogStats, []),
+      getLibraryListeningSeconds: read(getLibraryListeningSeconds),
+
+      listLibrarySnapshotBooks: read(() => getLibrarySnapshotRows()),
+      getListeningSeconds: readFor(
+        async ({ uuids }: { uuids: readonly string[] }): Promise<Record<string, number>> =>
+          Object.fromEntries(await getListeningSecondsByUuids(uuids)),
+        [{ type: 'Books', id: 'LIST' }],
+      ),
+      // too much to be read again with every change: its screen does so itself
+      getLibraryStatsSource: read(getLibraryStatsSource, []),
+
+      // what was read is no matter of the library, so nothing there makes it outdated
+      listReadingSessions: readFor(
+        ({ sinceEpochMs }: { sinceEpochMs: number }) => listReadingSessionsSince(sinceEpochMs),
+        [],
+      ),
+      listBookReadingSessions: readFor(({ uuid }: { uuid: string }) => listReadingSessionsForBook(uuid), []),
+      getSessionAuthors: readFor(({ limit }: { limit: number }) => getSessionAuthors(limit), []),
+
+      getCreator: readOne('Creators', getCreator),
+      getSeries: readOne('Series', getSeries),
+      getTag: readOne('Tags', getTag),
+    }
+  },
+})
+
+export const {
+  useListRecentlyEngagedBooksQuery,
+  useListBooksInAnyListQuery,
+  useListSerialBooksQuery,
+  useListPodcastBooksQuery,
+  useListNarrationJobBooksQuery,
+  useListAuthorSummariesQuery,
+  useGetSeriesMembershipsForBooksQuery,
+  useListLibraryBookIndexQuery,
+  useGetLibraryBookCountQuery,
+  useGetListBookCountsQuery,
+  useListLibraryServerUuidsQuery,
+  useGetLibraryCatalogStatsQuery,
+  useGetLibraryListeningSecondsQuery,
+  useListLibrarySnapshotBooksQuery,
+  useGetListeningSecondsQuery,
+  useGetLibraryStatsSourceQuery,
+  useListReadingSessionsQuery,
+  useListBookReadingSessionsQuery,
+  useGetSessionAuthorsQuery,
+  useGetCreatorQuery,
+  useGetSeriesQuery,
+  useGetTagQuery,
+} = libraryReadEndpoints

@@ -1,0 +1,139 @@
+import { showAlert } from '#app/platform/display/dialogs.ts'
+import { type LibraryEntry, getBooksByUuids } from '#app/database/entries/library-entries.ts'
+import {
+  addBookToList,
+  createList,
+  deleteList,
+  getList,
+  getListBookUuids,
+  getListMemberCounts,
+  getLists,
+  LIST_MAX_BOOKS,
+  ListExcludesCompletedError,
+  ListFullError,
+  type ListSettings,
+  type ReadingListRow,
+  removeBookFromList,
+  reorderBooksInList,
+  reorderLists,
+  updateList,
+} from '#app/database/shelves/reading-lists.ts'
+import { attempt, attemptWrite } from '#app/store/attempts.ts'
+import { bookTags } from '#app/store/cache-tags.ts'
+import { type EndpointError, localApi, type Tag } from '#app/store/local-api.ts'
+
+type OnList = { bookUuid: string; listUuid: string }
+type WidgetList = { uuid: string; name: string; count: number; books: LibraryEntry[] }
+
+const LISTS_TAG = { type: 'Lists', id: 'LIST' } as const satisfies Tag
+const membershipTags = ({ bookUuid }: OnList): Tag[] => [...bookTags([bookUuid]), 'Books', LISTS_TAG]
+
+/** Why a list took no book. Single words: nobody needs a report of them. */
+const listFull = 'list-full'
+const listExcludesCompleted = 'list-excludes-completed'
+async function tellRefusal(reason: string | undefined, listUuid: string): Promise<void> {
+  if (reason === listFull)
+    await showAlert(
+      'List is full',
+      `A list can hold up to ${LIST_MAX_BOOKS} books. Remove one before adding another.`,
+    )
+  if (reason !== listExcludesCompleted) return
+  const list = await getList(listUuid).catch(() => null)
+  await showAlert(
+    `Can't add to ${list?.name ?? 'this list'}`,
+    `${list?.name ?? 'This list'} removes books once you finish them, and you've already finished this one. Turn off "Remove when finished" in the list's settings to add it.`,
+  )
+}
+
+/** The first books of every list. */
+async function widgetLists(booksPerList: number): Promise<WidgetList[]> {
+  const [lists, counts] = await Promise.all([getLists(), getListMemberCounts()])
+  const members = await Promise.all(lists.map(({ uuid }) => getListBookUuids(uuid, booksPerList)))
+  const rows = await getBooksByUuids([...new Set(members.flat())], { reader: 'getWidgetLists' })
+  const books = new Map(rows.map((book) => [book.uuid, book]))
+  return lists.map(({ uuid, name }, at) => ({
+    uuid,
+    name,
+    count: counts.get(uuid) ?? 0,
+    books: members[at]!.flatMap((member) => books.get(member) ?? []),
+  }))
+}
+
+/** The reader's own lists of books. */
+export const listEndpoints = localApi.injectEndpoints({
+  endpoints(build) {
+    const change = <Args>(write: (args: Args) => Promise<unknown>, invalidatesTags: Tag[]) =>
+      build.mutation<null, Args>({
+        queryFn: (args) => attemptWrite(() => write(args)),
+        invalidatesTags,
+      })
+    return {
+      listLists: build.query<ReadingListRow[], void>({
+        queryFn: () => attempt(getLists),
+        providesTags: [LISTS_TAG],
+      }),
+      getWidgetLists: build.query<WidgetList[], { booksPerList: number }>({
+        queryFn: ({ booksPerList }) => attempt(() => widgetLists(booksPerList)),
+        providesTags: [LISTS_TAG, 'Books'],
+      }),
+
+      addBookToList: build.mutation<null, OnList>({
+        async queryFn({ bookUuid, listUuid }) {
+          try {
+            await addBookToList(bookUuid, listUuid)
+            return { data: null }
+          } catch (error) {
+            if (error instanceof ListFullError) return { error: { error: listFull } }
+            if (error instanceof ListExcludesCompletedError)
+              return { error: { error: listExcludesCompleted } }
+            return { error: { error: error instanceof Error ? error.message : String(error) } }
+          }
+        },
+        async onQueryStarted({ listUuid }, { queryFulfilled }) {
+          await queryFulfilled.catch(({ error }) =>
+            tellRefusal((error as EndpointError | undefined)?.error, listUuid),
+          )
+        },
+        invalidatesTags: (_result, _error, added) => membershipTags(added),
+      }),
+      removeBookFromList: build.mutation<null, OnList>({
+        queryFn: ({ bookUuid, listUuid }) => attemptWrite(() => removeBookFromList(bookUuid, listUuid)),
+        invalidatesTags: (_result, _error, removed) => membershipTags(removed),
+      }),
+      reorderBooksInList: change<{ listUuid: string; orderedBookUuids: readonly string[] }>(
+        ({ listUuid, orderedBookUuids }) => reorderBooksInList(listUuid, orderedBookUuids),
+        [LISTS_TAG, 'Books'],
+      ),
+
+      /** Gives its uuid. */
+      createList: build.mutation<string, { name: string; settings?: ListSettings }>({
+        queryFn: ({ name, settings }) => attempt(() => createList(name, settings)),
+        invalidatesTags: [LISTS_TAG],
+      }),
+      updateList: change<{ uuid: string; patch: ListSettings & { name?: string } }>(
+        ({ uuid, patch }) => updateList(uuid, patch),
+        [LISTS_TAG, 'Books'],
+      ),
+      deleteList: change<{ uuid: string }>(
+        ({ uuid }) => deleteList(uuid),
+        [LISTS_TAG, 'Books', { type: 'ReadingAccounts', id: 'LIST' }],
+      ),
+      reorderLists: change<{ orderedUuids: readonly string[] }>(
+        ({ orderedUuids }) => reorderLists(orderedUuids),
+        [LISTS_TAG, 'Books'],
+      ),
+    }
+  },
+})
+
+export const {
+  useListListsQuery,
+  useGetWidgetListsQuery,
+  useAddBookToListMutation,
+  useRemoveBookFromListMutation,
+  useReorderBooksInListMutation,
+  useCreateListMutation,
+  useUpdateListMutation,
+  useDeleteListMutation,
+  useReorderListsMutation,
+} = listEndpoints

@@ -1,0 +1,58 @@
+import { logger } from '#app/core/logging/logger.ts'
+import { files } from '#app/platform/storage/files.ts'
+import { dataDirectory } from '#app/platform/storage/folders.ts'
+import { db } from '#app/database/handles.ts'
+import { deleteLocalBookFiles } from '#app/database/storage/book-files.ts'
+import type { BookFormat } from '#app/database/schema.ts'
+
+/** A readaloud that this device made of an ebook and a voice, and the job that makes it. */
+export async function narrationOf(
+  bookUuid: string,
+): Promise<{ hasJob: boolean; readaloudGenerated: boolean }> {
+  const [job, readaloud] = await Promise.all([
+    db.selectFrom('narrationJob').select('status').where('bookUuid', '=', bookUuid).executeTakeFirst(),
+    db.selectFrom('readaloud').select('generated').where('bookUuid', '=', bookUuid).executeTakeFirst(),
+  ])
+  return { hasJob: job !== undefined, readaloudGenerated: readaloud?.generated === 'true' }
+}
+
+/** What becomes of both when a download goes: they need the ebook. */
+export function narrationCascadeFor({
+  format,
+  deleteRecord = false,
+  readaloudGenerated,
+  hasJob,
+}: {
+  /** None: all of them. */
+  format?: BookFormat
+  /** The book goes too. */
+  deleteRecord?: boolean
+  readaloudGenerated: boolean
+  hasJob: boolean
+}): { cancelJob: boolean; removeNarration: boolean } {
+  const ebookGoes = deleteRecord || !format || format === 'ebook'
+  return {
+    cancelJob: hasJob && ebookGoes,
+    removeNarration: readaloudGenerated && (ebookGoes || format === 'readaloud'),
+  }
+}
+
+/** Files that can't be deleted don't keep the book from losing its narration. */
+export async function removeGeneratedNarration(bookUuid: string): Promise<void> {
+  await deleteLocalBookFiles(bookUuid, 'readaloud').catch((error: unknown) =>
+    logger.warn('[narration] failed to delete readaloud files:', error),
+  )
+  const book = await db
+    .selectFrom('book')
+    .select('audiobookCoverLocalPath as cover')
+    .where('uuid', '=', bookUuid)
+    .executeTakeFirst()
+  // the cover of a downloaded audiobook lies among its files, and is none of ours
+  if (book?.cover && !book.cover.includes('/extracted/')) {
+    await files
+      .deleteAsync(dataDirectory + book.cover, { idempotent: true })
+      .catch((error: unknown) => logger.warn('[narration] failed to delete narration poster:', error))
+    await db.updateTable('book').set({ audiobookCoverLocalPath: null }).where('uuid', '=', bookUuid).execute()
+  }
+  await db.deleteFrom('readaloud').where('bookUuid', '=', bookUuid).execute()
+}

@@ -1,0 +1,34 @@
+import { useNavigation, useRouter } from 'expo-router'
+import { useEffect } from 'react'
+import { logger } from '#app/core/logging/logger.ts'
+import { claimNavigation } from './navigation-guard.ts'
+import { useCurrentTab } from '#app/ui/tabs/current-tab.tsx'
+import { anchoredStackState, type NavigationState } from './tab-links.ts'
+
+/** Opens pages inside the tab that the reader is in. Paths are those below the tab: "book/7", "settings/downloads". */
+export function useTabRouter() {
+  const router = useRouter()
+  const tab = useCurrentTab()
+  return {
+    router,
+    tab,
+    /** A second tap on the same thing opens nothing. */
+    tabPush: (path: string): void => {
+      const href = `/${tab}/${path}`
+      if (claimNavigation(href)) router.push(href)
+    },
+    tabReplace: (path: string) => router.replace(`/${tab}/${path}` as never),
+  }
+}
+
+/** For a page that a link may open alone: there is always a way back to the tab. */
+export function useAnchorUnderLonePage() {
+  const navigation = useNavigation()
+  useEffect(() => {
+    const state = navigation.getState() as NavigationState | undefined
+    const anchored = anchoredStackState(state)
+    if (!anchored) return
+    logger.warn("[nav] page was its stack's only screen; added the index", { route: state!.routes[0]!.name })
+    navigation.dispatch({ type: 'RESET', payload: anchored })
+  }, [navigation])
+}

@@ -1,0 +1,27 @@
+import { setReadaloudSwapRequested } from './swap.ts'
+import type { AppDispatch } from '#app/startup/store.ts'
+import { attemptWrite } from '#app/store/attempts.ts'
+import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
+import { bookTags } from '#app/store/cache-tags.ts'
+import { type EndpointError, localApi } from '#app/store/local-api.ts'
+
+export const readaloudSwapEndpoints = localApi.injectEndpoints({
+  endpoints: (build) => ({
+    /** Downloads the readaloud of that copy, which then takes the place of the separate ebook and audiobook. */
+    requestReadaloudSwap: build.mutation<null, { holderUuid: string }>({
+      async queryFn({ holderUuid: bookUuid }, { dispatch }) {
+        const begun = await (dispatch as AppDispatch)(
+          bookDownloadEndpoints.endpoints.downloadBook.initiate(
+            { bookUuid, format: 'readaloud' },
+            { track: false },
+          ),
+        )
+        if (begun.error) return { error: begun.error as EndpointError }
+        return attemptWrite(() => setReadaloudSwapRequested(bookUuid, Date.now()))
+      },
+      invalidatesTags: (_result, _error, { holderUuid }) => bookTags([holderUuid]),
+    }),
+  }),
+})
+
+export const { useRequestReadaloudSwapMutation } = readaloudSwapEndpoints

@@ -1,0 +1,31 @@
+import { decoded } from './decode-uri.ts'
+
+/** Of a file name or an address, in small letters and with its dot; null when there is none. */
+export function extensionOf(nameOrUrl: string | null | undefined): string | null {
+  const name = decoded((nameOrUrl ?? '').split(/[?#]/)[0]!)
+    .split('/')
+    .at(-1)!
+  return /.(\.[a-z\d]{1,5})$/i.exec(name)?.[1]?.toLowerCase() ?? null
+}
+
+/** The audio files that can be imported and played, with their media types. */
+export const AUDIO_EXTENSIONS: Readonly<Record<string, string>> = {
+  '.m4a': 'audio/mp4',
+  '.m4b': 'audio/mp4',
+  '.mp3': 'audio/mpeg',
+  '.mp4': 'audio/mp4',
+  '.aac': 'audio/aac',
+  '.ogg': 'audio/ogg',
+  '.oga': 'audio/ogg',
+  '.opus': 'audio/opus',
+  '.flac': 'audio/flac',
+  '.wav': 'audio/wav',
+}
+export const isAudioExtension = (extension: string | null): boolean =>
+  extension !== null && Object.hasOwn(AUDIO_EXTENSIONS, extension)
+
+/** In the name of a file these two signs end nothing: "Track #1.mp3". */
+const endingOfFile = (name: string) => extensionOf(name.replace(/[?#]/g, ''))
+export const isAudioFile = (name: string): boolean => isAudioExtension(endingOfFile(name))
+export const getAudioMimeType = (name: string): string =>
+  AUDIO_EXTENSIONS[endingOfFile(name) ?? ''] ?? 'audio/mpeg'

@@ -1,0 +1,20 @@
+import { decoded } from '#app/lib/decode-uri.ts'
+
+/** Books get letter case and accents wrong: two names that mean the same file are the same in this form. */
+export const forgiving = (path: string) => path.normalize('NFC').toLowerCase()
+
+export type LinkTarget = { href: string; fragment?: string }
+
+/** What a link in the file `from` names: a path from the book's folder, never above it; null outside the book. */
+export function followLink(from: string, link: string): LinkTarget | null {
+  if (/^\s*([a-z][\w+.-]*:|[\\/]{2})/i.test(link)) return null
+  const [path = '', ...rest] = link.trim().split('#')
+  const fragment = rest.length ? decoded(rest.join('#')) : undefined
+  const place = path.split('?')[0]!
+  if (!place) return { href: from, fragment }
+  const steps = place.startsWith('/') ? [] : from.split('/').slice(0, -1)
+  for (const step of decoded(place).replaceAll('\\', '/').split('/'))
+    if (step === '..') steps.pop()
+    else if (step && step !== '.') steps.push(step)
+  return { href: steps.join('/'), fragment }
+}

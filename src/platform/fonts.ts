@@ -1,7 +1,0 @@
-import { fileAddress } from './device.ts'
-
-/** Makes a font file known under a family name. Fails when the file isn't there or is no font. */
-export async function registerFont(family: string, uri: string): Promise<void> {
-  const face = new FontFace(family, `url(${JSON.stringify(fileAddress(uri))})`)
-  document.fonts.add(await face.load())
-}

@@ -1,0 +1,69 @@
+import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
+import { imageAddress } from '#app/platform/display/images.ts'
+import { onNativeEvent } from '#app/platform/bridge/native-events.ts'
+import { currentRate, here, isPlaying, loadedTracks } from './sound.ts'
+
+/** The system's own controls and the media keys. Absent in tests without a page. */
+const session = () => globalThis.navigator?.mediaSession
+
+type Commands = {
+  play: () => unknown
+  pause: () => unknown
+  seekBy: (seconds: number) => unknown
+  skip: (seconds: number) => unknown
+}
+let intervals = { forward: 30, backward: 15 }
+export const setIntervals = (seconds: typeof intervals): void => void (intervals = seconds)
+
+/** Keys for the next and the previous piece skip too: one press must not lose an hour's place. */
+export function offerControls({ play, pause, seekBy, skip }: Commands): void {
+  const back = ({ seekOffset }: MediaSessionActionDetails) => seekBy(-(seekOffset ?? intervals.backward))
+  const on = ({ seekOffset }: MediaSessionActionDetails) => seekBy(seekOffset ?? intervals.forward)
+  const handlers: [MediaSessionAction, (details: MediaSessionActionDetails) => unknown][] = [
+    ['play', play],
+    ['pause', pause],
+    ['stop', pause],
+    ['seekbackward', back],
+    ['previoustrack', back],
+    ['seekforward', on],
+    ['nexttrack', on],
+    ['seekto', ({ seekTime }) => skip(seekTime ?? 0)],
+  ]
+  for (const [action, run] of handlers)
+    try {
+      session()?.setActionHandler(action, (details) => void run(details))
+    } catch {
+      // not every browser knows every action
+    }
+}
+
+let shown: PlayerTrack | undefined
+async function describe(controls: MediaSession, track: PlayerTrack) {
+  const { bookTitle: title, author, title: album, coverUri } = track
+  const data = { title, artist: author ?? '', album: album === title ? '' : album }
+  controls.metadata = new MediaMetadata(data)
+  const src = coverUri && (await imageAddress(coverUri).catch(() => null))
+  if (src && shown === track) controls.metadata = new MediaMetadata({ ...data, artwork: [{ src }] })
+}
+
+/** After each change: between two of them the system counts on by itself. */
+export function showState(): void {
+  const controls = session()
+  if (!controls) return
+  const { index, seconds } = here()
+  const track = loadedTracks()[index]
+  controls.playbackState = !track ? 'none' : isPlaying() ? 'playing' : 'paused'
+  if (!track) controls.metadata = null
+  else if (track !== shown) void describe(controls, track)
+  shown = track
+  if (track && track.duration > 0)
+    controls.setPositionState({
+      duration: track.duration,
+      position: Math.min(seconds, track.duration),
+      playbackRate: currentRate(),
+    })
+  else controls.setPositionState()
+}
+onNativeEvent('isPlayingChanged', showState)
+onNativeEvent('trackChanged', showState)
+onNativeEvent('seeked', showState)

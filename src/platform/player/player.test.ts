@@ -1,0 +1,89 @@
+import { expect, onTestFinished, test, vi } from 'vitest'
+import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
+import { Storyteller as player } from '#app/core/native/storyteller.ts'
+import { keptSession } from '#host/services/player.ts'
+
+const track = (relativeUri: string): PlayerTrack => ({
+  bookUuid: 'book',
+  format: 'audiobook',
+  title: relativeUri,
+  bookTitle: 'Book',
+  uri: `file:///${relativeUri}`,
+  duration: 100,
+  author: null,
+  narrator: null,
+  coverUri: null,
+  relativeUri,
+  mimeType: 'audio/mpeg',
+})
+const tracks = ['1.mp3', '2.mp3', '3.mp3'].map(track)
+const where = async () => {
+  const { currentTrack, position, isPlaying } = await player.getPlaybackSnapshot()
+  return [currentTrack?.relativeUri, Math.round(position), isPlaying]
+}
+const recorded = async () => (await player.getRecordedPositions())[0]
+
+test('every command finds its place', async () => {
+  expect(await where()).toEqual([undefined, 0, false])
+  await player.loadTracks(tracks)
+  expect(await where()).toEqual(['1.mp3', 0, false])
+  await player.seekTo('2.mp3', 90)
+  await player.seekBy(20)
+  expect(await where()).toEqual(['3.mp3', 10, false])
+  await player.play()
+  await player.prev()
+  await player.skip(50)
+  expect(await where()).toEqual(['2.mp3', 50, true])
+  await player.appendTracks([...tracks, track('4.mp3')])
+  expect(await where()).toEqual(['2.mp3', 50, true])
+  await expect(player.seekTo('5.mp3', 0)).rejects.toThrow('no track 5.mp3')
+  await player.unload()
+  expect([await where(), await player.getTracks()]).toEqual([[undefined, 0, false], []])
+})
+
+test('two loads at once end with the later one', async () => {
+  await Promise.all([player.loadTracks(tracks), player.loadTracks([track('other.mp3')])])
+  expect(await where()).toEqual(['other.mp3', 0, false])
+})
+
+test('a place is noted once the listener has chosen it, and whether that was back', async () => {
+  await player.loadTracks(tracks)
+  await player.clearRecordedPosition('book', Date.now())
+  // the book's own place
+  await player.seekTo('2.mp3', 50)
+  expect(await recorded()).toBeUndefined()
+  await player.seekBy(30)
+  expect(await recorded()).toMatchObject({ totalProgression: 0.6 })
+  await player.seekBy(-30)
+  expect(await recorded()).toMatchObject({ totalProgression: 0.5, rewound: true })
+})
+
+test('a book that was opened, or read on in, is there after a restart without having been played', async () => {
+  const kept = async () => (await keptSession())?.place
+  await player.loadTracks(tracks)
+  // its start would be a wrong place for a book that is half heard
+  expect(await kept()).toBeUndefined()
+  await player.seekTo('2.mp3', 50)
+  expect(await kept()).toMatchObject({ relativeUri: '2.mp3', seconds: 50 })
+  await player.anchorTo('3.mp3', 20)
+  expect(await kept()).toMatchObject({ relativeUri: '3.mp3', seconds: 20 })
+})
+
+test('goes back a little after a long break, into the track before if need be', async () => {
+  await player.loadTracks(tracks)
+  await player.setAutomaticRewind({ enabled: true, afterInterruption: 3, afterBreak: 10 })
+  await player.seekTo('2.mp3', 5)
+  await player.play()
+  await player.pause()
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 10 * 60_000 })
+  onTestFinished(() => void vi.useRealTimers())
+  await player.play(true)
+  expect(await where()).toEqual(['1.mp3', 95, true])
+  await player.pause()
+  // but not from a place that was picked meanwhile
+  await player.seekTo('3.mp3', 0)
+  vi.setSystemTime(Date.now() + 10 * 60_000)
+  await player.play(true)
+  expect(await where()).toEqual(['3.mp3', 0, true])
+  await player.unload()
+})

@@ -1,0 +1,147 @@
+import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
+import { service } from '#app/platform/bridge/device.ts'
+import { emitNativeEvent as tell } from '#app/platform/bridge/native-events.ts'
+import { addClips, currentClip, findMissingClips, followAnew, isBeingSaid } from './clip-tracking.ts'
+import { offerControls, setIntervals, showState } from './media-controls.ts'
+import { beginNotes, noteChosen, noteStanding } from './position-recorder.ts'
+import { placeAfter, type Place } from './places.ts'
+import { rewindAfter, type AutomaticRewind } from './rewinding.ts'
+import * as sound from './sound.ts'
+
+/*
+ * What the app can ask of the player. Commands resolve once they are carried out; when there is no sound all the same,
+ * "playbackFailed" says why.
+ */
+
+const host = service('player')
+export const { getRecordedPositions, clearRecordedPosition, clearPersistedSession, setStreamAuth } = host
+
+let automaticRewind: AutomaticRewind = { enabled: false, afterInterruption: 0, afterBreak: 0 }
+
+const indexOf = (tracks: PlayerTrack[], relativeUri: string) =>
+  tracks.findIndex((track) => track.relativeUri === relativeUri)
+
+/** What was loaded when the app was last open, at its place and silent. */
+async function restore() {
+  const session = await host.keptSession()
+  const index = session ? indexOf(session.tracks, session.place.relativeUri) : -1
+  if (!session || index < 0) return
+  const { seconds, rate, at } = session.place
+  await sound.load(session.tracks, { index, seconds })
+  sound.setRate(rate)
+  sound.stoppedAt(at)
+  beginNotes(true)
+}
+let restoring: Promise<void> | undefined
+const restored = () => (restoring ??= restore().catch(() => {}))
+/** Every operation waits for the session of the last time: it must not come in between later. */
+const operation =
+  <A extends unknown[], R>(run: (...given: A) => R) =>
+  async (...given: A): Promise<Awaited<R>> => {
+    await restored()
+    return await run(...given)
+  }
+
+/** Not what a later load has replaced meanwhile. */
+async function keepTracks(tracks: PlayerTrack[]) {
+  if (tracks.length && sound.loadedTracks() === tracks) await host.keepTracks(tracks)
+}
+/** Replaces what is loaded; stands at the start and doesn't play. */
+export const loadTracks = operation(async (tracks: PlayerTrack[]) => {
+  await sound.load(tracks, { index: 0, seconds: 0 })
+  beginNotes(false)
+  followAnew()
+  showState()
+  await clearPersistedSession()
+  await keepTracks(tracks)
+})
+/** The whole list anew, for a book that grows; playback goes on undisturbed. */
+export const appendTracks = operation(async (tracks: PlayerTrack[]) => {
+  await sound.extend(tracks)
+  await keepTracks(tracks)
+})
+export const appendClips = operation(addClips)
+export const unload = operation(() => {
+  sound.clear()
+  followAnew()
+  showState()
+})
+
+async function choose(to: Place) {
+  const from = sound.here()
+  await sound.moveTo(to)
+  tellPlace()
+  noteChosen(from)
+}
+function tellPlace() {
+  const position = sound.here().seconds
+  tell('positionChanged', { position })
+  tell('seeked', { position })
+}
+
+/** With `automaticRewind` it goes back a little first, if it was interrupted or silent for long. */
+export const play = operation(async (rewinds: boolean = false) => {
+  const { at, interrupted } = sound.lastStop()
+  const back = rewinds && at ? rewindAfter(automaticRewind, { ms: Date.now() - at, interrupted }) : 0
+  if (back && !sound.isPlaying()) await sound.moveTo(placeAfter(sound.loadedTracks(), sound.here(), -back))
+  findMissingClips()
+  sound.play()
+})
+export const pause = operation(sound.pause)
+
+function placeOf(relativeUri: string, seconds: number): Place {
+  const index = indexOf(sound.loadedTracks(), relativeUri)
+  if (index < 0) throw new Error(`The player has no track ${relativeUri}`)
+  return { index, seconds: Math.max(0, seconds) }
+}
+export const seekTo = operation((relativeUri: string, seconds: number, _flag?: boolean) =>
+  choose(placeOf(relativeUri, seconds)),
+)
+/** For the reader view, whose pages the player follows: no seek of the listener, and the view has noted its place. */
+export const anchorTo = operation(async (relativeUri: string, seconds: number) => {
+  if (isBeingSaid(relativeUri, seconds)) return
+  await sound.moveTo(placeOf(relativeUri, seconds))
+  tell('positionChanged', { position: sound.here().seconds })
+  sound.stoppedAt(0)
+  noteStanding()
+})
+export const seekBy = operation(async (seconds: number) => {
+  if (sound.loadedTracks().length) await choose(placeAfter(sound.loadedTracks(), sound.here(), seconds))
+})
+/** To that second of the current track. */
+export const skip = operation(async (seconds: number) => {
+  if (sound.loadedTracks().length) await choose({ index: sound.here().index, seconds: Math.max(0, seconds) })
+})
+const step = (by: number) =>
+  operation(async () => {
+    const index = sound.here().index + by
+    if (sound.loadedTracks()[index]) await choose({ index, seconds: 0 })
+  })
+export const next = step(1)
+export const prev = step(-1)
+
+export const setRate = operation((rate: number) => {
+  sound.setRate(Math.min(4, Math.max(0.5, rate)))
+  showState()
+})
+export const setVoiceBoost = operation(sound.setBoost)
+export const setSkipIntervals = operation(setIntervals)
+export const setAutomaticRewind = operation((settings: AutomaticRewind) => void (automaticRewind = settings))
+
+const currentTrack = () => sound.loadedTracks()[sound.here().index] ?? null
+export const getCurrentTrack = operation(currentTrack)
+/** Not a number once the track could not be played: loading the book anew may help. */
+export const getPosition = operation(() => (sound.isBroken() ? Number.NaN : sound.here().seconds))
+export const getIsPlaying = operation(sound.isPlaying)
+export const getTracks = operation(sound.loadedTracks)
+export const getCurrentClip = operation(currentClip)
+export const getPlaybackSnapshot = operation(() => ({
+  isPlaying: sound.isPlaying(),
+  position: sound.here().seconds,
+  currentTrack: currentTrack(),
+  tracks: sound.loadedTracks(),
+  rate: sound.currentRate(),
+}))
+export const getPlayerDebugInfo = operation(sound.debugInfo)
+
+offerControls({ play: () => play(true), pause, seekBy, skip })

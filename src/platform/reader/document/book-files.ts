@@ -1,0 +1,70 @@
+import { decodeText } from '#app/lib/decode-text.ts'
+import type { OpenPublication } from '#host/publications/manifest.ts'
+import { followLink, forgiving } from '#app/lib/publication/hrefs.ts'
+import { fileAddress } from '#app/platform/bridge/device.ts'
+
+export type BookFiles = ReturnType<typeof bookFiles>
+
+/** Some publishers veil the first bytes of their fonts with a key made from the book's identifier. */
+async function veiledFonts({ packageHref }: OpenPublication, text: (href: string) => Promise<string>) {
+  const parse = async (href: string) => new DOMParser().parseFromString(await text(href), 'application/xml')
+  const [listed, book] = await Promise.all([parse('META-INF/encryption.xml'), parse(packageHref)])
+  const all = (from: Document | Element, name: string) => [...from.getElementsByTagNameNS('*', name)]
+  const identifiers = all(book, 'identifier')
+  const named = book.documentElement.getAttribute('unique-identifier')
+  const identifier = (identifiers.find(({ id }) => id === named) ?? identifiers[0])?.textContent ?? ''
+  const uuid = identifiers.map((one) => /[\da-f-]{36}/i.exec(one.textContent)?.[0]).find(Boolean)
+  const hashed = new TextEncoder().encode(identifier.replace(/[ \t\r\n]/g, ''))
+  const ways: Record<string, { length: number; key: Uint8Array }> = {
+    'http://www.idpf.org/2008/embedding': {
+      length: 1040,
+      key: new Uint8Array(await crypto.subtle.digest('SHA-1', hashed)),
+    },
+    'http://ns.adobe.com/pdf/enc#RC': {
+      length: 1024,
+      key: Uint8Array.from((uuid ?? '').replaceAll('-', '').match(/../g) ?? [], (pair) => parseInt(pair, 16)),
+    },
+  }
+  return new Map(
+    all(listed, 'EncryptedData').flatMap((entry) => {
+      const way = ways[all(entry, 'EncryptionMethod')[0]?.getAttribute('Algorithm') ?? '']
+      const file = followLink('', all(entry, 'CipherReference')[0]?.getAttribute('URI') ?? '')?.href
+      return way?.key.length && file ? [[forgiving(file), way] as const] : []
+    }),
+  )
+}
+
+/** The files of an unpacked book, by their path from its folder. Only what is really there is ever asked for. */
+export function bookFiles(book: OpenPublication) {
+  const known = new Map(Object.keys(book.files).map((href) => [forgiving(href), href]))
+  const find = (href: string) => (href in book.files ? href : known.get(forgiving(href)))
+
+  const address = (href: string) =>
+    fileAddress(book.folder + (find(href) ?? href).split('/').map(encodeURIComponent).join('/'))
+  async function bytes(href: string): Promise<Blob> {
+    if (find(href) === undefined) throw new Error(`The book has no file ${href}`)
+    const answer = await fetch(address(href))
+    if (!answer.ok) throw new Error(`${href} could not be read: ${answer.status}`)
+    return answer.blob()
+  }
+  const text = async (href: string) => decodeText(new Uint8Array(await (await bytes(href)).arrayBuffer()))
+  const veiled =
+    'META-INF/encryption.xml' in book.files
+      ? veiledFonts(book, text).catch(() => new Map<string, never>())
+      : undefined
+
+  return {
+    find,
+    /** Where the app itself can show the file from; pages of the book can't. */
+    address,
+    text,
+    size: (href: string) => book.files[find(href) ?? ''] ?? 0,
+    async blob(href: string): Promise<Blob> {
+      const [blob, ways] = await Promise.all([bytes(href), veiled])
+      const way = ways?.get(forgiving(href))
+      if (!way) return blob
+      const start = new Uint8Array(await blob.slice(0, way.length).arrayBuffer())
+      return new Blob([start.map((byte, at) => byte ^ way.key[at % way.key.length]!), blob.slice(way.length)])
+    },
+  }
+}

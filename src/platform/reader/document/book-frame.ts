@@ -1,0 +1,66 @@
+import { xhtml } from './sanitize.ts'
+import { serialize } from './parsing.ts'
+
+const emptyPages = new Map<string, string>()
+function emptyPage(type: string): string {
+  let address = emptyPages.get(type)
+  if (!address) {
+    const markup = `<html xmlns="${xhtml}"><head></head><body></body></html>`
+    const page = new DOMParser().parseFromString(markup, type as DOMParserSupportedType)
+    emptyPages.set(type, (address = URL.createObjectURL(serialize(page))))
+  }
+  return address
+}
+
+/**
+ * A frame with an empty page in it, bound by the policy. It takes as long to come as a short chapter does to be read, and
+ * a chapter that is moved into it needn't be written out and read once more.
+ */
+export async function openFrame(container: HTMLElement): Promise<HTMLIFrameElement> {
+  const frame = document.createElement('iframe')
+  frame.setAttribute('sandbox', 'allow-same-origin allow-scripts')
+  frame.style.cssText = 'position:absolute;border:0'
+  const loading = load(frame, 'application/xhtml+xml')
+  container.append(frame)
+  await loading
+  return frame
+}
+async function load(frame: HTMLIFrameElement, type: string): Promise<void> {
+  const loaded = new Promise((done) => frame.addEventListener('load', done, { once: true }))
+  frame.src = emptyPage(type)
+  // one whose book was closed meanwhile never says that it won't come
+  while (!(await Promise.race([loaded, new Promise<void>((done) => setTimeout(done, 500))])))
+    if (!frame.isConnected) throw new Error('It was closed.')
+}
+
+/** Everything lies in this page already; a film that can't be played may never say so. */
+const patience = 1500
+/** What has a size of its own, or decides over that of others. */
+const isAwaited = (part: Element) =>
+  part instanceof HTMLStyleElement
+    ? part.textContent.includes('@import')
+    : (part instanceof HTMLImageElement && part.hasAttribute('src')) ||
+      part instanceof SVGImageElement ||
+      part instanceof HTMLVideoElement
+const ready = (part: Element) =>
+  new Promise<unknown>((done) => {
+    for (const event of ['load', 'loadedmetadata', 'error'])
+      part.addEventListener(event, done, { once: true, capture: true })
+  })
+
+/** Moves a cleaned chapter into a frame, and waits for its pictures. */
+export async function showIn(frame: HTMLIFrameElement, chapter: Document): Promise<Document> {
+  // what names of elements in styles mean depends on the kind of document
+  if (chapter.contentType !== frame.contentDocument!.contentType) await load(frame, chapter.contentType)
+  const doc = frame.contentDocument!
+  const root = chapter.documentElement
+  for (const name of ['body', 'head'])
+    if (!chapter[name as 'body' | 'head']) root.prepend(chapter.createElementNS(xhtml, name))
+  const parts = [...chapter.querySelectorAll('img, image, style, video')].filter(isAwaited).map(ready)
+  doc.replaceChild(doc.adoptNode(root), doc.documentElement)
+  // outside a window they have tried in vain
+  for (const media of doc.querySelectorAll<HTMLMediaElement>('audio, video')) media.load()
+  if (parts.length)
+    await Promise.race([Promise.all(parts), new Promise((done) => setTimeout(done, patience))])
+  return doc
+}

@@ -1,0 +1,28 @@
+import { followLink } from '#app/lib/publication/hrefs.ts'
+import { ops } from './sanitize.ts'
+import { elementIn } from '#app/platform/reader/locating.ts'
+import { isNoteLink } from '#app/platform/reader/notes.ts'
+
+const hidden = 'lectern-note'
+const isNote = (element: Element) =>
+  /\b(foot|end|rear)note\b/.test(
+    `${element.getAttributeNS(ops, 'type') ?? ''} ${element.getAttribute('role') ?? ''}`,
+  )
+
+/** Notes that open over the page don't stand in the text as well, as long as it has a link to them. */
+export function hideNotes(doc: Document, href: string): void {
+  const notes = new Set([...doc.querySelectorAll('aside')].filter(isNote))
+  if (!notes.size) return
+  for (const link of doc.querySelectorAll('a[href*="#"]')) {
+    const target = followLink(href, link.getAttribute('href')!)
+    if (target?.href !== href || !target.fragment) continue
+    const note = elementIn(doc, target.fragment)?.closest('aside')
+    if (note && notes.has(note) && !note.contains(link) && isNoteLink(link)) note.classList.add(hidden)
+  }
+}
+
+/** For who looks for something in it: a search, a spoken sentence. */
+export function showNoteAround(node: Node): void {
+  const element = node.nodeType === Node.ELEMENT_NODE ? (node as Element) : node.parentElement
+  element?.closest(`.${hidden}`)?.classList.remove(hidden)
+}

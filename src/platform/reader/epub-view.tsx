@@ -1,0 +1,196 @@
+import {
+  useEffect,
+  useImperativeHandle,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  type ComponentRef,
+  type Ref,
+} from 'react'
+import { View } from 'react-native'
+import type { Locator } from '#app/lib/publication/locator.ts'
+import { showAlert } from '#app/platform/display/dialogs.ts'
+import { emitNativeEvent } from '#app/platform/bridge/native-events.ts'
+import type { Highlight, Marks } from './marks.ts'
+import type { Box } from './input/page-events.ts'
+import { paper, type ColorTheme } from './layout/page-styles.ts'
+import { holdReader, type HeldReader } from './reader-pool.ts'
+import type { ReaderEvents, ReaderSettings } from './reader.ts'
+import type { CustomFont } from './document/typefaces.ts'
+
+export type EPUBViewHandle = {
+  goForward: () => void
+  goBackward: () => void
+}
+export type EPUBViewProps = {
+  ref?: Ref<EPUBViewHandle>
+  /** Shows the publication that was opened under it. */
+  bookUuid: string
+  /** Goes there when a new object arrives. */
+  locator?: Locator | null
+  /** The locator only repeats what the view itself reported: the page stays. */
+  locatorIsEcho?: boolean
+  /** The locator is the sentence being spoken: it is marked and kept in view. */
+  isPlaying?: boolean
+  readaloudColor?: string
+  highlights?: Highlight[]
+  bookmarks?: Locator[]
+  searchResults?: Locator[] | null
+  activeSearchResultIndex?: number | null
+  fontScale?: number
+  lineHeight?: number
+  textAlign?: 'justify' | 'left'
+  fontFamily?: string
+  customFonts?: CustomFont[]
+  colorTheme?: ColorTheme
+  columnCount?: string
+  readingProgression?: 'ltr' | 'rtl' | 'auto'
+  topMargin?: number
+  bottomMargin?: number
+  bottomDocked?: boolean
+  pageCurlEnabled?: boolean
+  /** A browser's page has no volume keys: these say nothing to it. */
+  volumeKeyGesture?: boolean
+  volumeKeyPaging?: boolean
+  volumeKeyOwnAudioPlaying?: boolean
+  /** A hidden instance: lays the book out and says nothing, so that the next view of the book shows it at once. */
+  prewarm?: boolean
+  onLocatorChange?: (locator: Locator & { propLocatorOnPage: boolean }) => void
+  onSelection?: (selection: { cleared: true } | (Box & { locator: Locator })) => void
+  onHighlightTap?: (tap: Box & { decoration: string }) => void
+  onShowFootnote?: (note: { content: string }) => void
+  onMiddleTouch?: () => void
+  onDoubleTouch?: (locator: Locator) => void
+  onEndOfBookReached?: () => void
+  onBookmarksActivate?: () => void
+  onVolumeKeyGesture?: (event: { otherAudioPlaying: boolean }) => void
+}
+
+const noLocators: Locator[] = []
+const noHighlights: Highlight[] = []
+const noFonts: CustomFont[] = []
+/** The codes that keyboards and remotes send on other systems. */
+const keyCodes = { forward: 93, backward: 92 }
+
+async function openOutside(address: string) {
+  const answer = await showAlert('Open this link?', address, [
+    { text: 'Cancel', style: 'cancel' },
+    { text: 'Open' },
+  ])
+  if (answer === 'Open') window.open(address, '_blank', 'noopener,noreferrer')
+}
+
+/** The page of an opened book. */
+export function EPUBView(props: EPUBViewProps) {
+  const {
+    ref,
+    bookUuid,
+    locator = null,
+    locatorIsEcho = false,
+    isPlaying = false,
+    readaloudColor = 'yellow',
+    highlights = noHighlights,
+    bookmarks = noLocators,
+    searchResults = null,
+    activeSearchResultIndex = null,
+    fontScale = 1.1,
+    lineHeight = 1.4,
+    textAlign = 'justify',
+    fontFamily = 'Literata',
+    customFonts = noFonts,
+    colorTheme: { foreground, background } = paper,
+    columnCount = 'auto',
+    readingProgression = 'auto',
+    topMargin = 0,
+    bottomMargin = 0,
+    bottomDocked = false,
+    prewarm = false,
+  } = props
+  const container = useRef<ComponentRef<typeof View>>(null)
+  const held = useRef<HeldReader>(undefined)
+  const settings = useMemo<ReaderSettings>(
+    () => ({
+      fontScale,
+      lineHeight,
+      textAlign,
+      fontFamily,
+      customFonts,
+      colorTheme: { foreground, background },
+      readaloudColor,
+      columnCount: columnCount === '1' || columnCount === '2' ? columnCount : 'auto',
+      readingProgression,
+      topMargin,
+      bottomMargin,
+      bottomDocked,
+    }),
+    [
+      fontScale,
+      lineHeight,
+      textAlign,
+      fontFamily,
+      customFonts,
+      foreground,
+      background,
+      readaloudColor,
+      columnCount,
+      readingProgression,
+      topMargin,
+      bottomMargin,
+      bottomDocked,
+    ],
+  )
+  const narrated = isPlaying ? locator : null
+  const marks = useMemo<Marks>(
+    () => ({ highlights, bookmarks, searchResults, activeSearchResultIndex, narrated }),
+    [highlights, bookmarks, searchResults, activeSearchResultIndex, narrated],
+  )
+  const latest = useRef({ props, settings, marks, locator })
+  useLayoutEffect(() => {
+    latest.current = { props, settings, marks, locator }
+  })
+
+  // the order of pages is part of how a book is laid out from its start
+  const layout = `${bookUuid} ${readingProgression}`
+  useEffect(() => {
+    const now = () => latest.current.props
+    const events: ReaderEvents = {
+      locatorChange: (place) => now().onLocatorChange?.(place),
+      selection: (selection) => now().onSelection?.(selection),
+      highlightTap: (tap) => now().onHighlightTap?.(tap),
+      showFootnote: (note) => now().onShowFootnote?.(note),
+      middleTouch: () => now().onMiddleTouch?.(),
+      doubleTouch: (place) => now().onDoubleTouch?.(place),
+      endOfBook: () => now().onEndOfBookReached?.(),
+      bookmarksActivate: () => now().onBookmarksActivate?.(),
+      pageKey: (step) =>
+        emitNativeEvent('storyteller:keydown', { keyCode: step > 0 ? keyCodes.forward : keyCodes.backward }),
+      outsideLink: (address) => void openOutside(address),
+    }
+    const reader = holdReader(
+      layout.slice(0, layout.lastIndexOf(' ')),
+      container.current as unknown as HTMLElement,
+      {
+        prewarm,
+        events,
+        start: () => latest.current,
+      },
+    )
+    held.current = reader
+    return () => {
+      held.current = undefined
+      reader.release()
+    }
+  }, [layout, prewarm])
+
+  useEffect(() => held.current?.with((reader) => reader.set(settings)), [settings])
+  useEffect(() => held.current?.with((reader) => reader.mark(marks)), [marks])
+  useEffect(() => {
+    if (locator && !locatorIsEcho) held.current?.with((reader) => reader.show(locator))
+  }, [locator, locatorIsEcho])
+
+  useImperativeHandle(ref, () => ({
+    goForward: () => held.current?.with((reader) => reader.turn(1)),
+    goBackward: () => held.current?.with((reader) => reader.turn(-1)),
+  }))
+  return <View ref={container} style={{ flex: 1, overflow: 'hidden', backgroundColor: background }} />
+}

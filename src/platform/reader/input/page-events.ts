@@ -1,0 +1,129 @@
+import type { Locator } from '#app/lib/publication/locator.ts'
+import { quote } from '#app/platform/reader/document/chapter-text.ts'
+import { highlightAt } from '#app/platform/reader/marks.ts'
+import type { PageDocument } from '#app/platform/reader/layout/pane.ts'
+
+export type Point = { x: number; y: number }
+export type Box = Point & { height: number }
+export type Press = Point & { page: PageDocument; target: Element; clientX: number; clientY: number }
+
+export type PageListener = {
+  /** Where the view lies in the window: all points that leave it are counted from there. */
+  corner: () => DOMRect
+  press: (press: Press) => void
+  highlight: (uuid: string, box: Box) => void
+  link: (link: Element, page: PageDocument) => void
+  select: (
+    selection: (Box & { page: PageDocument; from: number; to: number; text: Locator['text'] }) | null,
+  ) => void
+}
+
+/** Rectangles of a document as they stand in the view; pages of a fixed size are drawn smaller or larger there. */
+function boxOf({ doc }: PageDocument, rects: DOMRect[], view: DOMRect): Box | undefined {
+  const frame = doc.defaultView?.frameElement as HTMLElement | null | undefined
+  if (!frame) return
+  const { left, top, width } = frame.getBoundingClientRect()
+  const scale = width / frame.offsetWidth || 1
+  // the rest lies on other pages
+  const isShown = (rect: DOMRect) =>
+    rect.right > 0 && rect.left < frame.clientWidth && rect.bottom > 0 && rect.top < frame.clientHeight
+  const placed = rects
+    .filter((rect) => rect.width > 0 && rect.height > 0 && isShown(rect))
+    .map((rect) => ({
+      left: left + rect.left * scale - view.left,
+      right: left + rect.right * scale - view.left,
+      top: top + rect.top * scale - view.top,
+      bottom: top + rect.bottom * scale - view.top,
+    }))
+  if (!placed.length) return
+  const edge = (name: 'left' | 'right' | 'top' | 'bottom', pick: (...values: number[]) => number) =>
+    pick(...placed.map((rect) => rect[name]))
+  const y = edge('top', Math.min)
+  return {
+    x: (edge('left', Math.min) + edge('right', Math.max)) / 2,
+    y,
+    height: edge('bottom', Math.max) - y,
+  }
+}
+
+/** Turns what happens in a chapter's document into what the view has to answer. */
+export function listenToChapter(page: PageDocument, listener: PageListener): void {
+  const { doc } = page
+  const selectionOf = () => {
+    const selection = doc.getSelection()
+    return selection && !selection.isCollapsed && selection.toString().trim() ? selection.getRangeAt(0) : null
+  }
+
+  let pointerDown = false
+  let reported = false
+  let wasSelected = false
+  const report = () => {
+    const range = selectionOf()
+    if (!range) {
+      if (reported) listener.select(null)
+      reported = false
+      return
+    }
+    const box = boxOf(page, [...range.getClientRects()], listener.corner())
+    const { text } = page
+    const from = text.characterAt(range.startContainer, range.startOffset)
+    const to = text.characterAt(range.endContainer, range.endOffset)
+    if (!box || to <= from) return
+    reported = true
+    listener.select({ ...box, page, from, to, text: quote(text, from, to) })
+  }
+  let waiting: ReturnType<typeof setTimeout>
+  doc.addEventListener('selectionchange', () => {
+    clearTimeout(waiting)
+    // with a finger the handles move on without any pointer event
+    if (!pointerDown) waiting = setTimeout(report, 150)
+  })
+  doc.addEventListener('pointerdown', () => {
+    pointerDown = true
+    wasSelected = selectionOf() !== null
+  })
+  for (const type of ['pointerup', 'pointercancel'])
+    doc.addEventListener(type, () => {
+      pointerDown = false
+      clearTimeout(waiting)
+      waiting = setTimeout(report, 10)
+    })
+
+  // A pressed link takes the focus, for which the view would turn to the page where it begins. That happens right
+  // after `mousedown`, which also follows the touch of a finger once that has left.
+  let pressing = false
+  doc.addEventListener('mousedown', () => {
+    pressing = true
+    setTimeout(() => (pressing = false))
+  })
+  doc.defaultView!.addEventListener('focusin', (event) => pressing && event.stopImmediatePropagation(), true)
+
+  const linkAt = (event: Event) => (event.target as Element | null)?.closest?.('a, area') ?? null
+  doc.addEventListener('auxclick', (event) => linkAt(event) && event.preventDefault())
+  doc.addEventListener('click', (event) => {
+    const link = linkAt(event)
+    if (link) {
+      event.preventDefault()
+      listener.link(link, page)
+      return
+    }
+    // a press that ends a selection, and a drag that made one, mean nothing else; a double click selects by itself
+    if (event.detail < 2 && (wasSelected || selectionOf())) return
+    const target = event.target as Element
+    if (target.closest?.('video, audio, button, input, select, textarea, summary')) return
+    const view = listener.corner()
+    const mark = highlightAt(page, event.clientX, event.clientY)
+    const markBox = mark && boxOf(page, mark.rects, view)
+    if (mark && markBox) return listener.highlight(mark.uuid, markBox)
+    const { clientX, clientY } = event
+    const point = boxOf(page, [new DOMRect(clientX, clientY, 1, 1)], view)
+    if (point) listener.press({ x: point.x, y: point.y, page, target, clientX, clientY })
+  })
+  // soft hyphens are no part of what one copies
+  doc.addEventListener('copy', (event) => {
+    const copied = doc.getSelection()?.toString() ?? ''
+    if (!copied.includes('\u00AD')) return
+    event.clipboardData?.setData('text/plain', copied.replaceAll('\u00AD', ''))
+    event.preventDefault()
+  })
+}

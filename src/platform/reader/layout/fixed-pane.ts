@@ -1,0 +1,63 @@
+import type { LoadedChapter } from '#app/platform/reader/document/chapter-loader.ts'
+import { createFixedPages } from './layout-library.ts'
+import { paper } from './page-styles.ts'
+import { pageDocument, type PageDocument, type Pane, type PaneNeeds, type Setting } from './pane.ts'
+
+/** One page of a fixed size that fills the view, or two side by side. */
+export async function openFixedPane(
+  { book, container, stretch, direction, setting }: PaneNeeds,
+  loading: Promise<LoadedChapter[]>,
+): Promise<Pane> {
+  const loaded = await loading
+  const pages = createFixedPages()
+  const documents: PageDocument[] = []
+  const dress = ({ doc }: PageDocument, { marks }: Setting) => {
+    const style = doc.getElementById('lectern-marks') ?? doc.createElement('style')
+    style.id = 'lectern-marks'
+    style.textContent = marks
+    doc.head?.append(style)
+    // printed pages count on white paper, whatever lies around them
+    const frame = doc.defaultView?.frameElement as HTMLElement | null
+    if (frame) frame.style.background = paper.background
+  }
+  pages.addEventListener('load', (event) => {
+    const { doc, index } = (event as CustomEvent<{ doc: Document; index: number }>).detail
+    documents.push(pageDocument(stretch.chapters[index]!, doc))
+  })
+  const alone = stretch.side ?? 'center'
+  const sides = loaded.length > 1 ? (['left', 'right'] as const) : ([alone] as const)
+  pages.open({
+    // the stretch already names its pages from left to right
+    dir: 'ltr',
+    sections: loaded.map(({ address }, index) => ({
+      load: address,
+      pageSpread: sides[index],
+    })),
+    rendition: {
+      spread: sides[0] === 'center' ? 'none' : 'both',
+      viewport: book.manifest.metadata.presentation.viewport,
+    },
+  })
+  container.append(pages)
+  await pages.goTo({ index: 0 })
+  if (direction === 'rtl') documents.reverse()
+  for (const page of documents) dress(page, setting)
+  return {
+    stretch,
+    element: container,
+    documents,
+    canTurn: () => false,
+    scroller: null,
+    turn: () => false,
+    goTo() {},
+    settle: () => 0,
+    shows: () => true,
+    shift: null,
+    restyle: (next) => documents.forEach((page) => dress(page, next)),
+    close() {
+      pages.destroy()
+      container.remove()
+      for (const { release } of loaded) release()
+    },
+  }
+}

@@ -1,0 +1,156 @@
+import { mixHex, parseHex } from '#app/lib/theme/color-scheme.ts'
+import { contrast } from '#app/lib/theme/legible-text.ts'
+import type { Size } from './page-size.ts'
+import { booksOwn, isPackaged, type Lines } from '#app/platform/reader/document/typefaces.ts'
+
+export type ColorTheme = { foreground: string; background: string }
+/** What most pages of a fixed look are printed on. */
+export const paper: ColorTheme = { foreground: '#1c1c1e', background: '#ffffff' }
+/** How the reader wants pages to look. */
+export type Look = {
+  fontScale: number
+  lineHeight: number
+  textAlign: 'justify' | 'left'
+  fontFamily: string
+  colorTheme: ColorTheme
+  readaloudColor: string
+}
+
+/** What stands for one unit of the reader's text size, a little larger where there is room. */
+const baseSize = ({ width }: Size) => (width >= 700 ? 18 : 16)
+export const textSize = ({ fontScale }: Pick<Look, 'fontScale'>, window: Size) => baseSize(window) * fontScale
+export function linesOf(look: Pick<Look, 'fontScale' | 'lineHeight'>, window: Size): Lines {
+  const size = textSize(look, window)
+  // whole pixels, so that all lines stand equally far apart
+  return { size, line: Math.round(look.lineHeight * size) }
+}
+
+const isDark = (background: string) =>
+  parseHex(background) !== null && contrast(background, '#ffffff') > contrast(background, '#000000')
+
+export const markColors: Record<string, string> = {
+  yellow: '#ffff00',
+  red: '#ff0000',
+  green: '#00ff00',
+  blue: '#0000ff',
+  magenta: '#ff00ff',
+}
+/** How much of a mark's colour covers the page. A dark one needs more to be seen, but only as long as its text can be read. */
+function strengthOn({ foreground, background }: ColorTheme, color: string): number {
+  if (!isDark(background)) return 0.3
+  const isLegible = (strength: number) => contrast(foreground, mixHex(background, color, strength)) >= 4.5
+  return [0.5, 0.45, 0.4, 0.35, 0.3].find(isLegible) ?? 0.25
+}
+
+/** Colours of marks, for pages of every kind. */
+export function markStyles({ colorTheme, readaloudColor }: Look): string {
+  const tint = (name: string) => {
+    const color = markColors[name]
+    return color ? `color-mix(in srgb, ${color} ${100 * strengthOn(colorTheme, color)}%, transparent)` : name
+  }
+  const marks = Object.keys(markColors).map(
+    (color) => `::highlight(lectern-${color}) { background-color: ${tint(color)} }`,
+  )
+  const current = isDark(colorTheme.background) ? 'rgb(255, 160, 30); color: #000' : 'rgba(255, 140, 0, 0.7)'
+  return `${marks.join('\n')}
+::highlight(lectern-found) { background-color: rgba(255, 170, 0, 0.3) }
+::highlight(lectern-current) { background-color: ${current} }
+::highlight(lectern-narrated) { background-color: ${tint(readaloudColor)} }
+.lectern-spoken { outline: 4px solid color-mix(in srgb, ${readaloudColor}, currentColor 25%) !important; outline-offset: 2px }`
+}
+
+/** Our typefaces have no letters for these languages: there the book's own choice is the better one. */
+const otherScripts =
+  /^(ar|fa|ur|ps|ug|he|yi|ja|zh|ko|hi|mr|ne|bn|ta|te|kn|ml|gu|pa|si|th|lo|km|my|ka|hy|am|bo)\b/i
+
+/** Lines shorter than so many times their height are torn to pieces by stretching them. The one typeface has wide letters. */
+const shortest = (fontFamily: string) => (fontFamily === 'OpenDyslexic' ? 24 : 14)
+
+const paragraphs = 'p, li, dd, dt, blockquote, div, section, article'
+const written =
+  ':not(code, pre, kbd, samp, tt, var, math, math *, svg, svg *, pre *, code *, .lectern-typeface)'
+
+/** The rules for flowing text: what a book may overrule, and what it may not. `page` is one column of it. */
+export function pageStyles(
+  look: Look,
+  { page, window, language, rules }: { page: Size; window: Size; language: string; rules: string },
+): [before: string, after: string] {
+  const { colorTheme, fontFamily } = look
+  const dark = isDark(colorTheme.background)
+  const { size, line } = linesOf(look, window)
+  const lineHeight = ((line + 0.01) / size).toFixed(5)
+  const isNarrow = page.width < size * shortest(fontFamily) && !/^(ja|zh|ko)\b/i.test(language)
+  const align = look.textAlign === 'left' || isNarrow ? 'start' : 'justify'
+  const fallback = fontFamily === 'Ravurozur' ? 'sans-serif' : 'Literata, serif'
+  const family = fontFamily === booksOwn ? fallback : `${JSON.stringify(fontFamily)}, ${fallback}`
+  const units = { vw: page.width, vh: page.height, vmin: Math.min(page.width, page.height) }
+  const before = `@namespace epub 'http://www.idpf.org/2007/ops';
+${rules}
+html {
+  font-family: ${family};
+  font-size: ${size}px;
+  text-align: var(--text-align);
+  hyphens: auto;
+  hanging-punctuation: first;
+  font-optical-sizing: auto;
+  font-kerning: normal;
+  font-variant-ligatures: common-ligatures;
+  -webkit-text-size-adjust: none;
+}
+p { orphans: 2; widows: 2; text-wrap: pretty }
+li, dt, td, th, nav, address, p:has(code, kbd, samp, tt) { text-align: start }
+nav { hyphens: manual }
+nav ol { list-style: none }
+img[width][height] { height: auto }
+[epub|type~="noteref"], [role="doc-noteref"] { vertical-align: super; font-size: 0.75em; line-height: 0 }
+h1, h2, h3, h4, h5, h6 { line-height: 1.25; break-after: avoid; break-inside: avoid; hyphens: manual; text-justify: none }
+figure, tr, thead { break-inside: avoid }
+thead { break-after: avoid }
+figure { margin-inline: 0 }
+figcaption { font-size: 0.85em; text-align: start }
+sup, sub { line-height: 0 }
+table { border-collapse: collapse; font-size: 0.9em; hyphens: manual; text-align: start; overflow-wrap: normal }
+pre { font-size: 0.85em; hyphens: none; text-align: start }
+a:any-link { color: inherit; text-decoration: underline; text-decoration-color: color-mix(in srgb, currentColor 40%, transparent); text-underline-offset: 0.15em }
+.lectern-notice { border: 1px solid currentColor; border-radius: 0.5em; padding: 0.5em 0.75em; font-size: 0.85em; opacity: 0.7; text-align: start; text-indent: 0 }
+.lectern-lines { text-align: center; line-height: 2 }
+.lectern-lines, .lectern-around-lines { display: block }
+.lectern-lines > * { display: inline math }
+.lectern-lines > mo { margin-inline: 0.25em }
+.lectern-note { display: none !important }
+lectern-part { display: block }
+lectern-part + lectern-part { text-indent: 0 }
+.lectern-second-column::before { content: ''; display: block; height: 1px; break-after: column }
+.lectern-picture { box-sizing: border-box; min-height: calc(100vh - 1px); display: flex; flex-direction: column; justify-content: center; text-align: center }
+.lectern-picture :is(img, svg) { display: block; margin-inline: auto }`
+
+  const keepsOwnFont = fontFamily === booksOwn || (isPackaged(fontFamily) && otherScripts.test(language))
+  const after = `:root {
+  --text-scale: ${size / 16};
+  --text-align: ${align};
+  --page-vw: ${units.vw / 100}px;
+  --page-vh: ${units.vh / 100}px;
+  --page-vmin: ${units.vmin / 100}px;
+  --page-vmax: ${Math.max(units.vw, units.vh) / 100}px;
+  font-size: ${size}px !important;
+  color: ${colorTheme.foreground};
+  background: ${colorTheme.background} !important;
+  overflow-wrap: break-word !important;
+}
+body { width: auto !important; height: auto !important; min-width: 0 !important; overflow: visible !important; background: none !important; padding-inline: 0 !important }
+body.lectern-centered { width: fit-content !important; margin-inline: auto !important }
+html, body, ${paragraphs} { line-height: ${lineHeight} !important }
+pre { white-space: pre-wrap !important; overflow-wrap: anywhere }
+img, svg, video { max-width: 100% }
+${keepsOwnFont ? '' : `body, body ${written} { font-family: inherit !important }`}
+${
+  dark
+    ? `body, body :not(svg, svg *, img, video, mark) { color: inherit !important; background-color: transparent !important; border-color: color-mix(in srgb, currentColor 40%, transparent) !important }
+/* drawings are black on nothing */
+img, svg:not(:has(image)) { background-color: ${paper.background} !important; color: ${paper.foreground} }
+a:any-link { color: color-mix(in srgb, ${colorTheme.foreground}, #6aa8ff 45%) !important }`
+    : ''
+}
+${markStyles(look)}`
+  return [before, after]
+}

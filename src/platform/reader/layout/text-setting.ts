@@ -1,0 +1,104 @@
+import { picture } from '#app/platform/reader/document/chapter-text.ts'
+import { type Flow, type Page, pageIn, pageRules } from './columns.ts'
+import { hideNotes } from '#app/platform/reader/document/hidden-notes.ts'
+import { fitWideParts, holdPictures, keepTypefacesApart, widenLetters } from './page-fitting.ts'
+import type { PageDocument, PaneNeeds, Setting } from './pane.ts'
+
+/** Fonts are asked for once there are lines that need them. One that never comes must not hold the text back. */
+async function fontsReady({ body, fonts }: Document): Promise<void> {
+  body.getBoundingClientRect()
+  if (fonts.status === 'loading')
+    await Promise.race([fonts.ready, new Promise((done) => setTimeout(done, 1500))])
+}
+
+/** Sets a chapter as its reader wants it: in pages that fill the frame, or as one endless page. */
+export async function setText(
+  { doc, text }: PageDocument,
+  frame: HTMLElement,
+  { book, container, stretch, direction, setting: first }: PaneNeeds,
+) {
+  const { side, scrolled, chapters } = stretch
+  const { href, properties } = book.manifest.readingOrder[chapters[0]!]!
+  const language = [book.manifest.metadata.language ?? ''].flat()[0]!
+  let setting = first
+
+  widenLetters(doc)
+  keepTypefacesApart(doc)
+  const sheet = () => doc.createElement('style')
+  const [before, after, pages] = [sheet(), sheet(), sheet()]
+  doc.head.prepend(before)
+  doc.head.append(after, pages)
+  /** Out of sight there is none, and the window's must do until the view is shown. */
+  const room = () => ({
+    width: container.clientWidth || innerWidth,
+    height: container.clientHeight || innerHeight,
+  })
+  function dress() {
+    const { width, height } = room()
+    const column = { width: Math.min(setting.measure, width / setting.columns) * 0.92, height }
+    ;[before.textContent, after.textContent] = setting.styles(column, language)
+    for (const face of setting.faces) doc.fonts.add(face)
+  }
+  const undress = () => {
+    for (const face of setting.faces) doc.fonts.delete(face)
+  }
+  dress()
+  // typefaces outlive the chapters that they are shown in, and hold on to each that has gone without giving them back
+  doc.defaultView!.addEventListener('pagehide', undress)
+  hideNotes(doc, href)
+
+  const { writingMode, direction: textDirection } = doc.defaultView!.getComputedStyle(doc.body)
+  const vertical = writingMode.startsWith('vertical')
+  const rightToLeft = !vertical && textDirection === 'rtl'
+  /** A cover, a plate: alone in the middle, however wide the window is. */
+  const pictureOnly = !vertical && !scrolled && text.text.trim() === picture
+  const isCentered = properties?.centered === true && !vertical
+  doc.body.classList.toggle('lectern-picture', pictureOnly)
+  doc.body.classList.toggle('lectern-centered', isCentered)
+  // covers made by a common tool ask to be stretched
+  if (pictureOnly) doc.querySelector('svg')?.setAttribute('preserveAspectRatio', 'xMidYMid meet')
+
+  let page: Page
+  function layOut() {
+    const { width, height } = room()
+    const columns = vertical || pictureOnly || isCentered ? 1 : setting.columns
+    const measure = pictureOnly ? width : Math.min(setting.measure, width / columns)
+    const flow: Flow = { vertical, scrolled, columns, measure }
+    page = pageIn({ width, height }, flow)
+    pages.textContent = pageRules(page, flow)
+    Object.assign(frame.style, {
+      left: `${Math.round((width - page.width) / 2)}px`,
+      top: `${Math.round((height - page.height) / 2)}px`,
+      width: `${page.width}px`,
+      height: `${page.height}px`,
+    })
+    const beginsSecond = side === (direction === 'rtl' ? 'left' : 'right')
+    doc.body.classList.toggle('lectern-second-column', beginsSecond && columns > 1)
+  }
+  const fit = () => {
+    if (!scrolled) fitWideParts(doc, vertical ? page.height : page.width / page.columns - page.gap)
+  }
+  layOut()
+  holdPictures(doc, vertical)
+  // places are looked for in lines that stay where they are
+  await fontsReady(doc)
+  // the book's own margins can leave no room for the middle
+  if (pictureOnly && doc.body.getClientRects().length > 1) doc.body.classList.remove('lectern-picture')
+  fit()
+
+  return {
+    /** Lines run from top to bottom. */
+    vertical,
+    rightToLeft,
+    /** Scrolled lines, or pages, follow each other from right to left. */
+    backwards: scrolled ? writingMode === 'vertical-rl' : rightToLeft,
+    page: () => page,
+    change(next: Setting) {
+      undress()
+      setting = next
+      dress()
+      layOut()
+      fit()
+    },
+  }
+}

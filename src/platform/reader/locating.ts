@@ -1,0 +1,75 @@
+import type { OpenPublication } from '#host/publications/manifest.ts'
+import { followLink } from '#app/lib/publication/hrefs.ts'
+import type { Locator } from '#app/lib/publication/locator.ts'
+import { findQuote, type ChapterText } from './document/chapter-text.ts'
+
+/** The chapter that a locator names. Of a document that stands in the book more than once, the one with its position. */
+export function chapterOf({ manifest, positions }: OpenPublication, locator: Locator): number | undefined {
+  const named = followLink('', locator.href)?.href ?? locator.href
+  const found = manifest.readingOrder.flatMap(({ href }, index) =>
+    href === locator.href || href === named ? [index] : [],
+  )
+  if (found.length < 2) return found[0]
+  const position = locator.locations?.position ?? 0
+  let before = 0
+  const starts = positions.map((count) => (before += count) - count)
+  return found.findLast((index) => starts[index]! < position) ?? found[0]
+}
+
+/** Audio places that a locator can carry along are no part of the text. */
+export const elementIds = ({ locations }: Locator) =>
+  (locations?.fragments ?? []).filter((fragment) => !/^(t|audioHref|audioT)=/.test(fragment))
+
+export const elementIn = (doc: Document, id: string): Element | null =>
+  doc.getElementById(id) ?? doc.getElementsByName(id)[0] ?? null
+
+/** The characters that a locator means, by the surest thing that it says. A mere place is one character long. */
+export function charactersOf(
+  locator: Locator,
+  doc: Document,
+  chapter: ChapterText,
+): [from: number, to: number] {
+  const { progression = 0, character } = locator.locations ?? {}
+  const { length } = chapter.text
+  const about = Math.min(Math.max(0, length - 1), Math.round(progression * length))
+  // left behind by the view itself; a place that was worked out since has another progression
+  const exact = typeof character === 'number' && character === about && progression === character / length
+  if (!locator.text?.highlight && exact) return [about, about + 1]
+  const quoted = locator.text && findQuote(chapter, locator.text, about)
+  if (quoted) return quoted
+  for (const id of elementIds(locator)) {
+    const element = elementIn(doc, id)
+    if (!element) continue
+    const from = chapter.characterAt(element, 0)
+    return [from, Math.max(from + 1, chapter.characterAt(element, element.childNodes.length))]
+  }
+  return [about, about + 1]
+}
+
+/** The same place always gives the same locator: what the app compares to tell an echo from a move. */
+export function locatorAt(
+  { manifest, positions }: OpenPublication,
+  index: number,
+  chapter: ChapterText | undefined,
+  character: number,
+  more: { fragments?: string[]; text?: Locator['text'] } = {},
+): Locator {
+  const { href, type, title } = manifest.readingOrder[index]!
+  const progression = chapter?.text ? character / chapter.text.length : 0
+  const sum = (counts: number[]) => counts.reduce((a, b) => a + b, 0)
+  const count = positions[index] ?? 1
+  const before = sum(positions.slice(0, index))
+  return {
+    href,
+    type,
+    ...(title && { title }),
+    locations: {
+      progression,
+      totalProgression: (before + progression * count) / (sum(positions) || 1),
+      position: before + Math.min(count - 1, Math.floor(progression * count)) + 1,
+      ...(more.fragments?.length && { fragments: more.fragments }),
+      ...(chapter && { character }),
+    },
+    ...(more.text && { text: more.text }),
+  }
+}

@@ -1,0 +1,147 @@
+import type { OpenPublication } from '#host/publications/manifest.ts'
+import type { Locator } from '#app/lib/publication/locator.ts'
+import { chapterOf, charactersOf, elementIds, elementIn } from './locating.ts'
+import { markColors } from './layout/page-styles.ts'
+import type { PageDocument } from './layout/pane.ts'
+import { playInTurn } from './spoken-media.ts'
+
+export type Highlight = { uuid: string; locator: Locator; color: string }
+export type Marks = {
+  highlights: Highlight[]
+  bookmarks: Locator[]
+  searchResults: Locator[] | null
+  activeSearchResultIndex: number | null
+  /** The sentence that is being spoken. */
+  narrated: Locator | null
+}
+type Drawn = { uuid: string; range: Range }
+
+const drawnHighlights = new WeakMap<Document, Drawn[]>()
+const narratedElements = new WeakMap<Document, Element>()
+/** Where marks stand in a document, null for those of others: all are drawn anew with each spoken sentence. */
+const knownRanges = new WeakMap<Document, WeakMap<Locator, Range | null>>()
+
+/**
+ * Marks lie in the browser's own register beside the text: the book's elements stay as they are, and the marks follow
+ * every new layout by themselves.
+ */
+export function drawMarks(book: OpenPublication, page: PageDocument, marks: Marks): void {
+  const { doc, chapter } = page
+  const view = doc.defaultView
+  if (!view?.CSS?.highlights) return
+  const known = knownRanges.get(doc) ?? new WeakMap<Locator, Range | null>()
+  knownRanges.set(doc, known)
+  const rangeOf = (locator: Locator): Range | null => {
+    let range = known.get(locator)
+    if (range === undefined) {
+      const isHere = chapterOf(book, locator) === chapter
+      range = isHere ? page.text.rangeOf(...charactersOf(locator, doc, page.text)) : null
+      known.set(locator, range)
+    }
+    return range
+  }
+  const draw = (name: string, ranges: Range[], priority = 0) => {
+    const highlight = new view.Highlight(...ranges)
+    highlight.priority = priority
+    if (ranges.length) view.CSS.highlights.set(`lectern-${name}`, highlight)
+    else view.CSS.highlights.delete(`lectern-${name}`)
+  }
+
+  const drawn: (Drawn & { color: string })[] = []
+  for (const { uuid, locator, color } of marks.highlights) {
+    const range = rangeOf(locator)
+    if (range) drawn.push({ uuid, range, color })
+  }
+  drawnHighlights.set(doc, drawn)
+  for (const color of Object.keys(markColors))
+    draw(
+      color,
+      drawn.filter((mark) => mark.color === color).map(({ range }) => range),
+    )
+
+  const found = (marks.searchResults ?? []).map(rangeOf)
+  const current = found[marks.activeSearchResultIndex ?? -1]
+  draw('found', found.filter((range) => range !== null && range !== current) as Range[], 1)
+  draw('current', current ? [current] : [], 2)
+  markNarrated(book, page, marks.narrated, (ranges) => draw('narrated', ranges, 3))
+}
+
+const looks = [
+  'color',
+  'background-color',
+  'background-image',
+  'fill',
+  'stroke',
+  'opacity',
+  'font-weight',
+  'text-decoration',
+  'text-shadow',
+  'box-shadow',
+  'border',
+  'outline',
+]
+const lookOf = (element: Element) => {
+  const style = element.ownerDocument.defaultView!.getComputedStyle(element)
+  return looks.map((name) => style.getPropertyValue(name)).join()
+}
+/** Of what a book names as a class: some write it as in a style sheet. */
+const classesOf = (names = '') => names.split(/[\s.]+/).filter(Boolean)
+
+/** A whole drawing counts as one character of the text: what is spoken of it is known by its element alone. */
+function rangeInDrawing(element: Element | undefined): Range | undefined {
+  if (!element?.closest('svg')) return
+  const range = element.ownerDocument.createRange()
+  range.selectNodeContents(element)
+  return range
+}
+/** Nothing in it takes a colour behind it, as words and pictures do. */
+const takesNoColor = (element: Element) =>
+  /^(video|audio)$/.test(element.localName) ||
+  (element.closest('svg') !== null && !element.textContent.trim())
+
+/** A book can bring a look of its own for the spoken sentence. */
+function markNarrated(
+  { manifest }: OpenPublication,
+  { doc, chapter, text }: PageDocument,
+  sentence: Locator | null,
+  draw: (ranges: Range[]) => void,
+): void {
+  const { activeClass, playbackActiveClass } = manifest.metadata.mediaOverlay ?? {}
+  for (const name of classesOf(playbackActiveClass))
+    doc.documentElement.classList.toggle(name, sentence !== null)
+  const own = classesOf(activeClass)
+  const here = sentence && manifest.readingOrder[chapter]!.href === sentence.href.split('#')[0]
+  const id = here ? elementIds(sentence)[0] : undefined
+  const element = (id && elementIn(doc, id)) || undefined
+  const before = narratedElements.get(doc)
+  before?.classList.remove(...own, 'lectern-spoken')
+  narratedElements.delete(doc)
+  playInTurn(before, element)
+  if (!here) return draw([])
+  if (element) {
+    narratedElements.set(doc, element)
+    const plain = lookOf(element)
+    element.classList.add(...own)
+    // many books name a class and then give it no look
+    if (own.length && lookOf(element) !== plain) return draw([])
+    if (takesNoColor(element)) element.classList.add('lectern-spoken')
+  }
+  draw([rangeInDrawing(element) ?? text.rangeOf(...charactersOf(sentence, doc, text))])
+}
+
+/** The highlight under a point of the document, and what of it can be seen there. */
+export function highlightAt(
+  { doc }: PageDocument,
+  x: number,
+  y: number,
+): (Drawn & { rects: DOMRect[] }) | undefined {
+  const slack = 2
+  for (const mark of drawnHighlights.get(doc)?.toReversed() ?? []) {
+    const rects = [...mark.range.getClientRects()]
+    const hit = rects.some(
+      ({ left, right, top, bottom }) =>
+        x >= left - slack && x <= right + slack && y >= top - slack && y <= bottom + slack,
+    )
+    if (hit) return { ...mark, rects }
+  }
+}

@@ -1,0 +1,31 @@
+import { useCanGoBack, useRouter, type ErrorBoundaryProps } from 'expo-router'
+import { useEffect } from 'react'
+import { reportException } from '#app/core/reporting/crash-reports.ts'
+import { logger } from '#app/core/logging/logger.ts'
+import { Button } from '#app/ui/button.tsx'
+import { PageMessage } from '#app/ui/page-message.tsx'
+import { Text } from '#app/ui/text.tsx'
+
+/** In place of a screen that failed to draw. The others go on. */
+export function ErrorScreen({ error, retry }: ErrorBoundaryProps) {
+  const router = useRouter()
+  const canGoBack = useCanGoBack()
+  useEffect(() => {
+    logger.error(`[render] ${error.stack ?? error.message}`)
+    reportException(error)
+  }, [error])
+  return (
+    <PageMessage
+      title="This page couldn't be shown"
+      text={error.message}
+      button={{ label: 'Try again', press: () => void retry(), testID: 'router_error_retry' }}
+    >
+      {/* the page may cover everything, without a header */}
+      {canGoBack && (
+        <Button variant="ghost" onPress={() => router.back()}>
+          <Text>Go back</Text>
+        </Button>
+      )}
+    </PageMessage>
+  )
+}

@@ -1,9 +1,0 @@
-import { SOURCE_HOMES_ENABLED } from '#app/core/build-flags.ts'
-import { useHomeSearchInput } from '#app/features/shell/search.tsx'
-import { LaterScreen } from './later-screen.tsx'
-
-/** The library tab begins with where the books come from, and turns into their list once something is searched. */
-export function LibraryHubScreen() {
-  const searched = useHomeSearchInput().trim()
-  return <LaterScreen title={SOURCE_HOMES_ENABLED && !searched ? 'Servers & Sources' : 'Library'} first />
-}

@@ -1,0 +1,11 @@
+/** Each adds its endpoints to the library's cache as it loads. */
+import '#app/features/reader/contents/endpoints.ts'
+import '#app/features/downloads/endpoints.ts'
+import '#app/features/library/book-endpoints.ts'
+import '#app/features/library/index-endpoints.ts'
+import '#app/features/library/list-endpoints.ts'
+import '#app/store/preference-endpoints.ts'
+import '#app/features/readalouds/endpoints.ts'
+import '#app/services/royal-road/endpoints.ts'
+import '#app/features/sources/server-credentials.ts'
+import '#app/features/library/shelf-endpoints.ts'

@@ -1,0 +1,132 @@
+import { applyDownloadsBackupExclusion, applyMetadataBackupExclusion } from '#app/core/files/backup-exclusions.ts'
+import { breadcrumbMigration, perfSince } from '#app/core/performance/marks.ts'
+import { errorText } from '#app/lib/error-text.ts'
+import { deferUntilSettled } from '#app/core/idle.ts'
+import { logger } from '#app/core/logging/logger.ts'
+import { hydrateBookStorageIndexFromDb, readBookFolders } from '#app/database/storage/storage-index.ts'
+import { refreshLinkingMode } from '#app/database/links/linking-mode.ts'
+import { migrateDatabase, runStartupMigrationsOnce } from '#app/database/migrations/migrate.ts'
+import { notePreviousMigrationFailure, recordMigrationFailure } from '#app/database/migrations/migration-failure.ts'
+import { areMigrationsComplete, markMigrationsComplete } from '#app/database/connection/migrations-gate.ts'
+import { refreshPodcastsMode } from '#app/database/entries/podcasts-mode.ts'
+import { openPatchNotes, patchNotesAreDue } from '#app/features/whats-new/whats-new.ts'
+import { commit, version } from '#app/platform/build-facts.ts'
+import { absSyncRequested } from '#app/services/audiobookshelf/sync-requested.ts'
+import { bookOrbitSyncRequested } from '#app/services/bookorbit/sync-requested.ts'
+import { plexSyncRequested } from '#app/services/plex/sync-requested.ts'
+import { migrationsComplete } from '#app/store/actions.ts'
+import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
+import {
+  hydrateLaunchCache,
+  LAUNCH_CACHE_WAIT_MS,
+  readLaunchCache,
+  startLaunchCacheSaving,
+} from './launch-cache.ts'
+import { store } from './store.ts'
+import { loadCustomFonts } from './custom-fonts.ts'
+import './foreground.ts'
+
+export type MigrationFailure = { migrationName?: string; error: string }
+
+const build = { appVersion: version, gitCommit: commit }
+const launchSyncs = [plexSyncRequested, absSyncRequested, bookOrbitSyncRequested]
+/** The first screens come before the first syncs. */
+const launchSyncDelayMs = 4000
+
+/** For what is awaited later, or by nobody when something else fails first. */
+function begun<Result>(reading: Promise<Result>): Promise<Result> {
+  reading.catch(() => {})
+  return reading
+}
+
+async function prepare(): Promise<MigrationFailure | null> {
+  const migrating = runStartupMigrationsOnce(() => migrateDatabase(build))
+  // As a rule there is nothing to migrate, so the longest reads needn't wait to hear that
+  const bookFolders = begun(readBookFolders())
+  const launchCache = begun(readLaunchCache())
+  const { error, failedMigrationName, count } = await migrating
+  if (error) {
+    logger.error(`Migration failed (${failedMigrationName}):`)
+    logger.error(errorText(error))
+    return { migrationName: failedMigrationName, error: errorText(error) }
+  }
+  logger.debug('[AppProvider] migrations complete, dispatching migrationsComplete action')
+  breadcrumbMigration('complete', count)
+  void notePreviousMigrationFailure()
+  markMigrationsComplete()
+  // every read of the library asks for these
+  await Promise.all([refreshLinkingMode(), refreshPodcastsMode()])
+  store.dispatch(migrationsComplete())
+  perfSince('boot', 'boot: migrations complete')
+
+  const waited = new Promise((resolve) => setTimeout(resolve, LAUNCH_CACHE_WAIT_MS))
+  await Promise.all([
+    hydrateBookStorageIndexFromDb(count ? undefined : bookFolders),
+    Promise.race([hydrateLaunchCache(store.dispatch, launchCache), waited]),
+  ])
+  startLaunchCacheSaving(() => store.getState())
+
+  const preferences = await store
+    .dispatch(preferenceEndpoints.endpoints.getGlobalPreferences.initiate(undefined, { subscribe: false }))
+    .unwrap()
+  void applyDownloadsBackupExclusion(preferences.backupDownloads ?? true)
+  void applyMetadataBackupExclusion(preferences.backupMetadata ?? true)
+  if (patchNotesAreDue(preferences.patchNotes.lastSeenVersion)) openPatchNotes()
+  await loadCustomFonts(preferences)
+  deferUntilSettled(
+    () => {
+      for (const ask of launchSyncs) store.dispatch(ask({ reason: 'launch' }))
+    },
+    { minDelayMs: launchSyncDelayMs },
+  )
+  return null
+}
+
+async function prepareOrTell(): Promise<MigrationFailure | null> {
+  try {
+    return await prepare()
+  } catch (error) {
+    logger.error(errorText(error))
+    await recordMigrationFailure({ migrationName: 'Startup', error, ...build })
+    return { migrationName: 'Startup', error: errorText(error) }
+  }
+}
+
+let starting: Promise<MigrationFailure | null> | undefined
+/**
+ * Brings the library up to date and what the first screens need into memory, once. Gives what went wrong, if anything
+ * did.
+ */
+export const startUp = (): Promise<MigrationFailure | null> => (starting ??= prepareOrTell())
+
+const watchMs = 15_000
+const mostExtensions = 4
+
+/**
+ * A start that takes long says so, and one that never ends lets the reader in all the same: what reads the library
+ * waits at its gate. Gives the function that ends the watch.
+ */
+export function watchStartUp({
+  onSlow,
+  onGivenUp,
+}: {
+  onSlow: () => void
+  onGivenUp: () => void
+}): () => void {
+  let extensions = 0
+  const watch = () =>
+    setTimeout(() => {
+      if (!areMigrationsComplete() && extensions < mostExtensions) {
+        extensions++
+        logger.warn(`Startup watchdog: migrations still running, extending (${extensions}/${mostExtensions})`)
+        onSlow()
+        timer = watch()
+        return
+      }
+      if (areMigrationsComplete()) logger.warn('Startup watchdog elapsed; forcing app ready state')
+      else logger.error('Startup watchdog: migrations still incomplete after the cap; forcing ready')
+      onGivenUp()
+    }, watchMs)
+  let timer = watch()
+  return () => clearTimeout(timer)
+}

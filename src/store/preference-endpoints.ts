@@ -1,0 +1,150 @@
+import {
+  BOOK_PREFERENCE_GROUP_KEYS,
+  type BookGroupSnapshot,
+  type BookPreferenceGroup,
+  type BookPreferences,
+  bookGroupAsDefaults,
+  snapshotBookGroup,
+} from '#app/core/preferences/book-preference-groups.ts'
+import { allowDebugLogging } from '#app/core/build-flags.ts'
+import type { GlobalPreferences } from '#app/core/preferences/default-preferences.ts'
+import { normalizeLogLevel } from '#app/core/logging/log-level.ts'
+import {
+  deleteBookPreferences,
+  getBookPreferences,
+  rewriteBookPageThemes,
+  updateBookPreference,
+} from '#app/database/book-preferences.ts'
+import { getPreferences, updatePreference, updatePreferences } from '#app/database/preferences.ts'
+import { attempt, attemptWrite, queryWithSqliteRetry } from './attempts.ts'
+import { localApi } from './local-api.ts'
+
+/** One preference and its new value. */
+export type PreferenceChange = {
+  [Name in keyof GlobalPreferences]-?: { name: Name; value: GlobalPreferences[Name] }
+}[keyof GlobalPreferences]
+type BookPreferenceChange = { bookUuid: string; name: string; value: unknown }
+type GroupOfBook = { bookUuid: string; group: BookPreferenceGroup }
+
+const storedValue = ({ name, value }: PreferenceChange) =>
+  name === 'logLevel' ? normalizeLogLevel(value, allowDebugLogging) : value
+
+async function snapshot({ bookUuid, group }: GroupOfBook) {
+  const [global, book] = await Promise.all([getPreferences(), getBookPreferences(bookUuid)])
+  return { global, book, before: snapshotBookGroup(global, book, group) }
+}
+const forget = ({ bookUuid, group }: GroupOfBook) =>
+  deleteBookPreferences(bookUuid, BOOK_PREFERENCE_GROUP_KEYS[group])
+
+export const preferenceEndpoints = localApi.injectEndpoints({
+  endpoints: (build) => ({
+    getGlobalPreferences: build.query<GlobalPreferences, void>({
+      queryFn: () => attempt(getPreferences),
+      providesTags: ['Preferences'],
+    }),
+    updateGlobalPreference: build.mutation<null, PreferenceChange>({
+      queryFn: (change) =>
+        queryWithSqliteRetry(async () => {
+          await updatePreference(change.name, storedValue(change))
+          return null
+        }),
+      // screens see the change at once, and no list of books is read again for it
+      async onQueryStarted(change, { dispatch, queryFulfilled }) {
+        const patch = dispatch(
+          preferenceEndpoints.util.updateQueryData('getGlobalPreferences', undefined, (preferences) => {
+            Object.assign(preferences, { [change.name]: storedValue(change) })
+          }),
+        )
+        await queryFulfilled.catch(patch.undo)
+      },
+      invalidatesTags(_, error, { name }) {
+        // of changes that overlap, one can bring back what another has failed to store
+        if (error) return ['Preferences']
+        return name === 'patreonPaidOnly' ? ['Books'] : []
+      },
+    }),
+
+    /** What the book overrides, on whichever of its copies it was set. */
+    getBookPreferences: build.query<BookPreferences, { uuid: string }>({
+      queryFn: ({ uuid }) => attempt(() => getBookPreferences(uuid)),
+      providesTags: (_result, _error, { uuid }) => ['BookPreferences', { type: 'BookPreferences', id: uuid }],
+    }),
+    /** Gives the uuids of all copies that it was written to. */
+    updateBookPreference: build.mutation<string[], BookPreferenceChange>({
+      queryFn: ({ bookUuid, name, value }) => attempt(() => updateBookPreference(bookUuid, name, value)),
+      async onQueryStarted({ bookUuid, name, value }, { dispatch, queryFulfilled }) {
+        const patch = dispatch(
+          preferenceEndpoints.util.updateQueryData(
+            'getBookPreferences',
+            { uuid: bookUuid },
+            (preferences) => {
+              preferences[name] = value
+            },
+          ),
+        )
+        await queryFulfilled.catch(patch.undo)
+      },
+      // the book's own screen has its change already
+      invalidatesTags: (written = [], error, { bookUuid }) =>
+        (error ? [bookUuid] : written.filter((uuid) => uuid !== bookUuid)).map((id) => ({
+          type: 'BookPreferences' as const,
+          id,
+        })),
+    }),
+
+    /** Makes what the book overrides the default for all. Gives what undoes it. */
+    setBookPreferenceGroupAsDefaults: build.mutation<BookGroupSnapshot, GroupOfBook>({
+      queryFn: (of) =>
+        attempt(async () => {
+          const { global, book, before } = await snapshot(of)
+          const defaults = bookGroupAsDefaults(global, book, of.group)
+          if (Object.keys(defaults).length) await updatePreferences(defaults)
+          await forget(of)
+          return before
+        }),
+      invalidatesTags: ['Preferences', 'BookPreferences'],
+    }),
+    /** Lets the book follow the defaults again. Gives what undoes it. */
+    revertBookPreferenceGroup: build.mutation<BookGroupSnapshot, GroupOfBook>({
+      queryFn: (of) =>
+        attempt(async () => {
+          const { before } = await snapshot(of)
+          await forget(of)
+          return before
+        }),
+      invalidatesTags: ['BookPreferences'],
+    }),
+    restoreBookPreferenceGroup: build.mutation<null, GroupOfBook & { snapshot: BookGroupSnapshot }>({
+      queryFn: ({ snapshot: before, ...of }) =>
+        attemptWrite(async () => {
+          await updatePreferences(before.global)
+          // what the book gets back is never deleted first: a failure in between would lose it
+          const names = BOOK_PREFERENCE_GROUP_KEYS[of.group]
+          for (const name of names)
+            if (before.book[name]) await updateBookPreference(of.bookUuid, name, before.book[name])
+          await deleteBookPreferences(
+            of.bookUuid,
+            names.filter((name) => !before.book[name]),
+          )
+        }),
+      invalidatesTags: ['Preferences', 'BookPreferences'],
+    }),
+    /** After a colour theme got a new name, or, with null, was deleted. */
+    rewriteBookPageThemes: build.mutation<null, { from: string; to: string | null }>({
+      queryFn: ({ from, to }) => attemptWrite(() => rewriteBookPageThemes(from, to)),
+      invalidatesTags: ['BookPreferences'],
+    }),
+  }),
+})
+
+export const {
+  useGetGlobalPreferencesQuery,
+  useLazyGetGlobalPreferencesQuery,
+  useUpdateGlobalPreferenceMutation,
+  useGetBookPreferencesQuery,
+  useUpdateBookPreferenceMutation,
+  useSetBookPreferenceGroupAsDefaultsMutation,
+  useRevertBookPreferenceGroupMutation,
+  useRestoreBookPreferenceGroupMutation,
+  useRewriteBookPageThemesMutation,
+} = preferenceEndpoints

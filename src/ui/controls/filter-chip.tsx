@@ -1,0 +1,33 @@
+import { Pressable } from 'react-native'
+import { Text } from '#app/ui/text.tsx'
+import { cn } from '#app/ui/variants.ts'
+
+/** A pill that switches one filter on and off. */
+export const FilterChip = ({
+  label,
+  selected,
+  onPress,
+}: {
+  label: string
+  selected: boolean
+  onPress: () => void
+}) => (
+  <Pressable
+    role="button"
+    accessibilityLabel={label}
+    aria-selected={selected}
+    aria-pressed={selected}
+    hitSlop={6}
+    onPress={onPress}
+    className={cn(
+      'bg-secondary min-h-8 max-w-full items-center justify-center rounded-full px-3.5 active:opacity-60',
+      // The browser knows no hitSlop
+      'after:absolute after:inset-x-0 after:-inset-y-1.5',
+      selected && 'bg-foreground',
+    )}
+  >
+    <Text numberOfLines={1} className={cn('text-sm font-semibold', selected && 'text-background')}>
+      {label}
+    </Text>
+  </Pressable>
+)

@@ -1,0 +1,55 @@
+import { View } from 'react-native'
+import { Button } from '#app/ui/button.tsx'
+import { Text } from '#app/ui/text.tsx'
+import { cn } from '#app/ui/variants.ts'
+
+/** The one main action at the foot of a form. */
+export const FormPrimaryButton = ({
+  title,
+  onPress,
+  disabled = false,
+  accessibilityLabel = title,
+}: {
+  title: string
+  onPress: () => void
+  disabled?: boolean
+  accessibilityLabel?: string
+}) => (
+  <View className="px-4 pt-2 pb-8">
+    <Button
+      size="lg"
+      className="rounded-full"
+      disabled={disabled}
+      accessibilityLabel={accessibilityLabel}
+      onPress={onPress}
+    >
+      <Text className="text-primary-foreground font-semibold">{title}</Text>
+    </Button>
+  </View>
+)
+
+/** The pair of text buttons that ends an Android dialog or sheet. */
+export const AndroidDialogActions = ({
+  confirmLabel,
+  onConfirm,
+  onCancel,
+  confirmDisabled = false,
+  cancelLabel = 'Cancel',
+  className,
+}: {
+  confirmLabel: string
+  onConfirm: () => void
+  onCancel: () => void
+  confirmDisabled?: boolean
+  cancelLabel?: string
+  className?: string
+}) => (
+  <View className={cn('flex-row justify-end gap-2', className)}>
+    <Button variant="ghost" onPress={onCancel}>
+      <Text>{cancelLabel}</Text>
+    </Button>
+    <Button variant="ghost" disabled={confirmDisabled} onPress={onConfirm}>
+      <Text>{confirmLabel}</Text>
+    </Button>
+  </View>
+)

@@ -1,0 +1,130 @@
+import { useLayoutEffect, useRef, useState } from 'react'
+import { Platform, Pressable, ScrollView, StyleSheet, View, type ScrollViewInstance } from 'react-native'
+import Animated, {
+  Easing,
+  useAnimatedStyle,
+  useReducedMotion,
+  useSharedValue,
+  withTiming,
+} from 'react-native-reanimated'
+import { arrowKeys } from './arrow-keys.ts'
+import { Text } from '#app/ui/text.tsx'
+import { cn } from '#app/ui/variants.ts'
+
+type Span = { x: number; width: number }
+const SLIDE = { duration: 250, easing: Easing.bezier(0.2, 0, 0, 1) }
+
+function withSpan(spans: readonly (Span | undefined)[], index: number, { x, width }: Span) {
+  const known = spans[index]
+  if (known?.x === x && known.width === width) return spans
+  const next = [...spans]
+  next[index] = { x, width }
+  return next
+}
+
+/** A browser counts the offsets of a right-to-left row from its right end. */
+function offsetOfLeftEnd(row: unknown) {
+  if (Platform.OS !== 'web') return 0
+  const { clientWidth, scrollWidth } = row as HTMLElement
+  return getComputedStyle(row as HTMLElement).direction === 'rtl' ? clientWidth - scrollWidth : 0
+}
+
+/** A row of tabs whose underline slides to the chosen one. */
+export function MaterialTabs({
+  labels,
+  selectedIndex,
+  onChange,
+  variant = 'secondary',
+  accessibilityLabel,
+  className,
+}: {
+  labels: readonly string[]
+  selectedIndex: number
+  onChange: (index: number) => void
+  variant?: 'primary' | 'secondary'
+  accessibilityLabel?: string
+  className?: string
+}) {
+  const selected = Math.min(Math.max(selectedIndex, 0), labels.length - 1)
+  const [rowWidth, setRowWidth] = useState(0)
+  const [tabs, setTabs] = useState<readonly (Span | undefined)[]>([])
+  const [texts, setTexts] = useState<readonly (Span | undefined)[]>([])
+  const scroll = useRef<ScrollViewInstance>(null)
+  const placed = useRef(false)
+  const reducedMotion = useReducedMotion()
+  const x = useSharedValue(0)
+  const width = useSharedValue(0)
+
+  const tab = tabs[selected]
+  const text = texts[selected]
+  useLayoutEffect(() => {
+    if (!tab) return
+    const target = variant === 'primary' && text ? { x: tab.x + text.x, width: text.width } : tab
+    const slides = placed.current && !reducedMotion
+    x.set(slides ? withTiming(target.x, SLIDE) : target.x)
+    width.set(slides ? withTiming(target.width, SLIDE) : target.width)
+    placed.current = true
+    if (rowWidth && scroll.current)
+      scroll.current.scrollTo({
+        x: Math.max(0, tab.x - (rowWidth - tab.width) / 2) + offsetOfLeftEnd(scroll.current),
+        animated: !reducedMotion,
+      })
+  }, [tab, text, variant, rowWidth, reducedMotion, x, width])
+  const indicator = useAnimatedStyle(() => ({ width: width.get(), transform: [{ translateX: x.get() }] }))
+
+  return (
+    <View className={className}>
+      <ScrollView
+        ref={scroll}
+        horizontal
+        showsHorizontalScrollIndicator={false}
+        className="grow-0"
+        contentContainerClassName="min-w-full"
+        onLayout={({ nativeEvent }) => setRowWidth(nativeEvent.layout.width)}
+      >
+        <View
+          role="tablist"
+          accessibilityLabel={accessibilityLabel}
+          className="grow flex-row"
+          {...arrowKeys(selected, labels.length, onChange)}
+        >
+          {labels.map((label, index) => (
+            <Pressable
+              key={label}
+              role="tab"
+              aria-selected={index === selected}
+              accessibilityLabel={label}
+              tabIndex={index === selected ? 0 : -1}
+              android_ripple={{ color: 'rgba(128, 128, 128, 0.2)' }}
+              onPress={() => index !== selected && onChange(index)}
+              onLayout={({ nativeEvent }) => setTabs((spans) => withSpan(spans, index, nativeEvent.layout))}
+              className="active:bg-secondary/60 h-12 grow items-center justify-center px-4 -outline-offset-2"
+            >
+              <Text
+                numberOfLines={1}
+                onLayout={({ nativeEvent }) =>
+                  setTexts((spans) => withSpan(spans, index, nativeEvent.layout))
+                }
+                className={cn(
+                  'text-sm font-medium',
+                  index === selected ? 'text-primary' : 'text-m3-on-surface-variant',
+                )}
+              >
+                {label}
+              </Text>
+            </Pressable>
+          ))}
+          <Animated.View
+            pointerEvents="none"
+            className={cn(
+              'bg-primary absolute bottom-0 left-0',
+              variant === 'primary' ? 'h-[3px] rounded-t-[3px]' : 'h-0.5',
+            )}
+            style={indicator}
+          />
+        </View>
+      </ScrollView>
+      <View className="bg-m3-outline-variant" style={{ height: StyleSheet.hairlineWidth }} />
+    </View>
+  )
+}

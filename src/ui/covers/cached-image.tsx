@@ -1,0 +1,45 @@
+import { useEffect, useEffectEvent, useState } from 'react'
+import { View, type StyleProp, type ViewStyle } from 'react-native'
+import { ImageView, type ImageViewProps } from '#app/platform/display/image-view.tsx'
+import { forgetImageAddress, imageAddress, knownImageAddress } from '#app/platform/display/images.ts'
+
+type Props = Omit<ImageViewProps, 'address' | 'onError'> & {
+  uri: string
+  /** For the server that has the picture. */
+  headers?: Record<string, string>
+  /** There is none, or it can't be shown. */
+  onError?: () => void
+  style?: StyleProp<ViewStyle>
+}
+
+/** A picture from a file or a server. What a server gave once is on the device from then on. */
+export function CachedImage({ uri, headers, onError, style, ...look }: Props) {
+  const asked = JSON.stringify([uri, headers])
+  type Shown = { asked: string; address?: string; again?: boolean; isGivenUp?: boolean }
+  const firstLook = (): Shown => ({ asked, address: knownImageAddress(uri) })
+  const [shown, setShown] = useState(firstLook)
+  if (shown.asked !== asked) setShown(firstLook())
+
+  const find = useEffectEvent(() => imageAddress(uri, headers))
+  const fail = useEffectEvent(() => onError?.())
+  useEffect(() => {
+    if (shown.address || shown.isGivenUp) return
+    let wanted = true
+    find().then(
+      (address) => wanted && setShown({ ...shown, address }),
+      () => wanted && fail(),
+    )
+    return () => void (wanted = false)
+  }, [shown])
+
+  const failedToShow = () => {
+    forgetImageAddress(uri)
+    setShown({ asked, again: true, isGivenUp: shown.again })
+    if (shown.again) onError?.()
+  }
+  return (
+    <View aria-hidden style={[{ overflow: 'hidden' }, style]}>
+      {shown.address && <ImageView {...look} address={shown.address} onError={failedToShow} />}
+    </View>
+  )
+}

@@ -1,0 +1,75 @@
+import { View, type StyleProp, type ViewStyle } from 'react-native'
+import { CachedImage } from './cached-image.tsx'
+import { CoverPlaceholder } from './cover-placeholder.tsx'
+import { GeneratedCover } from './generated-cover.tsx'
+import { cn } from '#app/ui/variants.ts'
+import { WholeImage } from './whole-image.tsx'
+
+/** The ebook's cover, or the square one of the audiobook. */
+export type CoverKind = 'ebook' | 'audio'
+
+/** The cover of an audiobook is never cut, except for a backdrop. */
+export const coverContentFit = (kind: CoverKind, isBlurred: boolean) =>
+  kind === 'audio' && !isBlurred ? 'contain' : 'cover'
+
+type Props = {
+  kind: CoverKind
+  picture: { uri: string; headers?: Record<string, string> } | null
+  /** Without a picture: whether one may still come. If not, a cover is made up. */
+  isPending?: boolean
+  hasReadaloud?: boolean
+  title: string
+  author?: string
+  showText?: boolean
+  /** All of the picture, with corners of its own. */
+  fitWhole?: boolean
+  radius?: number
+  /** For a backdrop: it fills its box, and nothing stands behind it. */
+  blurRadius?: number
+  onError?: () => void
+  style?: StyleProp<ViewStyle>
+}
+
+/** A book's cover, or what stands for it. */
+export function CoverView({
+  kind,
+  picture,
+  isPending = false,
+  hasReadaloud = false,
+  title,
+  author,
+  showText,
+  fitWhole = false,
+  radius = 0,
+  blurRadius,
+  onError,
+  style,
+}: Props) {
+  const isBackdrop = blurRadius !== undefined
+  const type = kind === 'audio' ? 'audiobook' : hasReadaloud ? 'readaloud' : 'ebook'
+  const placeholder = isBackdrop ? null : (
+    <CoverPlaceholder type={type} title={title} author={author} showText={showText} />
+  )
+  const image = { ...picture!, blurRadius, onError }
+  if (picture && fitWhole)
+    return <WholeImage {...image} radius={radius} placeholder={placeholder} style={style} />
+
+  const fit = coverContentFit(kind, isBackdrop)
+  // a blurred picture is pale along its edges: they lie outside
+  const edge = -2 * (blurRadius ?? 0)
+  return (
+    <View
+      className={cn('w-full overflow-hidden', fit === 'contain' ? 'aspect-square' : 'h-full')}
+      style={[fitWhole && { borderRadius: radius }, style]}
+    >
+      {picture || isPending ? placeholder : <GeneratedCover title={title} author={author} />}
+      {picture && (
+        <CachedImage
+          {...image}
+          fit={fit}
+          style={{ position: 'absolute', top: edge, right: edge, bottom: edge, left: edge }}
+        />
+      )}
+    </View>
+  )
+}

@@ -1,0 +1,104 @@
+import { defaultPreferences } from '#app/core/preferences/default-preferences.ts'
+import {
+  badgeClearanceForWidth,
+  badgeGutterForWidth,
+  badgeReachForWidth,
+  coverHeightForWidth,
+  coverWidthForHeight,
+} from './cover-metrics.ts'
+
+export const HOME_SHELF_THUMBNAIL_WIDTH = 118
+export const HOME_SHELF_THUMBNAIL_HEIGHT = 177
+/** Up to this screen width a density's books per row apply as they stand. */
+export const HOME_SHELF_REFERENCE_WIDTH = 430
+export const HOME_SHELF_SCREEN_HORIZONTAL_PADDING = 32
+export const MIN_THUMBNAIL_WIDTH = 44
+export const SHELF_CHROME_MAX_SCALE = 2
+
+export const SHELF_POSTER_DENSITY = {
+  spacious: { visibleBooksPerRow: 2.2, gap: 28 },
+  comfortable: { visibleBooksPerRow: 3.5, gap: 16 },
+  compact: { visibleBooksPerRow: 5, gap: 12 },
+}
+export type HomeDensity = keyof typeof SHELF_POSTER_DENSITY
+
+export const SHELF_CHROME = {
+  leadingInset: 8,
+  trailingInset: 15,
+  headingMinHeight: 38,
+  headingToCardGap: 10,
+  shelfRowGap: 26,
+}
+export type ShelfMetrics = (typeof SHELF_POSTER_DENSITY)[HomeDensity] & typeof SHELF_CHROME
+
+export const HOME_SHELF_METRICS: Record<HomeDensity, ShelfMetrics> = {
+  spacious: { ...SHELF_POSTER_DENSITY.spacious, ...SHELF_CHROME },
+  comfortable: { ...SHELF_POSTER_DENSITY.comfortable, ...SHELF_CHROME },
+  compact: { ...SHELF_POSTER_DENSITY.compact, ...SHELF_CHROME },
+}
+
+export function shelfChromeFor(fontScale: number): typeof SHELF_CHROME {
+  const scale = Number.isFinite(fontScale) ? Math.min(Math.max(fontScale, 1), SHELF_CHROME_MAX_SCALE) : 1
+  return {
+    ...SHELF_CHROME,
+    headingMinHeight: Math.round(SHELF_CHROME.headingMinHeight * scale),
+    headingToCardGap: Math.round(SHELF_CHROME.headingToCardGap * scale),
+    shelfRowGap: Math.round(SHELF_CHROME.shelfRowGap * scale),
+  }
+}
+
+/** A stored density that this version doesn't know counts as the default one. */
+export function metricsFor(density: string | undefined, fontScale = 1): ShelfMetrics {
+  const known =
+    density && Object.hasOwn(SHELF_POSTER_DENSITY, density) ? density : defaultPreferences.home.density
+  return { ...SHELF_POSTER_DENSITY[known as HomeDensity], ...shelfChromeFor(fontScale) }
+}
+
+/** The widest cover at which the density's number of books still shows across the screen. */
+export function homeShelfCoverSize(screenWidth: number, density: string | undefined) {
+  const metrics = metricsFor(density)
+  // Wider screens show more books, not larger covers
+  const books = metrics.visibleBooksPerRow * Math.max(1, screenWidth / HOME_SHELF_REFERENCE_WIDTH)
+  const available = screenWidth - HOME_SHELF_SCREEN_HORIZONTAL_PADDING - metrics.leadingInset
+  // The badges and fanned cards of two neighbours must never meet
+  const gapBeside = (width: number) =>
+    Math.max(metrics.gap, 2 * badgeReachForWidth(width) + badgeClearanceForWidth(width))
+  const fits = (width: number) => (available + gapBeside(width)) / (width + gapBeside(width)) >= books
+
+  let thumbnailWidth = Math.max(Math.floor(available), MIN_THUMBNAIL_WIDTH)
+  while (thumbnailWidth > MIN_THUMBNAIL_WIDTH && !fits(thumbnailWidth)) thumbnailWidth--
+  const gap = gapBeside(thumbnailWidth)
+  return {
+    thumbnailWidth,
+    thumbnailHeight: coverHeightForWidth(thumbnailWidth),
+    gap,
+    snapInterval: thumbnailWidth + gap,
+  }
+}
+
+/** The insets of a shelf's scrolling content, given the overhang that each cell already keeps free. */
+export function shelfContentInsets(
+  metrics: Pick<ShelfMetrics, 'gap' | 'leadingInset' | 'trailingInset'>,
+  cellOverhang: number,
+  coverWidth: number,
+) {
+  const reach = Math.max(badgeReachForWidth(coverWidth) - cellOverhang, 0)
+  return {
+    gap: Math.max(metrics.gap - 2 * cellOverhang, 0),
+    paddingLeft: Math.max(metrics.leadingInset - cellOverhang, reach),
+    paddingRight: Math.max(metrics.trailingInset - cellOverhang, reach),
+  }
+}
+
+export const posterTileHeight = (width: number) => Math.round(width * 1.2)
+export const posterTileWidth = (shape: 'square' | 'portrait', height: number) =>
+  shape === 'square' ? height : coverWidthForHeight(height)
+/** The scroll offset at which each tile of a row starts. */
+export function posterSnapOffsets(tileWidths: readonly number[], gap: number): number[] {
+  let next = 0
+  return tileWidths.map((width) => {
+    const offset = next
+    next += width + 2 * badgeGutterForWidth(width) + gap
+    return offset
+  })
+}

@@ -1,0 +1,32 @@
+import { useEffect } from 'react'
+import { BackHandler, Pressable } from 'react-native'
+import { IS_ANDROID } from '#app/platform/system.ts'
+import { Icon } from '#app/ui/icon.tsx'
+
+/** The way back inside a screen that keeps a stack of views of its own. */
+export const InScreenBackButton = ({ onPress }: { onPress: () => void }) => (
+  <Pressable
+    role="button"
+    accessibilityLabel="Go back"
+    onPress={onPress}
+    className="size-11 items-center justify-center active:opacity-60"
+  >
+    {IS_ANDROID ? (
+      <Icon name="arrow.left" size={24} className="rtl:-scale-x-100" />
+    ) : (
+      <Icon name="chevron.left" size={22} color="#007AFF" className="rtl:-scale-x-100" />
+    )}
+  </Pressable>
+)
+
+/** While active, Android's back button steps back inside the screen instead of leaving it. */
+export function useInScreenSystemBack(active: boolean, onBack: () => void) {
+  useEffect(() => {
+    if (!IS_ANDROID || !active) return
+    const handler = BackHandler.addEventListener('hardwareBackPress', () => {
+      onBack()
+      return true
+    })
+    return () => handler.remove()
+  }, [active, onBack])
+}

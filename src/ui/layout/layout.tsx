@@ -1,0 +1,26 @@
+import { View, useWindowDimensions, type ViewProps } from 'react-native'
+import { useSafeAreaInsets } from 'react-native-safe-area-context'
+import { cn } from '#app/ui/variants.ts'
+
+export const Stack = ({ style, ...props }: ViewProps) => (
+  <View {...props} style={[style, { flexDirection: 'column' }]} />
+)
+export const Group = ({ style, ...props }: ViewProps) => (
+  <View {...props} style={[style, { flexDirection: 'row' }]} />
+)
+
+/** Keeps content readable on wide screens: as wide as CONTENT_COLUMN_MAX_WIDTH, in the middle. */
+export const ContentColumn = ({ className, ...props }: ViewProps) => (
+  <View {...props} className={cn('w-full max-w-[700px] self-center', className)} />
+)
+
+/** The window's width without the notches and system bars at its sides. */
+export function useContentAreaWidth() {
+  const { width } = useWindowDimensions()
+  const { left, right } = useSafeAreaInsets()
+  return Math.max(0, width - left - right)
+}
+export function useSideInsetPadding() {
+  const { left, right } = useSafeAreaInsets()
+  return { paddingLeft: left, paddingRight: right }
+}

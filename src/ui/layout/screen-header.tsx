@@ -1,0 +1,184 @@
+import { useEffect, useRef, useState, type ReactNode } from 'react'
+import { Pressable, TextInput, View } from 'react-native'
+import { useSafeAreaInsets } from 'react-native-safe-area-context'
+import { IS_ANDROID } from '#app/platform/system.ts'
+import { Icon } from '#app/ui/icon.tsx'
+import { Text } from '#app/ui/text.tsx'
+import { cn } from '#app/ui/variants.ts'
+
+export type HeaderAction = {
+  label: string
+  /** Without one the label itself is the button. */
+  icon?: string
+  accessibilityLabel?: string
+  accessibilityHint?: string
+  disabled?: boolean
+  onPress: () => void
+}
+export type HeaderSearch = {
+  placeholder: string
+  onChangeText: (text: string) => void
+}
+
+const backIcon = IS_ANDROID ? 'arrow.left' : 'chevron.left'
+
+const HeaderButton = ({ label, icon, accessibilityLabel = label, ...rest }: HeaderAction) => (
+  <Pressable
+    role="button"
+    accessibilityLabel={accessibilityLabel}
+    {...rest}
+    className={cn(
+      'min-h-11 min-w-11 items-center justify-center rounded-full active:opacity-60',
+      rest.disabled && 'opacity-40',
+    )}
+  >
+    {icon ? (
+      <Icon name={icon} size={IS_ANDROID ? 24 : 22} className={cn(icon === backIcon && 'rtl:-scale-x-100')} />
+    ) : (
+      <Text className="text-primary px-2">{label}</Text>
+    )}
+  </Pressable>
+)
+
+/** Above a screen where the platform draws no header of its own: the browser. */
+export function ScreenHeader({
+  title,
+  large = false,
+  onBack,
+  left,
+  leftActions = [],
+  right,
+  actions = [],
+  search,
+}: {
+  title: string
+  /** Begins with a large title, which shrinks once the content scrolls. */
+  large?: boolean
+  onBack?: () => void
+  left?: ReactNode
+  leftActions?: HeaderAction[]
+  right?: ReactNode
+  actions?: HeaderAction[]
+  search?: HeaderSearch
+}) {
+  const insets = useSafeAreaInsets()
+  const header = useRef<HTMLElement>(null)
+  const showsLarge = large && title !== '' && !IS_ANDROID
+  const scrolled = useScrolledBelow(header, showsLarge)
+  return (
+    <View
+      ref={header as never}
+      className="bg-background z-10"
+      style={{ paddingTop: insets.top, paddingLeft: insets.left, paddingRight: insets.right }}
+    >
+      <View className="min-h-13 flex-row items-center px-1.5">
+        {/* Equal sides keep the title in the middle for as long as it fits */}
+        <View className={cn('min-w-fit flex-row items-center', !IS_ANDROID && 'flex-1')}>
+          {onBack && <HeaderButton icon={backIcon} label="Back" onPress={onBack} />}
+          {left}
+          {leftActions.map((action) => (
+            <HeaderButton key={action.label} {...action} />
+          ))}
+        </View>
+        {title !== '' && (
+          <Text
+            role="heading"
+            aria-level={1}
+            aria-hidden={showsLarge && !scrolled}
+            numberOfLines={1}
+            className={cn(
+              'min-w-0 shrink px-2 transition-opacity duration-200',
+              IS_ANDROID ? 'text-xl' : 'text-center font-semibold',
+              showsLarge && !scrolled && 'opacity-0',
+            )}
+          >
+            {title}
+          </Text>
+        )}
+        <View className="min-w-fit flex-1 flex-row items-center justify-end">
+          {right}
+          {actions.map((action) => (
+            <HeaderButton key={action.label} {...action} />
+          ))}
+        </View>
+      </View>
+      {showsLarge && <LargeTitle title={title} folded={scrolled} />}
+      {search && <SearchField {...search} />}
+    </View>
+  )
+}
+
+function LargeTitle({ title, folded }: { title: string; folded: boolean }) {
+  const [height, setHeight] = useState<number>()
+  return (
+    <View
+      aria-hidden={folded}
+      className={cn('overflow-hidden transition-all duration-200', folded && 'opacity-0')}
+      style={height !== undefined && { height: folded ? 0 : height }}
+    >
+      <View className="px-4 pt-0.5 pb-2.5" onLayout={(event) => setHeight(event.nativeEvent.layout.height)}>
+        <Text role="heading" aria-level={1} variant="h2" numberOfLines={2}>
+          {title}
+        </Text>
+      </View>
+    </View>
+  )
+}
+
+function SearchField({ placeholder, onChangeText }: HeaderSearch) {
+  const [text, setText] = useState('')
+  const change = (next: string) => {
+    setText(next)
+    onChangeText(next)
+  }
+  return (
+    <View className="w-full max-w-[700px] self-center px-4 pb-2.5">
+      <View className="bg-muted has-[input:focus]:outline-link h-11 flex-row items-center rounded-xl ps-3 has-[input:focus]:outline-2">
+        <Icon name="magnifyingglass" size={18} className="text-muted-foreground" />
+        <TextInput
+          role="searchbox"
+          accessibilityLabel={placeholder}
+          placeholder={placeholder}
+          placeholderTextColorClassName="accent-muted-foreground"
+          value={text}
+          onChangeText={change}
+          onKeyPress={({ nativeEvent: { key } }) => key === 'Escape' && change('')}
+          returnKeyType="search"
+          autoCorrect={false}
+          autoCapitalize="none"
+          className="text-foreground h-full min-w-0 flex-1 px-2 font-sans text-base outline-none"
+        />
+        {text !== '' && (
+          <Pressable
+            role="button"
+            accessibilityLabel="Clear search"
+            onPress={() => change('')}
+            className="size-11 items-center justify-center active:opacity-60"
+          >
+            <Icon name="xmark.circle.fill" size={18} className="text-muted-foreground" />
+          </Pressable>
+        )}
+      </View>
+    </View>
+  )
+}
+
+/** How far the content must reach below its frame, or folding the title would end the scrolling that folded it. */
+const leastOverflow = 120
+
+/** Whether what scrolls below a header has left its beginning. */
+function useScrolledBelow(header: { current: HTMLElement | null }, watch: boolean) {
+  const [scrolled, setScrolled] = useState(false)
+  useEffect(() => {
+    const screen = watch && header.current?.parentElement?.parentElement
+    if (!screen) return
+    const look = ({ target }: Event) => {
+      if (!(target instanceof HTMLElement) || target.scrollHeight - target.clientHeight < leastOverflow)
+        return
+      setScrolled((was) => target.scrollTop > (was ? 4 : 24))
+    }
+    screen.addEventListener('scroll', look, { capture: true, passive: true })
+    return () => screen.removeEventListener('scroll', look, { capture: true })
+  }, [header, watch])
+  return scrolled
+}

@@ -1,0 +1,198 @@
+import { useId, type ReactNode } from 'react'
+import { Pressable, View, type GestureResponderEvent, type ViewProps } from 'react-native'
+import { parseHex } from '#app/lib/theme/color-scheme.ts'
+import { contrast } from '#app/lib/theme/legible-text.ts'
+import { IS_ANDROID } from '#app/platform/system.ts'
+import { ariaProps } from '#app/ui/accessibility.ts'
+import { useHapticsSetting } from '#app/ui/haptics.ts'
+import { Icon } from '#app/ui/icon.tsx'
+import { Text } from '#app/ui/text.tsx'
+import { cn } from '#app/ui/variants.ts'
+
+type ListRowProps = ViewProps & {
+  title: string
+  subtitle?: string
+  icon?: string
+  iconColor?: string
+  iconSize?: number
+  iconClassName?: string
+  iconContainerClassName?: string
+  titleClassName?: string
+  subtitleClassName?: string
+  leading?: ReactNode
+  trailing?: ReactNode
+  chevron?: boolean
+  onPress?: (event: GestureResponderEvent) => void
+  onLongPress?: () => void
+  disabled?: boolean
+  destructive?: boolean
+  allowMultilineTitle?: boolean
+  allowMultilineSubtitle?: boolean
+  accessibilityValueText?: string
+}
+
+export function listRowShowsChevron(row: {
+  chevron?: boolean
+  pressable: boolean
+  disabled: boolean
+  hasTrailing: boolean
+  isAndroid: boolean
+}) {
+  if (row.isAndroid) return false
+  return row.chevron ?? (row.pressable && !row.disabled && !row.hasTrailing)
+}
+
+/** A badge's own colour stays when the theme changes, and so does what can be seen on it. */
+const symbolClass = (badge: string) =>
+  parseHex(badge) && contrast(badge, '#ffffff') < 3 ? 'text-black' : 'text-white'
+
+/** A link around a row hands it the press under both names. */
+const withoutClick: object = { onClick: undefined }
+
+export function ListRow({
+  title,
+  subtitle,
+  icon,
+  iconColor,
+  iconSize = IS_ANDROID ? 22 : 18,
+  iconClassName,
+  iconContainerClassName,
+  titleClassName,
+  subtitleClassName,
+  className,
+  leading,
+  trailing,
+  chevron,
+  onPress,
+  onLongPress,
+  disabled = false,
+  destructive = false,
+  allowMultilineTitle = false,
+  allowMultilineSubtitle = false,
+  accessibilityValueText,
+  ...rest
+}: ListRowProps) {
+  const haptics = useHapticsSetting()
+  const subtitleId = useId()
+  const pressable = !!onPress || !!onLongPress
+  const hasTrailing = trailing !== undefined && trailing !== null && trailing !== false
+  const line = cn(
+    'flex-row items-center px-5 py-2',
+    IS_ANDROID ? 'min-h-16' : 'min-h-14',
+    disabled && 'opacity-50',
+    pressable && !disabled && 'hover:bg-secondary/25 active:bg-secondary/50 active:opacity-[0.96]',
+    className,
+  )
+  const content = (
+    <>
+      {leading}
+      {icon && (
+        <View
+          className={cn(
+            'shrink-0 items-center justify-center',
+            IS_ANDROID ? 'bg-m3-secondary-container size-10 rounded-full' : 'bg-secondary size-7 rounded-lg',
+            iconContainerClassName,
+          )}
+          style={iconColor ? { backgroundColor: iconColor } : undefined}
+        >
+          <Icon
+            name={icon}
+            size={iconSize}
+            filled
+            className={cn(
+              iconColor ? symbolClass(iconColor) : IS_ANDROID && 'text-m3-on-secondary-container',
+              iconClassName,
+            )}
+          />
+        </View>
+      )}
+      <View className="min-w-0 flex-1 gap-0.5">
+        <Text
+          numberOfLines={allowMultilineTitle ? undefined : 1}
+          className={cn(IS_ANDROID && 'font-medium', destructive && 'text-destructive', titleClassName)}
+        >
+          {title}
+        </Text>
+        {!!subtitle && (
+          <Text
+            id={subtitleId}
+            variant="muted"
+            numberOfLines={allowMultilineSubtitle ? undefined : 2}
+            className={cn('text-sm', subtitleClassName)}
+          >
+            {subtitle}
+          </Text>
+        )}
+      </View>
+    </>
+  )
+  const end = (
+    <>
+      {hasTrailing && <View className="ms-3 max-w-1/2 shrink-0">{trailing}</View>}
+      {listRowShowsChevron({
+        chevron,
+        pressable: !!onPress,
+        disabled,
+        hasTrailing,
+        isAndroid: IS_ANDROID,
+      }) && (
+        // In a frame, as a symbol has its own direction
+        <View className="ms-2 -me-1">
+          <Icon name="chevron.right" size={16} className="text-muted-foreground rtl:-scale-x-100" />
+        </View>
+      )}
+    </>
+  )
+  const contentClass = 'min-w-0 flex-1 flex-row items-center gap-3 self-stretch'
+  if (!pressable)
+    return (
+      <View className={line}>
+        <View {...rest} className={contentClass}>
+          {content}
+        </View>
+        {end}
+      </View>
+    )
+  return (
+    // The whole line takes the press. The button is only its content, as it can't hold the controls at the end
+    <Pressable
+      accessible={false}
+      tabIndex={-1}
+      disabled={disabled}
+      onPress={
+        onPress &&
+        ((event) => {
+          void haptics.selectionAsync()
+          onPress(event)
+        })
+      }
+      onLongPress={
+        onLongPress &&
+        (() => {
+          void haptics.impactAsync('medium')
+          onLongPress()
+        })
+      }
+      android_ripple={{ color: 'rgba(128, 128, 128, 0.2)' }}
+      className={line}
+    >
+      <View
+        role="button"
+        tabIndex={disabled ? -1 : 0}
+        accessibilityLabel={title}
+        // The label hides all other texts of a button
+        aria-describedby={subtitle ? subtitleId : undefined}
+        {...ariaProps({
+          accessibilityState: { disabled },
+          accessibilityValue: accessibilityValueText ? { text: accessibilityValueText } : undefined,
+        })}
+        {...rest}
+        {...withoutClick}
+        className={contentClass}
+      >
+        {content}
+      </View>
+      {end}
+    </Pressable>
+  )
+}

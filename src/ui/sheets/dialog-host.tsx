@@ -1,0 +1,211 @@
+import { useEffect, useRef, useState, useSyncExternalStore, type ReactNode } from 'react'
+import { Modal, ScrollView, View, type HostInstance } from 'react-native'
+import { currentDialog, onDialogChange, type Dialog, type DialogButton } from '#app/platform/display/dialogs.ts'
+import { Backdrop } from './backdrop.tsx'
+import { Button } from '#app/ui/button.tsx'
+import { Text } from '#app/ui/text.tsx'
+import { useFocusReturn } from './focus-return.ts'
+import { Input } from '#app/ui/controls/text-input.tsx'
+import { cn } from '#app/ui/variants.ts'
+
+type Of<Kind extends Dialog['kind']> = Extract<Dialog, { kind: Kind }>
+
+/** Shows the questions that the app asks through `platform/dialogs.ts`, one after the other. */
+export function DialogHost() {
+  const dialog = useSyncExternalStore(onDialogChange, currentDialog)
+  return (
+    dialog && (
+      <FocusReturn>
+        <Question key={dialog.id} {...dialog} />
+      </FocusReturn>
+    )
+  )
+}
+
+function Question(dialog: Dialog) {
+  if (dialog.kind === 'alert') return <Alert {...dialog} />
+  if (dialog.kind === 'text-prompt') return <TextPrompt {...dialog} />
+  return <ActionSheet {...dialog} />
+}
+
+/** Once the last question is answered, the focus goes back to what had it before the first. */
+function FocusReturn({ children }: { children: ReactNode }) {
+  useFocusReturn()
+  return children
+}
+
+function Alert({ title, message, buttons, answer }: Of<'alert'>) {
+  const way =
+    buttons.find((button) => button.style === 'cancel') ?? (buttons.length === 1 ? buttons[0] : undefined)
+  // Enter must never delete anything
+  const safe = buttons.find((button) => !button.style) ?? way
+  const beside = buttons.length <= 2
+  return (
+    <Frame title={title} message={message} onClose={() => way && answer(way.text)}>
+      <View className={cn('gap-2', beside && 'flex-row flex-wrap')}>
+        {(beside ? cancelFirst(buttons) : cancelLast(buttons)).map((button) => (
+          <Choice
+            key={button.text}
+            button={button.style || button === safe ? button : { text: button.text, style: 'plain' }}
+            focused={button === safe}
+            className={beside ? besideAnother : undefined}
+            onPress={() => answer(button.text)}
+          />
+        ))}
+      </View>
+    </Frame>
+  )
+}
+
+function TextPrompt({
+  title,
+  message,
+  value = '',
+  placeholder,
+  hidden,
+  keyboard = 'default',
+  confirm = 'OK',
+  answer,
+}: Of<'text-prompt'>) {
+  const [text, setText] = useState(value)
+  return (
+    <Frame title={title} message={message} onClose={() => answer(null)}>
+      <Input
+        autoFocus
+        selectTextOnFocus
+        value={text}
+        onChangeText={setText}
+        onSubmitEditing={() => answer(text)}
+        placeholder={placeholder}
+        accessibilityLabel={title}
+        secureTextEntry={hidden}
+        keyboardType={keyboard}
+        autoCapitalize={keyboard === 'default' && !hidden ? 'sentences' : 'none'}
+        autoCorrect={keyboard === 'default' && !hidden}
+      />
+      <View className="flex-row flex-wrap gap-2">
+        <Choice
+          button={{ text: 'Cancel', style: 'cancel' }}
+          className={besideAnother}
+          onPress={() => answer(null)}
+        />
+        <Choice button={{ text: confirm }} className={besideAnother} onPress={() => answer(text)} />
+      </View>
+    </Frame>
+  )
+}
+
+function ActionSheet({ title, message, actions, answer }: Of<'action-sheet'>) {
+  const offersCancel = actions.some((action) => action.style === 'cancel')
+  const choices = offersCancel ? actions : [...actions, { text: 'Cancel', style: 'cancel' } as const]
+  return (
+    <Frame title={title} message={message} onClose={() => answer(null)} fromBottom>
+      <View className="gap-2">
+        {cancelLast(choices).map((action, index) => (
+          <Choice
+            key={action.text}
+            button={action.style ? action : { text: action.text, style: 'plain' }}
+            focused={index === 0}
+            onPress={() => answer(action.style === 'cancel' ? null : action.text)}
+          />
+        ))}
+      </View>
+    </Frame>
+  )
+}
+
+const isCancel = (button: DialogButton) => button.style === 'cancel'
+const cancelFirst = (buttons: readonly DialogButton[]) => [
+  ...buttons.filter(isCancel),
+  ...buttons.filter((button) => !isCancel(button)),
+]
+const cancelLast = (buttons: readonly DialogButton[]) => [
+  ...buttons.filter((button) => !isCancel(button)),
+  ...buttons.filter(isCancel),
+]
+
+/** Both as wide, or below each other where large text leaves no room. */
+const besideAnother = 'min-w-fit grow basis-5/12'
+const variants = { cancel: 'secondary', destructive: 'destructive', plain: 'outline' } as const
+
+function Choice({
+  button,
+  focused = false,
+  className,
+  onPress,
+}: {
+  button: { text: string; style?: keyof typeof variants }
+  focused?: boolean
+  className?: string
+  onPress: () => void
+}) {
+  const self = useRef<HostInstance>(null)
+  useEffect(() => {
+    if (focused) self.current?.focus()
+  }, [focused])
+  return (
+    <Button
+      ref={self}
+      size="flex"
+      variant={button.style ? variants[button.style] : 'default'}
+      className={className}
+      onPress={onPress}
+    >
+      <Text className="text-center text-base">{button.text}</Text>
+    </Button>
+  )
+}
+
+function Frame({
+  title,
+  message,
+  onClose,
+  fromBottom = false,
+  children,
+}: {
+  title: string
+  message?: string
+  onClose: () => void
+  /** For choices, which may be too many for the window: they scroll along with the title. */
+  fromBottom?: boolean
+  children: ReactNode
+}) {
+  const heading = (
+    <View className="gap-1.5">
+      <Text accessibilityRole="header" className="text-center text-lg font-semibold">
+        {title}
+      </Text>
+      {!!message && (
+        <Text variant="muted" className="text-center text-sm">
+          {message}
+        </Text>
+      )}
+    </View>
+  )
+  return (
+    // An animated Modal hears no keys until its animation ends
+    <Modal visible transparent animationType="none" onRequestClose={onClose} aria-label={title}>
+      <View
+        className={cn(
+          'flex-1 items-center justify-center p-4 transition-opacity duration-150 starting:opacity-0',
+          fromBottom && 'justify-end sm:justify-center',
+        )}
+      >
+        <Backdrop onPress={onClose} className="bg-black/45" />
+        <View className="bg-background dark:bg-card max-h-full w-full max-w-85 overflow-hidden rounded-3xl shadow-xl">
+          {fromBottom ? (
+            <ScrollView className="shrink grow-0" contentContainerClassName="gap-5 p-5">
+              {heading}
+              {children}
+            </ScrollView>
+          ) : (
+            <View className="min-h-0 shrink gap-5 p-5">
+              <ScrollView className="shrink grow-0">{heading}</ScrollView>
+              {children}
+            </View>
+          )}
+        </View>
+      </View>
+    </Modal>
+  )
+}
