@@ -3,17 +3,58 @@ import type { GlobalPreferences } from './preferences/default-preferences.ts'
 
 export type NetworkDecision = {
   allowed: boolean
-  /** For the reader. */
+  /** Why not: a sentence for the user, or "offline". */
   reason?: string
+  /** The stream may start once the user has agreed. */
+  needsAsk?: boolean
 }
 
-const unmetered = ['WIFI', 'ETHERNET']
+type NetworkPreferences = GlobalPreferences['network']
+/** Null when the platform can't tell, which never blocks anything. */
+type Connection = { connectionType: string | null }
 
-/** Whether the reader's settings let downloads use the connection of now. */
-export function canDownloadNow({
+const UNMETERED_CONNECTION_TYPES = ['WIFI', 'ETHERNET']
+export const isUnmeteredConnection = (kind: string | null): boolean =>
+  kind !== null && UNMETERED_CONNECTION_TYPES.includes(kind)
+const isMetered = (kind: string | null) => kind !== null && !isUnmeteredConnection(kind)
+
+export function decideDownload({
   wifiOnlyDownloads,
-}: Pick<GlobalPreferences['network'], 'wifiOnlyDownloads'>): NetworkDecision {
-  return wifiOnlyDownloads && !unmetered.includes(networkState().type)
+  connectionType,
+}: Pick<NetworkPreferences, 'wifiOnlyDownloads'> & Connection): NetworkDecision {
+  return wifiOnlyDownloads && isMetered(connectionType)
     ? { allowed: false, reason: 'Wi-Fi is required for downloads.' }
     : { allowed: true }
 }
+
+export function decideStream({
+  cellularStreaming,
+  connectionType,
+}: Pick<NetworkPreferences, 'cellularStreaming'> & Connection): NetworkDecision {
+  if (!isMetered(connectionType)) return { allowed: true }
+  if (cellularStreaming === 'ask')
+    return { allowed: false, needsAsk: true, reason: "You're on cellular data." }
+  if (cellularStreaming === 'disable')
+    return { allowed: false, reason: 'Streaming over cellular is turned off in Settings.' }
+  return { allowed: true }
+}
+
+export function decideSync({
+  wifiOnlySync,
+  reachable,
+  connectionType,
+}: Pick<NetworkPreferences, 'wifiOnlySync'> & Connection & { reachable: boolean | null }): NetworkDecision {
+  if (reachable === false) return { allowed: false, reason: 'offline' }
+  return wifiOnlySync && isMetered(connectionType)
+    ? { allowed: false, reason: 'Wi-Fi is required for sync.' }
+    : { allowed: true }
+}
+
+export const isNetworkReachable = (): boolean => networkState().isConnected
+
+export const canDownloadNow = (network: Pick<NetworkPreferences, 'wifiOnlyDownloads'>): NetworkDecision =>
+  decideDownload({ ...network, connectionType: networkState().type })
+export const canStreamNow = (network: Pick<NetworkPreferences, 'cellularStreaming'>): NetworkDecision =>
+  decideStream({ ...network, connectionType: networkState().type })
+export const canSyncNow = (network: Pick<NetworkPreferences, 'wifiOnlySync'>): NetworkDecision =>
+  decideSync({ ...network, reachable: isNetworkReachable(), connectionType: networkState().type })
