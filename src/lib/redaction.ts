@@ -43,10 +43,11 @@ export const redactErrorText = (text: string): string => replaced(redactLogText(
 export const redactLogValue = (name: string, value: unknown): unknown =>
   value && typeof value !== 'number' && secretName.test(name) ? hidden : value
 
-const digest = (text: string, start: number) => {
+/** The 32-bit FNV-1a hash of a text's UTF-16 code units, as seven base-36 digits. */
+export function fnv1a(text: string, start = 0x811c9dc5): string {
   let sum = start
   for (let at = 0; at < text.length; at++) sum = Math.imul(sum ^ text.charCodeAt(at), 0x01000193)
   return (sum >>> 0).toString(36).padStart(7, '0')
 }
 /** Stands for an id in log lines and change stamps: the same text always gives the same one. */
-export const obfuscateId = (id: string): string => digest(id, 0x811c9dc5) + digest(id, 0x2f1b3a57)
+export const obfuscateId = (id: string): string => fnv1a(id) + fnv1a(id, 0x2f1b3a57)

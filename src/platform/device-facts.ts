@@ -5,3 +5,11 @@ export const deviceModel = (): string => navigator.platform
 /** Bytes; fails in browsers that don't measure it. */
 export const memoryFootprint = (): number =>
   (performance as unknown as { memory: { usedJSHeapSize: number } }).memory.usedJSHeapSize
+
+type MeasuredPerformance = Performance & { memory?: { totalJSHeapSize: number; usedJSHeapSize: number } }
+
+/** The script engine's heap, where the browser tells. No browser reports its garbage collections. */
+export function engineStatistics(): Record<string, unknown> | undefined {
+  const { memory }: MeasuredPerformance = performance
+  return memory && { heapBytes: memory.totalJSHeapSize, allocatedBytes: memory.usedJSHeapSize }
+}

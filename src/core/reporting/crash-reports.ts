@@ -1,14 +1,44 @@
-import { markReported, wasReported } from '#app/core/performance/marks.ts'
+import type { Breadcrumb, SeverityLevel } from '@sentry/browser'
+import { markReported, wasReported } from './report-helpers.ts'
 
-type Receiver = (error: unknown, extra: Record<string, unknown>) => void
-let receiver: Receiver | undefined
+/** What the app may tell the crash-report service. Until a client is installed, every call does nothing. */
 
-/** Whoever sends crash reports says so here. */
-export const sendExceptionsTo = (to: Receiver | undefined): void => void (receiver = to)
+export type MessageDetails = {
+  level?: SeverityLevel
+  tags?: Record<string, string | number | boolean>
+  extra?: Record<string, unknown>
+  contexts?: Record<string, Record<string, unknown>>
+  fingerprint?: string[]
+  attachment?: { filename: string; data: string; contentType: string }
+}
+export type ReportUser = { id?: string | number; email?: string; username?: string }
+export type CrashClient = {
+  exception: (error: unknown, extra: Record<string, unknown>) => void
+  message: (message: string, details: MessageDetails) => void
+  breadcrumb: (crumb: Breadcrumb) => void
+  setTags: (tags: Record<string, string>) => void
+  setContext: (name: string, context: Record<string, unknown>) => void
+  setUser: (user: ReportUser | null) => void
+}
+
+let client: Partial<CrashClient> = {}
+
+export function installCrashClient(next: Partial<CrashClient> | undefined): void {
+  client = next ?? {}
+}
 
 /** For a failure that nobody expected. The same error is reported once, however many places catch it. */
 export function reportException(error: unknown, extra: Record<string, unknown> = {}): void {
   if (wasReported(error)) return
   markReported(error)
-  receiver?.(error, extra)
+  client.exception?.(error, extra)
 }
+
+/** For an event without an error. A failure with a name is logged as a `reportableError` instead. */
+export const reportMessage = (message: string, details: MessageDetails = {}): void =>
+  client.message?.(message, details)
+export const addReportBreadcrumb = (crumb: Breadcrumb): void => client.breadcrumb?.(crumb)
+export const setReportTags = (tags: Record<string, string>): void => client.setTags?.(tags)
+export const setReportContext = (name: string, context: Record<string, unknown>): void =>
+  client.setContext?.(name, context)
+export const setReportUser = (user: ReportUser | null): void => client.setUser?.(user)

@@ -1,4 +1,4 @@
-import { countLaunch, currentLaunchNumber, reportLaunchCensus } from '#app/core/performance/marks.ts'
+import { countLaunch, currentLaunchNumber, reportLaunchCensus } from '#app/core/performance/launch-timing.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import { shortened } from './sql-text.ts'
 

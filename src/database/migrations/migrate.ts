@@ -1,4 +1,5 @@
-import { breadcrumbMigration, notePerfMigrations } from '#app/core/performance/marks.ts'
+import { breadcrumbMigration } from '#app/core/reporting/breadcrumbs.ts'
+import { notePerfMigrations } from '#app/core/performance/launch-timing.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import { asOneMigration, migratorDb, rawDb } from '#app/database/handles.ts'
 import { recordMigrationFailure } from './migration-failure.ts'

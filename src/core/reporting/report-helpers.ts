@@ -1,0 +1,80 @@
+import { bucketOf } from '#app/core/performance/labels.ts'
+import type { ServerProvider } from '#app/database/schema.ts'
+
+/** What every reporting site shares, so that a failure is reported once and with coarse labels. */
+
+const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null
+/** Reads a value of unknown shape field by field: anything that isn't an object has no fields. */
+export const asRecord = (value: unknown): Record<string, unknown> => (isRecord(value) ? value : {})
+
+const seenKeys = new Set<string>()
+export function firstThisLaunch(key: string): boolean {
+  if (seenKeys.has(key)) return false
+  seenKeys.add(key)
+  return true
+}
+export const resetFirstThisLaunch = (): void => seenKeys.clear()
+
+const reported = new WeakSet()
+/** Marks an error that has had its report, so that whoever catches it next sends no second one. */
+export function markReported(error: unknown): void {
+  if (isRecord(error)) reported.add(error)
+}
+export const wasReported = (error: unknown): boolean => isRecord(error) && reported.has(error)
+
+export const yesNo = (flag: boolean): 'y' | 'n' => (flag ? 'y' : 'n')
+
+export function sizeBucket(bytes: unknown): string {
+  if (typeof bytes !== 'number' || !Number.isFinite(bytes) || bytes < 0) return 'unknown'
+  return bucketOf(
+    bytes / 2 ** 20,
+    [
+      [100, '<100MB'],
+      [500, '100-500MB'],
+      [1024, '500MB-1GB'],
+      [5120, '1-5GB'],
+    ],
+    '5GB+',
+  )
+}
+
+const providerTags = new Map<string, string>([
+  ['storyteller_manual', 'storyteller'],
+  ['opds_manual', 'opds'],
+  ['plex_manual', 'plex'],
+  ['bookorbit_manual', 'bookorbit'],
+  ['audiobookshelf_manual', 'abs'],
+  ['patreon_manual', 'patreon'],
+  ['lectern_cloud', 'cloud'],
+] satisfies [ServerProvider, string][])
+
+/** A book without a server is "local". */
+export const providerTag = (provider: string | null | undefined): string =>
+  provider ? (providerTags.get(provider) ?? 'unknown') : 'local'
+
+export const sourceTypeTag = (providers: readonly (string | null | undefined)[]): string =>
+  [...new Set(providers.flatMap((provider) => providerTags.get(provider ?? '') ?? []))]
+    .toSorted()
+    .join('+') || 'local'
+
+/** Mutations that fail in ordinary use, or that report their own failures. */
+export const UNREPORTED_ACTION_ENDPOINTS: ReadonlySet<string> = new Set([
+  'syncAbsBooks',
+  'syncPlexBooks',
+  'syncPatreonCampaigns',
+  'refreshOpdsLibraryIndex',
+  'reindexOpdsLibrary',
+  'reindexServerLibrary',
+  'refreshBookMetadata',
+  'queryPlexChapters',
+  'enrichAuthorInfo',
+  'refreshSeriesRecap',
+  'testServerConnection',
+  'checkServerConnectionsHealth',
+  'checkAllServerConnectionsHealth',
+  'signInToReadingProvider',
+  'loginPatreon',
+  'searchBookMatches',
+  'matchBook',
+])
