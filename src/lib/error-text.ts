@@ -14,3 +14,12 @@ export function errorText(value: unknown): string {
     return Object.prototype.toString.call(value)
   }
 }
+
+/** A failure in one line for the user: a thrown error, or the error record of an endpoint. */
+export function syncErrorMessage(value: unknown): string {
+  if (value instanceof Error) return value.message
+  if (typeof value !== 'object' || value === null) return String(value)
+  const { error, message, data }: { error?: unknown; message?: unknown; data?: unknown } = value
+  const text = [error, message, data].find((member) => typeof member === 'string' && member !== '')
+  return errorText(text ?? value)
+}

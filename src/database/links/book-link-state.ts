@@ -1,7 +1,8 @@
 import { db } from '#app/database/handles.ts'
 import { withDecodedTitle } from '#app/database/books/book-query.ts'
 import type { DownloadStatus, ServerProvider } from '#app/database/schema.ts'
-import { providerRank } from '#app/database/servers/servers.ts'
+import { providerRank } from '#app/database/servers/provider-facts.ts'
+import { linkKeyOf } from './book-keys.ts'
 
 /** One copy of an entry. */
 export type BookLinkMember = {
@@ -29,11 +30,6 @@ export type BookLinkState = {
   pinnedPrimaryBookUuid: string | null
   members: BookLinkMember[]
 }
-
-type Keys = { serverBookUuid: string | null; opdsEntryId: string | null; localContentKey: string | null }
-/** Knows a book again on another device, or after it was imported anew. */
-export const linkKeyOf = ({ serverBookUuid, opdsEntryId, localContentKey }: Keys): string | null =>
-  serverBookUuid ?? opdsEntryId ?? localContentKey
 
 const groupOf = (bookUuid: string) =>
   db

@@ -18,7 +18,11 @@ import { createBook, updateBook } from '#app/database/books/books.ts'
 import { getBook } from '#app/database/entries/entry-books.ts'
 import { deleteBooksFromServer, detachBooksFromServer, markRemovedFromServer } from './detach-books.ts'
 import { saveMetadataOverride } from '#app/database/books/metadata.ts'
-import { extendReadingSession, listReadingSessionsForBook, startReadingSession } from '#app/database/shelves/reading-sessions.ts'
+import {
+  extendReadingSession,
+  listReadingSessionsForBook,
+  startReadingSession,
+} from '#app/database/shelves/reading-sessions.ts'
 import { getStatusByName, upsertBookStatus } from '#app/database/shelves/statuses.ts'
 
 const covers = createServer((_, answer) => {

@@ -1,7 +1,11 @@
 import { type Kysely, type RawBuilder, sql } from 'kysely'
 import { getCoverUrl, KEPT_COVER_SIZES } from '#app/core/cover-addresses.ts'
 import { logger } from '#app/core/logging/logger.ts'
-import { getLocalAudioBookCoverUrl, getLocalBookCoverUrl, storedPath } from '#app/core/files/storage-layout.ts'
+import {
+  getLocalAudioBookCoverUrl,
+  getLocalBookCoverUrl,
+  storedPath,
+} from '#app/core/files/storage-layout.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { cachedFile } from '#app/platform/display/images.ts'
 import { db } from '#app/database/handles.ts'
@@ -10,7 +14,6 @@ import { listed } from '#app/database/value-list.ts'
 import { ensureBookDirectory } from '#app/database/storage/book-files.ts'
 import { inTransaction, removeManyBooks } from '#app/database/books/book-removal.ts'
 import { isDownloaded } from '#app/database/entries/bookorbit-libraries.ts'
-import { keepPlaces } from '#app/database/positions/orphaned-positions.ts'
 
 /* Downloaded books stay when their server no longer has them, or is deleted: then they are books of this device. */
 
@@ -19,7 +22,6 @@ async function leaveServer(
   bookUuids: RawBuilder<string>,
   values: TableRowChange<'book'> = {},
 ): Promise<void> {
-  await keepPlaces(handle, bookUuids)
   // what the reader wrote is in the book; held against a server that is gone, it would only undo later edits
   await handle.deleteFrom('bookMetadataOverride').where('bookUuid', 'in', bookUuids).execute()
   await handle

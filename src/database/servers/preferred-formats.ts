@@ -1,4 +1,24 @@
-import type { BookFormat } from '#host/files/storage-kinds.ts'
+import type { BookFormat } from '#app/database/schema.ts'
+
+/* The formats for which a server or a linked copy comes first are stored as one text: "ebook,readaloud". */
+
+const CANONICAL_ORDER: readonly BookFormat[] = ['ebook', 'audiobook', 'readaloud']
+
+export function parsePreferred(text: string | null | undefined): Set<BookFormat> {
+  // an early migration wrote JSON lists, which read the same way
+  const names: string[] = text?.match(/\w+/g) ?? []
+  return new Set(CANONICAL_ORDER.filter((format) => names.includes(format)))
+}
+
+/** Returns null when no format is left. */
+export function withPreference(
+  text: string | null | undefined,
+  format: BookFormat,
+  on: boolean,
+): string | null {
+  const preferred = parsePreferred(text)
+  return CANONICAL_ORDER.filter((each) => (each === format ? on : preferred.has(each))).join(',') || null
+}
 
 /** One copy of a book that has the format in question. */
 type Holder = {
@@ -8,10 +28,7 @@ type Holder = {
   serverPreferredFormats: string | null
 }
 
-/** Stored as names with commas between them. */
-const names = (stored: string | null, format: BookFormat) => !!stored?.match(/\w+/g)?.includes(format)
-
 export const chosenHolderUuid = (holders: readonly Holder[], format: BookFormat): string | null =>
-  holders.find(({ preferredFormats }) => names(preferredFormats, format))?.bookUuid ?? null
+  holders.find((holder) => parsePreferred(holder.preferredFormats).has(format))?.bookUuid ?? null
 export const primaryServerHolderUuid = (holders: readonly Holder[], format: BookFormat): string | null =>
-  holders.find(({ serverPreferredFormats }) => names(serverPreferredFormats, format))?.bookUuid ?? null
+  holders.find((holder) => parsePreferred(holder.serverPreferredFormats).has(format))?.bookUuid ?? null

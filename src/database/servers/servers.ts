@@ -1,24 +1,196 @@
+import { delay } from 'es-toolkit/promise'
+import { sql } from 'kysely'
+import { logger } from '#app/core/logging/logger.ts'
 import { db } from '#app/database/handles.ts'
-import type { BookFormat, ServerProvider, TableRow } from '#app/database/schema.ts'
+import { changePreference, getPreference } from '#app/database/preferences.ts'
+import type { BookFormat, NewTableRow, TableRow, TableRowChange } from '#app/database/schema.ts'
+import { deleteBooksFromServer } from './detach-books.ts'
+import { withPreference } from './preferred-formats.ts'
+import { defaultServerName } from './provider-facts.ts'
+import { assignServerColor } from './server-colors.ts'
 
-/** Whose copy of a book comes first. Providers that aren't listed, and the device's own books, come last. */
-export const PROVIDER_ORDER: readonly ServerProvider[] = [
-  'lectern_cloud',
-  'storyteller_manual',
-  'bookorbit_manual',
-  'audiobookshelf_manual',
-  'plex_manual',
-  'opds_manual',
-]
-export function providerRank(provider: ServerProvider | null): number {
-  const rank = PROVIDER_ORDER.findIndex((each) => each === provider)
-  return rank < 0 ? PROVIDER_ORDER.length : rank
+/** A server's row without its last book list, which grows with the library and which only the sync reads. */
+export type Server = Omit<TableRow<'server'>, 'lastListBooksResponse'>
+
+const SERVER_COLUMNS = [
+  'uuid',
+  'name',
+  'baseUrl',
+  'username',
+  'provider',
+  'managed',
+  'enabled',
+  'capabilities',
+  'color',
+  'preferredFormats',
+  'userPermissions',
+  'userPermissionsCheckedAt',
+  'lastSyncedAt',
+  'plexToken',
+  'plexSectionId',
+  'plexMachineIdentifier',
+  'plexServerName',
+  'plexLibraryTitle',
+  'plexConnections',
+  'plexLastSyncedAt',
+  'pinnedConnectionUri',
+  'createdAt',
+  'updatedAt',
+] as const satisfies (keyof Server)[]
+const selectServers = (handle = db) => handle.selectFrom('server').select(SERVER_COLUMNS)
+
+const PROVIDER_COLUMNS = {
+  provider: `text not null default 'storyteller_manual'`,
+  managed: `text not null default 'false'`,
+  capabilities: 'text',
+}
+/** Repairs a library whose migrations missed these columns. */
+const ensureServerProviderColumns = () =>
+  db.transaction().execute(async (transaction) => {
+    const { rows } = await sql<{ name: string }>`select name from pragma_table_info('server')`.execute(
+      transaction,
+    )
+    for (const [column, type] of Object.entries(PROVIDER_COLUMNS))
+      if (!rows.some(({ name }) => name === column))
+        await sql.raw(`alter table server add column ${column} ${type}`).execute(transaction)
+  })
+
+export async function getServers(): Promise<Server[]> {
+  try {
+    return await selectServers().execute()
+  } catch (error) {
+    if (!String(error).includes('no such column')) throw error
+    await ensureServerProviderColumns()
+    return selectServers().execute()
+  }
+}
+export const findServer = async (uuid: string): Promise<Server | undefined> =>
+  (await getServers()).find((server) => server.uuid === uuid)
+/** Throws when there is none. */
+export async function getServer(uuid: string): Promise<Server> {
+  const server = await findServer(uuid)
+  if (!server) throw new Error('This server is no longer on this device.')
+  return server
+}
+export const getServerUuids = async (): Promise<string[]> => (await getServers()).map(({ uuid }) => uuid)
+export const getServerByUrl = async (url: string): Promise<Server | undefined> =>
+  (await getServers()).find(({ baseUrl }) => baseUrl === url)
+
+export const getPlexServersForMusic = async (uuid?: string): Promise<(Server & { plexToken: string })[]> =>
+  (await getServers()).filter(
+    (server): server is Server & { plexToken: string } =>
+      server.provider === 'plex_manual' && !!server.plexToken && (!uuid || server.uuid === uuid),
+  )
+
+/** Logs who switched a server on or off: when a library seems to vanish, this is the first thing to look for. */
+export function noteServerEnabledWrite(operation: string, uuids: readonly string[], enabled: unknown): void {
+  const frames = new Error().stack?.split('\n').slice(3, 7) ?? []
+  const callers = frames.map((frame) => /at (?:async )?([\w.$]+) /.exec(frame)?.[1] ?? '?').join(' < ')
+  const ids = uuids.map((uuid) => uuid.slice(0, 8)).join(',')
+  logger.info(`[server] ${operation}: enabled=${enabled} for ${ids} (${callers})`)
 }
 
-export const getServers = (): Promise<TableRow<'server'>[]> => db.selectFrom('server').selectAll().execute()
-/** Fails when there is none. */
-export const getServer = (uuid: string): Promise<TableRow<'server'>> =>
-  db.selectFrom('server').selectAll().where('uuid', '=', uuid).executeTakeFirstOrThrow()
+/** Chooses a colour and a name when the row has none. Plex names its own rows. */
+export async function createServer(row: NewTableRow<'server'>): Promise<Server> {
+  const provider = row.provider ?? 'storyteller_manual'
+  const others = await getServers()
+  const color =
+    row.color ||
+    assignServerColor(
+      provider,
+      others.map((other) => other.color),
+    )
+  const name = row.name?.trim() || provider === 'plex_manual' ? row.name : defaultServerName(provider, others)
+  noteServerEnabledWrite('createServer', [row.uuid], row.enabled)
+  await db
+    .insertInto('server')
+    .values({ ...row, color, name })
+    .execute()
+  return getServer(row.uuid)
+}
+
+export async function updateServer(
+  uuid: string,
+  changes: TableRowChange<'server'>,
+  retries = 3,
+): Promise<void> {
+  if (Object.values(changes).every((value) => value === undefined)) return
+  if (changes.enabled) noteServerEnabledWrite('updateServer', [uuid], changes.enabled)
+  for (let attempt = 0; ; attempt++) {
+    try {
+      await db.updateTable('server').set(changes).where('uuid', '=', uuid).execute()
+      return
+    } catch (error) {
+      if (attempt >= retries || !String(error).includes('database is locked')) throw error
+      await delay(500 * 2 ** attempt)
+    }
+  }
+}
+
+export const setServerLastSyncedAt = (uuid: string, at = Date.now()): Promise<void> =>
+  updateServer(uuid, { lastSyncedAt: at })
+
+/** `permissions` is JSON text, or null when they could not be read. */
+export const setServerUserPermissions = (uuid: string, permissions: string | null): Promise<void> =>
+  updateServer(uuid, { userPermissions: permissions, userPermissionsCheckedAt: Date.now() })
+
+export async function getLastListBooksResponse(uuid: string): Promise<unknown[] | null> {
+  const row = await db
+    .selectFrom('server')
+    .select('lastListBooksResponse')
+    .where('uuid', '=', uuid)
+    .executeTakeFirstOrThrow()
+  return Array.isArray(row.lastListBooksResponse) ? row.lastListBooksResponse : null
+}
+export const setLastListBooksResponse = (uuid: string, value: readonly unknown[] | null): Promise<void> =>
+  updateServer(uuid, { lastListBooksResponse: value && JSON.stringify(value) })
+
+export type PrimaryChoice = { serverUuids: readonly string[]; format: BookFormat; on: boolean }
+/** The choice is exclusive: every server that isn't listed stops being primary for the format. */
+export const setServersPrimaryFor = ({ serverUuids, format, on }: PrimaryChoice): Promise<void> =>
+  db.transaction().execute(async (transaction) => {
+    for (const server of await selectServers(transaction).execute()) {
+      const preferredFormats = withPreference(
+        server.preferredFormats,
+        format,
+        on && serverUuids.includes(server.uuid),
+      )
+      if (preferredFormats !== server.preferredFormats)
+        await transaction
+          .updateTable('server')
+          .set({ preferredFormats })
+          .where('uuid', '=', server.uuid)
+          .execute()
+    }
+  })
+
+export type DeletedServer = {
+  /** The books that stay as books of this device. */
+  downloadedBooks: string[]
+  server: Server | null
+}
+export const deleteServer = (uuid: string): Promise<DeletedServer> =>
+  db.transaction().execute(async (transaction) => {
+    const server = await selectServers(transaction).where('uuid', '=', uuid).executeTakeFirst()
+    if (!server) return { downloadedBooks: [], server: null }
+    const downloadedBooks = await deleteBooksFromServer(uuid, transaction)
+    await transaction.deleteFrom('server').where('uuid', '=', uuid).execute()
+    return { downloadedBooks, server }
+  })
+
+/** Leaves a tombstone from which cloud sync tells the other devices. Never throws. */
+export async function recordServerDeletion(uuid: string): Promise<void> {
+  try {
+    const aliases = Object.entries(await getPreference('icloudServerAliases'))
+    const recordId = aliases.find(([, localUuid]) => localUuid === uuid)?.[0] ?? uuid
+    await changePreference('icloudServerTombstones', (tombstones) => ({
+      ...tombstones,
+      [recordId]: Date.now(),
+    }))
+  } catch (error) {
+    logger.warn('[icloud-sync] could not record server deletion', error)
+  }
+}
 
 /** Where a catalogue offers the file. A readaloud has none of its own and takes the audiobook's. */
 export async function getBookSourceUrl(bookUuid: string, format: BookFormat): Promise<string | null> {

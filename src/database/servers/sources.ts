@@ -17,3 +17,6 @@ export function asNonCloudProvider<Provider extends string>(
 
 export const toConnectionKindLabel = (kind: string): string =>
   kind === 'local' ? 'Local' : kind === 'relay' ? 'Relay' : 'Remote'
+
+export const isLecternCloudServer = (server: { uuid: string; provider?: string | null }): boolean =>
+  server.provider === 'lectern_cloud' || server.uuid === LECTERN_CLOUD_SERVER_UUID

@@ -81,3 +81,10 @@ export const buildBookShareLink = (book: {
     s: book.serverBookUuid ?? undefined,
     o: book.opdsEntryId ?? undefined,
   })
+
+export const buildServerShareLink = (server: {
+  provider: string
+  baseUrl: string
+  name?: string | null
+}): string =>
+  buildServerShareUrl({ k: 's', p: server.provider, u: server.baseUrl, n: server.name || undefined })

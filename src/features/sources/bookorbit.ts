@@ -30,6 +30,8 @@ export type BookOrbit = {
 export type UnplacedHighlight = { uuid: string; text: string; note: string | null }
 
 let service: BookOrbit | undefined
-export const registerBookOrbit = (given: BookOrbit): void => void (service = given)
+export const registerBookOrbit = (given: BookOrbit): void => {
+  service = given
+}
 /** None in an app that has no such service. */
 export const bookOrbit = (): BookOrbit | undefined => service

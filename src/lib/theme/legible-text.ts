@@ -3,7 +3,7 @@ import { mixHex, parseHex, type ColorScheme } from './color-scheme.ts'
 /** The least contrast at which small text reads well. */
 const ENOUGH = 4.5
 
-function luminance(color: string) {
+export function luminance(color: string) {
   const [red, green, blue] = parseHex(color)!.map((channel) => {
     const part = channel / 255
     return part <= 0.04045 ? part / 12.92 : ((part + 0.055) / 1.055) ** 2.4

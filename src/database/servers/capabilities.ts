@@ -1,0 +1,28 @@
+import { decodeJsonObject } from '#app/database/json-columns.ts'
+import type { ServerCapabilities } from '#app/database/schema.ts'
+
+export const ALL_CAPABILITIES: Readonly<ServerCapabilities> = {
+  offlineLocalRead: true,
+  offlineLocalListen: true,
+  cloudDownload: true,
+  cloudUpload: true,
+  cloudStream: true,
+  cloudSync: true,
+  export: true,
+}
+
+const isServerCapabilities = (record: Record<string, unknown> | null): record is ServerCapabilities =>
+  record !== null && Object.keys(ALL_CAPABILITIES).every((name) => typeof record[name] === 'boolean')
+
+/** Takes the record or its JSON text. Returns null unless all seven flags are there. */
+export function parseServerCapabilities(value: unknown): ServerCapabilities | null {
+  const record = decodeJsonObject(value)
+  return isServerCapabilities(record) ? record : null
+}
+
+/** A server without valid capabilities may do everything, whether it is managed or not. */
+export const getServerCapabilitiesOrDefault = (capabilities: unknown): ServerCapabilities =>
+  parseServerCapabilities(capabilities) ?? ALL_CAPABILITIES
+
+export const canUseCloudDownload = (capabilities: ServerCapabilities | null | undefined): boolean =>
+  capabilities?.cloudDownload ?? true

@@ -1,0 +1,178 @@
+import {
+  createServerConnection,
+  deleteServerConnection,
+  getActiveServerConnection,
+  listServerConnections,
+  type ServerConnection,
+  setActiveServerConnection,
+  updateServerConnection,
+} from '#app/database/servers/connections.ts'
+import { getServer, getServers, updateServer } from '#app/database/servers/servers.ts'
+import { normalizeSourceUrl, toConnectionKindLabel } from '#app/database/servers/sources.ts'
+import { attempt, attemptWrite } from '#app/store/attempts.ts'
+import { serverSyncedTags } from '#app/store/cache-tags.ts'
+import { localApi, type Tag } from '#app/store/local-api.ts'
+import { checkServerConnectionsHealth, listServerHealth, testServerConnection } from './health-check.ts'
+import {
+  type ConnectionKind,
+  getConnectionKind,
+  isConnectionInsecure,
+  type ServerHealthSummary,
+} from './health-rules.ts'
+
+type OfServer = { serverUuid: string }
+type OfConnection = OfServer & { connectionUuid: string }
+type Details = { healthCheckUrl?: string | null; label?: string | null }
+export type ServerConnectionView = ServerConnection & {
+  kind: ConnectionKind
+  kindLabel: string
+  insecure: boolean
+}
+
+export const healthTags = (id: string): Tag[] => [
+  { type: 'ServerHealth', id },
+  { type: 'ServerHealth', id: 'LIST' },
+]
+export const connectionTags = (id: string): Tag[] => [{ type: 'ServerConnections', id }, ...healthTags(id)]
+
+const connectionsChanged = (_result: unknown, _error: unknown, { serverUuid }: OfServer) =>
+  connectionTags(serverUuid)
+const baseUrlChanged = (_result: unknown, _error: unknown, { serverUuid }: OfServer) => [
+  ...connectionTags(serverUuid),
+  ...serverSyncedTags(serverUuid),
+]
+
+function toView(connection: ServerConnection): ServerConnectionView {
+  const kind = getConnectionKind(connection.url)
+  return {
+    ...connection,
+    kind,
+    kindLabel: toConnectionKindLabel(kind),
+    insecure: isConnectionInsecure(connection.url),
+  }
+}
+
+/** One address that can't be parsed would fail every health check of its server. */
+async function validateAddress(typed: string, serverUuid: string, ownUuid?: string): Promise<string> {
+  const url = normalizeSourceUrl(typed)
+  if (!URL.canParse(url)) throw new Error('Enter a valid address.')
+  if ((await listServerConnections(serverUuid)).some((row) => row.url === url && row.uuid !== ownUuid))
+    throw new Error('This server already has that address.')
+  return url
+}
+
+async function activateConnection({ serverUuid, connectionUuid }: OfConnection): Promise<void> {
+  await setActiveServerConnection({ serverUuid, connectionUuid })
+  await updateServer(serverUuid, { baseUrl: (await getActiveServerConnection(serverUuid))?.url })
+}
+
+async function removeConnection({ serverUuid, connectionUuid }: OfConnection): Promise<void> {
+  const connections = await listServerConnections(serverUuid)
+  if (connections.length <= 1) throw new Error('Cannot remove the last connection')
+  await deleteServerConnection(connectionUuid)
+  const wasActive = connections.some(({ uuid, isActive }) => uuid === connectionUuid && isActive === 'true')
+  const next = connections.find(({ uuid, enabled }) => uuid !== connectionUuid && enabled === 'true')
+  if (wasActive && next) await activateConnection({ serverUuid, connectionUuid: next.uuid })
+}
+
+/** A check can move the server to another address, which screens and covers must hear of. */
+async function checkHealth(
+  check: OfServer & { forceActive?: boolean },
+  dispatch: (action: ReturnType<typeof localApi.util.invalidateTags>) => unknown,
+) {
+  const before = await getServer(check.serverUuid)
+  const summary = await checkServerConnectionsHealth(check)
+  const after = await getServer(check.serverUuid)
+  if (after.baseUrl !== before.baseUrl) dispatch(localApi.util.invalidateTags(serverSyncedTags(after.uuid)))
+  return summary
+}
+
+export const connectionEndpoints = localApi.injectEndpoints({
+  endpoints: (build) => ({
+    listServerConnections: build.query<ServerConnectionView[], OfServer>({
+      queryFn: ({ serverUuid }) => attempt(async () => (await listServerConnections(serverUuid)).map(toView)),
+      providesTags: (_rows, _error, { serverUuid }) => [{ type: 'ServerConnections', id: serverUuid }],
+    }),
+    addServerConnection: build.mutation<ServerConnection, OfServer & Details & { url: string }>({
+      queryFn: ({ serverUuid, url, healthCheckUrl, label }) =>
+        attempt(async () =>
+          createServerConnection({
+            serverUuid,
+            url: await validateAddress(url, serverUuid),
+            priority: (await listServerConnections(serverUuid)).length,
+            healthCheckUrl,
+            label,
+          }),
+        ),
+      invalidatesTags: connectionsChanged,
+    }),
+    updateServerConnection: build.mutation<
+      ServerConnection,
+      OfConnection & Details & { url?: string; enabled?: boolean }
+    >({
+      queryFn: ({ serverUuid, connectionUuid, url, enabled, healthCheckUrl, label }) =>
+        attempt(async () => {
+          const row = await updateServerConnection(connectionUuid, {
+            url: url === undefined ? undefined : await validateAddress(url, serverUuid, connectionUuid),
+            enabled: enabled === undefined ? undefined : `${enabled}`,
+            healthCheckUrl,
+            label,
+          })
+          if (url && row.isActive === 'true') await updateServer(serverUuid, { baseUrl: row.url })
+          return row
+        }),
+      invalidatesTags: baseUrlChanged,
+    }),
+    deleteServerConnection: build.mutation<null, OfConnection>({
+      queryFn: (connection) => attemptWrite(() => removeConnection(connection)),
+      invalidatesTags: baseUrlChanged,
+    }),
+    setActiveServerConnection: build.mutation<null, OfConnection>({
+      queryFn: (connection) => attemptWrite(() => activateConnection(connection)),
+      invalidatesTags: baseUrlChanged,
+    }),
+
+    listServerHealth: build.query<ServerHealthSummary[], void>({
+      queryFn: () => attempt(listServerHealth),
+      providesTags: (summaries = []) =>
+        ['LIST', ...summaries.map(({ serverUuid }) => serverUuid)].map((id) => ({
+          type: 'ServerHealth',
+          id,
+        })),
+    }),
+    testServerConnection: build.mutation<Awaited<ReturnType<typeof testServerConnection>>, OfConnection>({
+      queryFn: (connection) => attempt(() => testServerConnection(connection)),
+      invalidatesTags: connectionsChanged,
+    }),
+    checkServerConnectionsHealth: build.mutation<ServerHealthSummary, OfServer & { forceActive?: boolean }>({
+      queryFn: (check, { dispatch }) => attempt(() => checkHealth(check, dispatch)),
+      invalidatesTags: connectionsChanged,
+    }),
+    checkAllServerConnectionsHealth: build.mutation<{ checked: number }, void>({
+      queryFn: (_, { dispatch }) =>
+        attempt(async () => {
+          const servers = (await getServers()).filter(({ enabled }) => enabled === 'true')
+          await Promise.allSettled(
+            servers.map(async ({ uuid }) => {
+              await checkHealth({ serverUuid: uuid }, dispatch)
+              // each answer shows as it comes: a server that is down takes ten seconds
+              dispatch(localApi.util.invalidateTags(connectionTags(uuid)))
+            }),
+          )
+          return { checked: servers.length }
+        }),
+    }),
+  }),
+})
+
+export const {
+  useListServerConnectionsQuery,
+  useAddServerConnectionMutation,
+  useUpdateServerConnectionMutation,
+  useDeleteServerConnectionMutation,
+  useSetActiveServerConnectionMutation,
+  useListServerHealthQuery,
+  useTestServerConnectionMutation,
+  useCheckServerConnectionsHealthMutation,
+  useCheckAllServerConnectionsHealthMutation,
+} = connectionEndpoints

@@ -1,0 +1,145 @@
+import { logger } from '#app/core/logging/logger.ts'
+import {
+  deleteServerConnection,
+  listAllServerConnections,
+  listServerConnections,
+  type ServerConnection,
+  setActiveServerConnection,
+  updateServerConnection,
+  upsertPrimaryServerConnection,
+} from '#app/database/servers/connections.ts'
+import {
+  ensureDefaultServerLibraries,
+  listAllServerLibraries,
+  listServerLibraries,
+  type ServerLibrary,
+} from '#app/database/servers/libraries.ts'
+import { getServer, getServers, type Server, updateServer } from '#app/database/servers/servers.ts'
+import { accessTokenOf, readBasicCredentials } from '#app/features/sources/server-credentials.ts'
+import {
+  applyHysteresis,
+  bestEnabledConnection,
+  type ConnectionKind,
+  lecternCloudHealthSummary,
+  parseHealthStatus,
+  type ServerHealthSummary,
+  summarizeServerHealth,
+} from './health-rules.ts'
+import { type ConnectionProbeResult, probeConnection } from './probe.ts'
+
+const isHosted = (server: Server) => server.provider === 'lectern_cloud'
+
+const summarize = (server: Server, connections: ServerConnection[], libraries: ServerLibrary[]) =>
+  isHosted(server)
+    ? lecternCloudHealthSummary({ serverUuid: server.uuid, connections })
+    : summarizeServerHealth({ serverUuid: server.uuid, connections, libraries })
+
+/** The addresses that a Plex account lists for the server, with their kinds. */
+function listedAddresses({ plexConnections }: Server): Map<string, ConnectionKind> {
+  const listed = Array.isArray(plexConnections) ? plexConnections : []
+  return new Map(listed.map(({ uri, relay, local }) => [uri, relay ? 'relay' : local ? 'local' : 'remote']))
+}
+
+/** Gives a row to each listed address, and to the base address of a server that has no other. */
+async function ensureConnections(server: Server): Promise<ServerConnection[]> {
+  const stored = await listServerConnections(server.uuid)
+  const missing = [...listedAddresses(server).keys()].filter((url) => !stored.some((row) => row.url === url))
+  if (!stored.length && !missing.length && server.baseUrl) missing.push(server.baseUrl)
+  for (const url of missing) await upsertPrimaryServerConnection({ serverUuid: server.uuid, url })
+  return missing.length ? listServerConnections(server.uuid) : stored
+}
+
+async function probeAndStore(
+  server: Server,
+  connection: ServerConnection,
+  immediate: boolean,
+): Promise<ConnectionProbeResult> {
+  const probe = await probeConnection({
+    provider: server.provider,
+    url: connection.url,
+    healthCheckUrl: connection.healthCheckUrl,
+    accessToken: await accessTokenOf(server).catch(() => null),
+    basicAuth: server.provider === 'opds_manual' ? await readBasicCredentials(server) : null,
+    kind: listedAddresses(server).get(connection.url) ?? (connection.kind === 'relay' ? 'relay' : undefined),
+    expectedIdentity: server.plexMachineIdentifier,
+  })
+  const previous = { ...connection, lastStatus: parseHealthStatus(connection.lastStatus) }
+  await updateServerConnection(connection.uuid, {
+    // the hosted server has one address: there is no choice to keep steady
+    ...applyHysteresis({ previous, observed: probe.status, immediate: immediate || isHosted(server) }),
+    lastLatencyMs: probe.latencyMs,
+    lastHttpStatus: probe.httpStatus,
+    lastCheckedAt: probe.timestamp,
+    lastError: probe.error,
+    kind: probe.kind,
+    identityVerified: probe.identityVerified === null ? undefined : probe.identityVerified ? 1 : 0,
+  })
+  return probe
+}
+
+/** Probes every address of a server and moves the server to the best one. `forceActive` takes each answer at once. */
+export async function checkServerConnectionsHealth({
+  serverUuid,
+  forceActive = false,
+}: {
+  serverUuid: string
+  forceActive?: boolean
+}): Promise<ServerHealthSummary> {
+  const server = await getServer(serverUuid)
+  await ensureDefaultServerLibraries({ serverUuid, provider: server.provider })
+  const addresses = await ensureConnections(server)
+  await Promise.all(addresses.map((connection) => probeAndStore(server, connection, forceActive)))
+
+  const connections = await listServerConnections(serverUuid)
+  const best = bestEnabledConnection(connections)
+  if (best && (forceActive || best.isActive !== 'true')) {
+    await setActiveServerConnection({ serverUuid, connectionUuid: best.uuid })
+    if (!isHosted(server)) await updateServer(serverUuid, { baseUrl: best.url })
+  }
+  return summarize(server, connections, await listServerLibraries(serverUuid))
+}
+
+/** Probes one address and stores the answer at once. The server stays at the address that it uses. */
+export async function testServerConnection({
+  serverUuid,
+  connectionUuid,
+}: {
+  serverUuid: string
+  connectionUuid: string
+}): Promise<Pick<ConnectionProbeResult, 'status' | 'latencyMs'>> {
+  const server = await getServer(serverUuid)
+  const connection = (await listServerConnections(serverUuid)).find(({ uuid }) => uuid === connectionUuid)
+  if (!connection) throw new Error('Connection not found')
+  const { status, latencyMs } = await probeAndStore(server, connection, true)
+  return { status, latencyMs }
+}
+
+export async function listServerHealth(): Promise<ServerHealthSummary[]> {
+  const orNone = (error: unknown) => {
+    if (!/no such table: server_(connection|library)/.test(String(error))) throw error
+    logger.warn('Server health tables are not available yet; returning fallback statuses', error)
+    return []
+  }
+  const [servers, connections, libraries] = await Promise.all([
+    getServers(),
+    listAllServerConnections().catch(orNone),
+    listAllServerLibraries().catch(orNone),
+  ])
+  return servers.map((server) => {
+    const isOwn = ({ serverUuid }: { serverUuid: string }) => serverUuid === server.uuid
+    return summarize(server, connections.filter(isOwn), libraries.filter(isOwn))
+  })
+}
+
+/** Leaves the hosted server with exactly this address. */
+export async function syncManagedServerConnection({
+  serverUuid,
+  baseUrl,
+}: {
+  serverUuid: string
+  baseUrl: string
+}): Promise<void> {
+  const primary = await upsertPrimaryServerConnection({ serverUuid, url: baseUrl })
+  for (const { uuid } of await listServerConnections(serverUuid))
+    if (uuid !== primary.uuid) await deleteServerConnection(uuid)
+}

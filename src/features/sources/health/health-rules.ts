@@ -1,0 +1,162 @@
+import type { ServerConnection } from '#app/database/servers/connections.ts'
+import type { ServerLibrary } from '#app/database/servers/libraries.ts'
+import { toConnectionKindLabel } from '#app/database/servers/sources.ts'
+
+const HEALTH_STATUSES = ['connected', 'degraded', 'unreachable', 'auth_failed'] as const
+export type HealthStatus = (typeof HEALTH_STATUSES)[number]
+export const parseHealthStatus = (text: string | null | undefined): HealthStatus | null =>
+  HEALTH_STATUSES.find((status) => status === text) ?? null
+
+/** Only Plex's list of connections can say "relay". */
+export type ConnectionKind = 'local' | 'remote' | 'relay'
+
+const PRIVATE_IPV4 = /^(?:10|127|192\.168|169\.254|172\.(?:1[6-9]|2\d|3[01]))\./
+/** Plex names a server after its IP address, so that a certificate can be issued for it. */
+const PLEX_DIRECT_HOST = /^(\d+-\d+-\d+-\d+)\.[\da-f]+\.plex\.direct$/
+
+export function getConnectionKind(url: string): ConnectionKind {
+  const host = URL.parse(url)?.hostname.toLowerCase() ?? ''
+  if (host === 'localhost' || host === 'localhost.localdomain' || host.endsWith('.local')) return 'local'
+  const address = PLEX_DIRECT_HOST.exec(host)?.[1]?.replaceAll('-', '.') ?? host
+  return /^\d+(\.\d+){3}$/.test(address) && PRIVATE_IPV4.test(address) ? 'local' : 'remote'
+}
+
+export const isConnectionInsecure = (url: string): boolean => URL.parse(url)?.protocol === 'http:'
+
+const DEGRADED_FROM_MS: Record<ConnectionKind, number> = { local: 600, remote: 1500, relay: 3000 }
+
+type Answer = {
+  ok: boolean
+  latencyMs: number
+  authRequired: boolean
+  credentialSent: boolean
+  kind?: ConnectionKind
+}
+export function classifyStatus({
+  ok,
+  latencyMs,
+  authRequired,
+  credentialSent,
+  kind = 'remote',
+}: Answer): HealthStatus {
+  if (!ok && !authRequired) return 'unreachable'
+  if (authRequired && credentialSent) return 'auth_failed'
+  return latencyMs >= DEGRADED_FROM_MS[kind] ? 'degraded' : 'connected'
+}
+
+export type HysteresisState = {
+  lastStatus: HealthStatus | null
+  consecutiveFailures: number
+  consecutiveSuccesses: number
+}
+const FALL_THRESHOLD = 3
+const RISE_THRESHOLD = 2
+
+/** Keeps one lost answer, or one lucky one, from flipping the stored status. A refused sign-in shows at once. */
+export function applyHysteresis({
+  previous,
+  observed,
+  immediate = false,
+}: {
+  previous: HysteresisState
+  observed: HealthStatus
+  immediate?: boolean
+}): HysteresisState {
+  if (observed === 'auth_failed')
+    return { lastStatus: observed, consecutiveFailures: 0, consecutiveSuccesses: 0 }
+  if (observed === 'unreachable') {
+    const consecutiveFailures = previous.consecutiveFailures + 1
+    const falls = immediate || consecutiveFailures >= FALL_THRESHOLD
+    return {
+      lastStatus: falls ? observed : (previous.lastStatus ?? observed),
+      consecutiveFailures,
+      consecutiveSuccesses: 0,
+    }
+  }
+  const consecutiveSuccesses = previous.consecutiveSuccesses + 1
+  const rises = immediate || previous.lastStatus !== 'unreachable' || consecutiveSuccesses >= RISE_THRESHOLD
+  return { lastStatus: rises ? observed : 'unreachable', consecutiveFailures: 0, consecutiveSuccesses }
+}
+
+const STATUS_RANK: Record<HealthStatus, number> = {
+  connected: 3,
+  degraded: 2,
+  auth_failed: 1.5,
+  unreachable: 1,
+}
+
+export type ConnectionCandidate<Connection> = {
+  connection: Connection
+  status: HealthStatus | null
+  latencyMs: number | null
+  insecure: boolean
+}
+
+/** By status, then HTTPS before HTTP, then latency, then the user's order. */
+export function selectBestConnection<Connection extends { priority: number }>(
+  candidates: readonly ConnectionCandidate<Connection>[],
+): Connection | null {
+  const rank = ({ status }: ConnectionCandidate<Connection>) => (status ? STATUS_RANK[status] : 0)
+  const latency = ({ latencyMs }: ConnectionCandidate<Connection>) => latencyMs ?? Number.MAX_SAFE_INTEGER
+  const [best] = candidates.toSorted(
+    (a, b) =>
+      rank(b) - rank(a) ||
+      Number(a.insecure) - Number(b.insecure) ||
+      latency(a) - latency(b) ||
+      a.connection.priority - b.connection.priority,
+  )
+  return best?.connection ?? null
+}
+
+const isEnabled = (row: { enabled: string }) => row.enabled === 'true'
+
+export const bestEnabledConnection = (connections: readonly ServerConnection[]): ServerConnection | null =>
+  selectBestConnection(
+    connections.filter(isEnabled).map((connection) => ({
+      connection,
+      status: parseHealthStatus(connection.lastStatus),
+      // after a lost probe the stored latency is the time to the failure: a refused connection must not look fastest
+      latencyMs: connection.consecutiveFailures ? null : connection.lastLatencyMs,
+      insecure: isConnectionInsecure(connection.url),
+    })),
+  )
+
+/** "pending": no address is switched on, or the best one was never checked. */
+export type ServerStatus = HealthStatus | 'pending'
+export const isServerDown = (status: ServerStatus | null | undefined): boolean =>
+  status === 'unreachable' || status === 'auth_failed'
+
+export type ServerHealthSummary = {
+  serverUuid: string
+  status: ServerStatus
+  /** "Unreachable", "Local" or "Remote". */
+  badge: string
+  libraryCount: number
+  activeConnectionUuid: string | null
+  hasInsecureConnection: boolean
+}
+
+type StoredHealth = { serverUuid: string; connections: readonly ServerConnection[] }
+
+export function summarizeServerHealth({
+  serverUuid,
+  connections,
+  libraries,
+}: StoredHealth & { libraries: readonly ServerLibrary[] }): ServerHealthSummary {
+  const best = bestEnabledConnection(connections)
+  const status = parseHealthStatus(best?.lastStatus) ?? 'pending'
+  return {
+    serverUuid,
+    status,
+    badge:
+      !best || status === 'unreachable' ? 'Unreachable' : toConnectionKindLabel(getConnectionKind(best.url)),
+    libraryCount: libraries.filter(isEnabled).length,
+    activeConnectionUuid: best?.uuid ?? null,
+    hasInsecureConnection: connections.filter(isEnabled).some(({ url }) => isConnectionInsecure(url)),
+  }
+}
+
+export const lecternCloudHealthSummary = (stored: StoredHealth): ServerHealthSummary => ({
+  ...summarizeServerHealth({ ...stored, libraries: [] }),
+  hasInsecureConnection: stored.connections.some(({ url }) => isConnectionInsecure(url)),
+})

@@ -1,0 +1,185 @@
+import type { ServerCapabilities, ServerProvider, TableRowChange } from '#app/database/schema.ts'
+import { reelectGroupsTouchingServer, selfHealGroups } from '#app/database/links/primary-election.ts'
+import { upsertPrimaryServerConnection } from '#app/database/servers/connections.ts'
+import {
+  ensureDefaultServerLibraries,
+  listAllServerLibraries,
+  listServerLibraries,
+  type ServerLibrary,
+  setServerLibraryEnabled,
+} from '#app/database/servers/libraries.ts'
+import {
+  createServer,
+  type DeletedServer,
+  deleteServer,
+  findServer,
+  getServer,
+  getServers,
+  type PrimaryChoice,
+  recordServerDeletion,
+  type Server,
+  setServersPrimaryFor,
+  updateServer,
+} from '#app/database/servers/servers.ts'
+import { normalizeSourceUrl } from '#app/database/servers/sources.ts'
+import { loadProvider } from '#app/services/providers.ts'
+import { attempt, attemptWrite } from '#app/store/attempts.ts'
+import { serverSyncedTags } from '#app/store/cache-tags.ts'
+import { localApi, type Tag } from '#app/store/local-api.ts'
+import { connectionTags, healthTags } from './health/connection-endpoints.ts'
+import { syncManagedServerConnection } from './health/health-check.ts'
+
+type NewServer = { uuid: string; baseUrl: string }
+type NewSourceServer = NewServer & {
+  provider: ServerProvider
+  name?: string | null
+  username?: string | null
+  healthCheckUrl?: string | null
+}
+type ManagedServer = NewServer &
+  Pick<Server, 'provider' | 'name' | 'username' | 'managed'> & { capabilities?: ServerCapabilities | null }
+
+const newServerTags = (id: string): Tag[] => [
+  ...serverSyncedTags(id),
+  ...connectionTags(id),
+  { type: 'ServerLibraries', id },
+  { type: 'ServerLibraries', id: 'ALL' },
+]
+const serverAndBookTags = (uuid: string): Tag[] => [...serverSyncedTags(uuid), 'Books', 'BookLinks']
+
+async function addServer({ baseUrl, ...row }: Omit<NewSourceServer, 'healthCheckUrl'>): Promise<Server> {
+  const server = await createServer({ ...row, baseUrl: normalizeSourceUrl(baseUrl) })
+  await ensureDefaultServerLibraries({ serverUuid: server.uuid, provider: server.provider })
+  return server
+}
+
+export const serversEndpoints = localApi.injectEndpoints({
+  endpoints: (build) => ({
+    listServers: build.query<Server[], void>({
+      queryFn: () => attempt(getServers),
+      providesTags: (servers = []) =>
+        ['LIST', ...servers.map(({ uuid }) => uuid)].map((id) => ({ type: 'Servers', id })),
+    }),
+    getServer: build.query<Server, { uuid: string }>({
+      queryFn: ({ uuid }) => attempt(() => getServer(uuid)),
+      providesTags: (_server, _error, { uuid }) => [{ type: 'Servers', id: uuid }],
+    }),
+
+    /** A Storyteller server. Its first health check gives it a connection row. */
+    createServer: build.mutation<Server, NewServer>({
+      queryFn: (server) => attempt(() => addServer({ ...server, provider: 'storyteller_manual' })),
+      invalidatesTags: (_server, _error, { uuid }) => newServerTags(uuid),
+    }),
+    createSourceServer: build.mutation<Server, NewSourceServer>({
+      queryFn: ({ healthCheckUrl, ...row }) =>
+        attempt(async () => {
+          const server = await addServer(row)
+          await upsertPrimaryServerConnection({
+            serverUuid: server.uuid,
+            url: server.baseUrl,
+            healthCheckUrl,
+          })
+          await (await loadProvider(server.provider))?.afterCreate?.(server)
+          return server
+        }),
+      invalidatesTags: (_server, _error, { uuid }) => [
+        ...newServerTags(uuid),
+        { type: 'OpdsIndex', id: 'LIST' },
+        'Books',
+      ],
+    }),
+    upsertManagedServer: build.mutation<Server, ManagedServer>({
+      queryFn: ({ uuid, capabilities, ...columns }) =>
+        attempt(async () => {
+          const row = { ...columns, capabilities: capabilities ? JSON.stringify(capabilities) : null }
+          if (await findServer(uuid)) await updateServer(uuid, row)
+          else await createServer({ ...row, uuid })
+          if (row.provider === 'lectern_cloud')
+            await syncManagedServerConnection({ serverUuid: uuid, baseUrl: row.baseUrl })
+          return getServer(uuid)
+        }),
+      invalidatesTags: (_server, _error, { uuid }) => serverSyncedTags(uuid),
+    }),
+
+    updateServer: build.mutation<Server, TableRowChange<'server'> & { uuid: string }>({
+      queryFn: ({ uuid, ...changes }) =>
+        attempt(async () => {
+          await updateServer(uuid, changes)
+          return getServer(uuid)
+        }),
+      invalidatesTags: (_server, _error, { uuid }) => serverAndBookTags(uuid),
+    }),
+    setServerEnabled: build.mutation<Server, { uuid: string; enabled: boolean }>({
+      queryFn: ({ uuid, enabled }) =>
+        attempt(async () => {
+          await updateServer(uuid, { enabled: `${enabled}` })
+          await reelectGroupsTouchingServer(uuid)
+          return getServer(uuid)
+        }),
+      invalidatesTags: (_server, _error, { uuid }) => [...serverAndBookTags(uuid), ...healthTags(uuid)],
+    }),
+    setServersPrimaryFor: build.mutation<null, PrimaryChoice>({
+      queryFn: (choice) => attemptWrite(() => setServersPrimaryFor(choice)),
+      invalidatesTags: ['Servers', 'Books'],
+    }),
+    deleteServer: build.mutation<DeletedServer, { uuid: string }>({
+      queryFn: ({ uuid }) =>
+        attempt(async () => {
+          const server = await getServer(uuid)
+          await (await loadProvider(server.provider))?.beforeDelete?.(server)
+          await recordServerDeletion(uuid)
+          const deleted = await deleteServer(uuid)
+          await selfHealGroups()
+          return deleted
+        }),
+      invalidatesTags: (_deleted, _error, { uuid }) => [
+        ...serverAndBookTags(uuid),
+        ...healthTags(uuid),
+        'Creators',
+        'Series',
+        'Tags',
+      ],
+    }),
+
+    listServerLibraries: build.query<ServerLibrary[], { serverUuid: string }>({
+      queryFn: ({ serverUuid }) =>
+        attempt(async () => {
+          const { provider } = await getServer(serverUuid)
+          await ensureDefaultServerLibraries({ serverUuid, provider })
+          return listServerLibraries(serverUuid)
+        }),
+      providesTags: (_libraries, _error, { serverUuid }) => [{ type: 'ServerLibraries', id: serverUuid }],
+    }),
+    listAllServerLibraries: build.query<ServerLibrary[], void>({
+      queryFn: () => attempt(listAllServerLibraries),
+      providesTags: [{ type: 'ServerLibraries', id: 'ALL' }],
+    }),
+    setServerLibraryEnabled: build.mutation<
+      ServerLibrary,
+      { serverUuid: string; libraryUuid: string; enabled: boolean }
+    >({
+      queryFn: ({ libraryUuid, enabled }) =>
+        attempt(() => setServerLibraryEnabled({ uuid: libraryUuid, enabled })),
+      invalidatesTags: (_library, _error, { serverUuid }) => [
+        'Books',
+        { type: 'ServerLibraries', id: serverUuid },
+        { type: 'ServerLibraries', id: 'ALL' },
+        ...healthTags(serverUuid),
+      ],
+    }),
+  }),
+})
+
+export const {
+  useListServersQuery,
+  useGetServerQuery,
+  useCreateServerMutation,
+  useCreateSourceServerMutation,
+  useUpdateServerMutation,
+  useSetServerEnabledMutation,
+  useSetServersPrimaryForMutation,
+  useDeleteServerMutation,
+  useListServerLibrariesQuery,
+  useListAllServerLibrariesQuery,
+  useSetServerLibraryEnabledMutation,
+} = serversEndpoints

@@ -1,0 +1,49 @@
+import type { AuthorInfo } from '#app/database/books/creators.ts'
+import type { Server } from '#app/database/servers/servers.ts'
+import type { ServerProvider } from '#app/database/schema.ts'
+import type { AppDispatch } from '#app/store/types.ts'
+
+/** What the app can ask of a source. Features name no source: they load its provider and use what it has. */
+export type Provider = {
+  /** Reads the server's books into the library and dispatches `sourceSynced`. Rejects when the sync failed. */
+  sync: (serverUuid: string, dispatch: AppDispatch, options?: { force?: boolean }) => Promise<unknown>
+  /** False while the source can't sync for want of a sign-in. Without it a source always can. */
+  canSync?: () => Promise<boolean>
+  /** Starts what a refresh of all sources does for a source that indexes in the background. */
+  startIndexing?: (server: Server, dispatch: AppDispatch) => Promise<void>
+  /** Reads the whole library again, whatever earlier syncs remembered. */
+  reindex?: (server: Server, dispatch: AppDispatch) => Promise<unknown>
+
+  /** Runs once a new server has its address and its default library. */
+  afterCreate?: (server: Server) => Promise<void>
+  /** Runs while the server and its books are still there. */
+  beforeDelete?: (server: Server) => Promise<void>
+
+  /** A token that can be used now, for sources that renew theirs. The others keep theirs under `serverTokenKey`. */
+  accessToken?: (serverUuid: string) => Promise<string>
+  /** Whether an error of this source means that the user must sign in again. */
+  needsSignIn?: (error: unknown) => boolean
+
+  /** Stores the tracks and chapters of an audiobook that isn't downloaded, and invalidates the book. Never rejects. */
+  audioManifest?: (
+    bookUuid: string,
+    dispatch: AppDispatch,
+    options?: { force?: boolean },
+  ) => Promise<{ updated: boolean }>
+  /** Reads one book's title, cover, description and authors again. Returns false when the server has none for it. */
+  refreshBook?: (server: Server, book: { bookUuid: string; serverBookUuid: string }) => Promise<boolean>
+  /** Looks up an author's picture and biography. `serverBookKey` is one of their books on that server. */
+  authorInfo?: (
+    server: Server,
+    author: { name: string; serverBookKey: string | null },
+  ) => Promise<AuthorInfo | null>
+}
+
+/** A source's code loads when it is first needed. Each module exports its `provider`. */
+const providers: Partial<Record<ServerProvider, () => Promise<{ provider: Provider }>>> = {}
+
+/** Returns null for the device's own books. */
+export async function loadProvider(name: ServerProvider | null | undefined): Promise<Provider | null> {
+  const load = name && providers[name]
+  return load ? (await load()).provider : null
+}
