@@ -83,7 +83,11 @@ export const getPlexServersForMusic = async (uuid?: string): Promise<(Server & {
   )
 
 /** Logs who switched a server on or off: when a library seems to vanish, this is the first thing to look for. */
-export function noteServerEnabledWrite(operation: string, uuids: readonly string[], enabled: unknown): void {
+export function noteServerEnabledWrite(
+  operation: string,
+  uuids: readonly string[],
+  enabled: string | boolean | undefined,
+): void {
   const frames = new Error().stack?.split('\n').slice(3, 7) ?? []
   const callers = frames.map((frame) => /at (?:async )?([\w.$]+) /.exec(frame)?.[1] ?? '?').join(' < ')
   const ids = uuids.map((uuid) => uuid.slice(0, 8)).join(',')

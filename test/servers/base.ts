@@ -1,0 +1,217 @@
+import { createHash, randomUUID } from 'node:crypto'
+import { once } from 'node:events'
+import { createServer, type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from 'node:http'
+import { buffer } from 'node:stream/consumers'
+import { setTimeout as delay } from 'node:timers/promises'
+
+/* What the test servers of all sources stand on: real HTTP on loopback that can misbehave on demand. */
+
+export type TestRequest = {
+  method: string
+  path: string
+  query: URLSearchParams
+  /** The values of the route's `:name` and `*name` segments, decoded. */
+  params: Record<string, string>
+  headers: IncomingHttpHeaders
+  body: Buffer
+  /** The body read as JSON. */
+  json: <Body>() => Body
+  /** The token of an `Authorization: Bearer` header. */
+  bearer: string | undefined
+}
+export type Reply = { status?: number; headers?: Record<string, string>; body?: string | Uint8Array }
+type Handler = (request: TestRequest) => Reply | Promise<Reply>
+
+export const json = (value: unknown, status = 200): Reply => ({
+  status,
+  headers: { 'content-type': 'application/json' },
+  body: JSON.stringify(value),
+})
+export const redirect = (location: string): Reply => ({ status: 302, headers: { location } })
+
+const etags = new WeakMap<Uint8Array, string>()
+/** Serves bytes as a file server does, with `Range`, `If-Range` and an ETag. */
+export function file(
+  { headers: asked }: TestRequest,
+  bytes: Uint8Array,
+  type = 'application/octet-stream',
+): Reply {
+  const etag = etags.get(bytes) ?? `"${createHash('md5').update(bytes).digest('hex')}"`
+  etags.set(bytes, etag)
+  const headers = { 'content-type': type, 'accept-ranges': 'bytes', etag }
+  const [, from, to] = /^bytes=(\d*)-(\d*)$/.exec(asked.range ?? '') ?? []
+  if ((!from && !to) || (asked['if-range'] ?? etag) !== etag) return { headers, body: bytes }
+  const start = from ? Number(from) : Math.max(0, bytes.length - Number(to))
+  const end = from && to ? Math.min(Number(to), bytes.length - 1) : bytes.length - 1
+  if (start > end) return { status: 416, headers: { 'content-range': `bytes */${bytes.length}` } }
+  return {
+    status: 206,
+    headers: { ...headers, 'content-range': `bytes ${start}-${end}/${bytes.length}` },
+    body: bytes.subarray(start, end + 1),
+  }
+}
+
+export type Fault = {
+  /** How many requests it spoils. All of them by default. */
+  times?: number
+  /** Holds the answer back for so long, or until the promise settles. */
+  delayMs?: number
+  until?: Promise<unknown>
+  /** Sends the body slowly. */
+  bytesPerSecond?: number
+  /** Drops the connection after so many bytes of the body; with 0, before any answer. */
+  cutAfter?: number
+  /** Sends so many bytes of the body, then nothing more. */
+  stallAfter?: number
+  /** Answers a range with the whole file. */
+  ignoreRange?: boolean
+  /** Answers this in place of what the route would. */
+  reply?: Reply
+}
+/** Nonsense that proxies and captive portals really send. */
+export const SIGN_IN_PAGE: Reply = {
+  headers: { 'content-type': 'text/html' },
+  body: '<!doctype html><title>Sign in</title><form><input name="password"></form>',
+}
+
+/** "GET /books/:id" or "/files/*path". Without a method, any will do; HEAD takes the route of GET. */
+function matcher(pattern: string) {
+  const [path = '', method] = pattern.split(' ').toReversed()
+  const source = RegExp(
+    `^${path
+      .replaceAll('.', '\\.')
+      .replace(/\/:(\w+)/g, '/(?<$1>[^/]+)')
+      .replace(/\*(\w+)/, '(?<$1>.*)')}$`,
+  )
+  return (request: Pick<TestRequest, 'method' | 'path'>) => {
+    const fits = !method || method === request.method || (method === 'GET' && request.method === 'HEAD')
+    const match = fits ? source.exec(request.path) : null
+    return (
+      match &&
+      Object.fromEntries(
+        Object.entries(match.groups ?? {}).map(([name, value]) => [name, decodeURIComponent(value)]),
+      )
+    )
+  }
+}
+
+async function send(response: ServerResponse, { status = 200, headers, body = '' }: Reply, fault: Fault) {
+  if (fault.cutAfter === 0) return void response.destroy()
+  const bytes = typeof body === 'string' ? Buffer.from(body) : body
+  response.writeHead(status, { 'content-length': bytes.length, ...headers })
+  const sent = bytes.subarray(0, fault.cutAfter ?? fault.stallAfter)
+  const step = fault.bytesPerSecond ? Math.ceil(fault.bytesPerSecond / 20) : sent.length
+  response.flushHeaders()
+  for (let at = 0; at < sent.length && !response.destroyed; at += step) {
+    await new Promise((written) => response.write(sent.subarray(at, at + step), written))
+    if (fault.bytesPerSecond) await delay(50)
+  }
+  if (sent.length === bytes.length) response.end()
+  else if (fault.cutAfter) response.socket?.end()
+}
+
+/** Starts a server with these routes, such as `{ 'GET /books/:id': ({ params }) => json(…) }`. Stop it after the test. */
+export async function startTestServer(table: Record<string, Handler> = {}) {
+  const routes = Object.entries(table).map(([pattern, handler]) => ({ match: matcher(pattern), handler }))
+  const mounts: {
+    prefix: string
+    handle: (request: IncomingMessage, response: ServerResponse) => unknown
+  }[] = []
+  const faults = new Set<Fault & { match: ReturnType<typeof matcher>; left: number }>()
+  const requests: TestRequest[] = []
+
+  function route(request: TestRequest): Reply | Promise<Reply> {
+    for (const { match, handler } of routes) {
+      const params = match(request)
+      if (params) return handler({ ...request, params })
+    }
+    return json({ message: 'Not found' }, 404)
+  }
+
+  async function answer(incoming: IncomingMessage, response: ServerResponse) {
+    const { pathname: path, searchParams: query } = new URL(incoming.url ?? '/', 'http://localhost')
+    const mount = mounts.find(({ prefix }) => path.startsWith(prefix))
+    const body = mount ? Buffer.alloc(0) : await buffer(incoming)
+    const { method = 'GET', headers } = incoming
+    const bearer = /^Bearer (.+)$/.exec(headers.authorization ?? '')?.[1]
+    const request: TestRequest = {
+      method,
+      path,
+      query,
+      params: {},
+      headers,
+      body,
+      bearer,
+      json: () => JSON.parse(body.toString()),
+    }
+    requests.push(request)
+
+    const fault = [...faults].find(({ match }) => match(request))
+    if (fault && --fault.left <= 0) faults.delete(fault)
+    if (fault?.delayMs) await delay(fault.delayMs)
+    await fault?.until
+    if (mount && !fault?.reply && fault?.cutAfter !== 0) return void (await mount.handle(incoming, response))
+    const asked = fault?.ignoreRange ? { ...request, headers: { ...headers, range: undefined } } : request
+    await send(response, fault?.reply ?? (await route(asked)), fault ?? {})
+  }
+
+  const http = createServer((incoming, response) => {
+    answer(incoming, response).catch((error: unknown) => {
+      if (!response.headersSent) response.writeHead(500)
+      response.end(String(error))
+    })
+  })
+  await once(http.listen(0, '127.0.0.1'), 'listening')
+  const address = http.address()
+  const port = typeof address === 'object' && address ? address.port : 0
+
+  return {
+    url: `http://127.0.0.1:${port}`,
+    requests,
+    /** The requests so far that fit a route pattern. */
+    received: (pattern: string): TestRequest[] => requests.filter(matcher(pattern)),
+    /** Adds a route, which holds over the earlier ones. */
+    route(pattern: string, handler: Handler): void {
+      routes.unshift({ match: matcher(pattern), handler })
+    },
+    /** Hands everything under a path to a plain Node handler, such as an upload server. */
+    mount(prefix: string, handle: (typeof mounts)[number]['handle']): void {
+      mounts.push({ prefix, handle })
+    },
+    /** Spoils the requests that fit a route pattern. Returns the function that ends it. */
+    fail(pattern: string, fault: Fault): () => void {
+      const entry = { ...fault, match: matcher(pattern), left: fault.times ?? Infinity }
+      faults.add(entry)
+      return () => void faults.delete(entry)
+    },
+    clearFaults: (): void => faults.clear(),
+    /** Drops all connections and refuses new ones. The state stays. */
+    async stop(): Promise<void> {
+      const closed = new Promise((resolve) => http.close(resolve))
+      http.closeAllConnections()
+      await closed
+    },
+    /** After `stop`: comes back at the same address. */
+    async start(): Promise<void> {
+      await once(http.listen(port, '127.0.0.1'), 'listening')
+    },
+  }
+}
+export type TestServer = Awaited<ReturnType<typeof startTestServer>>
+
+/** The tokens that a server has issued and still accepts. */
+export function createTokens(prefix = 'token') {
+  const valid = new Set<string>()
+  return {
+    issue(token = `${prefix}-${randomUUID()}`): string {
+      valid.add(token)
+      return token
+    },
+    accepts: (token: string | null | undefined): boolean => !!token && valid.has(token),
+    /** One token, or all of them. */
+    expire(token?: string): void {
+      if (token) valid.delete(token)
+      else valid.clear()
+    },
+  }
+}
