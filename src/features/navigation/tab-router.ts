@@ -1,5 +1,5 @@
 import { useNavigation, useRouter } from 'expo-router'
-import { useEffect } from 'react'
+import { useEffect, useMemo } from 'react'
 import { logger } from '#app/core/logging/logger.ts'
 import { claimNavigation } from './navigation-guard.ts'
 import { useCurrentTab } from '#app/ui/tabs/current-tab.tsx'
@@ -9,7 +9,7 @@ import { anchoredStackState, type NavigationState } from './tab-links.ts'
 export function useTabRouter() {
   const router = useRouter()
   const tab = useCurrentTab()
-  return {
+  return useMemo(() => ({
     router,
     tab,
     /** A second tap on the same thing opens nothing. */
@@ -18,7 +18,7 @@ export function useTabRouter() {
       if (claimNavigation(href)) router.push(href)
     },
     tabReplace: (path: string) => router.replace(`/${tab}/${path}` as never),
-  }
+  }), [router, tab])
 }
 
 /** For a page that a link may open alone: there is always a way back to the tab. */

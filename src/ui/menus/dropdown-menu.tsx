@@ -16,6 +16,8 @@ import { useFocusReturn } from '#app/ui/sheets/focus-return.ts'
 import { GlassCard } from '#app/ui/glass.tsx'
 import { useHapticsSetting } from '#app/ui/haptics.ts'
 import { Icon } from '#app/ui/icon.tsx'
+import { useColorTheme } from '#app/ui/color-theme.ts'
+import type { IconTint } from './menu-config.ts'
 import { useMenuControl, type MenuControlProps } from './menu-control.ts'
 import { moveInMenu } from './menu-keys.ts'
 import { placeMenu } from './menu-placement.ts'
@@ -213,9 +215,10 @@ const ItemSubtitle = ({ children }: { children: ReactNode }) => (
   </Text>
 )
 /** A symbol that no font has leaves its place empty here. */
-const ItemIcon = ({ ios }: { ios?: { name: string }; androidIconName?: string }) => {
+const ItemIcon = ({ ios }: { ios?: { name: string; hierarchicalColor?: IconTint }; androidIconName?: string }) => {
   const tint = use(RowTextClass)
-  return ios && MATERIAL_SYMBOL_MAP[ios.name] ? <Icon name={ios.name} size={20} className={tint} /> : null
+  const { dark } = useColorTheme()
+  return ios && MATERIAL_SYMBOL_MAP[ios.name] ? <Icon name={ios.name} size={20} className={tint} color={ios.hierarchicalColor?.[dark ? 'dark' : 'light']} /> : null
 }
 /** A place that some platforms' own menus ask for. Here each checked row draws its mark. */
 const ItemIndicator = () => null

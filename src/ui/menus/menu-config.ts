@@ -1,4 +1,8 @@
-type IconRecord = { icon?: { iconType: 'SYSTEM'; iconValue: string } }
+/** The grey of an icon whose item has no effect. */
+export const MUTED_ICON_TINT = { light: '#8E8E93', dark: '#98989D' }
+export type IconTint = typeof MUTED_ICON_TINT
+
+type IconRecord = { icon?: { iconType: 'SYSTEM'; iconValue: string; iconTint?: IconTint } }
 export type MenuItem = IconRecord & {
   /** Reported when the item is chosen; unique within the menu. */
   actionKey: string

@@ -1,0 +1,22 @@
+import type { EntrySource } from '#app/database/entries/entry-books.ts'
+import type { BookFormat, DownloadStatus } from '#app/database/schema.ts'
+import { FORMAT_ORDER } from './format-texts.ts'
+
+/** Any record with a book's format rows. */
+export type WithFormatRows = Partial<Record<BookFormat, { downloadStatus: DownloadStatus } | null>>
+type CopyStatuses = Pick<EntrySource, `${BookFormat}DownloadStatus`>
+
+/** The book's own formats that are on the device. */
+export const getDownloadedFormats = (book: WithFormatRows): BookFormat[] =>
+  FORMAT_ORDER.filter((format) => book[format]?.downloadStatus === 'DOWNLOADED')
+
+/** True when any format of the book or of a linked copy is on the device. */
+export const isBookDownloaded = (book: WithFormatRows & { sources?: readonly CopyStatuses[] }): boolean =>
+  !!book.sources?.some((copy) =>
+    FORMAT_ORDER.some((format) => copy[`${format}DownloadStatus`] === 'DOWNLOADED'),
+  ) || getDownloadedFormats(book).length > 0
+
+export const entryHoldsCopy = (
+  entry: { uuid: string; sources?: readonly { bookUuid: string }[] },
+  bookUuid: string,
+): boolean => entry.uuid === bookUuid || !!entry.sources?.some((copy) => copy.bookUuid === bookUuid)

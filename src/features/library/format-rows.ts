@@ -1,0 +1,312 @@
+import type { EntryBook, EntrySource } from '#app/database/entries/entry-books.ts'
+import type { BookFormat, ServerProvider } from '#app/database/schema.ts'
+import { chosenHolderUuid, primaryServerHolderUuid } from '#app/database/servers/preferred-formats.ts'
+import { providerStreams } from '#app/database/servers/provider-facts.ts'
+import { type CreationJob, creationRowView, type CreationView } from './creation-view.ts'
+import { DOWNLOAD_STATUS_WORDS } from './download-status.ts'
+import {
+  bitrateOf,
+  fileTypeOf,
+  FORMAT_ORDER,
+  FORMAT_WORD,
+  formatBitrate,
+  formatBytes,
+  formatLength,
+} from './format-texts.ts'
+import { sourceDisplayName, sourceLine, THIS_DEVICE } from './source-names.ts'
+
+export type EntryFormatCopy = {
+  holderUuid: string
+  sourceName: string
+  provider: ServerProvider | null
+  sourceColor: string | null
+  onDevice: boolean
+  onServer: boolean
+  detail: string | null
+}
+export type RowCreation = CreationView & { jobUuid: string }
+/** One format of a library entry, over all of its copies. */
+export type EntryFormatRow = {
+  format: BookFormat
+  /** The copy that the format is taken from; null when no copy has it. */
+  holderUuid: string | null
+  holderIsOwn: boolean
+  sourceName: string
+  provider: ServerProvider | null
+  sourceColor: string | null
+  state: 'on-device' | 'downloading' | 'queued' | 'streamable' | 'downloadable' | 'not-created'
+  progress: number | null
+  sizeBytes: number | null
+  lengthSeconds: number | null
+  bitrateKbps: number | null
+  action: 'download' | 'remove' | 'cancel' | 'create' | 'request' | 'align' | 'retry' | 'review' | null
+  title: string
+  fileType: string | null
+  sourceLine: string
+  onServer: boolean
+  subtitle: string
+  copies: EntryFormatCopy[]
+  /** The user picked this holder. */
+  chosen: boolean
+  creation: RowCreation | null
+}
+/** What the book page knows about making a readaloud. */
+export type CreationInput = {
+  canCreate: boolean
+  orbit?: RowCreation | null
+  note?: string | null
+  serverName?: string | null
+  serverQueue?: boolean
+  job?: CreationJob | null
+}
+export type EntryFormatSummary = {
+  downloaded: BookFormat[]
+  cloud: BookFormat[]
+  audio: EntryFormatRow | null
+}
+
+const statusOf = (copy: EntrySource, format: BookFormat) => copy[`${format}DownloadStatus`]
+const lengthOf = (copy: EntrySource, format: BookFormat) =>
+  format === 'ebook' ? null : copy[`${format}DurationSeconds`]
+const joinDetails = (...details: (string | null)[]) => details.filter(Boolean).join(', ')
+
+/** A readaloud counts only once it is aligned; until then the creation row tells about it. */
+const copiesWith = (sources: readonly EntrySource[], format: BookFormat) =>
+  sources.filter(
+    (copy) => statusOf(copy, format) && (format !== 'readaloud' || copy.readaloudStatus === 'ALIGNED'),
+  )
+
+export function pickHolder(
+  sources: readonly EntrySource[],
+  format: BookFormat,
+  ownUuid: string,
+  preferredUuid?: string | null,
+): EntrySource | null {
+  const copies = copiesWith(sources, format)
+  const withUuid = (uuid: string | null | undefined) => copies.find(({ bookUuid }) => bookUuid === uuid)
+  return (
+    withUuid(chosenHolderUuid(copies, format) ?? primaryServerHolderUuid(copies, format)) ??
+    copies.find((copy) => statusOf(copy, format) === 'DOWNLOADED') ??
+    withUuid(preferredUuid) ??
+    withUuid(ownUuid) ??
+    copies[0] ??
+    null
+  )
+}
+
+const detailsOf = (copy: EntrySource, format: BookFormat, withLength: boolean) =>
+  joinDetails(
+    withLength ? formatLength(lengthOf(copy, format)) : null,
+    formatBytes(copy[`${format}SizeBytes`]),
+    formatBitrate(bitrateOf(copy, format)),
+  )
+
+function describeCopy(copy: EntrySource, format: BookFormat): EntryFormatCopy {
+  const onDevice = statusOf(copy, format) === 'DOWNLOADED'
+  return {
+    holderUuid: copy.bookUuid,
+    sourceName: sourceDisplayName(copy),
+    provider: copy.provider,
+    sourceColor: copy.serverColor,
+    onDevice,
+    onServer: !!copy.serverUuid,
+    detail: joinDetails(onDevice ? 'On this device' : null, detailsOf(copy, format, true)) || null,
+  }
+}
+
+type RowState = Pick<EntryFormatRow, 'state' | 'action' | 'progress' | 'subtitle'>
+function rowState(holder: EntrySource, format: BookFormat, generated: boolean): RowState {
+  const details = detailsOf(holder, format, format === 'audiobook')
+  switch (statusOf(holder, format)) {
+    case 'DOWNLOADED':
+      return generated
+        ? { state: 'on-device', action: null, progress: null, subtitle: 'Made on this device' }
+        : {
+            state: 'on-device',
+            action: 'remove',
+            progress: null,
+            subtitle: joinDetails('On this device', details),
+          }
+    case 'DOWNLOADING': {
+      const progress = holder[`${format}DownloadProgress`] ?? 0
+      return {
+        state: 'downloading',
+        action: 'cancel',
+        progress,
+        subtitle: `Downloading, ${Math.round(progress)}%`,
+      }
+    }
+    case 'QUEUED':
+      return { state: 'queued', action: 'cancel', progress: null, subtitle: DOWNLOAD_STATUS_WORDS.queued }
+    default:
+      return providerStreams(holder.provider, format)
+        ? {
+            state: 'streamable',
+            action: 'download',
+            progress: null,
+            subtitle: joinDetails('Streams', details),
+          }
+        : {
+            state: 'downloadable',
+            action: 'download',
+            progress: null,
+            subtitle: joinDetails('Not downloaded', details),
+          }
+  }
+}
+
+function heldRow(
+  holder: EntrySource,
+  format: BookFormat,
+  sources: readonly EntrySource[],
+  ownUuid: string,
+): EntryFormatRow {
+  const copies = copiesWith(sources, format)
+  const generated = format === 'readaloud' && holder.readaloudGenerated === 'true'
+  const sourceName = sourceDisplayName(holder)
+  return {
+    format,
+    holderUuid: holder.bookUuid,
+    holderIsOwn: holder.bookUuid === ownUuid,
+    sourceName,
+    provider: holder.provider,
+    sourceColor: holder.serverColor,
+    ...rowState(holder, format, generated),
+    sizeBytes: holder[`${format}SizeBytes`],
+    lengthSeconds: lengthOf(holder, format),
+    bitrateKbps: bitrateOf(holder, format),
+    title: `${FORMAT_WORD[format]} · ${sourceName}`,
+    fileType: fileTypeOf(holder, format),
+    sourceLine: generated ? THIS_DEVICE : sourceLine(holder),
+    onServer: !!holder.serverUuid && !generated,
+    copies: copies.map((copy) => describeCopy(copy, format)),
+    chosen: chosenHolderUuid(copies, format) === holder.bookUuid,
+    creation: null,
+  }
+}
+
+const emptyRow = (
+  format: BookFormat,
+  subtitle: string,
+  action: EntryFormatRow['action'] = null,
+): EntryFormatRow => ({
+  format,
+  holderUuid: null,
+  holderIsOwn: false,
+  sourceName: '',
+  provider: null,
+  sourceColor: null,
+  state: 'not-created',
+  progress: null,
+  sizeBytes: null,
+  lengthSeconds: null,
+  bitrateKbps: null,
+  action,
+  title: FORMAT_WORD[format],
+  fileType: null,
+  sourceLine: '',
+  onServer: false,
+  subtitle,
+  copies: [],
+  chosen: false,
+  creation: null,
+})
+
+function creationRow(sources: readonly EntrySource[], create: CreationInput | undefined): EntryFormatRow {
+  const job = create?.job
+  const jobView = job && creationRowView(job, create.serverName ?? 'the server', create.serverQueue ?? false)
+  const creation = jobView ? { ...jobView, jobUuid: job.uuid } : create?.orbit
+  if (creation) return { ...emptyRow('readaloud', creation.subtitle, creation.action), creation }
+
+  const withStatus = (status: string) => sources.find((copy) => copy.readaloudStatus === status)
+  const processing = withStatus('PROCESSING')
+  if (processing) return emptyRow('readaloud', `Being created on ${sourceDisplayName(processing)}`)
+  const queued = withStatus('QUEUED')
+  if (queued) return emptyRow('readaloud', `Waiting to be created on ${sourceDisplayName(queued)}`)
+  return emptyRow('readaloud', create?.note ?? 'Not created yet', create?.canCreate ? 'create' : null)
+}
+
+const hasFormat = (rows: readonly EntryFormatRow[], format: BookFormat) =>
+  rows.some((row) => row.format === format && row.holderUuid)
+
+/** At most one row for each format; an entry with an ebook and an audiobook also gets a row for making its readaloud. */
+export function buildEntryFormatRows({
+  ownUuid,
+  sources,
+  preferred,
+  create,
+}: {
+  ownUuid: string
+  sources: readonly EntrySource[]
+  preferred?: Partial<Record<BookFormat, string | null>>
+  create?: CreationInput
+}): EntryFormatRow[] {
+  const rows = FORMAT_ORDER.flatMap((format) => {
+    const holder = pickHolder(sources, format, ownUuid, preferred?.[format])
+    return holder ? [heldRow(holder, format, sources, ownUuid)] : []
+  })
+  const canPair = hasFormat(rows, 'ebook') && hasFormat(rows, 'audiobook') && !hasFormat(rows, 'readaloud')
+  return canPair ? [creationRow(sources, create), ...rows] : rows
+}
+
+/** The rows of a book's entry, favouring the copy that was read last. */
+export function formatRowsOfEntry(
+  { uuid, sources, entryPosition }: Pick<EntryBook, 'uuid' | 'sources' | 'entryPosition'>,
+  create?: CreationInput,
+): EntryFormatRow[] {
+  const lastRead = entryPosition?.bookUuid ?? null
+  const preferred = { ebook: lastRead, audiobook: lastRead, readaloud: lastRead }
+  return buildEntryFormatRows({ ownUuid: uuid, sources, preferred, create })
+}
+
+/** The offer to ask a server for the format that a book lacks. */
+export type MissingFormatRequest = {
+  kind: 'ebook' | 'audiobook'
+  serverName: string
+  asked: boolean
+  ask: () => void
+}
+type RequestState = Omit<MissingFormatRequest, 'ask'>
+
+function placeholderRow(
+  format: BookFormat,
+  rows: readonly EntryFormatRow[],
+  request: RequestState | null,
+): EntryFormatRow {
+  if (format === 'readaloud') {
+    const missing = hasFormat(rows, 'ebook') ? 'audiobook' : hasFormat(rows, 'audiobook') ? 'ebook' : null
+    return emptyRow(format, missing ? `Needs the ${missing} too` : 'Not created yet')
+  }
+  if (request?.kind !== format) return emptyRow(format, 'Not in your library')
+  return request.asked
+    ? emptyRow(format, `Requested from ${request.serverName}`)
+    : emptyRow(format, `Not in your library. ${request.serverName} can look for it`, 'request')
+}
+
+/** Adds a placeholder for each format that the entry lacks. */
+export const withEveryFormat = (
+  rows: readonly EntryFormatRow[],
+  request: RequestState | null = null,
+): EntryFormatRow[] =>
+  rows.length
+    ? FORMAT_ORDER.map(
+        (format) => rows.find((row) => row.format === format) ?? placeholderRow(format, rows, request),
+      )
+    : []
+
+/** The order of the formats in summaries: audio first. */
+export const SUMMARY_FORMAT_ORDER = ['readaloud', 'audiobook', 'ebook'] as const satisfies BookFormat[]
+
+export function summarizeEntryFormats(rows: readonly EntryFormatRow[]): EntryFormatSummary {
+  const held = SUMMARY_FORMAT_ORDER.flatMap(
+    (format) => rows.find((row) => row.format === format && row.holderUuid) ?? [],
+  )
+  const isHere = (row: EntryFormatRow) =>
+    row.state === 'on-device' || row.copies.some((copy) => copy.onDevice)
+  const isOnServer = (row: EntryFormatRow) => row.onServer || row.copies.some((copy) => copy.onServer)
+  return {
+    downloaded: held.filter(isHere).map((row) => row.format),
+    cloud: held.filter((row) => !isHere(row) && isOnServer(row)).map((row) => row.format),
+    audio: held.find((row) => row.format !== 'ebook') ?? null,
+  }
+}

@@ -1,0 +1,17 @@
+import { htmlToText } from './html-to-text.ts'
+
+const TAG = /<\/?[a-z][^>]*>/i
+const nonEmptyTrimmed = (texts: string[]) => texts.map((text) => text.trim()).filter(Boolean)
+
+/** Turns a server's description into plain paragraphs. Text without markup is returned unchanged. */
+export const descriptionFromServer = (text: string): string =>
+  TAG.test(text) ? nonEmptyTrimmed(htmlToText(text).split('\n')).join('\n\n') : text
+
+const escapeHtml = (text: string) =>
+  text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;')
+
+/** Turns edited plain text into the HTML paragraphs that servers store. */
+export const descriptionToHtml = (text: string): string =>
+  nonEmptyTrimmed(text.split(/\n\s*\n/))
+    .map((block) => `<p>${escapeHtml(block).replaceAll('\n', '<br>')}</p>`)
+    .join('')
