@@ -1,26 +1,276 @@
 import { createSlice, type PayloadAction } from '@reduxjs/toolkit'
+import { logger } from '#app/core/logging/logger.ts'
 import type { BookFormat } from '#app/database/schema.ts'
+import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
+import type { Locator } from '#app/lib/publication/locator.ts'
+import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
+import { playbackEnded } from '#app/store/actions.ts'
+import { decideBookOpen, type MediaSessionOpenRequest } from './open-request.ts'
+import { applySleepTimerPlayback, armSleepTimer, armSleepUntil, type SleepTimer } from './sleep-timer.ts'
+import { hydrateNativeTrack } from './track-records.ts'
 
-type BookshelfState = {
-  /** The book that is open, whether it's read or heard. */
+/** The book is marked as downloaded, but its files are gone. */
+export const OPEN_FAILED_MISSING_DOWNLOAD = 'missing-download'
+
+/** Shown as a banner in the player. With `serverUuid`, the banner opens that server's page. */
+export type PlaybackIssue = { bookUuid: string; message: string; cause: string; serverUuid?: string | null }
+
+export type BookshelfState = {
+  /** The book that is open, for reading or listening. */
   currentlyPlayingBookUuid: string | null
   currentlyPlayingFormat: BookFormat | null
+  isAudioLoading: boolean
+  isPublicationReady: boolean
+  publicationOpenError: string | null
+  /** Where the reader opens the book; released once the reader has stored a position. */
+  voduroSeedLocator: Locator | null
+  sleepTimer: SleepTimer | null
+  tracks: PlayerTrack[]
+  /** Where the state last placed the player. Always a new record, so that a repeated number still counts as a move. */
+  positionAnchor: { seconds: number }
+  isBuffering: boolean
   isPlaying: boolean
+  currentTrack: PlayerTrack | null
+  currentTrackIndex: number
+  currentChapterIndex: number
+  currentChapterStartTime: number | null
+  currentChapterEndTime: number | null
+  endedBookUuid: string | null
+  /** Counts ends of playback, so that a second end of the same book is noticed. */
+  endedNonce: number
+  playbackIssue: PlaybackIssue | null
 }
-const initialState: BookshelfState = {
+
+const noAudio = () => ({
+  tracks: [],
+  positionAnchor: { seconds: 0 },
+  currentTrack: null,
+  currentTrackIndex: 0,
+})
+const noChapter = { currentChapterIndex: -1, currentChapterStartTime: null, currentChapterEndTime: null }
+const noSession = () => ({
+  ...noAudio(),
   currentlyPlayingBookUuid: null,
   currentlyPlayingFormat: null,
+  isAudioLoading: false,
   isPlaying: false,
+  sleepTimer: null,
+})
+
+const initialState: BookshelfState = {
+  ...noSession(),
+  ...noChapter,
+  isPublicationReady: false,
+  publicationOpenError: null,
+  voduroSeedLocator: null,
+  isBuffering: false,
+  endedBookUuid: null,
+  endedNonce: 0,
+  playbackIssue: null,
 }
+
+function clearSession(state: BookshelfState) {
+  Object.assign(state, noSession())
+}
+
+type Position = PayloadAction<{ position: number }>
+type Tracks = PayloadAction<{ tracks: PlayerTrack[] }>
+type ChaptersRemaining = PayloadAction<{ chaptersRemaining: number }>
 
 export const bookshelfSlice = createSlice({
   name: 'bookshelf',
   initialState,
   reducers: {
-    /** The player says so: asking for sound isn't hearing it. */
-    isPlayingChanged(state, { payload }: PayloadAction<{ isPlaying: boolean }>) {
-      state.isPlaying = payload.isPlaying
+    bookOpened(state, { payload: { bookUuid, format } }: PayloadAction<MediaSessionOpenRequest>) {
+      const currentAudioTrackBookUuid = state.currentTrack?.bookUuid ?? null
+      const decision = decideBookOpen({ currentAudioTrackBookUuid, bookUuid, format })
+      state.isPublicationReady = decision.isPublicationReady
+      state.publicationOpenError = null
+      state.voduroSeedLocator = null
+      state.currentlyPlayingBookUuid = bookUuid
+      state.currentlyPlayingFormat = format
+      state.isAudioLoading = decision.isAudioLoading
+      if (decision.clearAudioState) Object.assign(state, noAudio(), noChapter, { isBuffering: false })
     },
+    publicationReady(state) {
+      state.isPublicationReady = true
+      state.publicationOpenError = null
+    },
+    publicationOpenFailed(state, { payload }: PayloadAction<{ reason: string }>) {
+      state.isPublicationReady = false
+      state.publicationOpenError = payload.reason
+    },
+    voduroSeedResolved(state, { payload }: PayloadAction<{ bookUuid: string; locator: Locator | null }>) {
+      if (payload.bookUuid === state.currentlyPlayingBookUuid) state.voduroSeedLocator = payload.locator
+    },
+    voduroSeedReleased(state) {
+      state.voduroSeedLocator = null
+    },
+    playerQueued(state, { payload: { tracks } }: Tracks) {
+      const open = state.currentlyPlayingBookUuid
+      if (tracks.some(({ bookUuid }) => bookUuid !== open)) {
+        logger.debug(`playerQueued: ignoring tracks for a different book while ${open ?? 'none'} is open`)
+        return
+      }
+      state.isAudioLoading = false
+      state.isPublicationReady = true
+      state.tracks = tracks
+      if (state.currentTrack) state.currentTrack = hydrateNativeTrack(state.currentTrack, tracks)
+      if (tracks.length) state.playbackIssue = null
+    },
+    playbackIssueRaised(state, { payload }: PayloadAction<PlaybackIssue>) {
+      state.isAudioLoading = false
+      state.playbackIssue = payload
+    },
+    playbackIssueCleared(state) {
+      state.playbackIssue = null
+    },
+    playerChaptersSynced(state, { payload: { tracks } }: Tracks) {
+      const relativeUri = state.currentTrack?.relativeUri
+      state.tracks = tracks
+      state.currentTrack = tracks.find((track) => track.relativeUri === relativeUri) ?? state.currentTrack
+    },
+
+    // These three change no state: the playback clock and the listeners take them.
+    audioPositionChanged(_state, _action: Position) {},
+    audioBufferedPositionChanged(_state, _action: Position) {},
+    audioSeeked(_state, _action: Position) {},
+
+    audioBufferingChanged(state, { payload }: PayloadAction<{ isBuffering: boolean }>) {
+      state.isBuffering = payload.isBuffering
+    },
+    audioTrackChanged(
+      state,
+      { payload }: PayloadAction<{ track: PlayerTrack; position: number; index: number }>,
+    ) {
+      const { track, position, index } = payload
+      const owner = state.currentTrack?.bookUuid ?? state.currentlyPlayingBookUuid
+      if (owner && track.bookUuid !== owner) {
+        logger.debug(
+          `audioTrackChanged: ignoring track for ${track.bookUuid} while ${owner} owns the audio session`,
+        )
+        return
+      }
+      const known = state.tracks[index]
+      if (!known)
+        logger.debug(`audioTrackChanged: index ${index} out of bounds (${state.tracks.length} tracks)`)
+      state.currentTrack = known ?? track
+      state.positionAnchor = { seconds: position }
+      state.currentTrackIndex = index
+    },
+    audioChapterChanged(
+      state,
+      {
+        payload,
+      }: PayloadAction<{ chapterIndex: number; chapterTitle: string; startTime: number; endTime: number }>,
+    ) {
+      state.currentChapterIndex = payload.chapterIndex
+      state.currentChapterStartTime = payload.startTime
+      state.currentChapterEndTime = payload.endTime
+    },
+    nativePlaybackSnapshotReconciled(
+      state,
+      {
+        payload: { isPlaying, position, currentTrack, tracks },
+      }: PayloadAction<{
+        isPlaying: boolean
+        position: number
+        currentTrack: PlayerTrack | null
+        tracks: PlayerTrack[]
+      }>,
+    ) {
+      state.isPlaying = isPlaying
+      state.positionAnchor = { seconds: position }
+      state.currentTrack = currentTrack
+      state.tracks = tracks
+      if (tracks.length || currentTrack) state.isAudioLoading = false
+      if (!currentTrack) return
+      state.currentlyPlayingBookUuid = currentTrack.bookUuid
+      state.currentlyPlayingFormat = currentTrack.format
+      // the player may have moved on to another track while the app was away
+      const index = tracks.findIndex(({ relativeUri }) => relativeUri === currentTrack.relativeUri)
+      if (index >= 0) state.currentTrackIndex = index
+    },
+    playerSessionRecovered(
+      state,
+      {
+        payload,
+      }: PayloadAction<{ bookUuid: string; format: BookFormat; track?: PlayerTrack; position?: number }>,
+    ) {
+      state.currentlyPlayingBookUuid = payload.bookUuid
+      state.currentlyPlayingFormat = payload.format
+      state.isAudioLoading = false
+      if (payload.track) state.currentTrack = payload.track
+      if (payload.position !== undefined) state.positionAnchor = { seconds: payload.position }
+    },
+    /** Only the native player's own report dispatches this. */
+    isPlayingChanged(state, { payload: { isPlaying } }: PayloadAction<{ isPlaying: boolean }>) {
+      state.isPlaying = isPlaying
+      if (!isPlaying) state.isBuffering = false
+      state.sleepTimer = applySleepTimerPlayback(state.sleepTimer, isPlaying)
+    },
+
+    /** Null cancels the timer. */
+    sleepTimerSet(state, { payload: { durationMs } }: PayloadAction<{ durationMs?: number | null }>) {
+      state.sleepTimer = typeof durationMs === 'number' ? armSleepTimer(durationMs, state.isPlaying) : null
+    },
+    sleepTimerUntilSet(state, { payload }: PayloadAction<{ expiresAt: number }>) {
+      state.sleepTimer = armSleepUntil(payload.expiresAt)
+    },
+    sleepTimerChapterSet(state, { payload }: ChaptersRemaining) {
+      state.sleepTimer = { type: 'chapter', chaptersRemaining: payload.chaptersRemaining }
+    },
+    sleepTimerChapterDecrement({ sleepTimer }) {
+      if (sleepTimer?.type === 'chapter') sleepTimer.chaptersRemaining--
+    },
+    sleepTimerChapterRemainingSet({ sleepTimer }, { payload }: ChaptersRemaining) {
+      if (sleepTimer?.type === 'chapter') sleepTimer.chaptersRemaining = payload.chaptersRemaining
+    },
+    sleepTimerExpired(state) {
+      state.sleepTimer = null
+    },
+
+    bookDeleted(state, { payload }: PayloadAction<{ bookUuid: string }>) {
+      if (payload.bookUuid === state.currentlyPlayingBookUuid) clearSession(state)
+    },
+    miniPlayerWidgetSwiped: clearSession,
   },
+  extraReducers: (builder) =>
+    builder
+      .addCase(playbackEnded, (state) => {
+        state.endedBookUuid = state.currentlyPlayingBookUuid
+        state.endedNonce++
+      })
+      .addMatcher(bookDownloadEndpoints.endpoints.deleteBook.matchFulfilled, (state, { meta }) => {
+        if (meta.arg.originalArgs.bookUuid === state.currentlyPlayingBookUuid) clearSession(state)
+      }),
 })
-export const { isPlayingChanged } = bookshelfSlice.actions
+
+export const {
+  bookOpened,
+  publicationReady,
+  publicationOpenFailed,
+  voduroSeedResolved,
+  voduroSeedReleased,
+  playerQueued,
+  playbackIssueRaised,
+  playbackIssueCleared,
+  playerChaptersSynced,
+  audioPositionChanged,
+  audioBufferedPositionChanged,
+  audioBufferingChanged,
+  audioSeeked,
+  audioTrackChanged,
+  audioChapterChanged,
+  nativePlaybackSnapshotReconciled,
+  playerSessionRecovered,
+  isPlayingChanged,
+  sleepTimerSet,
+  sleepTimerUntilSet,
+  sleepTimerChapterSet,
+  sleepTimerChapterDecrement,
+  sleepTimerChapterRemainingSet,
+  sleepTimerExpired,
+  bookDeleted,
+  miniPlayerWidgetSwiped,
+} = bookshelfSlice.actions

@@ -1,5 +1,143 @@
-import type { RootState } from '#app/startup/store.ts'
+import { createSelector, lruMemoize } from '@reduxjs/toolkit'
+import { sumBy } from 'es-toolkit/math'
+import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
+import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
+import type { RootState } from '#app/store/types.ts'
+import { podcastAudioLayer, resolveEffectiveAudio, type EffectiveAudio } from './audio-preferences.ts'
+import {
+  buildChaptersFromToc,
+  getChapterState,
+  remainingSecondsInChapters,
+  resolveChaptersFromTracks,
+  type ResolvedChapters,
+} from './chapters.ts'
+import { sleepTimerRemainingMs } from './sleep-timer.ts'
+import { formatTime, formatTimeHuman, listenRemainingLabel, percentComplete } from './time-labels.ts'
+import { playbackClock } from './playback-clock.ts'
 
 export const getCurrentlyPlayingBookUuid = ({ bookshelf }: RootState) => bookshelf.currentlyPlayingBookUuid
 export const getCurrentlyPlayingFormat = ({ bookshelf }: RootState) => bookshelf.currentlyPlayingFormat
+export const getIsAudioLoading = ({ bookshelf }: RootState) => bookshelf.isAudioLoading
+export const getIsPublicationReady = ({ bookshelf }: RootState) => bookshelf.isPublicationReady
+export const getPublicationOpenError = ({ bookshelf }: RootState) => bookshelf.publicationOpenError
+export const getVoduroSeedLocator = ({ bookshelf }: RootState) => bookshelf.voduroSeedLocator
+export const getSleepTimer = ({ bookshelf }: RootState) => bookshelf.sleepTimer
 export const getIsPlaying = ({ bookshelf }: RootState) => bookshelf.isPlaying
+export const getIsBuffering = ({ bookshelf }: RootState) => bookshelf.isBuffering
+export const getCurrentTrack = ({ bookshelf }: RootState) => bookshelf.currentTrack
+export const getTracks = ({ bookshelf }: RootState) => bookshelf.tracks
+export const getListeningBookUuid = ({ bookshelf }: RootState) =>
+  bookshelf.isPlaying ? bookshelf.currentlyPlayingBookUuid : null
+
+export const clampTrackIndex = (index: number, count: number) => (index >= 0 && index < count ? index : 0)
+export const getTrackCount = (state: RootState) => getTracks(state).length
+export const getCurrentTrackIndex = (state: RootState) =>
+  clampTrackIndex(state.bookshelf.currentTrackIndex, getTrackCount(state))
+export const getCurrentTrackDuration = (state: RootState) => getCurrentTrack(state)?.duration ?? 0
+
+// What the query cache already holds: none of these starts a read.
+
+const cacheSize = { maxSize: 50 }
+const selectBook = lruMemoize(
+  (uuid: string) => bookRecordEndpoints.endpoints.getBook.select({ uuid }),
+  cacheSize,
+)
+const selectBookPreferences = lruMemoize(
+  (uuid: string) => preferenceEndpoints.endpoints.getBookPreferences.select({ uuid }),
+  cacheSize,
+)
+const selectGlobalPreferences = lruMemoize(() => preferenceEndpoints.endpoints.getGlobalPreferences.select())
+
+export const getHeldPreferences = (state: RootState) => selectGlobalPreferences()(state).data
+export const getHeldBook = (state: RootState, uuid: string | null | undefined) =>
+  (uuid ? selectBook(uuid)(state).data : null) ?? null
+const getOpenBook = (state: RootState) => getHeldBook(state, getCurrentlyPlayingBookUuid(state))
+
+export function getPlayingAudio(state: RootState): EffectiveAudio {
+  const uuid = getCurrentlyPlayingBookUuid(state)
+  const global = getHeldPreferences(state)
+  const book = uuid ? selectBookPreferences(uuid)(state).data : undefined
+  const podcast = podcastAudioLayer(global, Boolean(getOpenBook(state)?.podcast))
+  return resolveEffectiveAudio(global?.audio, book?.audio, podcast)
+}
+export const getPlaybackRate = (state: RootState) =>
+  getCurrentlyPlayingBookUuid(state) ? getPlayingAudio(state).speed : 1
+export const getSkipForwardSeconds = (state: RootState) => getPlayingAudio(state).skipForwardSeconds
+export const getSkipBackwardSeconds = (state: RootState) => getPlayingAudio(state).skipBackwardSeconds
+
+export const getBookDuration = createSelector([getTracks], (tracks) =>
+  sumBy(tracks, ({ duration }) => duration || 0),
+)
+const getRemainingFromTrackStart = createSelector(
+  [getTracks, getCurrentTrack, getCurrentTrackIndex],
+  (tracks, current, index) =>
+    current ? sumBy([current, ...tracks.slice(index + 1)], ({ duration }) => duration || 0) : 0,
+)
+export const getFormattedDuration = (state: RootState) =>
+  getCurrentTrack(state) ? formatTime(getCurrentTrackDuration(state), getPlaybackRate(state)) : 0
+export const getFormattedBookDuration = (state: RootState) =>
+  formatTime(getBookDuration(state), getPlaybackRate(state))
+
+export const getResolvedChapters = createSelector([getTracks], resolveChaptersFromTracks)
+
+function getOpenAudioToc(state: RootState) {
+  const book = getOpenBook(state)
+  const isReadaloud = getCurrentlyPlayingFormat(state) === 'readaloud'
+  return (isReadaloud ? book?.readaloud?.audioManifest : book?.audiobook?.manifest)?.toc
+}
+/** A book of one track takes its chapters from its table of contents, when that has time links. */
+export const getCurrentBookChapters = createSelector(
+  [getResolvedChapters, getOpenAudioToc],
+  (resolved, toc): ResolvedChapters => {
+    if (resolved.cumulativeTrackOffsets.length !== 1) return resolved
+    const chapters = buildChaptersFromToc(toc, resolved.totalDurationSeconds)
+    return chapters.length ? { ...resolved, chapters } : resolved
+  },
+)
+
+// The selectors below read the playback clock, so screens use them through `useClockSelector`.
+
+export const getPosition = (_state?: RootState) => playbackClock.getPosition()
+export const getBufferedPosition = (_state?: RootState) => playbackClock.getBufferedPosition()
+export const getRemainingTime = (state: RootState) =>
+  Math.max(0, getRemainingFromTrackStart(state) - getPosition())
+export const getBookPosition = (state: RootState) => getBookDuration(state) - getRemainingTime(state)
+export const getFormattedPosition = (state: RootState) => formatTime(getPosition(), getPlaybackRate(state))
+export const getFormattedRemainingTime = (state: RootState) =>
+  formatTime(getRemainingTime(state), getPlaybackRate(state))
+export const getHumanFormattedRemainingTime = (state: RootState) =>
+  formatTimeHuman(getRemainingTime(state), getPlaybackRate(state))
+export const getPercentComplete = (state: RootState) =>
+  percentComplete(getRemainingTime(state), getBookDuration(state)) ?? 0
+export const getListenRemainingLabel = (state: RootState) =>
+  listenRemainingLabel({
+    remainingSeconds: getRemainingTime(state),
+    totalSeconds: getBookDuration(state),
+    rate: getPlaybackRate(state),
+  })
+
+export function getCurrentProgression(state: RootState): number {
+  const { cumulativeTrackOffsets, totalDurationSeconds } = getResolvedChapters(state)
+  if (totalDurationSeconds <= 0) return 0
+  const second = (cumulativeTrackOffsets[getCurrentTrackIndex(state)] ?? 0) + getPosition()
+  return Math.min(1, Math.max(0, second / totalDurationSeconds))
+}
+
+const getLastChapterState = lruMemoize(getChapterState)
+export const getCurrentChapterStateShared = (state: RootState) =>
+  getLastChapterState(getCurrentBookChapters(state).chapters, getCurrentProgression(state))
+
+/** Seconds of listening left on the sleep timer. */
+export function getSleepTimerRemainingSeconds(state: RootState): number | null {
+  const timer = getSleepTimer(state)
+  if (!timer) return null
+  if (timer.type !== 'chapter') return sleepTimerRemainingMs(timer) / 1000
+  const { chapters, totalDurationSeconds: total } = getCurrentBookChapters(state)
+  const seconds = remainingSecondsInChapters(
+    chapters,
+    getCurrentProgression(state),
+    total,
+    timer.chaptersRemaining,
+  )
+  return seconds / getPlaybackRate(state)
+}

@@ -1,0 +1,58 @@
+import type { BookFormat } from '#app/database/schema.ts'
+
+export type MediaSurfaceKind = 'read' | 'listen'
+
+export type MediaSessionOpenRequest = {
+  bookUuid: string
+  format: BookFormat
+  /** The pane that the media screen starts in. */
+  surface: MediaSurfaceKind
+  autoPlay: boolean
+  /** A chapter or track href, optionally with "#t=<seconds>". */
+  seekToHref?: string
+}
+
+/** Returns null while the format isn't known yet. Requests are compared as JSON, so the field order is fixed. */
+export function createMediaSessionOpenRequest(input: {
+  bookUuid: string
+  format: BookFormat | null | undefined
+  surface: MediaSurfaceKind
+  autoPlay?: boolean
+  seekToHref?: string
+}): MediaSessionOpenRequest | null {
+  const { bookUuid, format, surface, autoPlay, seekToHref } = input
+  if (!format) return null
+  return {
+    bookUuid,
+    format,
+    surface,
+    autoPlay: surface === 'listen' && autoPlay === true,
+    ...(seekToHref && { seekToHref }),
+  }
+}
+
+export type BookOpenDecision = {
+  isPublicationReady: boolean
+  takesOverAudio: boolean
+  isSameAudioBook: boolean
+  isAudioLoading: boolean
+  clearAudioState: boolean
+}
+
+/** An ebook leaves the loaded audio alone; audio of another book replaces it. */
+export function decideBookOpen(open: {
+  currentAudioTrackBookUuid: string | null
+  bookUuid: string
+  format: BookFormat
+}): BookOpenDecision {
+  const takesOverAudio = open.format !== 'ebook'
+  const isSameAudioBook = takesOverAudio && open.currentAudioTrackBookUuid === open.bookUuid
+  const loads = takesOverAudio && !isSameAudioBook
+  return {
+    isPublicationReady: false,
+    takesOverAudio,
+    isSameAudioBook,
+    isAudioLoading: loads,
+    clearAudioState: loads,
+  }
+}

@@ -1,0 +1,36 @@
+const zero = { position: 0, buffered: 0, beforeAnchor: 0 }
+const clock = { ...zero }
+const subscribers = new Set<() => void>()
+
+function update(field: 'position' | 'buffered', seconds: number) {
+  if (clock[field] === seconds) return
+  clock[field] = seconds
+  for (const notify of subscribers) notify()
+}
+
+/**
+ * The play position, in seconds within the current track. It changes twice a second, so it lives outside the store:
+ * a tick redraws only what shows the time.
+ */
+export const playbackClock = {
+  getPosition: () => clock.position,
+  getBufferedPosition: () => clock.buffered,
+  /** Where the previous track had got to, for effects that run after a track change. */
+  getPositionBeforeAnchor: () => clock.beforeAnchor,
+  setPosition: (seconds: number) => update('position', seconds),
+  setBufferedPosition: (seconds: number) => update('buffered', seconds),
+  anchor: (seconds: number) => {
+    clock.beforeAnchor = clock.position
+    update('position', seconds)
+  },
+  subscribe: (notify: () => void) => {
+    subscribers.add(notify)
+    return () => {
+      subscribers.delete(notify)
+    }
+  },
+  reset: () => {
+    Object.assign(clock, zero)
+    subscribers.clear()
+  },
+}

@@ -1,0 +1,24 @@
+import { useCallback, useSyncExternalStore } from 'react'
+import { useStore } from 'react-redux'
+import type { RootState } from '#app/store/types.ts'
+import { playbackClock } from './playback-clock.ts'
+
+/**
+ * Like `useAppSelector`, for selectors that read the playback clock. The selector must return a primitive or a
+ * memoised value. While `live` is false the clock's ticks redraw nothing.
+ */
+export function useClockSelector<T>(select: (state: RootState) => T, live = true): T {
+  const store = useStore<RootState>()
+  const subscribe = useCallback(
+    (notify: () => void) => {
+      const leaveStore = store.subscribe(notify)
+      const leaveClock = live ? playbackClock.subscribe(notify) : undefined
+      return () => {
+        leaveStore()
+        leaveClock?.()
+      }
+    },
+    [store, live],
+  )
+  return useSyncExternalStore(subscribe, () => select(store.getState()))
+}

@@ -1,0 +1,130 @@
+import { useEffect, useMemo, useState } from 'react'
+import { ActivityIndicator, View } from 'react-native'
+import { logger } from '#app/core/logging/logger.ts'
+import { Storyteller } from '#app/core/native/storyteller.ts'
+import { perfMark } from '#app/core/performance/marks.ts'
+import {
+  getCurrentlyPlayingBookUuid,
+  getCurrentlyPlayingFormat,
+  getCurrentTrack,
+  getIsAudioLoading,
+  getIsBuffering,
+  getIsPlaying,
+} from '#app/features/playback/selectors.ts'
+import { playPressed } from '#app/store/actions.ts'
+import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
+import { Button } from '#app/ui/button.tsx'
+import { useColorTheme } from '#app/ui/color-theme.ts'
+import { useHapticsSetting } from '#app/ui/haptics.ts'
+import { Icon } from '#app/ui/icon.tsx'
+import { cn } from '#app/ui/variants.ts'
+
+const tag = '[B74][PlayPause]'
+const confirmationMs = 3000
+
+/** Shows what a press asked for until the player reports a change, or fails to in time. */
+function useOptimisticPlaying(isPlaying: boolean) {
+  const [asked, setAsked] = useState<{ playing: boolean; reported: boolean } | null>(null)
+  if (asked && asked.reported !== isPlaying) setAsked(null)
+  useEffect(() => {
+    if (!asked) return undefined
+    const timer = setTimeout(() => setAsked(null), confirmationMs)
+    return () => clearTimeout(timer)
+  }, [asked])
+  return [
+    asked?.playing ?? isPlaying,
+    (playing: boolean) => setAsked({ playing, reported: isPlaying }),
+  ] as const
+}
+
+function usePlayerSnapshot() {
+  const isPlaying = useAppSelector(getIsPlaying)
+  const isLoading = useAppSelector(getIsAudioLoading)
+  const track = useAppSelector(getCurrentTrack)
+  const currentBookUuid = useAppSelector(getCurrentlyPlayingBookUuid)
+  const currentFormat = useAppSelector(getCurrentlyPlayingFormat)
+  return useMemo(
+    () => ({
+      isPlaying,
+      isLoading,
+      hasCurrentTrack: track !== null,
+      currentTrackRelativeUri: track?.relativeUri,
+      currentTrackBookUuid: track?.bookUuid,
+      currentTrackFormat: track?.format,
+      currentBookUuid,
+      currentFormat,
+    }),
+    [isPlaying, isLoading, track, currentBookUuid, currentFormat],
+  )
+}
+
+type PlayPauseProps = {
+  size?: number
+  automaticRewind?: boolean
+  buttonClassName?: string
+  iconClassName?: string
+}
+
+export function PlayPause({
+  size = 24,
+  automaticRewind = true,
+  buttonClassName,
+  iconClassName,
+}: PlayPauseProps) {
+  const dispatch = useAppDispatch()
+  const { impactAsync } = useHapticsSetting()
+  const { foreground } = useColorTheme()
+  const snapshot = usePlayerSnapshot()
+  const isBuffering = useAppSelector(getIsBuffering)
+  const [playing, showPlaying] = useOptimisticPlaying(snapshot.isPlaying)
+
+  useEffect(() => {
+    logger.info(`${tag} state snapshot`, { ...snapshot, size, automaticRewind })
+  }, [snapshot, size, automaticRewind])
+
+  function pause() {
+    void impactAsync('medium')
+    logger.info(`${tag} pause pressed`, snapshot)
+    if (!snapshot.hasCurrentTrack) return logger.warn('Pause ignored: no current track loaded')
+    showPlaying(false)
+    void Storyteller.pause()
+  }
+
+  // through the store, so that its listeners choose the place before the player starts
+  function play() {
+    void impactAsync('medium')
+    perfMark('play')
+    logger.warn(`${tag} play pressed`, { automaticRewind, ...snapshot })
+    if (!snapshot.hasCurrentTrack) return logger.warn('Play ignored: no current track loaded')
+    showPlaying(true)
+    dispatch(playPressed({ automaticRewind }))
+  }
+
+  const spinner = <ActivityIndicator aria-hidden color={foreground} size={size >= 40 ? 'large' : 'small'} />
+  if (snapshot.isLoading)
+    return (
+      <View
+        role="progressbar"
+        accessibilityLabel="Loading audio"
+        className={cn('items-center justify-center', buttonClassName)}
+        style={!buttonClassName && { width: size, height: size }}
+      >
+        {spinner}
+      </View>
+    )
+  return (
+    <Button
+      variant="ghost"
+      size="icon"
+      accessibilityLabel={playing ? 'Pause' : 'Play'}
+      className={buttonClassName}
+      onPress={playing ? pause : play}
+    >
+      {playing && isBuffering ? (
+        spinner
+      ) : (
+        <Icon name={playing ? 'pause.fill' : 'play.fill'} size={size} className={iconClassName} />
+      )}
+    </Button>
+  )
+}
