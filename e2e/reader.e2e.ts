@@ -554,7 +554,10 @@ test('a press in the middle calls the menus, two tell the place, and notes open 
     locator: { href: 'EPUB/chapter-1.xhtml', type: '', text: { highlight: 'This claim' } },
   })
   await (await shown())[0]!.locator('a').click()
-  expect(await next('onShowFootnote')).toEqual({ content: '<p>It is in the harbour records.</p>' })
+  expect(await next('onShowFootnote')).toEqual({
+    content: '<p>It is in the harbour records.</p>',
+    pictures: [],
+  })
   // in the text it stands only for who looks for it there
   expect(await visibleText()).not.toContain('harbour records')
   await set({
@@ -713,9 +716,9 @@ test('what a page holds for other readers is shown as far as it can be, or says 
   const [frame] = await shown()
   expect(await frame!.locator('h1').evaluate((heading) => getComputedStyle(heading).fontStyle)).toBe('italic')
   await frame!.locator('[href="#note"]').click()
-  expect(await next('onShowFootnote')).toEqual({ content: '<p>Its <b>source</b></p>' })
+  expect((await next('onShowFootnote')).content).toBe('<p>Its source</p>')
   await frame!.locator('[role=doc-glossref]').click()
-  expect((await next('onShowFootnote')).content).toMatch(/>Keel<.*>A ship's spine<\/dd><\/dl>$/)
+  expect((await next('onShowFootnote')).content).toMatch(/^<p>Keel<.*>A ship&#39;s spine<\/p>$/)
   expect(await frame!.getByRole('link', { name: 'example.org' }).getAttribute('href')).toBe(
     'https://example.org/film.mp4',
   )
@@ -832,9 +835,10 @@ test('links lead through the book, and out of it only after a question', async (
 
   await toStart()
   await tap('map')
-  expect((await next('onShowFootnote')).content).toMatch(
-    /^<p><img src="\/m\/.*\/EPUB\/pic.png" alt="the map"><\/p>$/,
-  )
+  expect(await next('onShowFootnote')).toEqual({
+    content: '<p>the map</p>',
+    pictures: [expect.stringMatching(/\/m\/.*\/EPUB\/pic.png$/)],
+  })
   await tap('plan')
   expect((await next('onShowFootnote')).content).toBe('<p>“gone.png” is missing from the book.</p>')
   await page.mouse.click(...middleOf(await boxOf('website')))

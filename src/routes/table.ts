@@ -66,7 +66,6 @@ add('.', { launch: {} })
 if (GALLERY_ENABLED)
   add('.', {
     gallery: { load: async () => (await import('#app/dev/gallery/gallery.tsx')).Gallery },
-    'reader-bench': { load: async () => (await import('#app/dev/reader-bench/page.tsx')).ReaderBench },
     'player-bench': { load: async () => (await import('#app/dev/player-bench/page.tsx')).PlayerBench },
   })
 

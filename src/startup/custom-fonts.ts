@@ -1,11 +1,9 @@
 import type { GlobalPreferences } from '#app/core/preferences/default-preferences.ts'
 import { logger } from '#app/core/logging/logger.ts'
-import { dataDirectory } from '#app/platform/storage/folders.ts'
+import { getCustomFontUrl } from '#app/features/reader/settings/custom-fonts.ts'
 import { registerFont } from '#app/platform/display/fonts.ts'
 import { preferenceEndpoints, type PreferenceChange } from '#app/store/preference-endpoints.ts'
 import { store } from './store.ts'
-
-export const getCustomFontUrl = (filename: string): string => `${dataDirectory}fonts/${filename}`
 
 /** Through the store: what is shown must not go on with a font that is gone. */
 const update = (change: PreferenceChange) =>

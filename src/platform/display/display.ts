@@ -20,3 +20,19 @@ export type DisplayModule = {
 
 /** A computer's screen has no such features. */
 export const displayModule: DisplayModule | undefined = undefined as DisplayModule | undefined
+
+type OuterCoverContent = {
+  uri: string | null
+  headers?: Record<string, string>
+  title: string
+  author: string | null
+}
+/** Shows a book's cover on the outer display of a dual-screen phone. */
+type OuterCoverModule = {
+  isSupported: boolean
+  /** Answers "started" when the cover shows. */
+  start: (content: OuterCoverContent) => Promise<string>
+  update: (content: OuterCoverContent) => void
+  stop: () => void
+}
+export const outerCoverModule = undefined as OuterCoverModule | undefined

@@ -12,6 +12,7 @@ import type { Locator } from '#app/lib/publication/locator.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import { emitNativeEvent } from '#app/platform/bridge/native-events.ts'
 import type { Highlight, Marks } from './marks.ts'
+import type { Note } from './notes.ts'
 import type { Box } from './input/page-events.ts'
 import { paper, type ColorTheme } from './layout/page-styles.ts'
 import { holdReader, type HeldReader } from './reader-pool.ts'
@@ -21,6 +22,7 @@ import type { CustomFont } from './document/typefaces.ts'
 export type EPUBViewHandle = {
   goForward: () => void
   goBackward: () => void
+  clearSelection: () => void
 }
 export type EPUBViewProps = {
   ref?: Ref<EPUBViewHandle>
@@ -58,7 +60,7 @@ export type EPUBViewProps = {
   onLocatorChange?: (locator: Locator & { propLocatorOnPage: boolean }) => void
   onSelection?: (selection: { cleared: true } | (Box & { locator: Locator })) => void
   onHighlightTap?: (tap: Box & { decoration: string }) => void
-  onShowFootnote?: (note: { content: string }) => void
+  onShowFootnote?: (note: Note) => void
   onMiddleTouch?: () => void
   onDoubleTouch?: (locator: Locator) => void
   onEndOfBookReached?: () => void
@@ -191,6 +193,10 @@ export function EPUBView(props: EPUBViewProps) {
   useImperativeHandle(ref, () => ({
     goForward: () => held.current?.with((reader) => reader.turn(1)),
     goBackward: () => held.current?.with((reader) => reader.turn(-1)),
+    clearSelection: () =>
+      held.current?.with((reader) =>
+        reader.documents().forEach(({ doc }) => doc.getSelection()?.removeAllRanges()),
+      ),
   }))
   return <View ref={container} style={{ flex: 1, overflow: 'hidden', backgroundColor: background }} />
 }

@@ -1,17 +1,10 @@
 import type { BookFiles } from './document/book-files.ts'
+import { noteOf, type Note } from './notes.ts'
 
-/** What a note says for a link to a file that is no chapter: it shows a picture, and of the rest that it can't be shown. */
-export function linkedFile(files: BookFiles, href: string, title: string): string {
-  // in such a document nothing loads
-  const note = document.implementation.createHTMLDocument().createElement('p')
+/** The note for a link to a file that is no chapter: a picture is shown, and of anything else it says why not. */
+export function linkedFile(files: BookFiles, href: string, title: string): Note {
   const name = href.split('/').at(-1)!
-  if (files.find(href) === undefined) note.textContent = `“${name}” is missing from the book.`
-  else if (!/\.(png|jpe?g|gif|webp|avif|svg)$/i.test(name))
-    note.textContent = `“${name}” can't be shown here.`
-  else {
-    const picture = note.appendChild(note.ownerDocument.createElement('img'))
-    picture.src = files.address(href)
-    picture.alt = title.trim()
-  }
-  return note.outerHTML
+  if (files.find(href) === undefined) return noteOf([`“${name}” is missing from the book.`])
+  if (!/\.(png|jpe?g|gif|webp|avif|svg)$/i.test(name)) return noteOf([`“${name}” can't be shown here.`])
+  return noteOf([title.trim()], [files.address(href)])
 }

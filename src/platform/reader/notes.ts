@@ -1,3 +1,4 @@
+import { escape } from 'es-toolkit/string'
 import { followLink } from '#app/lib/publication/hrefs.ts'
 import type { BookFiles } from './document/book-files.ts'
 import type { ChapterLoader } from './document/chapter-loader.ts'
@@ -60,46 +61,56 @@ function entryOf(word: Element): Element {
   return made
 }
 
-/** The note is shown by the app itself: it may bring its words and pictures there, but no look and no addresses. */
-const unshown = 'style, link, meta, svg, audio, video, source, track, input, button, select, textarea'
-const kept = new Set(
-  'alt colspan dir display height lang mathvariant rowspan src start title type value width'.split(' '),
-)
-function strip(note: Element): void {
-  for (const element of note.querySelectorAll(unshown)) element.remove()
-  for (const element of note.querySelectorAll('*'))
-    for (const { name } of Array.from(element.attributes)) if (!kept.has(name)) element.removeAttribute(name)
+/** What the app is told of a note. None of the book's markup is in it. */
+export type Note = {
+  /** Paragraphs that we wrote ourselves, around escaped text. */
+  content: string
+  /** Addresses of the book's pictures in it. */
+  pictures: string[]
 }
 
-/**
- * A note's content as HTML for the app to show, without the way back to the text. Null when the link leads to nothing
- * that could be shown as a note.
- */
+export const noteOf = (lines: string[], pictures: string[] = []): Note => ({
+  content: lines.map((line) => `<p>${escape(line)}</p>`).join(''),
+  pictures,
+})
+
+const unread = /^(script|style|svg|audio|video|button|select|textarea|template|annotation(-xml)?|rp)$/i
+const block = /^(p|div|br|li|h[1-6]|blockquote|tr|section|aside|dt|dd|pre|figcaption)$/i
+function isBackLink(element: Element): boolean {
+  if (element.localName !== 'a') return false
+  const kinds = kindsOf(element)
+  return (
+    kinds.has('backlink') ||
+    kinds.has('doc-backlink') ||
+    /^(\s|↩|↑|⏎|\^|←|\uFE0E)*$/u.test(element.textContent)
+  )
+}
+/** Only text nodes count: comments and processing instructions are passed over. */
+function textOf(node: Node): string {
+  if (node instanceof Text) return node.data.replace(/\s+/g, ' ')
+  if (!(node instanceof Element) || unread.test(node.localName) || isBackLink(node)) return ''
+  const text = Array.from(node.childNodes, textOf).join(node.localName === 'tr' ? ' ' : '')
+  return block.test(node.localName) ? `\n${text}\n` : text
+}
+
+/** A note without its link back to the text. Null when the link leads to nothing that could be shown as a note. */
 export async function noteContent(
   files: BookFiles,
   loader: ChapterLoader,
   href: string,
   fragment: string,
-): Promise<string | null> {
+): Promise<Note | null> {
   const chapter = await loader.text(href)
   const target = elementIn(chapter, fragment)
   if (!target || !chapter.body?.contains(target) || target === chapter.body) return null
-  // in such a document it is written as HTML, and nothing loads
-  const note = document.implementation.createHTMLDocument().importNode(noteAround(target), true)
-  for (const link of note.querySelectorAll('a')) {
-    const kinds = kindsOf(link)
-    const isBack =
-      kinds.has('backlink') ||
-      kinds.has('doc-backlink') ||
-      /^(\s|↩|↑|⏎|\^|←|\uFE0E)*$/u.test(link.textContent)
-    if (isBack) link.remove()
-    else link.replaceWith(...link.childNodes)
-  }
-  strip(note)
-  for (const picture of note.querySelectorAll('img')) {
+  const note = noteAround(target)
+  const lines = textOf(note)
+    .split('\n')
+    .map((line) => line.trim())
+    .filter(Boolean)
+  const pictures = Array.from(note.querySelectorAll('img')).flatMap((picture) => {
     const file = followLink(href, picture.getAttribute('src') ?? '')?.href
-    if (file) picture.setAttribute('src', files.address(file))
-    else picture.remove()
-  }
-  return note.textContent.trim() || note.querySelector('img') ? note.innerHTML.trim() : null
+    return file && !picture.closest('a') ? files.address(file) : []
+  })
+  return lines.length || pictures.length ? noteOf(lines, [...new Set(pictures)]) : null
 }

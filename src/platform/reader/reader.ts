@@ -9,7 +9,7 @@ import { beginsWithCover } from './document/front-cover.ts'
 import { linkedFile } from './linked-file.ts'
 import { chapterOf, charactersOf, elementIn, locatorAt } from './locating.ts'
 import { drawMarks, type Marks } from './marks.ts'
-import { isNoteLink, noteContent } from './notes.ts'
+import { isNoteLink, noteContent, type Note } from './notes.ts'
 import { listenToChapter, type Box, type PageListener, type Press } from './input/page-events.ts'
 import { pageButton } from './input/page-buttons.ts'
 import { pageGestures, type Step } from './input/page-gestures.ts'
@@ -37,7 +37,7 @@ export type ReaderEvents = {
   locatorChange: (locator: Locator & { propLocatorOnPage: boolean }) => void
   selection: (selection: { cleared: true } | (Box & { locator: Locator })) => void
   highlightTap: (tap: Box & { decoration: string }) => void
-  showFootnote: (note: { content: string }) => void
+  showFootnote: (note: Note) => void
   middleTouch: () => void
   doubleTouch: (locator: Locator) => void
   endOfBook: () => void
@@ -349,15 +349,14 @@ export async function openReader(
       return
     }
     if (target.fragment && isNoteLink(link)) {
-      const content = await noteContent(files, loader, target.href, target.fragment).catch(() => null)
-      if (content) return events.showFootnote({ content })
+      const note = await noteContent(files, loader, target.href, target.fragment).catch(() => null)
+      if (note) return events.showFootnote(note)
     }
     const href = files.find(target.href) ?? target.href
     const fragments = target.fragment ? [target.fragment] : []
     const locator: Locator = { href, type: '', locations: { fragments, progression: 0 } }
     const chapter = chapterOf(book, locator)
-    if (chapter === undefined)
-      return events.showFootnote({ content: linkedFile(files, href, link.textContent) })
+    if (chapter === undefined) return events.showFootnote(linkedFile(files, href, link.textContent))
     const shownHere =
       target.fragment && chapter === page.chapter ? elementIn(page.doc, target.fragment) : null
     // what stands outside the page's body is no place to go to

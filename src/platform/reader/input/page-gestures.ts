@@ -242,7 +242,13 @@ export function pageGestures(needs: Needs) {
     listenToIdleKeys(root: HTMLElement, signal: AbortSignal): void {
       const isInFront = () => root.checkVisibility() && !root.closest('[inert], [aria-hidden=true]')
       const answer = (event: KeyboardEvent) => {
-        if (event.target === document.body && isInFront()) answerKey(event)
+        const target = event.target as Element
+        if (root.contains(target) || target.closest('[role=dialog], [role=menu]') || !isInFront()) return
+        // A toolbar button keeps the focus after a press, and has no use for arrows
+        const step = keyStep(event, direction)
+        if (step && event.key !== ' ' && !event.defaultPrevented && target.matches('button, [role=button]'))
+          key(step)
+        else answerKey(event)
       }
       document.addEventListener('keydown', answer, { signal })
     },

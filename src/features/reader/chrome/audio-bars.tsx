@@ -1,0 +1,53 @@
+import { skipToken } from '@reduxjs/toolkit/query'
+import { View } from 'react-native'
+import { useSafeAreaInsets } from 'react-native-safe-area-context'
+import type { GlobalPreferences } from '#app/core/preferences/default-preferences.ts'
+import type { EntryBook } from '#app/database/entries/entry-books.ts'
+import { useGetBookQuery } from '#app/features/library/book-endpoints.ts'
+import { openReadSession } from '#app/features/navigation/open-media.ts'
+import { MiniPlayerContent } from '#app/features/player/mini/mini-player-content.tsx'
+import type { ReaderAudio } from '#app/features/reader/use-reader-audio.ts'
+
+/** The mini player over the text: of the audio that goes with the book, or of whatever is being spoken. */
+export function ReaderAudioBars({
+  book,
+  audio,
+  menusUp,
+  seekBar,
+  closedScreen,
+  onDockedHeight,
+}: {
+  book: EntryBook
+  audio: ReaderAudio
+  menusUp: boolean
+  seekBar: GlobalPreferences['voduro']['readaloudSeekBar']
+  closedScreen: boolean
+  onDockedHeight: (height: number) => void
+}) {
+  const { miniPlayer, docked, speakingBookUuid } = audio
+  const { bottom } = useSafeAreaInsets()
+  const otherUuid = speakingBookUuid === book.uuid ? null : speakingBookUuid
+  const { currentData: otherBook } = useGetBookQuery(otherUuid ? { uuid: otherUuid } : skipToken)
+  const spokenBook = menusUp && speakingBookUuid ? (otherUuid ? otherBook : book) : null
+  const player = docked || menusUp ? miniPlayer : null
+  if (!player && !spokenBook) return null
+  return (
+    <View
+      pointerEvents="box-none"
+      className="absolute inset-x-0 bottom-0"
+      style={{ paddingBottom: closedScreen ? Math.max(bottom - 20, 4) : Math.max(bottom, 8) }}
+      onLayout={({ nativeEvent }) => onDockedHeight(nativeEvent.layout.height)}
+    >
+      {player && <MiniPlayerContent {...player} seekBar={seekBar} />}
+      {spokenBook && (
+        <MiniPlayerContent
+          book={spokenBook}
+          format="ebook"
+          narration
+          swipeToStop
+          onOpen={otherUuid ? () => openReadSession({ bookUuid: otherUuid, format: 'ebook' }) : undefined}
+        />
+      )}
+    </View>
+  )
+}

@@ -1,0 +1,93 @@
+import { useEffect, useRef, useState } from 'react'
+import { Pressable } from 'react-native'
+import type { Locator } from '#app/lib/publication/locator.ts'
+import { Text } from '#app/ui/text.tsx'
+import { cn } from '#app/ui/variants.ts'
+import { highlightQuery, leadIn } from './search-text.ts'
+import { LegendList, type LegendListRef } from '@legendapp/list/react-native'
+
+export function SearchResults({
+  results,
+  activeIndex,
+  query,
+  onSelect,
+}: {
+  results: readonly Locator[]
+  activeIndex: number
+  query: string
+  onSelect: (index: number) => void
+}) {
+  const list = useRef<LegendListRef>(null)
+  const [laidOut, setLaidOut] = useState(false)
+  useEffect(() => {
+    if (laidOut && activeIndex < results.length)
+      void list.current?.scrollToIndex({ index: activeIndex, viewPosition: 0.3, animated: true })
+  }, [activeIndex, results.length, laidOut])
+  return (
+    <LegendList
+      ref={list}
+      style={{ flex: 1 }}
+      data={results}
+      extraData={activeIndex}
+      recycleItems
+      estimatedItemSize={84}
+      keyboardShouldPersistTaps="handled"
+      onLayout={() => setLaidOut(true)}
+      keyExtractor={(_result, index) => `search-${index}`}
+      renderItem={({ item, index }) => (
+        <SearchResultRow
+          result={item}
+          isActive={index === activeIndex}
+          query={query}
+          onPress={() => onSelect(index)}
+        />
+      )}
+    />
+  )
+}
+
+function SearchResultRow({
+  result: { title, text, locations },
+  isActive,
+  query,
+  onPress,
+}: {
+  result: Locator
+  isActive: boolean
+  query: string
+  onPress: () => void
+}) {
+  const match = text?.highlight ?? ''
+  const runs = [
+    ...highlightQuery(leadIn(text?.before ?? ''), query),
+    { text: match, emphasised: true },
+    ...highlightQuery(text?.after ?? '', query),
+  ]
+  const place = [title, locations?.position && `Page ${locations.position}`].filter(Boolean).join(' · ')
+  return (
+    <Pressable
+      role="button"
+      accessibilityLabel={`Search result: ${match}${title ? ` in ${title}` : ''}`}
+      aria-current={isActive}
+      onPress={onPress}
+      className={cn(
+        'border-border/60 hover:bg-secondary/60 gap-1 border-b px-5 py-3',
+        isActive && 'bg-accent/30',
+      )}
+    >
+      <Text variant="muted" numberOfLines={2} className="text-sm">
+        {runs.map((run, index) => (
+          // oxlint-disable-next-line react/no-array-index-key -- runs have no identity but their place
+          <Text key={index} className={run.emphasised ? 'text-foreground font-bold' : undefined}>
+            {run.text}
+          </Text>
+        ))}
+      </Text>
+      {!!place && (
+        <Text variant="muted" numberOfLines={1} className="text-xs">
+          {place}
+        </Text>
+      )}
+    </Pressable>
+  )
+}

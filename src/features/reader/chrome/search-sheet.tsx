@@ -1,0 +1,135 @@
+import { type ComponentRef, useEffect, useRef } from 'react'
+import { ActivityIndicator, Keyboard, TextInput, View } from 'react-native'
+import type { Locator } from '#app/lib/publication/locator.ts'
+import { IS_ANDROID } from '#app/platform/system.ts'
+import { Button } from '#app/ui/button.tsx'
+import { useHapticsSetting } from '#app/ui/haptics.ts'
+import { Icon } from '#app/ui/icon.tsx'
+import { TrueSheet, type TrueSheetHandle, useSheetSurfaceProps } from '#app/ui/sheets/true-sheet.tsx'
+import { Text } from '#app/ui/text.tsx'
+import { MaterialSearchField, StandardSearchField } from './search-fields.tsx'
+import { SearchResults } from './search-results.tsx'
+
+const DETENTS = [0.22, 0.6, 1]
+const COLLAPSED = 0
+const EXPANDED = 2
+const PLACEHOLDER = 'Search in book'
+
+export type SearchSheetProps = {
+  results: readonly Locator[]
+  activeIndex: number
+  isSearching: boolean
+  query: string
+  error: string | null
+  onQueryChange: (text: string) => void
+  onResultSelect: (index: number) => void
+  onPrevious: () => void
+  onNext: () => void
+  onDismiss: () => void
+}
+
+/** Presents itself when mounted. It drops to its lowest height for a result, so that the page shows. */
+export function SearchSheet({
+  results,
+  activeIndex,
+  isSearching,
+  query,
+  error,
+  onQueryChange,
+  onResultSelect,
+  onPrevious,
+  onNext,
+  onDismiss,
+}: SearchSheetProps) {
+  const sheet = useRef<TrueSheetHandle>(null)
+  const field = useRef<ComponentRef<typeof TextInput>>(null)
+  const surface = useSheetSurfaceProps()
+  const { selectionAsync } = useHapticsSetting()
+  useEffect(() => sheet.current?.present(), [])
+
+  const expand = () => sheet.current?.resize(EXPANDED)
+  const showPage = (move: () => void) => {
+    void selectionAsync()
+    Keyboard.dismiss()
+    sheet.current?.resize(COLLAPSED)
+    move()
+  }
+  const refocus = () => field.current?.focus()
+  const fieldProps = {
+    ref: field,
+    value: query,
+    onChangeText: onQueryChange,
+    placeholder: PLACEHOLDER,
+    onFocus: expand,
+    onClear: refocus,
+  }
+  const stepButton = (label: string, icon: string, step: () => void) => (
+    <Button
+      variant="ghost"
+      size="icon"
+      accessibilityLabel={label}
+      disabled={results.length <= 1}
+      onPress={() => showPage(step)}
+    >
+      <Icon name={icon} size={22} />
+    </Button>
+  )
+  const count = results.length ? `${activeIndex + 1} of ${results.length}` : 'No results'
+
+  return (
+    <TrueSheet
+      ref={sheet}
+      label={PLACEHOLDER}
+      detents={DETENTS}
+      initialDetentIndex={EXPANDED}
+      dimmedDetentIndex={1}
+      grabber
+      scrollable
+      onDidPresent={refocus}
+      onDidDismiss={onDismiss}
+      {...surface}
+    >
+      <View className="flex-row items-center gap-1 px-4 pt-1">
+        {IS_ANDROID ? (
+          <MaterialSearchField {...fieldProps} className="flex-1" />
+        ) : (
+          <>
+            <StandardSearchField {...fieldProps} />
+            <Button
+              variant="ghost"
+              size="sm"
+              accessibilityLabel="Close search"
+              onPress={() => void sheet.current?.dismiss()}
+            >
+              <Text className="text-primary text-base">Cancel</Text>
+            </Button>
+          </>
+        )}
+      </View>
+      {!!query && !isSearching && (
+        <View className="min-h-11 flex-row items-center ps-5 pe-3">
+          <Text variant="muted" role="status" className="flex-1 text-sm tabular-nums">
+            {error ? `Error: ${error}` : count}
+          </Text>
+          {results.length > 0 && (
+            <>
+              {stepButton('Previous result', 'chevron.up', onPrevious)}
+              {stepButton('Next result', 'chevron.down', onNext)}
+            </>
+          )}
+        </View>
+      )}
+      {isSearching && (
+        <ActivityIndicator size="small" className="py-4" colorClassName="accent-muted-foreground" />
+      )}
+      {!isSearching && results.length > 0 && (
+        <SearchResults
+          results={results}
+          activeIndex={activeIndex}
+          query={query.trim()}
+          onSelect={(index) => showPage(() => onResultSelect(index))}
+        />
+      )}
+    </TrueSheet>
+  )
+}

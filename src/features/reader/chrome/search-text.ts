@@ -1,0 +1,21 @@
+import { escapeRegExp } from 'es-toolkit/string'
+
+export type TextRun = { text: string; emphasised: boolean }
+
+/** Cuts the text at each occurrence of the query, whatever its case. */
+export function highlightQuery(text: string, query: string): TextRun[] {
+  if (!text || !query) return [{ text, emphasised: false }]
+  return text
+    .split(new RegExp(`(${escapeRegExp(query)})`, 'iu'))
+    .map((run, index) => ({ text: run, emphasised: index % 2 === 1 }))
+    .filter((run) => run.text)
+}
+
+const LEAD_IN_LENGTH = 60
+
+/** The end of the text before a match, from the start of a word where possible. */
+export function leadIn(before: string): string {
+  if (before.length <= LEAD_IN_LENGTH) return before
+  const end = before.slice(-LEAD_IN_LENGTH)
+  return `…${end.slice(Math.max(0, end.indexOf(' ', 1)))}`
+}

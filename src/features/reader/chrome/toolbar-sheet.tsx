@@ -1,0 +1,97 @@
+import { Fragment, type ReactNode, type Ref, type RefObject } from 'react'
+import { View } from 'react-native'
+import { IS_ANDROID } from '#app/platform/system.ts'
+import { Button } from '#app/ui/button.tsx'
+import { MaterialTabs } from '#app/ui/controls/material-tabs.tsx'
+import { NativeSegmentedControl } from '#app/ui/controls/segmented-control.tsx'
+import { useHapticsSetting } from '#app/ui/haptics.ts'
+import { Icon } from '#app/ui/icon.tsx'
+import {
+  type SheetHandle,
+  TrueSheet,
+  type TrueSheetHandle,
+  useSheetSurfaceProps,
+  useToolbarSheetHandle,
+} from '#app/ui/sheets/true-sheet.tsx'
+
+export type SheetControlRef = Ref<Pick<SheetHandle, 'present'>>
+export type SheetTab = { label: string; content: ReactNode }
+
+export const ToolbarHintLabel = ({ children }: { children: ReactNode }) => (
+  <View className="items-center">{children}</View>
+)
+
+/** A sheet of the reader. It brings its own button unless a toolbar opens it through `controlRef`. */
+export function ToolbarSheet({
+  sheet,
+  controlRef,
+  label,
+  icon,
+  children,
+}: {
+  sheet: RefObject<TrueSheetHandle | null>
+  controlRef?: SheetControlRef
+  label: string
+  icon: string
+  children: ReactNode
+}) {
+  useToolbarSheetHandle(controlRef, sheet)
+  const surface = useSheetSurfaceProps()
+  const { selectionAsync } = useHapticsSetting()
+  const present = () => {
+    void selectionAsync()
+    sheet.current?.present()
+  }
+  return (
+    <>
+      {!controlRef && (
+        <ToolbarHintLabel>
+          <Button variant="ghost" size="icon" accessibilityLabel={label} onPress={present}>
+            <Icon name={icon} size={24} />
+          </Button>
+        </ToolbarHintLabel>
+      )}
+      <TrueSheet ref={sheet} label={label} detents={[0.6, 1]} grabber scrollable {...surface}>
+        {children}
+      </TrueSheet>
+    </>
+  )
+}
+
+export function SheetTabPanel({
+  tabs,
+  selectedIndex,
+  onChange,
+  accessibilityLabel,
+}: {
+  tabs: readonly SheetTab[]
+  selectedIndex: number
+  onChange: (index: number) => void
+  accessibilityLabel?: string
+}) {
+  const shown = Math.max(0, Math.min(selectedIndex, tabs.length - 1))
+  return (
+    <View className="min-h-0 flex-1">
+      {IS_ANDROID ? (
+        <MaterialTabs
+          labels={tabs.map(({ label }) => label)}
+          selectedIndex={shown}
+          onChange={onChange}
+          accessibilityLabel={accessibilityLabel}
+        />
+      ) : (
+        <View className="px-6 py-3">
+          <NativeSegmentedControl
+            fill
+            value={shown}
+            options={tabs.map(({ label }, value) => ({ label, value }))}
+            onChange={onChange}
+            accessibilityLabel={accessibilityLabel}
+            accessibilityHint={accessibilityLabel && 'Switch between sections'}
+          />
+        </View>
+      )}
+      <Fragment key={shown}>{tabs[shown]?.content}</Fragment>
+    </View>
+  )
+}

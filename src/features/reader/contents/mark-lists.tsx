@@ -1,0 +1,148 @@
+import { skipToken } from '@reduxjs/toolkit/query'
+import { type ReactNode, useMemo } from 'react'
+import type { EntryBook } from '#app/database/entries/entry-books.ts'
+import { useGetBookPositionsQuery } from '#app/features/library/book-endpoints.ts'
+import { useVoduroBook } from '#app/features/reader/book-context.ts'
+import { useReadingPreferences } from '#app/features/reader/settings/reading-preferences.ts'
+import type { Locator } from '#app/lib/publication/locator.ts'
+import { positionToPageCount } from '#app/lib/publication/pages.ts'
+import { getHrefChapterTitle, resolveBookToc } from '#app/lib/publication/toc.ts'
+import { bookmarkPressed } from '#app/store/actions.ts'
+import { useAppDispatch } from '#app/store/hooks.ts'
+import { useColorTheme } from '#app/ui/color-theme.ts'
+import { ToolbarSwipeDeleteAction } from '#app/ui/lists/swipe-delete.tsx'
+import { Text } from '#app/ui/text.tsx'
+import {
+  useDeleteBookmarksMutation,
+  useGetBookBookmarksQuery,
+  useGetBookHighlightsQuery,
+} from './endpoints.ts'
+import { highlightTints, highlightUnderlines } from './highlight-colors.ts'
+import { ToolbarEmptyState, ToolbarListInset, ToolbarListRow, ToolbarScrollView } from './list-pieces.tsx'
+import Swipeable from 'react-native-gesture-handler/ReanimatedSwipeable'
+
+type Marks = readonly { locator: Locator }[] | undefined
+
+export function useLocatorChapterTitles(book: EntryBook | undefined, entries: Marks): (string | null)[] {
+  const { toc } = resolveBookToc(book, 'text')
+  return useMemo(
+    () => (entries ?? []).map(({ locator }) => getHrefChapterTitle(locator.href, toc)),
+    [entries, toc],
+  )
+}
+
+/** The page within the mark's chapter. */
+export function chapterPageLabel(locator: Locator, positions: readonly Locator[]): string {
+  const progression = locator.locations?.progression ?? 0
+  const chapter = positions.filter(({ href }) => href === locator.href)
+  const index = chapter.findIndex(({ locations }) => (locations?.progression ?? 0) >= progression)
+  // A mark behind the chapter's last position is on its last page
+  return `Page ${positionToPageCount(index < 0 ? Math.max(chapter.length, 1) : index + 1)}`
+}
+
+function useMarkRows(marks: Marks) {
+  const dispatch = useAppDispatch()
+  const { bookUuid, format, book } = useVoduroBook()
+  const { data: positions } = useGetBookPositionsQuery(
+    bookUuid && format && format !== 'audiobook' ? { bookUuid, format } : skipToken,
+  )
+  const titles = useLocatorChapterTitles(book, marks)
+  return (locator: Locator, index: number) => ({
+    title: titles[index] ?? 'Untitled',
+    pageLabel: positions ? chapterPageLabel(locator, positions) : undefined,
+    onPress: () => {
+      if (bookUuid) dispatch(bookmarkPressed({ bookUuid, locator, timestamp: Date.now() }))
+    },
+  })
+}
+
+const MarkRow = ({
+  title,
+  pageLabel,
+  onPress,
+  children,
+}: {
+  title: string
+  pageLabel?: string
+  onPress: () => void
+  children?: ReactNode
+}) => (
+  <ToolbarListRow title={title} onPress={onPress}>
+    {!!pageLabel && (
+      <Text variant="muted" className="text-muted-foreground text-xs">
+        {pageLabel}
+      </Text>
+    )}
+    {children}
+  </ToolbarListRow>
+)
+
+export function Bookmarks() {
+  const { bookUuid } = useVoduroBook()
+  const { currentData: bookmarks } = useGetBookBookmarksQuery(bookUuid ? { bookUuid } : skipToken)
+  const [remove] = useDeleteBookmarksMutation()
+  const rowOf = useMarkRows(bookmarks)
+  if (!bookmarks) return null
+  if (!bookmarks.length)
+    return (
+      <ToolbarEmptyState message="No bookmarks yet! Try adding some by pressing the bookmark icon in the toolbar." />
+    )
+  return (
+    <ToolbarScrollView>
+      {bookmarks.map((bookmark, index) => (
+        <Swipeable
+          key={bookmark.uuid}
+          renderRightActions={() => (
+            <ToolbarSwipeDeleteAction
+              onPress={() => void remove({ bookUuid: bookmark.bookUuid, bookmarkUuids: [bookmark.uuid] })}
+            />
+          )}
+        >
+          <ToolbarListInset variant="surface">
+            <MarkRow {...rowOf(bookmark.locator, index)} />
+          </ToolbarListInset>
+        </Swipeable>
+      ))}
+    </ToolbarScrollView>
+  )
+}
+
+export function Highlights() {
+  const { bookUuid } = useVoduroBook()
+  const { currentData: highlights } = useGetBookHighlightsQuery(bookUuid ? { bookUuid } : skipToken)
+  const { fontFamily } = useReadingPreferences(bookUuid).preferences.typography
+  const mode = useColorTheme().dark ? 'dark' : 'light'
+  const rowOf = useMarkRows(highlights)
+  if (!highlights) return null
+  if (!highlights.length)
+    return (
+      <ToolbarEmptyState message="No highlights yet! Try adding some by long pressing on the text to make a selection." />
+    )
+  return (
+    <ToolbarScrollView>
+      {highlights.map(({ uuid, locator, color }, index) => (
+        <ToolbarListInset key={uuid}>
+          <MarkRow
+            {...rowOf(locator, index)}
+            {...(locator.locations?.position === undefined && { pageLabel: undefined })}
+          >
+            {!!locator.text?.highlight && (
+              <Text className="mt-1 text-left text-sm font-normal">
+                <Text
+                  className="underline"
+                  style={{
+                    fontFamily,
+                    backgroundColor: highlightTints[mode][color],
+                    textDecorationColor: highlightUnderlines[mode][color],
+                  }}
+                >
+                  {locator.text.highlight}
+                </Text>
+              </Text>
+            )}
+          </MarkRow>
+        </ToolbarListInset>
+      ))}
+    </ToolbarScrollView>
+  )
+}

@@ -1,0 +1,136 @@
+import { usePlaybackPosition } from '#app/features/playback/use-clock.ts'
+import { type ComponentRef, useRef } from 'react'
+import { type ScrollViewInstance, View } from 'react-native'
+import { locateLink } from '#app/core/native/storyteller.ts'
+import { getCurrentTrackIndex } from '#app/features/playback/selectors.ts'
+import { useCurrentlyPlayingBook } from '#app/features/player/use-currently-playing-book.ts'
+import { useVoduroBook } from '#app/features/reader/book-context.ts'
+import { isSameChapter } from '#app/lib/publication/hrefs.ts'
+import { splitTimeFragment, withTimeFragment } from '#app/lib/publication/time-fragments.ts'
+import { flattenToc, resolveBookToc } from '#app/lib/publication/toc.ts'
+import { getTracks } from '#app/features/playback/selectors.ts'
+import { navItemPressed, playerTrackChanged } from '#app/store/actions.ts'
+import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
+import { ToolbarListInset, ToolbarListRow, ToolbarScrollView } from './list-pieces.tsx'
+import type { TocEntry } from '#app/lib/publication/toc.ts'
+
+const CURRENT_ENTRY_OFFSET = 40
+/** A chapter counts as reached this many seconds before its start. */
+const TOLERANCE_SECONDS = 3
+
+type Closable = { onClose: () => void }
+
+/** Nested entries, scrolled so that the current one is in view. */
+function EntryList({
+  entries,
+  current,
+  hintFor,
+  onPress,
+}: {
+  entries: readonly TocEntry[]
+  current: TocEntry | undefined
+  hintFor: (isCurrent: boolean) => string
+  onPress: (entry: TocEntry) => void
+}) {
+  const scroller = useRef<ScrollViewInstance>(null)
+  const content = useRef<ComponentRef<typeof View>>(null)
+  const currentRow = useRef<ComponentRef<typeof View>>(null)
+  const revealCurrent = () => {
+    if (!content.current) return
+    currentRow.current?.measureLayout(content.current, (_x, y) =>
+      scroller.current?.scrollTo({ y: Math.max(0, y - CURRENT_ENTRY_OFFSET), animated: false }),
+    )
+  }
+  return (
+    <ToolbarScrollView ref={scroller} onLayout={revealCurrent}>
+      <View ref={content}>
+        {flattenToc(entries).map(({ link, depth }, index) => {
+          const isCurrent = link === current
+          return (
+            // oxlint-disable-next-line react/no-array-index-key -- entries can repeat, and never move
+            <ToolbarListInset
+              key={index}
+              ref={isCurrent ? currentRow : undefined}
+              style={{ marginStart: Math.min(depth, 6) * 16 }}
+            >
+              <ToolbarListRow
+                title={link.title || 'Untitled'}
+                isCurrent={isCurrent}
+                accessibilityHint={hintFor(isCurrent)}
+                onPress={() => onPress(link)}
+              />
+            </ToolbarListInset>
+          )
+        })}
+      </View>
+    </ToolbarScrollView>
+  )
+}
+
+export function TableOfContents({ onClose }: Closable) {
+  const dispatch = useAppDispatch()
+  const { book } = useVoduroBook()
+  if (!book) return null
+  const { toc } = resolveBookToc(book, 'text')
+  const here = book.position?.locator.href
+  const current = flattenToc(toc).find(
+    ({ link }) => here && link.href && isSameChapter(link.href, here),
+  )?.link
+  const jump = async ({ href }: TocEntry) => {
+    const locator = href && (await locateLink(book.uuid, { href }).catch(() => null))
+    if (!locator) return
+    dispatch(navItemPressed({ bookUuid: book.uuid, locator, timestamp: Date.now() }))
+    onClose()
+  }
+  return (
+    <EntryList
+      entries={toc}
+      current={current}
+      hintFor={(isCurrent) => (isCurrent ? 'Current section' : 'Jump to this section')}
+      onPress={(entry) => void jump(entry)}
+    />
+  )
+}
+
+/** The last top-level entry that playback has reached. */
+export function currentAudioEntry(
+  toc: readonly TocEntry[],
+  trackHrefs: readonly (string | undefined)[],
+  trackIndex: number,
+  position: number,
+): TocEntry | undefined {
+  return toc.findLast(({ href = '' }) => {
+    const { baseHref, seconds } = splitTimeFragment(href)
+    const index = trackHrefs.lastIndexOf(baseHref)
+    return (
+      index >= 0 && (index < trackIndex || (index === trackIndex && seconds <= position + TOLERANCE_SECONDS))
+    )
+  })
+}
+
+export function TrackLisk({ onClose }: Closable) {
+  const dispatch = useAppDispatch()
+  const { book } = useCurrentlyPlayingBook()
+  const tracks = useAppSelector(getTracks)
+  const trackIndex = useAppSelector(getCurrentTrackIndex)
+  const position = usePlaybackPosition()
+  if (!book) return null
+  const { toc, manifest } = resolveBookToc(
+    book,
+    'audio',
+    tracks.map(({ relativeUri, title }) => ({ href: withTimeFragment(relativeUri, 0), title })),
+  )
+  const current = currentAudioEntry(
+    toc,
+    manifest?.readingOrder?.map(({ href }) => href) ?? [],
+    trackIndex,
+    position,
+  )
+  const jump = (entry: TocEntry) => {
+    if (entry === current || !entry.href) return
+    const { baseHref, seconds } = splitTimeFragment(entry.href)
+    dispatch(playerTrackChanged({ relativeUri: baseHref, position: seconds }))
+    onClose()
+  }
+  return <EntryList entries={toc} current={current} hintFor={() => 'Play from this chapter'} onPress={jump} />
+}

@@ -1,0 +1,211 @@
+import { useMemo, useRef, useState } from 'react'
+import { View } from 'react-native'
+import {
+  effectiveReadingProgression,
+  libraryKeyFor,
+  libraryReadsRightToLeft,
+} from '#app/core/preferences/reading-direction.ts'
+import type { EntryBook } from '#app/database/entries/entry-books.ts'
+import { useVoduroStatusBarHidden } from '#app/features/navigation/status-bar.ts'
+import { ReaderAudioBars } from '#app/features/reader/chrome/audio-bars.tsx'
+import { voduroWantsStatusBarHidden } from '#app/features/reader/chrome/chrome-rules.ts'
+import { FootnoteSheet } from '#app/features/reader/chrome/footnote-sheet.tsx'
+import { useOuterCover } from '#app/features/reader/chrome/outer-cover.ts'
+import { MenusButton, PageLabel, WayBackButton } from '#app/features/reader/chrome/page-overlays.tsx'
+import { ReaderHeader } from '#app/features/reader/chrome/reader-header.tsx'
+import { SearchSheet } from '#app/features/reader/chrome/search-sheet.tsx'
+import { VoduroSeekBar } from '#app/features/reader/chrome/seek-bar.tsx'
+import { SelectionMenu } from '#app/features/reader/chrome/selection-menu.tsx'
+import { toggleVoduroUi, useVoduroUi } from '#app/features/reader/chrome/ui-visibility.ts'
+import {
+  useGetBookBookmarksQuery,
+  useGetBookHighlightsQuery,
+} from '#app/features/reader/contents/endpoints.ts'
+import { pageCurlActive } from '#app/features/reader/settings/offers.ts'
+import { usePageLook, useReadingPreferences } from '#app/features/reader/settings/reading-preferences.ts'
+import type { Locator } from '#app/lib/publication/locator.ts'
+import { lookupDictionary } from '#app/platform/dictionary.ts'
+import { EPUBView, type EPUBViewHandle } from '#app/platform/reader/epub-view.tsx'
+import { voduroEndOfBookReached } from '#app/store/actions.ts'
+import { useAppDispatch } from '#app/store/hooks.ts'
+import { useIsFocused } from '#app/ui/layout/focus-hooks.ts'
+import { LoadingView } from '#app/ui/settings/cards.tsx'
+import type { TrueSheetHandle } from '#app/ui/sheets/true-sheet.tsx'
+import { useHideTabBar } from '#app/ui/tabs/hidden-tab-bar.ts'
+import type { TextFormat } from './book-context.ts'
+import { useBookSearch } from './use-book-search.ts'
+import { useOverlayKeys, usePageKeys } from './use-page-keys.ts'
+import { useReaderAudio } from './use-reader-audio.ts'
+import { useReaderFrame } from './use-reader-frame.ts'
+import { useReaderPlace } from './use-reader-place.ts'
+import { useReaderSession } from './use-reader-session.ts'
+
+type Selected = { x: number; y: number; height: number; locator: Locator; highlightUuid: string | null }
+
+/** The reading surface of the media screen. Give each book its own, keyed by its uuid; its publication must be open. */
+export function Epub({
+  book,
+  format,
+  locator,
+  visible = true,
+  linkedAudioBookUuid,
+}: {
+  book: EntryBook
+  format: TextFormat
+  /** The place to show. */
+  locator: Locator
+  visible?: boolean
+  /** The audiobook beside which this ebook is shown. */
+  linkedAudioBookUuid?: string | null
+}) {
+  const dispatch = useAppDispatch()
+  const bookUuid = book.uuid
+  const view = useRef<EPUBViewHandle>(null)
+  const focused = useIsFocused()
+  const { preferences, global, own, loaded } = useReadingPreferences(bookUuid)
+  const look = usePageLook(preferences)
+  const menusUp = useVoduroUi(preferences.showVoduroUi)
+  const toggleMenus = () => void toggleVoduroUi(preferences.showVoduroUi)
+
+  const place = useReaderPlace(book, format, locator)
+  const search = useBookSearch(bookUuid, place)
+  const audio = useReaderAudio({
+    book,
+    format,
+    linkedAudioBookUuid,
+    narrationMode: preferences.narrationMode,
+    latestReported: place.latestReported,
+  })
+  const [barHeight, setBarHeight] = useState(0)
+  const frame = useReaderFrame(preferences, audio.docked ? barHeight : null)
+  const volumeKeys = usePageKeys(view, { visible, focused, menusUp, ownAudioPlaying: audio.ownAudioPlaying })
+
+  const { data: highlights } = useGetBookHighlightsQuery({ bookUuid })
+  const { data: bookmarkRows } = useGetBookBookmarksQuery({ bookUuid })
+  const bookmarks = useMemo(() => bookmarkRows?.map((row) => row.locator), [bookmarkRows])
+  const [selected, setSelected] = useState<Selected | null>(null)
+  const closeSelection = () => {
+    setSelected(null)
+    view.current?.clearSelection()
+  }
+  const footnoteSheet = useRef<TrueSheetHandle>(null)
+  const [footnote, setFootnote] = useState<{ content: string; pictures: string[] } | null>(null)
+
+  useReaderSession({
+    bookUuid,
+    keepAwake: global.voduro.keepScreenAwake && visible,
+    storedMenus: preferences.showVoduroUi,
+  })
+  useOverlayKeys(visible && focused, { toggleMenus, closeSelection: selected ? closeSelection : undefined })
+  useHideTabBar(focused)
+  useVoduroStatusBarHidden(voduroWantsStatusBarHidden({ fullWidth: frame.fullWidth, visible, menusUp }))
+  useOuterCover(book, { visible: visible && focused })
+
+  const { foreground, background } = look.colorTheme
+  if (!loaded)
+    return (
+      <View className="flex-1" style={{ backgroundColor: background }}>
+        <LoadingView />
+      </View>
+    )
+
+  const { ebookSeekBar, readaloudSeekBar, pageCurlEnabled } = global.voduro
+  const showsSeekBar =
+    menusUp && format === 'ebook' && !audio.miniPlayer && !audio.speakingBookUuid && ebookSeekBar !== 'off'
+  const showsPageLabel =
+    !showsSeekBar && (menusUp || !preferences.zenMode) && !(audio.miniPlayer && (menusUp || audio.docked))
+  return (
+    <View className="flex-1" style={{ backgroundColor: background }}>
+      <MenusButton menusUp={menusUp} onPress={toggleMenus} />
+      <View className="flex-1" style={frame.padding}>
+        <EPUBView
+          ref={view}
+          bookUuid={bookUuid}
+          {...(audio.narrated ? { locator: audio.narrated, locatorIsEcho: false } : place.handed)}
+          {...look}
+          {...search.marked}
+          {...volumeKeys}
+          isPlaying={audio.isNarrating}
+          highlights={highlights}
+          bookmarks={bookmarks}
+          pageCurlEnabled={pageCurlActive(pageCurlEnabled)}
+          readingProgression={effectiveReadingProgression({
+            bookSetting: own?.readingDirection,
+            libraryRightToLeft: libraryReadsRightToLeft(
+              global.rightToLeftLibraries,
+              libraryKeyFor(book.serverUuid),
+            ),
+          })}
+          topMargin={frame.insets.top}
+          bottomMargin={audio.docked ? 0 : frame.insets.bottom}
+          bottomDocked={audio.docked}
+          onLocatorChange={(report) => {
+            // A menu for a highlight would stay behind on the next page
+            if (selected?.highlightUuid) setSelected(null)
+            place.onLocatorChange(report)
+          }}
+          onSelection={(selection) =>
+            setSelected('cleared' in selection ? null : { ...selection, highlightUuid: null })
+          }
+          onHighlightTap={({ decoration, ...box }) =>
+            setSelected({ ...box, locator, highlightUuid: decoration })
+          }
+          onShowFootnote={(note) => {
+            setFootnote(note)
+            footnoteSheet.current?.present()
+          }}
+          onMiddleTouch={toggleMenus}
+          onDoubleTouch={audio.onDoubleTouch}
+          onEndOfBookReached={() => dispatch(voduroEndOfBookReached({ bookUuid }))}
+        />
+      </View>
+      {showsPageLabel && (
+        <PageLabel
+          page={place.page}
+          showTitle={menusUp && !audio.miniPlayer}
+          color={foreground}
+          frame={frame}
+        />
+      )}
+      {showsSeekBar && (
+        <VoduroSeekBar book={book} scope={ebookSeekBar} totalProgression={place.page.totalProgression} />
+      )}
+      <ReaderAudioBars
+        book={book}
+        audio={audio}
+        menusUp={menusUp}
+        seekBar={readaloudSeekBar}
+        closedScreen={frame.closedScreen}
+        onDockedHeight={setBarHeight}
+      />
+      <ReaderHeader
+        book={book}
+        format={format}
+        audioBookUuid={audio.audioBookUuid}
+        shown={menusUp && visible}
+        sideRail={frame.sideRail}
+        onSearch={search.open}
+      />
+      {menusUp && search.wayBack && (
+        <WayBackButton spot={search.wayBack} top={frame.headerBottom + 8} onPress={search.goBack} />
+      )}
+      {search.sheet && <SearchSheet {...search.sheet} />}
+      <FootnoteSheet ref={footnoteSheet} html={footnote?.content ?? null} pictures={footnote?.pictures} />
+      {selected && (
+        <SelectionMenu
+          bookUuid={bookUuid}
+          x={selected.x + frame.padding.paddingLeft}
+          y={selected.y + frame.padding.paddingTop}
+          selectionHeight={selected.height}
+          topLimit={menusUp ? frame.headerBottom : frame.insets.top}
+          locator={selected.locator}
+          existingHighlight={selected.highlightUuid}
+          onClose={closeSelection}
+          onSearchText={search.open}
+          onDictionary={lookupDictionary}
+          onPlayFromHere={audio.playFromHere}
+        />
+      )}
+    </View>
+  )
+}

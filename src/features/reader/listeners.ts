@@ -1,0 +1,69 @@
+import { logger } from '#app/core/logging/logger.ts'
+import { closePublication, getCachedNavigatorBookId } from '#app/core/native/storyteller.ts'
+import { bookOpened } from '#app/features/playback/bookshelf-slice.ts'
+import { getCurrentlyPlayingBookUuid } from '#app/features/playback/selectors.ts'
+import { getIsPlaying } from '#app/features/playback/selectors.ts'
+import { mediaSessionExited } from '#app/store/actions.ts'
+import { startAppListening } from '#app/store/listening.ts'
+import type { RootState } from '#app/store/types.ts'
+
+const REOPEN_WINDOW_MS = 2000
+
+const audioPlays = (state: RootState, bookUuid: string) =>
+  getIsPlaying(state) && getCurrentlyPlayingBookUuid(state) === bookUuid
+const speechReads = ({ speak }: RootState, bookUuid: string) =>
+  speak.bookUuid === bookUuid && speak.status !== 'idle'
+
+async function evict(bookUuid: string, message: string, detail: object = { bookUuid }) {
+  logger.info(`[voduroEviction] ${message}`, detail)
+  await closePublication(bookUuid).catch((error: unknown) =>
+    logger.warn('[voduroEviction] closePublication failed', { error }),
+  )
+}
+
+/** Closes a book's publication once its reader has been left and neither audio nor speech needs it. */
+export function startVoduroEvictionListeners(): void {
+  let keptForSpeech: string | null = null
+
+  startAppListening({
+    actionCreator: mediaSessionExited,
+    async effect({ payload: { bookUuid } }, api) {
+      const keep = (reason: string) =>
+        logger.debug(`[voduroEviction] keeping publication, ${reason}`, { bookUuid })
+      if (audioPlays(api.getState(), bookUuid)) return keep('audio still playing')
+      if (speechReads(api.getState(), bookUuid)) {
+        keptForSpeech = bookUuid
+        return keep('Speak still reading')
+      }
+      if (
+        await api.condition(
+          (action) => bookOpened.match(action) && action.payload.bookUuid === bookUuid,
+          REOPEN_WINDOW_MS,
+        )
+      )
+        return keep('book re-opened within debounce')
+      if (!audioPlays(api.getState(), bookUuid) && !speechReads(api.getState(), bookUuid))
+        await evict(bookUuid, 'closing publication + evicting reader webview')
+    },
+  })
+
+  startAppListening({
+    actionCreator: bookOpened,
+    async effect({ payload: { bookUuid: next } }, api) {
+      if (keptForSpeech === next) keptForSpeech = null
+      const previous: string | null = getCachedNavigatorBookId()
+      if (!previous || previous === next || speechReads(api.getState(), previous)) return
+      await evict(previous, "evicting previous book's reader on book switch", { previous, next })
+    },
+  })
+
+  startAppListening({
+    actionCreator: speakStopped,
+    async effect(_action, api) {
+      const { bookUuid } = api.getOriginalState().speak
+      if (!bookUuid || bookUuid !== keptForSpeech) return
+      keptForSpeech = null
+      if (!audioPlays(api.getState(), bookUuid)) await evict(bookUuid, 'closing publication Speak kept open')
+    },
+  })
+}

@@ -1,0 +1,47 @@
+import { View } from 'react-native'
+import { useSafeAreaInsets } from 'react-native-safe-area-context'
+import { Button } from '#app/ui/button.tsx'
+import { SettingsCard } from '#app/ui/settings/cards.tsx'
+import { Text } from '#app/ui/text.tsx'
+
+export function VoduroOpenFailedView({
+  reason,
+  onRetry,
+  onClose,
+}: {
+  reason: string
+  onRetry: () => void
+  onClose: () => void
+}) {
+  const insets = useSafeAreaInsets()
+  return (
+    <View
+      className="bg-background absolute inset-0 z-1000 items-center justify-center"
+      style={{ paddingLeft: insets.left + 24, paddingRight: insets.right + 24 }}
+    >
+      <SettingsCard tone="raised" role="alert" className="w-full max-w-80 items-center gap-3 p-6">
+        <Text className="text-center font-semibold">Couldn't open this book</Text>
+        <Text variant="muted" className="text-center text-sm">
+          {reason === 'timeout'
+            ? 'It took too long to load. This usually clears on a second try.'
+            : 'Something went wrong while opening it.'}
+        </Text>
+        <Button
+          className="min-h-11"
+          accessibilityLabel="Try opening this book again"
+          onPress={() => onRetry()}
+        >
+          <Text>Try again</Text>
+        </Button>
+        <Button
+          variant="ghost"
+          className="min-h-11"
+          accessibilityLabel="Close this book"
+          onPress={() => onClose()}
+        >
+          <Text>Close</Text>
+        </Button>
+      </SettingsCard>
+    </View>
+  )
+}

@@ -1,0 +1,182 @@
+import { describe, expect, test } from 'vitest'
+import { defaultPreferences } from '#app/core/preferences/default-preferences.ts'
+import type { Locator } from '#app/lib/publication/locator.ts'
+import { duoVoduroChrome, outerCoverContent, voduroLinkedAudioUuid } from './chrome/chrome-rules.ts'
+import { footnoteHtmlToText } from './chrome/footnote-text.ts'
+import { highlightQuery, leadIn } from './chrome/search-text.ts'
+import { selectionMenuPosition } from './chrome/selection-placement.ts'
+import { flushVoduroUi, resetVoduroUi, resolveVoduroUi, toggleVoduroUi } from './chrome/ui-visibility.ts'
+import { createReportTracker } from './report-tracker.ts'
+import { voduroColumnCount } from './settings/page-layout.ts'
+import { pageThemeChoices, resolveVoduroPageTheme } from './settings/page-themes.ts'
+
+const at = (progression: number): Locator => ({ href: 'one.xhtml', type: '', locations: { progression } })
+
+describe('places that come back to the view', () => {
+  function afterTwoPages() {
+    const tracker = createReportTracker(at(0))
+    tracker.noteReport(at(0.1), 1000)
+    tracker.noteReport(at(0.2), 2000)
+    return tracker
+  }
+  test.each([
+    ['the newest report is an echo', 0.2, 3000, 0.2, true],
+    ['a page already left is replaced by the one shown', 0.1, 3000, 0.2, true],
+    ['after eight seconds it is a new place', 0.1, 11_000, 0.1, false],
+    ['a place never reported is a new place', 0.7, 3000, 0.7, false],
+  ])('%s', (_name, input, now, shown, locatorIsEcho) => {
+    expect(afterTwoPages().resolve(at(input), now)).toEqual({ locator: at(shown), locatorIsEcho })
+  })
+  test('a jump to a page just seen is followed, and counts only until the reader moves on', () => {
+    const tracker = afterTwoPages()
+    tracker.noteJump(at(0.1))
+    expect(tracker.resolve(at(0.1), 3000)).toEqual({ locator: at(0.1), locatorIsEcho: false })
+    tracker.noteReport(at(0.1), 3100)
+    tracker.noteReport(at(0.2), 3200)
+    expect(tracker.resolve(at(0.1), 3300)).toEqual({ locator: at(0.2), locatorIsEcho: true })
+  })
+  test('the same place is handed as the same object', () => {
+    const tracker = afterTwoPages()
+    expect(tracker.resolve(at(0.7), 3000).locator).toBe(tracker.resolve(at(0.7), 3001).locator)
+  })
+  test("only a new page, reached unasked and not just after a pause, is the reader's own move", () => {
+    const tracker = createReportTracker(at(0))
+    tracker.notePause(0)
+    expect([
+      tracker.classify(at(0.1), false, 1999),
+      tracker.classify(at(0.2), false, 2000),
+      tracker.classify(at(0.2), false, 3000),
+      tracker.classify(at(0.3), true, 4000),
+    ]).toEqual([true, false, true, true])
+  })
+})
+
+test('the menus are stored once for each change, and start from the stored value again', () => {
+  const written: boolean[] = []
+  const flush = () => flushVoduroUi(false, (value) => written.push(value))
+  toggleVoduroUi(false)
+  toggleVoduroUi(false)
+  flush()
+  toggleVoduroUi(false)
+  flush()
+  flush()
+  expect(written).toEqual([true])
+  resetVoduroUi()
+  expect(resolveVoduroUi(false)).toBe(false)
+})
+
+test.each([
+  ['<p>One &amp; two</p><P>Three<br/>four</P>', 'One & two\nThree\nfour'],
+  ['&amp;#65; &#38;amp; &#x41;&#66;', '&#65; &amp; AB'],
+  ['a&nbsp; b<p>&nbsp; </p>', 'a b'],
+  ['<SCRIPT a="b">bad()</script>x<pre>y</pre>', 'xy'],
+  ['&copy; &#9999999; &constructor;', '&copy; &#9999999; &constructor;'],
+])('the footnote %s as text', (html, text) => expect(footnoteHtmlToText(html)).toBe(text))
+
+test.each([
+  [{}, { left: 95, top: 240 }],
+  [{ selectionMidX: 380 }, { left: 174, top: 240 }],
+  [
+    { panelWidth: 500, insetLeft: 10 },
+    { left: 26, top: 240 },
+  ],
+  [{ selectionTop: 60 }, { left: 95, top: 96 }],
+  [
+    { selectionTop: 60, selectionHeight: -5 },
+    { left: 95, top: 68 },
+  ],
+  [
+    { selectionTop: 60, selectionHeight: 700 },
+    { left: 95, top: 44 },
+  ],
+])('the selection menu for %o', (changes, position) => {
+  const usual = {
+    selectionMidX: 195,
+    selectionTop: 300,
+    panelWidth: 200,
+    windowWidth: 390,
+    topLimit: 44,
+    bottomLimit: 800,
+    insetLeft: 0,
+    insetRight: 0,
+  }
+  expect(selectionMenuPosition({ ...usual, ...changes })).toEqual(position)
+})
+
+test('search results emphasise the query in their own letters, after a short lead-in', () => {
+  const marked = (text: string, query: string) =>
+    highlightQuery(text, query)
+      .map((run) => (run.emphasised ? `[${run.text}]` : run.text))
+      .join('')
+  expect(marked('İ HaHA, ha', 'ha')).toBe('İ [Ha][HA], [ha]')
+  expect(marked('a (b) c', '(b')).toBe('a [(b]) c')
+  expect(leadIn(`${'x'.repeat(70)} last words`)).toBe('… last words')
+})
+
+test.each([
+  [{ isPad: true, saved: 'auto' }, '1'],
+  [{ isPad: true, landscape: true }, 'auto'],
+  [{ isPad: true, landscape: true, landscapePages: 'one' as const }, '1'],
+  [{}, undefined],
+  [{ saved: 1, landscape: true }, '1'],
+  [{ isDuo: true, hinge: 'partiallyOpen' }, '2'],
+  [{ isDuo: true, hinge: 'closed', landscape: true }, '1'],
+  [{ isDuo: true, hinge: 'fullyOpen', landscape: true }, '2'],
+])('columns for %o', (device, columns) => {
+  expect(voduroColumnCount({ isDuo: false, isPad: false, landscape: false, ...device })).toBe(columns)
+})
+
+test("page themes: the user's own replace or follow the built-in ones, in their own mode", () => {
+  const own = (name: string, isDark: boolean) => ({ name, isDark, foreground: '#111', background: '#eee' })
+  const themes = [
+    ...defaultPreferences.colorThemes,
+    own('Paper', false),
+    own('Sepia', false),
+    own('Ink', true),
+  ]
+  expect(pageThemeChoices(themes, false).map(({ name }) => name)).toEqual([
+    'White',
+    'Black',
+    'Sepia',
+    'Paper',
+  ])
+  const light = (pageLightTheme: string | null) =>
+    resolveVoduroPageTheme(themes, { pageLightTheme }, false)?.background
+  expect(['Sepia', 'Black', 'Ink', 'Gone', null].map(light)).toEqual([
+    '#eee',
+    '#000000',
+    undefined,
+    undefined,
+    undefined,
+  ])
+})
+
+test.each([
+  ['readaloud', null, null],
+  ['ebook', null, 'beside'],
+  ['ebook', 'synced', 'synced'],
+  ['ebook', 'another', null],
+])('the audio beside a %s while the player holds %s', (format, currentTrackBookUuid, linked) => {
+  expect(
+    voduroLinkedAudioUuid({
+      format,
+      currentTrackBookUuid,
+      mediaAudioBookUuid: 'beside',
+      syncAudioBookUuid: 'synced',
+    }),
+  ).toBe(linked)
+})
+
+test('the dual-screen phone: a side rail only when open, and no credentials with a local cover', () => {
+  const rail = (hingeStatus: string, barsAreVertical: boolean) =>
+    duoVoduroChrome({ isDuo: true, hingeStatus, barsAreVertical, fullWidthPreference: true }).sideRail
+  expect([rail('fullyOpen', false), rail('fullyOpen', true), rail('closed', false)]).toEqual([
+    true,
+    false,
+    false,
+  ])
+  const cover = (...sources: string[]) =>
+    outerCoverContent({ sources, headersFor: () => ({ Authorization: 'x' }), title: 'T', author: null })
+  expect(cover('https://a/b', 'file:///c')).toEqual({ uri: 'file:///c', title: 'T', author: null })
+  expect(cover('HTTPS://a/b')).toMatchObject({ uri: 'HTTPS://a/b', headers: { Authorization: 'x' } })
+})

@@ -1,0 +1,67 @@
+import {
+  type ReportedRing,
+  isReportedEcho,
+  locatorKey,
+  pushReported,
+  resolveNativeLocator,
+} from '#app/features/positions/echo-filter.ts'
+import type { Locator } from '#app/lib/publication/locator.ts'
+import { voduroDiag } from './diagnostics.ts'
+
+const JUST_PAUSED_MS = 2000
+
+/** Remembers what the view reported, to tell echoes of its own reports from places that it should go to. */
+export function createReportTracker(first: Locator) {
+  let latestReported = first
+  let ring: ReportedRing = []
+  let jumpKey: string | null = null
+  let lastHanded: Locator | undefined
+  let lastPage: string | undefined
+  let pausedAt = -Infinity
+
+  return {
+    latestReported: () => latestReported,
+    notePause(now: number) {
+      pausedAt = now
+    },
+    /** A place that the user asked for is never an echo, even if the view showed it a moment ago. */
+    noteJump(target: Locator) {
+      jumpKey = locatorKey(target)
+      lastHanded = undefined
+    },
+    noteReport(report: Locator, now: number) {
+      const key = locatorKey(report)
+      latestReported = report
+      ring = pushReported(ring, key, now)
+      if (key !== jumpKey) jumpKey = null
+    },
+
+    /** What the view is handed for a new stored place. */
+    resolve(input: Locator, now: number): { locator: Locator; locatorIsEcho: boolean } {
+      const { locator, staleEcho } = resolveNativeLocator({ prop: input, latestReported, ring, jumpKey, now })
+      if (staleEcho)
+        voduroDiag('locator.staleEcho', {
+          href: input.href,
+          progression: input.locations?.progression ?? null,
+          shownHref: locator.href,
+          shownProgression: locator.locations?.progression ?? null,
+        })
+      if (!lastHanded || locatorKey(lastHanded) !== locatorKey(locator)) lastHanded = locator
+      return {
+        locator: lastHanded,
+        locatorIsEcho: staleEcho || isReportedEcho(ring, locatorKey(input), jumpKey, now),
+      }
+    },
+
+    /** True when the report only tells where the reader was sent; false for a move of the reader's own. */
+    classify(report: Locator, propLocatorOnPage: boolean, now: number): boolean {
+      const page = `${report.href}@${report.locations?.progression ?? 0}`
+      const samePage = page === lastPage
+      const justPaused = now - pausedAt < JUST_PAUSED_MS
+      const initial = propLocatorOnPage || samePage || justPaused
+      voduroDiag('onLocatorChange.classify', { propLocatorOnPage, samePage, justPaused, initial })
+      lastPage = page
+      return initial
+    },
+  }
+}

@@ -1,0 +1,80 @@
+import { showAlert } from '#app/platform/display/dialogs.ts'
+import { DropdownMenu } from '#app/ui/menus/dropdown-menu.tsx'
+import { SettingValueText } from './sheet-rows.tsx'
+
+export type Choice<Value> = { label: string; value: Value }
+
+/** A row of a settings page: a menu on Android, a dialog elsewhere. */
+export function DialogChoiceRow<Value extends string | null>({
+  title,
+  dialog,
+  valueLabel,
+  options,
+  selected,
+  onSelect,
+}: {
+  title: string
+  dialog: { title: string; message: string }
+  valueLabel: string
+  options: Choice<Value>[]
+  selected: Value
+  onSelect: (value: Value) => void
+}) {
+  const ask = async () => {
+    const answer = await showAlert(dialog.title, dialog.message, [
+      { text: 'Cancel', style: 'cancel' },
+      ...options.map(({ label }) => ({ text: label })),
+    ])
+    const chosen = options.find(({ label }) => label === answer)
+    if (chosen && chosen.value !== selected) onSelect(chosen.value)
+  }
+  return (
+    <SettingsChoiceRow
+      title={title}
+      valueLabel={valueLabel}
+      options={options}
+      selected={selected}
+      onSelect={onSelect}
+      onPressIOS={() => void ask()}
+      chevron
+    />
+  )
+}
+
+/** A compact row of the reader's sheet that opens a menu of its options. */
+export function MenuChoiceRow<Value>({
+  label,
+  valueLabel,
+  options,
+  selected,
+  onSelect,
+}: {
+  label: string
+  valueLabel: string
+  options: Choice<Value>[]
+  selected: Value
+  onSelect: (value: Value) => unknown
+}) {
+  return (
+    <DropdownMenu.Root __unsafeIosProps={{ accessibilityLabel: `${label}, ${valueLabel}` }}>
+      <DropdownMenu.Trigger>
+        <SettingsControlRow
+          density="compact"
+          label={label}
+          control={<SettingValueText>{valueLabel}</SettingValueText>}
+        />
+      </DropdownMenu.Trigger>
+      <DropdownMenu.Content>
+        {options.map((option) => (
+          <DropdownMenu.CheckboxItem
+            key={option.label}
+            value={option.value === selected ? 'on' : 'off'}
+            onValueChange={() => onSelect(option.value)}
+          >
+            <DropdownMenu.ItemTitle>{option.label}</DropdownMenu.ItemTitle>
+          </DropdownMenu.CheckboxItem>
+        ))}
+      </DropdownMenu.Content>
+    </DropdownMenu.Root>
+  )
+}

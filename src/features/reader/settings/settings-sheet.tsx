@@ -1,0 +1,104 @@
+import { type ReactNode, useRef, useState } from 'react'
+import { useSafeAreaInsets } from 'react-native-safe-area-context'
+import type { BookFormat } from '#app/database/schema.ts'
+import { useVoduroBook } from '#app/features/reader/book-context.ts'
+import {
+  type SheetControlRef,
+  type SheetTab,
+  SheetTabPanel,
+  ToolbarSheet,
+} from '#app/features/reader/chrome/toolbar-sheet.tsx'
+import { useAppDispatch } from '#app/store/hooks.ts'
+import { prepareNoticeToast } from '#app/store/undo-toast.ts'
+import { SheetScrollView } from '#app/ui/sheets/sheet-frames.tsx'
+import type { TrueSheetHandle } from '#app/ui/sheets/true-sheet.tsx'
+import { VoduroQuickStrip } from './quick-strip.tsx'
+import { AudioTab, PageTab, TextTab } from './settings-tabs.tsx'
+import { SheetCard, SheetCardFootnote, VoduroSyncRow } from './sheet-rows.tsx'
+
+type Closable = { onRequestClose: () => Promise<void> }
+
+/** The reader's sheet for the look of the open book. */
+export function SettingsItem({ controlRef }: { controlRef?: SheetControlRef }) {
+  const { bookUuid, format, audioBookUuid } = useVoduroBook()
+  const sheet = useRef<TrueSheetHandle>(null)
+  const [selectedIndex, setSelectedIndex] = useState(0)
+  const tabs = useVoduroSettingsTabs({
+    bookUuid,
+    format,
+    audioBookUuid,
+    onRequestClose: async () => sheet.current?.dismiss(),
+  })
+  return (
+    <ToolbarSheet sheet={sheet} controlRef={controlRef} label="Reading settings" icon="textformat">
+      {!!bookUuid && (
+        <>
+          <VoduroQuickStrip bookUuid={bookUuid} />
+          <SheetTabPanel
+            accessibilityLabel="Reading settings sections"
+            tabs={tabs}
+            selectedIndex={selectedIndex}
+            onChange={setSelectedIndex}
+          />
+        </>
+      )}
+    </ToolbarSheet>
+  )
+}
+
+function useVoduroSettingsTabs({
+  bookUuid,
+  format,
+  audioBookUuid,
+  onRequestClose,
+}: Closable & {
+  bookUuid: string | null
+  format: BookFormat | null
+  audioBookUuid: string | null
+}): SheetTab[] {
+  const { bottom } = useSafeAreaInsets()
+  if (!bookUuid) return []
+  // An ebook with its audiobook playing along is set up like a readaloud
+  const shownFormat = audioBookUuid ? 'readaloud' : format
+  const tab = (label: string, sections: ReactNode) => ({
+    label,
+    content: (
+      <SheetScrollView bottomInset={bottom}>
+        {sections}
+        <SyncProgressSection bookUuid={bookUuid} onRequestClose={onRequestClose} />
+      </SheetScrollView>
+    ),
+  })
+  const tabs = [
+    tab('Text', <TextTab bookUuid={bookUuid} />),
+    tab('Page', <PageTab bookUuid={bookUuid} format={shownFormat} />),
+  ]
+  if (shownFormat && shownFormat !== 'ebook')
+    tabs.push(tab('Audio', <AudioTab bookUuid={audioBookUuid ?? bookUuid} format={shownFormat} />))
+  return tabs
+}
+
+function SyncProgressSection({ bookUuid, onRequestClose }: Closable & { bookUuid: string }) {
+  const dispatch = useAppDispatch()
+  const { available, icloud, servers, unavailableReason, syncNow } = useSyncProgressNow(bookUuid, {
+    withServers: true,
+  })
+  if (!available && !unavailableReason) return null
+  const { hint, footnote } = syncSourcesText(servers, icloud)
+  const sync = async () => {
+    // The outcome is a toast, which the sheet would cover
+    await onRequestClose()
+    if (available) await syncNow()
+    else dispatch(prepareNoticeToast('Turn on Sync across my devices in Settings › Sync & Network'))
+  }
+  return (
+    <SettingsSection label="Progress">
+      <SheetCard>
+        <VoduroSyncRow hint={hint} onPress={() => void sync()} />
+      </SheetCard>
+      <SheetCardFootnote>
+        {available ? footnote : 'Sync across my devices is off in Settings › Sync & Network.'}
+      </SheetCardFootnote>
+    </SettingsSection>
+  )
+}

@@ -1,0 +1,63 @@
+import type { ReactNode } from 'react'
+import { View } from 'react-native'
+import { Button } from '#app/ui/button.tsx'
+import { Icon } from '#app/ui/icon.tsx'
+import { SettingsCard } from '#app/ui/settings/cards.tsx'
+import { SettingsRow } from '#app/ui/settings/rows.tsx'
+import { Text, type TextProps } from '#app/ui/text.tsx'
+import { cn } from '#app/ui/variants.ts'
+
+type Children = { children: ReactNode }
+
+export const SheetCard = ({ children }: Children) => (
+  <SettingsCard tone="inset" density="compact">
+    {children}
+  </SettingsCard>
+)
+export const SheetCardFootnote = ({ children }: Children) => (
+  <SettingsDescription className="mt-2 px-4">{children}</SettingsDescription>
+)
+export const SheetActionGroup = ({ children }: Children) => <View className="mt-2">{children}</View>
+export const SettingValueText = ({ children }: Children) => (
+  <Text variant="muted" className="text-base">
+    {children}
+  </Text>
+)
+
+export const SettingsActionText = ({
+  disabled,
+  activeTint,
+  className,
+  ...rest
+}: TextProps & { activeTint?: boolean }) => (
+  <Text
+    {...rest}
+    className={cn(
+      disabled ? 'text-foreground opacity-50' : 'text-primary',
+      activeTint && 'group-active:text-primary/80',
+      className,
+    )}
+  />
+)
+
+export const VoduroSyncRow = ({
+  hint = "Get this book's position from iCloud",
+  onPress,
+}: {
+  hint?: string
+  onPress: () => void
+}) => (
+  <SettingsRow density="compact" className="py-0">
+    <Button
+      variant="ghost"
+      size="flex"
+      className="w-full gap-1.5"
+      accessibilityLabel="Sync Progress Now"
+      accessibilityHint={hint}
+      onPress={onPress}
+    >
+      <Icon name="arrow.triangle.2.circlepath.icloud" size={18} className="text-primary" />
+      <SettingsActionText>Sync</SettingsActionText>
+    </Button>
+  </SettingsRow>
+)

@@ -1,0 +1,88 @@
+import { skipToken } from '@reduxjs/toolkit/query'
+import type { EntryBook } from '#app/database/entries/entry-books.ts'
+import { entryFormats } from '#app/features/covers/entry-formats.ts'
+import { useGetBookQuery } from '#app/features/library/book-endpoints.ts'
+import { selectLinkedReadalongHighlight } from '#app/features/readalong/slice.ts'
+import { voduroLinkedAudioUuid } from '#app/features/reader/chrome/chrome-rules.ts'
+import { locatorFraction } from '#app/lib/publication/locator-fractions.ts'
+import type { Locator } from '#app/lib/publication/locator.ts'
+import { getCurrentTrack, getIsPlaying } from '#app/features/playback/selectors.ts'
+import { bookDoubleTapped } from '#app/store/actions.ts'
+import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
+import type { TextFormat } from './book-context.ts'
+
+export type ReaderAudio = ReturnType<typeof useReaderAudio>
+
+/** Everything that ties the text to audio: what plays along, which sentence is heard, and playing from a place. */
+export function useReaderAudio({
+  book,
+  format,
+  linkedAudioBookUuid,
+  narrationMode,
+  latestReported,
+}: {
+  book: EntryBook
+  format: TextFormat
+  linkedAudioBookUuid?: string | null
+  narrationMode: boolean
+  latestReported: () => Locator
+}) {
+  const dispatch = useAppDispatch()
+  const bookUuid = book.uuid
+  const playing = useAppSelector(getIsPlaying)
+  const currentTrackBookUuid = useAppSelector((state) => getCurrentTrack(state)?.bookUuid ?? null)
+  const syncAudioBookUuid = useAppSelector(({ linkedReadalong: sync }) =>
+    sync.status !== 'idle' && sync.ebookBookUuid === bookUuid ? sync.audioBookUuid : null,
+  )
+  const speakingBookUuid = useAppSelector(({ speak }) => (speak.status === 'idle' ? null : speak.bookUuid))
+  const narrated = useAppSelector(
+    (state) =>
+      selectSpeakHighlight(state, bookUuid) ?? selectLinkedReadalongHighlight(state, bookUuid, playing),
+  )
+
+  const audioBookUuid = voduroLinkedAudioUuid({
+    format,
+    mediaAudioBookUuid: linkedAudioBookUuid ?? null,
+    syncAudioBookUuid,
+    currentTrackBookUuid,
+  })
+  const { currentData: audiobook } = useGetBookQuery(audioBookUuid ? { uuid: audioBookUuid } : skipToken)
+  const ownPlayer =
+    format === 'readaloud' && (currentTrackBookUuid ?? bookUuid) === bookUuid ? { book, format } : null
+  const linkedPlayer = audiobook ? { book: audiobook, format: 'audiobook' as const } : null
+
+  const { readaloudHolder, audioHolder } = entryFormats(book)
+  const targets = playTargetsFor({
+    ownUuid: bookUuid,
+    ownReadaloudDownloaded: book.readaloud?.downloadStatus === 'DOWNLOADED',
+    ownHasAudiobook: !!book.audiobook,
+    readaloudHolder,
+    audioHolder,
+  })
+  const hasRecording = !!(targets.readaloudUuid ?? targets.audiobookUuid)
+  const playFromHere = (locator: Locator) => {
+    dispatch(
+      playFromHereRequested({
+        bookUuid,
+        locator,
+        fraction: locatorFraction(locator) ?? locatorFraction(latestReported()),
+        targets,
+      }),
+    )
+  }
+
+  return {
+    audioBookUuid,
+    speakingBookUuid,
+    narrated,
+    miniPlayer: speakingBookUuid ? null : (ownPlayer ?? linkedPlayer),
+    docked: narrationMode && (format === 'readaloud' || !!audiobook),
+    isNarrating: !!narrated || (playing && !!ownPlayer),
+    ownAudioPlaying: playing || speakingBookUuid === bookUuid,
+    playFromHere: hasRecording ? playFromHere : undefined,
+    onDoubleTouch: (locator: Locator) => {
+      if (format !== 'readaloud' && hasRecording) playFromHere(locator)
+      else dispatch(bookDoubleTapped({ bookUuid, locator, timestamp: Date.now() }))
+    },
+  }
+}

@@ -1,0 +1,125 @@
+import { useEffect, useMemo, useState } from 'react'
+import { logger } from '#app/core/logging/logger.ts'
+import { getPositions } from '#app/core/native/storyteller.ts'
+import { bookOpenFirstPage } from '#app/core/performance/book-open-timing.ts'
+import type { EntryBook } from '#app/database/entries/entry-books.ts'
+import { chapterTitleAtPositionIndex, mapTocToPositionIndices } from '#app/features/playback/chapters.ts'
+import { errorText } from '#app/lib/error-text.ts'
+import type { Locator } from '#app/lib/publication/locator.ts'
+import { pageForLocator } from '#app/lib/publication/pages.ts'
+import { resolveBookToc } from '#app/lib/publication/toc.ts'
+import { getIsPlaying } from '#app/features/playback/selectors.ts'
+import type { EPUBViewProps } from '#app/platform/reader/epub-view.tsx'
+import {
+  bookLocatorChanged,
+  bookmarkPressed,
+  miniPlayerSliderChapterPositionChanged,
+  navItemPressed,
+} from '#app/store/actions.ts'
+import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
+import { startAppListening } from '#app/store/listening.ts'
+import type { TextFormat } from './book-context.ts'
+import { voduroDiag } from './diagnostics.ts'
+import { createReportTracker } from './report-tracker.ts'
+import { isAnyOf } from '@reduxjs/toolkit'
+
+export type ReaderPlace = ReturnType<typeof useReaderPlace>
+
+const CHAPTER_TOP = 0.02
+
+function usePositionList(bookUuid: string): Locator[] | null {
+  const [positions, setPositions] = useState<Locator[] | null>(null)
+  useEffect(() => {
+    let gone = false
+    void getPositions(bookUuid)
+      .catch((error: unknown) => {
+        logger.warn('[Epub] getPositions failed', { error: errorText(error) })
+        return null
+      })
+      .then((list) => gone || setPositions(list))
+    return () => {
+      gone = true
+    }
+  }, [bookUuid])
+  return positions
+}
+
+function logReport({ href, locations }: Locator, input: Locator, playing: boolean) {
+  voduroDiag('onLocatorChange', {
+    href,
+    fragment: locations?.fragments?.[0] ?? null,
+    progression: locations?.progression ?? null,
+    totalProgression: locations?.totalProgression ?? null,
+    playing,
+  })
+  const [shown, wanted] = [locations?.progression ?? 0, input.locations?.progression ?? 0]
+  if (href === input.href && shown <= CHAPTER_TOP && wanted > CHAPTER_TOP)
+    logger.info(
+      `[RESET-PROBE] reader reset to chapter top: curProg=${shown.toFixed(4)} tgtProg=${wanted.toFixed(4)} playing=${playing} href=${href}`,
+    )
+}
+
+/** Keeps the view and the stored place in step, and says which page is on screen. */
+export function useReaderPlace(book: EntryBook, format: TextFormat, input: Locator) {
+  const dispatch = useAppDispatch()
+  const bookUuid = book.uuid
+  const playing = useAppSelector(getIsPlaying)
+  const [tracker] = useState(() => createReportTracker(input))
+  const [shown, setShown] = useState(input)
+  const positions = usePositionList(bookUuid)
+
+  useEffect(() => {
+    if (!playing) tracker.notePause(Date.now())
+  }, [playing, tracker])
+  useEffect(() => {
+    const isJump = isAnyOf(navItemPressed, bookmarkPressed, miniPlayerSliderChapterPositionChanged)
+    return startAppListening({
+        matcher: isJump,
+        effect: (action) => {
+          if (isJump(action) && action.payload.bookUuid === bookUuid) tracker.noteJump(action.payload.locator)
+        },
+      })
+  }, [bookUuid, tracker])
+  // oxlint-disable-next-line react/purity -- whether a place is an echo depends on when it arrives
+  const handed = useMemo(() => tracker.resolve(input, Date.now()), [tracker, input])
+
+  const onLocatorChange: EPUBViewProps['onLocatorChange'] = ({ propLocatorOnPage, ...locator }) => {
+    const timestamp = Date.now()
+    bookOpenFirstPage()
+    tracker.noteReport(locator, timestamp)
+    logReport(locator, input, playing)
+    setShown(locator)
+    // During playback the stored place follows the narration
+    if (playing) return
+    const initial = tracker.classify(locator, propLocatorOnPage, timestamp)
+    dispatch(bookLocatorChanged({ bookUuid, locator, timestamp, initial, format }))
+  }
+  const moveTo = (locator: Locator) => {
+    dispatch(bookLocatorChanged({ bookUuid, locator, timestamp: Date.now(), format }))
+  }
+  const jumpTo = (locator: Locator) => {
+    tracker.noteJump(locator)
+    moveTo(locator)
+  }
+
+  const { toc } = resolveBookToc(book, 'text')
+  const chapters = useMemo(
+    () =>
+      positions
+        ? mapTocToPositionIndices(
+            toc,
+            positions.map(({ href }) => href),
+          )
+        : [],
+    [toc, positions],
+  )
+  const { locations } = (shown.locations?.position === undefined && pageForLocator(shown, positions)) || shown
+  const position = locations?.position ?? null
+  const page = {
+    position,
+    count: positions?.length ?? null,
+    totalProgression: locations?.totalProgression ?? null,
+    chapterTitle: position ? chapterTitleAtPositionIndex(chapters, position - 1) : null,
+  }
+  return { handed, page, onLocatorChange, moveTo, jumpTo, latestReported: tracker.latestReported }
+}

@@ -1,0 +1,41 @@
+import { useEffect, useEffectEvent } from 'react'
+import { flushVoduroUi, resetVoduroUi } from '#app/features/reader/chrome/ui-visibility.ts'
+import { onAppState } from '#app/platform/app-state.ts'
+import { activateKeepAwake, deactivateKeepAwake } from '#app/platform/keep-awake.ts'
+import { voduroSessionEnded } from '#app/store/actions.ts'
+import { useAppDispatch } from '#app/store/hooks.ts'
+import { useUpdateGlobalPreferenceMutation } from '#app/store/preference-endpoints.ts'
+
+/** What lasts as long as a book is in the reader: the screen stays on, and leaving ends the session. */
+export function useReaderSession({
+  bookUuid,
+  keepAwake,
+  storedMenus,
+}: {
+  bookUuid: string
+  keepAwake: boolean
+  storedMenus: boolean
+}): void {
+  const dispatch = useAppDispatch()
+  useEffect(() => {
+    if (!keepAwake) return
+    activateKeepAwake('voduro')
+    return () => deactivateKeepAwake('voduro')
+  }, [keepAwake])
+
+  const [update] = useUpdateGlobalPreferenceMutation()
+  const endSession = useEffectEvent((reason: 'backgrounded' | 'closed') => {
+    dispatch(voduroSessionEnded({ reason, bookUuid }))
+    flushVoduroUi(storedMenus, (value) => update({ name: 'showVoduroUi', value }))
+  })
+  useEffect(() => {
+    const stopListening = onAppState((state) => {
+      if (state !== 'active') endSession('backgrounded')
+    })
+    return () => {
+      stopListening()
+      endSession('closed')
+      resetVoduroUi()
+    }
+  }, [])
+}
