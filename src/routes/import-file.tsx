@@ -1,19 +1,71 @@
-import { useLocalSearchParams, useRouter } from 'expo-router'
-import { useEffect } from 'react'
-import { openedContentUrls, openRouteGate } from '#app/features/import/opened-files.ts'
+import { Redirect, useLocalSearchParams, useRouter } from 'expo-router'
+import { useEffect, useRef, useState } from 'react'
+import { ActivityIndicator, View } from 'react-native'
+import { logger } from '#app/core/logging/logger.ts'
+import { importOpenedFile } from '#app/features/import/import-opened-file.ts'
+import { openedContentGuard, openedContentUrls, openRouteGate } from '#app/features/import/opened-files.ts'
 import { HOME_HREF } from '#app/features/navigation/landing-choice.ts'
+import { useAppDispatch } from '#app/store/hooks.ts'
 import { PageMessage } from '#app/ui/page-message.tsx'
-import { LaterScreen } from './later-screen.tsx'
+import { ProgressBar } from '#app/ui/progress-bar.tsx'
+import { Text } from '#app/ui/text.tsx'
+
+/** The import closes this screen: it opens the book, or goes back after a failure. */
+function ImportingFile({ url }: { url: string }) {
+  const router = useRouter()
+  const dispatch = useAppDispatch()
+  const [name, setName] = useState<string | null>(null)
+  const [fraction, setFraction] = useState(0)
+  const [isAdding, setIsAdding] = useState(false)
+  const started = useRef(false)
+
+  useEffect(() => {
+    const release = openedContentGuard.claim(url)
+    openRouteGate.arrived(url)
+    if (!release) {
+      logger.warn('[import-file] that file is already importing; going back')
+      if (router.canGoBack()) router.back()
+      return undefined
+    }
+    if (!started.current)
+      void importOpenedFile(url, dispatch, {
+        onName: setName,
+        onProgress: setFraction,
+        onAdding: () => setIsAdding(true),
+      })
+    started.current = true
+    return release
+  }, [url, dispatch, router])
+
+  const percent = Math.round(fraction * 100)
+  return (
+    <View aria-live="polite" className="bg-background flex-1 items-center justify-center gap-4 p-8">
+      {isAdding && <ActivityIndicator size="large" />}
+      <Text variant="h4">{isAdding ? 'Adding to your library…' : `Importing… ${percent}%`}</Text>
+      {!isAdding && (
+        <View className="w-full max-w-80">
+          <ProgressBar progress={percent} accessibilityLabel="Import progress" />
+        </View>
+      )}
+      {name && (
+        <Text variant="muted" className="text-center">
+          {name}
+        </Text>
+      )}
+      <Text variant="muted" className="text-center text-sm">
+        Large books can take a minute. It will open when it’s ready.
+      </Text>
+    </View>
+  )
+}
 
 /** Takes only files that reached the app in this run: a link on any page could lead here with the name of another. */
 export function ImportFileRoute() {
   const { url } = useLocalSearchParams<{ url?: string }>()
   const router = useRouter()
-  const file = url && openedContentUrls.exactFor(url)
-  useEffect(() => {
-    if (file) openRouteGate.arrived(file)
-  }, [file])
-  if (file) return <LaterScreen title="Import" />
+  if (!url) return <Redirect href="/" />
+  const file = openedContentUrls.exactFor(url)
+  if (file) return <ImportingFile key={file} url={file} />
   return (
     <PageMessage
       title="There is no file to import"

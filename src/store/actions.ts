@@ -1,7 +1,7 @@
 import { createAction } from '@reduxjs/toolkit'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import type { Clip } from '#app/lib/publication/manifests.ts'
-import type { BookFormat } from '#app/database/schema.ts'
+import type { BookFormat, ServerProvider } from '#app/database/schema.ts'
 
 /** What happens in the app and belongs to no slice. Times are milliseconds since 1970. */
 
@@ -10,19 +10,20 @@ type Moved = OfBook & { locator: Locator; timestamp: number }
 type Voice = { engine: string; voiceId: string }
 
 // Files that arrive
+/** Picked in the app, opened from outside, one of several dropped at once, or a sample. The last two don't open the book. */
+export type ImportSource = 'explicit' | 'linking' | 'batch' | 'seed'
 export type ImportedFile = {
   url: string
-  /** "linking": another app opened the file with this one. */
-  source?: 'explicit' | 'linking'
+  source?: ImportSource
   name?: string | null
-  size?: number
+  size?: number | null
 }
 export const bookImported = createAction<ImportedFile & { kind?: 'ebook' | 'audio' | 'unknown' }>(
   'bookImported',
 )
 export const audiobookImported = createAction<
   | { mode: 'folder' }
-  | { mode: 'files'; urls: string[]; title: string }
+  | { mode: 'files'; urls: string[]; title?: string }
   | ({ mode: 'file'; moveSource?: boolean } & ImportedFile)
 >('audiobookImported')
 export const ebookDownloadFinished = createAction<OfBook>('ebookDownloadFinished')
@@ -32,6 +33,13 @@ export const readaloudDownloadFailed = createAction<OfBook>('readaloudDownloadFa
 export const listMembershipsArrived = createAction<{ memberships: { bookUuid: string; listUuid: string }[] }>(
   'listMembershipsArrived',
 )
+
+// Sources
+/** Every source sends this when a sync of one of its servers has ended well. */
+export const sourceSynced = createAction<{ serverUuid: string; provider: ServerProvider }>('sourceSynced')
+export const absSyncRequested = createAction<{ reason: string }>('abs/syncRequested')
+export const bookOrbitSyncRequested = createAction<{ reason: string }>('bookorbit/syncRequested')
+export const plexSyncRequested = createAction<{ reason: string }>('plex/syncRequested')
 
 // The app itself
 export const migrationsComplete = createAction('migrationsComplete')

@@ -1,7 +1,7 @@
 import { sharedValue } from '#app/ui/shared-value.ts'
 
 export type ImportStage = 'copy' | 'extract' | 'parse' | 'db'
-export type ImportProgress = { id: string; stage: ImportStage; percent: number; showPill: boolean }
+export type ImportProgressSnapshot = { id: string; stage: ImportStage; percent: number; showPill: boolean }
 
 /** Where each stage begins and ends within the whole. */
 const stages: Record<ImportStage, [from: number, to: number]> = {
@@ -10,26 +10,39 @@ const stages: Record<ImportStage, [from: number, to: number]> = {
   parse: [85, 95],
   db: [95, 100],
 }
-const order = Object.keys(stages) as ImportStage[]
 
-const running = new Map<string, ImportProgress>()
-const oldest = sharedValue<ImportProgress | null>(null)
-const tell = () => oldest.set(running.values().next().value ?? null)
+const running = new Map<string, ImportProgressSnapshot>()
+const oldest = sharedValue<ImportProgressSnapshot | null>(null)
+function publish() {
+  const first = running.values().next().value ?? null
+  if (first !== oldest.read()) oldest.set(first)
+}
 
 /** The import that has been running longest. */
 export const getImportProgress = oldest.read
 export const subscribeImportProgress = oldest.subscribe
 
-/** Notes how far an import is; `done` is the part of its stage, from 0 to 1. Never goes back. */
-export function noteImportProgress(id: string, stage: ImportStage, done: number, showPill = true): void {
+function overallImportPercent(stage: ImportStage, fraction: number): number {
   const [from, to] = stages[stage]
-  const before = running.get(id)
-  if (before && order.indexOf(stage) < order.indexOf(before.stage)) return
-  const percent = Math.round(from + (to - from) * Math.min(Math.max(done, 0), 1))
-  running.set(id, { id, stage, percent: Math.max(percent, before?.percent ?? 0), showPill })
-  tell()
+  const done = Number.isFinite(fraction) ? Math.min(Math.max(fraction, 0), 1) : 0
+  return Math.floor(from + (to - from) * done)
 }
-export function importEnded(id: string): void {
-  running.delete(id)
-  tell()
+
+export function startImportProgress(id: string, { showPill }: { showPill: boolean }): void {
+  running.set(id, { id, stage: 'copy', percent: 0, showPill })
+  publish()
+}
+
+/** `fraction` is how much of that stage is done. Progress never goes back. */
+export function updateImportProgress(id: string, stage: ImportStage, fraction = 0): void {
+  const before = running.get(id)
+  if (!before || stages[stage][0] < stages[before.stage][0]) return
+  const percent = Math.max(before.percent, overallImportPercent(stage, fraction))
+  if (percent === before.percent && stage === before.stage) return
+  running.set(id, { ...before, stage, percent })
+  publish()
+}
+
+export function finishImportProgress(id: string): void {
+  if (running.delete(id)) publish()
 }

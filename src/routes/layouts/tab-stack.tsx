@@ -7,15 +7,22 @@ import {
   useHeaderRightItems,
   type HeaderRightOptions,
 } from '#app/features/navigation/header-actions.tsx'
-import { HomeSearchProvider, searchBarOptions, useHomeSearchDispatch } from '#app/features/navigation/search.tsx'
+import {
+  HomeSearchProvider,
+  searchBarOptions,
+  useHomeSearchDispatch,
+} from '#app/features/navigation/search.tsx'
 import { IS_ANDROID } from '#app/platform/system.ts'
+import { useFollowRoyalRoadPrompt } from '#app/services/royal-road/follow-prompt.ts'
 import { useColorTheme } from '#app/ui/color-theme.ts'
 import { TabNameProvider } from '#app/ui/tabs/current-tab.tsx'
 import { detailRoutes } from '#app/routes/detail-routes.ts'
 import type { Route, Routes } from '#app/routes/route.ts'
 import { BrowserHeader, inBrowser, screenOptions, type ScreenOptions } from './screen-options.tsx'
 
-const addBooks: Routes = { 'add-books': { sheet: [0.6, 1], headerShown: !IS_ANDROID } }
+const addBooks: Routes = {
+  'add-books': { ...detailRoutes['add-books'], sheet: [0.6, 1], headerShown: !IS_ANDROID },
+}
 const homeAndSettings: Routes = {
   'shelf/[shelfKey]': { largeTitle: true },
   'list/[uuid]': { largeTitle: true },
@@ -91,7 +98,7 @@ function TabScreens({ tab }: { tab: TabName }) {
   const { title, searchPlaceholder, headerRightOptions = {}, indexLargeTitle = false } = tabStacks[tab]
   const shared = useSharedScreenOptions()
   const search = useHomeSearchDispatch()
-  const items = useHeaderRightItems(headerRightOptions)
+  const items = useHeaderRightItems(headerRightOptions, useFollowRoyalRoadPrompt())
   const indexHeader = IS_ANDROID
     ? androidIndexHeader(searchPlaceholder, items)
     : {

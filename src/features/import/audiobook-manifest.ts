@@ -1,0 +1,59 @@
+import { sumBy } from 'es-toolkit/math'
+import { getAudioMimeType } from '#app/lib/file-extensions.ts'
+import type { AudiobookManifest } from '#app/lib/publication/manifests.ts'
+import { withoutExtension } from './file-kinds.ts'
+
+type TrackTags = {
+  duration?: number
+  title?: string | null
+  chapters?: readonly { start: number; title: string }[]
+}
+
+/** A single file brings its own chapters; otherwise every track is one. */
+export function buildManifest(
+  names: readonly string[],
+  tags: readonly TrackTags[],
+  book: { title: string; author?: string; narrator?: string },
+): AudiobookManifest {
+  const readingOrder = names.map((href, index) => ({
+    href,
+    type: getAudioMimeType(href),
+    duration: tags[index]?.duration ?? 0,
+    title: tags[index]?.title || withoutExtension(href),
+  }))
+  const chapters = names.length === 1 ? (tags[0]?.chapters ?? []) : []
+  return {
+    '@context': 'https://readium.org/webpub-manifest/context.jsonld',
+    metadata: {
+      '@type': 'http://schema.org/Audiobook',
+      conformsTo: 'https://readium.org/webpub-manifest/profiles/audiobook',
+      ...book,
+      duration: sumBy(readingOrder, ({ duration }) => duration),
+    },
+    links: [],
+    readingOrder,
+    toc: chapters.length
+      ? chapters.map(({ start, title }, index) => ({
+          href: `${names[0]}#t=${start}`,
+          title: title || `Chapter ${index + 1}`,
+        }))
+      : readingOrder.map(({ href, title }) => ({ href: `${href}#t=0`, title })),
+  }
+}
+
+/** "001.mp3", "002.mp3": the names record the order. */
+export function numberedTrackName(url: string, index: number, count: number): string {
+  const number = String(index + 1).padStart(Math.max(3, String(count).length), '0')
+  return `${number}.${/\.([a-z\d]{2,4})$/i.exec(url)?.[1]?.toLowerCase() ?? 'mp3'}`
+}
+
+/** Flat, distinct names for the paths in a folder. They become hrefs, where "#", "?" and "%" have a meaning. */
+export function folderTrackNames(paths: readonly string[]): string[] {
+  const taken = new Set<string>()
+  return paths.map((path, index) => {
+    const flat = path.replaceAll('/', ' - ').replace(/[#?%\\:]/g, '')
+    const name = taken.has(flat.toLowerCase()) ? `${index + 1} ${flat}` : flat
+    taken.add(name.toLowerCase())
+    return name
+  })
+}

@@ -1,0 +1,95 @@
+import { sanitizeForFilename } from '#app/core/files/storage-layout.ts'
+import { decodeUriOrKeep } from '#app/lib/decode-uri.ts'
+import { extensionOf, isAudioExtension } from '#app/lib/file-extensions.ts'
+
+export type ImportKind = 'audio' | 'ebook' | 'unknown'
+
+/** What is known of a file before it is read. */
+export type FileDescription = {
+  uri: string
+  name?: string | null
+  mimeType?: string | null
+  /** The first bytes. */
+  header?: Uint8Array | null
+  size?: number | null
+}
+
+const audioMimeTypes = {
+  '.m4b': ['audio/x-m4b', 'audio/m4b'],
+  '.m4a': ['audio/x-m4a', 'audio/m4a', 'audio/mp4', 'audio/mp4a-latm'],
+  '.aac': ['audio/aac', 'audio/aacp', 'audio/x-aac'],
+  '.mp3': ['audio/mpeg', 'audio/mp3', 'audio/mpeg3', 'audio/x-mpeg'],
+  '.ogg': ['audio/ogg'],
+  '.opus': ['audio/opus'],
+  '.flac': ['audio/flac', 'audio/x-flac'],
+  '.wav': ['audio/wav', 'audio/x-wav', 'audio/vnd.wave'],
+}
+export const EPUB_MIME_TYPES = ['application/epub+zip', 'image/epub']
+
+/** Without parameters, in lower case; empty when there is none. */
+export const normalizeMimeType = (type: string | null | undefined): string =>
+  (type ?? '').split(';')[0]!.trim().toLowerCase()
+
+export const hasSignature = (header: FileDescription['header'], text: string, at = 0): boolean =>
+  String.fromCharCode(...(header?.subarray(at, at + text.length) ?? [])) === text
+
+/** In a display name "#" and "?" are ordinary characters: "Track #1.mp3". */
+const extensionOfName = (name: string | null | undefined) => extensionOf(name?.replace(/[?#]/g, '_'))
+export const extensionOfFile = ({ name, uri }: FileDescription): string | null =>
+  extensionOfName(name) ?? extensionOf(uri)
+export const lastSegmentOf = (url: string): string =>
+  decodeUriOrKeep(url.split(/[?#]/)[0]!.split('/').at(-1)!)
+export const withoutExtension = (name: string): string => name.replace(/\.[^.]+$/, '')
+
+type Sniffed = { kind: 'ebook' } | { kind: 'audio'; extension: string }
+
+/** Every ZIP archive counts as an ebook here: whether it is an EPUB shows once it is extracted. */
+export function sniffHeader(header: FileDescription['header']): Sniffed | null {
+  if (!header || header.length < 4) return null
+  const has = (text: string, at?: number) => hasSignature(header, text, at)
+  const audio = (extension: string): Sniffed => ({ kind: 'audio', extension })
+  if (has('PK\x03\x04')) return { kind: 'ebook' }
+  if (has('ftyp', 4)) return audio(has('M4B ', 8) ? '.m4b' : '.m4a')
+  if (has('ID3')) return audio('.mp3')
+  if (has('fLaC')) return audio('.flac')
+  if (has('OggS')) return audio('.ogg')
+  if (has('RIFF') && has('WAVE', 8)) return audio('.wav')
+  // An MPEG frame sync; ADTS streams have no layer bits
+  if (header[0] === 0xff && header[1]! >= 0xe0) return audio(header[1]! & 0b110 ? '.mp3' : '.aac')
+  return null
+}
+
+/** The header wins over the name, and the name over the MIME type. */
+export function importKindFor(file: FileDescription): ImportKind {
+  const sniffed = sniffHeader(file.header)
+  if (sniffed) return sniffed.kind
+  const extension = extensionOfFile(file)
+  if (isAudioExtension(extension)) return 'audio'
+  if (extension === '.epub') return 'ebook'
+  const mimeType = normalizeMimeType(file.mimeType)
+  if (mimeType.startsWith('audio/')) return 'audio'
+  return EPUB_MIME_TYPES.includes(mimeType) ? 'ebook' : 'unknown'
+}
+
+function audioNameParts({ uri, name, mimeType, header }: FileDescription) {
+  const fullName = name?.trim() || (uri.startsWith('content://') ? '' : lastSegmentOf(uri))
+  const own = extensionOfName(fullName)
+  const named = name?.trim() ? own : extensionOf(uri)
+  const sniffed = sniffHeader(header)
+  const extension =
+    (isAudioExtension(named) ? named : null) ??
+    (sniffed?.kind === 'audio' ? sniffed.extension : null) ??
+    Object.entries(audioMimeTypes).find(([, types]) => types.includes(normalizeMimeType(mimeType)))?.[0] ??
+    '.m4a'
+  return { base: (own ? withoutExtension(fullName) : fullName).trim(), extension }
+}
+
+export function audioDisplayNameFor(file: FileDescription): string {
+  const { base, extension } = audioNameParts(file)
+  return (base || 'Audiobook') + extension
+}
+
+export function audioFileNameFor(file: FileDescription): string {
+  const { base, extension } = audioNameParts(file)
+  return sanitizeForFilename(base, 'Audiobook') + extension
+}

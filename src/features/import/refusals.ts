@@ -1,0 +1,129 @@
+import { extensionOf } from '#app/lib/file-extensions.ts'
+import { files } from '#app/platform/storage/files.ts'
+import {
+  extensionOfFile,
+  type FileDescription,
+  hasSignature,
+  type ImportKind,
+  normalizeMimeType,
+  sniffHeader,
+} from './file-kinds.ts'
+
+type Protection = 'drm-adobe' | 'drm-lcp' | 'drm-apple' | 'drm'
+type BlockedKind = 'pdf' | 'acsm' | 'zip'
+export type UnreadableReason = BlockedKind | Protection
+
+export class UnreadableImportError extends Error {
+  override name = 'UnreadableImportError'
+  readonly reason: UnreadableReason
+  constructor(reason: UnreadableReason) {
+    super(`Unreadable import: ${reason}`)
+    this.reason = reason
+  }
+}
+
+const blockedExtensions = new Map<string | null, BlockedKind>([
+  ['.pdf', 'pdf'],
+  ['.acsm', 'acsm'],
+  ['.zip', 'zip'],
+])
+const blockedMimeTypes = new Map<string, BlockedKind>([
+  ['application/pdf', 'pdf'],
+  ['application/x-pdf', 'pdf'],
+  ['application/vnd.adobe.adept+xml', 'acsm'],
+])
+
+/** Why a file is refused before anything is copied. Audio is taken whatever it is called. */
+export function blockedFileReason(file: FileDescription): BlockedKind | null {
+  if (hasSignature(file.header, '%PDF')) return 'pdf'
+  if (sniffHeader(file.header)?.kind === 'audio') return null
+  return (
+    blockedExtensions.get(extensionOfFile(file)) ??
+    blockedMimeTypes.get(normalizeMimeType(file.mimeType)) ??
+    null
+  )
+}
+
+export type ExtractedEpubFacts = {
+  hasContainer: boolean
+  encryptionXml: string | null
+  hasRightsXml: boolean
+  hasLcpLicense: boolean
+  hasSinfXml: boolean
+}
+
+export async function readExtractedFacts(folder: string): Promise<ExtractedEpubFacts> {
+  const has = (name: string) => files.exists(`${folder}META-INF/${name}`)
+  const [hasContainer, hasRightsXml, hasLcpLicense, hasSinfXml, hasEncryption] = await Promise.all([
+    has('container.xml'),
+    has('rights.xml'),
+    has('license.lcpl'),
+    has('sinf.xml'),
+    has('encryption.xml'),
+  ])
+  const encryptionXml = hasEncryption ? await files.readText(`${folder}META-INF/encryption.xml`) : null
+  return { hasContainer, encryptionXml, hasRightsXml, hasLcpLicense, hasSinfXml }
+}
+
+const fontObfuscations = new Set(['http://www.idpf.org/2008/embedding', 'http://ns.adobe.com/pdf/enc#RC'])
+const fontExtensions = new Set<string | null>(['.ttf', '.otf', '.woff', '.woff2'])
+const encryptedEntries = /<(?:[\w.-]+:)?EncryptedData\b.*?<\/(?:[\w.-]+:)?EncryptedData\s*>/gs
+const attributeIn = (xml: string, element: string, name: string) =>
+  new RegExp(String.raw`<(?:[\w.-]+:)?${element}\b[^<>]*?\s${name}\s*=\s*(["'])(.*?)\1`, 's').exec(xml)?.[2]
+
+/** Obfuscated or encrypted fonts don't lock a book. */
+export const lockedEntryCount = (encryptionXml: string): number =>
+  (encryptionXml.match(encryptedEntries) ?? []).filter(
+    (entry) =>
+      !fontObfuscations.has(attributeIn(entry, 'EncryptionMethod', 'Algorithm')?.trim() ?? '') &&
+      !fontExtensions.has(extensionOf(attributeIn(entry, 'CipherReference', 'URI'))),
+  ).length
+
+export function epubProtection({ encryptionXml, ...facts }: ExtractedEpubFacts): Protection | null {
+  if (facts.hasLcpLicense) return 'drm-lcp'
+  if (facts.hasSinfXml) return 'drm-apple'
+  if (!encryptionXml || !lockedEntryCount(encryptionXml)) return null
+  if (encryptionXml.includes('readium.org/2014/01/lcp')) return 'drm-lcp'
+  return facts.hasRightsXml || encryptionXml.includes('ns.adobe.com/adept') ? 'drm-adobe' : 'drm'
+}
+
+const failureMessages: Record<ImportKind, string> = {
+  ebook: "Couldn't import that book. Check that the file is a valid EPUB.",
+  audio: "Couldn't import that audiobook. Check that the files are valid audio (m4b, m4a, mp3, …).",
+  unknown:
+    "Lectern Voduro can't import that kind of file. Choose an EPUB book or an audiobook (m4b, m4a, mp3).",
+}
+export const importFailureMessage = (kind: ImportKind): string => failureMessages[kind]
+
+const drmAlert = (lock: string) => ({
+  title: 'This EPUB is DRM-protected',
+  message: `${lock} Lectern only opens DRM-free EPUBs and never removes DRM. If the store offers a DRM-free download of this edition, import that file instead.`,
+})
+
+export function unreadableImportAlert(reason: UnreadableReason, { isAndroid }: { isAndroid: boolean }) {
+  return {
+    pdf: {
+      title: "PDFs aren't supported",
+      message: "Lectern Voduro can't open PDF files. Choose an EPUB book or an audiobook (m4b, m4a, mp3).",
+    },
+    acsm: {
+      title: 'This is a download ticket',
+      message:
+        "An ACSM file isn't the book. It only works in apps that support Adobe DRM, and Lectern doesn't. If the store offers a DRM-free EPUB, download that instead.",
+    },
+    zip: {
+      title: 'Extract the ZIP first',
+      message: isAndroid
+        ? "Lectern can't import a ZIP as one file. Extract it in your Files app, then import the EPUB or a single m4b, m4a or mp3 file from it."
+        : "Lectern can't import a ZIP as one file. Tap it in Files to extract it. For an audiobook's MP3s, choose Library → + → Import a Multi-File Audiobook and pick the extracted folder.",
+    },
+    'drm-adobe': drmAlert("It's locked with Adobe DRM."),
+    'drm-lcp': drmAlert("It's locked with Readium LCP, which Lectern can't open."),
+    'drm-apple': drmAlert("It's an Apple Books protected copy."),
+    drm: drmAlert('Its pages are encrypted.'),
+  }[reason]
+}
+
+export const isDiskFull = (errorText: string): boolean => /ENOSPC|No space left/i.test(errorText)
+export const DISK_FULL_MESSAGE =
+  "There isn't enough free space on this device. Free some space and try again."

@@ -1,0 +1,43 @@
+import { BOOKS_DIR, computeBookStorageDir, setBookStorageDir } from '#app/core/files/storage-layout.ts'
+import { getBookKeyFields } from '#app/database/books/lookups.ts'
+import { deleteLocalBookFiles, ensureBookDirectory } from '#app/database/storage/book-files.ts'
+import { files } from '#app/platform/storage/files.ts'
+import { cacheDirectory } from '#app/platform/storage/folders.ts'
+
+/*
+ * A book's folder is filled before its row exists. A marker file names that folder meanwhile, so that the next launch
+ * can remove it if the app was closed halfway.
+ */
+
+const markers = () => `${cacheDirectory}unfinished-imports/`
+const running = new Set<string>()
+
+/** Returns the new book's `storageDir`. */
+export async function createImportFolder(uuid: string, title: string): Promise<string> {
+  const storageDir = computeBookStorageDir({ uuid, title, serverUuid: null, serverName: null })
+  running.add(uuid)
+  setBookStorageDir(uuid, storageDir)
+  await files.makeDirectoryAsync(markers(), { intermediates: true })
+  await files.writeText(markers() + uuid, storageDir)
+  await ensureBookDirectory(uuid)
+  return storageDir
+}
+
+/** Never rejects: a marker that stays is dealt with at the next launch. */
+export async function closeImportFolder(uuid: string, { keep }: { keep: boolean }): Promise<void> {
+  if (!keep) await deleteLocalBookFiles(uuid)
+  await files.deleteAsync(markers() + uuid, { idempotent: true }).catch(() => {})
+  running.delete(uuid)
+}
+
+export async function removeUnfinishedImports(): Promise<void> {
+  if (!(await files.exists(markers()))) return
+  for (const uuid of await files.list(markers())) {
+    if (running.has(uuid)) continue
+    const storageDir = await files.readText(markers() + uuid).catch(() => '')
+    const namesBookFolder = storageDir.startsWith(`${BOOKS_DIR}/`) && storageDir.split('/').length === 3
+    const keep = !namesBookFolder || Boolean(await getBookKeyFields(uuid))
+    if (!keep) setBookStorageDir(uuid, storageDir)
+    await closeImportFolder(uuid, { keep })
+  }
+}
