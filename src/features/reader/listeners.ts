@@ -1,3 +1,4 @@
+import { speakStopped } from '#app/features/narration/speak/slice.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import { closePublication, getCachedNavigatorBookId } from '#app/core/native/storyteller.ts'
 import { bookOpened } from '#app/features/playback/bookshelf-slice.ts'

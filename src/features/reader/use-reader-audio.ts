@@ -1,3 +1,4 @@
+import { playFromHereRequested, selectSpeakHighlight } from '#app/features/narration/speak/slice.ts'
 import { skipToken } from '@reduxjs/toolkit/query'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { entryFormats } from '#app/features/covers/entry-formats.ts'

@@ -74,11 +74,11 @@ export function useReaderPlace(book: EntryBook, format: TextFormat, input: Locat
   useEffect(() => {
     const isJump = isAnyOf(navItemPressed, bookmarkPressed, miniPlayerSliderChapterPositionChanged)
     return startAppListening({
-        matcher: isJump,
-        effect: (action) => {
-          if (isJump(action) && action.payload.bookUuid === bookUuid) tracker.noteJump(action.payload.locator)
-        },
-      })
+      matcher: isJump,
+      effect: (action) => {
+        if (isJump(action) && action.payload.bookUuid === bookUuid) tracker.noteJump(action.payload.locator)
+      },
+    })
   }, [bookUuid, tracker])
   // oxlint-disable-next-line react/purity -- whether a place is an echo depends on when it arrives
   const handed = useMemo(() => tracker.resolve(input, Date.now()), [tracker, input])

@@ -1,3 +1,4 @@
+import { chapterPageLabel } from './list-rules.ts'
 import { skipToken } from '@reduxjs/toolkit/query'
 import { type ReactNode, useMemo } from 'react'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
@@ -5,7 +6,6 @@ import { useGetBookPositionsQuery } from '#app/features/library/book-endpoints.t
 import { useVoduroBook } from '#app/features/reader/book-context.ts'
 import { useReadingPreferences } from '#app/features/reader/settings/reading-preferences.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
-import { positionToPageCount } from '#app/lib/publication/pages.ts'
 import { getHrefChapterTitle, resolveBookToc } from '#app/lib/publication/toc.ts'
 import { bookmarkPressed } from '#app/store/actions.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
@@ -29,15 +29,6 @@ export function useLocatorChapterTitles(book: EntryBook | undefined, entries: Ma
     () => (entries ?? []).map(({ locator }) => getHrefChapterTitle(locator.href, toc)),
     [entries, toc],
   )
-}
-
-/** The page within the mark's chapter. */
-export function chapterPageLabel(locator: Locator, positions: readonly Locator[]): string {
-  const progression = locator.locations?.progression ?? 0
-  const chapter = positions.filter(({ href }) => href === locator.href)
-  const index = chapter.findIndex(({ locations }) => (locations?.progression ?? 0) >= progression)
-  // A mark behind the chapter's last position is on its last page
-  return `Page ${positionToPageCount(index < 0 ? Math.max(chapter.length, 1) : index + 1)}`
 }
 
 function useMarkRows(marks: Marks) {

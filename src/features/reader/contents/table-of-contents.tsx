@@ -1,3 +1,4 @@
+import { currentAudioEntry } from './list-rules.ts'
 import { usePlaybackPosition } from '#app/features/playback/use-clock.ts'
 import { type ComponentRef, useRef } from 'react'
 import { type ScrollViewInstance, View } from 'react-native'
@@ -15,8 +16,6 @@ import { ToolbarListInset, ToolbarListRow, ToolbarScrollView } from './list-piec
 import type { TocEntry } from '#app/lib/publication/toc.ts'
 
 const CURRENT_ENTRY_OFFSET = 40
-/** A chapter counts as reached this many seconds before its start. */
-const TOLERANCE_SECONDS = 3
 
 type Closable = { onClose: () => void }
 
@@ -90,22 +89,6 @@ export function TableOfContents({ onClose }: Closable) {
       onPress={(entry) => void jump(entry)}
     />
   )
-}
-
-/** The last top-level entry that playback has reached. */
-export function currentAudioEntry(
-  toc: readonly TocEntry[],
-  trackHrefs: readonly (string | undefined)[],
-  trackIndex: number,
-  position: number,
-): TocEntry | undefined {
-  return toc.findLast(({ href = '' }) => {
-    const { baseHref, seconds } = splitTimeFragment(href)
-    const index = trackHrefs.lastIndexOf(baseHref)
-    return (
-      index >= 0 && (index < trackIndex || (index === trackIndex && seconds <= position + TOLERANCE_SECONDS))
-    )
-  })
 }
 
 export function TrackLisk({ onClose }: Closable) {

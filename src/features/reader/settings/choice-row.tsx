@@ -1,3 +1,4 @@
+import { SettingsChoiceRow, SettingsControlRow } from '#app/ui/settings/sections.tsx'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import { DropdownMenu } from '#app/ui/menus/dropdown-menu.tsx'
 import { SettingValueText } from './sheet-rows.tsx'

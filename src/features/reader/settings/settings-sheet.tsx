@@ -1,3 +1,4 @@
+import { SettingsSection } from '#app/ui/settings/sections.tsx'
 import { type ReactNode, useRef, useState } from 'react'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
 import type { BookFormat } from '#app/database/schema.ts'

@@ -1,3 +1,4 @@
+import { SettingsControlRow, SettingsDivider, SettingsSection } from '#app/ui/settings/sections.tsx'
 import { PlaybackControls } from '#app/features/player/playback-controls.tsx'
 import {
   BOOK_PREFERENCE_GROUP_KEYS,

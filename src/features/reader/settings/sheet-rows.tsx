@@ -1,3 +1,4 @@
+import { SettingsDescription } from '#app/ui/settings/sections.tsx'
 import type { ReactNode } from 'react'
 import { View } from 'react-native'
 import { Button } from '#app/ui/button.tsx'

@@ -1,3 +1,5 @@
+import { useAdvancedSettings } from '#app/features/settings/tiers.ts'
+import { SettingsDescription, SettingsDivider } from '#app/ui/settings/sections.tsx'
 import { SettingsSwitchRow } from '#app/ui/settings/rows.tsx'
 import { outerCoverOffered, pageCurlOffered } from './offers.ts'
 import { useGlobalReadingSettings } from './reading-preferences.ts'

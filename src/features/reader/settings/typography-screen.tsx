@@ -1,3 +1,10 @@
+import { useAdvancedSettings } from '#app/features/settings/tiers.ts'
+import {
+  SettingsControlRow,
+  SettingsDescription,
+  SettingsDivider,
+  SettingsSection,
+} from '#app/ui/settings/sections.tsx'
 import { NativeSegmentedControl } from '#app/ui/controls/segmented-control.tsx'
 import { SettingsCard } from '#app/ui/settings/cards.tsx'
 import { SettingsSwitchRow } from '#app/ui/settings/rows.tsx'
