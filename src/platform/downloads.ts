@@ -7,13 +7,18 @@ type DownloadOptions = { headers?: Record<string, string> }
 const listed = ({ headers = {} }: DownloadOptions) => Object.entries(headers)
 
 /** The file is replaced once all of the answer is there, whatever its status. */
-export async function downloadAsync(url: string, uri: string, options: DownloadOptions = {}) {
-  const { status, headers } = await network.downloadAsync({
-    id: randomUUID(),
-    url,
-    uri,
-    headers: listed(options),
-  })
+export async function downloadAsync(
+  url: string,
+  uri: string,
+  { signal, ...options }: DownloadOptions & { signal?: AbortSignal } = {},
+) {
+  signal?.throwIfAborted()
+  const id = randomUUID()
+  const abort = () => void network.abort(id)
+  signal?.addEventListener('abort', abort)
+  const { status, headers } = await network
+    .downloadAsync({ id, url, uri, headers: listed(options) })
+    .finally(() => signal?.removeEventListener('abort', abort))
   return { status, headers: Object.fromEntries(headers), uri }
 }
 

@@ -35,17 +35,20 @@ export const detailRoutes: Routes = {
   },
   'settings/downloads-type': {
     title: 'Downloads',
-    load: async () => (await import('#app/features/downloads/screens/downloads-type-screen.tsx')).DownloadsTypeScreen,
+    load: async () =>
+      (await import('#app/features/downloads/screens/downloads-type-screen.tsx')).DownloadsTypeScreen,
   },
   'settings/downloads-storage': {
     title: 'Storage',
-    load: async () => (await import('#app/features/downloads/screens/storage-screen.tsx')).DownloadsStorageScreen,
+    load: async () =>
+      (await import('#app/features/downloads/screens/storage-screen.tsx')).DownloadsStorageScreen,
   },
   'settings/footprint': { title: 'App Footprint' },
   'settings/getting-started': { title: 'Getting Started' },
   'settings/auto-delete': {
     title: 'Auto-Delete',
-    load: async () => (await import('#app/features/downloads/screens/auto-delete-screen.tsx')).AutoDeleteSettings,
+    load: async () =>
+      (await import('#app/features/downloads/screens/auto-delete-screen.tsx')).AutoDeleteSettings,
   },
   'settings/reading-home': { title: 'Home & Navigation' },
   'settings/reading-listening': { title: 'Reading & Listening' },

@@ -1,7 +1,29 @@
+import type { EntryBook } from '#app/database/entries/entry-books.ts'
+import type { AudiobookManifest } from '#app/lib/publication/manifests.ts'
 import type { AuthorInfo } from '#app/database/books/creators.ts'
 import type { Server } from '#app/database/servers/servers.ts'
 import type { ServerProvider } from '#app/database/schema.ts'
+import type { SourceDownloader } from '#app/features/downloads/runners/download-job.ts'
 import type { AppDispatch } from '#app/store/types.ts'
+
+export type StreamRequest = { server: Server; book: EntryBook; format: 'audiobook' | 'readaloud' }
+export type OpenedStream = {
+  status: 'ready'
+  /** For a readaloud, its remote publication is open as well. */
+  manifest: AudiobookManifest
+  /** The manifest was written to the book's row just now, so the cached book is stale. */
+  updated?: boolean
+  /** The address of a reading-order href. Without it the href is the address. */
+  trackUri?: (href: string) => string
+}
+export type StreamOpening =
+  | OpenedStream
+  /** The server has nothing to stream for this book: it must be downloaded. */
+  | { status: 'unavailable' }
+  /** Shown as the alert "Couldn't reach the server"; the message is for the log. */
+  | { status: 'unreachable'; message: string }
+  /** Shown as a banner with this message. */
+  | { status: 'failed'; message: string; cause: string }
 
 /** What the app can ask of a source. Features name no source: they load its provider and use what it has. */
 export type Provider = {
@@ -24,12 +46,26 @@ export type Provider = {
   /** Whether an error of this source means that the user must sign in again. */
   needsSignIn?: (error: unknown) => boolean
 
+  /** Fetches a format of one of its books. Without it they can't be downloaded. */
+  download?: SourceDownloader
+
   /** Stores the tracks and chapters of an audiobook that isn't downloaded, and invalidates the book. Never rejects. */
   audioManifest?: (
     bookUuid: string,
     dispatch: AppDispatch,
     options?: { force?: boolean },
   ) => Promise<{ updated: boolean }>
+  /**
+   * Makes a format that isn't downloaded playable; called at most once for each open. Without it the stored manifest
+   * is played as it is. A rejection is diagnosed and shown as a playback issue.
+   */
+  openStream?: (request: StreamRequest, dispatch: AppDispatch) => Promise<StreamOpening>
+  /** Fetches and stores the episode list of a show that has no manifest yet. */
+  podcastManifest?: (server: Server, book: EntryBook) => Promise<AudiobookManifest | null>
+  /** Runs once one of its books is queued in the player. Nothing waits for it, and its failure is ignored. */
+  afterAudioOpen?: (book: EntryBook, dispatch: AppDispatch) => Promise<void>
+  /** Told why one of its books failed to open. */
+  afterOpenFailure?: (error: unknown, server: Server, dispatch: AppDispatch) => void
   /** Reads one book's title, cover, description and authors again. Returns false when the server has none for it. */
   refreshBook?: (server: Server, book: { bookUuid: string; serverBookUuid: string }) => Promise<boolean>
   /** Looks up an author's picture and biography. `serverBookKey` is one of their books on that server. */
@@ -40,7 +76,9 @@ export type Provider = {
 }
 
 /** A source's code loads when it is first needed. Each module exports its `provider`. */
-const providers: Partial<Record<ServerProvider, () => Promise<{ provider: Provider }>>> = {}
+const providers: Partial<Record<ServerProvider, () => Promise<{ provider: Provider }>>> = {
+  storyteller_manual: () => import('./storyteller/provider.ts'),
+}
 
 /** Returns null for the device's own books. */
 export async function loadProvider(name: ServerProvider | null | undefined): Promise<Provider | null> {

@@ -1,20 +1,31 @@
-import { applyDownloadsBackupExclusion, applyMetadataBackupExclusion } from '#app/core/files/backup-exclusions.ts'
-import { breadcrumbMigration, perfSince } from '#app/core/performance/marks.ts'
+import { delay } from 'es-toolkit/promise'
+import {
+  applyDownloadsBackupExclusion,
+  applyMetadataBackupExclusion,
+} from '#app/core/files/backup-exclusions.ts'
+import { startFilesShelf } from '#app/features/downloads/storage/files-shelf.ts'
+import { breadcrumbMigration } from '#app/core/reporting/breadcrumbs.ts'
+import { perfSince } from '#app/core/performance/marks.ts'
 import { errorText } from '#app/lib/error-text.ts'
 import { deferUntilSettled } from '#app/core/idle.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import { hydrateBookStorageIndexFromDb, readBookFolders } from '#app/database/storage/storage-index.ts'
 import { refreshLinkingMode } from '#app/database/links/linking-mode.ts'
 import { migrateDatabase, runStartupMigrationsOnce } from '#app/database/migrations/migrate.ts'
-import { notePreviousMigrationFailure, recordMigrationFailure } from '#app/database/migrations/migration-failure.ts'
+import {
+  notePreviousMigrationFailure,
+  recordMigrationFailure,
+} from '#app/database/migrations/migration-failure.ts'
 import { areMigrationsComplete, markMigrationsComplete } from '#app/database/connection/migrations-gate.ts'
 import { refreshPodcastsMode } from '#app/database/entries/podcasts-mode.ts'
 import { openPatchNotes, patchNotesAreDue } from '#app/features/whats-new/whats-new.ts'
 import { commit, version } from '#app/platform/build-facts.ts'
-import { absSyncRequested } from '#app/services/audiobookshelf/sync-requested.ts'
-import { bookOrbitSyncRequested } from '#app/services/bookorbit/sync-requested.ts'
-import { plexSyncRequested } from '#app/services/plex/sync-requested.ts'
-import { migrationsComplete } from '#app/store/actions.ts'
+import {
+  absSyncRequested,
+  bookOrbitSyncRequested,
+  migrationsComplete,
+  plexSyncRequested,
+} from '#app/store/actions.ts'
 import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
 import {
   hydrateLaunchCache,
@@ -24,7 +35,6 @@ import {
 } from './launch-cache.ts'
 import { store } from './store.ts'
 import { loadCustomFonts } from './custom-fonts.ts'
-import './foreground.ts'
 
 export type MigrationFailure = { migrationName?: string; error: string }
 
@@ -34,7 +44,7 @@ const launchSyncs = [plexSyncRequested, absSyncRequested, bookOrbitSyncRequested
 const launchSyncDelayMs = 4000
 
 /** For what is awaited later, or by nobody when something else fails first. */
-function begun<Result>(reading: Promise<Result>): Promise<Result> {
+function startEarly<Result>(reading: Promise<Result>): Promise<Result> {
   reading.catch(() => {})
   return reading
 }
@@ -42,8 +52,8 @@ function begun<Result>(reading: Promise<Result>): Promise<Result> {
 async function prepare(): Promise<MigrationFailure | null> {
   const migrating = runStartupMigrationsOnce(() => migrateDatabase(build))
   // As a rule there is nothing to migrate, so the longest reads needn't wait to hear that
-  const bookFolders = begun(readBookFolders())
-  const launchCache = begun(readLaunchCache())
+  const bookFolders = startEarly(readBookFolders())
+  const launchCache = startEarly(readLaunchCache())
   const { error, failedMigrationName, count } = await migrating
   if (error) {
     logger.error(`Migration failed (${failedMigrationName}):`)
@@ -59,10 +69,9 @@ async function prepare(): Promise<MigrationFailure | null> {
   store.dispatch(migrationsComplete())
   perfSince('boot', 'boot: migrations complete')
 
-  const waited = new Promise((resolve) => setTimeout(resolve, LAUNCH_CACHE_WAIT_MS))
   await Promise.all([
     hydrateBookStorageIndexFromDb(count ? undefined : bookFolders),
-    Promise.race([hydrateLaunchCache(store.dispatch, launchCache), waited]),
+    Promise.race([hydrateLaunchCache(store.dispatch, launchCache), delay(LAUNCH_CACHE_WAIT_MS)]),
   ])
   startLaunchCacheSaving(() => store.getState())
 
@@ -71,6 +80,7 @@ async function prepare(): Promise<MigrationFailure | null> {
     .unwrap()
   void applyDownloadsBackupExclusion(preferences.backupDownloads ?? true)
   void applyMetadataBackupExclusion(preferences.backupMetadata ?? true)
+  void startFilesShelf()
   if (patchNotesAreDue(preferences.patchNotes.lastSeenVersion)) openPatchNotes()
   await loadCustomFonts(preferences)
   deferUntilSettled(
@@ -82,7 +92,7 @@ async function prepare(): Promise<MigrationFailure | null> {
   return null
 }
 
-async function prepareOrTell(): Promise<MigrationFailure | null> {
+async function prepareAndReport(): Promise<MigrationFailure | null> {
   try {
     return await prepare()
   } catch (error) {
@@ -97,7 +107,7 @@ let starting: Promise<MigrationFailure | null> | undefined
  * Brings the library up to date and what the first screens need into memory, once. Gives what went wrong, if anything
  * did.
  */
-export const startUp = (): Promise<MigrationFailure | null> => (starting ??= prepareOrTell())
+export const startUp = (): Promise<MigrationFailure | null> => (starting ??= prepareAndReport())
 
 const watchMs = 15_000
 const mostExtensions = 4

@@ -1,5 +1,5 @@
 /*
- * What other devices have and this one lacks: home-screen widgets, a second icon, a files shelf, a car display, narration
+ * What other devices have and this one lacks: home-screen widgets, a second icon, a car display, narration
  * by the system. Callers need no questions about the platform: nothing happens, and answers say that nothing is there.
  */
 
@@ -23,9 +23,6 @@ export const useQuickActionRouting = (): void => {}
 
 export const setAlternateAppIcon = nothing
 export const getAlternateAppIcon = async (): Promise<null> => null
-
-export const syncFilesShelf = nothing
-export const filesShelfIsStale = async (): Promise<boolean> => false
 
 export const isCarPlayActive = (): boolean => false
 export const setCarPlayNarration = nothing

@@ -1,3 +1,6 @@
+import { errorText } from '#app/lib/error-text.ts'
+import { reportMessage } from './crash-reports.ts'
+
 type Details = {
   /** Dotted lower-case keys, such as "sync.source". */
   tags?: Record<string, string>
@@ -20,3 +23,10 @@ export class ReportableError {
 /** Event names are in PascalCase: "SourceSyncFailed". */
 export const reportableError = (event: string, error: unknown, details: Details = {}): ReportableError =>
   new ReportableError(event, error, details)
+
+/** Sends it as a warning, without a log line. */
+export const reportWarning = ({ event, error, details }: ReportableError): void =>
+  reportMessage(`${event}: ${error instanceof Error ? error.message : errorText(error)}`, {
+    ...details,
+    level: 'warning',
+  })

@@ -1,7 +1,7 @@
 import { sql } from 'kysely'
 import { db } from '#app/database/handles.ts'
 import type { BookFormat, DownloadOrigin, DownloadStatus } from '#app/database/schema.ts'
-import { listed } from '#app/database/value-list.ts'
+import { valueList } from '#app/database/value-list.ts'
 import { getDownloadedBytes } from './book-files.ts'
 import { entryMemberUuidsOf } from '#app/database/links/entry-members.ts'
 
@@ -55,8 +55,8 @@ export async function getFormatSizes(bookUuids: readonly string[]): Promise<Map<
       from ${sql.table(format)} where file_size_bytes is not null`,
   )
   const { rows } = await sql<DownloadTarget & { bytes: number }>`
-    select * from (${sql.join(ofFormat, sql` union all `)}) where book_uuid in ${listed(bookUuids)}
-    union all select book_uuid, 'audiobook', bytes from ${episodes} where book_uuid in ${listed(bookUuids)}`.execute(
+    select * from (${sql.join(ofFormat, sql` union all `)}) where book_uuid in ${valueList(bookUuids)}
+    union all select book_uuid, 'audiobook', bytes from ${episodes} where book_uuid in ${valueList(bookUuids)}`.execute(
     db,
   )
   return new Map(rows.map((row) => [targetKey(row), row.bytes]))
@@ -115,6 +115,24 @@ export function limitRefusesDownload({
   targetBytes: number | null
 }): boolean {
   if (rows.some((row) => targetKey(row) === targetKey(target))) return false
-  const staying = rows.filter(({ origin, bookUuid }) => origin !== 'auto' || protectedBooks.has(bookUuid))
-  return staying.reduce((sum, { bytes }) => sum + (bytes ?? 0), targetBytes ?? 0) > limitBytes
+  return limitRefusesBytes({ limitBytes, rows, protectedBooks, addBytes: targetBytes ?? 0 })
+}
+
+/** The budget may remove only what a rule downloaded, and nothing that is being read. */
+export const isRemovable = ({ origin, bookUuid }: BudgetRow, protectedBooks: ReadonlySet<string>): boolean =>
+  origin === 'auto' && !protectedBooks.has(bookUuid)
+
+export function limitRefusesBytes({
+  limitBytes,
+  rows,
+  protectedBooks,
+  addBytes,
+}: {
+  limitBytes: number
+  rows: readonly BudgetRow[]
+  protectedBooks: ReadonlySet<string>
+  addBytes: number
+}): boolean {
+  const fixed = rows.filter((row) => !isRemovable(row, protectedBooks))
+  return fixed.reduce((sum, { bytes }) => sum + (bytes ?? 0), addBytes) > limitBytes
 }

@@ -21,7 +21,7 @@ const everyFormat = sql`(
 export async function addBookToDownloadQueue(
   bookUuid: string,
   format: BookFormat,
-  { jumpQueue = false } = {},
+  { jumpQueue = false, onlyIfQueued = false } = {},
 ): Promise<void> {
   const { network } = await getPreferences()
   const limit = clampConcurrentDownloads(network.maxConcurrentDownloads)
@@ -31,7 +31,7 @@ export async function addBookToDownloadQueue(
     from (
       select sum(download_status = 'DOWNLOADING') as running, max(download_queue_position) as last from ${everyFormat}
     ) queue
-    where book_uuid = ${bookUuid}`.execute(db)
+    where book_uuid = ${bookUuid} and (download_status = 'QUEUED' or not ${Number(onlyIfQueued)})`.execute(db)
 }
 
 /** The one whose turn it is. Null while another is on its way, or when none waits. */

@@ -1,9 +1,8 @@
+import { createAction } from '@reduxjs/toolkit'
 import { canDownloadNow } from '#app/core/network-policy.ts'
-import { logger } from '#app/core/logging/logger.ts'
 import { db } from '#app/database/handles.ts'
-import { type BookRow, bookQuery } from '#app/database/books/book-query.ts'
-import { createBook } from '#app/database/books/books.ts'
 import {
+  type DownloadTarget,
   getFormatSizes,
   limitRefusesDownload,
   loadBudgetState,
@@ -13,12 +12,11 @@ import { addBookToDownloadQueue } from '#app/database/storage/download-rows.ts'
 import { downloadSourceIsOn, getDownloadSources } from '#app/database/storage/download-sources.ts'
 import { getPreferences } from '#app/database/preferences.ts'
 import type { BookFormat, DownloadOrigin } from '#app/database/schema.ts'
-import { getBookSourceUrl } from '#app/database/servers/servers.ts'
-import { randomUUID } from '#app/platform/random.ts'
-import { handoffKey, opdsAcquisitionUrls } from './download-handoffs.ts'
+import { loadProvider } from '#app/services/providers.ts'
+import type { AppDispatch } from '#app/store/types.ts'
 import type { EndpointError } from '#app/store/local-api.ts'
 
-/* Whether a format of a book may be downloaded now, and who fetches it. */
+/* Whether a format of a book may be downloaded now, and its way into the queue. */
 
 export type DownloadRequest = {
   bookUuid: string
@@ -28,6 +26,8 @@ export type DownloadRequest = {
   origin?: DownloadOrigin
   /** The reader waits to open it: it starts at once. */
   forOpen?: boolean
+  /** From the queue: a row that was cancelled or started meanwhile is left alone. */
+  onlyIfQueued?: boolean
 }
 
 /** Null when the connection may be used. */
@@ -66,124 +66,40 @@ export async function downloadRefusal(
     : null
 }
 
-export type OpdsDownload = {
-  serverUuid: string
-  opdsEntryId: string
-  title: string
-  author: string | null
-  coverUrl: string | null
-  acquisitionUrl: string
-  format: 'ebook' | 'audiobook'
-  jumpQueue?: boolean
-}
-export type AbsDownload = Omit<OpdsDownload, 'acquisitionUrl' | 'opdsEntryId' | 'jumpQueue'> & {
-  absItemId: string
-}
-/** What is to be done for a download, by whoever can fetch from there. */
-type Fetching =
-  | { by: 'queue' | 'serials' }
-  | { by: 'opds'; download: OpdsDownload }
-  | { by: 'plex' }
-  | { by: 'audiobookshelf'; download: AbsDownload }
+/** Sent once a format's row has been queued. Its run starts when that gave it a slot. */
+export const downloadQueued = createAction<DownloadTarget>('downloads/queued')
 
-const noUrl = { error: 'No download URL found for this book.' }
-const noItem = { error: 'This Audiobookshelf book is missing its item id. Sync the server and try again.' }
+/** Not the queue's own start of a row, and no rule's. */
+export const isUserRequest = ({ origin, silentPolicyBlock }: DownloadRequest): boolean =>
+  origin !== 'auto' && !silentPolicyBlock
 
-/** Says who fetches it, or why nobody can. */
-export async function fetchingOf({
-  bookUuid,
-  format,
-  forOpen,
-}: DownloadRequest): Promise<Fetching | EndpointError> {
-  const book: BookRow | undefined = await bookQuery({ light: true, reader: 'downloadBook' })
+/** Also for sources that take a book into the library themselves before they download it. */
+export async function queueDownload(
+  dispatch: AppDispatch,
+  { bookUuid, format }: DownloadTarget,
+  options?: { jumpQueue?: boolean; onlyIfQueued?: boolean },
+): Promise<void> {
+  await addBookToDownloadQueue(bookUuid, format, options)
+  dispatch(downloadQueued({ bookUuid, format }))
+}
+
+/** Asks the book's source, then queues. Returns the source's refusal, if any. */
+export async function acceptDownload(
+  dispatch: AppDispatch,
+  request: DownloadRequest,
+): Promise<EndpointError | null> {
+  const { bookUuid, format, forOpen, onlyIfQueued } = request
+  const server = await db
+    .selectFrom('book')
+    .innerJoin('server', 'server.uuid', 'book.serverUuid')
+    .select('server.provider')
     .where('book.uuid', '=', bookUuid)
     .executeTakeFirst()
-  const { serverUuid = null, serverProvider: provider = null } = book ?? {}
-  if (provider === 'patreon_manual')
-    return format === 'ebook' ? { by: 'serials' } : { error: 'Patreon books are text only.' }
-  if (format === 'audiobook')
-    logger.warn(`[downloadBook] audiobook ${bookUuid} serverUuid=${serverUuid ?? 'none'}`)
-  if (!book || !serverUuid) return { by: 'queue' }
-
-  const about = { serverUuid, title: book.title, author: book.authors[0]?.name ?? null }
-  if (provider === 'opds_manual') {
-    // a catalogue's readaloud is an ebook
-    const heard = format === 'audiobook'
-    const acquisitionUrl = await getBookSourceUrl(bookUuid, heard ? 'audiobook' : 'ebook')
-    if (!acquisitionUrl || !book.opdsEntryId) return noUrl
-    return {
-      by: 'opds',
-      download: {
-        ...about,
-        opdsEntryId: book.opdsEntryId,
-        coverUrl: heard ? book.audiobookCoverUrl : book.ebookCoverUrl,
-        acquisitionUrl,
-        format: heard ? 'audiobook' : 'ebook',
-        jumpQueue: forOpen,
-      },
-    }
-  }
-  if (format === 'audiobook' && provider === 'plex_manual') return { by: 'plex' }
-  if (format === 'audiobook' && provider === 'audiobookshelf_manual') {
-    if (!book.opdsEntryId) {
-      logger.warn(
-        `[downloadBook] ABS book ${bookUuid} has no opdsEntryId; cannot route to the ABS downloader`,
-      )
-      return noItem
-    }
-    const coverUrl = book.audiobookCoverUrl
-    return { by: 'audiobookshelf', download: { ...about, absItemId: book.opdsEntryId, coverUrl, format } }
-  }
-  return { by: 'queue' }
-}
-
-/**
- * Takes an entry of a catalogue into the library, if it isn't there yet. Gives the book's uuid. As one transaction, so
- * that an entry that is asked for twice is still one book.
- */
-const takeOpdsBook = (download: OpdsDownload): Promise<string> =>
-  db.transaction().execute(async (transaction) => {
-    const { serverUuid, opdsEntryId, title, author, coverUrl, acquisitionUrl: sourceUrl, format } = download
-    const known = await transaction
-      .selectFrom('book')
-      .select('uuid')
-      .where('serverUuid', '=', serverUuid)
-      .where('opdsEntryId', '=', opdsEntryId)
-      .executeTakeFirst()
-    const bookUuid = known?.uuid ?? randomUUID()
-    if (!known) {
-      const cover = format === 'ebook' ? { ebookCoverUrl: coverUrl } : { audiobookCoverUrl: coverUrl }
-      const creators = author ? [{ uuid: randomUUID(), name: author, fileAs: author, role: 'aut' }] : []
-      await createBook(
-        { uuid: bookUuid, title, serverUuid, opdsEntryId, ...cover },
-        { creators },
-        transaction,
-      )
-    }
-    // a book that came as the one format may lack the other's row
-    await transaction
-      .insertInto(format as 'ebook')
-      .values({ uuid: randomUUID(), bookUuid, sourceUrl })
-      .onConflict((conflict) =>
-        conflict
-          .column('bookUuid')
-          .doUpdateSet({ sourceUrl })
-          .where((is) =>
-            is.or([
-              is(`${format}.sourceUrl` as 'ebook.sourceUrl', 'is', null),
-              is(`${format}.sourceUrl` as 'ebook.sourceUrl', '=', ''),
-            ]),
-          ),
-      )
-      .execute()
-    return bookUuid
-  })
-
-/** Gives the uuid of the entry's book. */
-export async function queueOpdsBook(download: OpdsDownload): Promise<string> {
-  const { acquisitionUrl, format, jumpQueue } = download
-  const bookUuid = await takeOpdsBook(download)
-  opdsAcquisitionUrls.set(handoffKey(bookUuid, format), acquisitionUrl)
-  await addBookToDownloadQueue(bookUuid, format, { jumpQueue })
-  return bookUuid
+  // a queued row that its source refuses must fail in its run, or it would hold its place in the queue for ever
+  const accept = onlyIfQueued ? undefined : (await loadProvider(server?.provider))?.download?.accept
+  const answer = (await accept?.({ bookUuid, format })) ?? {}
+  if ('error' in answer) return answer
+  const jumpQueue = forOpen || answer.jumpQueue
+  await queueDownload(dispatch, { bookUuid, format: answer.format ?? format }, { jumpQueue, onlyIfQueued })
+  return null
 }

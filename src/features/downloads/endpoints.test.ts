@@ -9,16 +9,17 @@ import { currentDialog } from '#app/platform/display/dialogs.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { ttsGenerationCancelRequested } from '#app/store/actions.ts'
-import { startAppListening } from '#app/store/listening.ts'
+import { listenerMiddleware, startAppListening } from '#app/store/listening.ts'
 import { store } from '#app/startup/store.ts'
 import { bookDownloadEndpoints } from './endpoints.ts'
 import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
-import { getOpdsAcquisitionUrl } from './download-handoffs.ts'
-import type { DownloadRequest, OpdsDownload } from './download-request.ts'
+import type { DownloadRequest } from './download-request.ts'
+import { type OpdsDownload, opdsDownloadEndpoints } from '#app/services/opds/download-endpoints.ts'
 import { libraryReadEndpoints } from '#app/features/library/index-endpoints.ts'
 import { findDownloadRowPaths, markRowRemoved } from './removed-downloads.ts'
 
-const { cancelDownload, deleteBook, downloadBook, downloadOpdsBook } = bookDownloadEndpoints.endpoints
+const { cancelDownload, deleteBook, downloadBook } = bookDownloadEndpoints.endpoints
+const { downloadOpdsBook } = opdsDownloadEndpoints.endpoints
 
 const download = (request: DownloadRequest) => store.dispatch(downloadBook.initiate(request))
 const codeOf = async (request: DownloadRequest) => {
@@ -57,7 +58,11 @@ async function addBook(
   setBookStorageDir(uuid, `Books/${uuid}`)
 }
 
-beforeAll(openLibrary)
+beforeAll(async () => {
+  // the requests alone: no run takes up what they queue
+  listenerMiddleware.clearListeners()
+  await openLibrary()
+})
 beforeEach(async () => {
   for (const table of ['ebook', 'audiobook', 'readaloud', 'book', 'server'] as const)
     await db.deleteFrom(table).execute()
@@ -110,23 +115,6 @@ test('a source that is switched off, and a connection that may not be used', asy
   vi.unstubAllGlobals()
   await setPreference('network', {} as GlobalPreferences['network'])
   expect((await download(request)).error).toBeUndefined()
-})
-
-test('books of catalogues and serials go to whoever fetches them', async () => {
-  await addBook('post', { server: 'patreon_manual' })
-  expect((await download({ bookUuid: 'post', format: 'audiobook' })).error).toMatchObject({
-    error: 'Patreon books are text only.',
-  })
-  await download({ bookUuid: 'post', format: 'ebook' })
-  expect(await rowOf('post', 'ebook')).toMatchObject({ downloadStatus: 'DOWNLOADING' })
-
-  const sourceUrl = 'http://catalogue/book.epub'
-  await addBook('listed', { server: 'opds_manual', opdsEntryId: 'entry' }, { sourceUrl })
-  // its readaloud is its ebook
-  expect((await download({ bookUuid: 'listed', format: 'readaloud' })).error).toBeUndefined()
-  await expect.poll(async () => (await rowOf('listed', 'ebook'))?.downloadStatus).toBe('DOWNLOADING')
-  expect(getOpdsAcquisitionUrl('listed', 'ebook')).toBe(sourceUrl)
-  expect(getOpdsAcquisitionUrl('listed', 'ebook')).toBeNull()
 })
 
 test('an entry of a catalogue becomes one book, with every format that is fetched', async () => {

@@ -1,34 +1,32 @@
 import { reloadCarPlayLibrary } from '#app/core/native/absent-features.ts'
 import { logger } from '#app/core/logging/logger.ts'
-import { db } from '#app/database/handles.ts'
 import { deleteLocalBookFiles, getDownloadedBytes } from '#app/database/storage/book-files.ts'
 import { deleteBook } from '#app/database/books/book-removal.ts'
 import { loadBudgetState, targetKey } from '#app/database/storage/download-budget.ts'
 import {
-  addBookToDownloadQueue,
   type DownloadedBook,
   getDownloadedOrDownloadingBooks,
   removeBookDownloads,
   resetDownloadFailedAttempts,
   setDownloadOrigin,
 } from '#app/database/storage/download-rows.ts'
-import { narrationCascadeFor, narrationOf, removeGeneratedNarration } from '#app/features/narration/queries.ts'
-import { cancelShowDownload, getPodcast } from '#app/features/podcasts/queries.ts'
+import {
+  narrationCascadeFor,
+  narrationOf,
+  removeGeneratedNarration,
+} from '#app/features/narration/queries.ts'
+import { cancelShowDownload } from '#app/features/podcasts/episode-files.ts'
+import { getPodcast } from '#app/features/podcasts/queries.ts'
 import { setReadaloudSwapRequested } from '#app/features/readalouds/swap.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import { ttsGenerationCancelRequested } from '#app/store/actions.ts'
-import type { AppDispatch, RootState } from '#app/startup/store.ts'
-import { attempt, attemptWrite, queryWithSqliteRetry } from '#app/store/attempts.ts'
-import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
-import {
-  type DownloadRequest,
-  downloadRefusal,
-  fetchingOf,
-  networkRefusal,
-  type OpdsDownload,
-  queueOpdsBook,
-} from './download-request.ts'
+import type { AppDispatch, RootState } from '#app/store/types.ts'
+import { attempt, attemptWrite } from '#app/store/attempts.ts'
+import { stopDownload } from './claims.ts'
+import { acceptDownload, type DownloadRequest, downloadRefusal } from './download-request.ts'
+import { BOOK_FORMATS } from './queries.ts'
+import { cleanupAfterDownloadRemoved } from './storage/cleanup.ts'
 import { type EndpointError, localApi } from '#app/store/local-api.ts'
 import { findDownloadRowPaths, markRowRemoved, rowAt } from './removed-downloads.ts'
 
@@ -45,54 +43,6 @@ type Removal = Omit<Cancelling, 'format'> & {
   deleteRecord?: boolean
 }
 
-/** Sources that fetch in their own way add these to the cache. Their failures are theirs. */
-const startSourceDownload = (name: 'downloadPlexBook' | 'downloadAbsBook', download: object) => {
-  type Starting = { initiate: (download: object, options: { track: false }) => Parameters<AppDispatch>[0] }
-  return (localApi.endpoints as unknown as Record<string, Starting>)[name]!.initiate(download, {
-    track: false,
-  })
-}
-
-/** Gives why nobody can. */
-async function fetchBook(request: DownloadRequest, dispatch: AppDispatch): Promise<EndpointError | null> {
-  const { bookUuid, format, forOpen } = request
-  const fetching = await fetchingOf(request)
-  if ('error' in fetching) return fetching
-  switch (fetching.by) {
-    case 'queue':
-      await addBookToDownloadQueue(bookUuid, format, { jumpQueue: forOpen })
-      break
-    case 'serials':
-      // its chapters are put together once this has succeeded
-      await db
-        .updateTable('ebook')
-        .set({ downloadStatus: 'DOWNLOADING', downloadProgress: 0 })
-        .where('bookUuid', '=', bookUuid)
-        .execute()
-      break
-    case 'opds':
-      void dispatch(
-        bookDownloadEndpoints.endpoints.downloadOpdsBook.initiate(fetching.download, { track: false }),
-      )
-      break
-    case 'plex':
-      logger.warn(`[downloadBook] dispatching downloadPlexBook for ${bookUuid}`)
-      void dispatch(startSourceDownload('downloadPlexBook', { bookUuid }))
-      break
-    case 'audiobookshelf':
-      await addBookToDownloadQueue(bookUuid, format)
-      dispatch(
-        bookRecordEndpoints.util.updateQueryData('getBook', { uuid: bookUuid }, (book) => {
-          if (book?.audiobook)
-            Object.assign(book.audiobook, { downloadStatus: 'DOWNLOADING', downloadProgress: 0 })
-        }),
-      )
-      void dispatch(startSourceDownload('downloadAbsBook', fetching.download))
-  }
-  return null
-}
-
-const allFormats = ['ebook', 'audiobook', 'readaloud'] as const
 /** The download counts as removed even when some of its files can't be deleted. */
 async function deleteFiles(bookUuid: string, formats: readonly BookFormat[]): Promise<void> {
   for (const format of formats)
@@ -102,6 +52,8 @@ async function deleteFiles(bookUuid: string, formats: readonly BookFormat[]): Pr
 }
 
 async function remove({ bookUuid, format, deleteRecord }: Removal, dispatch: AppDispatch): Promise<void> {
+  const formats = format && !deleteRecord ? [format] : BOOK_FORMATS
+  await Promise.all(formats.map((each) => stopDownload(bookUuid, each)))
   const cascade = narrationCascadeFor({ format, deleteRecord, ...(await narrationOf(bookUuid)) })
   if (cascade.cancelJob) dispatch(ttsGenerationCancelRequested({ bookUuid }))
   if (cascade.removeNarration) {
@@ -113,7 +65,8 @@ async function remove({ bookUuid, format, deleteRecord }: Removal, dispatch: App
     return deleteLocalBookFiles(bookUuid)
   }
   await removeBookDownloads(bookUuid, format)
-  await deleteFiles(bookUuid, format ? [format] : allFormats)
+  await deleteFiles(bookUuid, formats)
+  await cleanupAfterDownloadRemoved(bookUuid, dispatch)
 }
 
 const reloadCarLibrary = () => reloadCarPlayLibrary().catch(() => {})
@@ -133,7 +86,7 @@ export const bookDownloadEndpoints = localApi.injectEndpoints({
             await resetDownloadFailedAttempts(bookUuid, format)
             await setDownloadOrigin(bookUuid, format, origin)
           }
-          return fetchBook(request, dispatch)
+          return acceptDownload(dispatch, request)
         })
         const error = begun.error ?? begun.data
         return error ? { error } : { data: null }
@@ -148,18 +101,11 @@ export const bookDownloadEndpoints = localApi.injectEndpoints({
       },
       invalidatesTags: ['Books'],
     }),
-    downloadOpdsBook: build.mutation<{ bookUuid: string }, OpdsDownload>({
-      async queryFn(download) {
-        const error = await networkRefusal()
-        if (error) return { error }
-        return queryWithSqliteRetry(async () => ({ bookUuid: await queueOpdsBook(download) }))
-      },
-      invalidatesTags: ['Books'],
-    }),
 
     cancelDownload: build.mutation<null, Cancelling>({
       queryFn: ({ bookUuid, format }) =>
         attemptWrite(async () => {
+          await stopDownload(bookUuid, format)
           if (format === 'readaloud') await setReadaloudSwapRequested(bookUuid, null)
           if (format === 'audiobook' && (await getPodcast(bookUuid))) await cancelShowDownload(bookUuid)
           else {
@@ -214,9 +160,10 @@ export const bookDownloadEndpoints = localApi.injectEndpoints({
       queryFn: () =>
         attempt(async () => {
           const here = (await getDownloadedOrDownloadingBooks()).flatMap((book) =>
-            allFormats
-              .filter((format) => book[`${format}Status`] === 'DOWNLOADED')
-              .map((format) => ({ bookUuid: book.uuid, format })),
+            BOOK_FORMATS.filter((format) => book[`${format}Status`] === 'DOWNLOADED').map((format) => ({
+              bookUuid: book.uuid,
+              format,
+            })),
           )
           const bytes = await Promise.all(
             here.map(({ bookUuid, format }) => getDownloadedBytes(bookUuid, format)),
@@ -242,7 +189,6 @@ export const bookDownloadEndpoints = localApi.injectEndpoints({
 
 export const {
   useDownloadBookMutation,
-  useDownloadOpdsBookMutation,
   useCancelDownloadMutation,
   useDeleteBookMutation,
   useFinishDownloadRemovalsMutation,

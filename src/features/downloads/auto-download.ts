@@ -1,0 +1,91 @@
+import { logger } from '#app/core/logging/logger.ts'
+import { type EntrySource, getEntryBook } from '#app/database/entries/entry-books.ts'
+import { getBooksOnList } from '#app/database/entries/entry-lists.ts'
+import { getPreferences } from '#app/database/preferences.ts'
+import { getList, getLists } from '#app/database/shelves/reading-lists.ts'
+import type { DownloadTarget } from '#app/database/storage/download-budget.ts'
+import { buildEntryFormatRows } from '#app/features/library/format-rows.ts'
+import type { AppDispatch } from '#app/store/types.ts'
+import { bookDownloadEndpoints } from './endpoints.ts'
+import { queueMissingDownload } from './queries.ts'
+
+/* Lists whose books should be on the device. While a download limit is set, the storage budget serves them instead. */
+
+type ListedBook = {
+  uuid: string
+  sources: readonly EntrySource[]
+  entryPosition?: { bookUuid: string } | null
+}
+
+/** A readaloud holds both text and audio, so it is fetched alone. */
+export function autoDownloadTargets(book: ListedBook): (DownloadTarget & { missing: boolean })[] {
+  const copy = book.entryPosition?.bookUuid
+  const preferred = { ebook: copy, audiobook: copy, readaloud: copy }
+  const held = buildEntryFormatRows({ ownUuid: book.uuid, sources: book.sources, preferred }).flatMap(
+    ({ format, holderUuid, state }) =>
+      holderUuid && state !== 'not-created'
+        ? [{ bookUuid: holderUuid, format, missing: state === 'downloadable' || state === 'streamable' }]
+        : [],
+  )
+  const readaloud = held.filter(({ format }) => format === 'readaloud')
+  return readaloud.length ? readaloud : held
+}
+const missingTargets = (book: ListedBook) => autoDownloadTargets(book).filter(({ missing }) => missing)
+
+export const isDownloadLimitOn = async (): Promise<boolean> =>
+  (await getPreferences()).downloadLimit.bytes !== null
+
+/** Lists in their order, each with its books in its own order. */
+export async function getAutoDownloadBooks(): Promise<ListedBook[]> {
+  const lists = (await getLists()).filter(({ autoDownload }) => autoDownload)
+  return (await Promise.all(lists.map(({ uuid }) => getBooksOnList(uuid)))).flat()
+}
+
+/** A refusal is only logged, as `name` and its code. */
+export async function requestAutoDownload(
+  dispatch: AppDispatch,
+  { bookUuid, format }: DownloadTarget,
+  name: string,
+): Promise<void> {
+  const { error } = await dispatch(
+    bookDownloadEndpoints.endpoints.downloadBook.initiate({ bookUuid, format, origin: 'auto' }),
+  )
+  if (error) logger.warn(`${name} refused${error.code ? ` (${error.code})` : ''}`)
+}
+
+async function downloadAvailableFormats(dispatch: AppDispatch, book: ListedBook): Promise<void> {
+  for (const target of missingTargets(book)) {
+    const { format, bookUuid } = target
+    logger.info(`[TBR][auto-download] downloading ${format} for ${book.uuid} from ${bookUuid}`)
+    await requestAutoDownload(dispatch, target, `[TBR][auto-download] ${format} for ${book.uuid}`)
+  }
+}
+
+export async function downloadNewListMembers(
+  dispatch: AppDispatch,
+  memberships: readonly { bookUuid: string; listUuid: string }[],
+): Promise<void> {
+  if (await isDownloadLimitOn()) return
+  const lists = new Set((await getLists()).filter((list) => list.autoDownload).map(({ uuid }) => uuid))
+  for (const { bookUuid, listUuid } of memberships) {
+    const book = lists.has(listUuid) ? await getEntryBook(bookUuid).catch(() => null) : null
+    if (book) await downloadAvailableFormats(dispatch, book)
+  }
+}
+
+export async function backfillList(dispatch: AppDispatch, listUuid: string): Promise<void> {
+  if (!(await getList(listUuid))?.autoDownload || (await isDownloadLimitOn())) return
+  const books = await getBooksOnList(listUuid)
+  logger.info(`[List][auto-download] backfilling ${books.length} book(s) for list ${listUuid}`)
+  for (const book of books) await downloadAvailableFormats(dispatch, book)
+}
+
+/** Queues what the lists lack, without waking the queue. Returns how many formats. */
+export async function queueAutoDownloadListBooks(): Promise<number> {
+  if (await isDownloadLimitOn()) return 0
+  let count = 0
+  for (const target of (await getAutoDownloadBooks()).flatMap(missingTargets))
+    if (await queueMissingDownload(target)) count++
+  if (count) logger.info(`[auto-download] queued ${count} format(s) from auto-download lists`)
+  return count
+}

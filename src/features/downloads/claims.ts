@@ -1,0 +1,42 @@
+import { anonId, trail } from '#app/core/reporting/repro-trail.ts'
+import type { BookFormat } from '#app/database/schema.ts'
+import { targetKey } from '#app/database/storage/download-budget.ts'
+
+/* A run claims its format of a book, so that no two runs write the same files and a removal can stop it. */
+
+export type DownloadOutcome = 'done' | 'failed' | 'cancelled' | 'skipped'
+type Claim = { controller: AbortController; ended: PromiseWithResolvers<void> }
+const claims = new Map<string, Claim>()
+
+/** Returns the signal that stops the run, or null when another run has the claim. */
+export function claimDownload(bookUuid: string, format: BookFormat): AbortSignal | null {
+  const key = targetKey({ bookUuid, format })
+  if (claims.has(key)) return null
+  const controller = new AbortController()
+  claims.set(key, { controller, ended: Promise.withResolvers() })
+  trail('download.start', { book: anonId(bookUuid), format })
+  return controller.signal
+}
+
+export function releaseDownload(bookUuid: string, format: BookFormat, outcome: DownloadOutcome): void {
+  const key = targetKey({ bookUuid, format })
+  const claim = claims.get(key)
+  if (!claim) return
+  claims.delete(key)
+  claim.ended.resolve()
+  trail('download.end', { book: anonId(bookUuid), format, outcome })
+}
+
+export const isDownloadInFlight = (bookUuid: string, format: BookFormat): boolean =>
+  claims.has(targetKey({ bookUuid, format }))
+export const inFlightDownloadCount = (): number => claims.size
+
+export async function waitForDownloadEnd(bookUuid: string, format: BookFormat): Promise<void> {
+  await claims.get(targetKey({ bookUuid, format }))?.ended.promise
+}
+
+/** Resolves once the run, if there is one, writes no more files. */
+export function stopDownload(bookUuid: string, format: BookFormat): Promise<void> {
+  claims.get(targetKey({ bookUuid, format }))?.controller.abort()
+  return waitForDownloadEnd(bookUuid, format)
+}

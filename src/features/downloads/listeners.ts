@@ -1,0 +1,75 @@
+import { isAnyOf } from '@reduxjs/toolkit'
+import { logger } from '#app/core/logging/logger.ts'
+import { listEndpoints } from '#app/features/library/list-endpoints.ts'
+import { onNetworkChange } from '#app/platform/network-state.ts'
+import { listMembershipsArrived, migrationsComplete, sourceSynced } from '#app/store/actions.ts'
+import { startAppListening } from '#app/store/listening.ts'
+import { backfillList, downloadNewListMembers } from './auto-download.ts'
+import { downloadQueued } from './download-request.ts'
+import { bookDownloadEndpoints } from './endpoints.ts'
+import { advanceDownloadQueue, signalDownloadQueue } from './queue.ts'
+import { recoverDownloads } from './recovery.ts'
+import { runDownload } from './runners/run-download.ts'
+import { startAutoDeleteListeners } from './storage/auto-delete.ts'
+import { startStorageBudgetListeners } from './storage/budget.ts'
+import { scheduleLibraryCleanupAfterSync } from './storage/cleanup.ts'
+import { startDownloadWhileStreamingListener } from './while-streaming.ts'
+
+export function startDownloadListeners(): void {
+  const { cancelDownload, deleteBook } = bookDownloadEndpoints.endpoints
+  const { addBookToList, updateList } = listEndpoints.endpoints
+
+  startAppListening({
+    actionCreator: downloadQueued,
+    effect: ({ payload }, { dispatch }) => runDownload(payload, dispatch),
+  })
+  startAppListening({
+    matcher: isAnyOf(cancelDownload.matchFulfilled, deleteBook.matchFulfilled),
+    async effect(_, { dispatch }) {
+      await advanceDownloadQueue(dispatch, { reason: 'cancel' })
+    },
+  })
+  startAppListening({
+    actionCreator: sourceSynced,
+    async effect({ payload }, { dispatch }) {
+      scheduleLibraryCleanupAfterSync(payload.serverUuid, dispatch)
+      await signalDownloadQueue(dispatch, 'server sync success')
+    },
+  })
+  startAppListening({
+    actionCreator: migrationsComplete,
+    async effect(_, listener) {
+      const { dispatch } = listener
+      listener.unsubscribe()
+      // the platform tells only changes, and one from mobile data to Wi-Fi frees the queue as well
+      onNetworkChange(({ isConnected }) => {
+        if (!isConnected) return
+        signalDownloadQueue(dispatch, 'connectivity restored').catch((error: unknown) =>
+          logger.warn('[downloadDrainSignals] drain failed', error),
+        )
+      })
+      logger.debug('[downloadDrainSignals] network-state listener registered for queue drains')
+      await recoverDownloads(dispatch)
+    },
+  })
+
+  startAppListening({
+    matcher: addBookToList.matchFulfilled,
+    effect: ({ meta }, { dispatch }) => downloadNewListMembers(dispatch, [meta.arg.originalArgs]),
+  })
+  startAppListening({
+    actionCreator: listMembershipsArrived,
+    effect: ({ payload }, { dispatch }) => downloadNewListMembers(dispatch, payload.memberships),
+  })
+  startAppListening({
+    matcher: updateList.matchFulfilled,
+    async effect({ meta }, { dispatch }) {
+      const { uuid, patch } = meta.arg.originalArgs
+      if (patch.autoDownload) await backfillList(dispatch, uuid)
+    },
+  })
+
+  startDownloadWhileStreamingListener()
+  startStorageBudgetListeners()
+  startAutoDeleteListeners()
+}

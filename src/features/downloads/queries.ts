@@ -1,0 +1,160 @@
+import { type RawBuilder, sql } from 'kysely'
+import { logger } from '#app/core/logging/logger.ts'
+import { db } from '#app/database/handles.ts'
+import { getPreferences } from '#app/database/preferences.ts'
+import type { BookFormat, DownloadStatus } from '#app/database/schema.ts'
+import type { DownloadTarget } from '#app/database/storage/download-budget.ts'
+import { downloadSourceIsOn, getDownloadSources } from '#app/database/storage/download-sources.ts'
+import type { DownloadFailureKind, QueuedDownload } from './queue-rules.ts'
+
+/* The queue's reads and writes. Each write names the states it may leave, so a late one can't undo a cancel. */
+
+export const BOOK_FORMATS = ['ebook', 'audiobook', 'readaloud'] as const
+
+/** The same select over the three format tables. */
+export const fromEveryFormat = (select: (format: BookFormat) => RawBuilder<unknown>): RawBuilder<unknown> =>
+  sql.join(BOOK_FORMATS.map(select), sql` union all `)
+
+/** In queue order, without those whose source is switched off. */
+export async function getQueuedDownloads(): Promise<QueuedDownload[]> {
+  const { rows } = await sql<QueuedDownload>`${fromEveryFormat(
+    (format) => sql`select book_uuid, ${sql.lit(format)} as format, download_queue_position,
+      download_failed_attempts, updated_at from ${sql.table(format)} where download_status = 'QUEUED'
+      ${format === 'readaloud' ? sql`and generated is not 'true'` : sql``}`,
+  )} order by download_queue_position`.execute(db)
+  if (!rows.length) return rows
+  const [sources, { podcasts }] = await Promise.all([
+    getDownloadSources(rows.map(({ bookUuid }) => bookUuid)),
+    getPreferences(),
+  ])
+  return rows.filter(({ bookUuid }) => {
+    const source = sources.get(bookUuid)
+    return !source || downloadSourceIsOn(source, { podcastsOn: podcasts.enabled })
+  })
+}
+
+export async function getDownloadsWithStatus(...statuses: DownloadStatus[]): Promise<DownloadTarget[]> {
+  const { rows } = await sql<DownloadTarget>`${fromEveryFormat(
+    (format) => sql`select book_uuid, ${sql.lit(format)} as format from ${sql.table(format)}
+      where download_status in (${sql.join(statuses)})`,
+  )}`.execute(db)
+  return rows
+}
+/** Two formats of one book count once. */
+export const countInFlightDownloads = async (): Promise<number> =>
+  new Set((await getDownloadsWithStatus('DOWNLOADING')).map(({ bookUuid }) => bookUuid)).size
+
+export async function getDownloadStatus({
+  bookUuid,
+  format,
+}: DownloadTarget): Promise<DownloadStatus | null> {
+  const row = await db
+    .selectFrom(format)
+    .select('downloadStatus')
+    .where('bookUuid', '=', bookUuid)
+    .executeTakeFirst()
+  return row?.downloadStatus ?? null
+}
+
+/** Returns false when the row is gone or in another state. */
+async function transition(
+  { bookUuid, format }: DownloadTarget,
+  from: readonly DownloadStatus[],
+  to: DownloadStatus,
+  columns: RawBuilder<unknown> = sql``,
+): Promise<boolean> {
+  const { numAffectedRows } = await sql`update ${sql.table(format)} set download_status = ${to} ${columns}
+    where book_uuid = ${bookUuid} and download_status in (${sql.join(from)})`.execute(db)
+  return Boolean(numAffectedRows)
+}
+
+/** A second request can put a running download's row back to "QUEUED". */
+const RUNNING: DownloadStatus[] = ['DOWNLOADING', 'QUEUED', 'PAUSED']
+
+export const writeDownloadProgress = (target: DownloadTarget, progress: number): Promise<boolean> =>
+  transition(
+    target,
+    RUNNING,
+    'DOWNLOADING',
+    sql`, download_progress = ${progress}, download_last_error = null`,
+  )
+
+export const markDownloaded = (target: DownloadTarget): Promise<boolean> =>
+  transition(
+    target,
+    RUNNING,
+    'DOWNLOADED',
+    sql`, download_progress = 100, download_failed_attempts = 0, download_last_error = null`,
+  )
+
+export const requeueInterruptedDownload = (target: DownloadTarget): Promise<boolean> =>
+  transition(
+    target,
+    ['DOWNLOADING', 'PAUSED'],
+    'QUEUED',
+    sql`, download_progress = 0, download_failed_attempts = download_failed_attempts + 1`,
+  )
+
+export const queueUnwantedDownload = (target: DownloadTarget): Promise<boolean> =>
+  transition(target, ['NONE'], 'QUEUED', sql`, download_failed_attempts = 0`)
+export const queueMissingDownload = (target: DownloadTarget): Promise<boolean> =>
+  transition(target, ['NONE', 'ERROR'], 'QUEUED')
+
+/** Returns which attempt this was, or null when the row has been removed or finished meanwhile. */
+export function recordDownloadFailure(
+  { bookUuid, format }: DownloadTarget,
+  kind: DownloadFailureKind,
+  message: string,
+): Promise<number | null> {
+  const lastPosition = sql`(select max(download_queue_position) from (${fromEveryFormat(
+    (each) => sql`select download_queue_position from ${sql.table(each)}`,
+  )}))`
+  const outcome =
+    kind === 'permanent'
+      ? sql`download_status = 'ERROR'`
+      : sql`download_status = 'QUEUED', download_failed_attempts = download_failed_attempts + 1,
+          download_queue_position = iif(download_queue_position > 0, download_queue_position, ${lastPosition} + 1)`
+  return db.transaction().execute(async (transaction) => {
+    const row = await transaction
+      .selectFrom(format)
+      .select(['downloadStatus', 'downloadFailedAttempts'])
+      .where('bookUuid', '=', bookUuid)
+      .executeTakeFirst()
+    if (!row || row.downloadStatus === 'NONE' || row.downloadStatus === 'DOWNLOADED') return null
+    await sql`update ${sql.table(format)} set ${outcome}, download_progress = 0, download_last_error = ${message}
+      where book_uuid = ${bookUuid}`.execute(transaction)
+    return row.downloadFailedAttempts + 1
+  })
+}
+
+async function requeueFailed(condition: (format: BookFormat) => RawBuilder<unknown>): Promise<number> {
+  let count = 0
+  for (const format of BOOK_FORMATS) {
+    const { numAffectedRows } = await sql`update ${sql.table(format)}
+      set download_status = 'QUEUED', download_progress = 0, download_failed_attempts = 0, download_last_error = null
+      where download_status = 'ERROR' and ${condition(format)}`.execute(db)
+    count += Number(numAffectedRows ?? 0)
+  }
+  return count
+}
+const wasRefused = sql`(download_last_error like '%HTTP 401%' or download_last_error like '%HTTP 403%')`
+
+/** Gives failed downloads another try, except those that would fail the same way. Returns how many. */
+export async function sweepFailedDownloads(): Promise<number> {
+  const count = await requeueFailed(
+    (format) => sql`(download_last_error is null
+      or not (${wasRefused} or download_last_error like '%has no serverBookUuid%'))
+      ${format === 'readaloud' ? sql`and status is not 'ALIGNED'` : sql``}`,
+  )
+  if (count) logger.info(`[downloadListener] returned ${count} previously-failed download(s) to the queue`)
+  return count
+}
+
+/** After a sign-in: what the server had refused waits again. Returns how many. */
+export async function requeueSignInFailedDownloads(serverUuid: string): Promise<number> {
+  const count = await requeueFailed(
+    () => sql`${wasRefused} and book_uuid in (select uuid from book where server_uuid = ${serverUuid})`,
+  )
+  if (count) logger.info(`[failedDownloads] signed in again: ${count} refused download(s) back in the queue`)
+  return count
+}

@@ -1,0 +1,102 @@
+import type { DownloadTarget } from '#app/database/storage/download-budget.ts'
+import { errorText } from '#app/lib/error-text.ts'
+
+/* What a failed download means, and when it may be tried again. */
+
+export const DOWNLOAD_INITIAL_ACTIVITY_TIMEOUT_MS = 60_000
+export const DOWNLOAD_STALL_TIMEOUT_MS = 180_000
+
+const PERMANENT_DOWNLOAD_HTTP_STATUS_CODES = [400, 401, 403, 404, 405, 410]
+const PERMANENT_TEXTS = [
+  'not enough storage',
+  'no space left',
+  'ENOSPC',
+  'disk is full',
+  'insufficient storage',
+  'no acquisition url',
+  'no download url',
+  'not associated with a plex server',
+  'not from a plex server',
+  'did not originate from a server',
+  'has no serverbookuuid',
+  'has no tracks',
+  'has no audio files',
+  'has no media parts',
+  'has no playable readingorder',
+  'book_error_openFailed',
+  'book_error_publicationIsNotValid',
+  'changed on bookorbit',
+].map((text) => text.toLowerCase())
+
+const fieldOf = (error: unknown, name: string): unknown =>
+  typeof error === 'object' && error !== null ? Reflect.get(error, name) : undefined
+export function downloadErrorMessage(error: unknown): string {
+  const message = fieldOf(error, 'message')
+  if (typeof message === 'string') return message
+  return error === null || error === undefined ? '' : errorText(error)
+}
+export const httpStatusInMessage = (error: unknown): string | undefined =>
+  /HTTP\s+(\d{3})/i.exec(downloadErrorMessage(error))?.[1]
+const hasStatus = (error: unknown, codes: readonly number[]) =>
+  codes.some((code) => code === fieldOf(error, 'status') || String(code) === httpStatusInMessage(error))
+
+export type DownloadFailureKind = 'permanent' | 'transient'
+/** A transient failure returns to the queue; a permanent one waits for the user. */
+export function classifyDownloadError(error: unknown): DownloadFailureKind {
+  const message = downloadErrorMessage(error).toLowerCase()
+  return hasStatus(error, PERMANENT_DOWNLOAD_HTTP_STATUS_CODES) ||
+    PERMANENT_TEXTS.some((text) => message.includes(text))
+    ? 'permanent'
+    : 'transient'
+}
+
+/** The server no longer has the file. A book that only moved on its server comes back with the next sync. */
+export const isSourceGone = (error: unknown): boolean =>
+  fieldOf(error, 'name') !== 'BookOrbitBookMovedError' && hasStatus(error, [404, 410])
+
+const CAUSES = [
+  [/Incomplete download|LR_DL_TRUNCATED/i, 'truncated'],
+  [/stalled|timed out/i, 'stalled'],
+  [/storage|space/i, 'storage'],
+  [/HTTP\s+\d{3}/i, 'http'],
+  [/extract|zip/i, 'extract'],
+  [/offline|network|connection|internet/i, 'network'],
+] as const
+/** A label for crash reports. */
+export const downloadFailureCause = (error: unknown): string =>
+  CAUSES.find(([pattern]) => pattern.test(downloadErrorMessage(error)))?.[1] ?? 'other'
+
+const MAX_MESSAGE_LENGTH = 200
+/** The text that is stored on the format's row. */
+export function toDownloadFailureMessage(error: unknown): string {
+  const message = downloadErrorMessage(error).replace(/\s+/g, ' ').trim() || 'Unknown error'
+  return message.length > MAX_MESSAGE_LENGTH ? `${message.slice(0, MAX_MESSAGE_LENGTH - 1)}…` : message
+}
+
+const BACKOFF_MS = [0, 30_000, 60_000, 300_000, 900_000]
+export const getRequeueBackoffMs = (attempts: number): number =>
+  BACKOFF_MS[Math.min(Math.max(0, Math.floor(attempts)), BACKOFF_MS.length - 1)] ?? 0
+
+/** SQLite writes UTC without saying so. */
+export function parseSqliteUtcTimestamp(text: string | null | undefined): number | null {
+  if (!text) return null
+  const time = Date.parse(text.includes('T') ? text : `${text.replace(' ', 'T')}Z`)
+  return Number.isFinite(time) ? time : null
+}
+
+export type QueuedDownload = DownloadTarget & { downloadFailedAttempts: number; updatedAt: string }
+/** The back-off counts from the row's last write, normally the one that recorded its failure. */
+export function partitionQueuedByBackoff(
+  rows: readonly QueuedDownload[],
+  now: number,
+): { eligible: QueuedDownload[]; nextEligibleInMs: number | null } {
+  const eligible: QueuedDownload[] = []
+  let nextEligibleInMs: number | null = null
+  for (const row of rows) {
+    const written = row.downloadFailedAttempts > 0 ? parseSqliteUtcTimestamp(row.updatedAt) : null
+    const wait = written === null ? 0 : written + getRequeueBackoffMs(row.downloadFailedAttempts) - now
+    if (wait <= 0) eligible.push(row)
+    else nextEligibleInMs = Math.min(wait, nextEligibleInMs ?? wait)
+  }
+  return { eligible, nextEligibleInMs }
+}

@@ -1,0 +1,77 @@
+import { extractArchive } from '#app/core/files/archives.ts'
+import { getLocalBookArchiveUrl, getLocalBookExtractedUrl } from '#app/core/files/storage-layout.ts'
+import { logger } from '#app/core/logging/logger.ts'
+import { getFormatSizes, targetKey } from '#app/database/storage/download-budget.ts'
+import { files } from '#app/platform/storage/files.ts'
+import { describeTarget, type DownloadJob, downloadStage, enterStage } from './download-job.ts'
+import { prepareAudiobook, preparePublication } from './prepare.ts'
+import { downloadFileCrossPlatform, fileSize, isSuccess, type Transfer } from './transfer.ts'
+
+/* A format that comes as one archive: an EPUB, or an audiobook's ZIP with its manifest. */
+
+type ArchiveRequest = Pick<Transfer, 'url' | 'headers' | 'auth'>
+
+const archiveOf = ({ bookUuid, format }: DownloadJob) => getLocalBookArchiveUrl(bookUuid, format)
+const secondsSince = (start: number) => ((Date.now() - start) / 1000).toFixed(1)
+
+/** With what was fetched of it so far: for when the server's file is known to have changed. */
+export async function deleteArchive(job: DownloadJob): Promise<void> {
+  for (const path of [archiveOf(job), `${archiveOf(job)}.part`])
+    await files.deleteAsync(path, { idempotent: true })
+}
+
+/** Transfers the archive, replacing one that is there. */
+export async function fetchArchive(job: DownloadJob, { headers, ...request }: ArchiveRequest): Promise<void> {
+  const start = Date.now()
+  job.stage = 'downloading_archive'
+  downloadStage(job, 'fetching')
+  const status = await downloadFileCrossPlatform(job, {
+    ...request,
+    headers: { ...(job.format === 'audiobook' && { Accept: 'application/audiobook+zip' }), ...headers },
+    destPath: archiveOf(job),
+    expectedBytes: (await getFormatSizes([job.bookUuid])).get(targetKey(job)),
+    onProgress: (fraction) => job.reportProgress(fraction * 100),
+  })
+  if (!isSuccess(status)) {
+    logger.error(`Download failed with HTTP ${status} for ${describeTarget(job)}`)
+    throw new Error(`Server returned HTTP ${status} for book ${describeTarget(job)}`)
+  }
+  downloadStage(job, 'fetched')
+  const bytes = await fileSize(archiveOf(job))
+  logger.info(
+    `${job.logPrefix} transfer complete for ${describeTarget(job)} in ${secondsSince(start)}s (${bytes} bytes)`,
+  )
+}
+
+/** Unpacks the archive and stores the format's manifests. An archive that is no book is deleted, to be fetched anew. */
+export async function installArchive(job: DownloadJob): Promise<void> {
+  const start = Date.now()
+  const folder = getLocalBookExtractedUrl(job.bookUuid, job.format)
+  job.stage = 'preparing_extracted_directory'
+  await files.deleteAsync(folder, { idempotent: true })
+  await files.makeDirectoryAsync(folder, { intermediates: true })
+  try {
+    enterStage(job, 'extracting_archive')
+    downloadStage(job, 'unpacking')
+    await extractArchive(archiveOf(job), folder, (fraction) =>
+      job.reportProgress(95 + Math.floor(fraction * 4)),
+    )
+    downloadStage(job, 'unpacked')
+    logger.info(`${job.logPrefix} extraction complete for ${describeTarget(job)} in ${secondsSince(start)}s`)
+    await (job.format === 'audiobook' ? prepareAudiobook(job, folder) : preparePublication(job, folder))
+  } catch (error) {
+    await Promise.allSettled([deleteArchive(job), files.deleteAsync(folder, { idempotent: true })])
+    throw error
+  }
+}
+
+/** Both steps. An archive that an earlier attempt fetched whole is not fetched again. */
+export async function downloadArchive(job: DownloadJob, request: ArchiveRequest): Promise<void> {
+  const size = await fileSize(archiveOf(job))
+  if (size)
+    logger.info(
+      `${job.logPrefix} archive already on disk for ${describeTarget(job)} (${size} bytes), skipping transfer, extracting`,
+    )
+  else await fetchArchive(job, request)
+  await installArchive(job)
+}

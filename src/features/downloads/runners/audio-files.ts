@@ -1,0 +1,105 @@
+import { getLocalBookFileUrl } from '#app/core/files/storage-layout.ts'
+import { logger } from '#app/core/logging/logger.ts'
+import { audioFiles } from '#app/platform/storage/audio-files.ts'
+import { reportWarning, reportableError } from '#app/core/reporting/reportable-error.ts'
+import { audioEndsEarly, integrityCheckable } from '#app/features/downloads/audio-integrity.ts'
+import { DOWNLOAD_STALL_TIMEOUT_MS } from '#app/features/downloads/queue-rules.ts'
+import { files } from '#app/platform/storage/files.ts'
+import type { DownloadJob } from './download-job.ts'
+import {
+  downloadFileCrossPlatform,
+  downloadSizeMatches,
+  DownloadTimeoutError,
+  fileSize,
+  isSuccess,
+  type Transfer,
+} from './transfer.ts'
+
+/* An audiobook or a podcast that comes file by file, straight into its extracted folder. */
+
+export type AudioFile = {
+  remoteUrl: string
+  /** Made safe by `localMediaFilename`. */
+  localName: string
+  size: number | null
+}
+type Options<File> = {
+  /** In crash reports. */
+  source: string
+  /** Asked before each file: a token can expire in the course of a long book. */
+  credentials: () => Promise<Pick<Transfer, 'headers' | 'auth'>> | Pick<Transfer, 'headers' | 'auth'>
+  onFileDone?: (file: File) => Promise<unknown>
+  /** Asked at the end of the list, for episodes that were wanted meanwhile. Files already listed are passed over. */
+  more?: () => Promise<readonly File[]>
+}
+
+/** Only warns: the file is as its server has it. */
+async function checkAudioEndsEarly(job: DownloadJob, localPath: string, source: string): Promise<void> {
+  const ext = integrityCheckable(localPath)?.ext
+  if (!ext) return
+  const length = await audioFiles.audioFileLength(localPath).catch(() => null)
+  const early = length && audioEndsEarly(length)
+  if (!early) return
+  const { size, declared, percent } = early
+  logger.warn(
+    `${job.logPrefix} audio file ends early: ${size} of ${declared} bytes (${percent}%), incomplete at the source`,
+  )
+  reportWarning(
+    reportableError('SourceAudioIncomplete', `audio file ends at ${percent}% of its declared length`, {
+      tags: { 'download.source': source, 'download.format': ext },
+      extra: { size, declared },
+    }),
+  )
+}
+
+async function fetchFile<File extends AudioFile>(
+  job: DownloadJob,
+  { remoteUrl, localName, size }: File,
+  { source, credentials }: Options<File>,
+  which: string,
+  onProgress: (fraction: number) => void,
+): Promise<void> {
+  const destPath = getLocalBookFileUrl(job.bookUuid, 'audiobook', localName)
+  if (size !== null && (await fileSize(destPath)) === size)
+    return logger.info(`${job.logPrefix} skipping ${localName} (already complete)`)
+
+  await files.deleteAsync(destPath, { idempotent: true })
+  const status = await downloadFileCrossPlatform(job, {
+    ...(await credentials()),
+    url: remoteUrl,
+    destPath,
+    expectedBytes: size,
+    initialTimeoutMs: DOWNLOAD_STALL_TIMEOUT_MS,
+    onProgress,
+  }).catch((error: unknown) => {
+    throw error instanceof DownloadTimeoutError
+      ? new Error(`Download timed out (stalled) on ${which}`)
+      : error
+  })
+  if (!isSuccess(status)) throw new Error(`HTTP ${status} downloading ${which}`)
+  const actual = await fileSize(destPath)
+  if (!downloadSizeMatches(size, actual)) {
+    await files.deleteAsync(destPath, { idempotent: true })
+    throw new Error(`Incomplete download of ${which}: ${actual} of ${size} bytes`)
+  }
+  await checkAudioEndsEarly(job, destPath, source)
+}
+
+/** One after another. After a failure the next attempt skips the finished files and continues the partial one. */
+export async function downloadAudioFiles<File extends AudioFile>(
+  job: DownloadJob,
+  wanted: readonly File[],
+  options: Options<File>,
+): Promise<void> {
+  job.stage = 'downloading_audio_files'
+  const list = [...wanted]
+  for (const [index, file] of list.entries()) {
+    const report = (fraction: number) => job.reportProgress(((index + fraction) / list.length) * 100)
+    await fetchFile(job, file, options, `file ${index + 1} of ${list.length}`, report)
+    await options.onFileDone?.(file)
+    report(1)
+    if (index < list.length - 1) continue
+    const listed = new Set(list.map(({ localName }) => localName))
+    list.push(...((await options.more?.()) ?? []).filter(({ localName }) => !listed.has(localName)))
+  }
+}

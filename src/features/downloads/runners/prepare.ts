@@ -1,0 +1,113 @@
+import { getLocalBookFileUrl } from '#app/core/files/storage-layout.ts'
+import { logger } from '#app/core/logging/logger.ts'
+import {
+  buildAudiobookManifest,
+  closePublication,
+  getOverlayAudioStarts,
+  getPositions,
+  openPublication,
+} from '#app/core/native/storyteller.ts'
+import { insertIfParentsExist } from '#app/database/guarded-writes.ts'
+import { db } from '#app/database/handles.ts'
+import { persistEmbeddedBookCover } from '#app/database/storage/embedded-covers.ts'
+import { verifyDownloadedFiles } from '#app/features/downloads/verify-files.ts'
+import { buildReadaloudAudioToc, hasPlayableReadingOrder } from '#app/lib/publication/audio-toc.ts'
+import type { Locator } from '#app/lib/publication/locator.ts'
+import type { AudiobookManifest } from '#app/lib/publication/manifests.ts'
+import { randomUUID } from '#app/platform/random.ts'
+import { files } from '#app/platform/storage/files.ts'
+import { describeTarget, type DownloadJob, downloadStage, enterStage } from './download-job.ts'
+
+/* Reads an unpacked download and stores on its row what the reader and the player need. */
+
+export async function storeAudiobookManifest(bookUuid: string, manifest: AudiobookManifest): Promise<void> {
+  await db
+    .updateTable('audiobook')
+    .set({ manifest: JSON.stringify(manifest) })
+    .where('bookUuid', '=', bookUuid)
+    .execute()
+}
+
+export async function prepareAudiobook(job: DownloadJob, folder: string): Promise<void> {
+  const { bookUuid } = job
+  enterStage(job, 'reading_audiobook_manifest')
+  const manifest: AudiobookManifest & Parameters<typeof persistEmbeddedBookCover>[2] = JSON.parse(
+    await files.readText(`${folder}manifest.audiobook-manifest`),
+  )
+  if (!hasPlayableReadingOrder(manifest)) throw new Error(`Audiobook ${bookUuid} has no tracks`)
+  // the fallback extractor skips what it can't read of a damaged archive
+  const { firstMissingHref } = await verifyDownloadedFiles(
+    manifest.readingOrder?.map(({ href }) => href) ?? [],
+    {
+      fileExists: files.exists,
+      localUriFor: (href) => getLocalBookFileUrl(bookUuid, 'audiobook', href),
+    },
+  )
+  if (firstMissingHref) throw new Error(`Incomplete download: the archive lacks ${firstMissingHref}`)
+  await storeAudiobookManifest(bookUuid, manifest)
+  await persistEmbeddedBookCover(bookUuid, 'audiobook', manifest).catch((error: unknown) =>
+    logger.warn(`[covers] embedded audiobook cover unavailable: ${String(error)}`),
+  )
+}
+
+async function seedPosition(bookUuid: string, first: Locator | undefined): Promise<void> {
+  if (!first) return
+  const position = { uuid: randomUUID(), bookUuid, locator: JSON.stringify(first), timestamp: Date.now() }
+  await insertIfParentsExist(db, 'position', position, [{ table: 'book', uuid: bookUuid }])
+    .onConflict((conflict) => conflict.doNothing())
+    .execute()
+}
+
+async function readNarration(
+  job: DownloadJob,
+  key: string,
+  folder: string,
+  toc: Parameters<typeof buildReadaloudAudioToc>[1],
+) {
+  enterStage(job, 'building_audiobook_manifest')
+  downloadStage(job, 'manifest')
+  const audio = await buildAudiobookManifest(key, folder)
+  enterStage(job, 'reading_overlay_clips')
+  downloadStage(job, 'clips')
+  if (!hasPlayableReadingOrder(audio))
+    throw new Error(`Readaloud manifest for ${job.bookUuid} has no playable readingOrder`)
+  if (audio.toc?.length) return audio
+  const { starts } = await getOverlayAudioStarts(key)
+  const built = buildReadaloudAudioToc(audio.readingOrder, toc, starts)
+  return built.length ? { ...audio, toc: built } : audio
+}
+
+export async function preparePublication(job: DownloadJob, folder: string): Promise<void> {
+  const { bookUuid, format } = job
+  const start = Date.now()
+  // not under the book's uuid: its other format may be open in the reader, or being prepared too
+  const key = `${bookUuid}:${format}`
+  try {
+    enterStage(job, 'opening_publication')
+    downloadStage(job, 'opening')
+    const publication = await openPublication(key, folder)
+    const audio = format === 'readaloud' ? await readNarration(job, key, folder, publication.toc) : null
+    enterStage(job, 'reading_positions')
+    downloadStage(job, 'positions')
+    const locators = await getPositions(key)
+    logger.info(`${job.logPrefix} prepared ${describeTarget(job)} in ${Date.now() - start} ms`)
+
+    const manifest = JSON.stringify(publication)
+    const positions = JSON.stringify(locators)
+    if (audio)
+      await db
+        .updateTable('readaloud')
+        .set({ epubManifest: manifest, audioManifest: JSON.stringify(audio), clips: null, positions })
+        .where('bookUuid', '=', bookUuid)
+        .execute()
+    else await db.updateTable('ebook').set({ manifest, positions }).where('bookUuid', '=', bookUuid).execute()
+
+    downloadStage(job, 'cover')
+    await persistEmbeddedBookCover(bookUuid, format, publication).catch((error: unknown) =>
+      logger.warn(`[covers] embedded download cover unavailable: ${String(error)}`),
+    )
+    await seedPosition(bookUuid, locators[0])
+  } finally {
+    await closePublication(key)
+  }
+}

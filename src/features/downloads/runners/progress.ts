@@ -1,0 +1,46 @@
+import { logger } from '#app/core/logging/logger.ts'
+import type { DownloadTarget } from '#app/database/storage/download-budget.ts'
+import { writeDownloadProgress } from '#app/features/downloads/queries.ts'
+import { makeCachedDownloadStateUpdater } from '#app/features/library/cached-download-state.ts'
+import { throttle } from '#app/lib/throttle.ts'
+import type { AppDispatch } from '#app/store/types.ts'
+
+const SCREEN_INTERVAL_MS = 250
+const ROW_INTERVAL_MS = 10_000
+
+/**
+ * Shows a download's progress on every screen at once, and writes it to the row now and then. `onRowGone` is called
+ * when that write finds the download no longer wanted, as after its server was removed.
+ */
+export function createProgressWriter(dispatch: AppDispatch, target: DownloadTarget, onRowGone: () => void) {
+  const updateCached = makeCachedDownloadStateUpdater(dispatch, target.bookUuid, target.format)
+  let highest = -1
+  let writtenAt = -Infinity
+  let writing: Promise<void> = Promise.resolve()
+
+  async function persistDownloadProgress(downloadProgress: number): Promise<void> {
+    if (Date.now() - writtenAt >= ROW_INTERVAL_MS) {
+      writtenAt = Date.now()
+      if (!(await writeDownloadProgress(target, downloadProgress))) return onRowGone()
+    }
+    updateCached({ downloadStatus: 'DOWNLOADING', downloadProgress })
+  }
+  const persistSoon = throttle(() => {
+    writing = writing
+      .then(() => persistDownloadProgress(highest))
+      .catch((error: unknown) => logger.warn('[downloadShared] could not write progress', error))
+  }, SCREEN_INTERVAL_MS)
+
+  return {
+    /** The bar never moves back, and is full only when the book is ready. */
+    report: (percent: number): void => {
+      highest = Math.max(highest, Math.min(99, Math.round(percent)))
+      persistSoon()
+    },
+    /** Call before the row is settled: a late write would take it back to "DOWNLOADING". */
+    stop: (): Promise<void> => {
+      persistSoon.cancel()
+      return writing
+    },
+  }
+}

@@ -1,0 +1,145 @@
+import { parentOf } from '#app/core/files/archive-import.ts'
+import { logger } from '#app/core/logging/logger.ts'
+import { targetKey } from '#app/database/storage/download-budget.ts'
+import {
+  DOWNLOAD_INITIAL_ACTIVITY_TIMEOUT_MS,
+  DOWNLOAD_STALL_TIMEOUT_MS,
+} from '#app/features/downloads/queue-rules.ts'
+import { resumableDownload } from '#app/platform/downloads.ts'
+import { files } from '#app/platform/storage/files.ts'
+import { describeTarget, type DownloadJob } from './download-job.ts'
+
+const MB = 2 ** 20
+const GB = 2 ** 30
+const DOWNLOAD_FREE_SPACE_HEADROOM_BYTES = 256 * MB
+
+const formatBytesForReason = (bytes: number) =>
+  bytes >= GB ? `${(bytes / GB).toFixed(1)} GB` : `${Math.max(1, Math.round(bytes / MB))} MB`
+
+/** Null when the transfer may start, also when the free space is unknown. */
+export function insufficientSpaceReason({
+  freeBytes,
+  expectedBytes,
+}: {
+  freeBytes: number | null
+  expectedBytes?: number | null
+}): string | null {
+  const needed = Math.max(0, expectedBytes ?? 0)
+  if (freeBytes === null || freeBytes >= needed + DOWNLOAD_FREE_SPACE_HEADROOM_BYTES) return null
+  const need = needed ? `about ${formatBytesForReason(needed)}` : 'room'
+  return `Not enough storage: this download needs ${need} and the device has ${formatBytesForReason(freeBytes)} free`
+}
+
+export const downloadSizeMatches = (expected: number | null | undefined, actual: number | null): boolean =>
+  actual !== null && actual > 0 && (!expected || expected < 0 || expected === actual)
+
+/** Null when there is no regular file. */
+export async function fileSize(path: string): Promise<number | null> {
+  const { exists, isFolder, size } = await files.information(path)
+  return exists && !isFolder ? size : null
+}
+export const isSuccess = (status: number): boolean => status >= 200 && status <= 299
+
+export class DownloadTimeoutError extends Error {
+  override name = 'DownloadTimeoutError'
+}
+
+/** Sent as "Authorization: Bearer". `renew` is asked once after a 401, and its answer replaces `token`. */
+export type BearerAuth = { token: string | null; renew?: (rejected: string | null) => Promise<string | null> }
+export const bearerHeader = (token: string | null | undefined): Record<string, string> =>
+  token ? { Authorization: `Bearer ${token}` } : {}
+
+export type Transfer = {
+  url: string
+  headers?: Record<string, string>
+  auth?: BearerAuth
+  destPath: string
+  expectedBytes?: number | null
+  /** How long the server may take to send its first byte. */
+  initialTimeoutMs?: number
+  /** 0 to 1, of the whole file. */
+  onProgress: (fraction: number) => void
+}
+
+/** One request, written to `partial` from `offset` on. Returns the HTTP status. */
+async function request(
+  job: DownloadJob,
+  transfer: Transfer,
+  partial: string,
+  offset: number,
+): Promise<number> {
+  const { url, headers, auth, onProgress, initialTimeoutMs = DOWNLOAD_INITIAL_ACTIVITY_TIMEOUT_MS } = transfer
+  job.signal.throwIfAborted()
+  const download = resumableDownload(url, partial, {
+    headers: { ...headers, ...bearerHeader(auth?.token) },
+    resumeFrom: String(offset),
+    onProgress({ totalBytesWritten: written, totalBytesExpectedToWrite: expected }) {
+      progressSeen ||= written > 0
+      armTimeout()
+      onProgress(expected > 0 ? (offset + written) / (offset + expected) : 0)
+    },
+  })
+  const cancel = () => void download.cancel().catch(() => {})
+  let progressSeen = false
+  let timer: ReturnType<typeof setTimeout> | undefined
+  const timeoutMs = () => (progressSeen ? DOWNLOAD_STALL_TIMEOUT_MS : initialTimeoutMs)
+  function armTimeout() {
+    clearTimeout(timer)
+    timer = setTimeout(cancel, timeoutMs())
+  }
+
+  armTimeout()
+  job.signal.addEventListener('abort', cancel)
+  const answer = await download.finished.finally(() => {
+    clearTimeout(timer)
+    job.signal.removeEventListener('abort', cancel)
+  })
+  job.signal.throwIfAborted()
+  if (answer) return answer.status
+  const after = `after ${timeoutMs() / 1000}s`
+  logger.warn(`${job.logPrefix} download timed out ${after} with no progress for ${describeTarget(job)}`)
+  const detail = progressSeen ? 'with no additional progress' : 'before any progress'
+  throw new DownloadTimeoutError(`Download timed out ${after} ${detail} for ${describeTarget(job)}`)
+}
+
+/** The partial file survives a cancel, a stall, a lost connection and the end of the app; the next attempt continues it. */
+async function downloadResumingPartial(job: DownloadJob, transfer: Transfer): Promise<number> {
+  const partial = `${transfer.destPath}.part`
+  const removePartial = () => files.deleteAsync(partial, { idempotent: true })
+  const offset = (await fileSize(partial)) ?? 0
+  if (offset) logger.info(`[downloadShared] resuming ${targetKey(job)} from ${offset} bytes`)
+  else await removePartial()
+
+  // a server that ignores the range answers 200, and the platform then replaces the partial file
+  const status = await request(job, transfer, partial, offset)
+  if (isSuccess(status)) {
+    await files.moveAsync({ from: partial, to: transfer.destPath })
+    return status
+  }
+  // an expired sign-in or a busy server says nothing against the bytes that are here
+  if (!offset || status === 401 || status === 429 || status >= 502) return status
+  await removePartial()
+  logger.info(`[downloadShared] resume of ${targetKey(job)} answered ${status}, not 206; starting over`)
+  return downloadResumingPartial(job, transfer)
+}
+
+/**
+ * Downloads one file, which appears at `destPath` only when it is whole. Returns the HTTP status, also one of failure.
+ * Throws when space is short, the server falls silent (`DownloadTimeoutError`), or the job is cancelled.
+ */
+export async function downloadFileCrossPlatform(job: DownloadJob, transfer: Transfer): Promise<number> {
+  const { destPath, expectedBytes, auth } = transfer
+  const [freeBytes, present] = await Promise.all([files.freeSpace(), fileSize(`${destPath}.part`)])
+  const refusal = insufficientSpaceReason({ freeBytes, expectedBytes: (expectedBytes ?? 0) - (present ?? 0) })
+  if (refusal) {
+    logger.warn(`[downloadShared] ${targetKey(job)} not started: ${refusal}`)
+    throw new Error(refusal)
+  }
+  await files.makeDirectoryAsync(parentOf(destPath), { intermediates: true })
+
+  const status = await downloadResumingPartial(job, transfer)
+  const renewed = status === 401 && (await auth?.renew?.(auth.token))
+  if (!auth || !renewed) return status
+  auth.token = renewed
+  return downloadResumingPartial(job, transfer)
+}

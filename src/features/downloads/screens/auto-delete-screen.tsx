@@ -1,0 +1,66 @@
+import { defaultPreferences } from '#app/core/preferences/default-preferences.ts'
+import { useGetLibraryBookCountQuery } from '#app/features/library/index-endpoints.ts'
+import {
+  useGetGlobalPreferencesQuery,
+  useUpdateGlobalPreferenceMutation,
+} from '#app/store/preference-endpoints.ts'
+import { AccentSwitch } from '#app/ui/controls/switch.tsx'
+import { ListRow } from '#app/ui/lists/list-row.tsx'
+import { ListSection } from '#app/ui/lists/list-section.tsx'
+import { ChoiceMenu } from '#app/ui/menus/choice-menu.tsx'
+import { SettingsScreen } from '#app/ui/settings/scaffold.tsx'
+import { confirmEnableAutoDelete } from './confirm-auto-delete.ts'
+
+const DELAYS = [
+  { value: 'immediate', label: 'Immediately' },
+  { value: '24h', label: 'After 24 hours' },
+] as const
+
+export function AutoDeleteSettings() {
+  const { data: { autoDelete, showAdvancedSettings } = defaultPreferences } = useGetGlobalPreferencesQuery()
+  const { data: sideloaded = 0 } = useGetLibraryBookCountQuery({ localOnly: true })
+  const [update] = useUpdateGlobalPreferenceMutation()
+  const write = (change: Partial<typeof autoDelete>) =>
+    update({ name: 'autoDelete', value: { ...autoDelete, ...change } })
+  const delay = DELAYS.find(({ value }) => value === autoDelete.delay) ?? DELAYS[0]
+  return (
+    <SettingsScreen>
+      <ListSection
+        header="Finished books"
+        footer="Removes a book's downloaded files once you finish it. Books from a server stay in your library and can be re-downloaded."
+      >
+        <ListRow
+          title="Auto-delete finished books"
+          subtitle="Clear downloads when you complete a book"
+          allowMultilineTitle
+          allowMultilineSubtitle
+          icon="trash"
+          trailing={
+            <AccentSwitch
+              accessibilityLabel="Auto-delete finished books"
+              value={autoDelete.completedBooks}
+              onValueChange={(on) =>
+                on
+                  ? confirmEnableAutoDelete(sideloaded > 0, () => write({ completedBooks: true }))
+                  : write({ completedBooks: false })
+              }
+            />
+          }
+        />
+      </ListSection>
+      {showAdvancedSettings && (
+        <ListSection header="Timing" footer="Applies to finished books and to any list set to auto-delete.">
+          <ChoiceMenu options={DELAYS} selected={delay.value} onSelect={(value) => write({ delay: value })}>
+            <ListRow
+              title={`Delete timing: ${delay.label}`}
+              subtitle="How soon to remove downloads after auto-delete is triggered"
+              allowMultilineSubtitle
+              icon="clock"
+              onPress={() => {}}
+            />
+          </ChoiceMenu>
+        </ListSection>
+      )}
+    </SettingsScreen>
+  )
+}

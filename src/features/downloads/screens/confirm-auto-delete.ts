@@ -1,0 +1,18 @@
+import { showAlert } from '#app/platform/display/dialogs.ts'
+
+const MESSAGE =
+  'Downloaded files are removed to free up space. Books from a server stay in your library and can be re-downloaded.'
+const SIDELOADED =
+  "Sideloaded books aren't backed up by a server, auto-deleting them removes them for good unless you've saved a copy elsewhere."
+
+export async function confirmEnableAutoDelete(
+  hasSideloadedBooks: boolean,
+  onConfirm: () => unknown,
+): Promise<void> {
+  const answer = await showAlert(
+    'Turn on auto-delete?',
+    hasSideloadedBooks ? `${MESSAGE}\n\n${SIDELOADED}` : MESSAGE,
+    [{ text: 'Cancel', style: 'cancel' }, { text: 'Turn On' }],
+  )
+  if (answer === 'Turn On') await onConfirm()
+}

@@ -1,0 +1,104 @@
+import type { LibraryEntry } from '#app/database/entries/library-entries.ts'
+import type { BookFormat, DownloadStatus } from '#app/database/schema.ts'
+import { httpStatusInMessage } from '#app/features/downloads/queue-rules.ts'
+import { DOWNLOAD_STATUS_WORDS, downloadFailureReason } from '#app/features/library/download-status.ts'
+import { sizeLabel } from './kinds.ts'
+
+/** One format of a book, or a book's narration job. */
+export type DownloadListRow = {
+  key: string
+  bookUuid: string
+  title: string
+  book?: LibraryEntry
+  /** Null for a book that was imported on this device. */
+  serverUuid: string | null
+  format: BookFormat
+  isPodcast: boolean
+  isSerial: boolean
+  status: DownloadStatus | 'GENERATING'
+  progress: number
+  failedAttempts: number
+  lastError: string | null
+  auto: boolean
+  bytes?: number
+  /** `queued`: the generator works on another book. */
+  narration?: { done: number; total: number; queued: boolean }
+}
+
+const FORMAT_LABELS = { audiobook: 'Audiobook', ebook: 'Ebook', readaloud: 'Readaloud' }
+export const formatLabel = ({ format, isPodcast }: DownloadListRow): string =>
+  isPodcast ? 'Podcast' : FORMAT_LABELS[format]
+export const countOf = (count: number, noun: string): string => `${count} ${noun}${count === 1 ? '' : 's'}`
+
+export function statusText(row: DownloadListRow): string {
+  const { status, narration } = row
+  if (narration) {
+    if (status === 'ERROR') return 'Generating audio failed'
+    if (narration.queued) return 'Waiting to generate audio'
+    return narration.total > 0
+      ? `Generating audio, ${narration.done} of ${narration.total}`
+      : 'Generating audio…'
+  }
+  const withReason = (word: string) => [word, downloadFailureReason(row.lastError)].filter(Boolean).join(': ')
+  if (status === 'DOWNLOADED')
+    return sizeLabel(row.bytes, 'Downloaded') + (row.auto ? ' · Auto-download' : '')
+  if (status === 'DOWNLOADING') return `Downloading ${Math.round(row.progress)}%`
+  if (status === 'QUEUED')
+    return row.failedAttempts > 0 ? withReason(DOWNLOAD_STATUS_WORDS.retrying) : DOWNLOAD_STATUS_WORDS.queued
+  return status === 'PAUSED' ? 'Paused' : withReason(DOWNLOAD_STATUS_WORDS.error)
+}
+
+function adviceFor(reason: string | null, status: string | undefined): string {
+  if (reason === 'Not enough storage') return 'Free some space on this device, then retry the download.'
+  if (status === '401' || status === '403')
+    return 'Sign in to this source again in Settings → Servers & Sources, then retry.'
+  if (status === '404' || status === '410')
+    return 'Check that the file is still available on its server, then sync the library before retrying.'
+  return 'Try the download again. If it still fails, check the server and your connection.'
+}
+
+export function downloadErrorExplanation(lastError: string | null): string {
+  const reason = downloadFailureReason(lastError)
+  const status = httpStatusInMessage(lastError)
+  const code = /NSURLErrorDomain\s+(?:Code\s*=\s*)?(-?\d+)/i.exec(lastError ?? '')?.[1]
+  return [
+    `${reason ?? 'The download could not finish'}.`,
+    status && `Server response: HTTP ${status}.`,
+    code && `Network error code: ${code}.`,
+    adviceFor(reason, status),
+  ]
+    .filter(Boolean)
+    .join('\n\n')
+}
+
+/** Removing it deletes the whole book: there is no server to get it from again. */
+export const isImportedDownload = (row: DownloadListRow): boolean =>
+  row.serverUuid === null && row.status === 'DOWNLOADED'
+
+export type DownloadRemovalAction = {
+  kind: 'narration' | 'cancel' | 'remove'
+  bookUuid: string
+  format: BookFormat
+  deleteRecord: boolean
+  keys: string[]
+}
+/** What is still running stops first. An imported book goes in one step, whichever of its formats are selected. */
+export function downloadRemovalActions(rows: readonly DownloadListRow[]): DownloadRemovalAction[] {
+  const steps = new Map<string, DownloadRemovalAction>()
+  for (const row of rows) {
+    const { bookUuid, format, key } = row
+    const deleteRecord = isImportedDownload(row)
+    const id = deleteRecord ? bookUuid : key
+    const kind = row.narration ? 'narration' : row.status === 'DOWNLOADED' ? 'remove' : 'cancel'
+    steps.set(id, { kind, bookUuid, format, deleteRecord, keys: [...(steps.get(id)?.keys ?? []), key] })
+  }
+  return [...steps.values()].toSorted((a, b) => Number(a.kind === 'remove') - Number(b.kind === 'remove'))
+}
+
+export function downloadRemovalConfirmation(rows: readonly DownloadListRow[]): string {
+  const imported = new Set(rows.filter(isImportedDownload).map(({ bookUuid }) => bookUuid)).size
+  const question = `Remove ${countOf(rows.length, 'selected download')} from this device? In-progress downloads and narration jobs will be cancelled. Server copies are not changed.`
+  return imported
+    ? `${question}\n\n${countOf(imported, 'imported book')} will be deleted entirely, including all formats and the library entry, even if only one format was selected. There is no server copy to restore. Keep the original import files if you need them.`
+    : question
+}

@@ -1,0 +1,126 @@
+import { useEffect, useRef, useState } from 'react'
+import { alertRemoveDownloadFailed } from '#app/features/book-menu/confirmations.ts'
+import { useDownloadStarter } from '#app/features/book-menu/use-download-starter.ts'
+import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
+import { showAlert } from '#app/platform/display/dialogs.ts'
+import { ttsGenerationCancelRequested } from '#app/store/actions.ts'
+import { useAppDispatch } from '#app/store/hooks.ts'
+import type { AppDispatch } from '#app/store/types.ts'
+import {
+  countOf,
+  type DownloadListRow,
+  type DownloadRemovalAction,
+  downloadRemovalActions,
+  downloadRemovalConfirmation,
+  formatLabel,
+  isImportedDownload,
+} from './row-model.ts'
+
+async function confirm(title: string, message: string, text: string): Promise<boolean> {
+  const answer = await showAlert(title, message, [
+    { text: 'Cancel', style: 'cancel' },
+    { text, style: 'destructive' },
+  ])
+  return answer === text
+}
+
+/** Returns whether it worked. */
+async function runStep(dispatch: AppDispatch, step: DownloadRemovalAction, batch: boolean): Promise<boolean> {
+  const { cancelDownload, deleteBook } = bookDownloadEndpoints.endpoints
+  const { kind, bookUuid, format, deleteRecord } = step
+  if (kind === 'narration') return Boolean(dispatch(ttsGenerationCancelRequested({ bookUuid })))
+  const { error } = await (kind === 'cancel'
+    ? dispatch(cancelDownload.initiate({ bookUuid, format, batch }))
+    : dispatch(deleteBook.initiate({ bookUuid, format, deleteRecord, batch })))
+  return !error
+}
+
+/** Returns the keys of the rows that could not be removed. */
+async function removeRows(dispatch: AppDispatch, rows: readonly DownloadListRow[]): Promise<Set<string>> {
+  const steps = downloadRemovalActions(rows)
+  const batch = steps.length > 1
+  const failed: string[] = []
+  for (const step of steps) if (!(await runStep(dispatch, step, batch))) failed.push(...step.keys)
+  if (batch) await dispatch(bookDownloadEndpoints.endpoints.finishDownloadRemovals.initiate())
+  return new Set(failed)
+}
+
+const confirmOne = (row: DownloadListRow) =>
+  isImportedDownload(row)
+    ? confirm(
+        'Delete book',
+        `"${row.title}" was imported on this device. There's no server to restore it from. Deleting it removes the book and its files entirely.`,
+        'Delete',
+      )
+    : confirm(
+        'Remove download',
+        `Remove the ${formatLabel(row).toLowerCase()} of "${row.title}" from this device?`,
+        'Remove',
+      )
+
+/** Retrying and removing, for the rows that a screen shows now. `busy` is true during an action on many. */
+export function useDownloadActions(shown: readonly DownloadListRow[]) {
+  const dispatch = useAppDispatch()
+  const startDownload = useDownloadStarter()
+  const [busy, setBusy] = useState(false)
+  const latest = useRef(shown)
+  useEffect(() => {
+    latest.current = shown
+  }, [shown])
+
+  const retryRow = ({ bookUuid, format }: DownloadListRow) => startDownload({ bookUuid, format })
+
+  /** Stops at the first that is refused: the starter has said why, and the rest would fare the same. */
+  async function retryRows(rows: readonly DownloadListRow[]): Promise<void> {
+    if (busy) return
+    setBusy(true)
+    let threw = false
+    for (const row of rows)
+      try {
+        if (!(await retryRow(row))) break
+      } catch {
+        threw = true
+      }
+    setBusy(false)
+    if (threw) await showAlert('Some downloads could not restart', 'Try the affected downloads again.')
+  }
+
+  async function confirmRemoval(
+    rows: readonly DownloadListRow[],
+    title: string,
+    onDone?: (failedKeys: Set<string>) => void,
+  ): Promise<void> {
+    if (busy || !rows.length) return
+    if (!(await confirm(title, downloadRemovalConfirmation(rows), `Remove ${rows.length}`))) return
+    // downloads went on while the question was open
+    const asked = new Map(rows.map(({ key, status }) => [key, status]))
+    const fresh = latest.current.filter(({ key }) => asked.has(key))
+    if (fresh.some((row) => isImportedDownload(row) && asked.get(row.key) !== 'DOWNLOADED')) {
+      await showAlert(
+        'Downloads changed',
+        'An imported book finished downloading while confirmation was open. Review it and confirm again before deleting its library entry.',
+      )
+      return
+    }
+    setBusy(true)
+    const failed = await removeRows(dispatch, fresh).finally(() => setBusy(false))
+    onDone?.(failed)
+    if (failed.size)
+      await showAlert(
+        'Some downloads could not be removed',
+        `${countOf(failed.size, 'item')} could not be removed. The rest are gone; try these again.`,
+      )
+  }
+
+  async function removeRow(row: DownloadListRow): Promise<void> {
+    const downloaded = row.status === 'DOWNLOADED'
+    if (downloaded && !(await confirmOne(row))) return
+    const failed = await removeRows(dispatch, [row])
+    if (downloaded && failed.size) alertRemoveDownloadFailed()
+  }
+
+  return { busy, retryRow, retryRows, confirmRemoval, removeRow }
+}
+export type DownloadActions = ReturnType<typeof useDownloadActions>
+
+export const canRetry = (row: DownloadListRow): boolean => row.status === 'ERROR' && !row.narration

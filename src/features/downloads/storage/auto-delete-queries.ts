@@ -1,0 +1,35 @@
+import { sql } from 'kysely'
+import { insertIfParentsExist, logSkippedWrite, wroteRow } from '#app/database/guarded-writes.ts'
+import { db } from '#app/database/handles.ts'
+import { isDownloaded } from '#app/database/entries/bookorbit-libraries.ts'
+import { hasMemberIn } from '#app/database/links/entry-members.ts'
+
+/** A book that is scheduled already keeps the earlier time. */
+export async function scheduleAutoDelete(bookUuid: string, dueAt: number): Promise<void> {
+  const result = await insertIfParentsExist(db, 'autoDeleteSchedule', { bookUuid, dueAt }, [
+    { table: 'book', uuid: bookUuid },
+  ])
+    .onConflict((conflict) => conflict.column('bookUuid').doUpdateSet({ dueAt: sql`min(due_at, ${dueAt})` }))
+    .executeTakeFirst()
+  if (!wroteRow(result)) logSkippedWrite('scheduleAutoDelete', 'book')
+}
+
+export const getDueAutoDeletes = (now: number) =>
+  db.selectFrom('autoDeleteSchedule').select(['bookUuid', 'dueAt']).where('dueAt', '<=', now).execute()
+
+export async function clearAutoDelete(bookUuid: string): Promise<void> {
+  await db.deleteFrom('autoDeleteSchedule').where('bookUuid', '=', bookUuid).execute()
+}
+
+export async function getUnqueuedCompletedDownloads(): Promise<string[]> {
+  const completed = sql`(select book_uuid from book_to_status
+    join status on status.uuid = book_to_status.status_uuid where status.name = 'Completed')`
+  const books = await db
+    .selectFrom('book')
+    .select('uuid')
+    .where(isDownloaded('book'))
+    .where(hasMemberIn(completed))
+    .where('uuid', 'not in', db.selectFrom('autoDeleteSchedule').select('bookUuid'))
+    .execute()
+  return books.map(({ uuid }) => uuid)
+}

@@ -1,0 +1,185 @@
+import { deferUntilSettled } from '#app/core/idle.ts'
+import { logger } from '#app/core/logging/logger.ts'
+import { type EntryBook, getEntryBook } from '#app/database/entries/entry-books.ts'
+import { getBooksOnList, getBooksWithStatus } from '#app/database/entries/entry-lists.ts'
+import { entryMemberUuidsOf } from '#app/database/links/entry-members.ts'
+import { getPreferences } from '#app/database/preferences.ts'
+import { getLists } from '#app/database/shelves/reading-lists.ts'
+import { getStatusByName } from '#app/database/shelves/statuses.ts'
+import { isUserRequest } from '#app/features/downloads/download-request.ts'
+import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
+import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
+import { listEndpoints } from '#app/features/library/list-endpoints.ts'
+import { showAlert } from '#app/platform/display/dialogs.ts'
+import { startAppListening } from '#app/store/listening.ts'
+import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
+import type { AppDispatch } from '#app/store/types.ts'
+import {
+  clearAutoDelete,
+  getDueAutoDeletes,
+  getUnqueuedCompletedDownloads,
+  scheduleAutoDelete,
+} from './auto-delete-queries.ts'
+import {
+  type AutoDeleteRules,
+  bookQualifiesForAutoDelete,
+  buildResetLocator,
+  computeRescue,
+  decideTriggerAction,
+  shouldDeleteRecord,
+} from './auto-delete-rules.ts'
+
+/* Removes the downloads of finished books, and of books on auto-delete lists: at once, or a day later. */
+
+const DELAY_24H_MS = 86_400_000
+const logFailure = (text: string, bookUuid?: string) => (error: unknown) =>
+  logger.error(`[auto-delete] ${text}`, { bookUuid, error })
+const fetchBook = (uuid: string) => getEntryBook(uuid).catch(() => null)
+
+async function loadRules(): Promise<AutoDeleteRules> {
+  const [{ autoDelete }, lists] = await Promise.all([getPreferences(), getLists()])
+  const autoDeleteListUuids = new Set(lists.filter((list) => list.autoDelete).map(({ uuid }) => uuid))
+  return { ...autoDelete, autoDeleteListUuids }
+}
+
+async function deleteBookDownload(dispatch: AppDispatch, book: EntryBook): Promise<void> {
+  logger.info(`[auto-delete] removing downloads for ${book.uuid}`)
+  const removal = { bookUuid: book.uuid, deleteRecord: shouldDeleteRecord(book) }
+  await dispatch(bookDownloadEndpoints.endpoints.deleteBook.initiate(removal)).unwrap()
+}
+
+async function applyTrigger(dispatch: AppDispatch, bookUuid: string, rules: AutoDeleteRules): Promise<void> {
+  const book = await fetchBook(bookUuid)
+  if (!book) return
+  const action = decideTriggerAction(book, rules)
+  if (action === 'delete') await deleteBookDownload(dispatch, book)
+  if (action !== 'schedule') return
+  await scheduleAutoDelete(bookUuid, Date.now() + DELAY_24H_MS)
+  logger.info(`[auto-delete] scheduled ${bookUuid} for deletion in 24h`)
+}
+
+async function applyTriggerToEntries(
+  dispatch: AppDispatch,
+  entries: readonly { uuid: string }[],
+  rules: AutoDeleteRules,
+): Promise<void> {
+  for (const member of await entryMemberUuidsOf(entries.map(({ uuid }) => uuid)))
+    await applyTrigger(dispatch, member, rules)
+}
+
+/** For books that were finished by a sync, which fires no trigger. */
+async function catchUpCompletedDownloads(dispatch: AppDispatch): Promise<void> {
+  const rules = await loadRules()
+  const uuids = rules.completedBooks ? await getUnqueuedCompletedDownloads() : []
+  if (uuids.length) logger.info(`[auto-delete] catch-up: ${uuids.length} finished downloads`)
+  for (const uuid of uuids)
+    await applyTrigger(dispatch, uuid, rules).catch(logFailure('catch-up failed', uuid))
+}
+
+export async function runDueAutoDeletes(dispatch: AppDispatch): Promise<void> {
+  const due = await getDueAutoDeletes(Date.now())
+  if (!due.length) return
+  const rules = await loadRules()
+  for (const { bookUuid } of due) {
+    const book = await fetchBook(bookUuid)
+    if (book && bookQualifiesForAutoDelete(book, rules))
+      await deleteBookDownload(dispatch, book).catch(logFailure('sweep failed', bookUuid))
+    await clearAutoDelete(bookUuid)
+  }
+}
+
+let passRunning = false
+/** At start and on each return to the foreground: no timer waits for a due time. */
+export function scheduleAutoDeletePass(dispatch: AppDispatch): void {
+  deferUntilSettled(
+    async () => {
+      if (passRunning) return
+      passRunning = true
+      await catchUpCompletedDownloads(dispatch).catch(logFailure('catch-up pass failed'))
+      await runDueAutoDeletes(dispatch).catch(logFailure('sweep pass failed'))
+      passRunning = false
+    },
+    { minDelayMs: 2000 },
+  )
+}
+
+async function applyResetProgress(dispatch: AppDispatch, book: EntryBook): Promise<void> {
+  const { setEntryPosition, updateStatus } = bookRecordEndpoints.endpoints
+  const bookUuid = book.uuid
+  logger.info(`[auto-delete] rescue: resetting progress for ${bookUuid}`)
+  const locator = buildResetLocator(book)
+  if (locator)
+    await dispatch(setEntryPosition.initiate({ bookUuid, locator, timestamp: Date.now() }))
+      .unwrap()
+      .catch(logFailure('reset position failed'))
+  await getStatusByName('Unread')
+    .then(({ uuid }) => dispatch(updateStatus.initiate({ bookUuid, statusUuid: uuid })).unwrap())
+    .catch(logFailure('reset status failed'))
+}
+
+/** The user wants the book here again, so whatever would remove it is undone. */
+async function rescueOnDownload(
+  dispatch: AppDispatch,
+  book: EntryBook,
+  rules: AutoDeleteRules,
+): Promise<void> {
+  for (const member of await entryMemberUuidsOf(book.uuid)) await clearAutoDelete(member)
+  const { resetProgress, removeFromLists } = computeRescue(book, rules)
+  if (resetProgress) await applyResetProgress(dispatch, book)
+  if (!removeFromLists.length) return
+  for (const { uuid: listUuid } of removeFromLists)
+    await dispatch(listEndpoints.endpoints.removeBookFromList.initiate({ bookUuid: book.uuid, listUuid }))
+      .unwrap()
+      .catch(logFailure('rescue: remove from list failed'))
+  const names = new Intl.ListFormat('en').format(removeFromLists.map(({ name }) => `“${name}”`))
+  await showAlert(
+    removeFromLists.length > 1 ? 'Removed from auto-delete lists' : 'Removed from auto-delete list',
+    `“${book.title}” was removed from ${names} so its download stays on your device.`,
+  )
+}
+
+export function startAutoDeleteListeners(): void {
+  startAppListening({
+    matcher: bookRecordEndpoints.endpoints.updateStatus.matchFulfilled,
+    async effect({ meta }, { dispatch }) {
+      const rules = await loadRules()
+      const book = rules.completedBooks ? await fetchBook(meta.arg.originalArgs.bookUuid) : null
+      if (book?.status?.name === 'Completed') await applyTriggerToEntries(dispatch, [book], rules)
+    },
+  })
+  startAppListening({
+    matcher: listEndpoints.endpoints.addBookToList.matchFulfilled,
+    async effect({ meta }, { dispatch }) {
+      const { bookUuid, listUuid } = meta.arg.originalArgs
+      const rules = await loadRules()
+      if (rules.autoDeleteListUuids.has(listUuid))
+        await applyTriggerToEntries(dispatch, [{ uuid: bookUuid }], rules)
+    },
+  })
+  startAppListening({
+    matcher: listEndpoints.endpoints.updateList.matchFulfilled,
+    async effect({ meta }, { dispatch }) {
+      const { uuid, patch } = meta.arg.originalArgs
+      if (patch.autoDelete)
+        await applyTriggerToEntries(dispatch, await getBooksOnList(uuid), await loadRules())
+    },
+  })
+  startAppListening({
+    matcher: preferenceEndpoints.endpoints.updateGlobalPreference.matchFulfilled,
+    async effect({ meta }, { dispatch }) {
+      if (meta.arg.originalArgs.name !== 'autoDelete') return
+      const rules = await loadRules()
+      if (rules.completedBooks)
+        await applyTriggerToEntries(dispatch, await getBooksWithStatus('Completed'), rules)
+    },
+  })
+  startAppListening({
+    matcher: bookDownloadEndpoints.endpoints.downloadBook.matchFulfilled,
+    async effect({ meta }, { dispatch }) {
+      // an automatic download must not cost a finished book its place and its status
+      const request = meta.arg.originalArgs
+      const book = isUserRequest(request) ? await fetchBook(request.bookUuid) : null
+      if (book) await rescueOnDownload(dispatch, book, await loadRules())
+    },
+  })
+}

@@ -1,0 +1,146 @@
+import { isAnyOf } from '@reduxjs/toolkit'
+import { logger } from '#app/core/logging/logger.ts'
+import { getPreferences } from '#app/database/preferences.ts'
+import type { BookFormat } from '#app/database/schema.ts'
+import { getFormatSizes, loadBudgetState, targetKey } from '#app/database/storage/download-budget.ts'
+import {
+  autoDownloadTargets,
+  getAutoDownloadBooks,
+  requestAutoDownload,
+} from '#app/features/downloads/auto-download.ts'
+import { isUserRequest } from '#app/features/downloads/download-request.ts'
+import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
+import { BOOK_FORMATS } from '#app/features/downloads/queries.ts'
+import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
+import { listEndpoints } from '#app/features/library/list-endpoints.ts'
+import { listMembershipsArrived, migrationsComplete } from '#app/store/actions.ts'
+import { startAppListening } from '#app/store/listening.ts'
+import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
+import type { AppDispatch, RootState } from '#app/store/types.ts'
+import { planStorageBudget } from './budget-plan.ts'
+import { removedByVoduro } from './removed-by-reader.ts'
+
+/* Keeps automatic downloads within the user's limit: after each burst of changes, a pass plans them from scratch. */
+
+const DEBOUNCE_MS = 2500
+type Store = { dispatch: AppDispatch; getState: () => RootState }
+
+const state = {
+  timer: undefined as ReturnType<typeof setTimeout> | undefined,
+  running: false,
+  rerun: false,
+  /** Target keys that passes removed. They are not fetched again until the limit changes, or the budget could churn. */
+  ownRemovals: new Set<string>(),
+  newlyListed: new Set<string>(),
+}
+
+async function reconcile({ dispatch, getState }: Store, reason: string): Promise<void> {
+  const limitBytes = (await getPreferences()).downloadLimit.bytes
+  if (limitBytes === null) return
+  const ranked = (await getAutoDownloadBooks()).map((book) => ({
+    entryUuid: book.uuid,
+    targets: autoDownloadTargets(book),
+  }))
+  const budget = await loadBudgetState(getState().bookshelf.currentlyPlayingBookUuid)
+  const sizes = await getFormatSizes(ranked.flatMap(({ targets }) => targets.map(({ bookUuid }) => bookUuid)))
+  const plan = planStorageBudget({
+    limitBytes,
+    ranked,
+    ...budget,
+    sizeOf: (target) => sizes.get(targetKey(target)) ?? null,
+  })
+
+  const relisted = ranked.filter(({ entryUuid }) => state.newlyListed.has(entryUuid))
+  state.newlyListed.clear()
+  await removedByVoduro.forget(relisted.flatMap(({ targets }) => targets.map(targetKey)))
+  const unwanted = await removedByVoduro.all()
+  const download = plan.download.filter(
+    (target) => !unwanted.has(targetKey(target)) && !state.ownRemovals.has(targetKey(target)),
+  )
+  logger.info(
+    `[download-limit] pass (${reason}): limit=${limitBytes} fixed=${plan.fixedBytes} auto=${plan.autoBytes} download=${download.length} remove=${plan.remove.length}`,
+  )
+
+  const { deleteBook, cancelDownload } = bookDownloadEndpoints.endpoints
+  for (const { bookUuid, format, status } of plan.remove) {
+    const target = { bookUuid, format }
+    state.ownRemovals.add(targetKey(target))
+    const { error } = await (status === 'DOWNLOADED'
+      ? dispatch(deleteBook.initiate(target))
+      : dispatch(cancelDownload.initiate(target)))
+    if (error) logger.warn(`[download-limit] could not remove ${targetKey(target)}`, error)
+  }
+  for (const target of download)
+    await requestAutoDownload(dispatch, target, `[download-limit] ${targetKey(target)}`)
+}
+
+async function runPass(store: Store, reason: string): Promise<void> {
+  state.rerun = state.running
+  if (state.running) return
+  state.running = true
+  await reconcile(store, reason).catch((error: unknown) =>
+    logger.error('[download-limit] pass failed', { reason, error: String(error) }),
+  )
+  state.running = false
+  if (state.rerun) scheduleStorageBudgetPass(store, 'rerun')
+}
+
+function scheduleStorageBudgetPass(store: Store, reason: string): void {
+  clearTimeout(state.timer)
+  state.timer = setTimeout(() => void runPass(store, reason), DEBOUNCE_MS)
+}
+
+function recordRemoval({ bookUuid, format }: { bookUuid: string; format?: BookFormat }): Promise<void> {
+  const keys = (format ? [format] : BOOK_FORMATS).map((each) => targetKey({ bookUuid, format: each }))
+  return removedByVoduro.add(keys.filter((key) => !state.ownRemovals.has(key)))
+}
+
+export function startStorageBudgetListeners(): void {
+  const { downloadBook, deleteBook, cancelDownload } = bookDownloadEndpoints.endpoints
+  const lists = listEndpoints.endpoints
+  startAppListening({
+    matcher: isAnyOf(
+      lists.addBookToList.matchFulfilled,
+      lists.removeBookFromList.matchFulfilled,
+      lists.updateList.matchFulfilled,
+      lists.deleteList.matchFulfilled,
+      lists.reorderLists.matchFulfilled,
+      lists.reorderBooksInList.matchFulfilled,
+      bookRecordEndpoints.endpoints.updateStatus.matchFulfilled,
+      deleteBook.matchFulfilled,
+      listMembershipsArrived,
+      migrationsComplete,
+    ),
+    effect: ({ type }, store) => scheduleStorageBudgetPass(store, type),
+  })
+  startAppListening({
+    matcher: preferenceEndpoints.endpoints.updateGlobalPreference.matchFulfilled,
+    effect({ meta }, store) {
+      if (meta.arg.originalArgs.name !== 'downloadLimit') return
+      state.ownRemovals.clear()
+      scheduleStorageBudgetPass(store, 'limit changed')
+    },
+  })
+  startAppListening({
+    matcher: downloadBook.matchFulfilled,
+    async effect({ type, meta }, store) {
+      if (!isUserRequest(meta.arg.originalArgs)) return
+      scheduleStorageBudgetPass(store, type)
+      await removedByVoduro.forget([targetKey(meta.arg.originalArgs)])
+    },
+  })
+  startAppListening({
+    matcher: deleteBook.matchFulfilled,
+    effect: ({ meta }) => recordRemoval(meta.arg.originalArgs),
+  })
+  startAppListening({
+    matcher: cancelDownload.matchFulfilled,
+    effect: ({ meta }) => recordRemoval(meta.arg.originalArgs),
+  })
+  startAppListening({
+    matcher: lists.addBookToList.matchFulfilled,
+    effect({ meta }) {
+      state.newlyListed.add(meta.arg.originalArgs.bookUuid)
+    },
+  })
+}

@@ -1,0 +1,111 @@
+import { type SqlBool, sql } from 'kysely'
+import { deleteBook } from '#app/database/books/book-removal.ts'
+import { db } from '#app/database/handles.ts'
+import { entryMemberUuidsOf } from '#app/database/links/entry-members.ts'
+import { resetDownloadRows } from '#app/database/storage/download-rows.ts'
+import { valueList } from '#app/database/value-list.ts'
+import { BOOK_FORMATS, fromEveryFormat } from '#app/features/downloads/queries.ts'
+import type { CleanupFacts, CleanupFormatRow, CleanupPlan } from './cleanup-plan.ts'
+
+const RELATION_TABLES = ['book_to_list', 'book_to_creator', 'book_preferences', 'book_link']
+const bookIsGone = sql<SqlBool>`(removed_from_server_at is not null
+  or (server_uuid is not null and server_uuid not in (select uuid from server)))`
+
+async function getOrphans(): Promise<CleanupPlan['orphans']> {
+  const selects = [...BOOK_FORMATS, ...RELATION_TABLES].map(
+    // a link with a book key waits for its book to come back
+    (table) => sql`select ${sql.lit(table)} as "table", uuid from ${sql.table(table)}
+      where book_uuid not in (select uuid from book) ${table === 'book_link' ? sql`and book_key is null` : sql``}`,
+  )
+  return (await sql<CleanupPlan['orphans'][number]>`${sql.join(selects, sql` union all `)}`.execute(db)).rows
+}
+
+/** The gone books with their copies and, without a scope, every download and every orphaned row. */
+export async function loadCleanupFacts(scope?: readonly string[]): Promise<CleanupFacts> {
+  const gone = await db
+    .selectFrom('book')
+    .select('uuid')
+    .where(bookIsGone)
+    .$if(scope !== undefined, (query) => query.where('uuid', 'in', valueList(scope ?? [])))
+    .execute()
+  const entries = new Map(
+    await Promise.all(gone.map(async ({ uuid }) => [uuid, await entryMemberUuidsOf(uuid)] as const)),
+  )
+  const members = [...entries.values()].flat()
+  const { rows: formats } = await sql<CleanupFormatRow>`${fromEveryFormat(
+    (format) => sql`select uuid, book_uuid, ${sql.lit(format)} as format, download_status,
+      file_size_bytes as declared_bytes from ${sql.table(format)} where book_uuid in (select uuid from book)
+      and (book_uuid in ${valueList(members)} ${scope ? sql`` : sql`or download_status = 'DOWNLOADED'`})`,
+  )}`.execute(db)
+  const [books, servers, positions, relations] = await Promise.all([
+    db
+      .selectFrom('book')
+      .select(['uuid', 'serverUuid', 'removedFromServerAt'])
+      .where('uuid', 'in', valueList([...members, ...formats.map(({ bookUuid }) => bookUuid)]))
+      .execute(),
+    db.selectFrom('server').select('uuid').execute(),
+    db.selectFrom('position').select('bookUuid').where('bookUuid', 'in', valueList(members)).execute(),
+    scope ? [] : getOrphans(),
+  ])
+  return {
+    books,
+    serverUuids: servers.map(({ uuid }) => uuid),
+    formats,
+    entries,
+    positionedBookUuids: positions.map(({ bookUuid }) => bookUuid),
+    relations,
+  }
+}
+
+export async function getShowUuids(): Promise<Set<string>> {
+  return new Set(
+    (await db.selectFrom('podcast').select('bookUuid').execute()).map(({ bookUuid }) => bookUuid),
+  )
+}
+
+export async function getTrackHrefs({ bookUuid, format }: CleanupFormatRow): Promise<string[]> {
+  const query =
+    format === 'audiobook'
+      ? db.selectFrom('audiobook').select('manifest').where('bookUuid', '=', bookUuid)
+      : db.selectFrom('readaloud').select('audioManifest as manifest').where('bookUuid', '=', bookUuid)
+  return (await query.executeTakeFirst())?.manifest?.readingOrder?.map(({ href }) => href) ?? []
+}
+
+/** One transaction. The library may have changed since the plan was made, so it returns what was really done. */
+export const applyPlan = (plan: CleanupPlan): Promise<CleanupPlan> =>
+  db.transaction().execute(async (transaction) => {
+    for (const { bookUuid, format } of plan.demote) await resetDownloadRows(transaction, bookUuid, format)
+
+    const carryPositions: CleanupPlan['carryPositions'] = []
+    for (const carry of plan.carryPositions) {
+      const { fromBookUuid, toBookUuid } = carry
+      if (!(await entryMemberUuidsOf(fromBookUuid, transaction)).includes(toBookUuid)) continue
+      const { numAffectedRows } = await sql`update position set book_uuid = ${toBookUuid}
+        where book_uuid = ${fromBookUuid}
+          and exists (select 1 from book where uuid = ${toBookUuid} and not ${bookIsGone})
+          and not exists (select 1 from position where book_uuid = ${toBookUuid})`.execute(transaction)
+      if (numAffectedRows) carryPositions.push(carry)
+    }
+
+    const stillGone = await transaction
+      .selectFrom('book')
+      .select(['uuid', sql<number>`uuid in (select book_uuid from position)`.as('positioned')])
+      .where('uuid', 'in', valueList(plan.deleteBooks))
+      .where(bookIsGone)
+      .execute()
+    const deleteBooks = stillGone.filter(({ positioned }) => !positioned).map(({ uuid }) => uuid)
+    const retained = stillGone.filter(({ positioned }) => positioned).map(({ uuid }) => uuid)
+    for (const uuid of deleteBooks) await deleteBook(uuid, transaction)
+    await transaction.deleteFrom('bookLink').where('bookUuid', 'in', valueList(deleteBooks)).execute()
+
+    for (const [table, rows] of Map.groupBy(plan.orphans, (orphan) => orphan.table))
+      await sql`delete from ${sql.table(table)} where uuid in ${valueList(rows.map(({ uuid }) => uuid))}`.execute(
+        transaction,
+      )
+    return {
+      ...plan,
+      deleteBooks,
+      carryPositions,
+      retainedPositions: [...plan.retainedPositions, ...retained],
+    }
+  })

@@ -1,0 +1,186 @@
+import pLimit from 'p-limit'
+import { getLocalBookFileUrl, hasBookStorageInfo } from '#app/core/files/storage-layout.ts'
+import { deferUntilSettled } from '#app/core/idle.ts'
+import { logger } from '#app/core/logging/logger.ts'
+import { reloadCarPlayLibrary } from '#app/core/native/absent-features.ts'
+import { audioFiles } from '#app/platform/storage/audio-files.ts'
+import { addReportBreadcrumb } from '#app/core/reporting/crash-reports.ts'
+import { db } from '#app/database/handles.ts'
+import { reelectGroupOfBook, selfHealGroups } from '#app/database/links/primary-election.ts'
+import { deleteLocalBookFiles, getDownloadedBytes } from '#app/database/storage/book-files.ts'
+import { audioEndsEarly, integrityCheckable } from '#app/features/downloads/audio-integrity.ts'
+import { bookTags } from '#app/store/cache-tags.ts'
+import { localApi, type Tag } from '#app/store/local-api.ts'
+import type { AppDispatch } from '#app/store/types.ts'
+import {
+  type CleanupFacts,
+  type CleanupFormatRow,
+  type CleanupPlan,
+  type CleanupSummary,
+  isCleanupPlanEmpty,
+  planLibraryCleanup,
+  summarizePlan,
+  summaryLogLine,
+} from './cleanup-plan.ts'
+import { applyPlan, getShowUuids, getTrackHrefs, loadCleanupFacts } from './cleanup-queries.ts'
+
+/* Repairs what downloads, deletions and syncs leave behind. It never loses a reading position. */
+
+const TRIGGERS = {
+  manual: 'manual',
+  settings: 'settings',
+  'after sync': 'after-sync',
+  'delete download': 'delete-download',
+}
+type CleanupOptions = {
+  dispatch?: AppDispatch
+  scope?: { bookUuids: readonly string[] }
+  measureFiles?: boolean
+  reason?: keyof typeof TRIGGERS
+}
+/** How far a run got, for its breadcrumb. */
+type Progress = { phase: string; measured: number; planned?: CleanupSummary; applied?: CleanupSummary }
+
+async function hasTrackEndingEarly(row: CleanupFormatRow): Promise<boolean> {
+  for (const href of await getTrackHrefs(row)) {
+    const uri = getLocalBookFileUrl(row.bookUuid, row.format, href)
+    const length = integrityCheckable(uri) && (await audioFiles.audioFileLength(uri).catch(() => null))
+    if (length && audioEndsEarly(length)) return true
+  }
+  return false
+}
+
+/** Writes the findings into the rows. A copy that can't be measured is never demoted. */
+async function measure({ formats, entries }: CleanupFacts): Promise<number> {
+  const shows = await getShowUuids()
+  const copies = formats.filter(
+    ({ bookUuid, downloadStatus }) =>
+      downloadStatus === 'DOWNLOADED' && !shows.has(bookUuid) && hasBookStorageInfo(bookUuid),
+  )
+  await pLimit(8).map(copies, async (row) => {
+    try {
+      row.onDiskBytes = await getDownloadedBytes(row.bookUuid, row.format, true)
+      if (row.format !== 'ebook' && entries.has(row.bookUuid)) row.endsEarly = await hasTrackEndingEarly(row)
+    } catch {
+      logger.warn(`[library-cleanup] could not measure downloaded ${row.format}`)
+    }
+  })
+  return copies.filter(({ onDiskBytes }) => onDiskBytes !== undefined).length
+}
+
+async function refresh(plan: CleanupPlan, facts: CleanupFacts, dispatch?: AppDispatch): Promise<void> {
+  const demoted = plan.demote.map(({ bookUuid }) => bookUuid)
+  for (const bookUuid of new Set(demoted)) await reelectGroupOfBook(bookUuid).catch(() => {})
+  if (plan.deleteBooks.length) await selfHealGroups().catch(() => {})
+  await reloadCarPlayLibrary().catch(() => {})
+  const tags: Tag[] = ['Downloads', ...bookTags([...demoted, ...[...facts.entries.values()].flat()])]
+  if (plan.deleteBooks.length || plan.orphans.length) tags.push('Books', 'BookLinks', 'Lists', 'Creators')
+  dispatch?.(localApi.util.invalidateTags(tags))
+}
+
+async function runWork({ dispatch, scope, measureFiles = true }: CleanupOptions, progress: Progress) {
+  const facts = await loadCleanupFacts(scope?.bookUuids)
+  progress.phase = 'measure'
+  if (measureFiles) progress.measured = await measure(facts)
+  progress.phase = 'plan'
+  const planned = planLibraryCleanup(facts)
+  progress.planned = summarizePlan(planned)
+  if (isCleanupPlanEmpty(planned)) return progress.planned
+
+  logger.warn('[library-cleanup] applying planned changes')
+  progress.phase = 'transaction'
+  const applied = await applyPlan(planned)
+  progress.applied = summarizePlan(applied)
+  progress.phase = 'files'
+  for (const { bookUuid, format } of applied.demote) await deleteLocalBookFiles(bookUuid, format)
+  for (const bookUuid of applied.deleteBooks) await deleteLocalBookFiles(bookUuid)
+  progress.phase = 'refresh'
+  await refresh(applied, facts, dispatch)
+  return progress.applied
+}
+
+const prefixed = (prefix: string, counts: object = {}) =>
+  Object.fromEntries(Object.entries(counts).map(([name, count]) => [`${prefix}_${name}`, count]))
+
+async function runReported(options: CleanupOptions): Promise<CleanupSummary> {
+  const start = Date.now()
+  const trigger = TRIGGERS[options.reason ?? 'manual']
+  const scope = options.scope ? 'scoped' : 'unscoped'
+  const progress: Progress = { phase: 'load', measured: 0 }
+  function report(outcome: 'completed' | 'noop' | 'failed') {
+    const { phase, measured, planned, applied } = progress
+    const data = {
+      trigger,
+      scope,
+      phase,
+      outcome,
+      measured,
+      elapsedMs: Date.now() - start,
+      committed: applied ? 1 : 0,
+      ...prefixed('planned', planned),
+      ...prefixed('applied', applied),
+    }
+    const level = outcome === 'failed' ? 'warning' : 'info'
+    addReportBreadcrumb({ category: 'library-cleanup', message: 'Library cleanup outcome', level, data })
+    return data
+  }
+  try {
+    const summary = await runWork(options, progress)
+    progress.phase = 'complete'
+    logger.info(
+      `${summaryLogLine(summary)} (${trigger}, measured ${progress.measured}, ${Date.now() - start} ms)`,
+    )
+    report(progress.applied ? 'completed' : 'noop')
+    return summary
+  } catch (error) {
+    const sentryExtra = { libraryCleanup: report('failed') }
+    const sentryTags = { 'cleanup.trigger': trigger, 'cleanup.scope': scope, 'cleanup.phase': progress.phase }
+    throw error instanceof Error ? Object.assign(error, { sentryExtra, sentryTags }) : error
+  }
+}
+
+const state = {
+  run: undefined as Promise<CleanupSummary> | undefined,
+  servedServers: new Set<string>(),
+  deferred: false,
+}
+
+/** A call during a run joins that run, whatever its own options. */
+export const runLibraryCleanup = (options: CleanupOptions = {}): Promise<CleanupSummary> =>
+  (state.run ??= runReported(options).finally(() => {
+    state.run = undefined
+  }))
+
+/** A book that its server no longer offers goes with its last download. Returns whether it went. */
+export async function cleanupAfterDownloadRemoved(
+  bookUuid: string,
+  dispatch?: AppDispatch,
+): Promise<boolean> {
+  const book = await db
+    .selectFrom('book')
+    .select('removedFromServerAt')
+    .where('uuid', '=', bookUuid)
+    .executeTakeFirst()
+  if (!book || book.removedFromServerAt === null) return false
+  const scope = { bookUuids: [bookUuid] }
+  const summary = await runLibraryCleanup({ dispatch, scope, measureFiles: false, reason: 'delete download' })
+  return summary.deletedBooks > 0
+}
+
+/** Once for each server in a run of the app. Returns whether a new run was scheduled. */
+export function scheduleLibraryCleanupAfterSync(serverUuid: string, dispatch: AppDispatch): boolean {
+  if (state.servedServers.has(serverUuid)) return false
+  state.servedServers.add(serverUuid)
+  if (state.deferred) return false
+  state.deferred = true
+  deferUntilSettled(
+    async () => {
+      state.deferred = false
+      await runLibraryCleanup({ dispatch, reason: 'after sync' }).catch((error: unknown) =>
+        logger.error('[library-cleanup] run after sync failed', error),
+      )
+    },
+    { minDelayMs: 4000 },
+  )
+  return true
+}

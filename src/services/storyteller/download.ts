@@ -1,0 +1,32 @@
+import { getCoverUrl } from '#app/core/cover-addresses.ts'
+import { logger } from '#app/core/logging/logger.ts'
+import { downloadArchive } from '#app/features/downloads/runners/archive.ts'
+import { ensureLocalCovers } from '#app/features/downloads/runners/covers.ts'
+import type { DownloadJob, SourceDownloader } from '#app/features/downloads/runners/download-job.ts'
+import { type BearerAuth, bearerHeader } from '#app/features/downloads/runners/transfer.ts'
+import { serverTokenKey } from '#app/features/sources/server-credentials.ts'
+import { secureStore } from '#app/platform/storage/secure-store.ts'
+import { getDownloadUrl } from './urls.ts'
+
+/** Downloads a format from any server of this interface. `renew` is for those that can renew a refused token. */
+export async function fetchStorytellerBook(job: DownloadJob, renew?: BearerAuth['renew']) {
+  const { book, server, format } = job
+  const { serverBookUuid } = book
+  if (!serverBookUuid)
+    throw new Error(`Book ${book.uuid} has no serverBookUuid, cannot resolve server download URL`)
+  const auth = { token: await secureStore.read(serverTokenKey(server.uuid)), renew }
+  logger.info(`${job.logPrefix} sign-in ${auth.token ? 'present' : 'missing'} for ${server.uuid}`)
+  await downloadArchive(job, { url: getDownloadUrl(server.baseUrl, serverBookUuid, format), auth })
+  return () =>
+    ensureLocalCovers(
+      job,
+      (size) => getCoverUrl(server.baseUrl, serverBookUuid, size),
+      bearerHeader(auth.token),
+    )
+}
+
+export const storytellerDownloader: SourceDownloader = {
+  source: 'storyteller',
+  logPrefix: '[downloadListener]',
+  fetch: fetchStorytellerBook,
+}

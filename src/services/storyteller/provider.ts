@@ -1,0 +1,9 @@
+import type { Provider } from '#app/services/providers.ts'
+import { storytellerDownloader } from './download.ts'
+import { reindexStorytellerBooks, syncStorytellerBooks } from './sync.ts'
+
+export const provider: Provider = {
+  sync: syncStorytellerBooks,
+  reindex: reindexStorytellerBooks,
+  download: storytellerDownloader,
+}
