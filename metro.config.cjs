@@ -12,6 +12,10 @@ config.resolver.resolveRequest = (context, name, platform) =>
   context.originModulePath.endsWith(path.normalize('expo-router/build/link/linking.js'))
     ? { type: 'sourceFile', filePath: path.resolve(__dirname, 'src/routes/state-of-address.ts') }
     : context.resolveRequest(context, name, platform)
+// Build settings are written into the code, so code compiled with other settings must not come from the cache
+config.cacheVersion = JSON.stringify(
+  Object.entries(process.env).filter(([name]) => name.startsWith('EXPO_PUBLIC_')),
+)
 // What the first screen doesn't use isn't run before it
 config.transformer.getTransformOptions = async () => ({
   transform: { experimentalImportSupport: false, inlineRequires: true },

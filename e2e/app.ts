@@ -18,13 +18,20 @@ export async function startApp({
   size = phone,
   dark = false,
   data,
+  qa = false,
+  env,
 }: {
   size?: typeof phone
   dark?: boolean
   /** A folder that holds something already. */
   data?: string
+  /** The build with every switch on, and the developer pages. */
+  qa?: boolean
+  /** `LECTERN_` settings for the host, which point outside services at test servers. */
+  env?: Record<string, string>
 } = {}) {
-  const [host, running] = await Promise.all([startHost({ data }), (browser ??= launchChromium())])
+  const app = qa ? (process.env.DIST_QA ?? 'dist-qa') : undefined
+  const [host, running] = await Promise.all([startHost({ data, app, env }), (browser ??= launchChromium())])
   const context = await running.newContext({ viewport: size, colorScheme: dark ? 'dark' : 'light' })
   context.setDefaultTimeout(10_000)
   const page = await context.newPage()

@@ -112,7 +112,7 @@ async function leaveWith(preferences: Record<string, unknown>) {
   await page.goto('about:blank')
   // with its folder: the last page may still be saving what it showed
   rmSync(join(host.data, 'cache'), { recursive: true, force: true })
-  const library = new DatabaseSync(join(host.data, 'database/vuruzaviviv.ud'))
+  const library = new DatabaseSync(join(host.data, 'database/vuruzaviviv.ud'), { timeout: 10_000 })
   const forget = library.prepare('delete from preferences where name = ?')
   const prefer = library.prepare('insert into preferences (uuid, name, value) values (?, ?, ?)')
   for (const [name, value] of Object.entries(preferences)) {
@@ -160,7 +160,7 @@ test('a library that can’t be updated stays as it is, and the next start tries
   await seen(broken, "Lectern couldn't update your library").waitFor()
   await broken.getByRole('button', { name: 'Copy error' }).waitFor()
 
-  const mended = new DatabaseSync(file)
+  const mended = new DatabaseSync(file, { timeout: 10_000 })
   mended.exec('drop view book')
   mended.close()
   await broken.goto(own.origin)

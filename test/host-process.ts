@@ -12,12 +12,15 @@ export async function startHost({
   port = 0,
   // a build that lies elsewhere, for tests beside work in progress
   app = process.env.DIST ?? 'dist',
+  // `LECTERN_` settings, which point outside services at test servers
+  env = {} as Record<string, string>,
 } = {}) {
   keepSecretsInFile(data)
   const program = ['--import', './test/end-with-parent.ts', 'host/main.ts']
   const given = ['--no-open', '--port', String(port), '--data', data, '--app', app]
   const child = spawn(process.execPath, [...program, ...given], {
     cwd: root,
+    env: { ...process.env, ...env },
     stdio: ['pipe', 'pipe', 'inherit'],
   })
   const ended = new Promise<number | null>((done) => child.once('exit', done))

@@ -55,7 +55,8 @@ async function runTests(title: string, projects: string[]) {
 
 if (!process.argv.includes('--quick')) {
   ensureChromium()
-  await Promise.all([step('build', buildIfStale()), runTests('logic and components', ['logic', 'ui'])])
+  const builds = step('build', buildIfStale()).then(() => step('QA build', buildIfStale('qa')))
+  await Promise.all([builds, runTests('logic and components', ['logic', 'ui'])])
   await runTests('browser', ['browser'])
   console.log(
     `${counts.passed} passed, ${counts.failed} failed${counts.skipped ? `, ${counts.skipped} skipped` : ''}`,

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { once } from 'node:events'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { onPageGone } from '../page-gone.ts'
-import { inTime, partsInTime } from './in-time.ts'
+import { withIdleTimeout, chunksWithIdleTimeout } from './idle-timeout.ts'
 import { inNetworkWords } from './network-words.ts'
 import { headerOf, send, type Header, type Incoming } from './outgoing.ts'
 
@@ -66,11 +66,11 @@ export async function sendStream(request: IncomingMessage, response: ServerRespo
     ...asked,
   ]
   try {
-    const answer = await inTime(send({ url, headers, signal: connection.signal }), connection)
+    const answer = await withIdleTimeout(send({ url, headers, signal: connection.signal }), connection)
     const { status, headers: said, skipped } = asAsked(answer, request.headers)
     response.writeHead(status, said.filter(([name]) => passedOn.test(name)).flat())
     let left = skipped
-    for await (const value of partsInTime(answer.body, connection)) {
+    for await (const value of chunksWithIdleTimeout(answer.body, connection)) {
       const part = value.subarray(left)
       left = Math.max(0, left - value.length)
       if (part.length && !response.write(part)) await once(response, 'drain', { signal: connection.signal })

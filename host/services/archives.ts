@@ -10,7 +10,7 @@ import { announce } from '../events.ts'
 import { openArchive } from '../files/archive-file.ts'
 import { pathOf, pathToRead, pathToReplace } from '../files/paths.ts'
 import { mergeInto, placeWhole } from '../files/unfinished.ts'
-import { paced } from '../paced.ts'
+import { throttleProgress } from '../throttle-progress.ts'
 
 const refuse = (why: string): never => {
   throw new Error(`This archive is not safe to unpack: ${why}`)
@@ -55,7 +55,7 @@ export async function extractArchive(archive: string, folder: string, id?: strin
     if (total > bavail * bsize) throw new Error('ENOSPC: no space left on device to unpack this archive')
 
     let written = 0
-    const tell = paced(() => id && announce('extractProgress', { id, written, total }))
+    const tell = throttleProgress(() => id && announce('extractProgress', { id, written, total }))
     function count(bytes: number) {
       written += bytes
       tell()

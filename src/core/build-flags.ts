@@ -1,26 +1,40 @@
-/** Fixed when the app is built. Every name says what it switches on. */
-export const LECTERN_CLOUD_ENABLED: boolean = true
+import { facts } from '#app/platform/bridge/device.ts'
+
+/*
+ * Fixed when the app is built, from the EXPO_PUBLIC_ settings of its environment. The bundler replaces only names that
+ * are written out in full, so each one is.
+ */
+
+/** Turns on every feature switch that has no setting of its own. The QA build has it. */
+const allSwitches = process.env.EXPO_PUBLIC_ALL_SWITCHES === 'true'
+const readSwitch = (setting: string | undefined, byDefault: boolean) =>
+  setting ? setting.toLowerCase() === 'true' : byDefault
+const readFeature = (setting: string | undefined, byDefault: boolean) => readSwitch(setting, byDefault || allSwitches)
+
+export const LECTERN_CLOUD_ENABLED = readFeature(process.env.EXPO_PUBLIC_LECTERN_CLOUD_ENABLED, true)
 /** Narration of an ebook by a voice on the device. */
-export const TTS_GENERATION_ENABLED: boolean = false
-export const ABS_ADD_ENABLED: boolean = true
+export const TTS_GENERATION_ENABLED = readFeature(process.env.EXPO_PUBLIC_TTS_GENERATION_ENABLED, false)
+export const ABS_ADD_ENABLED = readFeature(process.env.EXPO_PUBLIC_ABS_ADD_ENABLED, true)
 /** Sync through the platform's cloud records is part of the build; whether it runs is the next one. */
-export const ICLOUD_SYNC_ENABLED: boolean = true
-export const ICLOUD_SYNC_ACTIVE: boolean = true
-/** Crash reports may carry personal data. */
-export const BETA_DIAGNOSTICS_ENABLED: boolean = false
-/** Reader diagnostics whatever the user's switch says. */
-export const FORCE_VODURO_DIAGNOSTICS: boolean = false
+export const ICLOUD_SYNC_ENABLED = readFeature(process.env.EXPO_PUBLIC_ICLOUD_SYNC_ENABLED, true)
+export const ICLOUD_SYNC_ACTIVE = readFeature(process.env.EXPO_PUBLIC_ICLOUD_SYNC_ACTIVE, true)
 /** Copies of one book from several sources count as one entry. */
-export const BOOK_LINKING_ENABLED: boolean = true
-export const READING_ACCOUNTS_ENABLED: boolean = true
-export const LECTERN_LABS_ENABLED: boolean = false
-export const CURIOS_TESTFLIGHT_ENABLED: boolean = false
+export const BOOK_LINKING_ENABLED = readFeature(process.env.EXPO_PUBLIC_BOOK_LINKING_ENABLED, true)
+export const READING_ACCOUNTS_ENABLED = readFeature(process.env.EXPO_PUBLIC_READING_ACCOUNTS_ENABLED, true)
+export const LECTERN_LABS_ENABLED = readFeature(process.env.EXPO_PUBLIC_LECTERN_LABS_ENABLED, false)
+export const CURIOS_TESTFLIGHT_ENABLED = readFeature(process.env.EXPO_PUBLIC_CURIOS_TESTFLIGHT_ENABLED, false)
 /** Default of the preference `duoVoduroFullWidth`. */
-export const DUO_VODURO_FULL_WIDTH: boolean = true
+export const DUO_VODURO_FULL_WIDTH = readFeature(process.env.EXPO_PUBLIC_DUO_VODURO_FULL_WIDTH, true)
 /** Whether the most verbose log can be chosen. */
-export const allowDebugLogging: boolean = true
-export const VOLUME_KEY_PAGING_ENABLED: boolean = true
-export const SOURCE_HOMES_ENABLED: boolean = true
+export const allowDebugLogging = readFeature(process.env.EXPO_PUBLIC_ALLOW_DEBUG_LOGGING, true)
+export const VOLUME_KEY_PAGING_ENABLED = readFeature(process.env.EXPO_PUBLIC_VOLUME_KEY_PAGING_ENABLED, true)
+export const SOURCE_HOMES_ENABLED = readFeature(process.env.EXPO_PUBLIC_SOURCE_HOMES_ENABLED, true)
+
+// These two overrule the user's privacy, so only their own settings turn them on
+/** Crash reports may carry personal data. */
+export const BETA_DIAGNOSTICS_ENABLED = readSwitch(process.env.EXPO_PUBLIC_BETA_DIAGNOSTICS_ENABLED, false)
+/** Reader diagnostics whatever the user's switch says. */
+export const FORCE_VODURO_DIAGNOSTICS = readSwitch(process.env.EXPO_PUBLIC_FORCE_VODURO_DIAGNOSTICS, false)
 
 export const APP_VARIANT: string = process.env.EXPO_PUBLIC_APP_VARIANT ?? 'production'
 export const IS_QA_BUILD: boolean = APP_VARIANT === 'qa'
@@ -29,3 +43,19 @@ export const DEV_FEATURES_ENABLED: boolean = IS_QA_BUILD
 /** The gallery of the interface kit: in development, and in builds that are made to measure it. */
 export const GALLERY_ENABLED: boolean =
   process.env.NODE_ENV !== 'production' || process.env.EXPO_PUBLIC_GALLERY === 'yes'
+
+/**
+ * An address or key of an outside service. The device's environment holds over the build's: with
+ * `LECTERN_HARDCOVER_CLIENT_ID` set for the host, nothing has to be built again, and tests can point a service at
+ * loopback.
+ */
+function readServiceSetting(name: string, built: string | undefined, byDefault = ''): string {
+  return facts().serviceSettings[name] || built || byDefault
+}
+
+/** Where the hosted service's orchestrator answers. Empty: the service isn't configured. */
+export const lecternCloudUrl = () => readServiceSetting('CLOUD_URL', process.env.EXPO_PUBLIC_CLOUD_URL)
+/** Empty: no crash report leaves the device. */
+export const crashReportsDsn = () => readServiceSetting('CRASH_REPORTS_DSN', process.env.EXPO_PUBLIC_CRASH_REPORTS_DSN)
+/** Empty: no Hardcover account can be linked. */
+export const hardcoverClientId = () => readServiceSetting('HARDCOVER_CLIENT_ID', process.env.EXPO_PUBLIC_HARDCOVER_CLIENT_ID)

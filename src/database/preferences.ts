@@ -52,7 +52,9 @@ let cached: Promise<GlobalPreferences> | undefined
 let written: Promise<unknown> = Promise.resolve()
 
 /** After rows were changed behind the store's back, as a restored backup does. */
-export const invalidatePreferencesCache = (): void => void (cached = undefined)
+export const invalidatePreferencesCache = (): void => {
+cached = undefined
+}
 
 /** One read serves everyone until the next write. It is never older than a change that was asked for before it ended. */
 export function getPreferences(): Promise<GlobalPreferences> {

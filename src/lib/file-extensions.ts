@@ -1,8 +1,8 @@
-import { decoded } from './decode-uri.ts'
+import { decodeUriOrKeep } from './decode-uri.ts'
 
 /** Of a file name or an address, in small letters and with its dot; null when there is none. */
 export function extensionOf(nameOrUrl: string | null | undefined): string | null {
-  const name = decoded((nameOrUrl ?? '').split(/[?#]/)[0]!)
+  const name = decodeUriOrKeep((nameOrUrl ?? '').split(/[?#]/)[0]!)
     .split('/')
     .at(-1)!
   return /.(\.[a-z\d]{1,5})$/i.exec(name)?.[1]?.toLowerCase() ?? null

@@ -1,15 +1,14 @@
 import { errorText } from '#app/lib/error-text.ts'
 import { logger } from '#app/core/logging/logger.ts'
-import { db } from '#app/database/handles.ts'
 import { nextQueuedDownload } from '#app/database/storage/download-rows.ts'
 import { migrationsCompletedWithin } from '#app/database/connection/migrations-gate.ts'
 import { getPreferences } from '#app/database/preferences.ts'
-import type { TableRow } from '#app/database/schema.ts'
-import { getServers } from '#app/database/servers/servers.ts'
+import { getServers, type Server } from '#app/database/servers/servers.ts'
 import { canDownloadNow } from '#app/core/network-policy.ts'
 import { defineTask, registerTask } from '#app/platform/background-tasks.ts'
 import { notificationsPermitted } from '#app/platform/notifications.ts'
-import { newBookCheck } from './new-book-check.ts'
+import { hasAnyNewBookSubscription } from '#app/features/notifications/follows.ts'
+import { loadProvider } from '#app/services/providers.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { store } from './store.ts'
 import { createServerRounds } from './server-rounds.ts'
@@ -28,29 +27,21 @@ const task = (area: string, work: () => Promise<unknown>) => async (): Promise<v
   }
 }
 
-const visitServers = createServerRounds<TableRow<'server'>>(
-  async ({ uuid, provider }) => provider && newBookCheck.servers[provider]?.(uuid),
+const visitServers = createServerRounds<Server>(
+  async ({ uuid, provider }) => (await loadProvider(provider))?.sync(uuid, store.dispatch),
   ({ uuid }, error) => logger.warn(`[backgroundNewBookCheck] sync failed for ${uuid}: ${errorText(error)}`),
 )
-const hasSubscription = async () =>
-  (await db.selectFrom('notificationSubscription').select('uuid').limit(1).executeTakeFirst()) !== undefined
 
 export const checkForNewBooks = task('backgroundNewBookCheck', async () => {
-  const { notifications, showPatreon, showRoyalRoad, serialsCheckInterval } = await getPreferences()
-  if ((showPatreon || showRoyalRoad) && serialsCheckInterval !== 'open')
-    await newBookCheck.serials?.().catch((error: unknown) => {
-      logger.warn(`[backgroundNewBookCheck] serials check failed: ${errorText(error)}`)
-    })
+  const { notifications, showPatreon } = await getPreferences()
   const { anyNewBook, bookOrbitRequests, bookOrbitMyRequests } = notifications
-  if (!anyNewBook && !bookOrbitRequests && !bookOrbitMyRequests && !(await hasSubscription())) return
+  if (!anyNewBook && !bookOrbitRequests && !bookOrbitMyRequests && !(await hasAnyNewBookSubscription())) return
   if (!notificationsPermitted()) return
   const servers = (await getServers()).filter(
     // with its serials switched on, Patreon's posts have a check of their own
     ({ enabled, provider }) => enabled === 'true' && !(showPatreon && provider === 'patreon_manual'),
   )
-  const post = newBookCheck.gather?.()
   await visitServers(servers, serverBudgetMs)
-  await post?.()
 })
 
 /** The next download starts though the reader is elsewhere. */
@@ -69,11 +60,11 @@ export const advanceDownloads = task('backgroundDownloadAdvance', async () => {
   )
 })
 
-const newBooks = 'background-new-book-check'
-const downloadAdvance = 'background-download-advance'
-defineTask(newBooks, checkForNewBooks)
-defineTask(downloadAdvance, advanceDownloads)
-
-export const registerBackgroundNewBookCheckTask = () => registerTask(newBooks, { minimumIntervalMinutes })
+function startTask(name: string, run: () => Promise<void>) {
+  defineTask(name, run)
+  return registerTask(name, { minimumIntervalMinutes })
+}
+export const registerBackgroundNewBookCheckTask = () =>
+  startTask('background-new-book-check', checkForNewBooks)
 export const registerBackgroundDownloadAdvanceTask = () =>
-  registerTask(downloadAdvance, { minimumIntervalMinutes })
+  startTask('background-download-advance', advanceDownloads)

@@ -4,21 +4,23 @@ import { startAppListening } from '#app/store/listening.ts'
 
 let installed = false
 
-// Only from here on: nothing that hears these actions may meet a library that isn't up to date
-startAppListening({
-  actionCreator: migrationsComplete,
-  effect(_, { dispatch }) {
-    if (installed) return
-    installed = true
-    let inBackground = appState() === 'background'
-    onAppState((state) => {
-      if (state === 'background') {
-        inBackground = true
-        dispatch(appBackgrounded())
-      } else if (state === 'active' && inBackground) {
-        inBackground = false
-        dispatch(appForegrounded())
-      }
-    })
-  },
-})
+export function startForegroundListeners(): void {
+  // Only from here on: nothing that hears these actions may meet a library that isn't up to date
+  startAppListening({
+    actionCreator: migrationsComplete,
+    effect(_, { dispatch }) {
+      if (installed) return
+      installed = true
+      let inBackground = appState() === 'background'
+      onAppState((state) => {
+        if (state === 'background') {
+          inBackground = true
+          dispatch(appBackgrounded())
+        } else if (state === 'active' && inBackground) {
+          inBackground = false
+          dispatch(appForegrounded())
+        }
+      })
+    },
+  })
+}

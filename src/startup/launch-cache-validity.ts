@@ -72,27 +72,30 @@ export function onKeptTableWrite(listener: () => void): void {
 /** What the reader changes is put into the kept preferences at once, so that its write doesn't outdate them. */
 let preferencesChanging = 0
 const { updateGlobalPreference } = preferenceEndpoints.endpoints
-startAppListening({
-  matcher: updateGlobalPreference.matchPending,
-  effect() {
-    preferencesChanging++
-  },
-})
-startAppListening({
-  matcher: isAnyOf(updateGlobalPreference.matchFulfilled, updateGlobalPreference.matchRejected),
-  effect() {
-    preferencesChanging--
-  },
-})
 
-// from the start on, since what is written before the saved results are back outdates these too
-onTableWrite((written, statement) => {
-  const table = tableOf(written, statement)
-  if (!Object.values(keptEndpoints).some(({ reads }) => reads(table))) return
-  const shownAlready = table === 'preferences' && preferencesChanging > 0 && changeListener
-  if (!shownAlready) writtenAt.set(table, Date.now())
-  changeListener?.()
-})
+export function startLaunchCacheListeners(): void {
+  startAppListening({
+    matcher: updateGlobalPreference.matchPending,
+    effect() {
+      preferencesChanging++
+    },
+  })
+  startAppListening({
+    matcher: isAnyOf(updateGlobalPreference.matchFulfilled, updateGlobalPreference.matchRejected),
+    effect() {
+      preferencesChanging--
+    },
+  })
+
+  // from the start on, since what is written before the saved results are back outdates these too
+  onTableWrite((written, statement) => {
+    const table = tableOf(written, statement)
+    if (!Object.values(keptEndpoints).some(({ reads }) => reads(table))) return
+    const shownAlready = table === 'preferences' && preferencesChanging > 0 && changeListener
+    if (!shownAlready) writtenAt.set(table, Date.now())
+    changeListener?.()
+  })
+}
 
 /** The times of SQLite name no zone and mean UTC. */
 function utcMs(time: string | null): number {

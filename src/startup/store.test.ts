@@ -1,6 +1,6 @@
 import { sql } from 'kysely'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import { sendExceptionsTo } from '#app/core/reporting/crash-reports.ts'
+import { installCrashClient } from '#app/core/reporting/crash-reports.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import { db } from '#app/database/handles.ts'
 import { openLibrary } from '../../test/library.ts'
@@ -19,11 +19,11 @@ beforeAll(async () => {
   vi.spyOn(logger, 'warn').mockResolvedValue()
   await store.dispatch(getGlobalPreferences.initiate()).unwrap()
 })
-afterAll(() => sendExceptionsTo(undefined))
+afterAll(() => installCrashClient(undefined))
 
 test('a listener that fails is reported once, and stops neither the others nor itself', async () => {
   const report = vi.fn()
-  sendExceptionsTo(report)
+  installCrashClient({ exception: report })
   const broken = new Error('broken')
   const heard: string[] = []
   startAppListening({

@@ -7,12 +7,12 @@ type Answer<T> = { data: T; error?: undefined } | { error: EndpointError; data?:
  * What the cache takes in is never changed. It would walk through all of it to make sure, ten milliseconds for a shelf
  * of a thousand books, unless it is told so.
  */
-export const unchanging = <T>(data: T): T => Object.freeze(data) as T
+export const freezeResult = <T>(data: T): T => Object.freeze(data) as T
 
 /** What an endpoint answers: what the work gave, or why it failed. Never fails itself. */
 export async function attempt<T>(work: () => Promise<T>): Promise<Answer<T>> {
   try {
-    return { data: unchanging(await work()) }
+    return { data: freezeResult(await work()) }
   } catch (error) {
     return { error: { error: error instanceof Error ? error.message : String(error) } }
   }
@@ -28,11 +28,11 @@ export const attemptWrite = (work: () => Promise<unknown>): Promise<Answer<null>
 /** Does the work once more when it failed, with what memory the database can spare. */
 export async function queryWithSqliteRetry<T>(work: () => Promise<T>): Promise<Answer<T>> {
   try {
-    return { data: unchanging(await work()) }
+    return { data: freezeResult(await work()) }
   } catch (first) {
     try {
       await rawDb.execute('PRAGMA shrink_memory')
-      return { data: unchanging(await work()) }
+      return { data: freezeResult(await work()) }
     } catch (second) {
       return { error: { error: String(second ?? first) } }
     }

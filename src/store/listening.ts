@@ -1,7 +1,7 @@
 import { addListener, createListenerMiddleware } from '@reduxjs/toolkit'
 import { reportException } from '#app/core/reporting/crash-reports.ts'
 import { logger } from '#app/core/logging/logger.ts'
-import type { AppDispatch, RootState } from '#app/startup/store.ts'
+import type { AppDispatch, RootState } from './types.ts'
 
 /** Made apart from the store, so that listeners can be there before it. */
 export const listenerMiddleware = createListenerMiddleware({

@@ -1,19 +1,17 @@
 import { type Kysely, type RawBuilder, sql } from 'kysely'
 import { db } from '#app/database/handles.ts'
 import type { Database } from '#app/database/schema.ts'
-import { listed } from '#app/database/value-list.ts'
+import { valueList } from '#app/database/value-list.ts'
 import { isDownloaded } from '#app/database/entries/bookorbit-libraries.ts'
-import { keepPlaces } from '#app/database/positions/orphaned-positions.ts'
 import { leaveToCopies } from '#app/database/links/transfer-to-copies.ts'
 import { replaceDeletedPrimaries } from '#app/database/links/primary-election.ts'
 
 /*
- * How books leave the library. Files are up to the caller. What belongs to a book goes with it; its statuses, reading
- * sessions and place stay.
+ * How books leave the library. Files are up to the caller. What belongs to a book goes with it; its status and reading
+ * sessions stay.
  */
 
 async function removeBooks(handle: Kysely<Database>, bookUuids: RawBuilder<string>): Promise<void> {
-  await keepPlaces(handle, bookUuids)
   await leaveToCopies(handle, bookUuids)
   // a book can't be deleted while it has one
   await handle.deleteFrom('position').where('bookUuid', 'in', bookUuids).execute()
@@ -41,10 +39,10 @@ export const inTransaction = <T>(
 ): Promise<T> => (transaction ? work(transaction) : db.transaction().execute(work))
 
 export const deleteBook = (bookUuid: string, transaction?: Kysely<Database>): Promise<void> =>
-  inTransaction(transaction, (handle) => removeBooks(handle, listed([bookUuid])))
+  inTransaction(transaction, (handle) => removeBooks(handle, valueList([bookUuid])))
 
 export async function deleteBooks(bookUuids: readonly string[]): Promise<void> {
-  if (bookUuids.length) await inTransaction(undefined, (own) => removeManyBooks(own, listed(bookUuids)))
+  if (bookUuids.length) await inTransaction(undefined, (own) => removeManyBooks(own, valueList(bookUuids)))
 }
 
 /** The local copies of what a server no longer has. */
@@ -54,7 +52,7 @@ export async function deleteBooksByServerBookUuid(
 ): Promise<void> {
   if (!serverBookUuids.length) return
   const books = sql<string>`(select uuid from book
-    where server_uuid = ${serverUuid} and server_book_uuid in ${listed(serverBookUuids)})`
+    where server_uuid = ${serverUuid} and server_book_uuid in ${valueList(serverBookUuids)})`
   await inTransaction(undefined, (own) => removeManyBooks(own, books))
 }
 
@@ -67,7 +65,7 @@ export async function partitionDownloadedBooks(
     ? await handle
         .selectFrom('book')
         .select('uuid')
-        .where('uuid', 'in', listed(bookUuids))
+        .where('uuid', 'in', valueList(bookUuids))
         .where(isDownloaded('book'))
         .execute()
     : []

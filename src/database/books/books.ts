@@ -3,12 +3,11 @@ import { computeBookStorageDir, setBookStorageDir } from '#app/core/files/storag
 import { randomUUID } from '#app/platform/random.ts'
 import { logSkippedWrite, parentExists } from '#app/database/guarded-writes.ts'
 import { db } from '#app/database/handles.ts'
-import { insertRows, orSkip } from '#app/database/insert-rows.ts'
+import { insertRows } from '#app/database/insert-rows.ts'
 import type { BookFormat, Database, NewTableRow, TableRowChange } from '#app/database/schema.ts'
-import { listed } from '#app/database/value-list.ts'
+import { valueList } from '#app/database/value-list.ts'
 import { linkCreators, setCreators } from './creators.ts'
 import { type EntryBook, getBook } from '#app/database/entries/entry-books.ts'
-import { bringBackPlaces } from '#app/database/positions/orphaned-positions.ts'
 import { reapplyMetadataOverrides } from './metadata.ts'
 import { linkSeries, linkTags } from './series-and-tags.ts'
 
@@ -34,7 +33,7 @@ async function withFolders(handle: Kysely<Database>, books: readonly NewTableRow
     ? await handle
         .selectFrom('server')
         .select(['uuid', 'name'])
-        .where('uuid', 'in', listed([...servers]))
+        .where('uuid', 'in', valueList([...servers]))
         .execute()
     : []
   const names = new Map(named.map(({ uuid, name }) => [uuid, name]))
@@ -61,7 +60,6 @@ function distinctPeople(people: NonNullable<BookRelations['creators']>) {
 /** Any number of books with all that belongs to them, in a handful of statements. */
 export async function createBooks(handle: Kysely<Database>, books: readonly NewBook[]): Promise<void> {
   if (!books.length) return
-  const bookUuids = listed(books.map(({ book }) => book.uuid))
   /** What the books have of one kind, each with the uuid of its book. */
   const related = <Value extends object>(valuesOf: (book: NewBook) => Value | readonly Value[] | undefined) =>
     books.flatMap((one) =>
@@ -100,12 +98,13 @@ export async function createBooks(handle: Kysely<Database>, books: readonly NewB
     handle,
     related(({ tags }) => tags),
   )
-  await bringBackPlaces(handle, bookUuids)
   await insertRows(
     handle,
     'position',
     related(({ position }) => position),
-    orSkip,
+    // an orphaned row may wait under the same uuid
+    sql`on conflict (book_uuid) do update set locator = excluded.locator, timestamp = excluded.timestamp,
+      settled_locator = excluded.settled_locator, settled_at = excluded.settled_at`,
   )
 }
 

@@ -3,7 +3,7 @@ import { randomUUID } from '#app/platform/random.ts'
 import { db } from '#app/database/handles.ts'
 import { insertRows } from '#app/database/insert-rows.ts'
 import type { Database, ServerProvider, TableRow } from '#app/database/schema.ts'
-import { listed } from '#app/database/value-list.ts'
+import { valueList } from '#app/database/value-list.ts'
 
 export type Credit = {
   bookUuid: string
@@ -26,13 +26,13 @@ export async function linkCreators(handle: Kysely<Database>, credits: readonly C
   const known = await handle
     .selectFrom('creator')
     .select(['uuid', 'name'])
-    .where('name', 'in', listed([...people.keys()]))
+    .where('name', 'in', valueList([...people.keys()]))
     .execute()
   for (const { uuid, name } of known) people.get(name)!.push(uuid)
   const links = await handle
     .selectFrom('bookToCreator')
     .select(['bookUuid', 'creatorUuid'])
-    .where('bookUuid', 'in', listed([...new Set(credits.map(({ bookUuid }) => bookUuid))]))
+    .where('bookUuid', 'in', valueList([...new Set(credits.map(({ bookUuid }) => bookUuid))]))
     .execute()
   const linked = new Set(links.map(({ bookUuid, creatorUuid }) => linkOf(bookUuid, creatorUuid)))
 

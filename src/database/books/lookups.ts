@@ -1,7 +1,7 @@
 import { sql } from 'kysely'
 import { db } from '#app/database/handles.ts'
 import type { TableRow } from '#app/database/schema.ts'
-import { listed } from '#app/database/value-list.ts'
+import { valueList } from '#app/database/value-list.ts'
 import { creditedNames } from './book-details.ts'
 import { type BookRow, bookQuery, withDecodedTitle } from './book-query.ts'
 import { isDownloaded } from '#app/database/entries/bookorbit-libraries.ts'
@@ -37,7 +37,7 @@ export async function getBooksByServerBookUuids(
   if (!serverBookUuids.length) return new Map()
   const rows = await libraryBookQuery({ reader: 'getBooksByServerBookUuids' })
     .where('book.serverUuid', '=', serverUuid)
-    .where('book.serverBookUuid', 'in', listed(serverBookUuids))
+    .where('book.serverBookUuid', 'in', valueList(serverBookUuids))
     .execute()
   return new Map(rows.map((row) => [row.serverBookUuid!, withDecodedTitle(row)]))
 }

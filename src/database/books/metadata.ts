@@ -3,7 +3,7 @@ import { logSkippedWrite, parentExists } from '#app/database/guarded-writes.ts'
 import { db } from '#app/database/handles.ts'
 import { decodeJsonObject } from '#app/database/json-columns.ts'
 import type { BookMetadata, Database, TableRow, TableRowChange } from '#app/database/schema.ts'
-import { listed } from '#app/database/value-list.ts'
+import { valueList } from '#app/database/value-list.ts'
 import { setCreators } from './creators.ts'
 import { markFilesShelfDirty } from '#app/database/storage/files-shelf-marks.ts'
 import { setSeries, setTags } from './series-and-tags.ts'
@@ -49,7 +49,7 @@ const overrides = (handle: Kysely<Database>, bookUuids: readonly string[]) =>
   handle
     .selectFrom('bookMetadataOverride')
     .select(['bookUuid', 'fields', 'base'])
-    .where('bookUuid', 'in', listed(bookUuids))
+    .where('bookUuid', 'in', valueList(bookUuids))
 const parseFields = (stored: unknown): BookMetadata => decodeJsonObject(stored) ?? {}
 
 /** `previous` turns the edited values back into those from before the edit. */
@@ -107,7 +107,7 @@ export async function getBookIdentifiers(
   const books = await db
     .selectFrom('book')
     .select(['uuid', 'isbn13', 'asin'])
-    .where('uuid', 'in', listed(bookUuids))
+    .where('uuid', 'in', valueList(bookUuids))
     .execute()
   return new Map(books.map(({ uuid, isbn13, asin }) => [uuid, { isbn13, asin }]))
 }

@@ -3,7 +3,7 @@ import { randomUUID } from '#app/platform/random.ts'
 import { db } from '#app/database/handles.ts'
 import { insertRows, orSkip } from '#app/database/insert-rows.ts'
 import type { Database, TableRow } from '#app/database/schema.ts'
-import { listed } from '#app/database/value-list.ts'
+import { valueList } from '#app/database/value-list.ts'
 
 /** `uuid` is for a series or a tag that isn't there yet. */
 export type NamedLink = { bookUuid: string; name: string; uuid?: string }
@@ -19,7 +19,7 @@ async function ownRows(
     .selectFrom(table as 'tag')
     .select(['name', 'uuid'])
     .where('serverUuid', 'is', null)
-    .where('name', 'in', listed([...new Set(links.map(({ name }) => name))]))
+    .where('name', 'in', valueList([...new Set(links.map(({ name }) => name))]))
     .execute()
   const uuids = new Map(known.map(({ name, uuid }) => [name, uuid]))
   const missing = new Map<string, { uuid: string; name: string }>()

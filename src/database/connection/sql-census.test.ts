@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { countLaunch, launch } from '#app/core/performance/marks.ts'
+import { countLaunch } from '#app/core/performance/launch-timing.ts'
+import { launch } from '#app/core/performance/marks.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import { buildNumber, version } from '#app/platform/build-facts.ts'
 import { keyValues } from '#app/platform/storage/key-value.ts'

@@ -1,7 +1,7 @@
 import { sql } from 'kysely'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { db } from '#app/database/handles.ts'
-import { listed } from '#app/database/value-list.ts'
+import { valueList } from '#app/database/value-list.ts'
 import { entryHasPosition, entryPositionProgress } from '#app/database/positions/entry-positions.ts'
 import { libraryEntries } from './library-entries.ts'
 import { hasStatus } from './library-filter.ts'
@@ -108,6 +108,6 @@ export async function getSeriesMembershipsForBooks(
     .innerJoin('bookToSeries as link', 'link.bookUuid', 'member.memberUuid')
     .innerJoin('series', 'series.uuid', 'link.seriesUuid')
     .select(['member.bookUuid', 'series.uuid as seriesUuid', 'series.name as seriesName', 'link.position'])
-    .where('member.bookUuid', 'in', listed(entryUuids))
+    .where('member.bookUuid', 'in', valueList(entryUuids))
     .execute()
 }

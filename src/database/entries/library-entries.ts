@@ -4,7 +4,7 @@ import { LECTERN_CLOUD_SERVER_UUID } from '#app/database/servers/sources.ts'
 import { db } from '#app/database/handles.ts'
 import { linkingEnabled } from '#app/database/links/linking-mode.ts'
 import { podcastsShown } from './podcasts-mode.ts'
-import { listed } from '#app/database/value-list.ts'
+import { valueList } from '#app/database/value-list.ts'
 import { bookQuery, withDecodedTitle } from '#app/database/books/book-query.ts'
 import { bookOrbitLibraryVisible } from './bookorbit-libraries.ts'
 import { isUsable } from './copies.ts'
@@ -69,7 +69,7 @@ export async function getBooksByUuids(
 ): Promise<LibraryEntry[]> {
   if (!uuids.length) return []
   const rows = await libraryBookQuery({ reader, includeHiddenShows })
-    .where('book.uuid', 'in', listed(uuids))
+    .where('book.uuid', 'in', valueList(uuids))
     .execute()
   const books = new Map(rows.map((row) => [row.uuid, withDecodedTitle(row)]))
   return uuids.flatMap((uuid) => books.get(uuid) ?? [])

@@ -1,6 +1,6 @@
 import { type RawBuilder, type SqlBool, sql } from 'kysely'
 import type { BookFormat } from '#app/database/schema.ts'
-import { listed } from '#app/database/value-list.ts'
+import { valueList } from '#app/database/value-list.ts'
 import { isUsable } from './copies.ts'
 import { hasMemberIn } from '#app/database/links/entry-members.ts'
 import { libraryBooks, libraryEntries } from './library-entries.ts'
@@ -99,7 +99,7 @@ function isRelated(relation: LibraryRelation): RawBuilder<SqlBool> {
   if (kind === 'list') return hasMemberIn(sql`(select book_uuid from book_to_list where list_uuid = ${uuid})`)
   if (kind === 'series')
     return hasMemberIn(sql`(select book_uuid from book_to_series
-      where series_uuid in ${listed(relationSeriesUuids(relation))})`)
+      where series_uuid in ${valueList(relationSeriesUuids(relation))})`)
   // each source has a row of its own for the same person
   return hasMemberIn(sql`(select credit.book_uuid from book_to_creator credit
     where credit.role = ${kind === 'author' ? 'aut' : 'nrt'} and credit.creator_uuid in (

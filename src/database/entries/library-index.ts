@@ -1,7 +1,7 @@
 import { type RawBuilder, sql } from 'kysely'
 import { logger } from '#app/core/logging/logger.ts'
 import { db } from '#app/database/handles.ts'
-import { listed } from '#app/database/value-list.ts'
+import { valueList } from '#app/database/value-list.ts'
 import { leastOfCopies } from '#app/database/links/entry-members.ts'
 import { type LibraryFilter, libraryFilteredQuery, relationSeriesUuids } from './library-filter.ts'
 
@@ -72,7 +72,7 @@ export async function getLibraryBookIndex(filter: LibraryFilter = {}): Promise<L
     return lettered(await inOrder.execute())
   }
   if (relation?.kind === 'series' && !sortBy) {
-    const series = listed(relationSeriesUuids(relation))
+    const series = valueList(relationSeriesUuids(relation))
     const position = leastOfCopies<number | null>(
       (bookUuid) => sql`(select min(position) from book_to_series
         where book_uuid = ${bookUuid} and series_uuid in ${series})`,
@@ -102,7 +102,7 @@ export async function noteReadaloudFilterSample(bookUuids: readonly string[]): P
       .innerJoin('book', 'book.uuid', 'bookEntryMember.bookUuid')
       .innerJoin('readaloud', 'readaloud.bookUuid', 'bookEntryMember.memberUuid')
       .select(['book.title', 'readaloud.status', 'readaloud.generated', 'readaloud.downloadStatus'])
-      .where('book.uuid', 'in', listed(bookUuids))
+      .where('book.uuid', 'in', valueList(bookUuids))
       .execute()
     const items = readalouds.map(
       (row) => `${row.title.slice(0, 24)} (${row.status}, made=${row.generated}, ${row.downloadStatus})`,

@@ -2,7 +2,7 @@ import { type Kysely, type RawBuilder, type SqlBool, sql } from 'kysely'
 import { db } from '#app/database/handles.ts'
 import { linkingEnabled } from './linking-mode.ts'
 import type { Database, Flag, ServerProvider } from '#app/database/schema.ts'
-import { listed } from '#app/database/value-list.ts'
+import { valueList } from '#app/database/value-list.ts'
 
 /** The query's `book` and those linked with it, whether or not linking is on. For `in`. */
 export const everyCopy = sql<string>`(select member_uuid from book_entry_member where book_uuid = book.uuid)`
@@ -47,7 +47,7 @@ export async function entryMemberUuidsOf(
   const members = await handle
     .selectFrom('bookEntryMember')
     .select('memberUuid')
-    .where('bookUuid', 'in', listed(asked))
+    .where('bookUuid', 'in', valueList(asked))
     .execute()
   return [...new Set([...asked, ...members.map(({ memberUuid }) => memberUuid)])]
 }
@@ -58,8 +58,8 @@ export type SourceServer = { serverUuid: string; provider: ServerProvider; enabl
 export async function listSourceServersForBooks(bookUuids: readonly string[]): Promise<SourceServer[]> {
   if (!bookUuids.length) return []
   const members = linkingEnabled()
-    ? sql<string>`(select member_uuid from book_entry_member where book_uuid in ${listed(bookUuids)})`
-    : listed(bookUuids)
+    ? sql<string>`(select member_uuid from book_entry_member where book_uuid in ${valueList(bookUuids)})`
+    : valueList(bookUuids)
   return db
     .selectFrom('book')
     .innerJoin('server', 'server.uuid', 'book.serverUuid')

@@ -3,7 +3,9 @@ import { getPreferences } from '#app/database/preferences.ts'
 let linking = false
 /** Whether the copies of one book count as one entry. Links stay stored while they don't. */
 export const linkingEnabled = (): boolean => linking
-export const setLinkingMode = (on: boolean): void => void (linking = on)
+export const setLinkingMode = (on: boolean): void => {
+  linking = on
+}
 
 export async function refreshLinkingMode(): Promise<boolean> {
   linking = await getPreferences().then(

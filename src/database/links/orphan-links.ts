@@ -1,8 +1,11 @@
+import { logger } from '#app/core/logging/logger.ts'
 import { insertRows, orSkip } from '#app/database/insert-rows.ts'
 import { db } from '#app/database/handles.ts'
 import type { TableRow } from '#app/database/schema.ts'
-import { listed } from '#app/database/value-list.ts'
+import { valueList } from '#app/database/value-list.ts'
 import { withoutForeignKeys } from '#app/database/connection/without-foreign-keys.ts'
+import { linkKeySql } from './book-keys.ts'
+import { electPrimary } from './primary-election.ts'
 
 /*
  * Which copies belong together outlives them. Before books are deleted that may come back, their links are noted and
@@ -14,7 +17,7 @@ export async function snapshotKeyedLinks(bookUuids: readonly string[]): Promise<
   return db
     .selectFrom('bookLink')
     .selectAll()
-    .where('bookUuid', 'in', listed(bookUuids))
+    .where('bookUuid', 'in', valueList(bookUuids))
     .where('bookKey', 'is not', null)
     .execute()
 }
@@ -24,4 +27,36 @@ export async function restoreOrphanLinks(links: readonly TableRow<'bookLink'>[])
   if (links.length)
     await withoutForeignKeys((transaction) => insertRows(transaction, 'bookLink', links, orSkip))
   return links.length
+}
+
+/** Points links whose book is gone at the book that now has their key. Returns how many found one. */
+export async function reattachOrphanedLinks(): Promise<number> {
+  const orphans = await db
+    .selectFrom('bookLink')
+    .select(['uuid', 'groupUuid', 'bookKey'])
+    .where('bookUuid', 'not in', db.selectFrom('book').select('uuid'))
+    .execute()
+  if (!orphans.length) return 0
+  const books = await db
+    .selectFrom('book')
+    .leftJoin('bookLink', 'bookLink.bookUuid', 'book.uuid')
+    .select(['book.uuid', linkKeySql.as('bookKey'), 'bookLink.groupUuid'])
+    .where(linkKeySql, 'in', valueList(orphans.flatMap(({ bookKey }) => bookKey ?? [])))
+    .execute()
+  const bookByKey = new Map(books.toReversed().map((book) => [book.bookKey, book]))
+  const linked = new Set(books.filter(({ groupUuid }) => groupUuid).map(({ uuid }) => uuid))
+  const groups: string[] = []
+  for (const { uuid, groupUuid, bookKey } of orphans) {
+    const book = bookByKey.get(bookKey)
+    if (bookKey === null || (book && linked.has(book.uuid)))
+      await db.deleteFrom('bookLink').where('uuid', '=', uuid).execute()
+    else if (book) {
+      await db.updateTable('bookLink').set({ bookUuid: book.uuid }).where('uuid', '=', uuid).execute()
+      linked.add(book.uuid)
+      groups.push(groupUuid)
+    }
+  }
+  for (const groupUuid of new Set(groups)) await electPrimary(groupUuid)
+  if (groups.length) logger.info(`[book-links] reattached ${groups.length} link(s) to re-synced books`)
+  return groups.length
 }

@@ -37,8 +37,8 @@ const elect = (groups: Expression<SqlBool>, handle: Kysely<Database> = db) =>
     .where(groups)
 
 /** The copy that now stands for the group; null when none is left. */
-export async function electPrimary(groupUuid: string): Promise<string | null> {
-  const group = await elect(sql`uuid = ${groupUuid}`)
+export async function electPrimary(groupUuid: string, handle?: Kysely<Database>): Promise<string | null> {
+  const group = await elect(sql`uuid = ${groupUuid}`, handle)
     .returning('primaryBookUuid')
     .executeTakeFirst()
   return group?.primaryBookUuid ?? null

@@ -68,7 +68,7 @@ test('what readers marked, set and measured in one copy stays with the book', as
   await deleteBook('read')
   expect(await held()).toEqual(['h same', 'b same', 'f same', 'p same', 's same'])
   await deleteBook('same')
-  expect(await held()).toEqual(['h heard', 'b heard', 'f heard', 'p heard', 's heard'])
+  expect(await held()).toEqual(['f heard', 'p heard', 's heard'])
 })
 
 test('a book stays on its lists as long as one copy is there', async () => {

@@ -29,10 +29,18 @@ export async function leaveToCopies(handle: Kysely<Database>, bookUuids: RawBuil
       order by heir in (select book_uuid from book_to_list where list_uuid = entry.list_uuid) desc, heir limit 1)
     where book_uuid in (select gone from ${heirs})`.execute(handle)
 
-  for (const table of ['highlight', 'bookmark', 'book_preferences', 'reading_session'])
+  // a mark in the text is of no use to a copy that has only audio, and the other way round
+  const canShowMark = sql`exists (select 1 from ${formats} where book_uuid = heir and format in ('readaloud',
+    iif(json_valid(own.locator) and own.locator ->> 'type' like 'audio/%', 'audiobook', 'ebook')))`
+  for (const [table, fits] of [
+    ['highlight', canShowMark],
+    ['bookmark', canShowMark],
+    ['book_preferences', sql`true`],
+    ['reading_session', sql`true`],
+  ] as const)
     await sql`update or ignore ${sql.table(table)} as own set book_uuid = (
-        select heir from ${heirs} where gone = own.book_uuid order by ${shareFormat} desc, heir limit 1)
-      where book_uuid in (select gone from ${heirs})`.execute(handle)
+        select heir from ${heirs} where gone = own.book_uuid and ${fits} order by ${shareFormat} desc, heir limit 1)
+      where book_uuid in (select gone from ${heirs} where ${fits})`.execute(handle)
 
   // the entry has the status of the copy that came furthest
   await sql`insert into book_to_status (uuid, book_uuid, status_uuid, dirty)

@@ -1,4 +1,7 @@
-import { parseLocalizedString, readiumToStorytellerAuthors } from '#app/lib/publication/publication-metadata.ts'
+import {
+  parseLocalizedString,
+  readiumToStorytellerAuthors,
+} from '#app/lib/publication/publication-metadata.ts'
 import { buildAudiobookManifest, getPositions, openPublication } from '#app/core/native/storyteller.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { dataDirectory } from '#app/platform/storage/folders.ts'

@@ -74,7 +74,10 @@ import * as readingSessionSleep from './steps/1830000000000_reading_session_slee
 import { coverLocalPathDown, coverLocalPathUp } from './steps/1831000000000_cover_local_path.ts'
 import { positionSettledDown, positionSettledUp } from './steps/1832000000000_position_settled.ts'
 import { localContentKeyDown, localContentKeyUp } from './steps/1833000000000_local_content_key.ts'
-import { readaloudSwapIntentDown, readaloudSwapIntentUp } from './steps/1834000000000_readaloud_swap_intent.ts'
+import {
+  readaloudSwapIntentDown,
+  readaloudSwapIntentUp,
+} from './steps/1834000000000_readaloud_swap_intent.ts'
 import { positionSeedDown, positionSeedUp } from './steps/1835000000000_position_seed.ts'
 import { preferredCopyDown, preferredCopyUp } from './steps/1836000000000_preferred_copy.ts'
 import { readaloudCreateDown, readaloudCreateUp } from './steps/1837000000000_readaloud_create.ts'
@@ -82,7 +85,10 @@ import {
   readaloudCreateColumnsDown,
   readaloudCreateColumnsUp,
 } from './steps/1838000000000_readaloud_create_columns.ts'
-import { serverPrimaryFormatsDown, serverPrimaryFormatsUp } from './steps/1839000000000_server_primary_formats.ts'
+import {
+  serverPrimaryFormatsDown,
+  serverPrimaryFormatsUp,
+} from './steps/1839000000000_server_primary_formats.ts'
 import { positionHistoryDown, positionHistoryUp } from './steps/1840000000000_position_history.ts'
 import {
   voduroMarginsOverSafeAreaDown,
@@ -94,7 +100,10 @@ import { readingAccountsDown, readingAccountsUp } from './steps/1844000000000_re
 import { bookProviderLinksDown, bookProviderLinksUp } from './steps/1845000000000_book_provider_links.ts'
 import { providerOutboxDown, providerOutboxUp } from './steps/1846000000000_provider_outbox.ts'
 import { defaultServerNamesDown, defaultServerNamesUp } from './steps/1847000000000_default_server_names.ts'
-import { bookMetadataOverrideDown, bookMetadataOverrideUp } from './steps/1848000000000_book_metadata_override.ts'
+import {
+  bookMetadataOverrideDown,
+  bookMetadataOverrideUp,
+} from './steps/1848000000000_book_metadata_override.ts'
 import {
   plexAudioFactsBackfillDown,
   plexAudioFactsBackfillUp,

@@ -30,7 +30,7 @@ export const hasPreference = async (db: Handle, name: string) =>
   undefined
 
 /** Objects and arrays come parsed, all else as JSON text. What is damaged counts as missing. */
-export function decoded(value: unknown): unknown {
+export function decodeJson(value: unknown): unknown {
   if (typeof value !== 'string') return value ?? undefined
   try {
     return JSON.parse(value)
@@ -47,7 +47,7 @@ export async function readPreference(db: Handle, name: string): Promise<any> {
     .where('name', '=', name)
     .orderBy(sql`rowid`, 'desc')
     .executeTakeFirst()
-  return decoded(row?.value)
+  return decodeJson(row?.value)
 }
 
 export async function writePreference(db: Handle, name: string, value: unknown) {

@@ -18,7 +18,7 @@ export type EntryPosition = {
 /** A place that came to rest counts more than one in passing. */
 const place = sql`coalesce(position.settled_locator, position.locator)`
 const time = sql<number>`coalesce(position.settled_at, position.timestamp)`
-const progressOf = (locator: RawBuilder<unknown>) =>
+export const progressOf = (locator: RawBuilder<unknown>) =>
   sql<number | null>`iif(json_valid(${locator}), ${locator} ->> '$.locations.totalProgression', null)`
 
 /** Whether a row of `position` says more than that its book was opened. */

@@ -1,17 +1,69 @@
-import { sql } from 'kysely'
-import type { Locator } from '#app/lib/publication/locator.ts'
+import { type Kysely, type SqlBool, sql } from 'kysely'
+import { type Locator, parseLocator, withTotalProgression } from '#app/lib/publication/locator.ts'
 import { copyLocatorAtFraction } from '#app/lib/publication/locator-fractions.ts'
 import { randomUUID } from '#app/platform/random.ts'
-import { insertIfParentsExist, logSkippedWrite, wroteRow } from '#app/database/guarded-writes.ts'
+import {
+  insertIfParentsExist,
+  logSkippedWrite,
+  parentExists,
+  wroteRow,
+} from '#app/database/guarded-writes.ts'
 import { db } from '#app/database/handles.ts'
 import { audiobook, ebook, readaloud } from '#app/database/books/book-details.ts'
+import type { Database, TableRow, TableRowChange } from '#app/database/schema.ts'
+import { valueList } from '#app/database/value-list.ts'
+import { PLACEHOLDER_MAX_PROGRESSION, progressOf } from './entry-positions.ts'
 
 /*
- * A book has one place, which moves with every page, and beside it the one where its reader last stayed. Times are
- * milliseconds since 1970.
+ * A book's row holds two places. The live pair (`locator`, `timestamp`) follows every page turn; the settled pair is
+ * where the user last stayed, and is what the library shows. Times are milliseconds since 1970.
  */
 
-/** The place as it moves. */
+export type PositionRow = TableRow<'position'>
+export type PositionEntry = { bookUuid: string; locator: Locator }
+export type PositionWriter = 'voduro' | 'entry' | 'projection' | 'settle' | 'follow' | 'voduroFollow'
+
+const lastWrites = new Map<string, { who: PositionWriter; at: number }>()
+function noteWriter(bookUuid: string, who: PositionWriter): void {
+  lastWrites.set(bookUuid, { who, at: Date.now() })
+}
+/** For diagnostics: who last wrote the book's place in this run. */
+export const lastJsPositionWrite = (bookUuid: string) => lastWrites.get(bookUuid) ?? null
+
+export const getBookPosition = (bookUuid: string): Promise<PositionRow | undefined> =>
+  db.selectFrom('position').selectAll().where('bookUuid', '=', bookUuid).executeTakeFirst()
+
+export const getPositionsForBooks = async (
+  bookUuids: readonly string[],
+  handle: Kysely<Database> = db,
+): Promise<PositionRow[]> =>
+  bookUuids.length
+    ? handle.selectFrom('position').selectAll().where('bookUuid', 'in', valueList(bookUuids)).execute()
+    : []
+
+/** The settled place where there is one, else the live place. The locator is null when the stored text is damaged. */
+export const settledOrLive = (row: PositionRow): { locator: Locator | null; timestamp: number } => ({
+  locator: parseLocator(row.settledLocator) ?? parseLocator(row.locator),
+  timestamp: row.settledAt ?? row.timestamp,
+})
+
+/** The stamp also notices deletions, which the times of the remaining rows can't show. */
+export async function getNewestProgressChangeAt(): Promise<number> {
+  const { rows } = await sql<{ newest: number }>`select max(
+    coalesce((select changed_at from progress_stamp where id = 1), 0),
+    coalesce((select max(max(timestamp, coalesce(settled_at, 0))) from position), 0)) as newest`.execute(db)
+  return rows[0]?.newest ?? 0
+}
+
+export async function updateBookPosition(
+  bookUuid: string,
+  columns: TableRowChange<'position'>,
+): Promise<void> {
+  noteWriter(bookUuid, 'voduro')
+  await db.updateTable('position').set(columns).where('bookUuid', '=', bookUuid).execute()
+}
+
+/** Writes the live place. One statement, so two first writes of a book can't collide. */
 export async function upsertBookPosition(
   bookUuid: string,
   locator: string,
@@ -20,26 +72,109 @@ export async function upsertBookPosition(
   const row = { uuid: randomUUID(), bookUuid, locator, timestamp, settledAt: null }
   const written = await insertIfParentsExist(db, 'position', row, [{ table: 'book', uuid: bookUuid }])
     .onConflict((conflict) => conflict.column('bookUuid').doUpdateSet({ locator, timestamp }))
-    .executeTakeFirstOrThrow()
-  if (!wroteRow(written)) logSkippedWrite('upsertBookPosition', 'book')
+    .returning('uuid')
+    .executeTakeFirst()
+  if (!written) logSkippedWrite('upsertBookPosition', 'book')
+  else if (written.uuid !== row.uuid) noteWriter(bookUuid, 'voduro')
 }
 
-/** Where the reader stays now, in every copy of the book. All of them, or none. */
-export async function setEntryPosition(
-  entries: readonly { bookUuid: string; locator: Locator }[],
+async function writeEntryRows(
+  handle: Kysely<Database>,
+  entries: readonly PositionEntry[],
   timestamp: number,
-): Promise<void> {
+) {
   const rows = entries.map((entry) => ({ uuid: randomUUID(), ...entry }))
   const written =
     await sql`insert into position (uuid, book_uuid, locator, timestamp, settled_locator, settled_at)
     select entry.value ->> 'uuid', book.uuid, entry.value ->> 'locator', ${timestamp}, entry.value ->> 'locator', ${timestamp}
     from json_each(${JSON.stringify(rows)}) entry join book on book.uuid = entry.value ->> 'bookUuid'
     where true on conflict (book_uuid) do update set locator = excluded.locator, timestamp = excluded.timestamp,
-      settled_locator = excluded.settled_locator, settled_at = excluded.settled_at`.execute(db)
+      settled_locator = excluded.settled_locator, settled_at = excluded.settled_at`.execute(handle)
   if (Number(written.numAffectedRows) < entries.length) logSkippedWrite('setEntryPosition', 'book')
 }
 
-/** Brings the book and all its linked copies to one fraction, each in its own reading order. Gives their uuids. */
+/** Sets the live and the settled place of all these books, or of none. */
+export async function setEntryPosition(
+  entries: readonly PositionEntry[],
+  timestamp: number,
+  who: PositionWriter = 'entry',
+): Promise<void> {
+  for (const { bookUuid } of entries) noteWriter(bookUuid, who)
+  await writeEntryRows(db, entries, timestamp)
+}
+
+/** The same, but only if the predicate accepts the guard books' rows as they are within the transaction. */
+export async function setEntryPositionIf(
+  entries: readonly PositionEntry[],
+  timestamp: number,
+  guardBookUuids: readonly string[],
+  predicate: (rows: PositionRow[]) => boolean,
+  who: PositionWriter = 'entry',
+): Promise<boolean> {
+  const wrote = await db.transaction().execute(async (transaction) => {
+    if (!predicate(await getPositionsForBooks(guardBookUuids, transaction))) return false
+    await writeEntryRows(transaction, entries, timestamp)
+    return true
+  })
+  if (wrote) for (const { bookUuid } of entries) noteWriter(bookUuid, who)
+  return wrote
+}
+
+/** Takes over a place projected from a linked copy, unless the book's own place is as new or newer. */
+export async function adoptLinkedPosition(
+  bookUuid: string,
+  place: Locator,
+  timestamp: number,
+): Promise<boolean> {
+  const locator = JSON.stringify(place)
+  const pairs = { locator, timestamp, settledLocator: locator, settledAt: timestamp }
+  const book = { table: 'book', uuid: bookUuid } as const
+  const wrote = wroteRow(
+    await insertIfParentsExist(db, 'position', { uuid: randomUUID(), bookUuid, ...pairs }, [book])
+      .onConflict((conflict) =>
+        conflict
+          .column('bookUuid')
+          .doUpdateSet(pairs)
+          .where(sql<SqlBool>`max(coalesce(settled_at, 0), timestamp) < ${timestamp}`),
+      )
+      .executeTakeFirstOrThrow(),
+  )
+  if (wrote) noteWriter(bookUuid, 'projection')
+  else if (!(await parentExists(db, book))) logSkippedWrite('adoptLinkedPosition', 'book')
+  return wrote
+}
+
+/** Copies the live place into the settled pair. A placeholder, or a place without a fraction, never settles. */
+export async function markBookPositionSettled(bookUuid: string, settledAt: number): Promise<boolean> {
+  const wrote = wroteRow(
+    await db
+      .updateTable('position')
+      .set({ settledLocator: sql`locator`, settledAt })
+      .where('bookUuid', '=', bookUuid)
+      .where(progressOf(sql`locator`), '>=', PLACEHOLDER_MAX_PROGRESSION)
+      .executeTakeFirstOrThrow(),
+  )
+  if (wrote) noteWriter(bookUuid, 'settle')
+  return wrote
+}
+
+/** Puts the books back at their settled places. Returns how many had moved on. */
+export async function revertUnsettledMoves(bookUuids: readonly string[]): Promise<number> {
+  if (!bookUuids.length) return 0
+  const { numUpdatedRows } = await db
+    .updateTable('position')
+    .set({ locator: sql`settled_locator`, timestamp: sql`settled_at` })
+    .where('bookUuid', 'in', valueList(bookUuids))
+    .where(sql<SqlBool>`timestamp > settled_at and locator != settled_locator`)
+    .executeTakeFirstOrThrow()
+  return Number(numUpdatedRows)
+}
+
+export async function relinkPosition(positionUuid: string, bookUuid: string): Promise<void> {
+  await db.updateTable('position').set({ bookUuid }).where('uuid', '=', positionUuid).execute()
+}
+
+/** Moves the book and all its linked copies to one fraction, each in its own reading order. Returns their uuids. */
 export async function setEntryProgression(
   bookUuid: string,
   locator: Locator,
@@ -59,11 +194,12 @@ export async function setEntryProgression(
     ])
     .where('bookEntryMember.bookUuid', '=', bookUuid)
     .execute()
-  const asGiven = { ...locator, locations: { ...locator.locations, totalProgression: fraction } }
   await setEntryPosition(
     copies.map((copy) => ({
       bookUuid: copy.uuid,
-      locator: copyLocatorAtFraction(copy, copy.locator, fraction) ?? asGiven,
+      locator:
+        copyLocatorAtFraction(copy, parseLocator(copy.locator), fraction) ??
+        withTotalProgression(locator, fraction),
     })),
     timestamp,
   )
@@ -71,8 +207,13 @@ export async function setEntryProgression(
 }
 
 type Placed = { position: { timestamp: number } | null }
-/** A place that was only just written is newer than what a slow read brings. */
+/** A place just written into the cache survives a read that raced with its database write. */
 export const keepNewerPosition = <Book extends Placed>(cached: Book, fresh: Book): Book =>
   cached.position && fresh.position && cached.position.timestamp > fresh.position.timestamp
     ? { ...fresh, position: cached.position }
     : fresh
+
+export const withSeededPosition = <Book extends Placed | null | undefined>(
+  book: Book,
+  { locator, timestamp }: { locator: Locator; timestamp: number },
+): Book => (book?.position ? { ...book, position: { ...book.position, locator, timestamp } } : book)

@@ -10,7 +10,7 @@ import { files } from '#app/platform/storage/files.ts'
 import { cachedFile } from '#app/platform/display/images.ts'
 import { db } from '#app/database/handles.ts'
 import type { Database, TableRow, TableRowChange } from '#app/database/schema.ts'
-import { listed } from '#app/database/value-list.ts'
+import { valueList } from '#app/database/value-list.ts'
 import { ensureBookDirectory } from '#app/database/storage/book-files.ts'
 import { inTransaction, removeManyBooks } from '#app/database/books/book-removal.ts'
 import { isDownloaded } from '#app/database/entries/bookorbit-libraries.ts'
@@ -56,7 +56,7 @@ export async function markRemovedFromServer(
 ): Promise<void> {
   if (!bookUuids.length) return
   await inTransaction(transaction, (handle) =>
-    leaveServer(handle, listed(bookUuids), {
+    leaveServer(handle, valueList(bookUuids), {
       removedFromServerAt: new Date().toISOString(),
       removedFromServerName: serverName,
     }),
@@ -93,7 +93,7 @@ export async function detachBooksFromServer(
   const books = await db
     .selectFrom('book')
     .select(['uuid', 'serverBookUuid', 'ebookCoverLocalPath', 'audiobookCoverLocalPath'])
-    .where('uuid', 'in', listed(bookUuids))
+    .where('uuid', 'in', valueList(bookUuids))
     .execute()
   const covers = await Promise.all(
     books.map(async ({ uuid, serverBookUuid, ebookCoverLocalPath, audiobookCoverLocalPath }) => {
@@ -107,7 +107,7 @@ export async function detachBooksFromServer(
     }),
   )
   await db.transaction().execute(async (transaction) => {
-    await leaveServer(transaction, listed(bookUuids), { ebookCoverUrl: null, audiobookCoverUrl: null })
+    await leaveServer(transaction, valueList(bookUuids), { ebookCoverUrl: null, audiobookCoverUrl: null })
     await sql`update book set ebook_cover_local_path = cover.value ->> 'ebook',
         audiobook_cover_local_path = cover.value ->> 'audiobook'
       from json_each(${JSON.stringify(covers)}) cover where book.uuid = cover.value ->> 'uuid'`.execute(

@@ -1,7 +1,7 @@
 import { type RawBuilder, sql } from 'kysely'
 import { db } from '#app/database/handles.ts'
 import type { Bit } from '#app/database/schema.ts'
-import { listed } from '#app/database/value-list.ts'
+import { valueList } from '#app/database/value-list.ts'
 import type { SeriesMembership } from '#app/database/entries/counts.ts'
 import { everyCopy, hasMemberIn } from '#app/database/links/entry-members.ts'
 import { entryHasPosition, entryPositionTimestamp } from '#app/database/positions/entry-positions.ts'
@@ -88,7 +88,7 @@ const getMemberships = (seriesUuids: readonly string[]): Promise<SeriesMembershi
     .selectFrom('bookToSeries as link')
     .innerJoin('series', 'series.uuid', 'link.seriesUuid')
     .select(['link.bookUuid', 'link.seriesUuid', 'series.name as seriesName', 'link.position'])
-    .where('link.seriesUuid', 'in', listed(seriesUuids))
+    .where('link.seriesUuid', 'in', valueList(seriesUuids))
     .execute()
 
 /** When the reader last finished a copy. */
@@ -115,7 +115,7 @@ function choices(seriesUuids: readonly string[], limit: number): Record<Shelf, C
     recentlyAdded: { condition: isBook, order: [sql`${entryAddedAt()} desc`], limit },
     seriesBooks: {
       condition: sql`${isBook} and ${hasMemberIn(
-        sql`(select book_uuid from book_to_series where series_uuid in ${listed(seriesUuids)})`,
+        sql`(select book_uuid from book_to_series where series_uuid in ${valueList(seriesUuids)})`,
       )}`,
     },
     newEpisodes: {

@@ -1,6 +1,6 @@
 import { type RawBuilder, sql } from 'kysely'
 import { db } from '#app/database/handles.ts'
-import { listed } from '#app/database/value-list.ts'
+import { valueList } from '#app/database/value-list.ts'
 import { bookOrbitLibraryVisible } from '#app/database/entries/bookorbit-libraries.ts'
 import { libraryBooks } from '#app/database/entries/library-entries.ts'
 
@@ -31,7 +31,7 @@ export async function getListeningSecondsByUuids(bookUuids: readonly string[]): 
     .leftJoin('readaloud', 'readaloud.bookUuid', 'book.uuid')
     .leftJoin('audiobook', 'audiobook.bookUuid', 'book.uuid')
     .select(['book.uuid', secondsOfBook.as('seconds')])
-    .where('book.uuid', 'in', listed(bookUuids))
+    .where('book.uuid', 'in', valueList(bookUuids))
     .execute()
   return new Map(
     books.flatMap(({ uuid, seconds }) => (seconds && seconds > 0 ? [[uuid, Math.round(seconds)]] : [])),

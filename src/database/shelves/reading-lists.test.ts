@@ -1,11 +1,11 @@
 import { sql } from 'kysely'
 import { beforeAll, beforeEach, expect, test } from 'vitest'
 import { openLibrary } from '../../../test/library.ts'
+import { unlinkDeletedList } from '#app/features/reading-accounts/queries.ts'
 import { db } from '#app/database/handles.ts'
 import { insertRows } from '#app/database/insert-rows.ts'
 import { setLinkingMode } from '#app/database/links/linking-mode.ts'
 import { getPreferences } from '#app/database/preferences.ts'
-import { registerSyncPush } from '#app/database/sync-push.ts'
 import { listMenuName, normalizeShortName, TBR_LIST_UUID } from './list-names.ts'
 import {
   addBookToList,
@@ -27,17 +27,12 @@ import {
 } from './reading-lists.ts'
 import { getStatusByName, upsertBookStatus } from './statuses.ts'
 
-let pushes = 0
 beforeAll(async () => {
   await openLibrary()
-  registerSyncPush('lists', () => {
-    pushes++
-  })
 })
 beforeEach(async () => {
   await db.deleteFrom('list').execute()
   await db.deleteFrom('book').execute()
-  pushes = 0
 })
 const addBooks = (...uuids: string[]) =>
   insertRows(
@@ -65,10 +60,8 @@ test('lists keep their settings and their order', async () => {
     },
     { uuid: work, sortOrder: 1, showOnHome: 0, autoDownload: 1, shortName: 'For the coming ' },
   ])
-  expect(pushes).toBe(2)
 
   await updateList(work, {})
-  expect(pushes).toBe(2)
   await updateList(work, { name: 'Office ', shortName: '', autoDownload: false, icon: 'star' })
   expect(await getList(work)).toMatchObject({
     name: 'Office',
@@ -84,7 +77,6 @@ test('lists keep their settings and their order', async () => {
   expect(Object.keys((await getPreferences()).icloudListTombstones).toSorted()).toEqual(
     [work, summer].toSorted(),
   )
-  expect(pushes).toBe(6)
 })
 
 test('a list that can’t be deleted whole stays whole', async () => {
@@ -96,7 +88,7 @@ test('a list that can’t be deleted whole stays whole', async () => {
   await sql`create trigger full before update on reading_account begin select raise(abort, 'disk full'); end`.execute(
     db,
   )
-  await expect(deleteList(kept)).rejects.toThrow('disk full')
+  await expect(deleteList(kept, unlinkDeletedList)).rejects.toThrow('disk full')
   await sql`drop trigger full`.execute(db)
   expect(await getLists()).toHaveLength(1)
   expect((await getPreferences()).icloudListTombstones).not.toHaveProperty(kept)

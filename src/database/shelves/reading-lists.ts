@@ -3,10 +3,8 @@ import { randomUUID } from '#app/platform/random.ts'
 import { insertIfParentsExist } from '#app/database/guarded-writes.ts'
 import { db } from '#app/database/handles.ts'
 import { changePreference } from '#app/database/preferences.ts'
-import { unlinkDeletedList } from '#app/features/reading-accounts/queries.ts'
 import type { Bit, Database, TableRow } from '#app/database/schema.ts'
-import { scheduleSyncPush } from '#app/database/sync-push.ts'
-import { listed } from '#app/database/value-list.ts'
+import { valueList } from '#app/database/value-list.ts'
 import { entryMemberUuidsOf } from '#app/database/links/entry-members.ts'
 import { normalizeShortName, TBR_LIST_SLUG, TBR_LIST_UUID } from './list-names.ts'
 
@@ -76,7 +74,6 @@ export async function createList(name: string, settings: ListSettings = {}): Pro
     .insertInto('list')
     .values({ uuid, name: name.trim(), sortOrder: afterAllOthers, ...columnsOf(settings) })
     .execute()
-  scheduleSyncPush('lists')
   return uuid
 }
 
@@ -109,27 +106,27 @@ export async function updateList(
   const changes = { name: name?.trim(), ...columnsOf(settings) }
   if (Object.values(changes).every((value) => value === undefined)) return
   await db.updateTable('list').set(changes).where('uuid', '=', listUuid).execute()
-  scheduleSyncPush('lists')
 }
 
-/** It stands for nothing in reading accounts any more, and the other devices delete it once syncing is on. */
-export async function deleteList(listUuid: string): Promise<void> {
+/** Leaves a tombstone, by which other devices delete it too. `removeReferences` runs in the same transaction. */
+export async function deleteList(
+  listUuid: string,
+  removeReferences?: (listUuid: string, transaction: Kysely<Database>) => Promise<void>,
+): Promise<void> {
   await changePreference(
     'icloudListTombstones',
     (deleted) => ({ ...deleted, [listUuid]: Date.now() }),
     async (transaction) => {
       await transaction.deleteFrom('list').where('uuid', '=', listUuid).execute()
-      await unlinkDeletedList(listUuid, transaction)
+      await removeReferences?.(listUuid, transaction)
     },
   )
-  scheduleSyncPush('lists')
 }
 
 /** Those that aren't named keep their number. */
 export async function reorderLists(listUuids: readonly string[]): Promise<void> {
   await sql`update list set sort_order = wanted.key from json_each(${JSON.stringify(listUuids)}) wanted
     where list.uuid = wanted.value`.execute(db)
-  scheduleSyncPush('lists')
 }
 
 /** Lists whose books changed are newer for the other devices. */
@@ -146,7 +143,6 @@ export async function reorderBooksInList(listUuid: string, bookUuids: readonly s
       where list_uuid = ${listUuid} and book_uuid = wanted.value`.execute(transaction)
     await touch(transaction, listUuid)
   })
-  scheduleSyncPush('lists')
 }
 
 /** Fails with an error of its own when the list takes no more books, or none that are completed. */
@@ -207,7 +203,7 @@ export async function getListMembershipsForBooks(bookUuids: readonly string[]): 
     .selectFrom('bookToList')
     .innerJoin('list', 'list.uuid', 'bookToList.listUuid')
     .select(['bookToList.bookUuid', 'list.uuid as listUuid', 'list.name'])
-    .where('bookToList.bookUuid', 'in', listed(bookUuids))
+    .where('bookToList.bookUuid', 'in', valueList(bookUuids))
     .execute()
 }
 

@@ -2,7 +2,7 @@ import { type RawBuilder, type SqlBool, sql } from 'kysely'
 import { db } from '#app/database/handles.ts'
 import { linkingEnabled } from '#app/database/links/linking-mode.ts'
 import type { BookFormat } from '#app/database/schema.ts'
-import { listed } from '#app/database/value-list.ts'
+import { valueList } from '#app/database/value-list.ts'
 import { entryHasPosition, entryPositionTimestamp } from '#app/database/positions/entry-positions.ts'
 import { entryCompletedAt, finishedWithCopies } from './home-shelves.ts'
 import { getBooksByUuids, type LibraryEntry } from '#app/database/entries/library-entries.ts'
@@ -171,7 +171,7 @@ export async function asEntries(bookUuids: readonly string[]): Promise<Map<strin
   const primaries = await db
     .selectFrom('bookEntry')
     .select(['bookUuid', 'entryUuid'])
-    .where('bookUuid', 'in', listed(bookUuids))
+    .where('bookUuid', 'in', valueList(bookUuids))
     .execute()
   for (const { bookUuid, entryUuid } of primaries) entries.set(bookUuid, entryUuid)
   return entries

@@ -3,7 +3,6 @@ import { randomUUID } from '#app/platform/random.ts'
 import { db } from '#app/database/handles.ts'
 import { insertRows } from '#app/database/insert-rows.ts'
 import type { Flag, TableRow } from '#app/database/schema.ts'
-import { scheduleSyncPush } from '#app/database/sync-push.ts'
 import { isFinishedButNotCompleted, parseTotalProgression, type StatusName } from './completion.ts'
 import { entryMemberUuidsOf } from '#app/database/links/entry-members.ts'
 
@@ -37,7 +36,6 @@ export async function updateBookStatus(bookUuid: string, statusUuid: string): Pr
     .set({ statusUuid, dirty: 'true' })
     .where('bookUuid', 'in', await entryMemberUuidsOf(bookUuid))
     .execute()
-  scheduleSyncPush('statuses')
 }
 
 /** Of these books with all their copies. */
@@ -61,7 +59,6 @@ export async function setBookStatuses(
 }
 export async function upsertBookStatus(bookUuid: string, statusUuid: string): Promise<void> {
   await setBookStatuses(bookUuid, statusUuid)
-  scheduleSyncPush('statuses')
 }
 
 /** For books that were read to their end elsewhere. Gives those of the server that were not completed yet. */

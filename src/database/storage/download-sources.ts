@@ -1,7 +1,7 @@
 import { sql } from 'kysely'
 import { db } from '#app/database/handles.ts'
 import type { Flag } from '#app/database/schema.ts'
-import { listed } from '#app/database/value-list.ts'
+import { valueList } from '#app/database/value-list.ts'
 import { bookOrbitLibraryVisible } from '#app/database/entries/bookorbit-libraries.ts'
 import { bookIsShow } from '#app/database/books/serials.ts'
 
@@ -35,7 +35,7 @@ export async function getDownloadSources(
         'hasLibraryOn',
       ),
     ])
-    .where('book.uuid', 'in', listed(bookUuids))
+    .where('book.uuid', 'in', valueList(bookUuids))
     .execute()
   return new Map(
     rows.map(({ uuid, ...state }) => [

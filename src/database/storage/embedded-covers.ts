@@ -3,7 +3,7 @@ import { logger } from '#app/core/logging/logger.ts'
 import { dataDirectory } from '#app/platform/storage/folders.ts'
 import { db } from '#app/database/handles.ts'
 import type { BookFormat } from '#app/database/schema.ts'
-import { listed } from '#app/database/value-list.ts'
+import { valueList } from '#app/database/value-list.ts'
 
 /* A downloaded book brings its cover among its files, and then shows it without the network. */
 
@@ -80,7 +80,7 @@ export async function persistEmbeddedBookCover(
 /** Downloaded books whose own cover is not known yet. */
 const coverless = (format: BookFormat, bookUuids: readonly string[]) => sql`
   book join ${sql.table(format)} download on download.book_uuid = book.uuid
-  where book.uuid in ${listed(bookUuids)} and download_status = 'DOWNLOADED' and ifnull(${sql.ref(columnOf(format))}, '') = ''`
+  where book.uuid in ${valueList(bookUuids)} and download_status = 'DOWNLOADED' and ifnull(${sql.ref(columnOf(format))}, '') = ''`
 
 async function coversInManifests(format: BookFormat, bookUuids: readonly string[]): Promise<FoundCover[]> {
   const manifest = sql.ref(format === 'readaloud' ? 'epubManifest' : 'manifest')

@@ -16,13 +16,15 @@ import type { pageColors } from '#app/platform/display/page-colors.ts'
 import { migrationsComplete } from '#app/store/actions.ts'
 import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
 import { startAppListening } from '#app/store/listening.ts'
-import type { RootState } from '#app/startup/store.ts'
+import type { RootState } from '#app/store/types.ts'
 
 /* The colours of all screens follow the reader's preferences. */
 
 let page: typeof pageColors | undefined
 /** They live in a page alone, so the page hands them over. */
-export const setPageColors = (colors: typeof pageColors): void => void (page = colors)
+export const setPageColors = (colors: typeof pageColors): void => {
+page = colors
+}
 
 export const isDynamicColorAvailable = (): boolean => dynamicColors !== undefined
 
@@ -68,6 +70,11 @@ export async function applyThemeFromPreferences(): Promise<void> {
   applyAndroidTheme(preferences)
 }
 
+const { getGlobalPreferences, updateGlobalPreference } = preferenceEndpoints.endpoints
+const shownPreferences = (state: RootState) => getGlobalPreferences.select()(state).data
+const coloring = ['dynamicColor', 'accentColor', 'lightTheme', 'darkTheme'] as const
+
+export function startAppearanceListeners(): void {
 startAppListening({ actionCreator: migrationsComplete, effect: applyThemeFromPreferences })
 
 // another wallpaper may have been chosen meanwhile
@@ -76,10 +83,6 @@ onAppState(async (state) => {
   const preferences = await getPreferences().catch(() => null)
   if (preferences?.dynamicColor) applyAndroidTheme(preferences)
 })
-
-const { getGlobalPreferences, updateGlobalPreference } = preferenceEndpoints.endpoints
-const shownPreferences = (state: RootState) => getGlobalPreferences.select()(state).data
-const coloring = ['dynamicColor', 'accentColor', 'lightTheme', 'darkTheme'] as const
 
 // a choice shows at once, before it is stored
 startAppListening({
@@ -97,3 +100,4 @@ startAppListening({
       applyAndroidTheme(after)
   },
 })
+}

@@ -12,7 +12,7 @@ import {
   getLocalBookCoverUrl,
   hasBookStorageInfo,
 } from '#app/core/files/storage-layout.ts'
-import { rehostPlexUrl } from '#app/services/plex/plex-urls.ts'
+import { rehostPlexUrl } from '#app/lib/rehost-plex-url.ts'
 import { COVER_ASPECT_RATIO, coverHeightForWidth } from '#app/ui/covers/cover-metrics.ts'
 import type { CoverKind } from '#app/ui/covers/cover-view.tsx'
 import type { CoverBook } from './entry-formats.ts'

@@ -6,6 +6,7 @@ import { startAppListening } from '#app/store/listening.ts'
 
 const { getGlobalPreferences, updateGlobalPreference } = preferenceEndpoints.endpoints
 
+export function startCoverListeners(): void {
 startAppListening({
   actionCreator: migrationsComplete,
   async effect() {
@@ -24,3 +25,4 @@ startAppListening({
     if (name === 'coverCacheLimitMb') applyCoverCacheLimit(value, { trim: true })
   },
 })
+}

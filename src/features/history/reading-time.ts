@@ -11,7 +11,6 @@ import {
 import { startAppListening } from '#app/store/listening.ts'
 import { getIsPlaying } from '#app/features/playback/selectors.ts'
 import {
-  creditForClose,
   creditForGap,
   type HeldSession,
   shouldWrite,
@@ -23,7 +22,8 @@ let held: (HeldSession & { row: Promise<string> }) | null = null
 
 const someoneReads = isAnyOf(bookLocatorChanged, bookDoubleTapped, navItemPressed, bookmarkPressed)
 
-/** Measures reading. Time spent listening is noted with what plays. */
+export function startHistoryListeners(): void {
+// Measures reading. Time spent listening is noted with what plays.
 startAppListening({
   matcher: someoneReads,
   async effect({ payload }, api) {
@@ -61,9 +61,10 @@ startAppListening({
     if (!session) return
     const now = Date.now()
     try {
-      await extendReadingSession(await session.row, now, creditForClose(session, now))
+      await extendReadingSession(await session.row, now, creditForGap(session, now))
     } catch (error) {
       logger.warn('[ReadingSession] close failed', error)
     }
   },
 })
+}

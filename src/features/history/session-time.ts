@@ -19,8 +19,6 @@ export const startsNewSession = (held: HeldSession | null, bookUuid: string, now
 /** With the time since the last event. */
 export const creditForGap = ({ seconds, lastEventAt }: HeldSession, now: number): number =>
   seconds + Math.min(Math.max(now - lastEventAt, 0), IDLE_MS) / 1000
-/** Whoever closes a book has been reading until then. */
-export const creditForClose = creditForGap
 
 export const shouldWrite = ({ lastWriteAt }: HeldSession, now: number): boolean =>
   now - lastWriteAt >= WRITE_THROTTLE_MS

@@ -7,7 +7,7 @@ import {
   continueSnapshotSignature,
 } from './continue-snapshot.ts'
 import { buildContinueQuickActions } from './quick-actions.ts'
-import { useHandingOn } from './use-handing-on.ts'
+import { usePublishOnChange } from './use-publish-on-change.ts'
 import { useLibrarySnapshot, useWidgets } from './use-widgets.ts'
 
 /** What hasn't been read yet. One and the same, so that nothing is built anew for it. */
@@ -15,7 +15,7 @@ const none: never[] = []
 
 function useQuickActions(snapshot: ContinueSnapshot): void {
   const actions = useMemo(() => buildContinueQuickActions(snapshot), [snapshot])
-  useHandingOn(
+  usePublishOnChange(
     actions.map(({ id, subtitle = '' }) => `${id}:${subtitle}`).join('|'),
     () => setQuickActions(actions.map(({ href, ...action }) => ({ ...action, params: { href } }))),
     'Failed to set quick actions',
@@ -26,7 +26,7 @@ function useQuickActions(snapshot: ContinueSnapshot): void {
 export function useContinueSnapshot(): ContinueSnapshot {
   const { data: progressBooks = none } = useListRecentlyEngagedBooksQuery()
   const snapshot = useMemo(() => buildContinueSnapshot(progressBooks), [progressBooks])
-  useHandingOn(
+  usePublishOnChange(
     continueSnapshotSignature(snapshot),
     () => writeContinueSnapshot(JSON.stringify(snapshot)),
     'Failed to write continue snapshot',

@@ -24,7 +24,7 @@ import { type CoverAuth, coverCredentialEndpoints } from '#app/features/covers/c
 import { drainWidgetDiagnostics } from '#app/features/diagnostics/widget-diagnostics.ts'
 import { getCurrentlyPlayingBookUuid } from '#app/features/playback/selectors.ts'
 import { buildLibrarySnapshot, librarySnapshotSignature } from './library-snapshot.ts'
-import { useHandingOn } from './use-handing-on.ts'
+import { usePublishOnChange } from './use-publish-on-change.ts'
 import {
   resolveWidgetCovers,
   widgetCoverServers,
@@ -52,7 +52,7 @@ export function useLibrarySnapshot(): void {
   const { data: rows = none } = useListLibrarySnapshotBooksQuery(undefined, forWidgets())
   const snapshot = useMemo(() => buildLibrarySnapshot(rows), [rows])
   const signature = useMemo(() => librarySnapshotSignature(snapshot), [snapshot])
-  useHandingOn(
+  usePublishOnChange(
     signature,
     () => writeLibrarySnapshot(JSON.stringify(snapshot)),
     'Failed to write library snapshot',
@@ -154,7 +154,7 @@ function useWidgetCovers(snapshot: WidgetSnapshot, books: ReadonlyMap<string, Li
 
 export function useWidgets(progressBooks: readonly LibraryEntry[]): void {
   const { snapshot, books } = useWidgetSnapshot(progressBooks)
-  useHandingOn(
+  usePublishOnChange(
     widgetSnapshotSignature(snapshot),
     () => {
       logSnapshot(snapshot)

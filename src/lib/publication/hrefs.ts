@@ -1,4 +1,4 @@
-import { decoded } from '#app/lib/decode-uri.ts'
+import { decodeUriOrKeep } from '#app/lib/decode-uri.ts'
 
 /** Books get letter case and accents wrong: two names that mean the same file are the same in this form. */
 export const forgiving = (path: string) => path.normalize('NFC').toLowerCase()
@@ -9,12 +9,24 @@ export type LinkTarget = { href: string; fragment?: string }
 export function followLink(from: string, link: string): LinkTarget | null {
   if (/^\s*([a-z][\w+.-]*:|[\\/]{2})/i.test(link)) return null
   const [path = '', ...rest] = link.trim().split('#')
-  const fragment = rest.length ? decoded(rest.join('#')) : undefined
+  const fragment = rest.length ? decodeUriOrKeep(rest.join('#')) : undefined
   const place = path.split('?')[0]!
   if (!place) return { href: from, fragment }
   const steps = place.startsWith('/') ? [] : from.split('/').slice(0, -1)
-  for (const step of decoded(place).replaceAll('\\', '/').split('/'))
+  for (const step of decodeUriOrKeep(place).replaceAll('\\', '/').split('/'))
     if (step === '..') steps.pop()
     else if (step && step !== '.') steps.push(step)
   return { href: steps.join('/'), fragment }
 }
+
+const paths = new Map<string, string>()
+/** The href's normalised, percent-encoded path from "/", without query and fragment. Memoised: chapter lookups are hot. */
+export function extractPath(href: string): string {
+  let path = paths.get(href)
+  if (path === undefined) {
+    path = new URL(href, 'http://publication.invalid/').pathname
+    paths.set(href, path)
+  }
+  return path
+}
+export const isSameChapter = (a: string, b: string): boolean => extractPath(a) === extractPath(b)

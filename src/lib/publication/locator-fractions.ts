@@ -1,14 +1,14 @@
+import { clamp } from 'es-toolkit/math'
+import { isSameChapter } from './hrefs.ts'
 import type { Locator } from './locator.ts'
 
 /*
- * One place, told in the words of another copy: a fraction of the whole book is all that copies share. In narration it
- * counts seconds, in text every chapter file counts the same.
+ * Converts between locators and fractions of the whole book. Audio is measured in seconds; in text every chapter file
+ * counts the same. An unknown fraction is null, never 0.
  */
 
-type Resource = { href: string; type?: string; title?: string; duration?: number }
-type ReadingOrder = readonly Resource[] | null | undefined
-
-const between = (least: number, value: number, most: number) => Math.min(most, Math.max(least, value))
+export type Resource = { href: string; type?: string; title?: string; duration?: number }
+export type ReadingOrder = readonly Resource[] | null | undefined
 
 export const getTotalDuration = (readingOrder: ReadingOrder): number =>
   (readingOrder ?? []).reduce((sum, { duration = 0 }) => sum + duration, 0)
@@ -22,7 +22,7 @@ const inResource = (
 export function audioLocatorAtFraction(fraction: number, readingOrder: ReadingOrder): Locator | null {
   const total = getTotalDuration(readingOrder)
   if (!readingOrder || total <= 0) return null
-  const totalProgression = between(0, fraction, 1)
+  const totalProgression = clamp(fraction, 0, 1)
   const target = totalProgression * total
   let start = 0
   const at = readingOrder.findIndex(({ duration = 0 }) => {
@@ -33,7 +33,7 @@ export function audioLocatorAtFraction(fraction: number, readingOrder: ReadingOr
   // what rounding leaves over lies at the very end
   const track = readingOrder[at] ?? readingOrder.at(-1)!
   const { duration = 0 } = track
-  const seconds = at < 0 ? duration : between(0, target - start, duration)
+  const seconds = at < 0 ? duration : clamp(target - start, 0, duration)
   return inResource(track, 'audio/mpeg', {
     progression: duration && seconds / duration,
     totalProgression,
@@ -43,18 +43,18 @@ export function audioLocatorAtFraction(fraction: number, readingOrder: ReadingOr
 
 export function textLocatorAtFraction(fraction: number, readingOrder: ReadingOrder): Locator | null {
   if (!readingOrder?.length) return null
-  const totalProgression = between(0, fraction, 1)
+  const totalProgression = clamp(fraction, 0, 1)
   const place = totalProgression * readingOrder.length
   const at = Math.min(readingOrder.length - 1, Math.floor(place))
   return inResource(readingOrder[at]!, 'application/xhtml+xml', {
-    progression: between(0, place - at, 1),
+    progression: clamp(place - at, 0, 1),
     totalProgression,
   })
 }
 
 export const isAudioLocator = (locator: Locator | null | undefined): boolean =>
   locator
-    ? locator.type.startsWith('audio/') ||
+    ? locator.type?.startsWith('audio/') ||
       (locator.locations?.fragments ?? []).some((fragment) => fragment.startsWith('t='))
     : false
 
@@ -104,12 +104,67 @@ export function parseFragmentsTime(fragments: readonly string[] | null | undefin
 }
 
 /** Less is a look inside. */
-const STARTED_MIN_PROGRESSION = 0.01
-const STARTED_MIN_SECONDS = 60
+export const STARTED_MIN_PROGRESSION = 0.01
+export const STARTED_MIN_SECONDS = 60
 /** Whether somebody who came this far has begun the book. */
 export function hasLocatorProgress(locator: Locator | null | undefined): boolean {
   const { totalProgression = 0, fragments } = locator?.locations ?? {}
   return (
     totalProgression > STARTED_MIN_PROGRESSION || (parseFragmentsTime(fragments) ?? 0) >= STARTED_MIN_SECONDS
   )
+}
+
+/** The first track with the href's path, and the book second at which it starts. */
+export function findTrack(
+  href: string,
+  readingOrder: ReadingOrder,
+): { track: Resource; start: number } | null {
+  let start = 0
+  for (const track of readingOrder ?? []) {
+    if (isSameChapter(track.href, href)) return { track, start }
+    start += track.duration ?? 0
+  }
+  return null
+}
+
+/** A time in a track that the reading order lacks is unknown: counting it as the end would finish the book. */
+export function getLocatorTotalProgression(
+  locator: Locator | null | undefined,
+  readingOrder?: ReadingOrder,
+): number | null {
+  if (!locator) return null
+  const { totalProgression, fragments } = locator.locations ?? {}
+  if (totalProgression !== undefined) return clamp(totalProgression ?? 0, 0, 1)
+  const time = parseFragmentsTime(fragments)
+  const total = getTotalDuration(readingOrder)
+  if (time === null || total <= 0) return null
+  const found = findTrack(locator.href, readingOrder)
+  return found && clamp((found.start + Math.min(time, found.track.duration ?? 0)) / total, 0, 1)
+}
+export function locatorFraction(
+  locator: Locator | null | undefined,
+  readingOrder?: ReadingOrder,
+): number | null {
+  const fraction = getLocatorTotalProgression(locator, readingOrder)
+  return Number.isFinite(fraction) ? fraction : null
+}
+
+type TimedTrack = { relativeUri: string; duration: number; mimeType?: string; title?: string }
+export function audioLocatorAtTrackTime(
+  tracks: readonly TimedTrack[],
+  relativeUri: string,
+  seconds: number,
+): Locator | null {
+  const index = tracks.findIndex((track) => track.relativeUri === relativeUri)
+  const track = tracks[index]
+  if (!track || !Number.isFinite(seconds)) return null
+  const sum = (some: readonly TimedTrack[]) =>
+    some.reduce((all, { duration }) => all + (duration > 0 ? duration : 0), 0)
+  const [duration, total] = [sum([track]), sum(tracks)]
+  const time = clamp(seconds, 0, duration)
+  return inResource({ href: relativeUri, type: track.mimeType, title: track.title }, 'audio/mpeg', {
+    fragments: [`t=${time}`],
+    ...(duration > 0 && { progression: time / duration }),
+    ...(total > 0 && { totalProgression: clamp((sum(tracks.slice(0, index)) + time) / total, 0, 1) }),
+  })
 }

@@ -30,3 +30,20 @@ export function compareLocators(a: Locator, b: Locator): number {
   if (typeof second !== 'number') return 1
   return first - second || (a.locations?.progression ?? 0) - (b.locations?.progression ?? 0)
 }
+
+/** Accepts a record or its JSON text. Returns null for anything that is neither. */
+export function parseLocator(value: Locator | string | null | undefined): Locator | null {
+  if (typeof value !== 'string') return value ?? null
+  try {
+    const parsed: unknown = JSON.parse(value)
+    return typeof parsed === 'object' ? (parsed as Locator | null) : null
+  } catch {
+    return null
+  }
+}
+
+/** A copy of the locator at another fraction of the book. */
+export const withTotalProgression = (locator: Locator, totalProgression: number): Locator => ({
+  ...locator,
+  locations: { ...locator.locations, totalProgression },
+})

@@ -1,4 +1,11 @@
-import { addMissingColumns, createTable, run, times, updateTrigger, type Handle } from '#app/database/migrations/statements.ts'
+import {
+  addMissingColumns,
+  createTable,
+  run,
+  times,
+  updateTrigger,
+  type Handle,
+} from '#app/database/migrations/statements.ts'
 
 const newUuid = `lower(hex(randomblob(4))) || '-' || lower(hex(randomblob(2)))
   || '-4' || substr(lower(hex(randomblob(2))), 2)

@@ -1,4 +1,10 @@
-import { addColumns, createTable, dropColumns, run, type Handle } from '#app/database/migrations/statements.ts'
+import {
+  addColumns,
+  createTable,
+  dropColumns,
+  run,
+  type Handle,
+} from '#app/database/migrations/statements.ts'
 
 const serverColumns = { plex_server_name: 'text', plex_library_title: 'text', pinned_connection_uri: 'text' }
 

@@ -1,4 +1,10 @@
-import { addColumns, createTable, dropColumns, run, type Handle } from '#app/database/migrations/statements.ts'
+import {
+  addColumns,
+  createTable,
+  dropColumns,
+  run,
+  type Handle,
+} from '#app/database/migrations/statements.ts'
 
 export async function readaloudCreateUp(db: Handle) {
   await addColumns(db, 'server', { user_permissions: 'text', user_permissions_checked_at: 'integer' })

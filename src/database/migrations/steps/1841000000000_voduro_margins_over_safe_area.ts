@@ -1,4 +1,4 @@
-import { decoded } from '#app/database/migrations/preference-rows.ts'
+import { decodeJson } from '#app/database/migrations/preference-rows.ts'
 import { updateEach, type Handle } from '#app/database/migrations/statements.ts'
 
 const safeArea = 64
@@ -11,7 +11,7 @@ async function moveMargins(db: Handle, by: number) {
       .where('name', '=', 'typography')
       .execute()
     const changes = rows.flatMap(({ uuid, value }) => {
-      const typography = decoded(value) as Record<string, unknown> | null | undefined
+      const typography = decodeJson(value) as Record<string, unknown> | null | undefined
       const moved = ['topMargin', 'bottomMargin'].flatMap((margin) => {
         const old = typography?.[margin]
         return typeof old === 'number' ? [[margin, Math.max(0, old + by)]] : []

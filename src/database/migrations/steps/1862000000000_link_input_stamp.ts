@@ -1,4 +1,7 @@
-import { createLinkInputTriggers, dropLinkInputTriggers } from '#app/database/migrations/link-input-triggers.ts'
+import {
+  createLinkInputTriggers,
+  dropLinkInputTriggers,
+} from '#app/database/migrations/link-input-triggers.ts'
 import { createTable, run, type Handle } from '#app/database/migrations/statements.ts'
 
 /** Tells whether anything changed since books were last linked. */

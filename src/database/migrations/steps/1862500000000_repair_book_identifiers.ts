@@ -1,5 +1,8 @@
 import { bookIdentifiersUp, identifierColumns } from './1825000000000_book_identifiers.ts'
-import { createLinkInputTriggers, raiseLinkInputVersion } from '#app/database/migrations/link-input-triggers.ts'
+import {
+  createLinkInputTriggers,
+  raiseLinkInputVersion,
+} from '#app/database/migrations/link-input-triggers.ts'
 import { columnsOf, missingColumns, run, type Handle } from '#app/database/migrations/statements.ts'
 
 /** Some databases came this far without them: their books are linked anew. */

@@ -1,8 +1,6 @@
 import type { OpenPublication } from '#host/publications/manifest.ts'
 import { readChapterText, type ChapterText } from '#app/platform/reader/document/chapter-text.ts'
 import type { ChapterLoader } from '#app/platform/reader/document/chapter-loader.ts'
-import { openFixedPane } from './fixed-pane.ts'
-import { openFlowingPane } from './flowing-pane.ts'
 import type { Size } from './page-size.ts'
 import type { Scroller } from './scroller.ts'
 import type { Stretch } from './spreads.ts'
@@ -78,15 +76,3 @@ export const pageDocument = (chapter: number, doc: Document): PageDocument => {
   }
 }
 
-export async function openPane(needs: PaneNeeds): Promise<Pane> {
-  const { loader, stretch, book } = needs
-  const loading = Promise.all(
-    stretch.chapters.map((chapter) => loader.load(book.manifest.readingOrder[chapter]!, stretch.fixed)),
-  )
-  try {
-    return await (stretch.fixed ? openFixedPane(needs, loading) : openFlowingPane(needs, loading))
-  } catch (error) {
-    void loading.then((chapters) => chapters.forEach(({ release }) => release())).catch(() => {})
-    throw error
-  }
-}

@@ -4,7 +4,7 @@ const patience = 20_000
  * Gives up a connection that says nothing for too long: a server that has gone quiet may never say so, and a computer
  * that slept finds its connections dead.
  */
-export async function inTime<T>(work: Promise<T>, connection: AbortController): Promise<T> {
+export async function withIdleTimeout<T>(work: Promise<T>, connection: AbortController): Promise<T> {
   const timer = setTimeout(
     () => connection.abort(Object.assign(new Error('The server is silent'), { code: 'ETIMEDOUT' })),
     patience,
@@ -12,11 +12,11 @@ export async function inTime<T>(work: Promise<T>, connection: AbortController): 
   return work.finally(() => clearTimeout(timer))
 }
 /** However long all of it takes, each part comes in time. Whoever stops reading ends the connection. */
-export async function* partsInTime(body: AsyncIterable<Buffer>, connection: AbortController) {
+export async function* chunksWithIdleTimeout(body: AsyncIterable<Buffer>, connection: AbortController) {
   const parts = body[Symbol.asyncIterator]()
   try {
     for (;;) {
-      const { done, value } = await inTime(parts.next(), connection)
+      const { done, value } = await withIdleTimeout(parts.next(), connection)
       if (done) return
       yield value
     }

@@ -6,11 +6,11 @@ import { logger } from '#app/core/logging/logger.ts'
  */
 
 /** What fails is only tried again with the next change. */
-export function useHandingOn(signature: string, handOn: () => Promise<void>, failure: string): void {
+export function usePublishOnChange(signature: string, publish: () => Promise<void>, failure: string): void {
   const last = useRef<string>(undefined)
   useEffect(() => {
     if (signature === last.current) return
     last.current = signature
-    handOn().catch((error: unknown) => logger.warn(failure, error))
+    publish().catch((error: unknown) => logger.warn(failure, error))
   })
 }

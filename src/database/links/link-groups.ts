@@ -1,0 +1,258 @@
+import type { Kysely } from 'kysely'
+import { randomUUID } from '#app/platform/random.ts'
+import { db } from '#app/database/handles.ts'
+import { insertRows } from '#app/database/insert-rows.ts'
+import { revertUnsettledMoves } from '#app/database/positions/positions.ts'
+import type { BookFormat, Database, LinkOrigin } from '#app/database/schema.ts'
+import { withPreference } from '#app/database/servers/preferred-formats.ts'
+import { markFilesShelfDirty } from '#app/database/storage/files-shelf-marks.ts'
+import { valueList } from '#app/database/value-list.ts'
+import { linkKeySql } from './book-keys.ts'
+import { recordOutbox, scheduleLinkPush } from './link-outbox.ts'
+import { type LinkCandidate, planLink, planUnlink, type VetoPair, vetoPairKey } from './link-plans.ts'
+import { deleteVeto, insertVetoes, listVetoPairKeys } from './link-vetoes.ts'
+import { electPrimary, selfHealGroups } from './primary-election.ts'
+
+/* Changes to link groups. Each reads, plans and writes in one transaction, so no other change comes between. */
+
+export class LinkVetoedError extends Error {
+  override name = 'LinkVetoedError'
+  readonly pairs: VetoPair[]
+  constructor(pairs: VetoPair[]) {
+    super('One of these pairs was previously unlinked by the user')
+    this.pairs = pairs
+  }
+}
+export class LinkTargetGoneError extends Error {
+  override name = 'LinkTargetGoneError'
+  readonly missing: 'book' | 'group'
+  constructor(missing: 'book' | 'group') {
+    super(
+      missing === 'book'
+        ? 'One of these books is no longer in the library'
+        : 'The group these books were joining no longer exists',
+    )
+    this.missing = missing
+  }
+}
+
+const keyedBooks = (handle: Kysely<Database>) =>
+  handle
+    .selectFrom('book')
+    .leftJoin('bookLink', 'bookLink.bookUuid', 'book.uuid')
+    .select(['book.uuid', linkKeySql.as('bookKey'), 'bookLink.groupUuid'])
+
+async function touchGroup(handle: Kysely<Database>, groupUuid: string): Promise<void> {
+  await handle
+    .updateTable('bookGroup')
+    .set({ updatedAt: new Date().toISOString() })
+    .where('uuid', '=', groupUuid)
+    .execute()
+}
+
+async function readLinkPlan(handle: Kysely<Database>, candidates: LinkCandidate[]) {
+  const groupUuids = valueList(candidates.flatMap(({ groupUuid }) => groupUuid ?? []))
+  const groups = await handle
+    .selectFrom('bookGroup')
+    .select('uuid')
+    .where('uuid', 'in', groupUuids)
+    .orderBy('createdAt')
+    .orderBy('uuid')
+    .execute()
+  if (candidates.some(({ groupUuid }) => groupUuid && !groups.some(({ uuid }) => uuid === groupUuid)))
+    throw new LinkTargetGoneError('group')
+  const members = groups.length
+    ? await keyedBooks(handle).where('bookLink.groupUuid', 'in', groupUuids).execute()
+    : []
+  return planLink({
+    candidates,
+    groupMembers: Map.groupBy(members, ({ groupUuid }) => groupUuid ?? ''),
+    groupOrder: groups.map(({ uuid }) => uuid),
+    vetoedPairKeys: await listVetoPairKeys(handle),
+  })
+}
+
+export type LinkOptions = { origin: LinkOrigin; reason?: string | null; confidence?: number | null }
+
+/** Returns the group that now holds all the books. Only a manual link overrides a veto. */
+export async function linkBooks(
+  bookUuids: readonly string[],
+  { origin, reason = null, confidence = null }: LinkOptions,
+): Promise<string> {
+  const uuids = [...new Set(bookUuids)]
+  if (uuids.length < 2) throw new Error('Linking needs at least two books')
+  const { groupUuid, vetoedPairs } = await db.transaction().execute(async (transaction) => {
+    const books = await keyedBooks(transaction).where('book.uuid', 'in', valueList(uuids)).execute()
+    if (books.length < uuids.length) throw new LinkTargetGoneError('book')
+    const candidates = books.toSorted((a, b) => uuids.indexOf(a.uuid) - uuids.indexOf(b.uuid))
+    const plan = await readLinkPlan(transaction, candidates)
+    if (plan.vetoedPairs.length && origin !== 'manual') throw new LinkVetoedError(plan.vetoedPairs)
+
+    const target = plan.targetGroupUuid ?? randomUUID()
+    const createdAt = new Date().toISOString()
+    if (!plan.targetGroupUuid)
+      await transaction
+        .insertInto('bookGroup')
+        .values({ uuid: target, createdAt, updatedAt: createdAt })
+        .execute()
+    if (plan.absorbGroupUuids.length) {
+      const absorbed = valueList(plan.absorbGroupUuids)
+      await transaction
+        .updateTable('bookLink')
+        .set({ groupUuid: target })
+        .where('groupUuid', 'in', absorbed)
+        .execute()
+      await transaction.deleteFrom('bookGroup').where('uuid', 'in', absorbed).execute()
+    }
+    const links = candidates
+      .filter(({ uuid }) => plan.newMemberUuids.includes(uuid))
+      .map(({ uuid, bookKey }) => ({
+        uuid: randomUUID(),
+        groupUuid: target,
+        bookUuid: uuid,
+        bookKey,
+        origin,
+        reason,
+        confidence,
+        createdAt,
+      }))
+    await insertRows(transaction, 'bookLink', links)
+    if (origin === 'manual')
+      await transaction
+        .updateTable('bookLink')
+        .set({ origin })
+        .where('groupUuid', '=', target)
+        .where('origin', '=', 'auto')
+        .execute()
+    for (const pair of plan.vetoedPairs) await deleteVeto(transaction, pair)
+    // a group without a primary would be missing from the library
+    await electPrimary(target, transaction)
+    return { groupUuid: target, vetoedPairs: plan.vetoedPairs }
+  })
+  for (const pair of vetoedPairs) await recordOutbox('icloudLinkVetoRemovals', vetoPairKey(...pair))
+  if (origin !== 'auto') scheduleLinkPush()
+  markFilesShelfDirty()
+  return groupUuid
+}
+
+/** With `veto`, the matcher won't link the book to these copies again. Returns null when it wasn't linked. */
+export async function unlinkBook(
+  bookUuid: string,
+  { veto }: { veto: boolean },
+): Promise<{ groupUuid: string; dissolved: boolean } | null> {
+  const done = await db.transaction().execute(async (transaction) => {
+    const members = await transaction
+      .selectFrom('bookLink as own')
+      .innerJoin('bookGroup', 'bookGroup.uuid', 'own.groupUuid')
+      .innerJoin('bookLink', 'bookLink.groupUuid', 'own.groupUuid')
+      .leftJoin('book', 'book.uuid', 'bookLink.bookUuid')
+      .select([
+        'bookLink.bookUuid as uuid',
+        linkKeySql.as('bookKey'),
+        'own.groupUuid',
+        'bookGroup.primaryBookUuid',
+      ])
+      .where('own.bookUuid', '=', bookUuid)
+      .execute()
+    const leaving = members.find(({ uuid }) => uuid === bookUuid)
+    if (!leaving) return null
+    const { groupUuid, primaryBookUuid } = leaving
+    const plan = planUnlink({ leaving, members, primaryUuid: primaryBookUuid, writeVetoes: veto })
+    await insertVetoes(transaction, plan.vetoes, 'Unlinked by the user')
+    if (plan.dissolve) {
+      await transaction.deleteFrom('bookGroup').where('uuid', '=', groupUuid).execute()
+      return { groupUuid, dissolved: true, freed: members.map(({ uuid }) => uuid) }
+    }
+    await transaction.deleteFrom('bookLink').where('bookUuid', '=', bookUuid).execute()
+    await transaction
+      .updateTable('bookGroup')
+      .set({ pinnedPrimaryBookUuid: null })
+      .where('uuid', '=', groupUuid)
+      .where('pinnedPrimaryBookUuid', '=', bookUuid)
+      .execute()
+    await (plan.reElect ? electPrimary(groupUuid, transaction) : touchGroup(transaction, groupUuid))
+    return { groupUuid, dissolved: false, freed: [bookUuid] }
+  })
+  if (!done) return null
+  const { groupUuid, dissolved, freed } = done
+  await revertUnsettledMoves(freed)
+  if (veto && dissolved) await recordOutbox('icloudLinkTombstones', groupUuid)
+  else if (veto) scheduleLinkPush()
+  markFilesShelfDirty()
+  return { groupUuid, dissolved }
+}
+
+type Choice = { bookUuid: string; format: BookFormat; chosenUuid: string | null }
+/** Makes one copy the group's choice for a format; null prefers none. */
+export async function setPreferredCopy({ bookUuid, format, chosenUuid }: Choice): Promise<void> {
+  const linked = await db.transaction().execute(async (transaction) => {
+    const links = await transaction
+      .selectFrom('bookLink as own')
+      .innerJoin('bookLink', 'bookLink.groupUuid', 'own.groupUuid')
+      .select(['bookLink.uuid', 'bookLink.groupUuid', 'bookLink.bookUuid', 'bookLink.preferredFormats'])
+      .where('own.bookUuid', '=', chosenUuid ?? bookUuid)
+      .execute()
+    if (!links[0]) return false
+    for (const link of links) {
+      const preferredFormats = withPreference(link.preferredFormats, format, link.bookUuid === chosenUuid)
+      if (preferredFormats !== link.preferredFormats)
+        await transaction
+          .updateTable('bookLink')
+          .set({ preferredFormats })
+          .where('uuid', '=', link.uuid)
+          .execute()
+    }
+    await touchGroup(transaction, links[0].groupUuid)
+    return true
+  })
+  if (linked) scheduleLinkPush()
+}
+
+/** Null clears the pin. The election passes over a pin that names no usable member. */
+export async function setPinnedPrimary(groupUuid: string, bookUuid: string | null): Promise<void> {
+  await db
+    .updateTable('bookGroup')
+    .set({ pinnedPrimaryBookUuid: bookUuid })
+    .where('uuid', '=', groupUuid)
+    .execute()
+  await electPrimary(groupUuid)
+  scheduleLinkPush()
+}
+
+/** Removes every link that the matcher made. */
+export async function demoteAutoLinks(): Promise<{
+  removed: number
+  dissolved: number
+  affectedBookUuids: string[]
+}> {
+  const links = await db
+    .deleteFrom('bookLink')
+    .where('origin', '=', 'auto')
+    .returning(['groupUuid', 'bookUuid'])
+    .execute()
+  if (!links.length) return { removed: 0, dissolved: 0, affectedBookUuids: [] }
+  const { dissolved } = await selfHealGroups()
+  const surviving = await db
+    .selectFrom('bookGroup')
+    .select('uuid')
+    .where('uuid', 'in', valueList(links.map(({ groupUuid }) => groupUuid)))
+    .execute()
+  for (const { uuid } of surviving) await electPrimary(uuid)
+  return { removed: links.length, dissolved, affectedBookUuids: links.map(({ bookUuid }) => bookUuid) }
+}
+
+/** Includes links whose book is gone. */
+export async function listLinkedBookUuids(): Promise<string[]> {
+  const links = await db.selectFrom('bookLink').select('bookUuid').execute()
+  return links.map(({ bookUuid }) => bookUuid)
+}
+
+export async function listPersonLinkedGroupUuids(): Promise<Set<string>> {
+  const links = await db
+    .selectFrom('bookLink')
+    .select('groupUuid')
+    .distinct()
+    .where('origin', '!=', 'auto')
+    .execute()
+  return new Set(links.map(({ groupUuid }) => groupUuid))
+}

@@ -1,0 +1,45 @@
+import type { Kysely } from 'kysely'
+import { randomUUID } from '#app/platform/random.ts'
+import { db } from '#app/database/handles.ts'
+import { insertRows, orSkip } from '#app/database/insert-rows.ts'
+import type { Database } from '#app/database/schema.ts'
+import type { BookKey } from './book-keys.ts'
+import { scheduleLinkPush } from './link-outbox.ts'
+import { splitVetoPairKey, type VetoPair, vetoPair, vetoPairKey } from './link-plans.ts'
+
+export async function listVetoPairKeys(handle: Kysely<Database> = db): Promise<Set<string>> {
+  const rows = await handle.selectFrom('bookLinkVeto').select(['bookKeyA', 'bookKeyB']).execute()
+  return new Set(rows.map(({ bookKeyA, bookKeyB }) => vetoPairKey(bookKeyA, bookKeyB)))
+}
+
+/** A pair that has a veto already keeps it as it is. */
+export function insertVetoes(
+  handle: Kysely<Database>,
+  pairs: readonly VetoPair[],
+  reason: string,
+): Promise<void> {
+  const createdAt = new Date().toISOString()
+  const rows = pairs.map(([bookKeyA, bookKeyB]) => ({
+    uuid: randomUUID(),
+    bookKeyA,
+    bookKeyB,
+    reason,
+    createdAt,
+  }))
+  return insertRows(handle, 'bookLinkVeto', rows, orSkip)
+}
+
+export async function deleteVeto(handle: Kysely<Database>, [a, b]: VetoPair): Promise<void> {
+  await handle.deleteFrom('bookLinkVeto').where('bookKeyA', '=', a).where('bookKeyB', '=', b).execute()
+}
+
+export async function vetoPairByKeys(bookKeyA: BookKey, bookKeyB: BookKey, reason: string): Promise<void> {
+  await insertVetoes(db, [vetoPair(bookKeyA, bookKeyB)], reason)
+  scheduleLinkPush()
+}
+
+/** Tells the cloud nothing. */
+export async function removeVetoByPairKey(pairKey: string): Promise<void> {
+  const pair = splitVetoPairKey(pairKey)
+  if (pair) await deleteVeto(db, pair)
+}

@@ -1,0 +1,44 @@
+import { sql } from 'kysely'
+import { db } from '#app/database/handles.ts'
+import { insertRows, orSkip } from '#app/database/insert-rows.ts'
+import { valueList } from '#app/database/value-list.ts'
+import { type BookKey, bookKeySql } from './book-keys.ts'
+
+/* The keys that new-book notifications have already looked at, so that no book is announced twice. */
+
+/** Records every keyed server book as seen. */
+export async function seedBaselineAllBooks(): Promise<void> {
+  await sql`insert into notification_state (book_key, server_uuid)
+    select ${bookKeySql}, server_uuid from book where server_uuid is not null and ${bookKeySql} is not null
+    order by rowid ${orSkip}`.execute(db)
+}
+
+export async function hasSeededServer(serverUuid: string): Promise<boolean> {
+  const row = await db
+    .selectFrom('notificationState')
+    .select('serverUuid')
+    .where('serverUuid', '=', serverUuid)
+    .limit(1)
+    .executeTakeFirst()
+  return row !== undefined
+}
+
+/** Records the keys not seen before and returns exactly those. Of two racing callers only one gets a key. */
+export async function claimNewBookKeys(
+  entries: readonly { bookKey: BookKey; serverUuid: string | null }[],
+): Promise<Set<BookKey>> {
+  if (!entries.length) return new Set()
+  return db.transaction().execute(async (transaction) => {
+    const rows = await transaction
+      .selectFrom('notificationState')
+      .select('bookKey')
+      .where('bookKey', 'in', valueList(entries.map(({ bookKey }) => bookKey)))
+      .execute()
+    const seen = new Set(rows.map(({ bookKey }) => bookKey))
+    const fresh = entries
+      .filter(({ bookKey }) => !seen.has(bookKey))
+      .map(({ bookKey, serverUuid }) => ({ bookKey, serverUuid }))
+    await insertRows(transaction, 'notificationState', fresh, orSkip)
+    return new Set(fresh.map(({ bookKey }) => bookKey))
+  })
+}

@@ -1,0 +1,18 @@
+import { type Kysely, sql } from 'kysely'
+import { insertRows } from '#app/database/insert-rows.ts'
+import type { BookFormat, Database, NewTableRow } from '#app/database/schema.ts'
+
+/** What a source says of a book's files. The rest of a format row is the download's. */
+const SOURCE_COLUMNS: Record<BookFormat, string[]> = {
+  ebook: ['source_url', 'file_size_bytes', 'source_filename'],
+  audiobook: ['source_url', 'file_size_bytes', 'source_filename', 'duration_seconds'],
+  readaloud: ['status', 'file_size_bytes', 'source_filename', 'duration_seconds'],
+}
+
+/** A book that has the format keeps its row, and every value that the source leaves out. Equal rows aren't written. */
+export function upsertFormatRows<Format extends BookFormat>(handle: Kysely<Database>, format: Format, rows: readonly NewTableRow<Format>[]): Promise<void> {
+  const columns = SOURCE_COLUMNS[format].join()
+  const values = SOURCE_COLUMNS[format].map((column) => `coalesce(excluded.${column}, ${column})`).join()
+  const onConflict = `on conflict (book_uuid) do update set (${columns}) = (${values}) where (${columns}) is not (${values})`
+  return insertRows(handle, format, rows, sql.raw(onConflict))
+}

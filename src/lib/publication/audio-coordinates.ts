@@ -1,0 +1,25 @@
+import type { Locator } from './locator.ts'
+
+/* A readaloud's text place can carry the track and second at which it is spoken, as two of its fragments. */
+
+export const isAudioCoordinate = (fragment: string): boolean => /^audio(?:Href|T)=/.test(fragment)
+
+export function enrichLocatorWithAudioCoords(locator: Locator, trackHref: string, seconds: number): Locator {
+  const others = (locator.locations?.fragments ?? []).filter((fragment) => !isAudioCoordinate(fragment))
+  return {
+    ...locator,
+    locations: {
+      ...locator.locations,
+      fragments: [...others, `audioHref=${trackHref}`, `audioT=${seconds}`],
+    },
+  }
+}
+
+export const shouldEnrichWithAudio = (facts: {
+  format: string | null | undefined
+  trackBookUuid: string | null | undefined
+  readingBookUuid: string
+}): boolean =>
+  facts.format === 'readaloud' &&
+  Boolean(facts.trackBookUuid) &&
+  facts.trackBookUuid === facts.readingBookUuid

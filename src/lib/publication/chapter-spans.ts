@@ -1,0 +1,136 @@
+import { clamp } from 'es-toolkit/math'
+import { chapterKey, isFrontOrBackMatter } from './chapter-titles.ts'
+import { extractPath, isSameChapter } from './hrefs.ts'
+import { getTotalDuration, type ReadingOrder } from './locator-fractions.ts'
+import type { Locator } from './locator.ts'
+import { splitTimeFragment } from './time-fragments.ts'
+import { flattenToc, type Toc } from './toc.ts'
+
+/*
+ * Carries a fraction from one edition to another by chapters. Credits and front matter differ in length between a text
+ * and its narration, so the same fraction of the whole book would land in another chapter.
+ */
+
+/** One chapter on a scale from 0 to 1. `content` is false for front and back matter. */
+export type ChapterSpan = { key: string; title: string; start: number; end: number; content: boolean }
+export type MappedFraction = {
+  fraction: number
+  confidence: 'exact' | 'approximate'
+  via: 'key' | 'ordinal' | 'matter'
+}
+type Spans = readonly ChapterSpan[]
+
+const OPENS_STORY =
+  /\b(?:prologue|recap|previously|introduction|preface|foreword|opening|(?:part|book|chapter)\b)/i
+const CLOSES_STORY = /\b(?:epilogue|afterword|interlude|conclusion|finale|ending|(?:part|chapter)\b)/i
+/** A first or last audio chapter shorter than this is a jingle or credits. */
+const SHORTEST_END_SECONDS = 90
+
+function spansFrom(toc: Toc, startOf: (href: string) => number, totalSeconds = 0): ChapterSpan[] {
+  const entries = flattenToc(toc)
+    .flatMap(({ link: { href, title = '' } }) => {
+      const key = chapterKey(title)
+      const start = href === undefined ? Number.NaN : startOf(href)
+      return key && Number.isFinite(start) ? { key, title, start: clamp(start, 0, 1) } : []
+    })
+    .toSorted((a, b) => a.start - b.start)
+  const firstNumbered = entries.findIndex(({ key }) => key.startsWith('#'))
+  const lastNumbered = entries.findLastIndex(({ key }) => key.startsWith('#'))
+  return entries.map(({ key, title, start }, at) => {
+    const end = entries[at + 1]?.start ?? 1
+    const outsideStory =
+      (at < firstNumbered && !OPENS_STORY.test(title)) ||
+      (lastNumbered >= 0 && at > lastNumbered && !CLOSES_STORY.test(title))
+    const isEnd = totalSeconds > 0 && entries.length > 1 && (at === 0 || at === entries.length - 1)
+    // the allowance keeps rounding from making exactly 90 seconds too short
+    const tooShort = isEnd && (end - start) * totalSeconds < SHORTEST_END_SECONDS - 1e-6
+    return { key, title, start, end, content: !isFrontOrBackMatter(title) && !outsideStory && !tooShort }
+  })
+}
+
+export function audioChapterSpans(toc: Toc, readingOrder: ReadingOrder): ChapterSpan[] {
+  const total = getTotalDuration(readingOrder)
+  if (!readingOrder || !(total > 0)) return []
+  const offsets = new Map<string, number>()
+  let offset = 0
+  for (const { href, duration } of readingOrder) {
+    offsets.set(extractPath(href), offset)
+    offset += duration ?? 0
+  }
+  const startOf = (href: string) => {
+    const { baseHref, seconds } = splitTimeFragment(href)
+    return ((offsets.get(extractPath(baseHref)) ?? Number.NaN) + seconds) / total
+  }
+  return spansFrom(toc, startOf, total)
+}
+
+export function textChapterSpans(toc: Toc, readingOrder: ReadingOrder): ChapterSpan[] {
+  if (!readingOrder?.length) return []
+  // reversed, so that a file listed twice keeps its first index
+  const indexes = new Map(readingOrder.map(({ href }, at) => [extractPath(href), at] as const).toReversed())
+  return spansFrom(toc, (href) => (indexes.get(extractPath(href)) ?? Number.NaN) / readingOrder.length)
+}
+
+/** The locator on the scale of text spans, where every file counts the same. The reader's own fraction differs. */
+export function textSpanFraction(locator: Locator, readingOrder: ReadingOrder): number | null {
+  const index = readingOrder?.findIndex(({ href }) => isSameChapter(href, locator.href)) ?? -1
+  if (!readingOrder || index < 0) return null
+  return (index + clamp(locator.locations?.progression ?? 0, 0, 1)) / readingOrder.length
+}
+
+// spans are sorted and each ends where the next begins
+const spanAt = (fraction: number, spans: Spans) => spans.findLast(({ start }) => start <= fraction)
+
+function carryOffset(fraction: number, from: ChapterSpan, to: ChapterSpan): number {
+  const offset = from.end > from.start ? clamp((fraction - from.start) / (from.end - from.start), 0, 1) : 0
+  return to.start + offset * (to.end - to.start)
+}
+
+export function mapFractionByChapters(fraction: number, source: Spans, target: Spans): number | null {
+  const from = spanAt(fraction, source)
+  if (!from) return null
+  const withKey = (spans: Spans) => spans.filter(({ key }) => key === from.key)
+  const to = withKey(target)[withKey(source).indexOf(from)]
+  return to ? carryOffset(fraction, from, to) : null
+}
+
+export function mapFractionByOrder(fraction: number, source: Spans, target: Spans): MappedFraction | null {
+  const sources = source.filter(({ content }) => content)
+  const targets = target.filter(({ content }) => content)
+  const difference = Math.abs(sources.length - targets.length)
+  const from = spanAt(fraction, source)
+  if (!from || !sources[0] || !targets[0] || difference > Math.max(2, Math.round(sources.length * 0.05)))
+    return null
+  if (!from.content) {
+    const edge = fraction < sources[0].start ? targets[0].start : targets.at(-1)!.end
+    return { fraction: edge, confidence: 'approximate', via: 'matter' }
+  }
+  const index = Math.round((sources.indexOf(from) * (targets.length - 1)) / Math.max(1, sources.length - 1))
+  return {
+    fraction: carryOffset(fraction, from, targets[index]!),
+    confidence: difference ? 'approximate' : 'exact',
+    via: 'ordinal',
+  }
+}
+
+/** Tracks that a tool merely called "Chapter 1", "Chapter 2", …: those numbers say nothing about the book's chapters. */
+export function numberingIsTrackOrder(spans: Spans): boolean {
+  const numbers = spans.flatMap(({ title }) => /^chapter\s+(\d+)$/i.exec(title.trim())?.[1] ?? [])
+  return (
+    numbers.length > 3 &&
+    numbers.length >= spans.length - 3 &&
+    numbers.every((number, at) => Number(number) === at + 1)
+  )
+}
+
+export function mapFractionAcrossFormats(
+  fraction: number,
+  source: Spans,
+  target: Spans,
+): MappedFraction | null {
+  const generic = numberingIsTrackOrder(source) || numberingIsTrackOrder(target)
+  const byKey = generic ? null : mapFractionByChapters(fraction, source, target)
+  return byKey === null
+    ? mapFractionByOrder(fraction, source, target)
+    : { fraction: byKey, confidence: 'exact', via: 'key' }
+}

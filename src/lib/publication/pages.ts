@@ -1,0 +1,90 @@
+import { minBy } from 'es-toolkit/array'
+import { isSameChapter } from './hrefs.ts'
+import type { Locator } from './locator.ts'
+
+/* Ties text locators to the reader's positions list: one locator for each position, in reading order. */
+
+type Positions = readonly Locator[] | null | undefined
+
+const POSITIONS_PER_PAGE = 3
+const progressionOf = (locator: Locator) => locator.locations?.progression ?? 0
+
+export const positionToPageCount = (count: number): number => Math.ceil(count / POSITIONS_PER_PAGE)
+
+/** The page within the locator's chapter. */
+export function getPageForLocator(locator: Locator, positions: Positions): number | null {
+  const chapter = positions?.filter(({ href }) => isSameChapter(href, locator.href))
+  if (!chapter?.length) return null
+  const index = chapter.findIndex((position) => progressionOf(position) >= progressionOf(locator))
+  return positionToPageCount(index < 0 ? chapter.length : index + 1)
+}
+
+export function parsePageList(stored: unknown): Locator[] | null {
+  try {
+    const list: unknown = typeof stored === 'string' ? JSON.parse(stored) : stored
+    return Array.isArray(list) ? list : null
+  } catch {
+    return null
+  }
+}
+
+const barePath = (href: string) => href.replace(/[?#].*$/s, '').replace(/^\/+/, '')
+
+/** The position at or before the locator in its file; for an unknown file, the nearest by fraction. */
+export function pageForLocator(locator: Locator, positions: Positions): Locator | null {
+  if (!positions?.length) return null
+  const path = barePath(locator.href)
+  const inFile = positions.filter(({ href }) => {
+    const other = barePath(href)
+    return other === path || other.endsWith(`/${path}`) || path.endsWith(`/${other}`)
+  })
+  const { progression, totalProgression } = locator.locations ?? {}
+  if (inFile[0]) {
+    if (typeof progression !== 'number') return inFile[0]
+    return inFile.findLast((position) => progressionOf(position) <= progression + 0.000001) ?? inFile[0]
+  }
+  if (typeof totalProgression !== 'number') return null
+  return (
+    minBy(positions, ({ locations }) => Math.abs((locations?.totalProgression ?? 0) - totalProgression)) ??
+    null
+  )
+}
+
+const withTextType = (locator: Locator): Locator => ({
+  ...locator,
+  type: locator.type || 'application/xhtml+xml',
+})
+
+/** Gives the locator the fraction and position number that the reader itself would report there. */
+export function onVoduroScale(locator: Locator, positions: Positions): Locator {
+  const { totalProgression, position } = pageForLocator(locator, positions)?.locations ?? {}
+  return withTextType({
+    ...locator,
+    locations: {
+      ...locator.locations,
+      ...(typeof totalProgression === 'number' && { totalProgression }),
+      ...(typeof position === 'number' && { position }),
+    },
+  })
+}
+
+/** The last position at or before the fraction, else the first. */
+export function pickPositionForTotalProgression(
+  positions: Positions,
+  fraction: number | null | undefined,
+): Locator | null {
+  if (!positions?.[0] || typeof fraction !== 'number' || !Number.isFinite(fraction)) return null
+  let picked = positions[0]
+  for (const position of positions) {
+    const at = position.locations?.totalProgression
+    if (typeof at !== 'number') continue
+    if (at > fraction) break
+    picked = position
+  }
+  return picked
+}
+
+export function pageAtShare(fraction: number, positions: Positions): Locator | null {
+  const picked = pickPositionForTotalProgression(positions, fraction)
+  return picked && withTextType(picked)
+}

@@ -1,0 +1,80 @@
+import type { BookFormat } from '#app/database/schema.ts'
+import {
+  audioChapterSpans,
+  type ChapterSpan,
+  type MappedFraction,
+  mapFractionAcrossFormats,
+  textChapterSpans,
+  textSpanFraction,
+} from './chapter-spans.ts'
+import {
+  audioLocatorAtFraction,
+  findTrack,
+  type ReadingOrder,
+  textLocatorAtFraction,
+} from './locator-fractions.ts'
+import type { Locator } from './locator.ts'
+import { type BookManifests, type Dimension, resolveBookToc } from './toc.ts'
+
+export type ProjectedPlace = {
+  locator: Locator
+  fraction: number
+  /** Null when no chapter matched and the whole-book fraction was used. */
+  mapped: MappedFraction | null
+  sourceSpans: ChapterSpan[]
+  targetSpans: ChapterSpan[]
+}
+
+const spansOf = { audio: audioChapterSpans, text: textChapterSpans }
+
+export function targetReadingOrder(
+  book: BookManifests,
+  format: BookFormat,
+): { kind: Dimension; readingOrder: ReadingOrder } {
+  if (format === 'audiobook') return { kind: 'audio', readingOrder: book.audiobook?.manifest?.readingOrder }
+  if (format === 'readaloud')
+    return { kind: 'audio', readingOrder: book.readaloud?.audioManifest?.readingOrder }
+  return {
+    kind: 'text',
+    readingOrder: book.ebook?.manifest?.readingOrder ?? book.readaloud?.epubManifest?.readingOrder,
+  }
+}
+
+export function sourceKindOf(book: BookManifests, locator: Locator | null | undefined): Dimension {
+  if (!locator) return 'text'
+  const timed = locator.locations?.fragments?.some((fragment) => fragment.startsWith('t='))
+  return timed || findTrack(locator.href, book.audiobook?.manifest?.readingOrder) ? 'audio' : 'text'
+}
+
+export function locatorAtFraction(book: BookManifests, format: BookFormat, fraction: number): Locator | null {
+  const { kind, readingOrder } = targetReadingOrder(book, format)
+  return (kind === 'audio' ? audioLocatorAtFraction : textLocatorAtFraction)(fraction, readingOrder)
+}
+
+type Projection = {
+  fraction: number
+  source: BookManifests
+  sourceLocator?: Locator | null
+  target: BookManifests
+  format: BookFormat
+}
+/** Carries a place into a format of another copy. Returns null when the target has no reading order. */
+export function projectFraction({
+  fraction,
+  source,
+  sourceLocator,
+  target,
+  format,
+}: Projection): ProjectedPlace | null {
+  const { kind, readingOrder } = targetReadingOrder(target, format)
+  const sourceKind = sourceKindOf(source, sourceLocator)
+  const { toc, manifest } = resolveBookToc(source, sourceKind)
+  const sourceSpans = spansOf[sourceKind](toc, manifest?.readingOrder)
+  const targetSpans = spansOf[kind](resolveBookToc(target, kind).toc, readingOrder)
+  const onTextScale =
+    sourceKind === 'text' && sourceLocator ? textSpanFraction(sourceLocator, manifest?.readingOrder) : null
+  const mapped = mapFractionAcrossFormats(onTextScale ?? fraction, sourceSpans, targetSpans)
+  const targetFraction = mapped?.fraction ?? fraction
+  const locator = locatorAtFraction(target, format, targetFraction)
+  return locator && { locator, fraction: targetFraction, mapped, sourceSpans, targetSpans }
+}

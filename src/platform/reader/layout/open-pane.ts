@@ -1,0 +1,16 @@
+import { openFixedPane } from './fixed-pane.ts'
+import { openFlowingPane } from './flowing-pane.ts'
+import type { Pane, PaneNeeds } from './pane.ts'
+
+export async function openPane(needs: PaneNeeds): Promise<Pane> {
+  const { loader, stretch, book } = needs
+  const loading = Promise.all(
+    stretch.chapters.map((chapter) => loader.load(book.manifest.readingOrder[chapter]!, stretch.fixed)),
+  )
+  try {
+    return await (stretch.fixed ? openFixedPane(needs, loading) : openFlowingPane(needs, loading))
+  } catch (error) {
+    void loading.then((chapters) => chapters.forEach(({ release }) => release())).catch(() => {})
+    throw error
+  }
+}
