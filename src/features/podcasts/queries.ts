@@ -1,51 +1,114 @@
-import { logger } from '#app/core/logging/logger.ts'
-import { getLocalBookFileUrl } from '#app/core/files/storage-layout.ts'
-import { files } from '#app/platform/storage/files.ts'
+import { sql } from 'kysely'
+import { NEW_EPISODE_WINDOW_MS } from '#app/database/books/serials.ts'
+import { insertIfParentsExist, logSkippedWrite, wroteRow } from '#app/database/guarded-writes.ts'
 import { db } from '#app/database/handles.ts'
 import type { TableRow } from '#app/database/schema.ts'
+import { valueList } from '#app/database/value-list.ts'
+import { type PodcastShowType, summarizeShow } from './episode-rules.ts'
 
-/** Null for a book that is no podcast. */
-export async function getPodcast(bookUuid: string): Promise<TableRow<'podcast'> | null> {
-  const show = await db.selectFrom('podcast').selectAll().where('bookUuid', '=', bookUuid).executeTakeFirst()
-  return show ?? null
+export type PodcastShowFacts = {
+  source: string
+  title: string
+  author: string | null
+  description: string | null
+  language: string | null
+  feedUrl: string | null
+  showType: PodcastShowType
+  explicit: boolean
+}
+export type PodcastShowRecord = Omit<TableRow<'podcast'>, 'explicit' | 'updatedAt'> & { explicit: boolean }
+
+/** Returns null for a book that is no podcast. */
+export async function getPodcast(bookUuid: string): Promise<PodcastShowRecord | null> {
+  const row = await db.selectFrom('podcast').selectAll().where('bookUuid', '=', bookUuid).executeTakeFirst()
+  if (!row) return null
+  const { updatedAt: _, explicit, ...show } = row
+  return { ...show, explicit: explicit !== 0 }
 }
 
-/** Episodes that are here stay, and the show counts as downloaded while there are any. */
-export async function cancelShowDownload(bookUuid: string): Promise<void> {
-  const wanted = await db
-    .selectFrom('podcastEpisode')
-    .select('localFilename')
-    .where('bookUuid', '=', bookUuid)
-    .where('downloadStatus', '=', 'WANTED')
+export async function writePodcastShow(bookUuid: string, facts: PodcastShowFacts, at: number): Promise<void> {
+  const { source, feedUrl, showType } = facts
+  const changes = { source, feedUrl, showType, explicit: facts.explicit ? 1 : 0, updatedAt: at } as const
+  const result = await insertIfParentsExist(db, 'podcast', { bookUuid, addedAt: at, ...changes }, [
+    { table: 'book', uuid: bookUuid },
+  ])
+    .onConflict((conflict) => conflict.column('bookUuid').doUpdateSet(changes))
+    .executeTakeFirst()
+  if (!wroteRow(result)) logSkippedWrite('writePodcastShow', 'book')
+}
+
+/** Every given book that is a show is in the map, also without a stamp. */
+export async function getPodcastStamps(bookUuids: readonly string[]): Promise<Map<string, string | null>> {
+  const rows = await db
+    .selectFrom('podcast')
+    .select(['bookUuid', 'episodesStamp'])
+    .where('bookUuid', 'in', valueList(bookUuids))
     .execute()
-  for (const { localFilename } of wanted)
-    try {
-      await files.deleteAsync(getLocalBookFileUrl(bookUuid, 'audiobook', localFilename), { idempotent: true })
-    } catch (error) {
-      logger.warn('[podcasts] could not delete a partial episode', error)
-    }
-  await db.transaction().execute(async (transaction) => {
-    await transaction
-      .updateTable('podcastEpisode')
-      .set({ downloadStatus: 'NONE', downloadOrigin: null })
-      .where('bookUuid', '=', bookUuid)
-      .where('downloadStatus', '=', 'WANTED')
-      .execute()
-    const downloaded = await transaction
-      .selectFrom('podcastEpisode')
-      .select('episodeId')
-      .where('bookUuid', '=', bookUuid)
-      .where('downloadStatus', '=', 'DOWNLOADED')
-      .limit(1)
-      .executeTakeFirst()
-    await transaction
-      .updateTable('audiobook')
-      .set(
-        downloaded
-          ? { downloadStatus: 'DOWNLOADED', downloadProgress: 100 }
-          : { downloadStatus: 'NONE', downloadProgress: 0 },
-      )
-      .where('bookUuid', '=', bookUuid)
-      .execute()
-  })
+  return new Map(rows.map(({ bookUuid, episodesStamp }) => [bookUuid, episodesStamp]))
+}
+
+export const filterPodcastBooks = async (bookUuids: readonly string[]): Promise<Set<string>> =>
+  new Set((await getPodcastStamps(bookUuids)).keys())
+
+const showsWithBooks = () => db.selectFrom('podcast').leftJoin('book', 'book.uuid', 'podcast.bookUuid')
+
+export async function countPodcastShowsOnServer(serverUuid: string): Promise<number> {
+  const { count } = await showsWithBooks()
+    .select(sql<number>`count(*)`.as('count'))
+    .where('book.serverUuid', '=', serverUuid)
+    .executeTakeFirstOrThrow()
+  return count
+}
+
+export type PodcastShowSource = Awaited<ReturnType<typeof listPodcastShowSources>>[number]
+export async function listPodcastShowSources() {
+  const rows = await showsWithBooks()
+    .leftJoin('server', 'server.uuid', 'book.serverUuid')
+    .select([
+      'podcast.bookUuid',
+      'podcast.source',
+      'book.serverUuid',
+      'server.enabled as serverEnabled',
+      sql<number>`exists (select 1 from server_library where server_uuid = server.uuid)`.as('hasLibraries'),
+      sql<number>`exists (select 1 from server_library where server_uuid = server.uuid and enabled = 'true')`.as(
+        'hasLibraryOn',
+      ),
+    ])
+    .execute()
+  return rows.map((row) => ({ ...row, hasLibraries: !!row.hasLibraries, hasLibraryOn: !!row.hasLibraryOn }))
+}
+
+/** With null, the shows of every server. */
+export async function listShowsDownloadingFromServer(serverUuid: string | null): Promise<string[]> {
+  const rows = await showsWithBooks()
+    .select('podcast.bookUuid')
+    .where(sql<boolean>`(podcast.book_uuid in (select book_uuid from audiobook where download_status in ('QUEUED', 'DOWNLOADING'))
+      or podcast.book_uuid in (select book_uuid from podcast_episode where download_status = 'WANTED'))`)
+    .$if(serverUuid !== null, (query) => query.where('book.serverUuid', '=', serverUuid))
+    .execute()
+  return rows.map(({ bookUuid }) => bookUuid)
+}
+
+export async function listShowsWithNewEpisodes(now: number, limit: number): Promise<string[]> {
+  const rows = await db
+    .selectFrom('podcast')
+    .select('bookUuid')
+    .where('latestNewAt', '>', now - NEW_EPISODE_WINDOW_MS)
+    .orderBy('latestNewAt', 'desc')
+    .limit(limit)
+    .execute()
+  return rows.map(({ bookUuid }) => bookUuid)
+}
+
+/** The summary columns let shelves read shows without touching their episodes. */
+export async function refreshPodcastSummary(bookUuid: string, now: number): Promise<void> {
+  const show = await getPodcast(bookUuid)
+  if (!show) return
+  const episodes = await db
+    .selectFrom('podcastEpisode')
+    .select(['positionSeconds', 'finishedAt', 'publishedAt', 'addedAt'])
+    .where('bookUuid', '=', bookUuid)
+    .execute()
+  const { newCount: _, ...summary } = summarizeShow(episodes, show.addedAt, now)
+  await db.updateTable('podcast').set(summary).where('bookUuid', '=', bookUuid).execute()
 }

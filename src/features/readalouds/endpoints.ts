@@ -1,5 +1,5 @@
 import { setReadaloudSwapRequested } from './swap.ts'
-import type { AppDispatch } from '#app/startup/store.ts'
+import type { AppDispatch } from '#app/store/types.ts'
 import { attemptWrite } from '#app/store/attempts.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { bookTags } from '#app/store/cache-tags.ts'

@@ -1,7 +1,7 @@
 import { requestNotificationOptIn } from '#app/features/notifications/opt-in.ts'
 import { showAlert, showTextPrompt } from '#app/platform/display/dialogs.ts'
 import { royalRoadEndpoints } from './endpoints.ts'
-import { store } from '#app/startup/store.ts'
+import { useAppDispatch } from '#app/store/hooks.ts'
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
 
 const { followRoyalRoadFiction } = royalRoadEndpoints.endpoints
@@ -9,6 +9,7 @@ const { followRoyalRoadFiction } = royalRoadEndpoints.endpoints
 /** Asks for the link of a story, follows it and opens its page. */
 export function useFollowRoyalRoadPrompt() {
   const { tabPush } = useTabRouter()
+  const dispatch = useAppDispatch()
   return async (): Promise<void> => {
     const link = await showTextPrompt({
       title: 'Follow a Story',
@@ -17,9 +18,7 @@ export function useFollowRoyalRoadPrompt() {
       confirm: 'Follow',
     })
     if (!link?.trim()) return
-    const { data, error } = await store.dispatch(
-      followRoyalRoadFiction.initiate(link.trim(), { track: false }),
-    )
+    const { data, error } = await dispatch(followRoyalRoadFiction.initiate(link.trim(), { track: false }))
     if (data) {
       tabPush(`royal-road-fiction/${data.fictionId}`)
       void requestNotificationOptIn()

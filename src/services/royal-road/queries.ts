@@ -1,13 +1,65 @@
 import { db } from '#app/database/handles.ts'
-import type { SerialChapter } from '#app/database/schema.ts'
+import { decodeJsonColumn } from '#app/database/json-columns.ts'
+import type { TableRow, TableRowChange } from '#app/database/schema.ts'
+import {
+  chaptersToNotify,
+  mergeChapters,
+  newestPublishedAt,
+  type RoyalRoadChapter,
+  unreadChapters,
+} from './chapters.ts'
 
-/** All chapters that are there by now count as read and as told of. A story that is followed already stays as it is. */
-export async function followFiction(
+type FictionRow = TableRow<'royalRoadFiction'>
+type FictionChange = TableRowChange<'royalRoadFiction'>
+export type RoyalRoadFeed = { title: string; chapters: RoyalRoadChapter[] }
+export type RoyalRoadFollow = ReturnType<typeof toFollow>
+
+function jsonArray<Item>(stored: unknown): Item[] {
+  const value = decodeJsonColumn(stored)
+  return Array.isArray(value) ? value : []
+}
+
+function toFollow(stored: FictionRow) {
+  const { notifiedThroughAt: _, ...row } = stored
+  const chapters = jsonArray<RoyalRoadChapter>(row.chapters)
+  const openedChapterIds = jsonArray<string>(row.openedChapterIds)
+  const unreadCount = unreadChapters(chapters, row.readThroughAt, new Set(openedChapterIds)).length
+  return { ...row, chapters, openedChapterIds, unreadCount, notify: row.notify !== 0 }
+}
+
+const selectFiction = (fictionId: string, handle = db) =>
+  handle.selectFrom('royalRoadFiction').selectAll().where('fictionId', '=', fictionId).executeTakeFirst()
+
+async function updateFiction(fictionId: string, change: FictionChange, handle = db): Promise<void> {
+  await handle.updateTable('royalRoadFiction').set(change).where('fictionId', '=', fictionId).execute()
+}
+
+/** Reads and writes in one transaction, so that a feed check and a page load can't drop each other's chapters. */
+const changeFiction = (
   fictionId: string,
-  { title, chapters }: { title: string; chapters: SerialChapter[] },
+  change: (follow: RoyalRoadFollow, row: FictionRow) => FictionChange | null,
+) =>
+  db.transaction().execute(async (transaction) => {
+    const row = await selectFiction(fictionId, transaction)
+    const values = row && change(toFollow(row), row)
+    if (values) await updateFiction(fictionId, values, transaction)
+  })
+
+export const listRoyalRoadFollows = async (): Promise<RoyalRoadFollow[]> =>
+  (await db.selectFrom('royalRoadFiction').selectAll().orderBy('title').execute()).map(toFollow)
+
+export async function getRoyalRoadFollow(fictionId: string): Promise<RoyalRoadFollow | null> {
+  const row = await selectFiction(fictionId)
+  return row ? toFollow(row) : null
+}
+
+/** The chapters published so far count as read and announced. A story that is followed already stays as it is. */
+export async function followRoyalRoadFiction(
+  fictionId: string,
+  { title, chapters }: RoyalRoadFeed,
   now = Date.now(),
 ): Promise<void> {
-  const newest = Math.max(0, ...chapters.map(({ publishedAt }) => publishedAt ?? 0))
+  const newest = newestPublishedAt(chapters)
   await db
     .insertInto('royalRoadFiction')
     .values({
@@ -21,4 +73,72 @@ export async function followFiction(
     })
     .onConflict((conflict) => conflict.doNothing())
     .execute()
+}
+
+/** The generated book stays in the library. */
+export async function unfollowRoyalRoadFiction(fictionId: string): Promise<void> {
+  await db.deleteFrom('royalRoadFiction').where('fictionId', '=', fictionId).execute()
+}
+
+/** Returns the chapters to announce. They count as announced from now on, whether or not the caller does. */
+export async function recordRoyalRoadFeed(
+  fictionId: string,
+  feed: RoyalRoadFeed,
+): Promise<RoyalRoadChapter[]> {
+  let announce: RoyalRoadChapter[] = []
+  await changeFiction(fictionId, (follow, { notifiedThroughAt }) => {
+    const merged = mergeChapters(follow.chapters, feed.chapters)
+    const chapters = JSON.stringify(merged)
+    const changed = chapters !== JSON.stringify(follow.chapters) || feed.title !== follow.title
+    announce = chaptersToNotify(merged, notifiedThroughAt)
+    return {
+      checkedAt: Date.now(),
+      checkError: null,
+      ...(changed && { chapters, title: feed.title }),
+      ...(announce.length > 0 && { notifiedThroughAt: newestPublishedAt(announce) }),
+    }
+  })
+  return announce
+}
+
+export const recordRoyalRoadCheckError = (fictionId: string, message: string) =>
+  updateFiction(fictionId, { checkedAt: Date.now(), checkError: message })
+
+export const markRoyalRoadChapterOpened = (fictionId: string, chapterId: string) =>
+  changeFiction(fictionId, ({ openedChapterIds }) =>
+    openedChapterIds.includes(chapterId)
+      ? null
+      : { openedChapterIds: JSON.stringify([...openedChapterIds, chapterId]) },
+  )
+
+export const markRoyalRoadFictionRead = (fictionId: string) =>
+  changeFiction(fictionId, ({ chapters, readThroughAt }) => ({
+    readThroughAt: Math.max(readThroughAt, newestPublishedAt(chapters)),
+    openedChapterIds: '[]',
+  }))
+
+export const setRoyalRoadNotify = (fictionId: string, notify: boolean) =>
+  updateFiction(fictionId, { notify: notify ? 1 : 0 })
+
+export const recordRoyalRoadStory = (
+  fictionId: string,
+  story: { chapters: RoyalRoadChapter[]; author?: string | null; coverUrl?: string | null },
+) =>
+  changeFiction(fictionId, ({ chapters, author, coverUrl }) => ({
+    chapters: JSON.stringify(mergeChapters(chapters, story.chapters)),
+    tocLoadedAt: Date.now(),
+    author: story.author || author,
+    coverUrl: story.coverUrl || coverUrl,
+  }))
+
+export const setRoyalRoadBook = (fictionId: string, bookUuid: string) =>
+  updateFiction(fictionId, { bookUuid })
+
+export async function getRoyalRoadFictionIdForBook(bookUuid: string): Promise<string | null> {
+  const row = await db
+    .selectFrom('royalRoadFiction')
+    .select('fictionId')
+    .where('bookUuid', '=', bookUuid)
+    .executeTakeFirst()
+  return row?.fictionId ?? null
 }

@@ -1,6 +1,6 @@
 import { beforeAll, expect, test } from 'vitest'
 import { db } from '#app/database/handles.ts'
-import { followFiction } from './queries.ts'
+import { followRoyalRoadFiction } from './queries.ts'
 import { royalRoadEndpoints } from './endpoints.ts'
 import { store } from '#app/startup/store.ts'
 import { openLibrary } from '../../../test/library.ts'
@@ -43,8 +43,8 @@ test('a feed gives the story and its chapters', () => {
 })
 
 test('what is there when a story is followed counts as read, and following twice changes nothing', async () => {
-  await followFiction('42', feed, 5)
-  await followFiction('42', { title: 'Other', chapters: [] }, 6)
+  await followRoyalRoadFiction('42', feed, 5)
+  await followRoyalRoadFiction('42', { title: 'Other', chapters: [] }, 6)
   const rows = await db.selectFrom('royalRoadFiction').selectAll().execute()
   expect(rows).toMatchObject([
     { fictionId: '42', title: 'Salt & Ember', readThroughAt: Date.UTC(2026, 0, 2), addedAt: 5, notify: 1 },
@@ -52,7 +52,7 @@ test('what is there when a story is followed counts as read, and following twice
 })
 
 test('without a link there is a hint, and nothing is asked of the site', async () => {
-  const { followRoyalRoadFiction } = royalRoadEndpoints.endpoints
-  const { error } = await store.dispatch(followRoyalRoadFiction.initiate('my story'))
+  const { followRoyalRoadFiction: follow } = royalRoadEndpoints.endpoints
+  const { error } = await store.dispatch(follow.initiate('my story'))
   expect(error).toEqual({ error: expect.stringContaining("isn't a Royal Road story link") as string })
 })

@@ -1,0 +1,59 @@
+import type { Locator } from '#app/lib/publication/locator.ts'
+import { flattenToc, type Toc } from '#app/lib/publication/toc.ts'
+
+/** By chapter file, sorted by progression. */
+export type PositionIndex = Map<string, { progression: number; position: number }[]>
+
+const baseHref = (href: string) => href.split('#', 1)[0]!
+
+/** The first entry of the contents that points into a file names it, and failing that its link in the reading order. */
+export function buildChapterTitles(manifest: { toc?: Toc; readingOrder?: Toc }): Map<string, string> {
+  const titles = new Map<string, string>()
+  for (const { link } of [...flattenToc(manifest.toc), ...flattenToc(manifest.readingOrder)])
+    if (link.href && link.title && !titles.has(baseHref(link.href)))
+      titles.set(baseHref(link.href), link.title)
+  return titles
+}
+
+export function buildPositionIndex(positions: readonly Locator[]): PositionIndex {
+  const index: PositionIndex = new Map()
+  for (const { href, locations } of positions) {
+    if (typeof locations?.position !== 'number') continue
+    const pages = index.get(baseHref(href)) ?? []
+    pages.push({ progression: locations.progression ?? 0, position: locations.position })
+    index.set(baseHref(href), pages)
+  }
+  for (const pages of index.values()) pages.sort((a, b) => a.progression - b.progression)
+  return index
+}
+
+export function pageFor(index: PositionIndex, href: string, progression: number): number | null {
+  const pages = index.get(baseHref(href)) ?? []
+  return (pages.findLast((page) => page.progression <= progression) ?? pages[0])?.position ?? null
+}
+
+/** The characters around a match, each side starting next to the match. */
+const contextOf = ({ text }: Locator) => ({
+  before: (text?.before ?? '').replace(/\s+/g, ' ').split('').toReversed(),
+  after: (text?.after ?? '').replace(/\s+/g, ' ').split(''),
+})
+function sharedLength(a: readonly string[], b: readonly string[]): number {
+  const differs = a.findIndex((character, index) => character !== b[index])
+  return differs < 0 ? a.length : differs
+}
+
+/** A stored mention's place is approximate: picks the search result with the most context in common, then the nearest. */
+export function matchSearchResult<Result extends Locator>(
+  target: Locator,
+  results: readonly Result[],
+): Result | null {
+  const inChapter = results.filter(({ href }) => baseHref(href) === baseHref(target.href))
+  const wanted = contextOf(target)
+  const ranked = (inChapter.length ? inChapter : results).map((result) => {
+    const { before, after } = contextOf(result)
+    const score = sharedLength(wanted.before, before) + sharedLength(wanted.after, after)
+    const distance = Math.abs((result.locations?.progression ?? 0) - (target.locations?.progression ?? 0))
+    return { result, score, distance }
+  })
+  return ranked.toSorted((a, b) => b.score - a.score || a.distance - b.distance)[0]?.result ?? null
+}

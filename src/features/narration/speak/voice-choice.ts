@@ -1,0 +1,41 @@
+import type { GlobalPreferences } from '#app/core/preferences/default-preferences.ts'
+import type { NarrationEngine, SpeakVoice } from '#app/platform/speech/voices.ts'
+
+type NarrationPreferences = GlobalPreferences['ttsNarration']
+
+export const DEFAULT_KOKORO_VOICE = 'af_heart'
+export const DEFAULT_NEURAL_VOICE: Record<Exclude<NarrationEngine, 'apple'>, string> = {
+  kokoro: DEFAULT_KOKORO_VOICE,
+  supertonic: 'supertonic_f1',
+  piper: 'en_US-lessac-medium',
+  pocket: 'alba',
+}
+
+const voiceFields = {
+  apple: 'appleVoiceId',
+  kokoro: 'kokoroVoiceId',
+  supertonic: 'supertonicVoiceId',
+  piper: 'piperVoiceId',
+  pocket: 'pocketVoiceId',
+} as const satisfies Record<NarrationEngine, keyof NarrationPreferences>
+
+// The engine is a stored value, which a newer version may have written
+const isEngine = (engine: string): engine is NarrationEngine => Object.hasOwn(voiceFields, engine)
+
+export const narrationVoiceId = (narration: NarrationPreferences, engine: string): string | null =>
+  isEngine(engine) ? narration[voiceFields[engine]] : null
+
+export const narrationVoicePatch = (engine: string, voiceId: string | null): Partial<NarrationPreferences> =>
+  isEngine(engine) ? { [voiceFields[engine]]: voiceId } : {}
+
+export function pickSpeakVoice(narration: NarrationPreferences, neuralUsable: boolean, rate = 1): SpeakVoice {
+  const { engine } = narration
+  if (engine === 'apple' || !neuralUsable)
+    return { engine: 'apple', voiceId: narration.appleVoiceId, language: null, rate }
+  return {
+    engine,
+    voiceId: narrationVoiceId(narration, engine) ?? DEFAULT_NEURAL_VOICE[engine],
+    language: null,
+    rate,
+  }
+}

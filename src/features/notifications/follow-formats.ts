@@ -1,0 +1,31 @@
+export const NOTIFICATION_FORMATS = ['ebook', 'audiobook', 'readaloud'] as const
+/** Null stands for any format. */
+export type NotificationFormat = (typeof NOTIFICATION_FORMATS)[number] | null
+export type FormatFlags = Record<NonNullable<NotificationFormat>, boolean>
+
+export const NOTIFICATION_FORMAT_CHOICES = [
+  { value: 'any', format: null, label: 'Any Format' },
+  { value: 'ebook', format: 'ebook', label: 'Ebooks' },
+  { value: 'audiobook', format: 'audiobook', label: 'Audiobooks' },
+  { value: 'readaloud', format: 'readaloud', label: 'Readalouds' },
+] as const
+
+export const parseNotificationFormat = (value: string | null | undefined): NotificationFormat =>
+  NOTIFICATION_FORMATS.find((format) => format === value) ?? null
+
+export const notificationFormatLabel = (format: string | null | undefined): string =>
+  (NOTIFICATION_FORMAT_CHOICES.find((choice) => choice.format === format) ?? NOTIFICATION_FORMAT_CHOICES[0])
+    .label
+
+/** A readaloud has both text and narration, so it passes every filter. */
+export const bookMatchesFormat = (formats: FormatFlags, format: NotificationFormat): boolean =>
+  format === null || formats[format] || formats.readaloud
+
+/** Names that differ only in case, accents or spacing are one author. */
+export const normalizeAuthorName = (name: string): string =>
+  name
+    .normalize('NFKD')
+    .replace(/[\u0300-\u036f]/g, '')
+    .trim()
+    .replace(/\s+/g, ' ')
+    .toLowerCase()

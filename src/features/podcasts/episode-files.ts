@@ -1,0 +1,76 @@
+import { getLocalBookFileUrl } from '#app/core/files/storage-layout.ts'
+import { logger } from '#app/core/logging/logger.ts'
+import { db } from '#app/database/handles.ts'
+import { files, filesNow } from '#app/platform/storage/files.ts'
+import {
+  countDownloadedEpisodes,
+  getPodcastEpisodes,
+  type PodcastEpisodeRecord,
+  setEpisodeDownloadStatus,
+} from './episode-queries.ts'
+
+type EpisodeFile = Pick<PodcastEpisodeRecord, 'episodeId' | 'localFilename' | 'downloadStatus'>
+
+export const episodeFileUrl = (bookUuid: string, episode: Pick<EpisodeFile, 'localFilename'>): string =>
+  getLocalBookFileUrl(bookUuid, 'audiobook', episode.localFilename)
+
+/** Returns null when the episode must be streamed. One whose file is gone is reset on the way. */
+export function downloadedEpisodeUri(
+  bookUuid: string,
+  episode: EpisodeFile | null | undefined,
+): string | null {
+  if (episode?.downloadStatus !== 'DOWNLOADED') return null
+  const uri = episodeFileUrl(bookUuid, episode)
+  if (filesNow.exists(uri)) return uri
+  const { episodeId } = episode
+  logger.warn('[podcasts] downloaded episode has no file; streaming it instead', { bookUuid, episodeId })
+  setEpisodeDownloadStatus(bookUuid, [episodeId], 'NONE')
+    .then(() => syncShowDownloadStatus(bookUuid))
+    .catch((error: unknown) => logger.warn('[podcasts] could not reset a missing episode', error))
+  return null
+}
+
+async function writeShowStatus(bookUuid: string, { evenWhileQueued }: { evenWhileQueued: boolean }) {
+  const downloaded = (await countDownloadedEpisodes(bookUuid)) > 0
+  await db
+    .updateTable('audiobook')
+    .set({ downloadStatus: downloaded ? 'DOWNLOADED' : 'NONE', downloadProgress: downloaded ? 100 : 0 })
+    .where('bookUuid', '=', bookUuid)
+    .$if(!evenWhileQueued, (query) => query.where('downloadStatus', 'in', ['DOWNLOADED', 'NONE', 'ERROR']))
+    .execute()
+}
+
+/** A show counts as downloaded while any episode is. One that is queued, downloading or paused keeps its state. */
+export const syncShowDownloadStatus = (bookUuid: string): Promise<void> =>
+  writeShowStatus(bookUuid, { evenWhileQueued: false })
+
+async function deleteFiles(bookUuid: string, episodes: readonly EpisodeFile[], failure: string) {
+  for (const episode of episodes)
+    try {
+      await files.deleteAsync(episodeFileUrl(bookUuid, episode), { idempotent: true })
+    } catch (error) {
+      logger.warn(failure, error)
+    }
+  await setEpisodeDownloadStatus(
+    bookUuid,
+    episodes.map(({ episodeId }) => episodeId),
+    'NONE',
+  )
+}
+
+/** Episodes that are downloaded already stay. */
+export async function cancelShowDownload(bookUuid: string): Promise<void> {
+  const wanted = (await getPodcastEpisodes(bookUuid)).filter(
+    ({ downloadStatus }) => downloadStatus === 'WANTED',
+  )
+  await deleteFiles(bookUuid, wanted, '[podcasts] could not delete a partial episode')
+  await writeShowStatus(bookUuid, { evenWhileQueued: true })
+}
+
+export async function removeEpisodeFiles(bookUuid: string, episodeIds: readonly string[]): Promise<void> {
+  if (!episodeIds.length) return
+  const ids = new Set(episodeIds)
+  const episodes = (await getPodcastEpisodes(bookUuid)).filter(({ episodeId }) => ids.has(episodeId))
+  await deleteFiles(bookUuid, episodes, '[podcasts] could not delete an episode file')
+  await syncShowDownloadStatus(bookUuid)
+}

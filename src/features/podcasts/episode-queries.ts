@@ -1,0 +1,225 @@
+import { pick } from 'es-toolkit/object'
+import { sql } from 'kysely'
+import { logSkippedWrite, parentExists } from '#app/database/guarded-writes.ts'
+import { db } from '#app/database/handles.ts'
+import { insertRows } from '#app/database/insert-rows.ts'
+import { decodeJsonColumn } from '#app/database/json-columns.ts'
+import type { TableRow } from '#app/database/schema.ts'
+import { valueList } from '#app/database/value-list.ts'
+import { episodeLocalFilename } from './episode-rules.ts'
+import { refreshPodcastSummary } from './queries.ts'
+
+type EpisodeRow = TableRow<'podcastEpisode'>
+export type EpisodeChapter = { start: number; end: number; title: string }
+export type PodcastEpisodeRecord = Omit<EpisodeRow, 'chapters'> & {
+  chapters: EpisodeChapter[]
+  extension: string
+}
+export type EpisodeProgress = Pick<
+  EpisodeRow,
+  'positionSeconds' | 'finishedAt' | 'lastPlayedAt' | 'durationSeconds'
+>
+
+/** What the source says of an episode. Progress, download state, file name and arrival time are the device's own. */
+const factColumns = [
+  'guid',
+  'title',
+  'description',
+  'publishedAt',
+  'season',
+  'episodeNumber',
+  'episodeType',
+  'durationSeconds',
+  'sizeBytes',
+  'mimeType',
+  'audioUrl',
+] as const
+export type PodcastEpisodeFacts = Pick<
+  PodcastEpisodeRecord,
+  (typeof factColumns)[number] | 'episodeId' | 'chapters' | 'extension'
+>
+
+const replaceFacts = sql`on conflict (book_uuid, episode_id) do update set ${sql.join(
+  [...factColumns, 'chapters', 'sortIndex'].map(
+    (column) => sql`${sql.ref(column)} = ${sql.ref(`excluded.${column}`)}`,
+  ),
+)}`
+
+function toRecord(row: EpisodeRow): PodcastEpisodeRecord {
+  const chapters = decodeJsonColumn(row.chapters)
+  return {
+    ...row,
+    chapters: Array.isArray(chapters) ? chapters : [],
+    extension: /\.[a-z\d]+$/i.exec(row.localFilename)?.[0] ?? '.mp3',
+  }
+}
+
+export async function getPodcastEpisodes(bookUuid: string, handle = db): Promise<PodcastEpisodeRecord[]> {
+  const rows = await handle
+    .selectFrom('podcastEpisode')
+    .selectAll()
+    .where('bookUuid', '=', bookUuid)
+    .orderBy('sortIndex')
+    .execute()
+  return rows.map(toRecord)
+}
+
+const hasSameFacts = (
+  stored: PodcastEpisodeRecord | undefined,
+  facts: PodcastEpisodeFacts,
+  sortIndex: number,
+) =>
+  stored?.sortIndex === sortIndex &&
+  factColumns.every((column) => stored[column] === (facts[column] ?? null)) &&
+  JSON.stringify(stored.chapters) === JSON.stringify(facts.chapters)
+
+/** Makes the stored list match `episodes`. A downloaded episode that left the source stays, behind the others. */
+export async function replacePodcastEpisodes(
+  bookUuid: string,
+  episodes: readonly PodcastEpisodeFacts[],
+  episodesStamp: string | null,
+  at: number,
+): Promise<{ written: number; removed: number }> {
+  const counts = await db.transaction().execute(async (transaction) => {
+    if (!(await parentExists(transaction, { table: 'book', uuid: bookUuid }))) {
+      logSkippedWrite('podcast episodes', 'book')
+      return { written: 0, removed: 0 }
+    }
+    const stored = new Map(
+      (await getPodcastEpisodes(bookUuid, transaction)).map((episode) => [episode.episodeId, episode]),
+    )
+    const listedIds = new Set(episodes.map(({ episodeId }) => episodeId))
+    const gone = [...stored.values()].filter(({ episodeId }) => !listedIds.has(episodeId))
+    const kept = gone.filter(({ downloadStatus }) => downloadStatus === 'DOWNLOADED')
+    const removedIds = gone
+      .filter(({ downloadStatus }) => downloadStatus !== 'DOWNLOADED')
+      .map(({ episodeId }) => episodeId)
+    const rows = [...episodes, ...kept].flatMap((facts, sortIndex) =>
+      hasSameFacts(stored.get(facts.episodeId), facts, sortIndex)
+        ? []
+        : [
+            {
+              ...pick(facts, [...factColumns, 'episodeId']),
+              bookUuid,
+              chapters: JSON.stringify(facts.chapters),
+              sortIndex,
+              localFilename: episodeLocalFilename(facts),
+              addedAt: at,
+            },
+          ],
+    )
+    await insertRows(transaction, 'podcastEpisode', rows, replaceFacts)
+    if (removedIds.length)
+      await transaction
+        .deleteFrom('podcastEpisode')
+        .where('bookUuid', '=', bookUuid)
+        .where('episodeId', 'in', valueList(removedIds))
+        .execute()
+    await transaction
+      .updateTable('podcast')
+      .set({ episodesStamp, updatedAt: at })
+      .where('bookUuid', '=', bookUuid)
+      .execute()
+    return {
+      written: rows.filter(({ episodeId }) => listedIds.has(episodeId)).length,
+      removed: removedIds.length,
+    }
+  })
+  await refreshPodcastSummary(bookUuid, at)
+  return counts
+}
+
+export async function getEpisodeProgress(
+  bookUuid: string,
+  episodeId: string,
+): Promise<EpisodeProgress | null> {
+  const progress = await db
+    .selectFrom('podcastEpisode')
+    .select(['positionSeconds', 'finishedAt', 'lastPlayedAt', 'durationSeconds'])
+    .where('bookUuid', '=', bookUuid)
+    .where('episodeId', '=', episodeId)
+    .executeTakeFirst()
+  return progress ?? null
+}
+
+const updateEpisodes = (bookUuid: string, episodeIds: readonly string[]) =>
+  db
+    .updateTable('podcastEpisode')
+    .where('bookUuid', '=', bookUuid)
+    .where('episodeId', 'in', valueList(episodeIds))
+
+/** Runs every few seconds while an episode plays, so the summary is refreshed only when it can have changed. */
+export async function writeEpisodeProgress(
+  bookUuid: string,
+  episodeId: string,
+  before: EpisodeProgress,
+  after: Omit<EpisodeProgress, 'durationSeconds'>,
+): Promise<void> {
+  const { positionSeconds, finishedAt, lastPlayedAt } = after
+  await updateEpisodes(bookUuid, [episodeId]).set({ positionSeconds, finishedAt, lastPlayedAt }).execute()
+  const started = before.positionSeconds <= 0 && before.finishedAt === null && positionSeconds > 0
+  const flipped = (before.finishedAt === null) !== (finishedAt === null)
+  if (started || flipped) await refreshPodcastSummary(bookUuid, lastPlayedAt ?? Date.now())
+}
+
+export async function setEpisodePlayed(
+  bookUuid: string,
+  episodeIds: readonly string[],
+  played: boolean,
+  at: number,
+): Promise<void> {
+  if (!episodeIds.length) return
+  await updateEpisodes(bookUuid, episodeIds)
+    .set({ finishedAt: played ? at : null, positionSeconds: 0 })
+    .execute()
+  await refreshPodcastSummary(bookUuid, at)
+}
+
+export async function setEpisodeDownloadStatus(
+  bookUuid: string,
+  episodeIds: readonly string[],
+  status: EpisodeRow['downloadStatus'],
+  origin?: 'auto' | 'manual',
+): Promise<void> {
+  if (!episodeIds.length) return
+  await updateEpisodes(bookUuid, episodeIds)
+    .set({ downloadStatus: status, downloadOrigin: status === 'NONE' ? null : origin })
+    .execute()
+}
+
+export async function clearEpisodeDownloads(bookUuid: string): Promise<void> {
+  await db
+    .updateTable('podcastEpisode')
+    .set({ downloadStatus: 'NONE', downloadOrigin: null })
+    .where('bookUuid', '=', bookUuid)
+    .where('downloadStatus', '!=', 'NONE')
+    .execute()
+}
+
+export async function countDownloadedEpisodes(bookUuid: string): Promise<number> {
+  const { count } = await db
+    .selectFrom('podcastEpisode')
+    .select(sql<number>`count(*)`.as('count'))
+    .where('bookUuid', '=', bookUuid)
+    .where('downloadStatus', '=', 'DOWNLOADED')
+    .executeTakeFirstOrThrow()
+  return count
+}
+
+/** Over episodes that are here or asked for. `manual` is true when the user picked any of them. */
+export async function podcastDownloadFootprint(
+  bookUuids: readonly string[],
+): Promise<Map<string, { bytes: number; manual: boolean }>> {
+  const rows = await db
+    .selectFrom('podcastEpisode')
+    .select([
+      'bookUuid',
+      sql<number>`coalesce(sum(size_bytes), 0)`.as('bytes'),
+      sql<number>`max(download_origin is not 'auto')`.as('manual'),
+    ])
+    .where('bookUuid', 'in', valueList(bookUuids))
+    .where('downloadStatus', 'in', ['DOWNLOADED', 'WANTED'])
+    .groupBy('bookUuid')
+    .execute()
+  return new Map(rows.map(({ bookUuid, bytes, manual }) => [bookUuid, { bytes, manual: !!manual }]))
+}

@@ -1,0 +1,126 @@
+import { clamp } from 'es-toolkit/math'
+import { NEW_EPISODE_WINDOW_MS } from '#app/database/books/serials.ts'
+
+export const EPISODE_FINISH_REMAINING_SECONDS = 30
+export const EPISODE_FINISH_FRACTION = 0.98
+/** The progress of a playing episode is written at most this often. */
+export const EPISODE_PROGRESS_WRITE_MS = 15_000
+
+type PlayState = { positionSeconds: number; finishedAt: number | null }
+
+export const isEpisodeFinishedAt = (positionSeconds: number, durationSeconds: number): boolean =>
+  durationSeconds > 0 &&
+  (durationSeconds - positionSeconds <= EPISODE_FINISH_REMAINING_SECONDS ||
+    positionSeconds / durationSeconds >= EPISODE_FINISH_FRACTION)
+
+/** Returns null when nothing is worth writing. A played episode stays played while it is replayed. */
+export function nextEpisodeProgress(
+  stored: PlayState,
+  sample: { positionSeconds: number; durationSeconds: number; now: number },
+): (PlayState & { lastPlayedAt: number }) | null {
+  const reached = Math.max(0, sample.positionSeconds)
+  const finishedNow = isEpisodeFinishedAt(reached, sample.durationSeconds)
+  const finishedAt = stored.finishedAt ?? (finishedNow ? sample.now : null)
+  const positionSeconds = finishedNow ? 0 : reached
+  const changed = finishedAt !== stored.finishedAt || Math.abs(positionSeconds - stored.positionSeconds) >= 1
+  return changed ? { positionSeconds, finishedAt, lastPlayedAt: sample.now } : null
+}
+
+export const episodeResumeSeconds = (episode: PlayState): number =>
+  episode.finishedAt === null ? episode.positionSeconds : 0
+
+export function episodeFraction(episode: PlayState, durationSeconds: number): number {
+  if (episode.finishedAt !== null) return 1
+  return durationSeconds > 0 ? clamp(episode.positionSeconds / durationSeconds, 0, 1) : 0
+}
+
+/** Episodes that arrived together with their show are never new. */
+export const isNewEpisode = (
+  episode: PlayState & { addedAt: number },
+  showAddedAt: number,
+  now: number,
+): boolean =>
+  episode.finishedAt === null &&
+  episode.positionSeconds <= 0 &&
+  episode.addedAt > showAddedAt &&
+  now - episode.addedAt <= NEW_EPISODE_WINDOW_MS
+
+const latest = (times: readonly (number | null)[]) =>
+  times.reduce<number | null>(
+    (most, time) => (time !== null && (most === null || time > most) ? time : most),
+    null,
+  )
+
+export function summarizeShow(
+  episodes: readonly (PlayState & { addedAt: number; publishedAt: number | null })[],
+  showAddedAt: number,
+  now: number,
+) {
+  const fresh = episodes.filter((episode) => isNewEpisode(episode, showAddedAt, now))
+  return {
+    episodeCount: episodes.length,
+    unplayedCount: episodes.filter(({ finishedAt }) => finishedAt === null).length,
+    newCount: fresh.length,
+    latestPublishedAt: latest(episodes.map(({ publishedAt }) => publishedAt)),
+    latestNewAt: latest(fresh.map(({ addedAt }) => addedAt)),
+  }
+}
+
+export type PodcastShowType = 'episodic' | 'serial'
+export const parseShowType = (value: unknown): PodcastShowType =>
+  typeof value === 'string' && value.trim().toLowerCase() === 'serial' ? 'serial' : 'episodic'
+
+type Sortable = {
+  episodeId: string
+  publishedAt: number | null
+  season: string | null
+  episodeNumber: string | null
+  episodeType: string | null
+}
+/** NaN stands for an absent value, which sorts last. */
+const sortKeys: Record<PodcastShowType, (episode: Sortable) => number[]> = {
+  serial: (episode) => [
+    episode.episodeType === 'trailer' ? 0 : 1,
+    parseInt(episode.season ?? '', 10),
+    parseInt(episode.episodeNumber ?? '', 10),
+    episode.publishedAt ?? NaN,
+  ],
+  episodic: (episode) => [-(episode.publishedAt ?? NaN)],
+}
+
+export function orderEpisodes<Episode extends Sortable>(
+  episodes: readonly Episode[],
+  showType: string,
+): Episode[] {
+  const keysOf = sortKeys[showType === 'serial' ? 'serial' : 'episodic']
+  return episodes
+    .map((episode) => ({ episode, keys: keysOf(episode).map((key) => (Number.isNaN(key) ? Infinity : key)) }))
+    .toSorted((a, b) => {
+      const at = a.keys.findIndex((key, index) => key !== b.keys[index])
+      return at < 0 ? a.episode.episodeId.localeCompare(b.episode.episodeId) : a.keys[at]! - b.keys[at]!
+    })
+    .map(({ episode }) => episode)
+}
+
+export function episodeLocalFilename({
+  episodeId,
+  extension,
+}: {
+  episodeId: string
+  extension: string | null
+}): string {
+  const name = episodeId.replace(/[^\w-]+/g, '_').slice(0, 80) || 'untitled'
+  return `episode-${name}${extension && /^\.[a-z\d]{1,5}$/i.test(extension) ? extension.toLowerCase() : '.mp3'}`
+}
+
+/** A show's hrefs are its episodes' addresses with a token as query and a time as fragment. */
+export const hrefKey = (href: string): string => href.split(/[#?]/, 1)[0]!
+
+export function episodeForHref<Episode extends { audioUrl: string }>(
+  episodes: readonly Episode[],
+  href: string | null | undefined,
+): Episode | null {
+  if (!href) return null
+  const key = hrefKey(href)
+  return episodes.find(({ audioUrl }) => hrefKey(audioUrl) === key) ?? null
+}

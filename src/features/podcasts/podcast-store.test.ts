@@ -1,0 +1,106 @@
+import { beforeAll, expect, test } from 'vitest'
+import { openLibrary } from '../../../test/library.ts'
+import { addBooks } from '../../../test/small-library.ts'
+import {
+  getPodcastEpisodes,
+  podcastDownloadFootprint,
+  type PodcastEpisodeFacts,
+  replacePodcastEpisodes,
+  setEpisodeDownloadStatus,
+  setEpisodePlayed,
+} from './episode-queries.ts'
+import { nextEpisodeProgress, orderEpisodes } from './episode-rules.ts'
+import { getPodcast, listShowsWithNewEpisodes, writePodcastShow } from './queries.ts'
+
+const episode = (episodeId: string, facts: Partial<PodcastEpisodeFacts> = {}): PodcastEpisodeFacts => ({
+  episodeId,
+  guid: null,
+  title: episodeId,
+  description: null,
+  publishedAt: null,
+  season: null,
+  episodeNumber: null,
+  episodeType: null,
+  durationSeconds: 3600,
+  sizeBytes: 10,
+  mimeType: 'audio/mpeg',
+  audioUrl: `https://s/${episodeId}`,
+  extension: '.M4A',
+  chapters: [{ start: 0, end: 1, title: 'One' }],
+  ...facts,
+})
+const show = {
+  source: 'audiobookshelf',
+  title: 'Show',
+  author: null,
+  description: null,
+  language: null,
+  feedUrl: null,
+  showType: 'episodic',
+  explicit: true,
+} as const
+
+beforeAll(openLibrary)
+
+test('a new episode list keeps progress and downloads, and writes only what changed', async () => {
+  await addBooks({ show: { audiobook: 'NONE' } })
+  await writePodcastShow('show', show, 100)
+  await replacePodcastEpisodes(
+    'show',
+    ['ep 1/2', 'b', 'c'].map((id) => episode(id)),
+    'one',
+    100,
+  )
+  await setEpisodeDownloadStatus('show', ['ep 1/2'], 'DOWNLOADED', 'auto')
+  await setEpisodePlayed('show', ['b'], true, 150)
+  expect(await listShowsWithNewEpisodes(150, 5)).toEqual([])
+
+  const next = [episode('d'), episode('b', { title: 'Renamed' })]
+  expect(await replacePodcastEpisodes('show', next, 'two', 200)).toEqual({ written: 2, removed: 1 })
+  expect(await replacePodcastEpisodes('show', next, 'three', 300)).toEqual({ written: 0, removed: 0 })
+  expect(await getPodcastEpisodes('show')).toMatchObject([
+    { episodeId: 'd', addedAt: 200 },
+    { title: 'Renamed', addedAt: 100, finishedAt: 150 },
+    { localFilename: 'episode-ep_1_2.m4a', downloadStatus: 'DOWNLOADED', sortIndex: 2 },
+  ])
+  expect(await getPodcast('show')).toMatchObject({
+    explicit: true,
+    episodesStamp: 'three',
+    episodeCount: 3,
+    unplayedCount: 2,
+    latestNewAt: 200,
+  })
+  expect(await podcastDownloadFootprint(['show'])).toEqual(new Map([['show', { bytes: 10, manual: false }]]))
+})
+
+test('nothing is written for a show whose book is gone', async () => {
+  await writePodcastShow('gone', show, 1)
+  expect(await replacePodcastEpisodes('gone', [episode('a')], null, 1)).toEqual({ written: 0, removed: 0 })
+  expect(await getPodcast('gone')).toBeNull()
+})
+
+test('a serial show runs from its trailer on, any other from its newest episode', () => {
+  const episodes = [
+    episode('s3', { season: 'S3', publishedAt: 9 }),
+    episode('s2', { season: '02', publishedAt: 5 }),
+    episode('s1', { season: '1' }),
+    episode('t', { episodeType: 'trailer' }),
+  ]
+  const ids = (type: string) => orderEpisodes(episodes, type).map(({ episodeId }) => episodeId)
+  expect(ids('serial')).toEqual(['t', 's1', 's2', 's3'])
+  expect(ids('episodic')).toEqual(['s3', 's2', 's1', 't'])
+})
+
+test.each([
+  [null, 100.5, null],
+  [null, 3527, { positionSeconds: 3527, finishedAt: null }],
+  [null, 3571, { positionSeconds: 0, finishedAt: 7 }],
+  [3, 500, { positionSeconds: 500, finishedAt: 3 }],
+])('finished at %s and heard at %s', (finishedAt, positionSeconds, expected) => {
+  expect(
+    nextEpisodeProgress(
+      { positionSeconds: 100, finishedAt },
+      { positionSeconds, durationSeconds: 3600, now: 7 },
+    ),
+  ).toEqual(expected && { ...expected, lastPlayedAt: 7 })
+})

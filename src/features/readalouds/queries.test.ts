@@ -1,0 +1,49 @@
+import { beforeAll, expect, test } from 'vitest'
+import { openLibrary } from '../../../test/library.ts'
+import { addBooks } from '../../../test/small-library.ts'
+import {
+  insertCreateJob,
+  latestCreateJobForEntry,
+  listActiveCreateJobs,
+  updateCreateJob,
+} from './create-jobs.ts'
+import { type GeneratedReadaloud, getReadaloudByBookUuid, markGeneratedReadaloudComplete } from './queries.ts'
+
+beforeAll(openLibrary)
+
+test('a job is found from every copy, and is active until its end has been announced', async () => {
+  const job = await insertCreateJob({
+    entryBookUuid: 'b',
+    serverUuid: 's',
+    targetServerBookUuid: 't',
+    ebookHolderUuid: null,
+    audiobookHolderUuid: 'b',
+    alignAfter: true,
+  })
+  expect(await latestCreateJobForEntry(['a', 'b'])).toEqual(job)
+  await updateCreateJob(job.uuid, { state: 'done' })
+  expect(await listActiveCreateJobs()).toHaveLength(1)
+  await updateCreateJob(job.uuid, { notified: 1 })
+  expect(await listActiveCreateJobs()).toEqual([])
+})
+
+test('a generated readaloud grows in one row, and only while its book is there', async () => {
+  const readaloud = (count: number) =>
+    ({
+      audioManifest: {},
+      epubManifest: { metadata: {}, readingOrder: [], resources: [], toc: [] },
+      positions: [],
+      clips: Array.from({ length: count }, (_, start) => ({ relativeUrl: 'a', start })),
+    }) as GeneratedReadaloud
+  await addBooks({ book: { ebook: 'DOWNLOADED' } })
+  await markGeneratedReadaloudComplete('book', readaloud(1))
+  const { uuid } = (await getReadaloudByBookUuid('book'))!
+  await markGeneratedReadaloudComplete('book', readaloud(2))
+  expect(await getReadaloudByBookUuid('book')).toMatchObject({
+    uuid,
+    generated: 'true',
+    clips: { length: 2 },
+  })
+  await markGeneratedReadaloudComplete('gone', readaloud(1))
+  expect(await getReadaloudByBookUuid('gone')).toBeUndefined()
+})

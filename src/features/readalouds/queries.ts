@@ -1,0 +1,61 @@
+import { insertIfParentsExist, logSkippedWrite, wroteRow } from '#app/database/guarded-writes.ts'
+import { db } from '#app/database/handles.ts'
+import type { Locator } from '#app/lib/publication/locator.ts'
+import type { AudiobookManifest, Clip, PublicationManifest } from '#app/lib/publication/manifests.ts'
+import { randomUUID } from '#app/platform/random.ts'
+
+export type GeneratedReadaloud = {
+  audioManifest: AudiobookManifest
+  epubManifest: PublicationManifest
+  positions: readonly Locator[]
+  clips: readonly Clip[]
+}
+
+export const getReadaloudByBookUuid = (bookUuid: string) =>
+  db.selectFrom('readaloud').selectAll().where('bookUuid', '=', bookUuid).executeTakeFirst()
+
+export const getReadaloudSwapRequested = async (bookUuid: string): Promise<number | null> =>
+  (
+    await db
+      .selectFrom('readaloud')
+      .select('swapRequestedAt')
+      .where('bookUuid', '=', bookUuid)
+      .executeTakeFirst()
+  )?.swapRequestedAt ?? null
+
+/** Called after every narrated chapter with all that is finished so far. An existing row keeps its uuid. */
+export async function markGeneratedReadaloudComplete(
+  bookUuid: string,
+  readaloud: GeneratedReadaloud,
+): Promise<void> {
+  const values = {
+    audioManifest: JSON.stringify(readaloud.audioManifest),
+    epubManifest: JSON.stringify(readaloud.epubManifest),
+    positions: JSON.stringify(readaloud.positions),
+    clips: JSON.stringify(readaloud.clips),
+    status: 'ALIGNED',
+    downloadStatus: 'DOWNLOADED',
+    downloadProgress: 100,
+    generated: 'true',
+    updatedAt: new Date().toISOString(),
+  } as const
+  await db.transaction().execute(async (transaction) => {
+    const updated = await transaction
+      .updateTable('readaloud')
+      .set(values)
+      .where('bookUuid', '=', bookUuid)
+      .executeTakeFirst()
+    if (updated.numUpdatedRows) return
+    const inserted = await insertIfParentsExist(
+      transaction,
+      'readaloud',
+      { uuid: randomUUID(), bookUuid, ...values },
+      [{ table: 'book', uuid: bookUuid }],
+    ).executeTakeFirst()
+    if (!wroteRow(inserted)) logSkippedWrite('upsertGeneratedReadaloud', 'book')
+  })
+}
+
+export async function deleteGeneratedReadaloud(bookUuid: string): Promise<void> {
+  await db.deleteFrom('readaloud').where('bookUuid', '=', bookUuid).execute()
+}

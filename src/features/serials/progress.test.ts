@@ -1,0 +1,50 @@
+import { beforeAll, expect, test } from 'vitest'
+import { db } from '#app/database/handles.ts'
+import { getStatusByName, upsertBookStatus } from '#app/database/shelves/statuses.ts'
+import { openLibrary } from '../../../test/library.ts'
+import { addBooks } from '../../../test/small-library.ts'
+import { reconcileSerialProgress } from './progress.ts'
+import { withSourceLink } from './serial-kinds.ts'
+
+const place = (chapter: number, progression: number, chapters: number) => ({
+  href: `c${chapter}.xhtml`,
+  type: 'application/xhtml+xml',
+  locations: { progression, totalProgression: (chapter - 1 + progression) / chapters, position: chapter },
+})
+const bookOf = (chapters: number) =>
+  Array.from({ length: chapters }, (_, index) => place(index + 1, 0, chapters))
+
+beforeAll(openLibrary)
+
+test.each([
+  ['halfway', 'Reading', place(3, 0.5, 4), 8, 0.3125, 'Reading'],
+  ['grown', 'Completed', place(4, 1, 4), 8, 0.5, 'Reading'],
+  ['unchanged', 'Completed', place(4, 1, 4), 4, 1, 'Completed'],
+] as const)(
+  'a rebuilt serial keeps its place: %s',
+  async (bookUuid, status, locator, chapters, total, statusAfter) => {
+    await addBooks({ [bookUuid]: { ebook: 'DOWNLOADED' } })
+    await db
+      .insertInto('position')
+      .values({ uuid: bookUuid, bookUuid, locator: JSON.stringify(locator), timestamp: 1 })
+      .execute()
+    await upsertBookStatus(bookUuid, (await getStatusByName(status)).uuid)
+    expect(await reconcileSerialProgress(bookUuid, bookOf(chapters))).toBe(status !== statusAfter)
+    const stored = await db
+      .selectFrom('position')
+      .innerJoin('bookToStatus', 'bookToStatus.bookUuid', 'position.bookUuid')
+      .select(['locator', 'statusUuid'])
+      .where('position.bookUuid', '=', bookUuid)
+      .executeTakeFirst()
+    expect(stored).toMatchObject({
+      locator: { href: locator.href, locations: { totalProgression: total } },
+      statusUuid: (await getStatusByName(statusAfter)).uuid,
+    })
+  },
+)
+
+test('a description has one source paragraph, with its label escaped', () => {
+  expect(withSourceLink(withSourceLink('<p>Story</p>', 'a', 'Old'), 'b?x&y', '<New>')).toBe(
+    '<p class="source-link"><a href="b?x&amp;y">&lt;New&gt;</a></p><p>Story</p>',
+  )
+})

@@ -1,0 +1,89 @@
+import { bookIsRoyalRoad } from '#app/database/books/serials.ts'
+import { db } from '#app/database/handles.ts'
+import { decodeJsonColumn, decodeJsonObject } from '#app/database/json-columns.ts'
+import { getStatusByName } from '#app/database/shelves/statuses.ts'
+import type { Locator } from '#app/lib/publication/locator.ts'
+import { randomUUID } from '#app/platform/random.ts'
+import {
+  isInLastChapter,
+  needsSerialProgressCheck,
+  rebasedTotalProgression,
+  rebaseLocator,
+  shouldReopenCompletedSerial,
+} from './progress-rules.ts'
+
+export async function isSerialBook(bookUuid: string): Promise<boolean> {
+  const book = await db
+    .selectFrom('book')
+    .select(['patreonPostId', bookIsRoyalRoad().as('isRoyalRoad')])
+    .where('uuid', '=', bookUuid)
+    .executeTakeFirst()
+  return !!book?.isRoyalRoad || !!book?.patreonPostId?.startsWith('campaign:')
+}
+
+function locatorOrNull(stored: unknown): Locator | null {
+  const locator = decodeJsonObject(stored)
+  return locator?.href && typeof locator.href === 'string' ? (locator as Locator) : null
+}
+
+async function storedPositions(bookUuid: string): Promise<Locator[]> {
+  const ebook = await db
+    .selectFrom('ebook')
+    .select('positions')
+    .where('bookUuid', '=', bookUuid)
+    .executeTakeFirst()
+  const positions = decodeJsonColumn(ebook?.positions)
+  return Array.isArray(positions) ? positions : []
+}
+
+/**
+ * Moves the stored position onto a serial that has grown; `fresh` are the rebuilt book's positions. Returns true when
+ * a completed serial was reopened.
+ */
+export async function reconcileSerialProgress(
+  bookUuid: string,
+  fresh?: readonly Locator[],
+): Promise<boolean> {
+  const row = await db
+    .selectFrom('position')
+    .leftJoin('bookToStatus', 'bookToStatus.bookUuid', 'position.bookUuid')
+    .leftJoin('status', 'status.uuid', 'bookToStatus.statusUuid')
+    .select(['locator', 'settledLocator', 'timestamp', 'status.name as statusName'])
+    .where('position.bookUuid', '=', bookUuid)
+    .executeTakeFirst()
+  const live = locatorOrNull(row?.locator)
+  if (!row || !live || (!fresh && !needsSerialProgressCheck(row.statusName))) return false
+  const positions = fresh ?? (await storedPositions(bookUuid))
+  const rebased = rebasedTotalProgression(live, positions)
+  if (!rebased) return false
+
+  const oldTotal = live.locations?.totalProgression ?? null
+  if (oldTotal === null || Math.abs(oldTotal - rebased.totalProgression) > 1e-6) {
+    const settled = locatorOrNull(row.settledLocator)
+    const settledRebased = settled && rebasedTotalProgression(settled, positions)
+    await db
+      .updateTable('position')
+      .set({
+        locator: JSON.stringify(rebaseLocator(live, rebased)),
+        ...(settledRebased && { settledLocator: JSON.stringify(rebaseLocator(settled, settledRebased)) }),
+      })
+      .where('bookUuid', '=', bookUuid)
+      // a page turned meanwhile is newer than what was read above
+      .where('timestamp', '=', row.timestamp)
+      .execute()
+  }
+
+  const inLastChapter = isInLastChapter(
+    live.href,
+    positions.map(({ href }) => href),
+  )
+  if (!shouldReopenCompletedSerial(row.statusName, oldTotal, rebased.totalProgression, inLastChapter))
+    return false
+  const { uuid: statusUuid } = await getStatusByName('Reading')
+  await db
+    .insertInto('bookToStatus')
+    .values({ uuid: randomUUID(), bookUuid, statusUuid })
+    .onConflict((conflict) => conflict.column('bookUuid').doUpdateSet({ statusUuid, dirty: 'true' }))
+    .execute()
+  return true
+}

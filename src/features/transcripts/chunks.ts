@@ -1,0 +1,44 @@
+import { clamp } from 'es-toolkit/math'
+import { decodeUriOrKeep } from '#app/lib/decode-uri.ts'
+
+/** Audio is transcribed and aligned in chunks of this length. */
+export const CHUNK_SECONDS = 60
+/** Live alignment slows down once it is this many chunks ahead of the listener. */
+export const AHEAD_CHUNKS = 10
+
+export type Chunk = { track: number; chunk: number }
+
+/** Names an audio file across runs of the app, whatever token or server address its URI has. */
+export function trackKeyOf(uri: string): string {
+  const path = uri.split(/[?#]/, 1)[0]!
+  // every Plex part is called "file", so the part's number tells them apart
+  const part = /\/library\/parts\/(\d+)\/[^/]+\/(file\.[^/]*)$/.exec(path)
+  return part ? `${part[1]}-${part[2]}` : decodeUriOrKeep(path.slice(path.lastIndexOf('/') + 1))
+}
+
+export const isLocalTrack = ({ uri }: { uri: string }): boolean =>
+  uri.startsWith('file://') || uri.startsWith('/')
+export const chunkKey = ({ track, chunk }: Chunk): string => `${track}:${chunk}`
+export const chunksIn = (duration: number): number => (duration > 0 ? Math.ceil(duration / CHUNK_SECONDS) : 0)
+
+/** The first unhandled chunk from the listening place on; when there is none, the nearest one before it. */
+export function nextChunk(
+  tracks: readonly { duration: number }[],
+  place: { track: number; seconds: number },
+  handled: ReadonlySet<string>,
+): Chunk | null {
+  const track = clamp(place.track, 0, Math.max(0, tracks.length - 1))
+  const count = chunksIn(tracks[track]?.duration ?? 0)
+  if (!count) return null
+  const current = clamp(Math.floor(place.seconds / CHUNK_SECONDS), 0, count - 1)
+  const unhandled = tracks
+    .flatMap(({ duration }, index) =>
+      Array.from({ length: chunksIn(duration) }, (_, chunk) => ({ track: index, chunk })),
+    )
+    .filter((chunk) => !handled.has(chunkKey(chunk)))
+  return (
+    unhandled.find((each) => each.track > track || (each.track === track && each.chunk >= current)) ??
+    unhandled.at(-1) ??
+    null
+  )
+}

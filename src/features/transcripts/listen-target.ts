@@ -1,0 +1,22 @@
+import type { BookFormat, DownloadStatus } from '#app/database/schema.ts'
+import type { ListenTabKey } from '#app/features/player/listen/listen-tabs.tsx'
+
+/** The ebook to show beside an audiobook: the one being followed, else the book's own, else a linked copy's. */
+export function listenReadTarget(input: {
+  format: BookFormat | null | undefined
+  bookUuid: string
+  ebookDownloadStatus: DownloadStatus | null | undefined
+  sources: readonly { bookUuid: string; ebookDownloadStatus?: DownloadStatus | null }[] | null | undefined
+  syncingEbookUuid: string | null
+}): string | null {
+  if (input.format !== 'audiobook') return null
+  const copies = [input, ...(input.sources ?? [])]
+  return (
+    input.syncingEbookUuid ??
+    copies.find((copy) => copy.ebookDownloadStatus === 'DOWNLOADED')?.bookUuid ??
+    null
+  )
+}
+
+export const listenTabParam = (tab: string | undefined): ListenTabKey | undefined =>
+  (['nowPlaying', 'chapters', 'transcription'] as const).find((key) => key === tab)

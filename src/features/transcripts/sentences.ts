@@ -1,0 +1,67 @@
+import type { TranscriptWord } from '#app/platform/speech/recognition.ts'
+
+export const SENTENCE_PAUSE_SECONDS = 1.5
+export const SENTENCE_MAX_WORDS = 45
+
+export type DisplayWord = { text: string; start: number; end: number }
+export type TranscriptSentence = DisplayWord & { id: string; trackKey: string; words: DisplayWord[] }
+
+/** Punctuation that was recognised as a word of its own joins the word before it. */
+export function displayWords(words: readonly TranscriptWord[]): DisplayWord[] {
+  const shown: DisplayWord[] = []
+  for (const { t, s, e } of words) {
+    const text = t.trim()
+    const previous = shown.at(-1)
+    if (previous && /^[.,!?;:…”’)\]]/.test(text)) {
+      previous.text += text
+      previous.end = Math.max(previous.end, e)
+    } else if (text) shown.push({ text, start: s, end: e })
+  }
+  return shown
+}
+
+export function cutSentences(words: readonly TranscriptWord[], trackKey: string): TranscriptSentence[] {
+  const sentences: TranscriptSentence[] = []
+  let first = 0
+  for (const [index, word] of words.entries()) {
+    const next = words[index + 1]
+    const ends =
+      !next ||
+      /[.!?…]["'”’)\]]*$/.test(word.t) ||
+      index + 1 - first >= SENTENCE_MAX_WORDS ||
+      next.s - word.e >= SENTENCE_PAUSE_SECONDS
+    if (!ends) continue
+    const start = words[first]!.s
+    const shown = displayWords(words.slice(first, index + 1))
+    sentences.push({
+      id: `${trackKey}@${start}`,
+      trackKey,
+      text: shown.map(({ text }) => text).join(' '),
+      start,
+      end: word.e,
+      words: shown,
+    })
+    first = index + 1
+  }
+  return sentences
+}
+
+/** A word is known by its start. Returns `held` itself when nothing arrived, so that nothing is cut again. */
+export function mergeWords(held: TranscriptWord[], arrived: readonly TranscriptWord[]): TranscriptWord[] {
+  if (!arrived.length) return held
+  return [...new Map([...held, ...arrived].map((word) => [word.s, word])).values()].toSorted(
+    (a, b) => a.s - b.s,
+  )
+}
+
+/** Returns -1 before the first sentence. */
+export function heardSentenceIndex(sentences: readonly { start: number }[], seconds: number): number {
+  let low = 0
+  let high = sentences.length
+  while (low < high) {
+    const middle = (low + high) >> 1
+    if (sentences[middle]!.start <= seconds) low = middle + 1
+    else high = middle
+  }
+  return low - 1
+}

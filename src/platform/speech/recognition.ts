@@ -1,0 +1,73 @@
+import type { Clip } from '#app/lib/publication/manifests.ts'
+
+/** `t` is the text as recognised; `s` and `e` are its start and end in seconds within its track. */
+export type TranscriptWord = { t: string; s: number; e: number }
+export type SpeechModelStatus = 'installed' | 'downloading' | 'downloadable' | 'unsupported'
+export type StreamAccess = { cookieServerUuid: string | null; allowsCellular: boolean }
+export type AudioLength = { size: number; declared: number | null; dataStart?: number }
+
+export type TranscriptRequest = {
+  mapPath: string
+  audioBookUuid: string
+  audioPath: string
+  trackKey: string
+  trackDuration: number
+  from: number
+  to: number
+  /** 0 reads stored words only; 1 transcribes at most one missing chunk. */
+  maxChunks: number
+  urgent?: boolean
+  stream?: StreamAccess
+}
+export type BookTranscriptJob = {
+  mapPath: string
+  audioBookUuid: string
+  tracks: { audioPath: string; trackKey: string; duration: number }[]
+  origin: 'user' | 'auto'
+  /** Seconds since 1970. */
+  expiresAt: number
+}
+type AlignedBooks = { mapPath: string; ebookDir: string; audioBookUuid: string; ebookBookUuid: string }
+export type BackgroundFillJob = AlignedBooks & Pick<BookTranscriptJob, 'tracks' | 'expiresAt'>
+type ChunkCounts = { missingChunks: number; transcribedChunks: number }
+
+/** On-device speech recognition, and alignment of what it hears with an ebook. Error texts carry an "LR_…" code. */
+export type SpeechRecognition = {
+  isSupported: (locale: null) => Promise<boolean>
+  speechModelStatus: (locale: null) => Promise<SpeechModelStatus>
+
+  ensureTranscript: (request: TranscriptRequest) => Promise<ChunkCounts & { words: TranscriptWord[] }>
+  cancelTranscript: () => Promise<void>
+  /** Resolves when the job has ended. */
+  transcribeBook: (
+    job: BookTranscriptJob,
+  ) => Promise<{ outcome: string; error?: string | null; stored: number; total: number }>
+  queueBookTranscript: (job: BookTranscriptJob) => Promise<void>
+  bookTranscriptProgress: (job: BookTranscriptJob) => Promise<{ stored: number; total: number }>
+  clearBookTranscript: (audioBookUuid: string, mapPath: string | null) => Promise<void>
+
+  audioFileLength: (uri: string) => Promise<AudioLength>
+  streamFileLength: (request: { audioPath: string; stream: StreamAccess }) => Promise<AudioLength>
+
+  /** Finds where a sentence of the ebook is spoken. */
+  locate: (
+    request: AlignedBooks & { href: string; highlight?: string; before?: string; progression?: number },
+  ) => Promise<{ trackKey: string; start: number } | null>
+  ensureRange: (request: TranscriptRequest & AlignedBooks & { relativeUrl: string }) => Promise<
+    ChunkCounts & {
+      clips: Clip[]
+      unmatchedChunks: number
+      transcribeSeconds: number
+      stats: { anchoredWords: number; interpolatedWords: number; spanWords: number }
+    }
+  >
+  cancel: () => Promise<void>
+  forget: () => Promise<void>
+  scheduleBackgroundFill: (job: BackgroundFillJob) => Promise<void>
+}
+
+/** Recognition needs a downloaded model, and no engine for one is included: on a computer the module is absent. */
+export const linkedReadalongNative = null as SpeechRecognition | null
+
+export const getSpeechModelStatus = async (): Promise<SpeechModelStatus> =>
+  (await linkedReadalongNative?.speechModelStatus(null).catch(() => null)) ?? 'unsupported'

@@ -1,0 +1,24 @@
+/** "apple" is the system's own speech, whoever made the system. The others are neural voices. */
+export type NarrationEngine = 'apple' | 'kokoro' | 'supertonic' | 'piper' | 'pocket'
+
+export type TtsVoice = {
+  id: string
+  name: string
+  /** Subtags are joined by "-" or "_". */
+  language: string
+  engine: NarrationEngine
+  quality?: string | null
+  /** For the system engine: its own voice, the user's personal voice, or one that another app added. */
+  source?: 'apple' | 'personal' | 'app' | null
+  novelty?: boolean | null
+  /** False when the voice's model isn't on the device. */
+  downloaded?: boolean | null
+  gender?: 'male' | 'female' | null
+}
+
+export type SpeakVoice = {
+  engine: NarrationEngine
+  voiceId: string | null
+  language: string | null
+  rate: number
+}
