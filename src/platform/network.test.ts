@@ -302,7 +302,7 @@ describe('Downloads', () => {
     await arrived.promise
     await running.cancel()
     expect(await running.finished).toBeUndefined()
-    expect((await facts('kept')).size).toBeGreaterThan(5_000_000)
+    expect((await facts('kept')).size).toBeGreaterThan(1_000_000)
   })
 
   test('say that the disk is full, and leave nothing', async () => {

@@ -7,8 +7,10 @@ import { getBook } from '#app/database/entries/entry-books.ts'
 import { db } from '#app/database/handles.ts'
 import { updatePreference } from '#app/database/preferences.ts'
 import type { BookFormat } from '#app/database/schema.ts'
+import { createList } from '#app/database/shelves/reading-lists.ts'
 import { getStatusByName } from '#app/database/shelves/statuses.ts'
 import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
+import { listEndpoints } from '#app/features/library/list-endpoints.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { dataDirectory } from '#app/platform/storage/folders.ts'
 import { store } from '#app/startup/store.ts'
@@ -32,6 +34,8 @@ import { rebuildFilesShelf } from './storage/files-shelf.ts'
 import { measureStorageBreakdown } from './storage/measurement.ts'
 
 const FILES = 'GET /api/v2/books/:id/files'
+// slowly, or the end of the connection would overtake its bytes
+const CUT: Fault = { cutAfter: 3000, bytesPerSecond: 20_000 }
 const peer = await startStoryteller()
 const { downloadBook, cancelDownload } = bookDownloadEndpoints.endpoints
 let serverUuid: string
@@ -114,9 +118,9 @@ test('three run at once, a cancel frees its slot and leaves nothing, and the res
 })
 
 test.each<[string, Fault[], string | undefined]>([
-  ['a cut connection', [{ cutAfter: 3000 }], 'bytes=3000-'],
-  ['a range answered with the whole file', [{ cutAfter: 3000 }, { ignoreRange: true }], 'bytes=3000-'],
-  ['a busy server in between', [{ cutAfter: 3000 }, { reply: { status: 503 } }], 'bytes=3000-'],
+  ['a cut connection', [CUT], 'bytes=3000-'],
+  ['a range answered with the whole file', [CUT, { ignoreRange: true }], 'bytes=3000-'],
+  ['a busy server in between', [CUT, { reply: { status: 503 } }], 'bytes=3000-'],
   ['a sign-in page in place of the book', [{ reply: SIGN_IN_PAGE }], undefined],
 ])('after %s the download goes on, and the file is right to the byte', async (name, faults, range) => {
   await addBook(name)
@@ -191,4 +195,22 @@ test('the clean-up demotes missing files and removes gone books, but loses no po
     null,
     'NONE',
   ])
+})
+
+test('an auto-download list fetches a readaloud alone and, under a limit, only what fits', async () => {
+  const listUuid = await createList('Trip', { autoDownload: true })
+  const addToList = (bookUuid: string) =>
+    store.dispatch(listEndpoints.endpoints.addBookToList.initiate({ bookUuid, listUuid })).unwrap()
+  await addBook('large')
+  await addToList('large')
+  await expect.poll(() => statusOf('large', 'readaloud'), { timeout: 8000 }).toBe('DOWNLOADED')
+  expect(await statusOf('large')).toBe('NONE')
+
+  await addBook('small', { readaloud: undefined, audiobook: undefined })
+  await db.updateTable('readaloud').set({ fileSizeBytes: 2000 }).execute()
+  await db.updateTable('ebook').set({ fileSizeBytes: 500 }).execute()
+  await updatePreference('downloadLimit', { bytes: 1000 })
+  await addToList('small')
+  await reaches('small', 'DOWNLOADED')
+  expect(await statusOf('large', 'readaloud')).toBe('NONE')
 })

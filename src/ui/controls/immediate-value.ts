@@ -2,7 +2,8 @@ import { useLayoutEffect, useRef, useState } from 'react'
 
 /**
  * Shows a change at once, before the stored value has caught up. The caller's value wins as soon as
- * it changes, and again when its handler fails; reporting that failure is the caller's business.
+ * it changes, and again when its handler fails or resolves to false, as after a declined confirmation.
+ * Reporting a failure is the caller's business.
  */
 export function useImmediateValue<T>(current: T, onChange?: (next: T) => unknown) {
   const [shown, setShown] = useState(current)
@@ -18,7 +19,8 @@ export function useImmediateValue<T>(current: T, onChange?: (next: T) => unknown
   const set = (next: T) => {
     setShown(next)
     const done = onChange?.(next)
-    if (done instanceof Promise) done.catch(() => setShown(latest.current))
+    const revert = () => setShown(latest.current)
+    if (done instanceof Promise) done.then((accepted) => accepted === false && revert(), revert)
   }
   return [shown, set] as const
 }

@@ -1,5 +1,6 @@
 import { defaultPreferences } from '#app/core/preferences/default-preferences.ts'
 import { useGetLibraryBookCountQuery } from '#app/features/library/index-endpoints.ts'
+import { useAdvancedSettings } from '#app/features/settings/tiers.ts'
 import {
   useGetGlobalPreferencesQuery,
   useUpdateGlobalPreferenceMutation,
@@ -17,8 +18,9 @@ const DELAYS = [
 ] as const
 
 export function AutoDeleteSettings() {
-  const { data: { autoDelete, showAdvancedSettings } = defaultPreferences } = useGetGlobalPreferencesQuery()
+  const { data: { autoDelete } = defaultPreferences } = useGetGlobalPreferencesQuery()
   const { data: sideloaded = 0 } = useGetLibraryBookCountQuery({ localOnly: true })
+  const { shows } = useAdvancedSettings()
   const [update] = useUpdateGlobalPreferenceMutation()
   const write = (change: Partial<typeof autoDelete>) =>
     update({ name: 'autoDelete', value: { ...autoDelete, ...change } })
@@ -48,7 +50,7 @@ export function AutoDeleteSettings() {
           }
         />
       </ListSection>
-      {showAdvancedSettings && (
+      {shows('downloads.deleteTiming') && (
         <ListSection header="Timing" footer="Applies to finished books and to any list set to auto-delete.">
           <ChoiceMenu options={DELAYS} selected={delay.value} onSelect={(value) => write({ delay: value })}>
             <ListRow

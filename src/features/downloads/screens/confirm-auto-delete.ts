@@ -5,14 +5,17 @@ const MESSAGE =
 const SIDELOADED =
   "Sideloaded books aren't backed up by a server, auto-deleting them removes them for good unless you've saved a copy elsewhere."
 
+/** Resolves to false when declined: return that to the switch, and it flips back. */
 export async function confirmEnableAutoDelete(
   hasSideloadedBooks: boolean,
   onConfirm: () => unknown,
-): Promise<void> {
+): Promise<boolean> {
   const answer = await showAlert(
     'Turn on auto-delete?',
     hasSideloadedBooks ? `${MESSAGE}\n\n${SIDELOADED}` : MESSAGE,
     [{ text: 'Cancel', style: 'cancel' }, { text: 'Turn On' }],
   )
-  if (answer === 'Turn On') await onConfirm()
+  if (answer !== 'Turn On') return false
+  await onConfirm()
+  return true
 }

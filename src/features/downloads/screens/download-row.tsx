@@ -105,7 +105,7 @@ export function DownloadRowView({
               <Text className={cn('shrink text-xs', tint)}>{statusText(row)}</Text>
             </View>
             {(status === 'DOWNLOADING' || (status === 'GENERATING' && !!row.narration?.total)) && (
-              <ProgressBar progress={row.progress} className="mt-1" />
+              <ProgressBar progress={row.progress} className="mt-1 h-[3px]" />
             )}
           </View>
         </Pressable>

@@ -3,6 +3,7 @@ import { Pressable, View } from 'react-native'
 import { defaultPreferences } from '#app/core/preferences/default-preferences.ts'
 import { useGetDownloadLimitUsageQuery } from '#app/features/downloads/endpoints.ts'
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
+import { useAdvancedSettings } from '#app/features/settings/tiers.ts'
 import { IS_ANDROID } from '#app/platform/system.ts'
 import {
   useGetGlobalPreferencesQuery,
@@ -140,7 +141,7 @@ function DownloadLimitCard({ limitBytes, ceiling }: { limitBytes: number | null;
               {usage >= limitBytes ? 'Full' : `${sizeLabel(limitBytes - usage)} left`}
             </Text>
           </View>
-          <ProgressBar progress={Math.min(100, (usage / limitBytes) * 100)} />
+          <ProgressBar progress={Math.min(100, (usage / limitBytes) * 100)} className="h-[3px]" />
         </View>
       )}
     </ListSection>
@@ -153,6 +154,7 @@ export function DownloadSettings() {
   const actions = useDownloadActions(rows)
   const storage = useDeviceStorage(totalBytes)
   const { data: preferences = defaultPreferences } = useGetGlobalPreferencesQuery()
+  const { shows } = useAdvancedSettings()
   if (loading) return <LoadingView />
 
   const present = kinds.filter((summary) => summary.rows.length > 0)
@@ -204,7 +206,7 @@ export function DownloadSettings() {
           onPress={() => tabPush('settings/auto-delete')}
         />
       </ListSection>
-      {preferences.showAdvancedSettings && (
+      {shows('downloads.whileStreaming') && (
         <ListSection
           header="Download While Streaming"
           footer="When Read or Listen streams a book, the checked formats of it download in the background while you read or listen, so next time it opens from this iPhone."

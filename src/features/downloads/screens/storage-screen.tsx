@@ -16,6 +16,7 @@ import {
 } from '#app/database/storage/cover-cache.ts'
 import { describeCleanupSummary } from '#app/features/downloads/storage/cleanup-plan.ts'
 import { runLibraryCleanup } from '#app/features/downloads/storage/cleanup.ts'
+import { useAdvancedSettings } from '#app/features/settings/tiers.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
 import {
   useGetGlobalPreferencesQuery,
@@ -122,9 +123,9 @@ function LibraryDataSection() {
 
 export function DownloadsStorageScreen() {
   const { kinds, totalBytes } = useDownloadRows()
+  const { shows } = useAdvancedSettings()
   const storage = useDeviceStorage(totalBytes)
-  const { data: { showAdvancedSettings, coverCacheLimitMb } = defaultPreferences } =
-    useGetGlobalPreferencesQuery()
+  const { data: { coverCacheLimitMb } = defaultPreferences } = useGetGlobalPreferencesQuery()
   return (
     <SettingsScreen>
       <ListSection header="Storage">
@@ -132,11 +133,11 @@ export function DownloadsStorageScreen() {
           <StorageBar storage={storage} downloadBytes={totalBytes} kinds={kinds} showLegend />
         </View>
       </ListSection>
-      {showAdvancedSettings && coverCacheSupported() && (
+      {shows('downloads.coverCache') && coverCacheSupported() && (
         <CoverCacheSection limit={normalizeCoverCacheLimitMb(coverCacheLimitMb)} />
       )}
       <StorageBreakdownCard downloadBytes={totalBytes} />
-      {showAdvancedSettings && <LibraryDataSection />}
+      {shows('downloads.cleanUpLibraryData') && <LibraryDataSection />}
     </SettingsScreen>
   )
 }

@@ -1,0 +1,57 @@
+import { afterAll, expect, test } from 'vitest'
+import { getLocalBookFileUrl } from '#app/core/files/storage-layout.ts'
+import { getBook } from '#app/database/entries/entry-books.ts'
+import { getServer } from '#app/database/servers/servers.ts'
+import { audioEndsEarly } from '#app/features/downloads/audio-integrity.ts'
+import { audioFiles } from '#app/platform/storage/audio-files.ts'
+import { store } from '#app/startup/store.ts'
+import { openLibrary } from '../../../../test/library.ts'
+import { file, json, startTestServer } from '../../../../test/servers/base.ts'
+import { addBooks, addServer } from '../../../../test/small-library.ts'
+import { downloadAudioFiles } from './audio-files.ts'
+import type { DownloadJob } from './download-job.ts'
+
+/** 116 bytes of an MP4 file that declares 216. */
+const bytes = Buffer.concat([
+  Buffer.from('\0\0\0\x10ftypM4A \0\0\0\0\0\0\0\xc8mdat', 'latin1'),
+  Buffer.alloc(92),
+])
+const peer = await startTestServer({
+  'GET /:name': (request) => (request.bearer === 'fresh' ? file(request, bytes) : json({}, 401)),
+})
+afterAll(() => peer.stop())
+
+test('files come one by one: a token is renewed, a wrong size fails, and the next attempt skips what is whole', async () => {
+  await openLibrary()
+  await addServer('home', 'audiobookshelf_manual')
+  await addBooks({ book: { on: 'home', audiobook: 'DOWNLOADING' } })
+  const job: DownloadJob = {
+    bookUuid: 'book',
+    format: 'audiobook',
+    book: (await getBook('book'))!,
+    server: await getServer('home'),
+    dispatch: store.dispatch,
+    signal: new AbortController().signal,
+    logPrefix: '[test]',
+    stage: '',
+    tags: {},
+    reportProgress() {},
+  }
+  const track = (localName: string, size: number | null) => ({
+    localName,
+    size,
+    remoteUrl: `${peer.url}/${localName}`,
+  })
+  const auth = { token: 'expired', renew: async () => 'fresh' }
+  const options = { source: 'test', credentials: () => ({ auth }) }
+
+  await expect(downloadAudioFiles(job, [track('1.m4b', 116), track('2.mp3', 500)], options)).rejects.toThrow(
+    'Incomplete download of file 2 of 2: 116 of 500 bytes',
+  )
+  const more = async () => [track('2.mp3', 116), track('3.mp3', null)]
+  await downloadAudioFiles(job, [track('1.m4b', 116), track('2.mp3', 116)], { ...options, more })
+  expect(peer.requests.map(({ path }) => path)).toEqual(['/1.m4b', '/1.m4b', '/2.mp3', '/2.mp3', '/3.mp3'])
+
+  const length = await audioFiles.audioFileLength(getLocalBookFileUrl('book', 'audiobook', '1.m4b'))
+  expect(audioEndsEarly(length)).toEqual({ size: 116, declared: 216, percent: 53, audioShare: 92 / 192 })
+})
