@@ -1,3 +1,4 @@
+import { errorText } from '#app/lib/error-text.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import { changePreference } from '#app/database/preferences.ts'
 
@@ -31,7 +32,7 @@ export async function recordOutbox(
     await changePreference(preference, (notes) => ({ ...notes, [key]: Date.now() }))
   } catch (error) {
     logger.warn(`[book-links] could not record ${preference}`)
-    logger.warn(error)
+    logger.warn(errorText(error))
   }
   scheduleLinkPush()
 }

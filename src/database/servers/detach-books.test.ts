@@ -64,7 +64,7 @@ const progressOf = async (bookUuid: string) => {
   return row?.locator.locations?.totalProgression
 }
 
-test('whoever gets a book again goes on where they were', async () => {
+test('a deleted server leaves its downloaded books with their places; a book added again starts anew', async () => {
   await createBook(book('read', 'server', '1'), { position: at(0.4) })
   await createBook(book('opened', 'server', '2'), { position: at(0.001) })
   await createBook(book('here', 'server', '3'), { position: at(0.6), ebook: downloaded() })
@@ -87,9 +87,9 @@ test('whoever gets a book again goes on where they were', async () => {
   await addServer('the same again')
   for (const id of ['1', '2', '3'])
     await createBook(book(`new ${id}`, 'the same again', id), { position: at(0), status: unread.uuid })
-  expect(await Promise.all(['new 1', 'new 2', 'new 3'].map(progressOf))).toEqual([0.4, 0, 0.7])
-  expect((await getBook('new 1'))?.status?.name).toBe('Reading')
-  expect(await listReadingSessionsForBook('new 1')).toMatchObject([{ seconds: 60 }])
+  expect(await Promise.all(['new 1', 'new 2', 'new 3'].map(progressOf))).toEqual([0, 0, 0])
+  expect((await getBook('new 1'))?.status?.name).toBe('Unread')
+  expect(await listReadingSessionsForBook('new 1')).toEqual([])
   expect(await db.selectFrom('positionSeed').selectAll().execute()).toEqual([])
 })
 

@@ -1,0 +1,52 @@
+import { locatorFraction } from '#app/lib/publication/locator-fractions.ts'
+import type { Locator } from '#app/lib/publication/locator.ts'
+import { onVoduroScale, pageAtShare, parsePageList } from '#app/lib/publication/pages.ts'
+import { projectFraction, sourceKindOf } from '#app/lib/publication/projection.ts'
+import type { BookManifests, Dimension } from '#app/lib/publication/toc.ts'
+import { getBookRow } from '#app/database/books/book-query.ts'
+import { getPositionsForBook } from '#app/database/books/opened-contents.ts'
+import type { BookFormat } from '#app/database/schema.ts'
+
+type Target = BookManifests & { uuid: string }
+type Spot = {
+  sourceBookUuid: string
+  sourceLocator: Locator
+  target: Target
+  kind: Dimension
+  format: BookFormat
+}
+
+/** A place of any copy as a place of the target. Returns null when it can't be placed there. */
+export async function projectSpotInto({
+  sourceBookUuid,
+  sourceLocator,
+  target,
+  kind,
+  format,
+}: Spot): Promise<Locator | null> {
+  const source = sourceBookUuid === target.uuid ? target : await getBookRow(sourceBookUuid)
+  if (!source) return null
+  if (source === target && sourceKindOf(source, sourceLocator) === kind) return sourceLocator
+  const fraction = locatorFraction(sourceLocator)
+  if (fraction === null) return null
+  return (
+    projectFraction({ fraction, source, sourceLocator, target, format: kind === 'text' ? 'ebook' : format })
+      ?.locator ?? null
+  )
+}
+
+/** Fits a projected text place to the reader's pages. `share` is null when chapters decided the place. */
+export async function onTargetScale(
+  target: Target,
+  format: BookFormat,
+  locator: Locator,
+  share: number | null,
+): Promise<Locator> {
+  if (format !== 'ebook') return locator
+  try {
+    const positions = parsePageList(await getPositionsForBook(target.uuid, 'ebook'))
+    return (share === null ? null : pageAtShare(share, positions)) ?? onVoduroScale(locator, positions)
+  } catch {
+    return locator
+  }
+}

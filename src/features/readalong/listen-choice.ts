@@ -1,0 +1,51 @@
+import type { BookFormat, DownloadStatus } from '#app/database/schema.ts'
+
+/* Whether something better than the asked-for format should play. Only what is downloaded counts. */
+
+type Status = DownloadStatus | null | undefined
+type OwnReadaloud = { downloadStatus?: Status; generated?: string | null } | null | undefined
+type Source = { bookUuid: string; readaloudDownloadStatus?: Status; readaloudGenerated?: string | null }
+type Sources = readonly Source[] | null | undefined
+
+export const entryHasPlayableReadaloud = (book: { readaloud?: OwnReadaloud; sources?: Sources }): boolean =>
+  book.readaloud?.downloadStatus === 'DOWNLOADED' ||
+  (book.sources ?? []).some(({ readaloudDownloadStatus }) => readaloudDownloadStatus === 'DOWNLOADED')
+
+/** The readaloud to open in place of an audiobook. A generated voice never replaces a downloaded recording. */
+export function readaloudForListen(request: {
+  format: BookFormat | null | undefined
+  bookUuid: string
+  audiobookDownloadStatus: Status
+  ownReadaloud: OwnReadaloud
+  sources: Sources
+}): string | null {
+  const { format, bookUuid, audiobookDownloadStatus, ownReadaloud, sources } = request
+  if (format !== 'audiobook') return null
+  const candidates: Source[] = [
+    {
+      bookUuid,
+      readaloudDownloadStatus: ownReadaloud?.downloadStatus,
+      readaloudGenerated: ownReadaloud?.generated,
+    },
+    ...(sources ?? []).filter((source) => source.bookUuid !== bookUuid),
+  ]
+  const qualifies = ({ readaloudDownloadStatus, readaloudGenerated }: Source) =>
+    readaloudDownloadStatus === 'DOWNLOADED' &&
+    !(readaloudGenerated === 'true' && audiobookDownloadStatus === 'DOWNLOADED')
+  return candidates.find(qualifies)?.bookUuid ?? null
+}
+
+/** The audiobook to play beside an ebook that is opened for reading. */
+export function autoReadaloudAudioFor(request: {
+  format: BookFormat | null | undefined
+  bookUuid: string
+  autoReadaloudAvailable: boolean
+  ebookDownloadStatus: Status
+  entryHasReadaloud: boolean
+  ownHasAudiobook: boolean
+  audioHolderUuid: string | null | undefined
+}): string | null {
+  if (request.format !== 'ebook' || !request.autoReadaloudAvailable) return null
+  if (request.ebookDownloadStatus !== 'DOWNLOADED' || request.entryHasReadaloud) return null
+  return request.ownHasAudiobook ? request.bookUuid : (request.audioHolderUuid ?? null)
+}

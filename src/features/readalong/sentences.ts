@@ -1,0 +1,38 @@
+import type { Locator } from '#app/lib/publication/locator.ts'
+import type { Clip } from '#app/lib/publication/manifests.ts'
+import type { LinkedReadalongState } from './slice.ts'
+
+export { onVoduroScale as heardSentenceRowLocator } from '#app/lib/publication/pages.ts'
+
+/** The live alignment names its clips by this prefix and the sentence's index. */
+export const LINKED_FRAGMENT_PREFIX = 'lr-'
+
+export function linkedSentenceIndexOf(fragmentId: string | null | undefined): number | null {
+  const digits = fragmentId?.startsWith(LINKED_FRAGMENT_PREFIX)
+    ? fragmentId.slice(LINKED_FRAGMENT_PREFIX.length)
+    : ''
+  return /^\d+$/.test(digits) ? Number(digits) : null
+}
+
+/** The sentence to highlight for a clip of the player. */
+export function linkedHighlightForClip(
+  clip: Pick<Clip, 'fragmentId' | 'locator'> | null | undefined,
+  sync: Pick<LinkedReadalongState, 'status' | 'audioBookUuid'>,
+  currentTrackBookUuid: string | null | undefined,
+): Locator | null {
+  if (sync.status === 'idle' || !sync.audioBookUuid || currentTrackBookUuid !== sync.audioBookUuid)
+    return null
+  if (linkedSentenceIndexOf(clip?.fragmentId) === null) return null
+  return clip?.locator?.href && clip.locator.text?.highlight ? clip.locator : null
+}
+
+/** Where the ebook beside an audiobook is shown: at the heard sentence, else at its own stored place. */
+export function linkedVoduroLocator(request: {
+  sync: Pick<LinkedReadalongState, 'status' | 'ebookBookUuid' | 'locator'>
+  ebookUuid: string | null | undefined
+  rowLocator: Locator | null | undefined
+}): Locator | null {
+  const { sync, ebookUuid, rowLocator } = request
+  const follows = ebookUuid && sync.status !== 'idle' && sync.ebookBookUuid === ebookUuid
+  return (follows ? sync.locator : null) ?? rowLocator ?? null
+}

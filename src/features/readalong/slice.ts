@@ -1,0 +1,65 @@
+import { createSlice, type PayloadAction } from '@reduxjs/toolkit'
+import type { Locator } from '#app/lib/publication/locator.ts'
+
+/** An ebook that follows a separate audiobook, sentence by sentence. */
+export type LinkedReadalongState = {
+  audioBookUuid: string | null
+  ebookBookUuid: string | null
+  /** "syncing" until the first clip has reached the player. */
+  status: 'idle' | 'syncing' | 'ready'
+  /** The sentence now heard. */
+  locator: Locator | null
+  clipCount: number
+}
+export const initialLinkedReadalongState: LinkedReadalongState = {
+  audioBookUuid: null,
+  ebookBookUuid: null,
+  status: 'idle',
+  locator: null,
+  clipCount: 0,
+}
+
+export const linkedReadalongSlice = createSlice({
+  name: 'linkedReadalong',
+  initialState: initialLinkedReadalongState,
+  reducers: {
+    linkedReadalongStarted: (
+      _state,
+      { payload }: PayloadAction<{ audioBookUuid: string; ebookBookUuid: string }>,
+    ): LinkedReadalongState => ({
+      ...initialLinkedReadalongState,
+      audioBookUuid: payload.audioBookUuid,
+      ebookBookUuid: payload.ebookBookUuid,
+      status: 'syncing',
+    }),
+    linkedReadalongClipsAdded(state, { payload }: PayloadAction<{ count: number }>) {
+      if (state.status === 'idle') return
+      state.clipCount += payload.count
+      if (state.clipCount > 0) state.status = 'ready'
+    },
+    linkedReadalongSentenceChanged(state, { payload }: PayloadAction<{ locator: Locator }>) {
+      if (state.status !== 'idle') state.locator = payload.locator
+    },
+    linkedReadalongSentenceCleared(state) {
+      state.locator = null
+    },
+    linkedReadalongStopped: () => initialLinkedReadalongState,
+  },
+})
+export const {
+  linkedReadalongStarted,
+  linkedReadalongClipsAdded,
+  linkedReadalongSentenceChanged,
+  linkedReadalongSentenceCleared,
+  linkedReadalongStopped,
+} = linkedReadalongSlice.actions
+
+/** The reader passes the player's playing flag as `enabled`: the sentence shows only while it is heard. */
+export const selectLinkedReadalongHighlight = (
+  { linkedReadalong }: { linkedReadalong: LinkedReadalongState },
+  ebookUuid: string | null | undefined,
+  enabled: boolean,
+): Locator | null =>
+  enabled && linkedReadalong.status !== 'idle' && linkedReadalong.ebookBookUuid === ebookUuid
+    ? linkedReadalong.locator
+    : null
