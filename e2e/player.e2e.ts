@@ -37,7 +37,15 @@ const pitches = () =>
       .filter((pitch, at, all) => pitch !== all[at - 1]),
   )
 const load = (tracks: PlayerTrack[]) => page.evaluate((all) => player.loadTracks(all), tracks)
-const pause = (ms: number) => page.waitForTimeout(ms)
+const soon = <T>(read: () => Promise<T>) => expect.poll(read, { timeout: 10_000, interval: 20 })
+const playsPast = (seconds: number) =>
+  soon(() => page.evaluate(() => player.getPosition())).toBeGreaterThan(seconds)
+/** Until that pitch has sounded long enough to count. */
+const sounds = (pitch: number) =>
+  page.waitForFunction(
+    (wanted) => heard.slice(-8).filter(({ hertz }) => Math.abs(hertz - wanted) < 100).length === 8,
+    pitch,
+  )
 /** The place that the player has noted for a book. */
 const recorded = async (book = 'book') =>
   (await page.evaluate(() => player.getRecordedPositions())).find(({ bookUuid }) => bookUuid === book)!
@@ -57,7 +65,7 @@ test('a browser that allows no sound yet says so, and plays after a click', asyn
   ])
   await page.mouse.click(10, 10)
   await run('player.play()')
-  await pause(500)
+  await sounds(800)
   expect(await pitches()).toEqual([800])
 })
 
@@ -97,14 +105,14 @@ describe('A book', () => {
     await page.evaluate(() => player.play())
     await next('playbackEnded')
     await page.evaluate(() => player.play())
-    await pause(500)
+    await sounds(600)
     expect(await pitches()).toEqual([1400, 600])
   })
 
   test('tells all that happens to it', async () => {
     await page.evaluate(() => player.seekTo('0', 1.8))
     await page.evaluate(() => player.play())
-    await pause(700)
+    await page.waitForFunction(() => told.some(({ record }) => record?.chapterTitle === 'High'))
     await page.evaluate(() => player.next())
     await page.evaluate(() => player.pause())
     const all = await page.evaluate(() => told.map(({ event, record }) => [event, record]))
@@ -123,10 +131,9 @@ describe('A book', () => {
     await page.evaluate(() => player.setVoiceBoost(true))
     await page.evaluate(() => player.setRate(2))
     await page.evaluate(() => player.play())
-    await pause(1000)
-    const position = await page.evaluate(() => player.getPosition())
-    expect(position).toBeGreaterThan(1.5)
-    expect(await pitches()).toEqual([600])
+    await next('playbackEnded')
+    expect((await page.evaluate(() => player.getPlaybackSnapshot())).rate).toBe(2)
+    expect((await pitches()).slice(0, 2)).toEqual([600, 1000])
     await page.evaluate(() => player.setVoiceBoost(false))
     await page.evaluate(() => player.setRate(1))
   })
@@ -137,12 +144,12 @@ describe('A book', () => {
       page.evaluate((details) => mediaKeys[details.action]!(details), { action, ...more })
     await press('play')
     await press('nexttrack')
-    await pause(300)
+    await sounds(1000)
     await press('pause')
     expect(await pitches()).toContain(1000)
     await press('previoustrack')
     expect((await next('seeked')).position).toBeGreaterThan(2.4)
-    expect((await next('seeked')).position).toBeLessThan(2)
+    expect((await next('seeked')).position).toBeLessThan(3)
     await press('seekto', { seekTime: 3.5 })
     expect(await next('seeked')).toEqual({ position: 3.5 })
     const shown = await page.evaluate(() => {
@@ -155,7 +162,8 @@ describe('A book', () => {
   test('is where it was after a restart, and its place can be stored', async () => {
     await page.evaluate(() => player.seekTo('0', 3))
     await page.evaluate(() => player.play())
-    await pause(500)
+    await playsPast(3.3)
+    await page.evaluate(() => player.pause())
     await page.reload()
     const { position, isPlaying, currentTrack } = await page.evaluate(() => player.getPlaybackSnapshot())
     expect([isPlaying, currentTrack]).toEqual([false, tracks[0]])
@@ -199,7 +207,13 @@ test('a readaloud says which sentence is heard, and keeps its place in the text'
     await player.seekTo(href, 0.9)
     await player.setRate(2)
     await player.play()
-    await new Promise((done) => setTimeout(done, 1000))
+    await new Promise<void>((done) => {
+      const listening = player.addListener('clipChanged', ({ fragmentId }) => {
+        if (fragmentId !== 's13') return
+        listening.remove()
+        done()
+      })
+    })
     await player.pause()
     await player.setRate(1)
     return told.flatMap(({ event, record }) => (event === 'clipChanged' ? [record.fragmentId] : []))

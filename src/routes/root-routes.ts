@@ -2,6 +2,7 @@ import { IS_ANDROID } from '#app/platform/system.ts'
 import { RootIndex } from './landing.tsx'
 import type { Routes } from './route.ts'
 
+const mediaForward = () => import('./media/media-forward.tsx')
 const forwarders = () => import('./forwarders.tsx')
 
 const sheet = { sheet: [1] }
@@ -13,12 +14,20 @@ const over = { transparent: true, animated: false }
 /** Pages above the tabs, in the order in which the root stack knows them. A page that says nothing covers all, without a header. */
 export const rootRoutes: Routes = {
   'podcast-settings/[uuid]': { title: 'Podcast Settings', backTitle: 'Back', headerShown: true },
-  'read/[uuid]': { animated: false, swipeBack: false },
-  'media/[uuid]': over,
-  'listen/[uuid]': over,
+  'read/[uuid]': { animated: false, swipeBack: false, load: async () => (await mediaForward()).ReadRedirect },
+  'media/[uuid]': { ...over, load: async () => (await import('./media/media-screen.tsx')).MediaScreen },
+  'listen/[uuid]': { ...over, load: async () => (await mediaForward()).ListenRedirect },
   'player-music': playerSheet,
-  'player-history': playerSheet,
-  'player-media-info': playerSheet,
+  'player-history': {
+    ...playerSheet,
+    title: 'History',
+    load: async () => (await import('./media/history-sheet.tsx')).ListenHistorySheet,
+  },
+  'player-media-info': {
+    ...playerSheet,
+    title: 'Media Info',
+    load: async () => (await import('./media/media-info-sheet.tsx')).MediaInfoSheet,
+  },
   'custom-theme/index': sheet,
   'custom-theme/new': sheet,
   'custom-theme/[name]': sheet,

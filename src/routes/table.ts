@@ -66,7 +66,6 @@ add('.', { launch: {} })
 if (GALLERY_ENABLED)
   add('.', {
     gallery: { load: async () => (await import('#app/dev/gallery/gallery.tsx')).Gallery },
-    'player-bench': { load: async () => (await import('#app/dev/player-bench/page.tsx')).PlayerBench },
   })
 
 /** The router takes any function that loads a module by its path and knows all paths. */

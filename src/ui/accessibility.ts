@@ -21,3 +21,6 @@ export function ariaProps({ accessibilityState: state, accessibilityValue: value
     }),
   }
 }
+
+/** Spread into a view that is drawn but takes no presses, no focus and no screen reader. */
+export const unreachable = (hidden: boolean): object => (hidden ? { 'aria-hidden': true, inert: true } : {})

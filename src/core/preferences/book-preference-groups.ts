@@ -47,3 +47,15 @@ export function rewritePageThemeOverride(
   const named = (['pageLightTheme', 'pageDarkTheme'] as const).filter((key) => value?.[key] === from)
   if (named.length) return { ...value, ...Object.fromEntries(named.map((key) => [key, to])) }
 }
+
+/** What a book stores: only the fields that differ from its base, so that the others keep following the base. */
+export function perBookOverride<Fields extends object>(
+  base: Fields,
+  changed: Partial<Fields>,
+): Partial<Fields> {
+  const override: Partial<Fields> = {}
+  for (const field in changed)
+    if (changed[field] !== undefined && !Object.is(changed[field], base[field]))
+      override[field] = changed[field]
+  return override
+}

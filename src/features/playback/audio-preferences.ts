@@ -66,3 +66,12 @@ export function bookAudioWithSpeed(layer: AudioLayer, wanted: number): Partial<E
   const speed = clampSpeed(wanted)
   return layer?.speed === speed ? null : { ...layer, speed }
 }
+
+export const SKIP_INTERVAL_OPTIONS = [5, 10, 15, 30, 45, 60]
+
+/** The neighbouring option in the direction of the proposed value. */
+export function snapSkipSeconds(current: number, proposed: number): number {
+  if (proposed > current) return SKIP_INTERVAL_OPTIONS.find((option) => option > current) ?? current
+  if (proposed < current) return SKIP_INTERVAL_OPTIONS.findLast((option) => option < current) ?? current
+  return current
+}

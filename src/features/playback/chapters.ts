@@ -64,7 +64,9 @@ export const buildEbookChapters = (
   }))
 
 /** The tracks' embedded chapters when they say more than the tracks do, else one chapter for each track. */
-export function resolveChaptersFromTracks(tracks: readonly PlayerTrack[]): ResolvedChapters {
+export function resolveChaptersFromTracks(
+  tracks: readonly Pick<PlayerTrack, 'title' | 'duration' | 'chapters'>[],
+): ResolvedChapters {
   const offsets: number[] = []
   const perTrack: Span[] = []
   const embedded: Span[] = []

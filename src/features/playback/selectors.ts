@@ -95,7 +95,7 @@ export const getCurrentBookChapters = createSelector(
   },
 )
 
-// The selectors below read the playback clock, so screens use them through `useClockSelector`.
+// The selectors below read the playback clock, so screens use them through `usePlaybackClockSelector`.
 
 export const getPosition = (_state?: RootState) => playbackClock.getPosition()
 export const getBufferedPosition = (_state?: RootState) => playbackClock.getBufferedPosition()

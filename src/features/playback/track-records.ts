@@ -23,3 +23,10 @@ export function hydrateNativeTrack(native: PlayerTrack, known: readonly PlayerTr
   )
   return match ? { ...native, ...match } : native
 }
+
+/** 0 when the list doesn't hold the track. */
+export const indexOfTrack = (tracks: readonly PlayerTrack[], { uri }: PlayerTrack): number =>
+  Math.max(
+    0,
+    tracks.findIndex((track) => track.uri === uri),
+  )

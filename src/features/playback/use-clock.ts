@@ -7,7 +7,7 @@ import { playbackClock } from './playback-clock.ts'
  * Like `useAppSelector`, for selectors that read the playback clock. The selector must return a primitive or a
  * memoised value. While `live` is false the clock's ticks redraw nothing.
  */
-export function useClockSelector<T>(select: (state: RootState) => T, live = true): T {
+export function usePlaybackClockSelector<T>(select: (state: RootState) => T, live = true): T {
   const store = useStore<RootState>()
   const subscribe = useCallback(
     (notify: () => void) => {
@@ -22,3 +22,9 @@ export function useClockSelector<T>(select: (state: RootState) => T, live = true
   )
   return useSyncExternalStore(subscribe, () => select(store.getState()))
 }
+
+/** Seconds within the current track. The caller is drawn again at every tick. */
+export const usePlaybackPosition = (): number =>
+  useSyncExternalStore(playbackClock.subscribe, playbackClock.getPosition)
+export const useBufferedPosition = (): number =>
+  useSyncExternalStore(playbackClock.subscribe, playbackClock.getBufferedPosition)

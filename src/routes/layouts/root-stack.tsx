@@ -1,18 +1,20 @@
 import { Stack, useNavigationContainerRef, useRouter } from 'expo-router'
-import { useEffect, useMemo, useRef, useState, type ReactNode } from 'react'
+import { type ReactNode, useEffect, useMemo, useRef, useState } from 'react'
 import { View } from 'react-native'
 import { useReducedMotion } from 'react-native-reanimated'
 import { perfSince } from '#app/core/performance/marks.ts'
-import { ImportProgressHost } from './import-progress-host.tsx'
 import { routeSummary } from '#app/features/navigation/route-summary.ts'
 import { useScreenFocus } from '#app/features/navigation/screen-focus.ts'
 import { useVoduroWantsStatusBarHidden } from '#app/features/navigation/status-bar.ts'
 import { registerTabLinkNavigator } from '#app/features/navigation/tab-navigator.ts'
-import { UndoToastHost } from './undo-toast-host.tsx'
+import { ExpandingPlayerView } from '#app/features/player/mini/expanding-player.tsx'
+import { MiniPlayerWidget } from '#app/features/player/mini/mini-player-widget.tsx'
 import { ContinueSnapshotKeeper } from '#app/features/widgets/continue-snapshot-keeper.tsx'
-import { useColorTheme } from '#app/ui/color-theme.ts'
 import { rootRoutes } from '#app/routes/root-routes.ts'
+import { useColorTheme } from '#app/ui/color-theme.ts'
+import { ImportProgressHost } from './import-progress-host.tsx'
 import { BrowserHeader, inBrowser, screenOptions } from './screen-options.tsx'
+import { UndoToastHost } from './undo-toast-host.tsx'
 
 /** Gives links their way to the tabs, and notes in the log how the screens come up. */
 function useTabLinks() {
@@ -73,8 +75,10 @@ export function ModalLayout() {
           <Stack.Screen key={path} name={path} options={screenOptions(route)} />
         ))}
       </Stack>
+      <MiniPlayerWidget />
       <UndoToastHost />
       <ImportProgressHost />
+      <ExpandingPlayerView />
       <ContinueSnapshotKeeper />
     </NavigationRootLayout>
   )

@@ -1,6 +1,12 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { View, type LayoutChangeEvent } from 'react-native'
-import { GestureDetector, usePanGesture } from 'react-native-gesture-handler'
+import {
+  GestureDetector,
+  PointerType,
+  useCompetingGestures,
+  usePanGesture,
+  useTapGesture,
+} from 'react-native-gesture-handler'
 import { useReducedMotion, useSharedValue, withTiming } from 'react-native-reanimated'
 import { scheduleOnRN } from 'react-native-worklets'
 import { IS_ANDROID } from '#app/platform/system.ts'
@@ -133,6 +139,15 @@ export function Slider({
     onValueCommit?.(next)
     onPanStop?.()
   }
+  // A finger only drags, so that a stray touch loses no place; a mouse is expected to jump
+  const click = useTapGesture({
+    enabled,
+    runOnJS: true,
+    onActivate: ({ x, pointerType }) => {
+      if (trackWidth && pointerType === PointerType.MOUSE) apply(valueAtShare(x / trackWidth, scale))
+    },
+  })
+  const gesture = useCompetingGestures(pan, click)
   const onKeyDown = (event: { key: string; preventDefault: () => void }) => {
     const wanted = {
       ArrowRight: value + step,
@@ -149,7 +164,7 @@ export function Slider({
 
   const Track = IS_ANDROID ? MaterialTrack : StandardTrack
   return (
-    <GestureDetector gesture={pan} touchAction="pan-y">
+    <GestureDetector gesture={gesture} touchAction="pan-y">
       <View
         className={cn(
           'min-h-11 w-full cursor-pointer justify-center rounded-lg',

@@ -1,0 +1,41 @@
+import { getBookPreferences } from '#app/database/book-preferences.ts'
+import { getPreferences } from '#app/database/preferences.ts'
+import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
+import { getPodcast } from '#app/features/podcasts/queries.ts'
+import type { Locator } from '#app/lib/publication/locator.ts'
+import type { AppDispatch, RootState } from '#app/store/types.ts'
+import { type EffectiveAudio, podcastAudioLayer, resolveEffectiveAudio } from './audio-preferences.ts'
+import { getHeldPreferences } from './selectors.ts'
+
+/* Reads through the query cache for listeners, which hold no subscription. */
+
+const cached = { subscribe: false }
+const fresh = { subscribe: false, forceRefetch: true }
+
+export const readBook = async (dispatch: AppDispatch, uuid: string, { refetch = false } = {}) =>
+  (await dispatch(bookRecordEndpoints.endpoints.getBook.initiate({ uuid }, refetch ? fresh : cached))).data ??
+  null
+
+export async function readBookPositions(
+  dispatch: AppDispatch,
+  request: { bookUuid: string; format: 'ebook' | 'readaloud' },
+  { refetch = false } = {},
+): Promise<Locator[]> {
+  const { getBookPositions } = bookRecordEndpoints.endpoints
+  return (await dispatch(getBookPositions.initiate(request, refetch ? fresh : cached))).data ?? []
+}
+
+/** The listening values of a book, or of none. The book's own come from the database, which is never stale. */
+export async function readEffectiveAudio(state: RootState, bookUuid: string | null): Promise<EffectiveAudio> {
+  const [global, book, podcast] = await Promise.all([
+    getHeldPreferences(state) ?? getPreferences(),
+    bookUuid ? getBookPreferences(bookUuid) : null,
+    bookUuid ? getPodcast(bookUuid) : null,
+  ])
+  return resolveEffectiveAudio(global.audio, book?.audio, podcastAudioLayer(global, podcast !== null))
+}
+
+export const skipIntervalsOf = (audio: EffectiveAudio) => ({
+  forward: audio.skipForwardSeconds,
+  backward: audio.skipBackwardSeconds,
+})

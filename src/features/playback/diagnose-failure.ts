@@ -1,0 +1,27 @@
+import type { ServerStatus } from '#app/features/sources/health/health-rules.ts'
+
+type Health = {
+  isOnline: boolean
+  serverStatus: ServerStatus | null | undefined
+  otherServerStatuses: readonly ServerStatus[]
+  serverName: string
+}
+/** `tappable`: the book's server page can help. */
+type Diagnosis = { cause: string; message: string; tappable: boolean }
+
+/** Words a playback failure from the health of the device and the servers. */
+export function diagnoseFailure({
+  isOnline,
+  serverStatus,
+  otherServerStatuses: others,
+  serverName,
+}: Health): Diagnosis {
+  if (!isOnline) return { cause: 'offline', message: "You're offline", tappable: false }
+  if (serverStatus === 'auth_failed')
+    return { cause: 'auth-failed', message: `Sign in to ${serverName} again`, tappable: true }
+  if (serverStatus !== 'unreachable')
+    return { cause: 'unknown', message: 'Something went wrong playing this book', tappable: true }
+  return others.length && others.every((status) => status === 'unreachable')
+    ? { cause: 'all-servers-down', message: 'Unable to communicate with servers', tappable: false }
+    : { cause: 'server-unreachable', message: 'Unable to communicate with server', tappable: true }
+}

@@ -1,0 +1,162 @@
+import { isAnyOf, type UnknownAction } from '@reduxjs/toolkit'
+import { logger } from '#app/core/logging/logger.ts'
+import { getClip } from '#app/core/native/clips.ts'
+import {
+  getNextFragment,
+  getPlaybackSnapshot,
+  getPreviousFragment,
+  Storyteller,
+} from '#app/core/native/storyteller.ts'
+import { getPreferences } from '#app/database/preferences.ts'
+import type { BookFormat } from '#app/database/schema.ts'
+import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
+import { audioWriteConcernsPlayer } from '#app/features/playback/audio-preferences.ts'
+import { miniPlayerWidgetSwiped } from '#app/features/playback/bookshelf-slice.ts'
+import {
+  readBook,
+  readBookPositions,
+  readEffectiveAudio,
+  skipIntervalsOf,
+} from '#app/features/playback/cached-reads.ts'
+import {
+  getCurrentlyPlayingBookUuid,
+  getCurrentTrack,
+  getHeldPreferences,
+  getIsAudioLoading,
+} from '#app/features/playback/selectors.ts'
+import { errorText } from '#app/lib/error-text.ts'
+import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
+import { nextFragmentPressed, previousFragmentPressed } from '#app/store/actions.ts'
+import { startAppListening } from '#app/store/listening.ts'
+import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
+import { reconcileSnapshot } from './catch-up.ts'
+
+/** Whether removing a download takes away the files that the player is playing. A stream plays on. */
+export function removedDownloadEndsSession(removal: {
+  track: Pick<PlayerTrack, 'bookUuid' | 'format' | 'uri'> | null
+  removedBookUuid: string
+  removedFormat?: BookFormat
+  removedRecord?: boolean
+}): boolean {
+  const { track, removedBookUuid, removedFormat, removedRecord } = removal
+  if (track?.bookUuid !== removedBookUuid) return false
+  if (removedRecord) return true
+  return (removedFormat ?? track.format) === track.format && track.uri.startsWith('file:')
+}
+
+async function endPlayerSession() {
+  await Storyteller.pause()
+  await Storyteller.unload()
+  await Storyteller.clearPersistedSession()
+}
+
+function audioWriteScope(action: UnknownAction) {
+  const { updateGlobalPreference, updateBookPreference } = preferenceEndpoints.endpoints
+  if (
+    updateGlobalPreference.matchFulfilled(action) &&
+    ['audio', 'podcasts'].includes(action.meta.arg.originalArgs.name)
+  )
+    return { scope: 'global', writtenBookUuid: null } as const
+  if (updateBookPreference.matchFulfilled(action) && action.meta.arg.originalArgs.name === 'audio')
+    return { scope: 'book', writtenBookUuid: action.meta.arg.originalArgs.bookUuid } as const
+  return null
+}
+
+function startAudioSettingsListeners() {
+  const { getGlobalPreferences, updateGlobalPreference } = preferenceEndpoints.endpoints
+  startAppListening({
+    predicate: (action) => getGlobalPreferences.matchFulfilled(action) || audioWriteScope(action) !== null,
+    async effect(action, listener) {
+      // the open book may be an ebook, read while another book's audio plays
+      const playingBookUuid =
+        getCurrentTrack(listener.getState())?.bookUuid ?? getCurrentlyPlayingBookUuid(listener.getState())
+      const write = audioWriteScope(action)
+      if (write && !audioWriteConcernsPlayer({ ...write, playingBookUuid })) return
+      const audio = await readEffectiveAudio(listener.getState(), playingBookUuid)
+      logger.debug(`Audio settings resolved for ${playingBookUuid ?? 'no book'}: ${JSON.stringify(audio)}`)
+      await Storyteller.setSkipIntervals(skipIntervalsOf(audio))
+      await Storyteller.setVoiceBoost(audio.voiceBoost)
+      if (playingBookUuid) await Storyteller.setRate(audio.speed)
+    },
+  })
+  startAppListening({
+    predicate: (action) =>
+      getGlobalPreferences.matchFulfilled(action) ||
+      (updateGlobalPreference.matchFulfilled(action) &&
+        action.meta.arg.originalArgs.name === 'automaticRewind'),
+    async effect(_, listener) {
+      const { automaticRewind } = getHeldPreferences(listener.getState()) ?? (await getPreferences())
+      logger.debug(`Automatic rewind config changed, updating to ${JSON.stringify(automaticRewind)}`)
+      await Storyteller.setAutomaticRewind(automaticRewind)
+    },
+  })
+}
+
+export function startPlayerReactionListeners(): void {
+  startAudioSettingsListeners()
+
+  startAppListening({
+    matcher: isAnyOf(nextFragmentPressed, previousFragmentPressed),
+    async effect(action, listener) {
+      logger.debug(action.type)
+      const { currentlyPlayingBookUuid: bookUuid, currentlyPlayingFormat: format } =
+        listener.getState().bookshelf
+      if (!bookUuid || !format) return
+      const book = await readBook(listener.dispatch, bookUuid)
+      if (!book?.position?.locator) return logger.debug('No local position for book, aborting')
+      const findFragment = nextFragmentPressed.match(action) ? getNextFragment : getPreviousFragment
+      const fragment = await findFragment(bookUuid, book.position.locator)
+      if (!fragment?.locator) return logger.debug('Could not find next locator, aborting')
+      const positions =
+        format === 'audiobook' ? null : await readBookPositions(listener.dispatch, { bookUuid, format })
+      const clip = await getClip(book, format, fragment.locator, positions)
+      if (!clip) return
+      logger.debug(`Seeking to ${clip.start}s in ${clip.relativeUrl}`)
+      await Storyteller.seekTo(clip.relativeUrl, clip.start)
+    },
+  })
+
+  startAppListening({
+    actionCreator: miniPlayerWidgetSwiped,
+    async effect() {
+      logger.debug('Mini player closed, unloading audio player')
+      await endPlayerSession()
+    },
+  })
+
+  startAppListening({
+    matcher: bookDownloadEndpoints.endpoints.deleteBook.matchFulfilled,
+    async effect({ meta }, listener) {
+      const { bookUuid, format, deleteRecord } = meta.arg.originalArgs
+      try {
+        const track = await Storyteller.getCurrentTrack()
+        if (
+          removedDownloadEndsSession({
+            track,
+            removedBookUuid: bookUuid,
+            removedFormat: format,
+            removedRecord: deleteRecord,
+          })
+        ) {
+          logger.info('[player] removed download ends the loaded session', {
+            bookUuid,
+            format: format ?? 'all',
+          })
+          await endPlayerSession()
+        }
+        // the slice forgets the open book whatever was removed, and only the open one: the player has the last word
+        if (
+          track &&
+          !getIsAudioLoading(listener.getState()) &&
+          (track.bookUuid === bookUuid || !getCurrentTrack(listener.getState()))
+        )
+          reconcileSnapshot(listener.dispatch, await getPlaybackSnapshot(), 'download_removed')
+      } catch (error) {
+        logger.warn('[player] could not end session after download removal', {
+          bookUuid,
+          error: errorText(error),
+        })
+      }
+    },
+  })
+}

@@ -1,0 +1,113 @@
+import { isAnyOf } from '@reduxjs/toolkit'
+import { logger } from '#app/core/logging/logger.ts'
+import { Storyteller } from '#app/core/native/storyteller.ts'
+import {
+  audioPositionChanged,
+  bookOpened,
+  isPlayingChanged,
+  sleepTimerChapterDecrement,
+  sleepTimerChapterSet,
+  sleepTimerExpired,
+} from '#app/features/playback/bookshelf-slice.ts'
+import { remainingSecondsInChapters } from '#app/features/playback/chapters.ts'
+import {
+  getCurrentBookChapters,
+  getCurrentChapterStateShared,
+  getCurrentProgression,
+  getCurrentTrack,
+  getIsPlaying,
+  getPlaybackRate,
+  getSleepTimer,
+} from '#app/features/playback/selectors.ts'
+import { shouldRetireSleepTimerOnOpen, sleepTimerRemainingMs } from '#app/features/playback/sleep-timer.ts'
+import { startAppListening } from '#app/store/listening.ts'
+import type { AppDispatch, RootState } from '#app/store/types.ts'
+
+/** The time left in the current chapter, for a platform that shows a chapter timer's countdown. */
+export function chapterTimeLeft(state: RootState) {
+  const { chapters, totalDurationSeconds: total } = getCurrentBookChapters(state)
+  const { chapter, fractionInChapter: chapterProgress } = getCurrentChapterStateShared(state)
+  if (!chapter || total <= 0) return null
+  const seconds =
+    remainingSecondsInChapters(chapters, getCurrentProgression(state), total, 1) / getPlaybackRate(state)
+  return getIsPlaying(state)
+    ? { chapterDeadlineMs: Date.now() + seconds * 1000, chapterProgress }
+    : { chapterRemainingSeconds: Math.round(seconds), chapterProgress }
+}
+
+async function pauseForSleep(dispatch: AppDispatch) {
+  await Storyteller.pause()
+  dispatch(sleepTimerExpired())
+}
+
+function startRetirementListeners() {
+  startAppListening({
+    predicate(_, now, before) {
+      const [from, to] = [getCurrentTrack(before)?.bookUuid, getCurrentTrack(now)?.bookUuid]
+      return Boolean(from && to && from !== to && getSleepTimer(now))
+    },
+    effect(_, { dispatch }) {
+      dispatch(sleepTimerExpired())
+    },
+  })
+  startAppListening({
+    actionCreator: bookOpened,
+    effect({ payload: { bookUuid, format } }, listener) {
+      const { sleepTimer, currentTrack } = listener.getOriginalState().bookshelf
+      const from = currentTrack?.bookUuid ?? null
+      const open = {
+        hasSleepTimer: sleepTimer !== null,
+        previousTrackBookUuid: from,
+        openedBookUuid: bookUuid,
+        openedFormat: format,
+      }
+      if (!shouldRetireSleepTimerOnOpen(open)) return
+      logger.info('[sleepTimer] retiring the timer: a different audio book was opened', {
+        from,
+        to: bookUuid,
+      })
+      listener.dispatch(sleepTimerExpired())
+    },
+  })
+}
+
+export function startSleepTimerListeners(): void {
+  startRetirementListeners()
+
+  startAppListening({
+    actionCreator: audioPositionChanged,
+    async effect(_, listener) {
+      const timer = getSleepTimer(listener.getState())
+      if (timer && timer.type !== 'chapter' && sleepTimerRemainingMs(timer) === 0)
+        await pauseForSleep(listener.dispatch)
+    },
+  })
+  // a deadline that passed during a pause has nothing left to stop, and must not stop the next morning's listening
+  startAppListening({
+    actionCreator: isPlayingChanged,
+    effect({ payload }, listener) {
+      const timer = getSleepTimer(listener.getState())
+      if (payload.isPlaying && timer?.type === 'until' && sleepTimerRemainingMs(timer) === 0)
+        listener.dispatch(sleepTimerExpired())
+    },
+  })
+
+  /** The chapter in which the countdown last stood. */
+  let chapterMark: number | null = null
+  startAppListening({
+    matcher: isAnyOf(audioPositionChanged, sleepTimerChapterSet),
+    async effect(action, listener) {
+      if (getSleepTimer(listener.getState())?.type !== 'chapter') {
+        chapterMark = null
+        return
+      }
+      const index = getCurrentChapterStateShared(listener.getState()).currentChapterIndex
+      if (index < 0) return
+      const passed = sleepTimerChapterSet.match(action) ? 0 : index - (chapterMark ?? index)
+      chapterMark = index
+      for (let count = 0; count < passed; count++) listener.dispatch(sleepTimerChapterDecrement())
+      const timer = getSleepTimer(listener.getState())
+      if (timer?.type === 'chapter' && timer.chaptersRemaining <= 0) await pauseForSleep(listener.dispatch)
+    },
+  })
+}

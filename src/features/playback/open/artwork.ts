@@ -1,0 +1,60 @@
+import { getCoverUrl, isWebAddress } from '#app/core/cover-addresses.ts'
+import {
+  getLocalAudioBookCoverUrl,
+  getLocalBookCoverUrl,
+  storedPath,
+} from '#app/core/files/storage-layout.ts'
+import { logger } from '#app/core/logging/logger.ts'
+import { updateBook } from '#app/database/books/books.ts'
+import type { EntryBook } from '#app/database/entries/entry-books.ts'
+import type { Server } from '#app/database/servers/servers.ts'
+import type { AudioFormat } from '#app/features/playback/track-records.ts'
+import { errorText } from '#app/lib/error-text.ts'
+import { cachedFile } from '#app/platform/display/images.ts'
+import { downloadAsync } from '#app/platform/downloads.ts'
+import { files } from '#app/platform/storage/files.ts'
+import { dataDirectory } from '#app/platform/storage/folders.ts'
+
+const inDataDirectory = (path: string) => (path.startsWith('file:') ? path : dataDirectory + path)
+
+async function findCover(book: EntryBook, serverCoverUrl: string | null): Promise<string | null> {
+  for (const uri of [getLocalAudioBookCoverUrl(book.uuid), getLocalBookCoverUrl(book.uuid)])
+    if (await files.exists(uri).catch(() => false)) return uri
+  const stored = book.audiobookCoverLocalPath ?? book.audiobookCoverUrl
+  if (stored) return isWebAddress(stored) ? stored : inDataDirectory(stored)
+  return (serverCoverUrl && (await cachedFile(serverCoverUrl))) || null
+}
+
+/** Keeps a web cover beside the book's files, so that later opens have it offline. */
+async function backfillCover(bookUuid: string, format: AudioFormat, url: string) {
+  const isAudiobook = format === 'audiobook'
+  const target = isAudiobook ? getLocalAudioBookCoverUrl(bookUuid) : getLocalBookCoverUrl(bookUuid)
+  if (!(await files.exists(target.slice(0, target.lastIndexOf('/') + 1)))) return
+  const { status } = await downloadAsync(url, target)
+  // an error page left in the cover's place would count as the cover from then on
+  if (status < 200 || status >= 300) return files.deleteAsync(target, { idempotent: true })
+  const path = storedPath(target)
+  await updateBook(bookUuid, isAudiobook ? { audiobookCoverLocalPath: path } : { ebookCoverLocalPath: path })
+  logger.info(`[ST-Artwork] backfilled local cover: ${path}`)
+}
+
+/** The picture for the system's media controls. */
+export async function resolveArtwork(
+  book: EntryBook,
+  format: AudioFormat,
+  server: Server | null,
+): Promise<string | null> {
+  const serverCoverUrl =
+    server && book.serverBookUuid
+      ? getCoverUrl(server.baseUrl, book.serverBookUuid, { height: 232, width: 232, audio: true })
+      : null
+  const coverUri = await findCover(book, serverCoverUrl)
+  logger.warn(
+    `[ST-Artwork] generateTracks coverUri=${coverUri}, audiobookCoverUrl=${book.audiobookCoverUrl}, serverCoverUrl=${serverCoverUrl}`,
+  )
+  if (coverUri && isWebAddress(coverUri))
+    backfillCover(book.uuid, format, coverUri).catch((error: unknown) =>
+      logger.warn(`[ST-Artwork] cover backfill failed: ${errorText(error)}`),
+    )
+  return coverUri
+}

@@ -1,0 +1,238 @@
+import { noop } from 'es-toolkit/function'
+import { getClip, resolveAudioStartFromLocator } from '#app/core/native/clips.ts'
+import { getNetworkPath } from '#app/core/native/device-facts.ts'
+import { getPlaybackSnapshot, Storyteller } from '#app/core/native/storyteller.ts'
+import { perfSince } from '#app/core/performance/marks.ts'
+import type { EntryBook } from '#app/database/entries/entry-books.ts'
+import {
+  audioTrackChanged,
+  playerChaptersSynced,
+  playerQueued,
+  publicationReady,
+} from '#app/features/playback/bookshelf-slice.ts'
+import { readBook, readEffectiveAudio, skipIntervalsOf } from '#app/features/playback/cached-reads.ts'
+import { getTracks } from '#app/features/playback/selectors.ts'
+import { indexOfTrack } from '#app/features/playback/track-records.ts'
+import { resolveResumeSeek } from '#app/features/positions/start-places.ts'
+import { hasPlayableReadingOrder } from '#app/lib/publication/audio-toc.ts'
+import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
+import { loadProvider, type OpenedStream } from '#app/services/providers.ts'
+import type { AppDispatch } from '#app/store/types.ts'
+import { bookOpenFailed, raisePlaybackIssue } from './failures.ts'
+import { backfillReadaloudToc, repairPersistedManifest } from './manifests.ts'
+import {
+  type AudioOpenContext,
+  ensurePublicationOpen,
+  findServer,
+  invalidateBook,
+  isDownloaded,
+  markStep,
+  openLog,
+  storedAudioManifest,
+  withAudioManifest,
+} from './open-context.ts'
+import {
+  seedFromLinkedCopy,
+  seedVoduroFromDurablePosition,
+  streamAwarePositions,
+  writeFirstTextPosition,
+  writeOriginPosition,
+} from './start-place.ts'
+import { registerAndroidStreamAuth } from './stream-auth.ts'
+import { generateTracks } from './tracks.ts'
+
+async function emptyPlayer({ bookUuid, format, dispatch, getState }: AudioOpenContext) {
+  openLog.info('unloading player before fresh load', { bookUuid, format })
+  await Storyteller.pause()
+  await Storyteller.unload()
+  // after a change of format the store still lists the other format's tracks, and would take them for the new ones
+  if (getTracks(getState()).length) dispatch(playerChaptersSynced({ tracks: [] }))
+}
+
+/** Returns the book with a usable manifest where its files allow one. A failure is reported, and the open goes on. */
+async function withRepairedManifest({ bookUuid, format, dispatch }: AudioOpenContext, book: EntryBook) {
+  if (!isDownloaded(book, format) || hasPlayableReadingOrder(storedAudioManifest(book, format))) return book
+  const report = async (text: string, error: unknown) =>
+    openLog.error(text, { bookUuid, format }, await bookOpenFailed(book, format, 'manifest-repair', error))
+  openLog.warn('persisted manifest has no playable readingOrder; repairing', { bookUuid, format })
+  try {
+    const manifest = await repairPersistedManifest(book, format)
+    if (manifest) {
+      invalidateBook(dispatch, bookUuid)
+      openLog.info('repaired persisted manifest', {
+        bookUuid,
+        format,
+        readingOrderLength: manifest.readingOrder?.length,
+      })
+      return withAudioManifest(book, format, manifest)
+    }
+    const text = 'manifest repair produced no playable readingOrder'
+    await report(text, text)
+  } catch (error) {
+    await report('manifest repair failed', error)
+  }
+  return book
+}
+
+/** Opens a readaloud's text and gives the reader its place, so that the page shows before the audio has loaded. */
+async function prepareReadaloud(
+  open: AudioOpenContext,
+  book: EntryBook,
+  streams: boolean,
+): Promise<EntryBook> {
+  const { bookUuid, format, dispatch } = open
+  if (!streams) await ensurePublicationOpen(bookUuid, format)
+  await seedVoduroFromDurablePosition(open, book.position)
+  markStep('reader seeded')
+  open.throwIfSuperseded()
+  dispatch(publicationReady())
+  if (!book.position) {
+    openLog.info('no text position; creating first-position locator', { bookUuid, format })
+    await writeFirstTextPosition(open, book)
+  }
+  const manifest = streams ? null : await backfillReadaloudToc(book)
+  if (!manifest) return book
+  invalidateBook(dispatch, bookUuid)
+  return withAudioManifest(book, format, manifest)
+}
+
+async function endWithoutTracks(open: AudioOpenContext, book: EntryBook) {
+  const { bookUuid, format } = open
+  const manifest = storedAudioManifest(book, format)
+  const details = {
+    bookUuid,
+    format,
+    downloaded: isDownloaded(book, format),
+    hasManifest: manifest !== null,
+    readingOrderLength: manifest?.readingOrder?.length ?? 0,
+  }
+  if (getNetworkPath().isOnline) {
+    const report = await bookOpenFailed(book, format, 'tracks', 'no playable tracks')
+    openLog.error('generateTracks returned no playable tracks; bailing', details, report)
+  } else openLog.warn('generateTracks returned no playable tracks offline; bailing', details)
+  open.throwIfSuperseded()
+  await raisePlaybackIssue(open, book)
+  open.dispatch(playerQueued({ tracks: [] }))
+}
+
+async function findResumePoint(open: AudioOpenContext, book: EntryBook, tracks: PlayerTrack[]) {
+  const locator = book.position?.locator
+  const positions = await streamAwarePositions(open, book)
+  markStep('positions fetched')
+  const clip = locator && (await getClip(book, open.format, locator, positions))
+  markStep('clip resolved')
+  openLog.info('resolved clip from stored locator', { hasClip: Boolean(clip), clip })
+  const lengths = tracks.map(({ relativeUri, duration }) => ({ href: relativeUri, duration }))
+  return resolveResumeSeek({
+    seekToHref: open.seekToHref,
+    completed: book.status?.name === 'Completed',
+    clip,
+    approxResume: locator && resolveAudioStartFromLocator(locator, lengths),
+    tracks,
+  })
+}
+
+async function loadPlayer(open: AudioOpenContext, book: EntryBook, tracks: PlayerTrack[]) {
+  const [resume, audio] = await Promise.all([
+    findResumePoint(open, book, tracks),
+    readEffectiveAudio(open.getState(), open.bookUuid),
+    registerAndroidStreamAuth(tracks),
+  ])
+  openLog.info('playback prefs resolved', {
+    playerSpeed: audio.speed,
+    skipForward: audio.skipForwardSeconds,
+    skipBackward: audio.skipBackwardSeconds,
+  })
+  open.throwIfSuperseded()
+  await Storyteller.setVoiceBoost(audio.voiceBoost)
+  openLog.info('Storyteller.loadTracks begin', { trackCount: tracks.length })
+  await Storyteller.loadTracks(tracks)
+  openLog.info('Storyteller.loadTracks complete')
+  open.throwIfSuperseded()
+  await Storyteller.setRate(audio.speed)
+  await Storyteller.setSkipIntervals(skipIntervalsOf(audio))
+  if (!resume) return
+  open.throwIfSuperseded()
+  openLog.info('Storyteller.seekTo resume', { ...resume, relativeUri: resume.relativeUri.slice(0, 60) })
+  await Storyteller.seekTo(resume.relativeUri, resume.position, true)
+}
+
+async function logPlayerHealth() {
+  try {
+    const { position, currentTrack, isPlaying } = await getPlaybackSnapshot()
+    openLog.warn('DELAYED HEALTH CHECK (2s)', {
+      position,
+      trackUri: currentTrack?.uri.slice(0, 80) ?? 'NULL',
+      trackRelativeUri: currentTrack?.relativeUri ?? 'NULL',
+      isPlaying,
+      nativeDebug: await Storyteller.getPlayerDebugInfo(),
+    })
+  } catch (error) {
+    openLog.error('DELAYED HEALTH CHECK FAILED', error)
+  }
+}
+
+/** Replaces what the player holds by this book's tracks, at the place where listening resumes. */
+export async function loadFresh(
+  open: AudioOpenContext,
+  stream: OpenedStream | null,
+  playerHasTrack: boolean,
+): Promise<void> {
+  const { bookUuid, format, dispatch } = open
+  if (playerHasTrack) await emptyPlayer(open)
+  else openLog.info('no active track; skipping pause/unload', { bookUuid, format })
+
+  let book: EntryBook | null = await readBook(dispatch, bookUuid, { refetch: true })
+  open.throwIfSuperseded()
+  if (!book) {
+    openLog.warn('getBook returned null; keep existing queue', {
+      bookUuid,
+      format,
+      fallbackTrackCount: open.previous.tracks.length,
+    })
+    dispatch(playerQueued({ tracks: open.previous.tracks }))
+    return
+  }
+  if (stream) {
+    if (stream.updated) invalidateBook(dispatch, bookUuid)
+    // only now are the tracks known onto which a linked copy's place can be projected
+    const seeded = await seedFromLinkedCopy(open, withAudioManifest(book, format, stream.manifest))
+    book = withAudioManifest(seeded ?? book, format, stream.manifest)
+  }
+  if (format === 'readaloud') book = await prepareReadaloud(open, book, stream !== null)
+  else dispatch(publicationReady())
+  book = await withRepairedManifest(open, book)
+
+  markStep('ready to generate tracks')
+  const tracks = await generateTracks(book, format, stream)
+  markStep('tracks generated')
+  openLog.info('generated tracks', { trackCount: tracks.length })
+  if (!tracks[0]) return endWithoutTracks(open, book)
+  if (format === 'audiobook' && !book.position) await writeOriginPosition(open, tracks[0])
+
+  await loadPlayer(open, book, tracks)
+  const { currentTrack: track, position } = await getPlaybackSnapshot()
+  open.throwIfSuperseded()
+  openLog.warn('queue complete native snapshot', {
+    nativeTrackRelativeUri: track?.relativeUri ?? 'NULL',
+    nativePositionAfterQueue: position,
+  })
+  if (track)
+    dispatch(audioTrackChanged({ track, position: position || 0, index: indexOfTrack(tracks, track) }))
+  dispatch(playerQueued({ tracks }))
+  if (open.autoPlay) {
+    openLog.info('auto-playing (fresh load)')
+    await Storyteller.play(false)
+  }
+
+  void notifySource(book, dispatch).catch(noop)
+  perfSince('open', 'bookOpen listener: done')
+  markStep('queued')
+  openLog.warn('done', { bookUuid, format, queuedTrackCount: tracks.length })
+  setTimeout(() => void logPlayerHealth(), 2000)
+}
+
+async function notifySource(book: EntryBook, dispatch: AppDispatch) {
+  const provider = await loadProvider((await findServer(book))?.provider)
+  await provider?.afterAudioOpen?.(book, dispatch)
+}

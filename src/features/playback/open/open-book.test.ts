@@ -1,0 +1,150 @@
+import { afterEach, beforeAll, expect, test } from 'vitest'
+import { getLocalBookExtractedUrl } from '#app/core/files/storage-layout.ts'
+import { getPlaybackSnapshot, Storyteller } from '#app/core/native/storyteller.ts'
+import { updateBookPreference } from '#app/database/book-preferences.ts'
+import { getBook } from '#app/database/entries/entry-books.ts'
+import {
+  audioPositionChanged,
+  bookOpened,
+  OPEN_FAILED_MISSING_DOWNLOAD,
+  sleepTimerChapterSet,
+  sleepTimerSet,
+  sleepTimerUntilSet,
+} from '#app/features/playback/bookshelf-slice.ts'
+import { playbackClock } from '#app/features/playback/playback-clock.ts'
+import { getBookPosition } from '#app/features/playback/selectors.ts'
+import { emitNativeEvent } from '#app/platform/bridge/native-events.ts'
+import { files } from '#app/platform/storage/files.ts'
+import { store } from '#app/startup/store.ts'
+import { openLibrary } from '../../../../test/library.ts'
+import { addBooks, addServer } from '../../../../test/small-library.ts'
+import { storeAudioManifest } from './queries.ts'
+
+const { dispatch } = store
+const bookshelf = () => store.getState().bookshelf
+const readingOrder = ['one.mp3', 'two b.mp3'].map((href) => ({
+  href,
+  type: 'audio/mpeg; codecs=mp3',
+  duration: 600,
+}))
+const toc = ['one.mp3#t=0', 'one.mp3#t=300', 'two b.mp3#t=0'].map((href) => ({ href }))
+
+async function addAudiobook(uuid: string, onDisk = readingOrder) {
+  await addBooks({ [uuid]: { audiobook: 'DOWNLOADED' } })
+  await storeAudioManifest(uuid, 'audiobook', { readingOrder, toc })
+  const folder = getLocalBookExtractedUrl(uuid, 'audiobook')
+  await files.makeDirectoryAsync(folder, { intermediates: true })
+  for (const { href } of onDisk) await files.writeText(folder + encodeURI(href), 'sound')
+}
+const request = (bookUuid: string, more = {}) =>
+  dispatch(bookOpened({ bookUuid, format: 'audiobook', surface: 'listen', autoPlay: false, ...more }))
+async function open(bookUuid: string, more = {}) {
+  request(bookUuid, more)
+  await expect.poll(() => bookshelf().isPublicationReady && bookshelf().tracks[0]?.bookUuid).toBe(bookUuid)
+}
+async function place() {
+  const { currentTrack, position } = await getPlaybackSnapshot()
+  return [currentTrack?.bookUuid, currentTrack?.relativeUri, Math.round(position)]
+}
+
+beforeAll(async () => {
+  await openLibrary()
+  for (const uuid of ['a', 'b', 'c']) await addAudiobook(uuid)
+})
+afterEach(() => Storyteller.pause())
+
+test('a book starts at its beginning with its own speed, and is resumed after another', async () => {
+  await updateBookPreference('a', 'audio', { speed: 1.5 })
+  await open('a')
+  expect(bookshelf().tracks).toMatchObject([
+    {
+      mimeType: 'audio/mpeg',
+      chapters: [
+        { title: 'Chapter 1', endTime: 300 },
+        { startTime: 300, endTime: 600 },
+      ],
+    },
+    { relativeUri: 'two b.mp3', uri: expect.stringMatching(/two%20b\.mp3$/) },
+  ])
+  expect((await getPlaybackSnapshot()).rate).toBe(1.5)
+  await Storyteller.seekTo('two b.mp3', 42)
+
+  await open('b')
+  expect([await place(), (await getPlaybackSnapshot()).rate]).toEqual([['b', 'one.mp3', 0], 1])
+  await open('a')
+  expect(await place()).toEqual(['a', 'two b.mp3', 42])
+  expect(getBookPosition(store.getState())).toBeCloseTo(642)
+})
+
+test('opening the book that plays keeps it playing, and goes to a chapter that was asked for', async () => {
+  await open('a', { autoPlay: true })
+  await expect.poll(() => bookshelf().isPlaying).toBe(true)
+  const { tracks } = bookshelf()
+  await open('a', { seekToHref: 'one.mp3#t=300' })
+  await expect.poll(place).toEqual(['a', 'one.mp3', 300])
+  expect(bookshelf().tracks).toBe(tracks)
+  expect(bookshelf().isPlaying).toBe(true)
+})
+
+test('of opens in quick succession the last one gets the player, and retires the sleep timer', async () => {
+  await open('a')
+  dispatch(sleepTimerSet({ durationMs: 60_000 }))
+  request('b', { autoPlay: true })
+  await open('c')
+  expect(await getPlaybackSnapshot()).toMatchObject({ isPlaying: false, currentTrack: { bookUuid: 'c' } })
+  expect(bookshelf()).toMatchObject({ sleepTimer: null, publicationOpenError: null })
+})
+
+test('a download with a missing file is reset, and what was loaded keeps its controls', async () => {
+  await open('a')
+  await addAudiobook('gone', readingOrder.slice(0, 1))
+  request('gone')
+  await expect.poll(() => bookshelf().playbackIssue?.message).toBe('Downloaded file missing. Download again.')
+  expect((await getBook('gone'))?.audiobook?.downloadStatus).not.toBe('DOWNLOADED')
+  await expect.poll(() => bookshelf().currentTrack?.bookUuid).toBe('a')
+})
+
+test("a server's book that can't be streamed says so", async () => {
+  await addServer('catalog', 'opds_manual')
+  await addBooks({ remote: { on: 'catalog', audiobook: 'NONE' } })
+  request('remote')
+  await expect
+    .poll(() => bookshelf().playbackIssue)
+    .toMatchObject({ bookUuid: 'remote', message: 'Not downloaded yet. Download to listen.' })
+  expect(bookshelf().publicationOpenError).toBe(OPEN_FAILED_MISSING_DOWNLOAD)
+})
+
+test.each([
+  ['time', () => sleepTimerSet({ durationMs: 100 }), 10],
+  ['until', () => sleepTimerUntilSet({ expiresAt: Date.now() + 100 }), 10],
+  ['chapter', () => sleepTimerChapterSet({ chaptersRemaining: 1 }), 299.5],
+])('a sleep timer of kind %s pauses the player', async (_, arm, from) => {
+  await open('b')
+  await Storyteller.seekTo('one.mp3', from)
+  await Storyteller.play()
+  await expect.poll(() => bookshelf().isPlaying).toBe(true)
+  dispatch(arm())
+  await expect.poll(bookshelf, { timeout: 5000 }).toMatchObject({ isPlaying: false, sleepTimer: null })
+})
+
+test('position reports move the clock and leave the store alone', async () => {
+  await open('b')
+  const before = bookshelf()
+  dispatch(audioPositionChanged({ position: 77 }))
+  expect(playbackClock.getPosition()).toBe(77)
+  expect(bookshelf()).toBe(before)
+})
+
+test("the system's timer commands extend a timer and turn it into chapters", async () => {
+  await open('c')
+  await Storyteller.seekTo('one.mp3', 200)
+  const command = (action: string, value?: number) => {
+    emitNativeEvent('sleepTimerCommand', { action, value })
+    return bookshelf().sleepTimer
+  }
+  expect(command('extend5')).toBeNull()
+  expect(command('setMinutes', 0.2)).toMatchObject({ remainingMs: 60_000 })
+  expect(command('addChapter')).toMatchObject({ chaptersRemaining: 2 })
+  expect(command('extend5')).toMatchObject({ remainingMs: expect.closeTo(700_000) })
+  expect(command('cancel')).toBeNull()
+})

@@ -1,0 +1,219 @@
+import { once } from 'es-toolkit/function'
+import {
+  getPlaybackSnapshot,
+  isPublicationOpen,
+  PublicationOpenTimeoutError,
+} from '#app/core/native/storyteller.ts'
+import { canStreamNow, isNetworkReachable } from '#app/core/network-policy.ts'
+import { perfMark } from '#app/core/performance/marks.ts'
+import { defaultPreferences } from '#app/core/preferences/default-preferences.ts'
+import { markReported } from '#app/core/reporting/report-helpers.ts'
+import type { EntryBook } from '#app/database/entries/entry-books.ts'
+import { getPreferences } from '#app/database/preferences.ts'
+import { providerStreams, streamSourceFor } from '#app/database/servers/provider-facts.ts'
+import { getEbookDownloadSnapshot } from '#app/database/storage/download-rows.ts'
+import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
+import {
+  bookOpened,
+  OPEN_FAILED_MISSING_DOWNLOAD,
+  publicationOpenFailed,
+  publicationReady,
+} from '#app/features/playback/bookshelf-slice.ts'
+import { readBook } from '#app/features/playback/cached-reads.ts'
+import { reconcileSnapshot } from '#app/features/playback/listeners/catch-up.ts'
+import { getPublicationOpenError } from '#app/features/playback/selectors.ts'
+import { showAlert } from '#app/platform/display/dialogs.ts'
+import { loadProvider, type OpenedStream, type StreamOpening } from '#app/services/providers.ts'
+import { startAppListening } from '#app/store/listening.ts'
+import { EBOOK_BLOCKED_FALLBACK, fetchEbookForOpen } from './ebook-fetch.ts'
+import {
+  abandonOpenForMissingDownload,
+  bookOpenFailed,
+  condemnMissingDownload,
+  type MissingCause,
+  raisePlaybackIssue,
+} from './failures.ts'
+import { loadFresh } from './fresh-load.ts'
+import { type LazyStream, openStream } from './manifests.ts'
+import {
+  type AudioOpenContext,
+  ensurePublicationOpen,
+  findServer,
+  isDownloaded,
+  type OpenContext,
+  openLog,
+} from './open-context.ts'
+import { decideSession, reuseSession } from './session-reuse.ts'
+import { seedFromLinkedCopy, writeFirstTextPosition } from './start-place.ts'
+
+async function startEbookDownload({ dispatch, bookUuid }: OpenContext) {
+  const request = { bookUuid, format: 'ebook', forOpen: true } as const
+  const { error } = await dispatch(bookDownloadEndpoints.endpoints.downloadBook.initiate(request))
+  if (!error) return { error: null }
+  return { error: 'error' in error && typeof error.error === 'string' ? error.error : EBOOK_BLOCKED_FALLBACK }
+}
+
+async function openEbook(open: OpenContext, found: EntryBook) {
+  const { bookUuid, dispatch } = open
+  let book = found
+  if (!isDownloaded(book, 'ebook') || (await condemnMissingDownload(book, 'ebook', dispatch))) {
+    open.throwIfSuperseded()
+    const fetched = await fetchEbookForOpen({
+      isReachable: isNetworkReachable,
+      readState: () => getEbookDownloadSnapshot(bookUuid),
+      startDownload: () => startEbookDownload(open),
+      delay: open.delay,
+      now: Date.now,
+    })
+    open.throwIfSuperseded()
+    openLog.info('[ebook-fast] fetch for open', { bookUuid, outcome: fetched.kind })
+    if (fetched.kind !== 'ready')
+      return abandonOpenForMissingDownload(open, 'never-downloaded', {
+        message: fetched.message,
+        cause: `fetch-${fetched.kind}`,
+      })
+    book = (await readBook(dispatch, bookUuid, { refetch: true })) ?? book
+  }
+  const step = isPublicationOpen(bookUuid)
+    ? 'publication already open; skipping openPublication'
+    : 'opening publication'
+  openLog.info(`[ebook-fast] ${step}`, { bookUuid })
+  await ensurePublicationOpen(bookUuid, 'ebook')
+  open.throwIfSuperseded()
+  dispatch(publicationReady())
+  if (book.position) return
+  openLog.info('[ebook-fast] no text position; creating first-position locator', { bookUuid })
+  await writeFirstTextPosition(open, book)
+}
+
+/** Applies the cellular policy, asking the user where it says so. */
+async function mayStream({ bookUuid, format }: OpenContext): Promise<boolean> {
+  const { network } = await getPreferences().catch(() => defaultPreferences)
+  const { allowed, needsAsk } = canStreamNow(network)
+  if (allowed) return true
+  if (!needsAsk) {
+    openLog.warn('blocked streaming by cellular policy', { bookUuid, format })
+    void showAlert(
+      'Streaming over cellular is off',
+      'Connect to Wi-Fi, download the book, or allow cellular streaming in Settings → Sync & Network.',
+    )
+    return false
+  }
+  const answer = await showAlert(
+    'Stream over cellular?',
+    "This book isn't downloaded. Stream it now using cellular data?",
+    [{ text: 'Cancel', style: 'cancel' }, { text: 'Stream' }],
+  )
+  if (answer !== 'Stream') openLog.info('user declined cellular streaming', { bookUuid, format })
+  return answer === 'Stream'
+}
+
+function abandonStream(
+  open: OpenContext,
+  opening: Exclude<StreamOpening, OpenedStream>,
+  cause: MissingCause,
+) {
+  if (opening.status !== 'unreachable')
+    return abandonOpenForMissingDownload(open, cause, opening.status === 'failed' ? opening : undefined)
+  openLog.warn('Storyteller stream manifest failed', { bookUuid: open.bookUuid, message: opening.message })
+  open.dispatch(publicationOpenFailed({ reason: OPEN_FAILED_MISSING_DOWNLOAD }))
+  void showAlert(
+    "Couldn't reach the server",
+    'Check the connection and try again, or download the book to listen offline.',
+  )
+}
+
+async function openAudio(open: AudioOpenContext, found: EntryBook, seeded: boolean) {
+  const { bookUuid, format, dispatch } = open
+  const filesMissing = await condemnMissingDownload(found, format, dispatch)
+  const book = (filesMissing && (await readBook(dispatch, bookUuid, { refetch: true }))) || found
+  const cause = filesMissing ? 'missing-file' : 'never-downloaded'
+  open.throwIfSuperseded()
+
+  let stream: LazyStream | null = null
+  let streamingHost: string | null = null
+  if (filesMissing || !isDownloaded(book, format)) {
+    const server = await findServer(book)
+    if (!server || !providerStreams(server.provider, format)) {
+      openLog.warn('blocked opening un-downloaded book; provider has no streaming support', {
+        bookUuid,
+        format,
+        provider: server?.provider ?? null,
+      })
+      return abandonOpenForMissingDownload(open, cause)
+    }
+    if (!(await mayStream(open))) return
+    stream = once(() => openStream({ server, book, format }, dispatch))
+    if (streamSourceFor(server.provider)?.rehostsToCurrentHost) streamingHost = server.baseUrl
+  }
+
+  const { reuse, hydrateTracks, nativeTrack } = await decideSession(open, { streamingHost, seeded })
+  open.throwIfSuperseded()
+  if (reuse && nativeTrack) return reuseSession(open, book, stream, { hydrateTracks, nativeTrack })
+
+  const opening = (await stream?.()) ?? null
+  open.throwIfSuperseded()
+  if (opening && opening.status !== 'ready') return abandonStream(open, opening, cause)
+  await loadFresh(open, opening, nativeTrack !== null)
+}
+
+async function openBook(open: OpenContext) {
+  const { bookUuid, format, dispatch } = open
+  await storeRecordedPositions(dispatch, 'open')
+  const found = await readBook(dispatch, bookUuid)
+  open.throwIfSuperseded()
+  if (!found) return openLog.warn('requested book missing', { bookUuid, format })
+  const seeded = await seedFromLinkedCopy(open, found)
+  if (format === 'ebook') return openEbook(open, seeded ?? found)
+  await openAudio({ ...open, format }, seeded ?? found, seeded !== null)
+
+  // the open cleared the store's audio, but never got to the player: give what still plays its controls back
+  open.throwIfSuperseded()
+  if (getPublicationOpenError(open.getState()) !== OPEN_FAILED_MISSING_DOWNLOAD) return
+  const snapshot = await getPlaybackSnapshot()
+  open.throwIfSuperseded()
+  if (snapshot.currentTrack) reconcileSnapshot(dispatch, snapshot, 'open_abandoned')
+}
+
+async function reportFailedOpen(open: OpenContext, error: unknown) {
+  const { bookUuid, format, dispatch } = open
+  const message = (error instanceof Error && error.message) || 'unknown'
+  dispatch(
+    publicationOpenFailed({ reason: error instanceof PublicationOpenTimeoutError ? 'timeout' : message }),
+  )
+  const book = await readBook(dispatch, bookUuid)
+  openLog.error('LISTENER CRASHED', await bookOpenFailed(book, format, 'uncaught', error))
+  markReported(error)
+  const server = await findServer(book)
+  if (server) (await loadProvider(server.provider))?.afterOpenFailure?.(error, server, dispatch)
+  if (book) await raisePlaybackIssue(open, book)
+}
+
+export function startBookOpenListeners(): void {
+  startAppListening({
+    actionCreator: bookOpened,
+    async effect({ payload: request, type: actionType }, listener) {
+      listener.cancelActiveListeners()
+      perfMark('bookOpen')
+      const { bookUuid, format, surface } = request
+      openLog.warn('action received', { bookUuid, format, surface, actionType })
+      const open: OpenContext = {
+        ...request,
+        dispatch: listener.dispatch,
+        getState: () => listener.getState(),
+        previous: listener.getOriginalState().bookshelf,
+        throwIfSuperseded: () => listener.throwIfCancelled(),
+        delay: (ms) => listener.delay(ms),
+      }
+      try {
+        await openBook(open)
+      } catch (error) {
+        // whatever fails in a superseded open must not mark the newer one as failed
+        if (listener.signal.aborted)
+          return openLog.debug('listener superseded (cancelled)', { bookUuid, format })
+        await reportFailedOpen(open, error)
+        throw error
+      }
+    },
+  })
+}

@@ -1,0 +1,191 @@
+import { noop } from 'es-toolkit/function'
+import { resolveVoduroLocatorForClip } from '#app/core/native/clips.ts'
+import { getPlaybackSnapshot, Storyteller } from '#app/core/native/storyteller.ts'
+import type { EntryBook } from '#app/database/entries/entry-books.ts'
+import type { BookFormat } from '#app/database/schema.ts'
+import {
+  audioTrackChanged,
+  playerQueued,
+  playerSessionRecovered,
+  publicationReady,
+} from '#app/features/playback/bookshelf-slice.ts'
+import { readEffectiveAudio, skipIntervalsOf } from '#app/features/playback/cached-reads.ts'
+import type { MediaSurfaceKind } from '#app/features/playback/open-request.ts'
+import { getBookPosition } from '#app/database/positions/positions.ts'
+import { indexOfTrack, isAudioFormat, summarizeTrack } from '#app/features/playback/track-records.ts'
+import { resolveResumeSeek } from '#app/features/positions/start-places.ts'
+import { voduroDiag } from '#app/features/reader/diagnostics.ts'
+import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
+import { rehostPlexUrl } from '#app/lib/rehost-plex-url.ts'
+import { playerClipChanged, playPressed } from '#app/store/actions.ts'
+import { bookOpenFailed } from './failures.ts'
+import type { LazyStream } from './manifests.ts'
+import { type AudioOpenContext, ensurePublicationOpen, openLog } from './open-context.ts'
+import { seedVoduroFromDurablePosition } from './start-place.ts'
+import { registerAndroidStreamAuth } from './stream-auth.ts'
+import { generateTracks } from './tracks.ts'
+
+export const trackMatchesRequest = (
+  track: PlayerTrack | null | undefined,
+  bookUuid: string,
+  format: BookFormat,
+): boolean => track?.bookUuid === bookUuid && isAudioFormat(track.format) && track.format === format
+
+/** False for a stream address that still names a host the server has left. */
+export const onCurrentStreamingHost = (
+  uri: string | null | undefined,
+  host: string | null | undefined,
+): boolean => !uri || !host || (rehostPlexUrl(uri, host) ?? uri) === uri
+
+export function decideSessionReuse(facts: {
+  activeNativeTrackMatchesRequest: boolean
+  nativePlayerHealthy: boolean
+  surface: MediaSurfaceKind
+  previousTracksMatchRequest: boolean
+}) {
+  const reuse =
+    facts.activeNativeTrackMatchesRequest && (facts.nativePlayerHealthy || facts.surface === 'read')
+  return { reuse, hydrateTracks: reuse && !facts.previousTracksMatchRequest }
+}
+
+async function isPlayerHealthy(open: AudioOpenContext): Promise<boolean> {
+  for (let attempt = 1; Number.isNaN(await Storyteller.getPosition()); attempt++) {
+    if (attempt === 5) {
+      openLog.warn('native player unhealthy (position=NaN after retries)')
+      return false
+    }
+    await open.delay(100)
+  }
+  return true
+}
+
+/** Whether the player already holds this book's audio, in a state worth keeping. */
+export async function decideSession(
+  open: AudioOpenContext,
+  { streamingHost, seeded }: { streamingHost: string | null; seeded: boolean },
+) {
+  const { bookUuid, format, surface, previous } = open
+  const nativeTrack = await Storyteller.getCurrentTrack()
+  const activeNativeTrack = nativeTrack && summarizeTrack(nativeTrack)
+  openLog.info('native currentTrack', { activeNativeTrack })
+  const matches =
+    trackMatchesRequest(nativeTrack, bookUuid, format) &&
+    onCurrentStreamingHost(nativeTrack?.uri, streamingHost)
+  const facts = {
+    activeNativeTrackMatchesRequest: matches,
+    nativePlayerHealthy: matches && (await isPlayerHealthy(open)),
+    previousTracksMatchRequest:
+      previous.tracks.length > 0 &&
+      previous.tracks.every((track) => trackMatchesRequest(track, bookUuid, format)),
+    surface,
+  }
+  const decision = decideSessionReuse(facts)
+  const caughtUp = decision.reuse && seeded && surface === 'listen'
+  if (caughtUp)
+    openLog.info('caught up from a linked copy; loading fresh instead of reusing the paused session', {
+      bookUuid,
+      format,
+    })
+  const reuse = decision.reuse && !caughtUp
+  const isSameRequestedSession =
+    previous.currentlyPlayingBookUuid === bookUuid && previous.currentlyPlayingFormat === format
+  const details = { shouldReuseCurrentSession: reuse, ...facts, isSameRequestedSession, activeNativeTrack }
+  openLog.warn('reuse decision', details)
+  if (isSameRequestedSession && !reuse)
+    openLog.warn('session mismatch detected; reloading authoritative tracks', details)
+  if (!isSameRequestedSession && reuse)
+    openLog.warn("the store's and the player's sessions drifted apart; trusting the player", details)
+  return { reuse, hydrateTracks: decision.hydrateTracks, nativeTrack }
+}
+
+/** Starts the reader at the sentence being spoken, or at the stored place while nothing plays. */
+async function preSeedReader(open: AudioOpenContext) {
+  const { bookUuid, dispatch } = open
+  const clip = (await Storyteller.getIsPlaying()) ? await Storyteller.getCurrentClip() : null
+  if (!clip) {
+    await seedVoduroFromDurablePosition(open, await getBookPosition(bookUuid))
+    return
+  }
+  const locator = await resolveVoduroLocatorForClip(bookUuid, clip)
+  voduroDiag('readaloud.preSeed', {
+    positionable: locator !== null,
+    fragment: locator?.locations?.fragments?.[0] ?? null,
+    href: locator?.href ?? clip.locator?.href ?? null,
+    clipTextResource: clip.textResource,
+    clipFragmentId: clip.fragmentId,
+    clipRelativeUrl: clip.relativeUrl,
+  })
+  dispatch(playerClipChanged({ clip: locator ? { ...clip, locator } : clip }))
+}
+
+async function prepareReader(open: AudioOpenContext, book: EntryBook, stream: LazyStream | null) {
+  const { bookUuid, format, surface } = open
+  if (stream) {
+    if ((await stream()).status !== 'ready')
+      openLog.warn('reuse path: BookOrbit stream not open', { bookUuid })
+  } else
+    await ensurePublicationOpen(bookUuid, format).catch(async (error: unknown) => {
+      const report = await bookOpenFailed(book, format, 'reuse-open-publication', error)
+      openLog.error('reuse path: openPublication failed', { bookUuid, surface }, report)
+    })
+  open.throwIfSuperseded()
+  await preSeedReader(open).catch(noop)
+}
+
+async function rebuildQueue(
+  { bookUuid, format }: AudioOpenContext,
+  book: EntryBook,
+  stream: LazyStream | null,
+) {
+  const opening = await stream?.()
+  if (opening && opening.status !== 'ready') return []
+  const tracks = await generateTracks(book, format, opening)
+  openLog.info('hydrated tracks for reuse', { bookUuid, format, trackCount: tracks.length })
+  return tracks
+}
+
+/** Opens the book on the audio that the player holds, without interrupting it. */
+export async function reuseSession(
+  open: AudioOpenContext,
+  book: EntryBook,
+  stream: LazyStream | null,
+  { hydrateTracks, nativeTrack }: { hydrateTracks: boolean; nativeTrack: PlayerTrack },
+): Promise<void> {
+  const { bookUuid, format, surface, seekToHref, dispatch } = open
+  if (format === 'readaloud') await prepareReader(open, book, stream)
+  open.throwIfSuperseded()
+  voduroDiag('publicationReady', { branch: 'readaloud-reuse', surface })
+  dispatch(publicationReady())
+
+  const known = hydrateTracks ? await rebuildQueue(open, book, stream) : open.previous.tracks
+  if (!known.length)
+    openLog.warn('hydrated queue empty; falling back to active native track', { bookUuid, format })
+  const tracks = known.length ? known : [nativeTrack]
+  // a session restored from the last run has no credentials yet
+  await registerAndroidStreamAuth(tracks)
+  const snapshot = await getPlaybackSnapshot()
+  open.throwIfSuperseded()
+  const track = snapshot.currentTrack ?? nativeTrack
+  dispatch(playerSessionRecovered({ bookUuid, format, track, position: snapshot.position }))
+  openLog.info('reusing active session', {
+    bookUuid,
+    format,
+    trackCount: tracks.length,
+    hydratedTracks: hydrateTracks,
+  })
+  dispatch(playerQueued({ tracks }))
+  if (hydrateTracks)
+    dispatch(audioTrackChanged({ track, position: snapshot.position, index: indexOfTrack(tracks, track) }))
+
+  try {
+    await Storyteller.setSkipIntervals(skipIntervalsOf(await readEffectiveAudio(open.getState(), bookUuid)))
+  } catch (error) {
+    openLog.warn('reuse skip-interval re-assert failed', { error })
+  }
+  open.throwIfSuperseded()
+  const seek = seekToHref && resolveResumeSeek({ seekToHref, completed: false, tracks })
+  if (seek) await Storyteller.seekTo(seek.relativeUri, seek.position, true)
+  if (!open.autoPlay) return
+  openLog.info('auto-playing (reuse path)')
+  dispatch(playPressed({ automaticRewind: false }))
+}

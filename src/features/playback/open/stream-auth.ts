@@ -1,0 +1,32 @@
+import { uniqBy } from 'es-toolkit/array'
+import { logger } from '#app/core/logging/logger.ts'
+import { Storyteller } from '#app/core/native/storyteller.ts'
+import { getServer } from '#app/database/servers/servers.ts'
+import { accessTokenOf } from '#app/features/sources/server-credentials.ts'
+import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
+
+/** "https://host:port/" of a web address, else null. */
+export function streamOrigin(uri: string): string | null {
+  const origin = /^https?:\/\/[^/?#]*/i.exec(uri)?.[0]
+  return origin ? `${origin}/` : null
+}
+
+export function streamAuthTargets(tracks: readonly PlayerTrack[]): { origin: string; serverUuid: string }[] {
+  const targets = tracks.flatMap(({ uri, streamAuth }) => {
+    const origin = streamOrigin(uri)
+    return origin && streamAuth?.kind === 'cookie' ? [{ origin, serverUuid: streamAuth.serverUuid }] : []
+  })
+  return uniqBy(targets, ({ origin }) => origin)
+}
+
+/** Gives the player each server's token for its streams. Every platform here needs it. Never rejects. */
+export async function registerAndroidStreamAuth(tracks: readonly PlayerTrack[]): Promise<void> {
+  for (const { origin, serverUuid } of streamAuthTargets(tracks))
+    try {
+      const token = await accessTokenOf(await getServer(serverUuid))
+      await Storyteller.setStreamAuth(origin, token ? { Authorization: `Bearer ${token}` } : null)
+      if (!token) logger.warn(`[streamAuth] no token for server ${serverUuid}`)
+    } catch (error) {
+      logger.warn('[streamAuth] could not register stream auth', error)
+    }
+}

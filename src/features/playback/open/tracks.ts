@@ -1,0 +1,88 @@
+import { getLocalBookFileUrl } from '#app/core/files/storage-layout.ts'
+import type { EntryBook } from '#app/database/entries/entry-books.ts'
+import { streamSourceFor } from '#app/database/servers/provider-facts.ts'
+import type { AudioFormat } from '#app/features/playback/track-records.ts'
+import { downloadedEpisodeUri } from '#app/features/podcasts/episode-files.ts'
+import { getPodcastEpisodes } from '#app/features/podcasts/episode-queries.ts'
+import { episodeForHref } from '#app/features/podcasts/episode-rules.ts'
+import type { AudioContentsEntry, AudioTrack } from '#app/lib/publication/manifests.ts'
+import type { PlayerTrack, TrackChapter } from '#app/lib/publication/player-track.ts'
+import { parseTimeFragment } from '#app/lib/publication/time-fragments.ts'
+import type { OpenedStream } from '#app/services/providers.ts'
+import { resolveArtwork } from './artwork.ts'
+import { findServer, openLog, storedAudioManifest } from './open-context.ts'
+
+/** The entries of the table of contents that lie in this track. */
+export function buildChaptersForTrack(
+  toc: readonly AudioContentsEntry[] | null | undefined,
+  trackHref: string,
+  duration: number,
+  singleTrack: boolean,
+): TrackChapter[] | undefined {
+  const own = (toc ?? []).filter(
+    ({ href }) => href && (singleTrack || ['', trackHref].includes(href.split('#')[0]!)),
+  )
+  if (!own.length) return undefined
+  const starts = own.map(({ href }) => parseTimeFragment(href))
+  return own.map(({ title }, index) => ({
+    title: title ?? `Chapter ${index + 1}`,
+    startTime: starts[index]!,
+    endTime: starts[index + 1] ?? duration,
+  }))
+}
+
+const joinNames = (people: readonly { name: string }[]) => people.map(({ name }) => name).join(', ') || null
+
+/** Returns the function that gives the address the player opens for a reading-order href. */
+async function trackAddresses(book: EntryBook, format: AudioFormat, stream: OpenedStream | null) {
+  if (format === 'audiobook' && book.podcast) {
+    const episodes = await getPodcastEpisodes(book.uuid)
+    return (href: string) => downloadedEpisodeUri(book.uuid, episodeForHref(episodes, href)) ?? href
+  }
+  return (href: string) =>
+    stream ? (stream.trackUri?.(href) ?? href) : encodeURI(getLocalBookFileUrl(book.uuid, format, href))
+}
+
+/** The tracks of a downloaded format, or of the given stream. */
+export async function generateTracks(
+  book: EntryBook,
+  format: AudioFormat,
+  stream: OpenedStream | null = null,
+): Promise<PlayerTrack[]> {
+  const server = await findServer(book)
+  const [coverUri, addressOf] = await Promise.all([
+    resolveArtwork(book, format, server),
+    trackAddresses(book, format, stream),
+  ])
+  const manifest = stream?.manifest ?? storedAudioManifest(book, format)
+  const items = manifest?.readingOrder?.filter(Boolean) ?? []
+  const signsIn = stream && server && streamSourceFor(server.provider)?.auth === 'cookie'
+
+  for (const item of items)
+    if (!item.href)
+      openLog.warn('generateTracks skipping readingOrder entry with missing href', {
+        bookUuid: book.uuid,
+        format,
+        entry: JSON.stringify(item).slice(0, 200),
+      })
+
+  const toTrack = ({ href, title, type, duration }: AudioTrack): PlayerTrack => {
+    const chapters = buildChaptersForTrack(manifest?.toc, href, duration ?? 0, items.length === 1)
+    return {
+      bookUuid: book.uuid,
+      format,
+      title: title ?? book.title,
+      bookTitle: book.title,
+      uri: addressOf(href),
+      duration: duration ?? 0,
+      author: joinNames(book.authors),
+      narrator: joinNames(book.narrators),
+      coverUri,
+      relativeUri: href,
+      mimeType: type?.split(/;\s*codecs=/)[0] || 'audio/mpeg',
+      ...(chapters && { chapters }),
+      ...(signsIn && { streamAuth: { kind: 'cookie', serverUuid: server.uuid } }),
+    }
+  }
+  return items.filter(({ href }) => href).map(toTrack)
+}

@@ -1,0 +1,141 @@
+import { useMemo } from 'react'
+import type { EntryBook } from '#app/database/entries/entry-books.ts'
+import type { BookFormat } from '#app/database/schema.ts'
+import {
+  buildChaptersFromToc,
+  resolveChaptersFromTracks,
+  type ResolvedChapters,
+} from '#app/features/playback/chapters.ts'
+import { getTracks } from '#app/features/playback/selectors.ts'
+import { formatTime } from '#app/features/playback/time-labels.ts'
+import { findEpubTocTitle } from '#app/lib/publication/audio-toc.ts'
+import type {
+  AudiobookManifest,
+  AudioContentsEntry,
+  AudioTrack,
+  PublicationManifest,
+} from '#app/lib/publication/manifests.ts'
+import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
+import { parseTimeFragment, stripTimeFragment } from '#app/lib/publication/time-fragments.ts'
+import { flattenToc } from '#app/lib/publication/toc.ts'
+import { useAppSelector } from '#app/store/hooks.ts'
+
+export type ListChapter = {
+  href: string
+  title: string
+  depth: number
+  index: number
+  durationLabel?: string
+}
+export type BookChapters = ResolvedChapters & {
+  listChapters: ListChapter[]
+  readingOrder: AudioTrack[] | undefined
+  hrefToReadingOrderIndex: Map<string, number> | undefined
+}
+type ChapterBook = Pick<EntryBook, 'audiobook' | 'readaloud'> | null | undefined
+
+/** How long a chapter lasts: until the next one starts in the same file, else until the file ends. */
+export function getChapterDurationLabel({
+  chapterStartSeconds,
+  nextHref,
+  href,
+  readingOrder,
+  hrefToReadingOrderIndex,
+}: {
+  chapterStartSeconds: number
+  href: string
+  nextHref?: string
+} & Pick<BookChapters, 'readingOrder' | 'hrefToReadingOrderIndex'>): string | undefined {
+  const file = stripTimeFragment(href)
+  const duration = readingOrder?.[hrefToReadingOrderIndex?.get(file) ?? -1]?.duration ?? 0
+  const nextStart = nextHref && stripTimeFragment(nextHref) === file ? parseTimeFragment(nextHref) : 0
+  const end = nextStart > chapterStartSeconds ? Math.min(nextStart, duration) : duration
+  const length = end - Math.max(0, chapterStartSeconds)
+  return length > 0 ? formatTime(length) : undefined
+}
+
+/** One entry for each track. A readaloud's tracks take the titles of its text's files, in order. */
+function tocOfTracks(
+  tracks: readonly PlayerTrack[],
+  text: PublicationManifest | null | undefined,
+): AudioContentsEntry[] {
+  return tracks.map(({ relativeUri, title }, index) => {
+    const file = text?.readingOrder?.[index]?.href
+    return { href: `${relativeUri}#t=0`, title: (file && findEpubTocTitle(text?.toc, file)) || title }
+  })
+}
+
+function buildBookChapters(
+  manifest: AudiobookManifest | null | undefined,
+  text: PublicationManifest | null | undefined,
+  tracks: readonly PlayerTrack[],
+): BookChapters {
+  // a stream's manifest is not always stored: its loaded tracks then stand for the reading order
+  const readingOrder =
+    manifest?.readingOrder ??
+    (tracks.length
+      ? tracks.map(({ relativeUri, mimeType, duration }) => ({ href: relativeUri, type: mimeType, duration }))
+      : undefined)
+  const hrefToReadingOrderIndex =
+    readingOrder && new Map(readingOrder.map(({ href }, index) => [href, index]))
+  const entries = flattenToc(manifest?.toc?.length ? manifest.toc : tocOfTracks(tracks, text))
+  const listChapters = entries.map(({ link: { href, title }, depth }, index): ListChapter => {
+    const durationLabel = getChapterDurationLabel({
+      chapterStartSeconds: parseTimeFragment(href),
+      href,
+      nextHref: entries[index + 1]?.link.href,
+      readingOrder,
+      hrefToReadingOrderIndex,
+    })
+    return { href, title: title || 'Untitled', depth, index, ...(durationLabel && { durationLabel }) }
+  })
+
+  const loaded = resolveChaptersFromTracks(tracks)
+  const stored = resolveChaptersFromTracks(
+    (readingOrder ?? []).map(({ duration = 0 }) => ({ title: '', duration })),
+  )
+  const fromToc = tracks.length === 1 ? buildChaptersFromToc(manifest?.toc, loaded.totalDurationSeconds) : []
+  return {
+    listChapters,
+    chapters: fromToc.length ? fromToc : loaded.chapters,
+    cumulativeTrackOffsets: (tracks.length ? loaded : stored).cumulativeTrackOffsets,
+    totalDurationSeconds: loaded.totalDurationSeconds || stored.totalDurationSeconds,
+    readingOrder,
+    hrefToReadingOrderIndex,
+  }
+}
+
+/** The chapters of a book's audio, from its manifest and the player's tracks. */
+export function useBookChapters(book: ChapterBook, format: BookFormat | null | undefined): BookChapters {
+  const tracks = useAppSelector(getTracks)
+  const isAudiobook = format === 'audiobook'
+  const manifest = isAudiobook ? book?.audiobook?.manifest : book?.readaloud?.audioManifest
+  const text = isAudiobook ? null : book?.readaloud?.epubManifest
+  return useMemo(() => buildBookChapters(manifest, text, tracks), [manifest, text, tracks])
+}
+
+/** A chapter counts as current this long before it starts, since seeks land a little early. */
+const leadSeconds = 3
+
+/** The last listed chapter that has started at that place, or -1. */
+export const findCurrentChapter = (
+  { listChapters, hrefToReadingOrderIndex }: Pick<BookChapters, 'listChapters' | 'hrefToReadingOrderIndex'>,
+  trackIndex: number,
+  position: number,
+): number =>
+  listChapters.findLastIndex(({ href }) => {
+    const track = hrefToReadingOrderIndex?.get(stripTimeFragment(href))
+    if (track === undefined || track > trackIndex) return false
+    return track < trackIndex || parseTimeFragment(href) <= position + leadSeconds
+  })
+
+/** The title of the entry being heard in that track, or of the track's first entry. */
+export function tocTitleAt(
+  listChapters: readonly ListChapter[],
+  trackHref: string | undefined,
+  position: number,
+) {
+  const file = trackHref?.split('#')[0]
+  const own = listChapters.filter(({ href }) => href.split('#')[0] === file)
+  return (own.findLast(({ href }) => parseTimeFragment(href) <= position) ?? own[0])?.title
+}

@@ -1,0 +1,52 @@
+import { useEffect, useState, useSyncExternalStore } from 'react'
+import { deferUntilSettled } from '#app/core/idle.ts'
+import { type AirplayModule, loadAirplayModule } from '#app/platform/airplay.ts'
+import { Button } from '#app/ui/button.tsx'
+import { useHapticsSetting } from '#app/ui/haptics.ts'
+import { Icon } from '#app/ui/icon.tsx'
+import { cn } from '#app/ui/variants.ts'
+import { glassPress } from './listen-tabs.tsx'
+
+/** Undefined until loading was tried; null where the platform has no AirPlay. */
+let cached: AirplayModule | null | undefined
+
+function loadAirplay(): AirplayModule | null {
+  if (cached !== undefined) return cached
+  try {
+    cached = loadAirplayModule()
+  } catch {
+    cached = null
+  }
+  return cached
+}
+
+function AirPlayRouteButton({ api }: { api: AirplayModule }) {
+  const { subscribe, isConnected, hasDestination, showRoutePicker } = api
+  const { selectionAsync } = useHapticsSetting()
+  const connected = useSyncExternalStore(subscribe, isConnected)
+  if (!useSyncExternalStore(subscribe, hasDestination)) return null
+  return (
+    <Button
+      variant="ghost"
+      size="icon"
+      className={cn('rounded-full', glassPress)}
+      accessibilityLabel={connected ? 'AirPlay connected' : 'AirPlay'}
+      onPress={() => {
+        void selectionAsync()
+        showRoutePicker({ prioritizesVideoDevices: false })
+      }}
+    >
+      <Icon name="airplayaudio" size={22} className={cn(connected && 'text-primary')} />
+    </Button>
+  )
+}
+
+/** Loads the platform's module only once its screen is in front and has settled. */
+export function AirPlayButton({ onScreen = true }: { onScreen?: boolean }) {
+  const [api, setApi] = useState(cached)
+  useEffect(
+    () => (onScreen && api === undefined ? deferUntilSettled(() => setApi(loadAirplay())) : undefined),
+    [onScreen, api],
+  )
+  return api ? <AirPlayRouteButton api={api} /> : null
+}

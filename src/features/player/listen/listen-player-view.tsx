@@ -1,0 +1,192 @@
+import { type ReactNode, useCallback, useEffect, useState } from 'react'
+import { Pressable, useWindowDimensions, View } from 'react-native'
+import Animated, { SlideInRight, SlideOutRight, useReducedMotion } from 'react-native-reanimated'
+import { useSafeAreaInsets } from 'react-native-safe-area-context'
+import type { EntryBook } from '#app/database/entries/entry-books.ts'
+import { BookCover } from '#app/features/covers/book-cover.tsx'
+import { chapterButtonState } from '#app/features/playback/listening-modes.ts'
+import { SquareCover } from '#app/features/player/square-cover.tsx'
+import { useTallSession } from '#app/features/player/tall-session.ts'
+import { centredColumnGutter, PLAYER_COLUMN_MAX_WIDTH } from '#app/ui/layout/layout-metrics.ts'
+import { cn } from '#app/ui/variants.ts'
+import { ListenChaptersPanel } from './chapters-panel.tsx'
+import { BackControl, type ListenTabKey, ListenTabs, ReadControl } from './listen-tabs.tsx'
+import type { ListenViewModel } from './listen-view-model.ts'
+import { ListenNowPlayingPanel } from './now-playing-panel.tsx'
+import { playerLayout } from './player-layout.ts'
+import { StandaloneFrame } from './standalone-frame.tsx'
+import { TransportRow } from './transport-row.tsx'
+import { type NativeHeader, useListenSections } from './use-listen-sections.ts'
+import { ListenUtilityRow } from './utility-row.tsx'
+
+const sideMargin = 20
+const chapterChangeMs = 500
+
+/** A wash of the cover's colours behind the top of the player. */
+const CoverGlow = ({ book }: { book: EntryBook }) => (
+  <View
+    aria-hidden
+    className="pointer-events-none absolute inset-0 overflow-hidden mask-b-from-0% mask-b-to-85% opacity-30 dark:opacity-40"
+  >
+    <View className="absolute -inset-24 blur-[80px] saturate-150">
+      <BookCover book={book} kind="audio" style={{ width: '100%', height: '100%' }} blurRadius={1} />
+    </View>
+  </View>
+)
+
+function Handle({ label, onPress }: { label: string; onPress?: () => void }) {
+  const bar = <View className="bg-foreground/20 h-[5px] w-9 rounded-full" />
+  const box = 'h-5 w-16 items-center justify-center self-center rounded-full'
+  if (!onPress) return <View className={box}>{bar}</View>
+  return (
+    <Pressable role="button" accessibilityLabel={label} hitSlop={12} className={box} onPress={onPress}>
+      {bar}
+    </Pressable>
+  )
+}
+
+type ListenPlayerViewProps = {
+  book: EntryBook
+  model: ListenViewModel
+  showChapterNavigation: boolean
+  fennowMode: boolean
+  currentSpeed: number
+  onSetSpeed: (speed: number) => void
+  onSeekToChapter: (index: number) => void
+  onClose: () => void
+  onSwipeDown: () => void
+  banner?: ReactNode
+  /** Given while the player sits inside the media screen. */
+  nativeHeader?: NativeHeader
+  initialTab?: ListenTabKey
+}
+
+export function ListenPlayerView(props: ListenPlayerViewProps) {
+  const {
+    book,
+    model,
+    showChapterNavigation: hasChapters,
+    fennowMode,
+    onSeekToChapter,
+    onClose,
+    banner,
+    nativeHeader,
+    initialTab,
+  } = props
+  const insets = useSafeAreaInsets()
+  const split = useTallSession()
+  const reducedMotion = useReducedMotion()
+  const width = useWindowDimensions().width - insets.left - insets.right
+  const [bodyHeight, setBodyHeight] = useState(0)
+  const { section, select, headerMode, chaptersBeside } = useListenSections({
+    initialTab,
+    hasChapters,
+    width,
+    nativeHeader,
+    onClose,
+  })
+  const { coverColumn, listWidth, gutter } = playerLayout({
+    width,
+    bodyHeight,
+    chaptersBeside,
+    showsNowPlaying: section === 'nowPlaying',
+  })
+
+  const [isNavigating, setNavigating] = useState(false)
+  useEffect(() => {
+    if (!isNavigating) return undefined
+    const timer = setTimeout(() => setNavigating(false), chapterChangeMs)
+    return () => clearTimeout(timer)
+  }, [isNavigating])
+  const selectChapter = useCallback(
+    (index: number) => {
+      setNavigating(true)
+      onSeekToChapter(index)
+    },
+    [onSeekToChapter],
+  )
+  const chapterList = (
+    <ListenChaptersPanel
+      chapters={model.chapters}
+      currentChapterIndex={model.currentChapterIndex}
+      isNavigating={isNavigating}
+      onSelectChapter={selectChapter}
+    />
+  )
+
+  const player = (
+    <View
+      className="bg-background flex-1"
+      style={{ paddingTop: Math.max(insets.top, 12), paddingLeft: insets.left, paddingRight: insets.right }}
+    >
+      <CoverGlow book={book} />
+      {nativeHeader ? (
+        <Handle label="Show reader" onPress={split?.goRead} />
+      ) : (
+        <Handle label="Reveal reader" onPress={props.onSwipeDown} />
+      )}
+      <View
+        className="gap-3"
+        style={{
+          paddingHorizontal:
+            sideMargin + (coverColumn ? 0 : centredColumnGutter(width, PLAYER_COLUMN_MAX_WIDTH)),
+        }}
+      >
+        {!headerMode && (
+          <ListenTabs
+            chapterCount={model.chapters.length}
+            currentChapterIndex={model.currentChapterIndex}
+            currentTab={section}
+            onChangeTab={select}
+            showChapterTab={hasChapters}
+            leftAccessory={<BackControl onPress={onClose} />}
+            rightAccessory={nativeHeader?.onReadTap && <ReadControl onPress={nativeHeader.onReadTap} />}
+          />
+        )}
+        {banner}
+      </View>
+      <View
+        className="min-h-0 flex-1 flex-row"
+        style={{ paddingBottom: insets.bottom + (coverColumn ? 8 : sideMargin) }}
+        onLayout={({ nativeEvent }) => setBodyHeight(nativeEvent.layout.height)}
+      >
+        {coverColumn > 0 && (
+          <View className="pl-5" style={{ width: coverColumn }}>
+            <SquareCover book={book} />
+          </View>
+        )}
+        <View
+          className={cn('min-w-0 flex-1', !coverColumn && 'gap-4')}
+          style={{ paddingHorizontal: sideMargin + gutter }}
+        >
+          {section === 'chapters' ? (
+            chapterList
+          ) : (
+            <ListenNowPlayingPanel book={book} model={model} hideCover={coverColumn > 0} />
+          )}
+          <TransportRow
+            model={model}
+            chapterButtons={chapterButtonState({ hasChapters, fennowMode })}
+            onSeekToChapter={onSeekToChapter}
+          />
+          <ListenUtilityRow
+            currentSpeed={props.currentSpeed}
+            onSetSpeed={props.onSetSpeed}
+            fennowMode={fennowMode}
+            onScreen={nativeHeader?.front}
+          />
+        </View>
+        {chaptersBeside && (
+          <Animated.View
+            entering={reducedMotion ? undefined : SlideInRight.duration(260)}
+            exiting={reducedMotion ? undefined : SlideOutRight.duration(220)}
+            style={{ width: listWidth, marginRight: 16 }}
+          >
+            {chapterList}
+          </Animated.View>
+        )}
+      </View>
+    </View>
+  )
+  return nativeHeader ? player : <StandaloneFrame onSwipeDown={props.onSwipeDown}>{player}</StandaloneFrame>
+}

@@ -1,0 +1,150 @@
+import { clamp } from 'es-toolkit/math'
+import { Pressable, useWindowDimensions, View } from 'react-native'
+import { perfMark } from '#app/core/performance/marks.ts'
+import type { EntryBook } from '#app/database/entries/entry-books.ts'
+import { renderBookMenu } from '#app/features/book-menu/render-menu.tsx'
+import { useBookMenu } from '#app/features/book-menu/use-book-menu.ts'
+import { audioPositionChanged } from '#app/features/playback/bookshelf-slice.ts'
+import {
+  getCurrentTrack,
+  getIsAudioLoading,
+  getListenRemainingLabel,
+  getPlaybackRate,
+} from '#app/features/playback/selectors.ts'
+import { formatTime } from '#app/features/playback/time-labels.ts'
+import {
+  useBufferedPosition,
+  usePlaybackClockSelector,
+  usePlaybackPosition,
+} from '#app/features/playback/use-clock.ts'
+import { useDragPreview } from '#app/features/player/seek-bar-model.ts'
+import { SquareCover } from '#app/features/player/square-cover.tsx'
+import { HorizontalFadeView, LoopingTextTicker } from '#app/features/player/text-ticker.tsx'
+import { playerPositionSeeked } from '#app/store/actions.ts'
+import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
+import { GlassCardBar } from '#app/ui/glass.tsx'
+import { Icon } from '#app/ui/icon.tsx'
+import { DropdownMenu } from '#app/ui/menus/dropdown-menu.tsx'
+import { ProgressBar } from '#app/ui/progress-bar.tsx'
+import { Text } from '#app/ui/text.tsx'
+import { cn } from '#app/ui/variants.ts'
+import { useLeavePlayer } from './leave-player.ts'
+import { glassPress } from './listen-tabs.tsx'
+import { chapterWindow, type ListenViewModel } from './listen-view-model.ts'
+
+function ListenContextMenu({ book }: { book: EntryBook }) {
+  const { model, runAction } = useBookMenu(book, { surface: 'listen' })
+  return (
+    <DropdownMenu.Root>
+      <DropdownMenu.Trigger>
+        <Pressable role="button" accessibilityLabel="More options" className={cn('rounded-full', glassPress)}>
+          <GlassCardBar className="size-11 items-center justify-center">
+            <Icon name="ellipsis" size={20} className="text-muted-foreground" />
+          </GlassCardBar>
+        </Pressable>
+      </DropdownMenu.Trigger>
+      <DropdownMenu.Content>{renderBookMenu(DropdownMenu, model, runAction)}</DropdownMenu.Content>
+    </DropdownMenu.Root>
+  )
+}
+
+function AuthorLink({ book }: { book: EntryBook }) {
+  const leavePlayer = useLeavePlayer()
+  const [author] = book.authors
+  const name = (author ?? book.narrators[0] ?? book.creators[0])?.name
+  if (!name) return null
+  return (
+    <Pressable
+      role="link"
+      accessibilityLabel={`View author ${name}`}
+      disabled={!author}
+      className="max-w-full self-start active:opacity-60"
+      onPress={() => leavePlayer(`author/${author?.uuid}`)}
+    >
+      <Text numberOfLines={1} className="text-muted-foreground text-sm font-semibold">
+        {name}
+      </Text>
+    </Pressable>
+  )
+}
+
+/** The seek bar and the times: all that a tick of the clock draws again. */
+function SeekSection({ model }: { model: ListenViewModel }) {
+  const dispatch = useAppDispatch()
+  const clockPosition = usePlaybackPosition()
+  const buffered = useBufferedPosition()
+  const remainingLabel = usePlaybackClockSelector((state) =>
+    getCurrentTrack(state) ? getListenRemainingLabel(state) : '',
+  )
+  const rate = useAppSelector(getPlaybackRate)
+  const { preview, handlers } = useDragPreview()
+  const { fontScale } = useWindowDimensions()
+
+  const { start, duration } = chapterWindow(model) ?? { start: 0, duration: model.displayDuration }
+  const progress = clamp(preview ?? (model.restingPosition ?? clockPosition) - start, 0, duration)
+  const elapsed = formatTime(progress, rate)
+  const remaining = `-${formatTime(duration - progress, rate)}`
+  function seek(value: number) {
+    if (model.restingPosition !== null) return
+    perfMark('seek')
+    dispatch(audioPositionChanged({ position: start + value }))
+    dispatch(playerPositionSeeked({ progress: start + value }))
+  }
+
+  const timeLook = 'text-muted-foreground text-xs tabular-nums'
+  const inOneRow = fontScale < 1.1
+  const bookTime = <Text className={cn(timeLook, 'text-center font-semibold')}>{remainingLabel}</Text>
+  return (
+    <View>
+      <ProgressBar
+        {...handlers}
+        variant="ios"
+        stop={duration}
+        progress={progress}
+        buffered={clamp(buffered - start, 0, duration)}
+        onProgressCommit={seek}
+        accessibilityLabel="Playback position"
+        accessibilityHint="Adjust to seek in the current track"
+        accessibilityValueText={`${elapsed} elapsed, ${remaining} remaining`}
+      />
+      <View className="pointer-events-none -mt-2.5 flex-row">
+        <Text className={cn(timeLook, 'flex-1')}>{elapsed}</Text>
+        {inOneRow && bookTime}
+        <Text className={cn(timeLook, 'flex-1 text-right')}>{remaining}</Text>
+      </View>
+      {!inOneRow && bookTime}
+    </View>
+  )
+}
+
+export function ListenNowPlayingPanel({
+  book,
+  model,
+  hideCover = false,
+}: {
+  book: EntryBook
+  model: ListenViewModel
+  hideCover?: boolean
+}) {
+  const isLoading = useAppSelector(getIsAudioLoading)
+  return (
+    <View className="min-h-0 flex-1 justify-end">
+      {!hideCover && <SquareCover book={book} isLoading={isLoading} />}
+      <View className="mt-1 flex-row items-center gap-3">
+        <View className="min-w-0 flex-1">
+          <View role="heading">
+            <HorizontalFadeView fadeLeft={false} fadeRightWidth={0.1}>
+              <LoopingTextTicker text={book.title} restMs={3000} className="font-display text-xl leading-7" />
+            </HorizontalFadeView>
+          </View>
+          <AuthorLink book={book} />
+        </View>
+        <ListenContextMenu book={book} />
+      </View>
+      <Text numberOfLines={1} className="text-muted-foreground mt-3 -mb-2 min-h-5 text-[13px] font-semibold">
+        {model.chapterTitle}
+      </Text>
+      <SeekSection model={model} />
+    </View>
+  )
+}

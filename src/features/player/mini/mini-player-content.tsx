@@ -1,0 +1,120 @@
+import { clamp } from 'es-toolkit/math'
+import { memo } from 'react'
+import { logger } from '#app/core/logging/logger.ts'
+import type { EntryBook } from '#app/database/entries/entry-books.ts'
+import type { BookFormat } from '#app/database/schema.ts'
+import { openListenSession } from '#app/features/navigation/open-media.ts'
+import { audioChapterTiming, getChapterState } from '#app/features/playback/chapters.ts'
+import { getCurrentTrack, getCurrentTrackIndex, getPlaybackRate } from '#app/features/playback/selectors.ts'
+import { formatTime } from '#app/features/playback/time-labels.ts'
+import { usePlaybackPosition } from '#app/features/playback/use-clock.ts'
+import { tocTitleAt, useBookChapters } from '#app/features/player/book-chapters.ts'
+import { PlayPause } from '#app/features/player/play-pause.tsx'
+import { type SeekBarScope, useSeekBarModel } from '#app/features/player/seek-bar-model.ts'
+import { SkipButton } from '#app/features/player/skip-button.tsx'
+import { useTallSession } from '#app/features/player/tall-session.ts'
+import { IS_ANDROID } from '#app/platform/system.ts'
+import { useAppSelector } from '#app/store/hooks.ts'
+import { ProgressBar } from '#app/ui/progress-bar.tsx'
+import { BarFrame, BusyControl, playButtonLook } from './bar-frame.tsx'
+import { NarrationBar } from './narration-bar.tsx'
+import { WavyProgress } from './wavy-progress.tsx'
+
+type MiniPlayerProps = {
+  book: EntryBook
+  format: BookFormat
+  /** Narration audio is being generated for the book. */
+  generating?: boolean
+  seekBar?: SeekBarScope
+  onOpen?: () => void
+  /** The bar controls the device's voice. */
+  narration?: boolean
+  swipeToStop?: boolean
+}
+
+/** The chapter being heard and the time in it; the track's, for a book without chapters. */
+function useChapterProgress(book: EntryBook, format: BookFormat) {
+  const position = usePlaybackPosition()
+  const track = useAppSelector(getCurrentTrack)
+  const trackIndex = useAppSelector(getCurrentTrackIndex)
+  const rate = useAppSelector(getPlaybackRate)
+  const {
+    chapters,
+    listChapters,
+    cumulativeTrackOffsets,
+    totalDurationSeconds: total,
+  } = useBookChapters(book, format)
+
+  const state = getChapterState(
+    chapters,
+    total > 0 ? ((cumulativeTrackOffsets[trackIndex] ?? 0) + position) / total : 0,
+  )
+  const timing = audioChapterTiming(state)
+  const length = timing.durationSeconds || (track?.duration ?? 0)
+  const elapsed = timing.durationSeconds ? timing.elapsedSeconds : clamp(position, 0, length)
+  return {
+    title: tocTitleAt(listChapters, track?.relativeUri, position) ?? state.chapterTitle ?? book.title,
+    // the fraction's rounding must not turn a whole second into the one before
+    time: `${formatTime(elapsed + 1e-6, rate)} / ${formatTime(length, rate)}`,
+    fraction: length ? elapsed / length : 0,
+  }
+}
+
+const AudioControls = memo(function AudioControls({
+  bookUuid,
+  format,
+}: {
+  bookUuid: string
+  format: BookFormat
+}) {
+  const logPress = (name: string) => (seconds: number) =>
+    logger.info(`[MiniPlayer] ${name} pressed`, { seconds, bookUuid, format })
+  return (
+    <>
+      <SkipButton direction="backward" size={28} onSkip={logPress('rewind')} />
+      <PlayPause size={IS_ANDROID ? 24 : 30} {...playButtonLook} />
+      <SkipButton direction="forward" size={28} onSkip={logPress('fast-forward')} />
+    </>
+  )
+})
+
+function AudioBar({ book, format, seekBar: scope = 'off', onOpen }: MiniPlayerProps) {
+  const split = useTallSession()
+  const { title, time, fraction } = useChapterProgress(book, format)
+  const seekBar = useSeekBarModel({ book, format, scope })
+  const hasAudio = format !== 'ebook'
+
+  function open() {
+    if (split?.enabled) return split.goListen()
+    if (!hasAudio) return
+    if (onOpen) onOpen()
+    else openListenSession({ bookUuid: book.uuid, format })
+  }
+  return (
+    <BarFrame
+      book={book}
+      title={title}
+      subtitle={time}
+      button={{ onPress: open, accessibilityHint: 'Opens the full player' }}
+      controls={hasAudio && <AudioControls bookUuid={book.uuid} format={format} />}
+      underText={IS_ANDROID && hasAudio && seekBar.kind === 'hidden' && <WavyProgress fraction={fraction} />}
+      seekBar={seekBar.kind !== 'hidden' && <ProgressBar variant="ios" {...seekBar.sliderProps} />}
+    />
+  )
+}
+
+/** The mini player's bar, wherever it is placed: floating over the app, docked in the reader, or in a transition. */
+export function MiniPlayerContent(props: MiniPlayerProps) {
+  const { book, narration, generating, onOpen, swipeToStop = false } = props
+  if (narration) return <NarrationBar book={book} onOpen={onOpen} swipeToStop={swipeToStop} />
+  if (!generating) return <AudioBar {...props} />
+  return (
+    <BarFrame
+      book={book}
+      title={book.title}
+      subtitle="Preparing narration…"
+      button={{ accessibilityLabel: `Generating audio for ${book.title}` }}
+      controls={<BusyControl label="Preparing narration" />}
+    />
+  )
+}

@@ -1,0 +1,140 @@
+import { GestureDetector } from 'react-native-gesture-handler'
+import Animated, { useAnimatedStyle } from 'react-native-reanimated'
+import type { EntryBook } from '#app/database/entries/entry-books.ts'
+import {
+  selectSpeak,
+  speakPauseRequested,
+  speakResumeRequested,
+  speakSkipRequested,
+  speakStopRequested,
+} from '#app/features/narration/speak/slice.ts'
+import { formatSpeed } from '#app/features/playback/audio-preferences.ts'
+import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
+import { Button } from '#app/ui/button.tsx'
+import { useHapticsSetting } from '#app/ui/haptics.ts'
+import { Icon } from '#app/ui/icon.tsx'
+import { BarFrame, BusyControl, playButtonLook } from './bar-frame.tsx'
+import { useSwipeAway } from './swipe-away.ts'
+
+function ControlButton({
+  label,
+  icon,
+  disabled,
+  onPress,
+}: {
+  label: string
+  icon: string
+  disabled?: boolean
+  onPress: () => void
+}) {
+  return (
+    <Button
+      variant="ghost"
+      size="icon"
+      className="rounded-full"
+      accessibilityLabel={label}
+      disabled={disabled}
+      onPress={onPress}
+    >
+      <Icon name={icon} size={18} />
+    </Button>
+  )
+}
+
+function NarrationControls({ status }: { status: string }) {
+  const dispatch = useAppDispatch()
+  const { impactAsync } = useHapticsSetting()
+  if (status === 'error')
+    return <ControlButton label="Dismiss" icon="xmark" onPress={() => dispatch(speakStopRequested())} />
+  const preparing = status === 'preparing'
+  const playing = status === 'playing'
+  return (
+    <>
+      <ControlButton
+        label="Previous sentence"
+        icon="backward.fill"
+        disabled={preparing}
+        onPress={() => dispatch(speakSkipRequested({ delta: -1 }))}
+      />
+      {preparing ? (
+        <BusyControl label="Preparing the voice" />
+      ) : (
+        <Button
+          variant="ghost"
+          size="icon"
+          className={playButtonLook.buttonClassName}
+          accessibilityLabel={playing ? 'Pause narration' : 'Resume narration'}
+          onPress={() => {
+            void impactAsync('medium')
+            dispatch(playing ? speakPauseRequested() : speakResumeRequested())
+          }}
+        >
+          <Icon
+            name={playing ? 'pause.fill' : 'play.fill'}
+            size={24}
+            className={playButtonLook.iconClassName}
+          />
+        </Button>
+      )}
+      <ControlButton
+        label="Next sentence"
+        icon="forward.fill"
+        disabled={preparing}
+        onPress={() => dispatch(speakSkipRequested({ delta: 1 }))}
+      />
+    </>
+  )
+}
+
+function narrationSubtitle({ status, error, voiceName, rate }: ReturnType<typeof selectSpeak>): string {
+  if (status === 'error') return error ?? 'Something went wrong.'
+  if (status === 'preparing') return 'Getting the voice ready…'
+  return [
+    status === 'paused' ? 'Paused' : 'Narrating',
+    voiceName || 'On-device voice',
+    formatSpeed(rate),
+  ].join(' · ')
+}
+
+/** The mini player while the device's voice reads the book aloud. */
+export function NarrationBar({
+  book,
+  onOpen,
+  swipeToStop,
+}: {
+  book: EntryBook
+  onOpen?: () => void
+  swipeToStop: boolean
+}) {
+  const dispatch = useAppDispatch()
+  const speak = useAppSelector(selectSpeak)
+  const stoppable = speak.status === 'paused' || speak.status === 'error'
+  const stop = () => void dispatch(speakStopRequested())
+  const { gesture, offset } = useSwipeAway({
+    enabled: swipeToStop && stoppable,
+    carrySeconds: 0.1,
+    onDismiss: stop,
+  })
+  const dragged = useAnimatedStyle(() => ({ transform: [{ translateY: offset.get() }] }))
+  return (
+    <GestureDetector gesture={gesture}>
+      <Animated.View style={dragged}>
+        <BarFrame
+          book={book}
+          title={book.title}
+          subtitle={narrationSubtitle(speak)}
+          subtitleLines={speak.status === 'error' ? 2 : 1}
+          button={{
+            onPress: onOpen,
+            accessibilityHint: onOpen && 'Opens the book',
+            ...(stoppable && {
+              accessibilityActions: [{ name: 'escape', label: 'Stop narration' }],
+              onAccessibilityAction: stop,
+            }),
+          }}
+          controls={<NarrationControls status={speak.status} />}
+        />
+      </Animated.View>
+    </GestureDetector>
+  )
+}

@@ -1,0 +1,45 @@
+import { usePanGesture } from 'react-native-gesture-handler'
+import { Easing, useSharedValue, withSpring, withTiming } from 'react-native-reanimated'
+import { scheduleOnRN } from 'react-native-worklets'
+import { SMOOTH } from '#app/ui/motion.ts'
+
+const thresholdPoints = 64
+const slidePoints = 160
+
+/** Lets a bar be dragged down and flung away. `carrySeconds` is how long a release is taken to keep its speed. */
+export function useSwipeAway({
+  enabled,
+  carrySeconds,
+  onDismiss,
+}: {
+  enabled: boolean
+  carrySeconds: number
+  onDismiss: () => void
+}) {
+  const offset = useSharedValue(0)
+  function dismiss() {
+    onDismiss()
+    offset.set(0)
+  }
+  const gesture = usePanGesture({
+    enabled,
+    activeOffsetY: 12,
+    onUpdate: ({ translationY }) => {
+      'worklet'
+      offset.set(Math.max(0, translationY))
+    },
+    onDeactivate: ({ translationY, velocityY }) => {
+      'worklet'
+      if (translationY + velocityY * carrySeconds <= thresholdPoints) {
+        offset.set(withSpring(0, { ...SMOOTH, velocity: velocityY }))
+        return
+      }
+      offset.set(
+        withTiming(slidePoints, { duration: 200, easing: Easing.out(Easing.quad) }, (finished) => {
+          if (finished) scheduleOnRN(dismiss)
+        }),
+      )
+    },
+  })
+  return { gesture, offset }
+}

@@ -1,0 +1,163 @@
+import { round } from 'es-toolkit/math'
+import { Fragment, useEffect, useState } from 'react'
+import { defaultPreferences, type GlobalPreferences } from '#app/core/preferences/default-preferences.ts'
+import {
+  DEFAULT_SPEECH_MODEL_ID,
+  isFennowMode,
+  needsDownloadNotice,
+  SPEECH_MODELS,
+  speechModelSubtitle,
+} from '#app/features/playback/listening-modes.ts'
+import { usePlaybackAudio } from '#app/features/playback/use-audio-scope.ts'
+import { useAdvancedSettings } from '#app/features/settings/tiers.ts'
+import { getSpeechModelStatus } from '#app/platform/speech/recognition.ts'
+import { IS_ANDROID } from '#app/platform/system.ts'
+import {
+  useGetGlobalPreferencesQuery,
+  useUpdateGlobalPreferenceMutation,
+} from '#app/store/preference-endpoints.ts'
+import { Icon } from '#app/ui/icon.tsx'
+import { ListRow } from '#app/ui/lists/list-row.tsx'
+import { SettingsCard } from '#app/ui/settings/cards.tsx'
+import { SettingsNumericStepperRow, SettingsSwitchRow } from '#app/ui/settings/rows.tsx'
+import { SettingsScreen } from '#app/ui/settings/scaffold.tsx'
+import {
+  SettingsDescription,
+  SettingsDivider,
+  SettingsListCard,
+  SettingsSection,
+} from '#app/ui/settings/sections.tsx'
+import { PlaybackControls } from './playback-controls.tsx'
+
+const rewindRows = [
+  {
+    field: 'afterBreak',
+    label: 'Long break',
+    name: 'long break rewind',
+    hint: 'Adjust rewind seconds after a long break',
+  },
+  {
+    field: 'afterInterruption',
+    label: 'Interruption',
+    name: 'interruption rewind',
+    hint: 'Adjust rewind seconds after an interruption',
+  },
+] as const
+
+function AutomaticRewindSection({ rewind }: { rewind: GlobalPreferences['automaticRewind'] }) {
+  const [update] = useUpdateGlobalPreferenceMutation()
+  const change = (fields: Partial<typeof rewind>) =>
+    void update({ name: 'automaticRewind', value: { ...rewind, ...fields } })
+  return (
+    <SettingsSection label="Automatic Rewind">
+      <SettingsCard>
+        <SettingsDescription>
+          Automatically rewind a few seconds after long breaks or audio interruptions.
+        </SettingsDescription>
+        <SettingsSwitchRow
+          label="Enabled"
+          checked={rewind.enabled}
+          onCheckedChange={(enabled) => change({ enabled })}
+        />
+        {rewindRows.map(({ field, label, name, hint }) => (
+          <Fragment key={field}>
+            <SettingsDivider />
+            <SettingsNumericStepperRow
+              label={label}
+              value={rewind[field]}
+              min={1}
+              max={30}
+              step={1}
+              decimalPlaces={0}
+              valueSuffix="s"
+              disabled={!rewind.enabled}
+              accessibilityLabel={name}
+              accessibilityHint={hint}
+              onValueChange={(seconds) => change({ [field]: round(seconds, 2) })}
+            />
+          </Fragment>
+        ))}
+      </SettingsCard>
+    </SettingsSection>
+  )
+}
+
+function SpeechModelSection() {
+  const [status, setStatus] = useState<string>()
+  useEffect(() => {
+    void getSpeechModelStatus().then(setStatus)
+  }, [])
+  return (
+    <SettingsSection label="Speech Model">
+      <SettingsListCard>
+        {SPEECH_MODELS.map((model, index) => (
+          <Fragment key={model.id}>
+            {index > 0 && <SettingsDivider />}
+            <ListRow
+              title={model.title}
+              subtitle={speechModelSubtitle(model, status)}
+              chevron={false}
+              disabled={!model.available}
+              testID={`settings-speech-model-${model.id}`}
+              trailing={
+                model.id === DEFAULT_SPEECH_MODEL_ID && (
+                  <Icon name="checkmark" size={18} className="text-primary" />
+                )
+              }
+            />
+          </Fragment>
+        ))}
+      </SettingsListCard>
+      <SettingsDescription>
+        {
+          'Immersive Mode: when an ebook and its audiobook are linked and downloaded, they play as a readaloud, each sentence highlighted as it is read. '
+        }
+        {
+          "The audio is matched to the text on this iPhone with Apple's on-device speech model; nothing is uploaded. It takes a moment the first time a book plays, then stays in sync."
+        }
+        {needsDownloadNotice(status) && " Apple's speech model downloads the first time a book plays."}
+        {' More models are planned.'}
+      </SettingsDescription>
+    </SettingsSection>
+  )
+}
+
+export function PlaybackSettings() {
+  const { data: preferences = defaultPreferences } = useGetGlobalPreferencesQuery()
+  const [update] = useUpdateGlobalPreferenceMutation()
+  const { isDefault, resetToDefaults } = usePlaybackAudio()
+  const { shows } = useAdvancedSettings()
+  return (
+    <SettingsScreen>
+      <SettingsSection
+        label="Speed & audio"
+        actionLabel="Reset"
+        actionDisabled={isDefault}
+        onPressAction={resetToDefaults}
+      >
+        <PlaybackControls tone="base" />
+        <SettingsDescription>
+          Voice Boost evens out narration loudness and makes voices clearer, without clipping.
+        </SettingsDescription>
+      </SettingsSection>
+      {shows('listening.automaticRewind') && (
+        <AutomaticRewindSection
+          rewind={{ ...defaultPreferences.automaticRewind, ...preferences.automaticRewind }}
+        />
+      )}
+      {!IS_ANDROID && shows('listening.speechModel') && <SpeechModelSection />}
+      {shows('listening.fennowMode') && (
+        <SettingsSection label="Player">
+          <SettingsCard>
+            <SettingsSwitchRow
+              label="Fennow Mode"
+              checked={isFennowMode(preferences)}
+              onCheckedChange={(value) => update({ name: 'fennowMode', value })}
+            />
+          </SettingsCard>
+          <SettingsDescription>Hides chapter buttons and puts History where Bookmark is.</SettingsDescription>
+        </SettingsSection>
+      )}
+    </SettingsScreen>
+  )
+}

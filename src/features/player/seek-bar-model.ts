@@ -1,0 +1,224 @@
+import { skipToken } from '@reduxjs/toolkit/query'
+import { clamp } from 'es-toolkit/math'
+import { useEffect, useMemo, useState } from 'react'
+import { perfMark } from '#app/core/performance/marks.ts'
+import type { EntryBook } from '#app/database/entries/entry-books.ts'
+import type { BookFormat } from '#app/database/schema.ts'
+import { useGetBookPositionsQuery } from '#app/features/library/book-endpoints.ts'
+import { audioPositionChanged } from '#app/features/playback/bookshelf-slice.ts'
+import {
+  audioChapterTiming,
+  getChapterState,
+  mapTocToPositionIndices,
+  resolveTrackSeek,
+} from '#app/features/playback/chapters.ts'
+import {
+  getBufferedPosition,
+  getCurrentTrackIndex,
+  getPlaybackRate,
+  getPosition,
+  getTracks,
+} from '#app/features/playback/selectors.ts'
+import { formatTime } from '#app/features/playback/time-labels.ts'
+import { usePlaybackClockSelector } from '#app/features/playback/use-clock.ts'
+import { resolveBookToc } from '#app/lib/publication/toc.ts'
+import {
+  miniPlayerSliderChapterPositionChanged,
+  playerPositionSeeked,
+  playerTrackChanged,
+} from '#app/store/actions.ts'
+import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
+import { useBookChapters } from './book-chapters.ts'
+
+export type SeekBarScope = 'off' | 'chapter' | 'book'
+export type SeekSliderProps = {
+  start: number
+  stop: number
+  step: number
+  progress: number
+  buffered?: number
+  onProgressChange: (value: number) => void
+  onProgressCommit: (value: number) => void
+  onPanStart?: () => void
+  onPanStop: () => void
+  accessibilityLabel: string
+  accessibilityValueText: string
+}
+export type SeekBarModel =
+  | { kind: 'audio'; sliderProps: SeekSliderProps }
+  | {
+      kind: 'ebook'
+      chapterTitle: string | null
+      startLabel: string
+      endLabel: string
+      percentLabel: string
+      sliderProps: SeekSliderProps
+    }
+  | { kind: 'hidden' }
+type SeekBarInput = {
+  book: EntryBook | null | undefined
+  format: BookFormat
+  scope: SeekBarScope
+  totalProgression?: number
+}
+
+const audioStepSeconds = 15
+const heldPageMs = 8000
+
+/** The index of the nearest value in a sorted list; a tie goes to the later one. */
+export function positionIndexForProgression(
+  progressions: readonly (number | undefined)[],
+  target = 0,
+): number {
+  const at = (index: number) => progressions[index] ?? 0
+  let [low, high] = [0, progressions.length - 1]
+  while (low < high) {
+    const middle = (low + high) >> 1
+    if (at(middle) < target) low = middle + 1
+    else high = middle
+  }
+  return low > 0 && Math.abs(at(low - 1) - target) < Math.abs(at(low) - target) ? low - 1 : low
+}
+
+export function seekPercentLabel(
+  place:
+    | { frame: 'chapter'; value: number; pagesInChapter: number }
+    | { frame: 'book'; value: number; lastIndex: number; totalProgression?: number },
+): string {
+  const fraction =
+    place.frame === 'chapter'
+      ? place.pagesInChapter > 0
+        ? place.value / place.pagesInChapter
+        : 1
+      : (place.totalProgression ?? (place.lastIndex > 0 ? place.value / place.lastIndex : 0))
+  return `${Math.round(fraction * 100)}% of ${place.frame}`
+}
+
+/** The value under the finger while a drag is under way. */
+export function useDragPreview() {
+  const [preview, setPreview] = useState<number | null>(null)
+  return { preview, handlers: { onProgressChange: setPreview, onPanStop: () => setPreview(null) } }
+}
+
+function useAudioSeekBar({ book, format, scope }: SeekBarInput): SeekBarModel | null {
+  const dispatch = useAppDispatch()
+  const shown = format !== 'ebook' && scope !== 'off'
+  const {
+    chapters,
+    cumulativeTrackOffsets: offsets,
+    totalDurationSeconds: total,
+  } = useBookChapters(book, format)
+  const tracks = useAppSelector(getTracks)
+  const currentIndex = useAppSelector(getCurrentTrackIndex)
+  const rate = useAppSelector(getPlaybackRate)
+  const position = usePlaybackClockSelector(getPosition, shown)
+  const buffered = usePlaybackClockSelector(getBufferedPosition, shown)
+  const { preview, handlers } = useDragPreview()
+  if (!shown || total <= 0) return null
+
+  function seekToBookSecond(second: number) {
+    perfMark('seek')
+    const { trackIndex, positionInTrack } = resolveTrackSeek(offsets, second)
+    dispatch(audioPositionChanged({ position: positionInTrack }))
+    const relativeUri = tracks[trackIndex]?.relativeUri
+    if (trackIndex === currentIndex) dispatch(playerPositionSeeked({ progress: positionInTrack }))
+    else if (relativeUri) dispatch(playerTrackChanged({ relativeUri, position: positionInTrack }))
+  }
+
+  const offset = offsets[currentIndex] ?? 0
+  const timing = audioChapterTiming(getChapterState(chapters, (offset + position) / total))
+  const inChapter = scope === 'chapter' && timing.durationSeconds > 0
+  const origin = inChapter ? offset + position - timing.elapsedSeconds : 0
+  const stop = inChapter ? timing.durationSeconds : total
+  const progress = clamp(preview ?? offset + position - origin, 0, stop)
+  return {
+    kind: 'audio',
+    sliderProps: {
+      ...handlers,
+      start: 0,
+      stop,
+      step: audioStepSeconds,
+      progress,
+      buffered: clamp(offset + buffered - origin, 0, stop),
+      onProgressCommit: (value) => seekToBookSecond(origin + value),
+      accessibilityLabel: inChapter ? 'Position in chapter' : 'Position in book',
+      accessibilityValueText: `${formatTime(progress, rate)} of ${formatTime(stop, rate)}`,
+    },
+  }
+}
+
+/** Keeps showing a chosen page until the reader has got there, or has failed to in time. */
+function useHeldPage(liveIndex: number) {
+  const [held, setHeld] = useState<number | null>(null)
+  if (held !== null && Math.abs(held - liveIndex) <= 1) setHeld(null)
+  useEffect(() => {
+    if (held === null) return undefined
+    const timer = setTimeout(() => setHeld(null), heldPageMs)
+    return () => clearTimeout(timer)
+  }, [held])
+  return [held ?? liveIndex, setHeld] as const
+}
+
+function useEbookSeekBar({ book, format, scope, totalProgression }: SeekBarInput): SeekBarModel | null {
+  const dispatch = useAppDispatch()
+  const shown = book && format === 'ebook' && scope !== 'off'
+  const { currentData: positions } = useGetBookPositionsQuery(
+    shown ? { bookUuid: book.uuid, format } : skipToken,
+  )
+  const { toc } = resolveBookToc(book, 'text')
+  const progressions = useMemo(
+    () => positions?.map(({ locations }) => locations?.totalProgression) ?? [],
+    [positions],
+  )
+  const ranges = useMemo(
+    () => mapTocToPositionIndices(toc, positions?.map(({ href }) => href) ?? []),
+    [toc, positions],
+  )
+  const [index, holdPage] = useHeldPage(positionIndexForProgression(progressions, totalProgression))
+  const { preview, handlers } = useDragPreview()
+  if (!shown || !positions?.length) return null
+
+  const lastIndex = positions.length - 1
+  const chapter = ranges.findLast(({ startIndex }) => startIndex <= index)
+  const frame = scope === 'chapter' ? chapter : undefined
+  const origin = frame?.startIndex ?? 0
+  const stop = (frame?.endIndex ?? lastIndex) - origin
+  const value = clamp(preview ?? index - origin, 0, stop)
+  const [startLabel, endLabel] = [`Page ${Math.round(value) + 1}`, `of ${stop + 1}`]
+  return {
+    kind: 'ebook',
+    chapterTitle: chapter?.title || null,
+    startLabel,
+    endLabel,
+    percentLabel: seekPercentLabel(
+      frame
+        ? { frame: 'chapter', value, pagesInChapter: stop }
+        : { frame: 'book', value, lastIndex, totalProgression },
+    ),
+    sliderProps: {
+      ...handlers,
+      start: 0,
+      stop,
+      step: 1,
+      progress: value,
+      onProgressCommit(chosen) {
+        const page = clamp(Math.round(origin + chosen), 0, lastIndex)
+        const locator = positions[page]
+        if (!locator) return
+        holdPage(page)
+        dispatch(
+          miniPlayerSliderChapterPositionChanged({ bookUuid: book.uuid, locator, timestamp: Date.now() }),
+        )
+      },
+      accessibilityLabel: frame ? 'Position in chapter' : 'Position in book',
+      accessibilityValueText: `${startLabel} ${endLabel}`,
+    },
+  }
+}
+
+/** What a seek bar shows and what a drag on it does: over the audio, or over an ebook's pages. */
+export function useSeekBarModel(input: SeekBarInput): SeekBarModel {
+  const audio = useAudioSeekBar(input)
+  const ebook = useEbookSeekBar(input)
+  return audio ?? ebook ?? { kind: 'hidden' }
+}

@@ -1,0 +1,123 @@
+import { Pressable, View } from 'react-native'
+import {
+  formatSpeed,
+  MAX_SPEED,
+  MIN_SPEED,
+  SPEED_STEP,
+  stepSpeed,
+} from '#app/features/playback/audio-preferences.ts'
+import { IS_ANDROID } from '#app/platform/system.ts'
+import { Button } from '#app/ui/button.tsx'
+import { Slider } from '#app/ui/controls/slider.tsx'
+import { Switch } from '#app/ui/controls/switch.tsx'
+import { useHapticsSetting } from '#app/ui/haptics.ts'
+import { Icon } from '#app/ui/icon.tsx'
+import { SETTINGS_LABEL_CLASS } from '#app/ui/settings/rows.tsx'
+import { Text, type TextProps } from '#app/ui/text.tsx'
+import { cn } from '#app/ui/variants.ts'
+
+/** Its digits are all as wide, so that a changing number doesn't jump. */
+export const NumericText = ({ className, ...props }: TextProps) => (
+  <Text {...props} className={cn('text-sm tabular-nums', className)} />
+)
+
+type VoiceBoostProps = { voiceBoost: boolean; onToggleVoiceBoost: (on: boolean) => void }
+
+export const VoiceBoostRow = ({ voiceBoost, onToggleVoiceBoost }: VoiceBoostProps) => (
+  <View className="min-h-11 w-full flex-row items-center justify-between">
+    <Text className={SETTINGS_LABEL_CLASS}>Voice Boost</Text>
+    <Switch
+      checked={voiceBoost}
+      onCheckedChange={onToggleVoiceBoost}
+      accessibilityLabel="Voice Boost"
+      accessibilityHint="Even out narration loudness"
+    />
+  </View>
+)
+
+export function SpeedSheetContent({
+  currentSpeed,
+  presetSpeeds,
+  onSetSpeed,
+  compact = false,
+  voiceBoost,
+  onToggleVoiceBoost,
+}: {
+  currentSpeed: number
+  presetSpeeds: readonly number[]
+  onSetSpeed: (speed: number) => void
+  compact?: boolean
+} & Partial<VoiceBoostProps>) {
+  const { selectionAsync } = useHapticsSetting()
+  function choose(speed: number) {
+    void selectionAsync()
+    onSetSpeed(speed)
+  }
+  const stepButton = (direction: -1 | 1) => (
+    <Button
+      variant="secondary"
+      size="icon"
+      className="rounded-full"
+      accessibilityLabel={direction < 0 ? 'Decrease speed' : 'Increase speed'}
+      onPress={() => choose(stepSpeed(currentSpeed, direction))}
+    >
+      <Icon name={direction < 0 ? 'minus' : 'plus'} size={20} />
+    </Button>
+  )
+  return (
+    <View className={cn('items-center', compact ? 'gap-3 px-4 py-2' : 'gap-5 px-6 pt-2 pb-8')}>
+      {!compact && (
+        <Text role="heading" className="text-lg font-semibold">
+          Speed
+        </Text>
+      )}
+      <NumericText className={cn('font-bold', compact && !IS_ANDROID ? 'text-2xl' : 'text-4xl')}>
+        {formatSpeed(currentSpeed)}
+      </NumericText>
+      <View className="w-full flex-row items-center gap-5">
+        {stepButton(-1)}
+        <View className="flex-1">
+          <Slider
+            start={MIN_SPEED}
+            stop={MAX_SPEED}
+            step={SPEED_STEP}
+            value={currentSpeed}
+            onValueChange={onSetSpeed}
+            accessibilityLabel="Playback speed"
+            accessibilityHint="Adjust playback speed"
+            accessibilityValueText={formatSpeed(currentSpeed)}
+          />
+        </View>
+        {stepButton(1)}
+      </View>
+      <View className={cn('w-full flex-row justify-center gap-2', !compact && 'flex-wrap')}>
+        {presetSpeeds.map((preset) => {
+          const marked = Math.abs(preset - currentSpeed) < 0.01
+          return (
+            <Pressable
+              key={preset}
+              role="button"
+              accessibilityLabel={`${preset}x speed`}
+              aria-selected={marked}
+              className={cn(
+                'h-12 w-12 shrink items-center justify-center rounded-full border active:opacity-60',
+                marked ? 'border-primary bg-primary/10' : 'border-border',
+              )}
+              onPress={() => choose(preset)}
+            >
+              <NumericText
+                maxFontSizeMultiplier={compact ? 1.2 : 1.5}
+                className={cn('font-semibold', marked && 'text-primary')}
+              >
+                {formatSpeed(preset)}
+              </NumericText>
+            </Pressable>
+          )
+        })}
+      </View>
+      {voiceBoost !== undefined && onToggleVoiceBoost && (
+        <VoiceBoostRow voiceBoost={voiceBoost} onToggleVoiceBoost={onToggleVoiceBoost} />
+      )}
+    </View>
+  )
+}

@@ -1,0 +1,28 @@
+const twoDigits = (value: number) => String(value).padStart(2, '0')
+
+/** The platform's own picker for a time of day. Only the hour and the minute of the date change. */
+export function TimePicker({
+  value,
+  onChange,
+  label,
+}: {
+  value: Date
+  onChange: (time: Date) => void
+  label: string
+}) {
+  return (
+    <input
+      type="time"
+      required
+      aria-label={label}
+      className="bg-secondary text-foreground self-center rounded-2xl px-5 py-3 font-sans text-4xl tabular-nums dark:scheme-dark"
+      // not controlled: a half-typed time has no value, and would be overwritten
+      defaultValue={`${twoDigits(value.getHours())}:${twoDigits(value.getMinutes())}`}
+      onChange={({ target }) => {
+        if (!target.value) return
+        const [hours = 0, minutes = 0] = target.value.split(':').map(Number)
+        onChange(new Date(new Date(value).setHours(hours, minutes, 0, 0)))
+      }}
+    />
+  )
+}

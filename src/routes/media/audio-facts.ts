@@ -1,0 +1,35 @@
+import { extensionOf } from '#app/lib/file-extensions.ts'
+import { formatByteSizeParts, getEstimatedAudioSizeBytes } from '#app/lib/format.ts'
+import type { AudioTrack } from '#app/lib/publication/manifests.ts'
+
+const codecs = [
+  ['mpeg', 'MP3'],
+  ['mp4', 'AAC/M4A'],
+  ['m4a', 'AAC/M4A'],
+  ['m4b', 'AAC/M4A'],
+  ['ogg', 'OGG Vorbis'],
+  ['flac', 'FLAC'],
+  ['wav', 'WAV'],
+  ['aac', 'AAC'],
+] as const
+
+/** What the media information sheet says of an audiobook's files. Empty without any. */
+export function audioFacts(
+  readingOrder: readonly AudioTrack[] | undefined,
+  downloaded: boolean,
+): { label: string; value: string }[] {
+  const first = readingOrder?.[0]
+  if (!first) return []
+  const { type, href, bitrate = 0 } = first
+  const size = formatByteSizeParts(getEstimatedAudioSizeBytes(readingOrder))
+  const facts = {
+    Location: downloaded ? 'On This Device' : 'Streaming',
+    Codec: type ? (codecs.find(([mark]) => type.includes(mark))?.[1] ?? type) : 'Unknown',
+    // by the file's name alone: a stream's address can end in its token
+    Container: extensionOf(href)?.toUpperCase(),
+    Bitrate: bitrate > 0 && `${bitrate > 1000 ? Math.round(bitrate / 1000) : bitrate} kbps`,
+    Channels: 'Stereo',
+    'File Size': size && `${size.primary} ${size.secondary}`,
+  }
+  return Object.entries(facts).flatMap(([label, value]) => (value ? [{ label, value }] : []))
+}

@@ -1,0 +1,87 @@
+import { logger } from '#app/core/logging/logger.ts'
+import type { EntryBook } from '#app/database/entries/entry-books.ts'
+import type { BookFormat } from '#app/database/schema.ts'
+import { entryFormats } from '#app/features/covers/entry-formats.ts'
+import type { MediaSessionParams } from '#app/features/navigation/open-media.ts'
+import type { MediaSurfaceKind } from '#app/features/playback/open-request.ts'
+import {
+  autoReadaloudAudioFor,
+  entryHasPlayableReadaloud,
+  readaloudForListen,
+} from '#app/features/readalong/listen-choice.ts'
+import { projectDecel } from '#app/ui/motion.ts'
+
+const formats = ['readaloud', 'audiobook', 'ebook'] as const
+
+/** The asked-for format, else the richest one that the book has. A link may ask for anything. */
+export const resolveFormat = (
+  asked: string | undefined,
+  book: EntryBook | null | undefined,
+): BookFormat | undefined =>
+  formats.find((format) => format === asked) ??
+  (book ? (formats.find((format) => book[format]) ?? 'ebook') : undefined)
+
+export function resolveInitialMode({
+  hasReader,
+  hasListen,
+  startAt,
+}: {
+  hasReader: boolean
+  hasListen: boolean
+  startAt?: string
+}): MediaSurfaceKind {
+  if (!hasListen) return 'read'
+  return hasReader && startAt !== 'listen' ? 'read' : 'listen'
+}
+
+/** Opens something better than what was asked for where the entry has it: a readaloud, or an ebook with its audiobook. */
+export function resolveMediaParams(
+  params: MediaSessionParams,
+  book: EntryBook,
+  autoReadaloudAvailable: boolean,
+): MediaSessionParams {
+  const { startAt, autoPlay, seekToHref } = params
+  if (params.format === 'audiobook') {
+    const audiobookDownloadStatus = book.audiobook?.downloadStatus ?? null
+    const readaloudUuid = readaloudForListen({
+      format: 'audiobook',
+      bookUuid: book.uuid,
+      audiobookDownloadStatus,
+      ownReadaloud: book.readaloud,
+      sources: book.sources,
+    })
+    if (!readaloudUuid) return params
+    logger.info('[media] audiobook Listen opens the downloaded readaloud', {
+      requestedUuid: book.uuid,
+      readaloudUuid,
+      audiobookDownloadStatus,
+    })
+    return {
+      uuid: readaloudUuid,
+      format: 'readaloud',
+      ...(startAt && { startAt }),
+      ...(autoPlay && { autoPlay }),
+    }
+  }
+  const audioUuid = autoReadaloudAudioFor({
+    format: resolveFormat(params.format, book),
+    bookUuid: book.uuid,
+    autoReadaloudAvailable,
+    ebookDownloadStatus: book.ebook?.downloadStatus,
+    ownHasAudiobook: Boolean(book.audiobook),
+    entryHasReadaloud: entryHasPlayableReadaloud(book),
+    audioHolderUuid: entryFormats(book).audioHolder?.bookUuid,
+  })
+  if (!audioUuid) return params
+  return {
+    uuid: audioUuid,
+    format: 'audiobook',
+    startAt: 'read',
+    readEbookUuid: book.uuid,
+    ...(seekToHref && { seekToHref }),
+  }
+}
+
+/** Where a released drag of the split comes to rest: 0 is the listen pane, 1 the read pane. */
+export const settleTarget = (pos: number, velocity: number, screenHeight: number): 0 | 1 =>
+  projectDecel(pos * screenHeight, -velocity) > screenHeight / 2 ? 1 : 0

@@ -1,0 +1,37 @@
+import { router, Stack } from 'expo-router'
+import type { ReactNode } from 'react'
+import { ScrollView } from 'react-native'
+import { useSafeAreaInsets } from 'react-native-safe-area-context'
+import { IS_ANDROID } from '#app/platform/system.ts'
+import { Button } from '#app/ui/button.tsx'
+import { Text } from '#app/ui/text.tsx'
+
+const DoneButton = () => (
+  <Button variant="ghost" size="sm" onPress={() => router.back()}>
+    <Text className="text-primary text-base font-semibold">Done</Text>
+  </Button>
+)
+
+export const SheetNote = ({ children }: { children: string }) => (
+  <Text className="text-muted-foreground py-2 text-center text-sm">{children}</Text>
+)
+
+/** The frame of the player's sheets. On Android they have no header, and begin with their title. */
+export function PlayerSheet({ title, children }: { title: string; children: ReactNode }) {
+  const { left, right } = useSafeAreaInsets()
+  return (
+    <ScrollView
+      contentContainerClassName="gap-4 pt-4 pb-8"
+      contentContainerStyle={{ paddingLeft: left + 16, paddingRight: right + 16 }}
+    >
+      {IS_ANDROID ? (
+        <Text role="heading" className="text-[22px] leading-7">
+          {title}
+        </Text>
+      ) : (
+        <Stack.Screen options={{ title, headerRight: DoneButton }} />
+      )}
+      {children}
+    </ScrollView>
+  )
+}

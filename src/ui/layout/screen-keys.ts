@@ -1,0 +1,28 @@
+import { useEffect, useEffectEvent } from 'react'
+import { dialogInFront } from '#app/ui/sheets/dialog-in-front.ts'
+import { useIsFocused } from './focus-hooks.ts'
+
+/** Whether the focused control has its own use for the key. */
+function isTaken({ key, target }: KeyboardEvent): boolean {
+  if (!(target instanceof HTMLElement)) return false
+  if (target.closest('input, textarea, [role=menu]')) return true
+  return key === ' ' && target.closest('button, [role=button], [role=tab], [role=switch]') !== null
+}
+
+/** Keyboard shortcuts of the focused screen, by `KeyboardEvent.key`. They rest while a dialog is in front. */
+export function useScreenKeys(shortcuts: Record<string, (() => void) | undefined>, enabled = true): void {
+  const isFocused = useIsFocused()
+  const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
+    const run = shortcuts[event.key]
+    if (!run || event.defaultPrevented || event.ctrlKey || event.metaKey || event.altKey) return
+    if (dialogInFront() || isTaken(event)) return
+    event.preventDefault()
+    run()
+  })
+  useEffect(() => {
+    if (!enabled || !isFocused) return undefined
+    const listener = (event: KeyboardEvent) => onKeyDown(event)
+    window.addEventListener('keydown', listener)
+    return () => window.removeEventListener('keydown', listener)
+  }, [enabled, isFocused])
+}
