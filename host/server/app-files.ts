@@ -1,9 +1,10 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import send from 'send'
 
-const policy = [
+const policy = (origin: string) => [
   "default-src 'none'",
-  "script-src 'self'",
+  // not 'self': files of books and servers are sent from this origin too
+  `script-src ${origin}/_expo/ ${origin}/first-colors.js`,
   "style-src 'self' 'unsafe-inline' blob:",
   "img-src 'self' data: blob:",
   "font-src 'self' data: blob:",
@@ -20,7 +21,9 @@ export function sendAppFile(request: IncomingMessage, response: ServerResponse, 
   const path = request.url!.split('?')[0]!
   // their names change with their content
   const forGood = /^\/(_expo\/static|assets)\//.test(path)
-  response.setHeader('Content-Security-Policy', policy)
+  response.setHeader('Content-Security-Policy', policy(`http://${request.headers.host}`))
+  // The browser's sampling profiler slows the page's start, so it is allowed only on request
+  if (process.env.LECTERN_JS_PROFILING === 'true') response.setHeader('Document-Policy', 'js-profiling')
   send(request, path, {
     root: folder,
     index: 'index.html',

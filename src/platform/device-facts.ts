@@ -13,3 +13,9 @@ export function engineStatistics(): Record<string, unknown> | undefined {
   const { memory }: MeasuredPerformance = performance
   return memory && { heapBytes: memory.totalJSHeapSize, allocatedBytes: memory.usedJSHeapSize }
 }
+
+/** Bytes, as coarsely as the browser tells them. */
+export function totalMemory(): number | undefined {
+  const { deviceMemory }: Navigator & { deviceMemory?: number } = navigator
+  return deviceMemory && deviceMemory * 2 ** 30
+}

@@ -43,7 +43,11 @@ export const detailRoutes: Routes = {
     load: async () =>
       (await import('#app/features/downloads/screens/storage-screen.tsx')).DownloadsStorageScreen,
   },
-  'settings/footprint': { title: 'App Footprint' },
+  'settings/footprint': {
+    title: 'App Footprint',
+    load: async () =>
+      (await import('#app/features/diagnostics/screens/footprint-screen.tsx')).FootprintScreen,
+  },
   'settings/getting-started': { title: 'Getting Started' },
   'settings/auto-delete': {
     title: 'Auto-Delete',
@@ -54,7 +58,10 @@ export const detailRoutes: Routes = {
   'settings/reading-listening': { title: 'Reading & Listening' },
   'settings/list-management/index': { title: 'List Management' },
   'settings/list-management/[uuid]': { title: 'List' },
-  'settings/home-shelf-order': { title: 'Shelf Order' },
+  'settings/home-shelf-order': {
+    title: 'Shelf Order',
+    load: async () => (await import('./home/shelf-order-screen.tsx')).HomeShelfOrderSettings,
+  },
   'settings/book-cards': { title: 'Book Detail Cards' },
   'settings/tab-bar': { title: 'Tab Bar' },
   'settings/sync-network': { title: 'Sync & Network' },
@@ -63,13 +70,21 @@ export const detailRoutes: Routes = {
   'settings/lectern-cloud': { title: 'Lectern Cloud' },
   'settings/lectern-labs': { title: 'Lectern Labs' },
   'settings/developer': { title: 'Developer' },
-  'settings/logging': { title: 'Logging' },
+  'settings/logging': {
+    title: 'Logging',
+    load: async () =>
+      (await import('#app/features/diagnostics/screens/diagnostics-screens.tsx')).LoggingSettings,
+  },
   'settings/help': { title: 'Help' },
   'settings/linked-books': { title: 'Linked Books' },
   'settings/linked-suggestions': { title: 'Suggestions' },
   'settings/linked-groups': { title: 'Linked Books' },
   'settings/linked-ignored': { title: 'Ignored Pairs' },
-  'settings/diagnostics': { title: 'Diagnostics' },
+  'settings/diagnostics': {
+    title: 'Diagnostics',
+    load: async () =>
+      (await import('#app/features/diagnostics/screens/diagnostics-screens.tsx')).DiagnosticsSettings,
+  },
   'settings/about': { title: 'About' },
   'settings/support': { title: 'Support Lectern Voduro' },
   'settings/backups': { title: 'All Backups' },
@@ -109,7 +124,11 @@ export const detailRoutes: Routes = {
   'settings/prologue-import': {},
   'settings/reading-accounts/needs-match': {},
   'settings/recap-bench': {},
-  'settings/report-bug': {},
+  'settings/report-bug': {
+    title: 'Report a bug',
+    load: async () =>
+      (await import('#app/features/diagnostics/screens/report-bug-screen.tsx')).ReportBugScreen,
+  },
   'settings/server-backup': {},
   'storefront/index': {},
   'storefront/[store]/index': {},

@@ -42,7 +42,10 @@ export const rootRoutes: Routes = {
   'finish-book/[uuid]': titledSheet,
   'delete-account': sheet,
   'app-icon': sheet,
-  log: sheet,
+  log: {
+    ...sheet,
+    load: async () => (await import('#app/features/diagnostics/screens/log-screen.tsx')).LogScreen,
+  },
   'royal-road-page': titledSheet,
   'bookorbit-sign-in': titledSheet,
   curios: { ...titledSheet, title: 'Curios' },

@@ -39,20 +39,11 @@ export function selectLogFilesOverBudget(
     .map(({ name }) => name)
 }
 
-async function append(fileName: string, text: string): Promise<void> {
-  const write = () => files.append(`${LOGS_DIR}/${fileName}`, text)
-  try {
-    await write()
-  } catch {
-    // the folder is missing on a first start and after a reset
-    await files.makeDirectoryAsync(LOGS_DIR, { intermediates: true })
-    await write()
-  }
-}
+// The folder is missing on a first start and after a reset
 const logFile = new BufferedLogFile(
   {
-    append,
-    appendSync: (fileName, text) => filesNow.append(`${LOGS_DIR}/${fileName}`, text),
+    append: (fileName, text) => files.appendWithFolders(`${LOGS_DIR}/${fileName}`, text),
+    appendSync: (fileName, text) => filesNow.appendWithFolders(`${LOGS_DIR}/${fileName}`, text),
   },
   () => dailyLogFileName(LOG_FILE_PREFIX, new Date()),
 )

@@ -106,3 +106,11 @@ test('a folder that cannot be written stops nobody', async () => {
   logger.error('found')
   expect(await lines()).toEqual([expect.stringContaining('found')])
 })
+
+test('lines written at once survive a first start, when the folder is missing', async () => {
+  await flushLogFile()
+  await files.deleteAsync(LOGS_DIR, { idempotent: true })
+  logger.info('early')
+  flushLogFileSync()
+  expect(await files.readText(today)).toContain('early')
+})

@@ -13,11 +13,15 @@ let severity: LogLevel = 'info'
 let debugLogging = false
 let crashReporter: ((record: LogRecord) => void) | undefined
 
-export const setDebugLoggingEnabled = (on: boolean): void => void (debugLogging = on)
+export const setDebugLoggingEnabled = (on: boolean): void => {
+  debugLogging = on
+}
 /** Ask before writing verbose lines. */
 export const diagnosticLogging = (): boolean => debugLogging
 /** Gets every record from now on, and the values that it was logged with. */
-export const sendLogRecordsTo = (reporter: typeof crashReporter): void => void (crashReporter = reporter)
+export const sendLogRecordsTo = (reporter: typeof crashReporter): void => {
+  crashReporter = reporter
+}
 
 const two = (n: number) => String(n).padStart(2, '0')
 const stamp = (at: Date) =>

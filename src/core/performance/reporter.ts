@@ -118,9 +118,9 @@ export const hasPerfSink = (): boolean => state.sink !== undefined
 export const currentPerfPlan = (): PerfPlan => state.plan
 
 /** Runs only while there is a sink. A sink that throws must not break the code being measured. */
-export function withPerfSink(use: (sink: PerfSink) => void): void {
+export function withPerfSink(call: (sink: PerfSink) => void): void {
   try {
-    if (state.sink) use(state.sink)
+    if (state.sink) call(state.sink)
   } catch {
     // the report is lost
   }

@@ -23,9 +23,10 @@ function scrubTouchPath(path: unknown): Record<string, unknown>[] | undefined {
 
 function scrubTouch(data: Breadcrumb['data']): Breadcrumb {
   const path = scrubTouchPath(data?.path)
+  const name = path?.[0]?.name
   const clickCount: unknown = data?.clickCount
   return {
-    message: `Touch event within element: ${path?.[0]?.name ?? 'unknown'}`,
+    message: `Touch event within element: ${typeof name === 'string' ? name : 'unknown'}`,
     data: { ...(path && { path }), ...(typeof clickCount === 'number' && { clickCount }) },
   }
 }

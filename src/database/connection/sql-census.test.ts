@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { countLaunch } from '#app/core/performance/launch-timing.ts'
-import { launch } from '#app/core/performance/marks.ts'
+import { perfMark, perfSince } from '#app/core/performance/marks.ts'
+import { recordPerfReports } from '../../../test/perf-reports.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import { buildNumber, version } from '#app/platform/build-facts.ts'
 import { keyValues } from '#app/platform/storage/key-value.ts'
@@ -17,6 +18,10 @@ test('a launch that asks too much of the database is told apart, by number', asy
     vi.spyOn(logger, level).mockImplementation((text) => void lines.push(`${level} ${text}`))
   const build = `${version} (${buildNumber})`
   await keyValues.set('perf.launchCount', JSON.stringify({ build, count: 1 }))
+  const reports = recordPerfReports()
+  perfMark('boot')
+  perfSince('boot', 'boot: app ready, splash hides')
+  lines.length = 0
   startSqlCensus()
   expect(await countLaunch()).toBe(2)
   expect(await keyValues.get('perf.launchCount')).toContain('"count":2')
@@ -24,15 +29,16 @@ test('a launch that asks too much of the database is told apart, by number', asy
   recordSqlCensus(bookRow('/* reader:getBooks */'), 1)
   recordSqlCensus(bookRow(), 1)
   vi.advanceTimersByTime(60_000)
-  expect(launch.census).toMatchObject({
-    launchNumber: 2,
-    statements: 41,
-    bookRows: 2,
-    bookRowVoduros: [
-      ['getBooks', 1],
-      ['unlabeled', 1],
-    ],
-  })
+  expect(reports.spans).toMatchObject([
+    {
+      attributes: {
+        launch_kind: 'later',
+        launch_budget: 'failed',
+        launch_book_row_readers: 'getBooks unlabeled',
+      },
+      measurements: { launch_statements_count: 41, launch_book_rows_count: 2 },
+    },
+  ])
   expect(lines).toEqual([
     'warn [perf] launch 2 budget FAILED: 41 statements (budget 40), 2 book row reads (budget 2)',
     expect.stringMatching(

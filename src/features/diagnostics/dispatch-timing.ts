@@ -1,15 +1,16 @@
 import type { Middleware } from '@reduxjs/toolkit'
-import { noteOwnSlice } from '#app/core/performance/marks.ts'
+import { noteOwnSlice, noteRecentWork } from '#app/core/performance/marks.ts'
+import { asRecord } from '#app/core/reporting/report-helpers.ts'
 
-const worthNotingMs = 50
+const DISPATCH_SLICE_MS = 50
 
 /** What the stall monitor calls an action. */
 export function dispatchLabel(action: unknown): string {
   if (typeof action !== 'object' || action === null) return 'dispatch thunk'
-  const { type, meta } = action as { type?: unknown; meta?: { arg?: { endpointName?: unknown } } }
+  const { type, meta } = asRecord(action)
+  const { endpointName } = asRecord(asRecord(meta).arg)
   const label = `dispatch ${typeof type === 'string' ? type : 'unknown'}`
-  const endpoint = meta?.arg?.endpointName
-  return typeof endpoint === 'string' ? `${label} ${endpoint}` : label
+  return typeof endpointName === 'string' ? `${label} ${endpointName}` : label
 }
 
 /** Stands first in the chain, so that it times everything that an action sets off at once. */
@@ -19,6 +20,7 @@ export const dispatchTimingMiddleware: Middleware = () => (next) => (action) => 
     return next(action)
   } finally {
     const end = Date.now()
-    if (end - start >= worthNotingMs) noteOwnSlice(dispatchLabel(action), start, end)
+    noteRecentWork(end, action, dispatchLabel)
+    if (end - start >= DISPATCH_SLICE_MS) noteOwnSlice(dispatchLabel(action), start, end)
   }
 }

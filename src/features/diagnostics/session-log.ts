@@ -1,23 +1,26 @@
-import { BETA_DIAGNOSTICS_ENABLED } from '#app/core/build-flags.ts'
-import { getDeviceModel } from '#app/core/native/device-facts.ts'
 import { flushLogFileSync, LOG_SIZE_BUDGET_BYTES } from '#app/core/logging/log-files.ts'
 import { logger } from '#app/core/logging/logger.ts'
+import { getDeviceModel } from '#app/core/native/device-facts.ts'
+import { breadcrumbAppState } from '#app/core/reporting/breadcrumbs.ts'
+import { describeDiagnosticsPolicy } from '#app/core/reporting/policy.ts'
 import { appState, onAppState } from '#app/platform/app-state.ts'
 import { buildNumber, version } from '#app/platform/build-facts.ts'
+import { IS_ANDROID } from '#app/platform/system.ts'
 
-const headerDelayMs = 2000
+const HEADER_DELAY_MS = 2000
+
+/** A browser doesn't tell the version of the operating system. */
+export const getSessionSummary = (): string =>
+  `v${version} (${buildNumber}) · ${getDeviceModel() || 'unknown model'} · ${IS_ANDROID ? 'android' : 'web'} unknown`
 
 /** One line at the start of each run, so that a log can be read on its own. */
 export function logSessionHeader(): void {
   setTimeout(() => {
-    const parts = [
-      `=== session start, ${version} (${buildNumber})`,
-      getDeviceModel() ?? 'unknown device',
-      `retention ${Math.round(LOG_SIZE_BUDGET_BYTES / (1 << 20))}MB`,
-      `diagnostics ${BETA_DIAGNOSTICS_ENABLED ? 'full' : 'minimal'} ===`,
-    ]
-    logger.info(parts.join(' · '))
-  }, headerDelayMs)
+    const retention = `retention ${Math.round(LOG_SIZE_BUDGET_BYTES / 2 ** 20)}MB`
+    logger.info(
+      `=== session start, ${getSessionSummary()} · ${retention} · ${describeDiagnosticsPolicy()} ===`,
+    )
+  }, HEADER_DELAY_MS)
 }
 
 /** Notes when the app comes to the front and leaves it; a page out of sight may never write again. */
@@ -26,7 +29,7 @@ export function installLifecycleBreadcrumbs(): void {
   onAppState((state) => {
     if (state === 'inactive' || state === last) return
     last = state
-    logger.info(`bc app:${state}`)
+    breadcrumbAppState(state)
     if (state === 'background') flushLogFileSync()
   })
 }

@@ -1,6 +1,7 @@
 import { allowDebugLogging } from '#app/core/build-flags.ts'
 import { normalizeLogLevel } from '#app/core/logging/log-level.ts'
 import { type LogLevel, logger, setDebugLoggingEnabled } from '#app/core/logging/logger.ts'
+import { setStallCaptureEnabled } from '#app/core/performance/stall-capture.ts'
 import { getPreferences } from '#app/database/preferences.ts'
 import { setVoduroDiagnosticsEnabled } from '#app/features/reader/diagnostics.ts'
 import { migrationsComplete } from '#app/store/actions.ts'
@@ -13,19 +14,23 @@ export function applyLogLevel(value: string): void {
   if (logger.getSeverity() !== level) logger.setSeverity(level as LogLevel)
 }
 
-startAppListening({
-  matcher: preferenceEndpoints.endpoints.updateGlobalPreference.matchFulfilled,
-  effect({ meta }) {
-    const { name, value } = meta.arg.originalArgs
-    if (name === 'logLevel') applyLogLevel(value)
-    if (name === 'voduroDiagnostics') setVoduroDiagnosticsEnabled(value)
-  },
-})
-startAppListening({
-  actionCreator: migrationsComplete,
-  async effect() {
-    const { logLevel, voduroDiagnostics } = await getPreferences()
-    applyLogLevel(logLevel)
-    setVoduroDiagnosticsEnabled(voduroDiagnostics)
-  },
-})
+export function startDiagnosticsSwitchListeners(): void {
+  startAppListening({
+    matcher: preferenceEndpoints.endpoints.updateGlobalPreference.matchFulfilled,
+    effect({ meta }) {
+      const { name, value } = meta.arg.originalArgs
+      if (name === 'logLevel') applyLogLevel(value)
+      if (name === 'voduroDiagnostics') setVoduroDiagnosticsEnabled(value)
+      if (name === 'stallCapture') setStallCaptureEnabled(value)
+    },
+  })
+  startAppListening({
+    actionCreator: migrationsComplete,
+    async effect() {
+      const { logLevel, voduroDiagnostics, stallCapture } = await getPreferences()
+      applyLogLevel(logLevel)
+      setVoduroDiagnosticsEnabled(voduroDiagnostics)
+      setStallCaptureEnabled(stallCapture)
+    },
+  })
+}

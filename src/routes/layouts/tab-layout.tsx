@@ -1,4 +1,5 @@
 import { useEffect } from 'react'
+import { navTapped } from '#app/core/performance/nav-timing.ts'
 import { perfSince } from '#app/core/performance/marks.ts'
 import { resolveVisibleTabs, type TabFeatures } from '#app/core/preferences/tab-model.ts'
 import { useGetGlobalPreferencesQuery } from '#app/store/preference-endpoints.ts'
@@ -24,5 +25,5 @@ export function TabLayout() {
     [names, hasPreferences],
   )
   // never a bar that changes a moment later
-  return preferences ? <AppTabs visible={visible} /> : null
+  return preferences ? <AppTabs onTabPress={() => navTapped()} visible={visible} /> : null
 }

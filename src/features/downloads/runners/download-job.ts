@@ -1,5 +1,6 @@
 import { logger } from '#app/core/logging/logger.ts'
 import { anonId, trail } from '#app/core/reporting/repro-trail.ts'
+import { saveReproSessionNow } from '#app/features/diagnostics/repro-sessions.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import type { Server } from '#app/database/servers/servers.ts'
@@ -54,6 +55,7 @@ export function enterStage(job: DownloadJob, stage: string): void {
   job.signal.throwIfAborted()
   job.stage = stage
   trail('download.stage', { book: anonId(job.bookUuid), format: job.format, reason: stage })
+  saveReproSessionNow()
 }
 
 /** A progress mark in the trail and the log. */

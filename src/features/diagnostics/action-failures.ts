@@ -1,0 +1,29 @@
+import { asRecord, UNREPORTED_ACTION_ENDPOINTS } from '#app/core/reporting/report-helpers.ts'
+
+export type ActionFailure = { endpoint: string; message: string; status?: number | string }
+
+/** A bare code, such as "DOWNLOAD_LIMIT_FULL", is an outcome that the caller expects. */
+const errorCode = /^(?:[a-z\d]+(?:-[a-z\d]+)+|[A-Z\d]+(?:_[A-Z\d]+)+)$/
+
+/** Returns what to report of a rejected mutation, or nothing when it is no defect. */
+export function actionFailure(action: unknown, reducerPath = 'localApi'): ActionFailure | undefined {
+  const { type, meta, error, payload } = asRecord(action)
+  if (type !== `${reducerPath}/executeMutation/rejected`) return undefined
+  const { condition, aborted, arg } = asRecord(meta)
+  const { endpointName: endpoint } = asRecord(arg)
+  if (condition || aborted || typeof endpoint !== 'string' || UNREPORTED_ACTION_ENDPOINTS.has(endpoint))
+    return undefined
+  const thrown = asRecord(error)
+  const { code, status, data, error: answered } = asRecord(payload)
+  if (thrown.name === 'AbortError' || thrown.name === 'ConditionError' || typeof code === 'string')
+    return undefined
+  const message = [answered, asRecord(data).message, payload, thrown.message]
+    .find((text) => typeof text === 'string')
+    ?.trim()
+  if (message && errorCode.test(message)) return undefined
+  return {
+    endpoint,
+    message: message || 'rejected without a message',
+    ...((typeof status === 'number' || typeof status === 'string') && { status }),
+  }
+}

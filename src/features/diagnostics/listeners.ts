@@ -1,0 +1,41 @@
+import { logger } from '#app/core/logging/logger.ts'
+import { setReportUser } from '#app/core/reporting/crash-reports.ts'
+import { diagnostics } from '#app/core/reporting/policy.ts'
+import { reportableError } from '#app/core/reporting/reportable-error.ts'
+import { serversEndpoints } from '#app/features/sources/server-endpoints.ts'
+import { redactErrorText } from '#app/lib/redaction.ts'
+import { sourceSynced } from '#app/store/actions.ts'
+import { startAppListening } from '#app/store/listening.ts'
+import { actionFailure } from './action-failures.ts'
+import { noteServerProviders, refreshLibraryContext } from './library-context.ts'
+import { startQueryCensus } from './query-census.ts'
+
+/** Makes reports more useful without any screen having to take part. */
+export function startReportListeners(): void {
+  startAppListening({
+    type: 'localApi/executeMutation/rejected',
+    effect(action) {
+      const failure = actionFailure(action)
+      if (!failure) return
+      const { endpoint, message, status } = failure
+      logger.error(
+        `[action] ${endpoint} failed`,
+        reportableError('ActionFailed', message, {
+          tags: { 'action.endpoint': endpoint },
+          extra: { error: redactErrorText(message).slice(0, 300), status },
+          fingerprint: ['ActionFailed', endpoint],
+        }),
+      )
+    },
+  })
+  startAppListening({
+    matcher: serversEndpoints.endpoints.listServers.matchFulfilled,
+    effect({ payload: servers }) {
+      noteServerProviders(servers.map(({ provider }) => provider))
+      const username = diagnostics.identifyUser && servers.find((server) => server.username)?.username
+      if (username) setReportUser({ username })
+    },
+  })
+  startAppListening({ actionCreator: sourceSynced, effect: () => refreshLibraryContext() })
+  startQueryCensus()
+}

@@ -1,0 +1,171 @@
+import { isAction, type Middleware } from '@reduxjs/toolkit'
+import { asRecord } from '#app/core/reporting/report-helpers.ts'
+import { anonId, trail } from '#app/core/reporting/repro-trail.ts'
+import type { ActivitySnapshot } from '#app/core/reporting/session-context.ts'
+import type { TrailKind } from '#app/core/reporting/trail-fields.ts'
+import { countReadingAction } from '#app/core/reporting/usage.ts'
+import type { BookshelfState } from '#app/features/playback/bookshelf-slice.ts'
+
+/** Turns the store actions that matter for reproducing a problem into steps of the trail. */
+
+type Fields = Record<string, unknown>
+type Step = [kind: TrailKind, data?: Fields]
+type State = { bookshelf: BookshelfState }
+
+const activity: { open?: { uuid: string | null; format: string | null }; syncs: Map<unknown, string> } = {
+  syncs: new Map(),
+}
+
+const text = (value: unknown) => (typeof value === 'string' ? value : null)
+const list = (value: unknown): unknown[] | undefined => (Array.isArray(value) ? value : undefined)
+const bookOf = ({ bookUuid }: Fields) => ({ book: anonId(text(bookUuid)) })
+const copyOf = (fields: Fields) => ({ ...bookOf(fields), format: fields.format })
+const playingBook = ({ bookshelf }: State) => ({
+  book: anonId(bookshelf.currentTrack?.bookUuid ?? bookshelf.currentlyPlayingBookUuid),
+})
+const via = (uri: unknown) => (/^https?:\/\//i.test(text(uri) ?? '') ? 'stream' : 'downloaded')
+const seek = (_: Fields, state: State): Step => ['seek', playingBook(state)]
+
+const actionSteps: Record<string, (payload: Fields, state: State) => Step> = {
+  'bookshelf/bookOpened'(payload) {
+    activity.open = { uuid: text(payload.bookUuid), format: text(payload.format) }
+    return [
+      'open',
+      { ...copyOf(payload), surface: payload.surface ?? (payload.autoPlay ? 'listen' : undefined) },
+    ]
+  },
+  mediaSessionExited(payload) {
+    activity.open = undefined
+    return ['close', bookOf(payload)]
+  },
+  'bookshelf/publicationOpenFailed': ({ reason }) => [
+    'open.fail',
+    { reason: reason === 'missing-download' ? reason : 'other' },
+  ],
+  'bookshelf/playerQueued'(payload) {
+    const tracks = list(payload.tracks) ?? []
+    const first = asRecord(tracks[0])
+    return ['queue', { ...copyOf(first), via: via(first.uri), n: tracks.length }]
+  },
+  'bookshelf/isPlayingChanged': ({ isPlaying }, state) => [isPlaying ? 'play' : 'pause', playingBook(state)],
+  'bookshelf/audioSeeked': seek,
+  playerPositionSeeked: seek,
+  playerTotalPositionSeeked: seek,
+  miniPlayerSliderChapterPositionChanged: seek,
+  nextTrackPressed: () => ['skip', { reason: 'next' }],
+  prevTrackPressed: () => ['skip', { reason: 'prev' }],
+  nextFragmentPressed: () => ['skip', { reason: 'next-sentence' }],
+  previousFragmentPressed: () => ['skip', { reason: 'prev-sentence' }],
+  'bookshelf/playbackIssueRaised': (payload) => [
+    'playback.issue',
+    { ...bookOf(payload), reason: payload.cause },
+  ],
+  'bookshelf/sleepTimerExpired': () => ['sleep.expired'],
+}
+
+const download =
+  (fixed: Fields = {}) =>
+  (args: Fields): Step => [
+    'download.request',
+    { ...copyOf(args), origin: args.origin ?? 'manual', n: list(args.episodeIds)?.length, ...fixed },
+  ]
+
+function linkedBooks({ bookUuids }: Fields) {
+  const uuids = list(bookUuids) ?? []
+  return {
+    books: uuids
+      .slice(0, 10)
+      .flatMap((uuid) => anonId(text(uuid)) ?? [])
+      .join(','),
+    n: uuids.length,
+  }
+}
+
+/** By endpoint and phase. */
+const mutationSteps: Record<string, (args: Fields) => Step> = {
+  'downloadBook pending': download(),
+  'downloadPlexBook pending': download({ format: 'audiobook', source: 'plex' }),
+  'downloadAbsBook pending': download({ source: 'abs' }),
+  'downloadOpdsBook pending': download({ source: 'opds' }),
+  'downloadPodcastEpisodes pending': download({ format: 'podcast' }),
+  'cancelDownload pending': (args) => ['download.cancel', copyOf(args)],
+  'deleteBook pending': (args) => ['delete', copyOf(args)],
+  'deleteBook rejected': (args) => ['delete.fail', copyOf(args)],
+  'removePodcastEpisodeDownloads pending': (args) => [
+    'delete',
+    { ...bookOf(args), format: 'podcast', n: list(args.episodeIds)?.length },
+  ],
+  'linkBooks pending': (args) => ['link', linkedBooks(args)],
+  'linkBooks rejected': (args) => ['link.fail', linkedBooks(args)],
+  'unlinkBook pending': (args) => ['unlink', { ...bookOf(args), n: list(args.memberUuids)?.length }],
+  'setPreferredCopy pending': (args) => ['link.prefer', bookOf(args)],
+  'addBookToList pending': (args) => ['list.add', bookOf(args)],
+  'removeBookFromList pending': (args) => ['list.remove', bookOf(args)],
+  'updateStatus pending': (args) => ['status', bookOf(args)],
+  'updateGlobalPreference pending': ({ name }) => ['setting', { key: name }],
+  'updateBookPreference pending': (args) => ['setting.book', { key: args.name, ...bookOf(args) }],
+}
+const syncSources: Record<string, string> = {
+  'Query listBooks': 'storyteller',
+  'Mutation syncAbsBooks': 'abs',
+  'Mutation syncPlexBooks': 'plex',
+  'Mutation syncPatreonCampaigns': 'patreon',
+  'Mutation refreshOpdsLibraryIndex': 'opds',
+  'Mutation reindexOpdsLibrary': 'opds',
+}
+const queryAction = /^(?:local|server)Api\/execute(Query|Mutation)\/(pending|fulfilled|rejected)$/
+
+export function stepForAction(
+  action: { type: string; payload?: unknown; meta?: unknown },
+  state: State,
+): Step | undefined {
+  const ownStep = actionSteps[action.type]
+  if (ownStep) return ownStep(asRecord(action.payload), state)
+  const [, family, phase] = queryAction.exec(action.type) ?? []
+  if (!family) return undefined
+  const { arg, requestId, condition } = asRecord(action.meta)
+  // A query that was answered from the cache is "rejected" without having started
+  if (condition) return undefined
+  const { endpointName, originalArgs } = asRecord(arg)
+  const source = syncSources[`${family} ${text(endpointName)}`]
+  if (!source)
+    return family === 'Mutation'
+      ? mutationSteps[`${text(endpointName)} ${phase}`]?.(asRecord(originalArgs))
+      : undefined
+  if (phase === 'pending') {
+    activity.syncs.set(requestId, source)
+    return ['sync.start', { source }]
+  }
+  activity.syncs.delete(requestId)
+  return phase === 'fulfilled'
+    ? ['sync.finish', { source, n: asRecord(action.payload).synced }]
+    : ['sync.fail', { source }]
+}
+
+export const reproTrailMiddleware: Middleware<object, State> = (store) => (next) => (action) => {
+  try {
+    if (isAction(action)) {
+      const step = stepForAction(action, store.getState())
+      if (step) trail(...step)
+      countReadingAction(action)
+    }
+  } catch {
+    // diagnostics must never stop an action
+  }
+  return next(action)
+}
+
+export function activitySnapshot({ bookshelf }: State, downloadsActive: number): ActivitySnapshot {
+  const track = bookshelf.currentTrack ?? bookshelf.tracks[0]
+  const loadedState = bookshelf.isAudioLoading ? 'loading' : bookshelf.isPlaying ? 'playing' : 'paused'
+  return {
+    audio: track ? loadedState : 'idle',
+    audioFormat: track?.format ?? null,
+    audioVia: track ? via(track.uri) : null,
+    audioBook: track?.bookUuid ?? null,
+    voduro: activity.open?.format ?? null,
+    voduroBook: activity.open?.uuid ?? null,
+    downloadsActive,
+    syncing: [...new Set(activity.syncs.values())].toSorted(),
+  }
+}
