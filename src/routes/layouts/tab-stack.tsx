@@ -24,7 +24,7 @@ const addBooks: Routes = {
   'add-books': { ...detailRoutes['add-books'], sheet: [0.6, 1], headerShown: !IS_ANDROID },
 }
 const homeAndSettings: Routes = {
-  'shelf/[shelfKey]': { largeTitle: true },
+  'shelf/[shelfKey]': { load: async () => (await import('#app/routes/home/shelf-screen.tsx')).ShelfScreen },
   'list/[uuid]': { largeTitle: true },
   'storefront/index': { title: 'Storefront' },
   'storefront/[store]/index': { title: 'Storefront' },
@@ -47,6 +47,7 @@ export const tabStacks: Record<TabName, TabStack> = {
     title: 'Home',
     searchPlaceholder: 'Search books',
     headerRightOptions: { patreon: true, addBooks: true },
+    load: async () => (await import('#app/routes/home/home-screen.tsx')).Home,
     routes: { ...homeAndSettings, ...addBooks },
   },
   library: {

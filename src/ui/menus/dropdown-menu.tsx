@@ -26,7 +26,7 @@ import { Text, TextClassContext } from '#app/ui/text.tsx'
 import { cn } from '#app/ui/variants.ts'
 
 /** Where the menu's control stands in the window. */
-type Opened = { control: DOMRect; byKey: boolean }
+export type Opened = { control: DOMRect; byKey: boolean }
 type Menu = {
   opened: Opened | null
   open: (opened: Opened) => void
@@ -42,6 +42,20 @@ function Root({ children, __unsafeIosProps }: { children: ReactNode; __unsafeIos
     () => ({ opened, open: setOpened, close: () => setOpened(null), controlProps: __unsafeIosProps }),
     [opened, __unsafeIosProps],
   )
+  return <MenuContext value={menu}>{children}</MenuContext>
+}
+
+/** The root of a context menu: its owner says where it is open, as there is no trigger to press. */
+export function ContextMenuRoot({
+  opened,
+  onChange,
+  children,
+}: {
+  opened: Opened | null
+  onChange: (opened: Opened | null) => void
+  children: ReactNode
+}) {
+  const menu = useMemo(() => ({ opened, open: onChange, close: () => onChange(null) }), [opened, onChange])
   return <MenuContext value={menu}>{children}</MenuContext>
 }
 
@@ -215,10 +229,22 @@ const ItemSubtitle = ({ children }: { children: ReactNode }) => (
   </Text>
 )
 /** A symbol that no font has leaves its place empty here. */
-const ItemIcon = ({ ios }: { ios?: { name: string; hierarchicalColor?: IconTint }; androidIconName?: string }) => {
+const ItemIcon = ({
+  ios,
+}: {
+  ios?: { name: string; hierarchicalColor?: IconTint }
+  androidIconName?: string
+}) => {
   const tint = use(RowTextClass)
   const { dark } = useColorTheme()
-  return ios && MATERIAL_SYMBOL_MAP[ios.name] ? <Icon name={ios.name} size={20} className={tint} color={ios.hierarchicalColor?.[dark ? 'dark' : 'light']} /> : null
+  return ios && MATERIAL_SYMBOL_MAP[ios.name] ? (
+    <Icon
+      name={ios.name}
+      size={20}
+      className={tint}
+      color={ios.hierarchicalColor?.[dark ? 'dark' : 'light']}
+    />
+  ) : null
 }
 /** A place that some platforms' own menus ask for. Here each checked row draws its mark. */
 const ItemIndicator = () => null

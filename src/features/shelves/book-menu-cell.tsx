@@ -1,0 +1,112 @@
+import { memo, type MouseEvent, type ReactNode, useState } from 'react'
+import { Pressable, type StyleProp, type ViewStyle } from 'react-native'
+import { logger } from '#app/core/logging/logger.ts'
+import type { EntryBook } from '#app/database/entries/entry-books.ts'
+import { bookMenuTitle, renderBookMenu } from '#app/features/book-menu/render-menu.tsx'
+import { useBookTapAction } from '#app/features/book-menu/tap-action.ts'
+import { useBookMenu } from '#app/features/book-menu/use-book-menu.ts'
+import {
+  getListenOpenFormat,
+  getReadOpenFormat,
+  useDownloadedFormats,
+} from '#app/features/library/action-model.ts'
+import { openListenSession, openReadSession } from '#app/features/navigation/open-media.ts'
+import { useTabRouter } from '#app/features/navigation/tab-router.ts'
+import { ContextMenuRoot, DropdownMenu, type Opened } from '#app/ui/menus/dropdown-menu.tsx'
+import { cn } from '#app/ui/variants.ts'
+import { homeBookLabel } from './book-progress.ts'
+
+export const COVER_MENU_HOLD_MS = 500
+const LOG_PREFIX = '[B74][BookThumbnail]'
+
+function CoverMenu({ book }: { book: EntryBook }) {
+  const { tabPush } = useTabRouter()
+  const downloaded = useDownloadedFormats(book)
+  const bookUuid = book.uuid
+  // The timers let the menu close before the navigation starts
+  const { model, runAction } = useBookMenu(book, {
+    surface: 'cover',
+    lookupTracker: true,
+    handlers: {
+      'book-details'() {
+        logger.info(`${LOG_PREFIX} context menu book-details`, { bookUuid })
+        setTimeout(() => tabPush(`book/${bookUuid}`))
+      },
+      'read-book'() {
+        const format = getReadOpenFormat(downloaded)
+        logger.info(`${LOG_PREFIX} context menu read-book`, { bookUuid, format })
+        if (format) setTimeout(() => openReadSession({ bookUuid, format }))
+      },
+      'listen-book'() {
+        const format = getListenOpenFormat(downloaded)
+        logger.info(`${LOG_PREFIX} context menu listen-book`, { bookUuid, format })
+        if (format) setTimeout(() => openListenSession({ bookUuid, format }))
+      },
+    },
+  })
+  return (
+    <DropdownMenu.Content>
+      <DropdownMenu.Label>{bookMenuTitle(book)}</DropdownMenu.Label>
+      {renderBookMenu(DropdownMenu, model, runAction)}
+    </DropdownMenu.Content>
+  )
+}
+
+type Props = {
+  book: EntryBook
+  children: ReactNode
+  /** Makes the cell a plain button without a menu. */
+  onPress?: () => void
+  accessibilityLabel?: string
+  className?: string
+  style?: StyleProp<ViewStyle>
+}
+
+/** A tap runs the book's tap action. A hold, a right click or the menu key opens its menu. */
+export const BookMenuCell = memo(function BookMenuCell({
+  book,
+  children,
+  onPress,
+  accessibilityLabel = homeBookLabel(book),
+  className,
+  style,
+}: Props) {
+  const tap = useBookTapAction(book)
+  // Undefined until the menu is first opened: shelves hold many cells, and none reads its menu's data before that
+  const [menu, setMenu] = useState<Opened | null>()
+  const openMenuAt = (x: number, y: number, byKey = false) => setMenu({ control: new DOMRect(x, y), byKey })
+  const contextMenuProps = !onPress && {
+    onContextMenu(event: MouseEvent) {
+      event.preventDefault()
+      openMenuAt(event.clientX, event.clientY, event.button !== 2)
+    },
+  }
+  const runTapAction = () => {
+    logger.info(`${LOG_PREFIX} thumbnail pressed`, { bookUuid: book.uuid, tap: tap.action.kind })
+    tap.onPress()
+  }
+  return (
+    <>
+      <Pressable
+        role="button"
+        accessibilityLabel={accessibilityLabel}
+        accessibilityHint={!onPress && tap.action.kind === 'open' ? 'Open book' : 'Open book details'}
+        className={cn('transition-opacity select-none hover:opacity-90 active:opacity-70', className)}
+        style={style}
+        delayLongPress={COVER_MENU_HOLD_MS}
+        onPress={onPress ?? runTapAction}
+        onLongPress={
+          onPress ? undefined : ({ nativeEvent }) => openMenuAt(nativeEvent.pageX, nativeEvent.pageY)
+        }
+        {...contextMenuProps}
+      >
+        {children}
+      </Pressable>
+      {menu !== undefined && (
+        <ContextMenuRoot opened={menu} onChange={setMenu}>
+          <CoverMenu book={book} />
+        </ContextMenuRoot>
+      )}
+    </>
+  )
+})

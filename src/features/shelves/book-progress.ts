@@ -1,0 +1,48 @@
+import { clamp } from 'es-toolkit/math'
+import type { EntryBook } from '#app/database/entries/entry-books.ts'
+import { entryFormats } from '#app/features/covers/entry-formats.ts'
+import { isBookDownloaded } from '#app/features/library/downloaded-formats.ts'
+import { homeBookAccessibilityLabel, type HomeDownloadState } from './book-text.ts'
+
+type Placed = Pick<EntryBook, 'entryPosition' | 'position'>
+type WithProgress = Placed & Pick<EntryBook, 'status' | 'podcast'>
+
+/** The newest place among the entry's copies wins over the book's own. */
+export const progressPosition = (book: Placed) => book.entryPosition ?? book.position ?? null
+
+/** 0 to 1. */
+export const progressFraction = (book: Placed): number =>
+  clamp(progressPosition(book)?.locator?.locations?.totalProgression || 0, 0, 1)
+
+/** Marked as completed, or read to its end. A podcast show never ends. */
+export const isBookFinished = (book: WithProgress): boolean =>
+  !book.podcast && (book.status?.name === 'Completed' || progressFraction(book) >= 1)
+
+export function getCoverProgress(book: WithProgress) {
+  const progressPercentage = book.podcast ? 0 : Math.round(progressFraction(book) * 100)
+  const isCompleted = isBookFinished(book)
+  return {
+    progressPercentage,
+    isCompleted,
+    showProgressBadge: !isCompleted && progressPercentage > 0 && progressPercentage < 100,
+  }
+}
+
+export function homeDownloadState(book: EntryBook): HomeDownloadState {
+  if (isBookDownloaded(book)) return 'downloaded'
+  return [book.ebook, book.audiobook, book.readaloud].some((row) => row?.downloadStatus === 'DOWNLOADING')
+    ? 'downloading'
+    : 'none'
+}
+
+export function homeBookLabel(book: EntryBook): string {
+  const { progressPercentage, isCompleted, showProgressBadge } = getCoverProgress(book)
+  return homeBookAccessibilityLabel({
+    title: book.title,
+    authors: book.authors.map(({ name }) => name),
+    formats: entryFormats(book),
+    completed: isCompleted,
+    percent: showProgressBadge ? progressPercentage : null,
+    download: homeDownloadState(book),
+  })
+}

@@ -1,0 +1,56 @@
+/** The title without its subtitle, edition or series note. */
+export function mainTitle(title: string): string {
+  const whole = title.trim()
+  const separator = whole.search(/\s[-–—|]\s|:\s|\s\(/)
+  return separator > 0 ? whole.slice(0, separator).trim() : whole
+}
+
+export const authorNames = ({ authors }: { authors: readonly { name: string }[] }): string =>
+  authors.map(({ name }) => name).join(', ')
+
+/** Letters of every script count, so that books in Arabic or Russian show their chapters too. */
+const comparable = (text: string) => text.toLowerCase().replace(/[^\p{L}\p{N}]/gu, '')
+
+/** The chapter's title, unless it only repeats the book's. */
+export function homeChapterLine(chapterTitle: string | null | undefined, bookTitle: string): string | null {
+  const line = chapterTitle?.trim() ?? ''
+  const [chapter, book] = [comparable(line), comparable(bookTitle)]
+  return book.startsWith(chapter) || chapter.startsWith(book) ? null : line
+}
+
+/** Estimates word wrap from character counts: measuring text would cost a layout for every cell. */
+export function wrappedLineCount(text: string, charsPerLine: number): number {
+  let lines = 1
+  let used = 0
+  for (const { length } of text.match(/\S+/g) ?? []) {
+    if (used > 0 && used + 1 + length <= charsPerLine) used += 1 + length
+    else {
+      lines += Number(used > 0) + Math.floor((length - 1) / charsPerLine)
+      used = ((length - 1) % charsPerLine) + 1
+    }
+  }
+  return lines
+}
+
+export type HomeDownloadState = 'none' | 'downloading' | 'downloaded'
+type Formats = { hasEbook: boolean; hasAudio: boolean; hasReadaloud: boolean }
+
+function formatWord({ hasEbook, hasAudio, hasReadaloud }: Formats) {
+  if (hasReadaloud) return 'readaloud'
+  return [hasEbook && 'ebook', hasAudio && 'audiobook'].filter(Boolean).join(' and ')
+}
+
+export function homeBookAccessibilityLabel(book: {
+  title: string
+  authors: readonly string[]
+  formats: Formats
+  completed: boolean
+  percent: number | null
+  download: HomeDownloadState
+}): string {
+  const progress = book.completed ? 'finished' : book.percent && `${Math.round(book.percent)} percent`
+  const names = [book.title, ...book.authors].map((text) => text.trim())
+  return [...names, formatWord(book.formats), progress, book.download !== 'none' && book.download]
+    .filter(Boolean)
+    .join(', ')
+}

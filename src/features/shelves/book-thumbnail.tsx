@@ -1,0 +1,51 @@
+import { memo } from 'react'
+import { View } from 'react-native'
+import type { EntryBook } from '#app/database/entries/entry-books.ts'
+import { BookCover } from '#app/features/covers/book-cover.tsx'
+import { entryCoverBooks, entryFormats } from '#app/features/covers/entry-formats.ts'
+import { IS_ANDROID } from '#app/platform/system.ts'
+import { coverHeightForWidth, FAN_SCALE, FAN_SHIFT } from '#app/ui/covers/cover-metrics.ts'
+import type { CoverKind } from '#app/ui/covers/cover-view.tsx'
+
+export type CoverShape = 'cover' | 'square'
+export const heightForShape = (width: number, shape: CoverShape): number =>
+  shape === 'square' ? width : coverHeightForWidth(width)
+
+type Props = { book: EntryBook; width: number; shape?: CoverShape; radius?: number; className?: string }
+
+/** One cover, or the text cover fanned over the audio cover when the entry has both. */
+export const BookThumbnailImage = memo(function BookThumbnailImage({
+  book,
+  width,
+  shape = 'cover',
+  radius = IS_ANDROID ? 16 : 8,
+  className,
+}: Props) {
+  const height = heightForShape(width, shape)
+  const formats = entryFormats(book)
+  const copies = entryCoverBooks(book, formats)
+  const renderCover = (kind: CoverKind, scale: number, shift = 0) => {
+    const coverHeight = kind === 'audio' ? width : height
+    return (
+      <View
+        key={kind}
+        className="absolute items-center justify-center"
+        style={{
+          width,
+          height: coverHeight,
+          top: Math.round((height - coverHeight) / 2),
+          transform: [{ translateX: shift * width }, { scale }],
+        }}
+      >
+        <BookCover book={copies[kind]} kind={kind} displayWidth={width} fitWhole radius={radius} />
+      </View>
+    )
+  }
+  return (
+    <View className={className} style={{ width, height }}>
+      {formats.hasBothCovers
+        ? [renderCover('audio', FAN_SCALE, FAN_SHIFT), renderCover('ebook', FAN_SCALE, -FAN_SHIFT)]
+        : renderCover(formats.coverKind, 0.95)}
+    </View>
+  )
+})

@@ -1,0 +1,68 @@
+import { Storyteller } from '#app/core/native/storyteller.ts'
+import type { EntryBook } from '#app/database/entries/entry-books.ts'
+import type { BookFormat } from '#app/database/schema.ts'
+import { entryFormats } from '#app/features/covers/entry-formats.ts'
+import { entryHoldsCopy } from '#app/features/library/downloaded-formats.ts'
+import { openListenSession, openReadSession } from '#app/features/navigation/open-media.ts'
+import { useTabRouter } from '#app/features/navigation/tab-router.ts'
+import { getCurrentTrack, getIsPlaying } from '#app/features/playback/selectors.ts'
+import { readaloudForListen } from '#app/features/readalong/listen-choice.ts'
+import { progressPosition } from '#app/features/shelves/book-progress.ts'
+import { playPressed } from '#app/store/actions.ts'
+import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
+import { homeOpenTargets } from './open-targets.ts'
+
+function readaloudTakesOver(
+  book: EntryBook,
+  { bookUuid, format }: { bookUuid: string; format: BookFormat },
+): boolean {
+  const isOwn = bookUuid === book.uuid
+  const audiobookDownloadStatus = isOwn
+    ? book.audiobook?.downloadStatus
+    : book.sources.find((copy) => copy.bookUuid === bookUuid)?.audiobookDownloadStatus
+  return (
+    readaloudForListen({
+      format,
+      bookUuid,
+      audiobookDownloadStatus,
+      ownReadaloud: isOwn ? book.readaloud : null,
+      sources: book.sources,
+    }) !== null
+  )
+}
+
+function resumeHref(book: EntryBook): string | undefined {
+  const locator = progressPosition(book)?.locator
+  const fragment = locator?.locations?.fragments?.[0]
+  return locator?.href && fragment ? `${locator.href}#${fragment}` : locator?.href
+}
+
+/** What a card's Read and Listen buttons do. With nothing to open they lead to the book's page, which can download. */
+export function useHomeBookOpen(book: EntryBook) {
+  const dispatch = useAppDispatch()
+  const { tabPush } = useTabRouter()
+  const track = useAppSelector(getCurrentTrack)
+  const isLoaded = !!track && entryHoldsCopy(book, track.bookUuid)
+  const playing = useAppSelector(getIsPlaying) && isLoaded
+  const { hasEbook, hasAudio, hasReadaloud } = entryFormats(book)
+  const openDetails = () => tabPush(`book/${book.uuid}`)
+
+  function read() {
+    const target = homeOpenTargets(book).read
+    if (target) openReadSession(target)
+    else openDetails()
+  }
+  function listen() {
+    const target = homeOpenTargets(book).listen
+    if (playing) void Storyteller.pause()
+    else if (isLoaded && !readaloudTakesOver(book, track)) dispatch(playPressed({ automaticRewind: true }))
+    else if (target)
+      openListenSession({
+        ...target,
+        autoPlay: true,
+        seekToHref: target.bookUuid === book.uuid ? resumeHref(book) : undefined,
+      })
+    else openDetails()
+  }
+  return { canRead: hasEbook || hasReadaloud, canListen: hasAudio || hasReadaloud, playing, read, listen }
+}

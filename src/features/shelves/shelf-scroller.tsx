@@ -1,0 +1,100 @@
+import { type ReactNode, useRef, useState } from 'react'
+import { Pressable, ScrollView, type ScrollViewInstance, View, type ViewStyle } from 'react-native'
+import { useSafeAreaInsets } from 'react-native-safe-area-context'
+import { Icon } from '#app/ui/icon.tsx'
+import { cn } from '#app/ui/variants.ts'
+import { SHELF_PAGE_PADDING } from './metrics.ts'
+
+/** Shown only under a mouse, which has no way to swipe. The keyboard scrolls by moving the focus. */
+const PageButton = ({ side, onPress }: { side: 'left' | 'right'; onPress: () => void }) => (
+  <Pressable
+    aria-hidden
+    tabIndex={-1}
+    onPress={onPress}
+    className={cn(
+      'bg-background/90 border-border absolute top-[35%] z-20 hidden size-10 items-center justify-center rounded-full border opacity-0 shadow-md transition-opacity group-hover/shelf:opacity-100 pointer-fine:flex',
+      side === 'left' ? 'left-2' : 'right-2',
+    )}
+  >
+    <Icon name={`chevron.${side}`} size={20} className="text-foreground" />
+  </Pressable>
+)
+
+type Props = {
+  label: string
+  role?: 'list' | 'group'
+  children: ReactNode
+  paddingStart: number
+  paddingEnd: number
+  contentStyle?: ViewStyle
+  className?: string
+  /** The row comes to rest on multiples of this. */
+  snapInterval?: number
+  /** How far the paging buttons move; most of the visible width unless given. */
+  pageWidth?: number
+  onOffset?: (x: number) => void
+}
+
+/** A row that scrolls sideways from one edge of the screen to the other. */
+export function ShelfScroller({
+  label,
+  role = 'list',
+  children,
+  paddingStart,
+  paddingEnd,
+  contentStyle,
+  className,
+  snapInterval,
+  pageWidth,
+  onOffset,
+}: Props) {
+  const insets = useSafeAreaInsets()
+  const scroller = useRef<ScrollViewInstance>(null)
+  const offset = useRef(0)
+  const [width, setWidth] = useState(0)
+  const [contentWidth, setContentWidth] = useState(0)
+  const [atStart, setAtStart] = useState(true)
+  const [atEnd, setAtEnd] = useState(false)
+  const page = (direction: number) => {
+    const snap = snapInterval ?? 1
+    const x = offset.current + direction * (pageWidth ?? width * 0.8)
+    scroller.current?.scrollTo({ x: Math.round(x / snap) * snap, animated: true })
+  }
+  return (
+    <View className="group/shelf" style={{ marginHorizontal: -SHELF_PAGE_PADDING }}>
+      <ScrollView
+        ref={scroller}
+        horizontal
+        role={role}
+        accessibilityLabel={label}
+        className={className}
+        showsHorizontalScrollIndicator={false}
+        directionalLockEnabled
+        decelerationRate="fast"
+        snapToInterval={snapInterval}
+        scrollEventThrottle={16}
+        contentContainerStyle={{
+          paddingLeft: paddingStart + insets.left,
+          paddingRight: paddingEnd + insets.right,
+          ...contentStyle,
+        }}
+        onLayout={({ nativeEvent }) => setWidth(nativeEvent.layout.width)}
+        onContentSizeChange={setContentWidth}
+        onScroll={({
+          nativeEvent: {
+            contentOffset: { x },
+          },
+        }) => {
+          offset.current = x
+          setAtStart(x < 2)
+          setAtEnd(x > contentWidth - width - 2)
+          onOffset?.(x)
+        }}
+      >
+        {children}
+      </ScrollView>
+      {!atStart && <PageButton side="left" onPress={() => page(-1)} />}
+      {!atEnd && contentWidth > width + 2 && <PageButton side="right" onPress={() => page(1)} />}
+    </View>
+  )
+}

@@ -1,0 +1,149 @@
+import { useEffect, useMemo } from 'react'
+import { View } from 'react-native'
+import { leavePhase, perfSinceOnce } from '#app/core/performance/marks.ts'
+import { useListBooksInAnyListQuery } from '#app/features/library/index-endpoints.ts'
+import { useListListsQuery } from '#app/features/library/list-endpoints.ts'
+import { useGetHomeShelfSourcesQuery } from '#app/features/library/shelf-endpoints.ts'
+import { useHomeSearch } from '#app/features/navigation/search.tsx'
+import { getListeningBookUuid } from '#app/features/playback/selectors.ts'
+import { HomeNowPlayingCard } from '#app/features/shelves/cards/now-playing-card.tsx'
+import type { HomeSeriesCard } from '#app/features/shelves/cards/series-cards.ts'
+import { type HomeLayout, homeLayoutOf } from '#app/features/shelves/layouts.ts'
+import { HomePosterShelf, HomeShelvesSkeleton } from '#app/features/shelves/poster-shelf.tsx'
+import {
+  homeShelvesReady,
+  seriesCardsFromSources,
+  shelfBooksFromSources,
+  withPlayingFirst,
+} from '#app/features/shelves/shelf-books.ts'
+import { HomeShelvesScroll } from '#app/features/shelves/shelves-scroll.tsx'
+import { reauthBannerTarget } from '#app/features/sources/reauth-target.ts'
+import { useListServersQuery } from '#app/features/sources/server-endpoints.ts'
+import { useListAllServerBooks, useScopedRefresh } from '#app/features/sources/use-refresh.ts'
+import { useAppSelector } from '#app/store/hooks.ts'
+import { useGetGlobalPreferencesQuery } from '#app/store/preference-endpoints.ts'
+import { useColorTheme } from '#app/ui/color-theme.ts'
+import { usePullRefresh } from '#app/ui/lists/pull-refresh.ts'
+import { HomeCenterStage } from './center-stage.tsx'
+import { buildHomeShelves, type HomeShelf } from './home-shelves.ts'
+import { HomeEmptyLibraryCard, HomeWelcomeCard, ServerReauthBanner } from './notice-cards.tsx'
+import { HomeSearchResultsList } from './search-results.tsx'
+import { SeriesShelf } from './series-shelf.tsx'
+import { HomeSpineShelf } from './spine-shelf.tsx'
+import { useHomeShelvesProgressRefresh } from './use-progress-refresh.ts'
+import { useUnavailableShelves } from './use-unavailable-shelves.ts'
+import { useWelcome } from './use-welcome.ts'
+
+function buildHomeShelfRows(
+  shelves: readonly HomeShelf[],
+  layout: HomeLayout,
+  seriesCards: readonly HomeSeriesCard[],
+) {
+  if (layout === 'center-stage') return <HomeCenterStage shelves={shelves} />
+  return shelves.map(({ key, ...shelf }) => {
+    if (layout === 'spines') return <HomeSpineShelf key={key} {...shelf} />
+    return key === 'your-series' ? (
+      <SeriesShelf key={key} label={shelf.label} cards={seriesCards} />
+    ) : (
+      <HomePosterShelf key={key} {...shelf} />
+    )
+  })
+}
+
+function useHomeShelves() {
+  const sources = useGetHomeShelfSourcesQuery()
+  const lists = useListListsQuery()
+  const listedBooks = useListBooksInAnyListQuery()
+  const preferences = useGetGlobalPreferencesQuery()
+  const listeningBookUuid = useAppSelector(getListeningBookUuid)
+  const unavailable = useUnavailableShelves()
+  const home = preferences.data?.home
+  const ready = homeShelvesReady([sources, lists, listedBooks, preferences])
+  useHomeShelvesProgressRefresh({
+    shelvesReadAt: sources.fulfilledTimeStamp,
+    refetch: sources.refetch,
+    listeningBookUuid,
+  })
+
+  const hasSources = sources.data !== undefined
+  useEffect(() => {
+    perfSinceOnce('boot', 'boot: home first render')
+    if (!hasSources) return
+    perfSinceOnce('boot', 'boot: home shelf data resolved')
+    leavePhase('boot')
+  }, [hasSources])
+
+  const shelfBooks = useMemo(() => shelfBooksFromSources(sources.data), [sources.data])
+  const reading = useMemo(
+    () => withPlayingFirst(shelfBooks['currently-reading'], listeningBookUuid),
+    [shelfBooks, listeningBookUuid],
+  )
+  const shelves = useMemo(
+    () =>
+      buildHomeShelves({
+        shelfBooks: { ...shelfBooks, 'currently-reading': reading },
+        lists: lists.data ?? [],
+        listedBooks: listedBooks.data ?? [],
+        shelfLayout: home?.shelfLayout,
+        shelfOrder: home?.shelfOrder,
+        hidden: [...unavailable, ...(home?.hiddenSystemShelves ?? [])],
+      }),
+    [shelfBooks, reading, lists.data, listedBooks.data, home, unavailable],
+  )
+  const hasBooks = Object.values(shelfBooks).some((books) => books.length > 0)
+  return {
+    home,
+    ready,
+    hasBooks,
+    shelves,
+    lastRead: reading[0],
+    seriesCards: seriesCardsFromSources(sources.data),
+  }
+}
+
+function HomeShelves() {
+  const { home, ready, hasBooks, shelves, lastRead, seriesCards } = useHomeShelves()
+  const { showsWelcome, signals } = useWelcome(home, hasBooks)
+  const { data: servers, isLoading: loadingServers } = useListServersQuery()
+  const banner = reauthBannerTarget(
+    useAppSelector(({ library }) => library.serversNeedingReauth),
+    servers,
+  )
+  const { dark } = useColorTheme()
+  // With empty shelves there are no books to name the sources, and a pull is how a new server fills them
+  const allSources = useListAllServerBooks()
+  const shelfSources = useScopedRefresh(() => shelves.flatMap(({ books }) => books.map(({ uuid }) => uuid)))
+  const { refreshing, onRefresh } = usePullRefresh(
+    (hasBooks ? shelfSources : allSources).refetch,
+    shelfSources.isLoading,
+  )
+
+  const layout = homeLayoutOf(home?.layout)
+  const nowPlaying = ready && layout !== 'center-stage' && lastRead
+  const emptyState =
+    !ready || loadingServers ? <HomeShelvesSkeleton /> : !servers?.length && <HomeEmptyLibraryCard />
+  return (
+    <HomeShelvesScroll
+      refreshing={refreshing}
+      onRefresh={onRefresh}
+      fitsScreen={layout === 'center-stage'}
+      pageColor={layout === 'spines' ? (dark ? '#16120e' : '#f6efe4') : undefined}
+      header={
+        (banner || showsWelcome || nowPlaying) && (
+          <View className="z-10 gap-4">
+            {banner && <ServerReauthBanner {...banner} />}
+            {showsWelcome && <HomeWelcomeCard signals={signals} />}
+            {nowPlaying && <HomeNowPlayingCard fallbackBook={nowPlaying} />}
+          </View>
+        )
+      }
+      shelves={ready && buildHomeShelfRows(shelves, layout, seriesCards)}
+      emptyState={!hasBooks && emptyState}
+    />
+  )
+}
+
+export function Home() {
+  const search = useHomeSearch().trim()
+  return search ? <HomeSearchResultsList search={search} /> : <HomeShelves />
+}

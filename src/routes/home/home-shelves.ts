@@ -1,0 +1,62 @@
+import type { EntryBook } from '#app/database/entries/entry-books.ts'
+import {
+  HOME_SHELF_LIMIT,
+  type HomeShelfBooks,
+  homeListShelfBooks,
+} from '#app/features/shelves/shelf-books.ts'
+import {
+  HOME_SHELF_LABELS,
+  isHomeShelfKey,
+  listShelfKey,
+  listsOnHome,
+  resolveShelfOrder,
+} from '#app/features/shelves/shelf-order.ts'
+
+/** `count` can be more than the books that are drawn. */
+export type HomeShelf = {
+  key: string
+  label: string
+  href?: string
+  books: readonly EntryBook[]
+  count: number
+}
+
+type Input = {
+  shelfBooks: HomeShelfBooks
+  lists: readonly { uuid: string; name: string; showOnHome: number; sortOrder: number; manualOrder: number }[]
+  listedBooks: readonly EntryBook[]
+  shelfLayout?: string
+  shelfOrder?: readonly string[]
+  hidden: readonly string[]
+}
+
+/** The shelves to draw, in their order, without the hidden and the empty ones. */
+export function buildHomeShelves({ shelfBooks, lists, listedBooks, hidden, ...order }: Input): HomeShelf[] {
+  const listsByKey = new Map(listsOnHome(lists).map((list) => [listShelfKey(list.uuid), list]))
+  function contentOf(key: string) {
+    if (isHomeShelfKey(key))
+      return {
+        label: HOME_SHELF_LABELS[key],
+        href: key === 'your-series' ? undefined : `shelf/${key}`,
+        books: shelfBooks[key],
+      }
+    const list = listsByKey.get(key)!
+    return {
+      label: list.name,
+      href: `list/${list.uuid}`,
+      books: homeListShelfBooks(list, listedBooks, Infinity),
+    }
+  }
+  return resolveShelfOrder(order, [...listsByKey.keys()])
+    .filter((key) => !hidden.includes(key))
+    .map((key) => {
+      const { books, ...shelf } = contentOf(key)
+      return {
+        key,
+        ...shelf,
+        count: books.length,
+        books: books.length > HOME_SHELF_LIMIT ? books.slice(0, HOME_SHELF_LIMIT) : books,
+      }
+    })
+    .filter(({ count }) => count > 0)
+}

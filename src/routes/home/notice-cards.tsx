@@ -1,0 +1,183 @@
+import { useRouter } from 'expo-router'
+import { ActivityIndicator, Pressable, View } from 'react-native'
+import {
+  useGetLibraryBookCountQuery,
+  useGetListBookCountsQuery,
+} from '#app/features/library/index-endpoints.ts'
+import { useListListsQuery } from '#app/features/library/list-endpoints.ts'
+import { TBR_LIST_SLUG } from '#app/database/shelves/list-names.ts'
+import type { WelcomeSignalCounts } from '#app/database/shelves/home-shelves.ts'
+import { useTabRouter } from '#app/features/navigation/tab-router.ts'
+import { hrefInTab, type ReauthTarget } from '#app/features/sources/reauth-target.ts'
+import { IS_ANDROID } from '#app/platform/system.ts'
+import { useAppSelector } from '#app/store/hooks.ts'
+import { Button } from '#app/ui/button.tsx'
+import { GlassCard } from '#app/ui/glass.tsx'
+import { Icon } from '#app/ui/icon.tsx'
+import { Text } from '#app/ui/text.tsx'
+import { cn } from '#app/ui/variants.ts'
+
+const counted = (count: number, noun: string) => `${count} ${noun}${count === 1 ? '' : 's'}`
+
+function useLibraryStats() {
+  const books = useGetLibraryBookCountQuery().data
+  const downloaded = useGetLibraryBookCountQuery({ download: 'downloaded' }).data
+  const listCounts = useGetListBookCountsQuery().data
+  const toBeRead = useListListsQuery().data?.find(({ slug }) => slug === TBR_LIST_SLUG)
+  return [
+    { label: 'Books', value: books ?? 0 },
+    { label: 'On device', value: downloaded ?? 0 },
+    ...(toBeRead
+      ? [{ label: toBeRead.shortName ?? toBeRead.name, value: listCounts?.[toBeRead.uuid] ?? 0 }]
+      : []),
+  ]
+}
+
+export function HomeWelcomeCard({ signals }: { signals?: WelcomeSignalCounts }) {
+  const stats = useLibraryStats()
+  const news = [
+    signals?.newBooks ? `${counted(signals.newBooks, 'new book')} since last open` : [],
+    signals?.transcriptionsFinished
+      ? `${counted(signals.transcriptionsFinished, 'transcription')} finished`
+      : [],
+  ].flat()
+  return (
+    <GlassCard tone="raised" className="gap-4 p-4 md:flex-row md:items-center">
+      <View className="gap-1 md:flex-1">
+        <Text role="heading" aria-level={2} className="text-xl font-semibold">
+          Welcome back
+        </Text>
+        {news.map((line) => (
+          <Text key={line} className="text-primary text-sm font-medium">
+            {line}
+          </Text>
+        ))}
+        {!news.length && (
+          <Text variant="muted" className="text-sm">
+            Continue reading, listen hands-free, or pull to sync the latest books.
+          </Text>
+        )}
+      </View>
+      <View className="flex-row gap-2 md:w-96">
+        {stats.map(({ label, value }) => (
+          <View
+            key={label}
+            accessible
+            role="group"
+            accessibilityLabel={`${value} ${label}`}
+            className="bg-foreground/5 flex-1 items-center rounded-xl px-2 py-2.5"
+          >
+            <Text className="text-xl font-semibold tabular-nums">{value}</Text>
+            <Text variant="muted" numberOfLines={1} className="text-xs">
+              {label}
+            </Text>
+          </View>
+        ))}
+      </View>
+    </GlassCard>
+  )
+}
+
+export function ServerReauthBanner({ label, target }: { label: string; target: ReauthTarget }) {
+  const router = useRouter()
+  const trying = useAppSelector(({ library }) =>
+    library.serversNeedingReauth.some((uuid) => library.serversSyncing.includes(uuid)),
+  )
+  return (
+    <Pressable
+      role="button"
+      testID="home-reauth-banner"
+      accessibilityHint="Opens sign-in"
+      android_ripple={{ color: 'rgba(128,128,128,0.2)' }}
+      className={cn(
+        'min-h-11 flex-row items-center justify-center gap-2 rounded-xl px-4 py-2',
+        IS_ANDROID ? 'bg-secondary' : 'bg-yellow-500/20 active:opacity-70',
+      )}
+      onPress={() => router.push(hrefInTab(target, 'home'))}
+    >
+      {trying && (
+        <ActivityIndicator
+          size="small"
+          accessibilityLabel="Trying to reconnect"
+          testID="home-reauth-banner-trying"
+        />
+      )}
+      <Text
+        className={cn(
+          'shrink text-center text-sm font-medium',
+          IS_ANDROID ? 'text-secondary-foreground' : 'text-yellow-800 dark:text-yellow-300',
+        )}
+      >
+        {label}
+      </Text>
+    </Pressable>
+  )
+}
+
+type ActionProps = {
+  icon: string
+  label: string
+  hint: string
+  primary?: boolean
+  asLink?: boolean
+  onPress?: () => void
+}
+
+/** Disabled without `onPress`. */
+const ActionButton = ({ icon, label, hint, primary = false, asLink = false, onPress }: ActionProps) => (
+  <Button
+    variant={primary ? 'default' : 'outline'}
+    role={asLink ? 'link' : 'button'}
+    accessibilityLabel={label}
+    accessibilityHint={hint}
+    disabled={!onPress}
+    onPress={onPress}
+    className="rounded-full"
+  >
+    <Icon name={icon} size={16} className={primary ? 'text-primary-foreground' : 'text-foreground'} />
+    <Text className="font-semibold">{label}</Text>
+  </Button>
+)
+
+export function HomeEmptyLibraryCard() {
+  const { tabPush } = useTabRouter()
+  const linkTo = (path: string) => ({ asLink: true, onPress: () => tabPush(path) })
+  return (
+    <GlassCard tone="raised" className="w-full max-w-120 gap-2 self-center p-5 md:mt-16">
+      <Text role="heading" aria-level={2} className="text-xl font-medium">
+        Welcome to Lectern Voduro
+      </Text>
+      <Text variant="muted" className="text-sm">
+        Add books from a library server or this device, or bring everything across from a backup.
+      </Text>
+      <View className="mt-3 gap-2.5">
+        <ActionButton
+          primary
+          icon="plus.circle"
+          label="Add Books & Sources"
+          hint="Connect a library server or import books from this device"
+          {...linkTo('servers')}
+        />
+        {IS_ANDROID && (
+          <ActionButton
+            icon="icloud.and.arrow.down"
+            label="Restore from Cloud (coming soon)"
+            hint="Cloud restore is not available yet"
+          />
+        )}
+        <ActionButton
+          icon="square.and.arrow.down"
+          label="Restore from Backup File"
+          hint="Import and restore a backup file, including one from another device"
+          {...linkTo('settings/server-backup')}
+        />
+        <ActionButton
+          icon="questionmark.circle"
+          label="Help & Tutorials"
+          hint="Learn what Lectern Voduro does and how to use it"
+          {...linkTo('settings/getting-started')}
+        />
+      </View>
+    </GlassCard>
+  )
+}

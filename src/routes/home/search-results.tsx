@@ -1,0 +1,51 @@
+import { skipToken } from '@reduxjs/toolkit/query'
+import { useMemo, useState } from 'react'
+import { useGetBooksByUuidsQuery } from '#app/features/library/book-endpoints.ts'
+import { useListLibraryBookIndexQuery } from '#app/features/library/index-endpoints.ts'
+import { GlassCard } from '#app/ui/glass.tsx'
+import { Text } from '#app/ui/text.tsx'
+import { CoverGrid } from './cover-grid.tsx'
+
+/** One letter can match thousands of books, so their rows are read as the user scrolls. */
+const PAGE_SIZE = 90
+
+const noMatch = (
+  <GlassCard tone="raised" className="m-2 gap-1 p-4">
+    <Text className="font-medium">No books match your search.</Text>
+    <Text variant="muted" className="text-sm">
+      Try author names, series, tags, or fewer keywords.
+    </Text>
+  </GlassCard>
+)
+
+export function HomeSearchResultsList({ search }: { search: string }) {
+  const { data: index, isError } = useListLibraryBookIndexQuery({ terms: search.split(/\s+/) })
+  const [paging, setPaging] = useState({ search, shown: PAGE_SIZE })
+  const shown = paging.search === search ? paging.shown : PAGE_SIZE
+  const uuids = useMemo(() => index?.slice(0, shown).map(({ uuid }) => uuid) ?? [], [index, shown])
+  const { data: rows } = useGetBooksByUuidsQuery(uuids.length ? { uuids } : skipToken)
+  const books = useMemo(() => {
+    const byUuid = new Map(rows?.map((row) => [row.uuid, row]))
+    return uuids.flatMap((uuid) => byUuid.get(uuid) ?? [])
+  }, [rows, uuids])
+  const count = index?.length ?? 0
+  return (
+    <CoverGrid
+      label="Search results"
+      books={books}
+      header={
+        count ? (
+          <Text
+            variant="muted"
+            aria-live="polite"
+            className="px-2 pt-2 text-sm"
+          >{`${count} ${count === 1 ? 'result' : 'results'}`}</Text>
+        ) : undefined
+      }
+      empty={index?.length === 0 || isError ? noMatch : undefined}
+      onEndReached={() =>
+        count > shown && books.length === shown && setPaging({ search, shown: shown + PAGE_SIZE })
+      }
+    />
+  )
+}

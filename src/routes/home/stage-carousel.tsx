@@ -1,0 +1,107 @@
+import { memo } from 'react'
+import { useWindowDimensions, View } from 'react-native'
+import Animated, {
+  interpolate,
+  type SharedValue,
+  useAnimatedStyle,
+  useSharedValue,
+} from 'react-native-reanimated'
+import type { EntryBook } from '#app/database/entries/entry-books.ts'
+import { BookMenuCell } from '#app/features/shelves/book-menu-cell.tsx'
+import { BookThumbnailImage } from '#app/features/shelves/book-thumbnail.tsx'
+import { ShelfScroller } from '#app/features/shelves/shelf-scroller.tsx'
+import { useContentAreaWidth } from '#app/ui/layout/layout.tsx'
+
+type Cover = { coverWidth: number; coverHeight: number; square: boolean }
+type SlotProps = Cover & {
+  book: EntryBook
+  index: number
+  active: number
+  /** The width of a slot; covers are wider, and overlap. */
+  step: number
+  /** How many slots from the middle a cover has faded out. */
+  reach: number
+  scrollX: SharedValue<number>
+}
+
+const StageSlot = memo(function StageSlot({
+  book,
+  index,
+  active,
+  step,
+  reach,
+  scrollX,
+  coverWidth,
+  coverHeight,
+  square,
+}: SlotProps) {
+  const pose = useAnimatedStyle(() => {
+    const offset = scrollX.get() / step - index
+    const distance = Math.abs(offset)
+    return {
+      opacity: interpolate(distance, [0, 1, reach - 1, reach], [1, 1, 0.7, 0], 'clamp'),
+      transform: [
+        { perspective: 800 },
+        { translateX: Math.sign(offset) * Math.max(0, distance - 1) * 0.62 * step },
+        { rotateY: `${interpolate(offset, [-1, 1], [-50, 50], 'clamp')}deg` },
+        { scale: interpolate(distance, [0, 1, 2], [1, 0.62, 0.49], 'clamp') },
+      ],
+    }
+  })
+  return (
+    // The slot stays where it is while its cover moves over the others, so it must not take their presses
+    <View
+      pointerEvents="box-none"
+      className="snap-center items-center"
+      style={{ width: step, height: coverHeight, zIndex: 30 - Math.abs(index - active) }}
+    >
+      <Animated.View style={[{ width: coverWidth, transformOrigin: 'center bottom' }, pose]}>
+        <BookMenuCell book={book}>
+          <BookThumbnailImage book={book} width={coverWidth} shape={square ? 'square' : 'cover'} />
+        </BookMenuCell>
+      </Animated.View>
+    </View>
+  )
+})
+
+export function StageCarousel({
+  books,
+  active,
+  onActiveChange,
+  ...cover
+}: Cover & { books: readonly EntryBook[]; active: number; onActiveChange: (index: number) => void }) {
+  const { width } = useWindowDimensions()
+  const scrollX = useSharedValue(0)
+  const step = Math.round((130 * cover.coverWidth) / (cover.square ? 250 : 180))
+  const reach = Math.min(12, Math.max(3, 2 + Math.ceil((width / 2 / step - 1) / 0.38)))
+  const padding = (useContentAreaWidth() - step) / 2
+  return (
+    <ShelfScroller
+      role="group"
+      label="Books on this shelf"
+      className="snap-x snap-mandatory"
+      paddingStart={padding}
+      paddingEnd={padding}
+      contentStyle={{ paddingBottom: 12 }}
+      snapInterval={step}
+      pageWidth={step}
+      onOffset={(x) => {
+        scrollX.set(x)
+        onActiveChange(Math.round(x / step))
+      }}
+    >
+      {books.map((book, index) => (
+        <StageSlot
+          key={book.uuid}
+          book={book}
+          index={index}
+          active={active}
+          step={step}
+          reach={reach}
+          scrollX={scrollX}
+          {...cover}
+        />
+      ))}
+    </ShelfScroller>
+  )
+}

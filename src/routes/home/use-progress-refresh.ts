@@ -1,0 +1,44 @@
+import { useEffect, useEffectEvent, useRef } from 'react'
+import { logger } from '#app/core/logging/logger.ts'
+import { getNewestProgressChangeAt } from '#app/database/positions/positions.ts'
+import { errorText } from '#app/lib/error-text.ts'
+import { useIsFocused, useIsNotBackground } from '#app/ui/layout/focus-hooks.ts'
+
+/** The player writes its place shortly after it starts or stops. */
+const PLAYBACK_SETTLE_MS = 1000
+
+type Options = {
+  shelvesReadAt: number | undefined
+  refetch: () => unknown
+  listeningBookUuid?: string | null
+}
+
+/** Reading writes positions without invalidating the shelves, so they catch up whenever they come into view. */
+export function useHomeShelvesProgressRefresh({ shelvesReadAt, refetch, listeningBookUuid }: Options): void {
+  const isFocused = useIsFocused()
+  const inView = useIsNotBackground() && isFocused
+  const checking = useRef(false)
+
+  const refetchIfBehind = useEffectEvent((newestChangeAt: number) => {
+    if (shelvesReadAt !== undefined && newestChangeAt > shelvesReadAt) refetch()
+  })
+  const check = useEffectEvent(() => {
+    if (checking.current || !inView || shelvesReadAt === undefined) return
+    checking.current = true
+    getNewestProgressChangeAt()
+      .then((newest) => refetchIfBehind(newest))
+      .catch((error: unknown) => logger.debug('[home] progress check failed', errorText(error)))
+      .finally(() => {
+        checking.current = false
+      })
+  })
+
+  useEffect(() => {
+    if (inView) check()
+  }, [inView])
+  useEffect(() => {
+    const timer = setTimeout(() => check(), PLAYBACK_SETTLE_MS)
+    return () => clearTimeout(timer)
+    // oxlint-disable-next-line react/exhaustive-effect-dependencies -- a change of the playing book is the trigger
+  }, [listeningBookUuid])
+}

@@ -1,0 +1,83 @@
+import { clamp } from 'es-toolkit/math'
+import { type ReactNode, useRef, useState } from 'react'
+import { View } from 'react-native'
+import { Icon } from '#app/ui/icon.tsx'
+import { cn } from '#app/ui/variants.ts'
+
+type Props<Item> = {
+  items: readonly Item[]
+  keyOf: (item: Item) => string
+  /** The row without its drag handle, which the list puts at the end. */
+  renderItem: (item: Item) => ReactNode
+  onReorder: (items: Item[]) => void
+}
+type Drag = { from: number; startY: number; offset: number }
+
+const arrowSteps: Partial<Record<string, number>> = { ArrowUp: -1, ArrowDown: 1 }
+
+/** Rows of about equal height, moved by dragging their handle or with the arrow keys while it has the focus. */
+export function ReorderableList<Item>({ items, keyOf, renderItem, onReorder }: Props<Item>) {
+  const [drag, setDrag] = useState<Drag | null>(null)
+  const [height, setHeight] = useState(0)
+  const focusAfterMove = useRef<string | null>(null)
+  const rowHeight = height / items.length || 1
+  const within = (index: number) => clamp(index, 0, items.length - 1)
+  const target = drag ? within(drag.from + Math.round(drag.offset / rowHeight)) : 0
+
+  function move(from: number, to: number) {
+    if (from !== to) onReorder(items.toSpliced(from, 1).toSpliced(to, 0, items[from]!))
+  }
+  function shiftOf(index: number) {
+    if (!drag) return 0
+    if (index === drag.from) return drag.offset
+    if (index > drag.from && index <= target) return -rowHeight
+    return index < drag.from && index >= target ? rowHeight : 0
+  }
+
+  return (
+    <View role="list" onLayout={({ nativeEvent }) => setHeight(nativeEvent.layout.height)}>
+      {items.map((item, index) => (
+        <View
+          key={keyOf(item)}
+          role="listitem"
+          className={cn(
+            'min-h-15 flex-row items-center ps-4',
+            index > 0 && 'border-border border-t',
+            index === drag?.from ? 'bg-secondary/80 z-10' : drag && 'transition-transform',
+          )}
+          style={{ transform: [{ translateY: shiftOf(index) }, { scale: index === drag?.from ? 1.02 : 1 }] }}
+        >
+          {renderItem(item)}
+          <button
+            type="button"
+            aria-label="Drag to reorder"
+            className="flex cursor-grab touch-none items-center self-stretch px-4"
+            ref={(handle) => {
+              // The browser drops the focus of an element that is moved
+              if (focusAfterMove.current === keyOf(item)) handle?.focus()
+            }}
+            onPointerDown={({ currentTarget, pointerId, clientY }) => {
+              currentTarget.setPointerCapture(pointerId)
+              setDrag({ from: index, startY: clientY, offset: 0 })
+            }}
+            onPointerMove={({ clientY }) => drag && setDrag({ ...drag, offset: clientY - drag.startY })}
+            onPointerUp={() => drag && move(drag.from, target)}
+            onLostPointerCapture={() => setDrag(null)}
+            onKeyDown={(event) => {
+              const step = arrowSteps[event.key]
+              if (!step) return
+              event.preventDefault()
+              focusAfterMove.current = keyOf(item)
+              move(index, within(index + step))
+            }}
+            onKeyUp={() => {
+              focusAfterMove.current = null
+            }}
+          >
+            <Icon name="line.3.horizontal" size={16} className="text-muted-foreground" />
+          </button>
+        </View>
+      ))}
+    </View>
+  )
+}
