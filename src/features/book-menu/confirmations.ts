@@ -1,0 +1,110 @@
+import { showAlert } from '#app/platform/display/dialogs.ts'
+
+type Confirmation = { title: string; message: string; confirmText: string; cancelText?: string }
+
+/** Resolves true when the user chose the destructive button. */
+export async function confirmDestructive({
+  title,
+  message,
+  confirmText,
+  cancelText = 'Cancel',
+}: Confirmation): Promise<boolean> {
+  const buttons = [
+    { text: cancelText, style: 'cancel' },
+    { text: confirmText, style: 'destructive' },
+  ] as const
+  return (await showAlert(title, message, buttons)) === confirmText
+}
+
+const PRESETS = {
+  removeDownload: {
+    title: 'Remove download',
+    message: 'This will remove downloaded files from this device.',
+    confirmText: 'Remove',
+  },
+  resetProgress: {
+    title: 'Mark as unread?',
+    message: 'This sets your progress back to the beginning.',
+    confirmText: 'OK',
+  },
+  markFinished: {
+    title: 'Mark as finished?',
+    message: 'This sets your progress to the end of the book.',
+    confirmText: 'OK',
+  },
+  cancelDownload: {
+    title: 'Cancel download?',
+    message: 'This will stop the current download.',
+    confirmText: 'Cancel download',
+  },
+} satisfies Record<string, Confirmation>
+
+export async function showDestructiveConfirmation(
+  kind: keyof typeof PRESETS,
+  onConfirm: () => unknown,
+  overrides: Partial<Confirmation> = {},
+): Promise<void> {
+  if (await confirmDestructive({ ...PRESETS[kind], ...overrides })) await onConfirm()
+}
+
+/** For a book that no server has: removing its files removes the book. */
+export const deleteBookConfirmation = (title: string): Confirmation => ({
+  title: 'Delete book',
+  message: `"${title}" was imported on this device. There's no server to restore it from. Deleting it removes the book and its files entirely.`,
+  confirmText: 'Delete',
+})
+
+export const DELETE_NARRATION_CONFIRMATION: Confirmation = {
+  title: 'Delete Generated Audio?',
+  message: 'This deletes the generated audio for this book. You can generate it again later.',
+  confirmText: 'Delete',
+}
+export const cancelNarrationConfirmation = (jobStatus: string): Confirmation =>
+  jobStatus === 'ERROR'
+    ? {
+        title: 'Discard Failed Audio?',
+        message: 'This deletes the audio that failed. You can generate it again later.',
+        cancelText: 'Keep',
+        confirmText: 'Discard',
+      }
+    : {
+        title: 'Stop Generating Audio?',
+        message: 'This stops generating and deletes the work so far. You can generate it again later.',
+        cancelText: 'Keep going',
+        confirmText: 'Stop Generating',
+      }
+
+export function alertRemoveDownloadFailed(): void {
+  void showAlert("Couldn't remove download", 'The files are still on this device. Try again.')
+}
+
+export const UNLINK_PROMPT_TITLE = 'Unlink this version?'
+export const UNLINK_PROMPT_BUTTONS = [
+  { text: 'Cancel', style: 'cancel', unlinks: false, stopsAsking: false },
+  { text: 'Unlink', style: 'destructive', unlinks: true, stopsAsking: false },
+  { text: "Unlink and Don't Remind Me", style: 'destructive', unlinks: true, stopsAsking: true },
+] as const
+
+type UnlinkCallbacks = { onUnlink: () => unknown; onStopAsking: () => unknown }
+
+export const shouldAskBeforeUnlinking = (value: unknown): boolean => value !== false
+
+export function runUnlinkChoice(
+  choice: { unlinks: boolean; stopsAsking: boolean },
+  { onUnlink, onStopAsking }: UnlinkCallbacks,
+): void {
+  if (choice.stopsAsking) onStopAsking()
+  if (choice.unlinks) onUnlink()
+}
+
+export async function confirmUnlinkVersion({
+  askBeforeUnlinking,
+  message,
+  ...callbacks
+}: UnlinkCallbacks & { askBeforeUnlinking: unknown; message: string }): Promise<void> {
+  const answer = shouldAskBeforeUnlinking(askBeforeUnlinking)
+    ? await showAlert(UNLINK_PROMPT_TITLE, message, UNLINK_PROMPT_BUTTONS)
+    : 'Unlink'
+  const choice = UNLINK_PROMPT_BUTTONS.find(({ text }) => text === answer)
+  if (choice) runUnlinkChoice(choice, callbacks)
+}

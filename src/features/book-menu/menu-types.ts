@@ -1,0 +1,54 @@
+import type { EntryBook } from '#app/database/entries/entry-books.ts'
+import type { BookFormat } from '#app/database/schema.ts'
+import type { EntryFormatRow } from '#app/features/library/format-rows.ts'
+
+/** Where a menu shows: on a cover, in the player, or on the book's page. */
+export type BookMenuSurface = 'cover' | 'listen' | 'details'
+export type BookMenuIcon = { sfSymbol: string; tint?: 'muted' }
+export type BookMenuItem = {
+  actionKey: string
+  title: string
+  subtitle?: string
+  icon?: BookMenuIcon
+  isDestructive?: boolean
+  isDisabled?: boolean
+  /** Grey; not selectable in a link menu. */
+  isMuted?: boolean
+}
+export type BookMenuNode =
+  | { kind: 'item'; item: BookMenuItem }
+  | { kind: 'submenu'; key: string; title: string; icon: BookMenuIcon; items: BookMenuItem[] }
+export type BookMenuSectionKey = 'navigation' | 'library' | 'tracking' | 'downloads' | 'progress' | 'edit'
+export type BookMenuSection = {
+  key: BookMenuSectionKey
+  title?: string
+  /** The title also shows in menus that leave section titles out. */
+  titledEverywhere?: boolean
+  nodes: BookMenuNode[]
+}
+export type BookMenuModel = { sections: BookMenuSection[] }
+
+/** The book's state on a linked reading account. */
+export type BookMenuTracker = {
+  providerName: string
+  /** "matched", "pending", "conflict"; any other value means not found. */
+  matchState: string
+  dontTrack: boolean
+  listSync: boolean
+  /** By list uuid: the shelf that the list is synced with. */
+  syncedLists: Readonly<Record<string, string | undefined>>
+  states: readonly { role: string; title: string; listUuid: string | null }[]
+}
+
+export type BookMenuInput = {
+  surface: BookMenuSurface
+  book: EntryBook | null | undefined
+  availableFormats: readonly BookFormat[]
+  downloadedFormats: readonly BookFormat[]
+  entryRows?: readonly EntryFormatRow[]
+  lists: readonly { uuid: string; name: string; shortName: string | null; autoRemoveCompleted: boolean }[]
+  tracker?: BookMenuTracker
+  createNarrationEnabled?: boolean
+  createNarrationSupported?: boolean
+  canEditMetadata?: boolean
+}

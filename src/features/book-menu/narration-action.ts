@@ -1,0 +1,54 @@
+import type { EntryBook } from '#app/database/entries/entry-books.ts'
+
+export const CREATE_NARRATION_TITLE = 'Generate Audio'
+export const RETRY_NARRATION_TITLE = 'Retry Generating Audio'
+
+export type NarrationActionState =
+  | { kind: 'hidden' }
+  | { kind: 'available'; targetBookUuid: string; retry: boolean }
+export type EntryNarrationJob = NonNullable<EntryBook['narrationJob']>
+
+export const entryHasReadaloud = ({
+  readaloud,
+  sources,
+}: Pick<EntryBook, 'readaloud' | 'sources'>): boolean =>
+  !!readaloud || sources.some((copy) => copy.readaloudStatus)
+
+/** The copy whose downloaded ebook would be narrated. */
+export const narrationTargetBookUuid = (book: Pick<EntryBook, 'uuid' | 'ebook' | 'sources'>): string | null =>
+  book.ebook?.downloadStatus === 'DOWNLOADED'
+    ? book.uuid
+    : (book.sources.find((copy) => copy.ebookDownloadStatus === 'DOWNLOADED')?.bookUuid ?? null)
+
+export function createNarrationState({
+  enabled,
+  platformSupported,
+  book,
+}: {
+  enabled: boolean
+  platformSupported: boolean
+  book: EntryBook | null | undefined
+}): NarrationActionState {
+  if (!enabled || !platformSupported || !book || book.narrationJob?.status === 'GENERATING')
+    return { kind: 'hidden' }
+  if (book.narrationJob?.status === 'ERROR')
+    return { kind: 'available', targetBookUuid: book.uuid, retry: true }
+  const targetBookUuid = entryHasReadaloud(book) ? null : narrationTargetBookUuid(book)
+  return targetBookUuid ? { kind: 'available', targetBookUuid, retry: false } : { kind: 'hidden' }
+}
+
+export const createNarrationTitle = (state: NarrationActionState): string =>
+  state.kind === 'available' && state.retry ? RETRY_NARRATION_TITLE : CREATE_NARRATION_TITLE
+
+/** The job of the book itself, else that of one of its linked copies. */
+export function pickEntryNarrationJob(
+  book: EntryBook | null | undefined,
+  booksWithJobs: readonly Pick<EntryBook, 'uuid' | 'narrationJob'>[] = [],
+): EntryNarrationJob | null {
+  if (!book) return null
+  const copies = booksWithJobs.filter(
+    ({ uuid }) => uuid !== book.uuid && book.sources.some((copy) => copy.bookUuid === uuid),
+  )
+  const holder = [book, ...copies].find((candidate) => candidate.narrationJob)
+  return holder?.narrationJob ? { ...holder.narrationJob, bookUuid: holder.uuid } : null
+}

@@ -1,0 +1,44 @@
+import { useCallback } from 'react'
+import { logger } from '#app/core/logging/logger.ts'
+import type { DownloadRequest } from '#app/features/downloads/download-request.ts'
+import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
+import { useTabRouter } from '#app/features/navigation/tab-router.ts'
+import { showAlert } from '#app/platform/display/dialogs.ts'
+import { useAppDispatch } from '#app/store/hooks.ts'
+import type { EndpointError } from '#app/store/local-api.ts'
+import { prepareActionToast } from '#app/store/undo-toast.ts'
+
+const FALLBACK_MESSAGE = 'Could not start this download. Pull to refresh the library and try again.'
+
+/** The one way a screen starts a download. It tells the user about a refusal, and resolves true when accepted. */
+export function useDownloadStarter(): (request: DownloadRequest) => Promise<boolean> {
+  const dispatch = useAppDispatch()
+  const { tabPush } = useTabRouter()
+  return useCallback(
+    async (request) => {
+      const { error } = await dispatch(
+        bookDownloadEndpoints.endpoints.downloadBook.initiate(request, { track: false }),
+      )
+      if (!error) return true
+      const refusal: Partial<EndpointError> & { message?: string } = error
+      if (refusal.code === 'DOWNLOAD_LIMIT_FULL') {
+        const openDownloads = async () => tabPush('settings/downloads')
+        dispatch(
+          prepareActionToast(
+            'Storage full. This would go over your download limit.',
+            'Downloads',
+            openDownloads,
+          ),
+        )
+        return false
+      }
+      logger.warn(`[useDownloadStarter] download failed: ${refusal.message ?? JSON.stringify(error)}`)
+      // The endpoint has shown this refusal already, as "Download blocked"
+      const wasShown =
+        !request.forOpen && !request.silentPolicyBlock && refusal.error?.includes('Wi-Fi is required')
+      if (!wasShown) void showAlert('Download failed', refusal.error || FALLBACK_MESSAGE)
+      return false
+    },
+    [dispatch, tabPush],
+  )
+}
