@@ -61,7 +61,7 @@ function MemoryCard({ samples, peak }: Memory) {
   const total = totalMemory()
   const largest = Math.max(1, ...samples)
   return (
-    <GlassCard tone="base">
+    <GlassCard tone="base" className="mb-6">
       <View className="gap-2 p-4">
         <SectionHeader>Memory in use</SectionHeader>
         <View className="flex-row flex-wrap items-baseline gap-x-2">

@@ -66,7 +66,7 @@ export function ReportBugScreen() {
             </View>
           </ListSection>
           {error && (
-            <Text role="alert" className="text-destructive px-4 text-sm">
+            <Text role="alert" className="text-destructive mb-4 px-5 text-sm">
               {error}
             </Text>
           )}
