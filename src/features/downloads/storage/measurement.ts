@@ -4,7 +4,7 @@ import { db } from '#app/database/handles.ts'
 import { getServerDisplayName } from '#app/database/servers/provider-facts.ts'
 import { getServers } from '#app/database/servers/servers.ts'
 import { files } from '#app/platform/storage/files.ts'
-import { databaseDirectory, dataDirectory } from '#app/platform/storage/folders.ts'
+import { dataDirectory } from '#app/platform/storage/folders.ts'
 import { storage } from '#app/platform/storage/storage.ts'
 import { assembleStorageBreakdown, type StorageSourceCount } from './breakdown.ts'
 
@@ -31,7 +31,7 @@ export async function measureStorageFolders() {
   const sizeOf = (folder: string) => pathSizeBytes(`${dataDirectory}${folder}/`)
   const [books, metadata, ttsModels, logs] = await Promise.all([
     sizeOf('Books'),
-    pathSizeBytes(databaseDirectory),
+    storage.databaseBytes(),
     sizeOf('TTSModels'),
     sizeOf('Logs'),
   ])
