@@ -6,9 +6,18 @@ import { BookCover } from './book-cover.tsx'
 import type { CoverBook } from './entry-formats.ts'
 
 /** The square picture of what is heard. Narration made on this device shows its ebook, behind headphones. */
-export function AudioPoster({ book, style }: { book: CoverBook; style?: StyleProp<ViewStyle> }) {
+export function AudioPoster({
+  book,
+  style,
+  displayWidth,
+}: {
+  book: CoverBook
+  style?: StyleProp<ViewStyle>
+  displayWidth?: number
+}) {
   const [side, setSide] = useState<number>()
-  if (book.readaloud?.generated !== 'true') return <BookCover book={book} kind="audio" style={style} />
+  if (book.readaloud?.generated !== 'true')
+    return <BookCover book={book} kind="audio" style={style} displayWidth={displayWidth} />
   return (
     <View
       className="border-primary bg-muted size-full items-center justify-center overflow-hidden border"
@@ -16,7 +25,7 @@ export function AudioPoster({ book, style }: { book: CoverBook; style?: StylePro
       onLayout={({ nativeEvent: { layout } }) => setSide(Math.min(layout.width, layout.height))}
     >
       <View className="absolute inset-0">
-        <BookCover book={book} kind="ebook" />
+        <BookCover book={book} kind="ebook" displayWidth={displayWidth} />
       </View>
       <View
         className={

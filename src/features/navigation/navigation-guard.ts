@@ -1,3 +1,5 @@
+import { navTapped } from '#app/core/performance/nav-timing.ts'
+
 const windowMs = 1200
 let last = { target: '', at: 0 }
 
@@ -5,6 +7,9 @@ let last = { target: '', at: 0 }
 export function claimNavigation(target: string, now: number = Date.now()): boolean {
   if (target === last.target && now - last.at < windowMs) return false
   last = { target, at: now }
+  navTapped(now)
   return true
 }
-export const resetNavigationGuard = (): void => void (last = { target: '', at: 0 })
+export function resetNavigationGuard(): void {
+  last = { target: '', at: 0 }
+}

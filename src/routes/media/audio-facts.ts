@@ -26,7 +26,7 @@ export function audioFacts(
     Location: downloaded ? 'On This Device' : 'Streaming',
     Codec: type ? (codecs.find(([mark]) => type.includes(mark))?.[1] ?? type) : 'Unknown',
     // by the file's name alone: a stream's address can end in its token
-    Container: extensionOf(href)?.toUpperCase(),
+    Container: extensionOf(href)?.slice(1).toUpperCase(),
     Bitrate: bitrate > 0 && `${bitrate > 1000 ? Math.round(bitrate / 1000) : bitrate} kbps`,
     Channels: 'Stereo',
     'File Size': size && `${size.primary} ${size.secondary}`,

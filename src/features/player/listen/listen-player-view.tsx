@@ -26,7 +26,7 @@ const chapterChangeMs = 500
 const CoverGlow = ({ book }: { book: EntryBook }) => (
   <View
     aria-hidden
-    className="pointer-events-none absolute inset-0 overflow-hidden mask-b-from-0% mask-b-to-85% opacity-30 dark:opacity-40"
+    className="pointer-events-none absolute inset-0 overflow-hidden mask-b-from-0% mask-b-to-85% opacity-25 dark:opacity-30"
   >
     <View className="absolute -inset-24 blur-[80px] saturate-150">
       <BookCover book={book} kind="audio" style={{ width: '100%', height: '100%' }} blurRadius={1} />

@@ -60,7 +60,7 @@ export function BarFrame({
           {...button}
         >
           <View className="pointer-events-none" style={coverStyle}>
-            <AudioPoster book={book} style={coverStyle} />
+            <AudioPoster book={book} style={coverStyle} displayWidth={coverStyle.width} />
           </View>
           <View className="min-w-0 flex-1">
             <LoopingTextTicker
