@@ -11,6 +11,7 @@ import {
   getPublicationOpenError,
   getVoduroSeedLocator,
 } from '#app/features/playback/selectors.ts'
+import { seedLinkedEbookBeforeOpen } from '#app/features/positions/sibling-seeds.ts'
 import { linkedVoduroLocator } from '#app/features/readalong/sentences.ts'
 import { Epub } from '#app/features/reader/epub.tsx'
 import { VoduroOpenFailedView } from '#app/features/reader/open-failed-view.tsx'

@@ -62,7 +62,11 @@ export function CoverView({
       className={cn('w-full overflow-hidden', fit === 'contain' ? 'aspect-square' : 'h-full')}
       style={[fitWhole && { borderRadius: radius }, style]}
     >
-      {picture || isPending ? placeholder : <GeneratedCover title={title} author={author} />}
+      {picture || isPending ? (
+        placeholder
+      ) : (
+        <GeneratedCover title={title} author={author} showText={showText} />
+      )}
       {picture && (
         <CachedImage
           {...image}

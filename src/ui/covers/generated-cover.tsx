@@ -10,14 +10,22 @@ export function generatedCoverColor(seed: string): string {
 }
 
 /** The cover of a book that has none. */
-export const GeneratedCover = ({ title, author }: { title: string; author?: string }) => (
+export const GeneratedCover = ({
+  title,
+  author,
+  showText = true,
+}: {
+  title: string
+  author?: string
+  showText?: boolean
+}) => (
   <CoverWords
     className="size-full px-[8%] py-3"
     style={{ backgroundColor: generatedCoverColor(title) }}
-    title={title}
+    title={showText ? title : undefined}
     titleLines={5}
     titleClassName="text-white/90"
-    author={author}
+    author={showText ? author : undefined}
     authorClassName="text-white/85"
   />
 )

@@ -22,6 +22,7 @@ import {
 import { readBook } from '#app/features/playback/cached-reads.ts'
 import { reconcileSnapshot } from '#app/features/playback/listeners/catch-up.ts'
 import { getPublicationOpenError } from '#app/features/playback/selectors.ts'
+import { storeRecordedPositions } from '#app/features/positions/recorded-positions.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import { loadProvider, type OpenedStream, type StreamOpening } from '#app/services/providers.ts'
 import { startAppListening } from '#app/store/listening.ts'
@@ -159,7 +160,7 @@ async function openAudio(open: AudioOpenContext, found: EntryBook, seeded: boole
 
 async function openBook(open: OpenContext) {
   const { bookUuid, format, dispatch } = open
-  await storeRecordedPositions(dispatch, 'open')
+  await storeRecordedPositions('open')
   const found = await readBook(dispatch, bookUuid)
   open.throwIfSuperseded()
   if (!found) return openLog.warn('requested book missing', { bookUuid, format })
