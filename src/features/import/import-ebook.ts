@@ -67,6 +67,7 @@ async function stageEpub(uuid: string, url: string, timer: ImportTimer): Promise
   timer.setAttribute('extractor', extractor)
   const archive = await files.information(getLocalBookArchiveUrl(uuid, 'readaloud')).catch(() => null)
   timer.setBytes(archive?.size)
+  if (archive?.size === 0) throw new Error('The file is empty')
   logger.debug('Copied and extracted file')
   const facts = await readExtractedFacts(getLocalBookExtractedUrl(uuid, 'readaloud'))
   const reason = facts.hasContainer ? epubProtection(facts) : 'zip'

@@ -16,8 +16,8 @@ import {
   POSTER_META_TOP,
   POSTER_TITLE_MIN_SCALE,
   posterCaptionHeight,
-  useFontScale,
 } from './metrics.ts'
+import { useFontScale } from './use-metrics.ts'
 
 const titleStyle = { fontSize: 13, lineHeight: POSTER_CAPTION.titleLineHeight }
 const mutedStyle = { fontSize: 12, lineHeight: POSTER_CAPTION.authorLineHeight }

@@ -8,7 +8,8 @@ import { Icon } from '#app/ui/icon.tsx'
 import { ReadaloudIcon } from '#app/ui/readaloud-icon.tsx'
 import { getCoverProgress, homeDownloadState } from './book-progress.ts'
 import type { HomeDownloadState } from './book-text.ts'
-import { homeMarkScale, homeMetaRowHeight, useFontScale } from './metrics.ts'
+import { homeMarkScale, homeMetaRowHeight } from './metrics.ts'
+import { useFontScale } from './use-metrics.ts'
 import { ProgressRing } from './progress-ring.tsx'
 
 export function useHomeMarkColors() {

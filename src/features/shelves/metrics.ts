@@ -1,10 +1,7 @@
 import { clamp } from 'es-toolkit/math'
-import { useMemo } from 'react'
-import { useWindowDimensions } from 'react-native'
 import { coverHeightForWidth, coverWidthForHeight } from '#app/ui/covers/cover-metrics.ts'
-import { type HomeDensity, metricsFor } from '#app/ui/covers/shelf-metrics.ts'
+import type { HomeDensity } from '#app/ui/covers/shelf-metrics.ts'
 import { gridColumnsForWidth, gridCoverTargetWidth } from '#app/ui/layout/layout-metrics.ts'
-import { useContentAreaWidth } from '#app/ui/layout/layout.tsx'
 import { wrappedLineCount } from './book-text.ts'
 
 export const ACCESSIBILITY_FONT_SCALE = 1.6
@@ -143,16 +140,3 @@ export function bookGridGeometry(width: number, fontScale = 1) {
   return { numColumns, slotWidth, coverWidth, horizontalPadding: BOOK_GRID_HORIZONTAL_PADDING }
 }
 export type BookGridGeometry = ReturnType<typeof bookGridGeometry>
-
-export const useFontScale = (): number => useWindowDimensions().fontScale
-
-export function useBookGridGeometry(): BookGridGeometry {
-  const width = useContentAreaWidth()
-  const fontScale = useFontScale()
-  return useMemo(() => bookGridGeometry(width, fontScale), [width, fontScale])
-}
-
-export function useHomeShelfMetrics() {
-  const fontScale = useFontScale()
-  return useMemo(() => metricsFor(HOME_DENSITY, fontScale), [fontScale])
-}

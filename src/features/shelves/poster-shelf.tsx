@@ -14,9 +14,8 @@ import {
   posterShelfSizing,
   posterTitleLines,
   SHELF_PAGE_PADDING,
-  useFontScale,
-  useHomeShelfMetrics,
 } from './metrics.ts'
+import { useFontScale, useHomeShelfMetrics } from './use-metrics.ts'
 import { ShelfHeading, type ShelfHref, useShelfOpener } from './shelf-heading.tsx'
 import { ShelfScroller } from './shelf-scroller.tsx'
 

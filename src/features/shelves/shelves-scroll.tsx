@@ -4,7 +4,8 @@ import { useMiniPlayerHeight } from '#app/features/player/mini/mini-player-heigh
 import { MINI_PLAYER_RESERVED_HEIGHT } from '#app/ui/layout/layout-constants.ts'
 import { useSideInsetPadding } from '#app/ui/layout/layout.tsx'
 import { SyncRefreshControl } from '#app/ui/lists/refresh.tsx'
-import { miniPlayerReserve, SHELF_PAGE_PADDING, useHomeShelfMetrics } from './metrics.ts'
+import { miniPlayerReserve, SHELF_PAGE_PADDING } from './metrics.ts'
+import { useHomeShelfMetrics } from './use-metrics.ts'
 
 type Props = {
   refreshing: boolean

@@ -5,12 +5,8 @@ import { BookMenuCell } from '#app/features/shelves/book-menu-cell.tsx'
 import { authorNames } from '#app/features/shelves/book-text.ts'
 import { homeBookKindForBook, shelfBoxOf } from '#app/features/shelves/layouts.ts'
 import { HomeMetaRow } from '#app/features/shelves/marks.tsx'
-import {
-  homeArtScale,
-  isAccessibilityTextSize,
-  useFontScale,
-  useHomeShelfMetrics,
-} from '#app/features/shelves/metrics.ts'
+import { homeArtScale, isAccessibilityTextSize } from '#app/features/shelves/metrics.ts'
+import { useFontScale, useHomeShelfMetrics } from '#app/features/shelves/use-metrics.ts'
 import type { ShelfProps } from '#app/features/shelves/poster-shelf.tsx'
 import { ShelfHeading, useShelfOpener } from '#app/features/shelves/shelf-heading.tsx'
 import { ShelfScroller } from '#app/features/shelves/shelf-scroller.tsx'

@@ -1,6 +1,7 @@
 import { Pressable, View } from 'react-native'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
-import { isAccessibilityTextSize, useFontScale } from '#app/features/shelves/metrics.ts'
+import { isAccessibilityTextSize } from '#app/features/shelves/metrics.ts'
+import { useFontScale } from '#app/features/shelves/use-metrics.ts'
 import { useColorTheme } from '#app/ui/color-theme.ts'
 import { Icon } from '#app/ui/icon.tsx'
 import { Text } from '#app/ui/text.tsx'

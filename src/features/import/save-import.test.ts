@@ -1,0 +1,40 @@
+import { beforeAll, expect, test } from 'vitest'
+import { getBookDirUrl, getLocalBookExtractedUrl } from '#app/core/files/storage-layout.ts'
+import { files } from '#app/platform/storage/files.ts'
+import { cacheDirectory, dataDirectory } from '#app/platform/storage/folders.ts'
+import { openLibrary } from '../../../test/library.ts'
+import { saveImportedBook } from './save-import.ts'
+import { createImportFolder, removeUnfinishedImports } from './unfinished-imports.ts'
+
+beforeAll(openLibrary)
+
+async function stage(uuid: string, localContentKey: string) {
+  const storageDir = await createImportFolder(uuid, uuid)
+  await files.makeDirectoryAsync(getLocalBookExtractedUrl(uuid, 'ebook'), { intermediates: true })
+  return {
+    book: { uuid, title: uuid, storageDir, localContentKey },
+    ebook: { uuid, downloadStatus: 'DOWNLOADED' as const },
+  }
+}
+
+test('two copies of one file that arrive together become one book', async () => {
+  const copies = [await stage('a', 'local:1'), await stage('b', 'local:1')]
+  expect(await Promise.all(copies.map(saveImportedBook))).toEqual(['a', 'a'])
+})
+
+test('a book whose files vanished gets them back from a repeated import', async () => {
+  await saveImportedBook(await stage('c', 'local:2'))
+  await files.deleteAsync(getBookDirUrl('c'))
+  expect(await saveImportedBook(await stage('d', 'local:2'))).toBe('c')
+  expect(await files.exists(getLocalBookExtractedUrl('c', 'ebook'))).toBe(true)
+})
+
+test('a launch removes the folder of an import that was cut short, and no other', async () => {
+  const { book } = await stage('running', 'local:3')
+  const cutShort = book.storageDir.replace('running', 'cut')
+  await files.makeDirectoryAsync(dataDirectory + cutShort)
+  await files.writeText(`${cacheDirectory}unfinished-imports/cut`, cutShort)
+  await removeUnfinishedImports()
+  expect(await files.exists(dataDirectory + cutShort)).toBe(false)
+  expect(await files.exists(getBookDirUrl('running'))).toBe(true)
+})
