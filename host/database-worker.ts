@@ -1,11 +1,27 @@
-import { DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlite'
+import { constants, DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlite'
 import { parentPort } from 'node:worker_threads'
 import { encode, type Encoded } from '#app/platform/bridge/wire.ts'
 
 let database: DatabaseSync
 let changesOf: StatementSync
 
-function open({ file, readOnly }: { file: string; readOnly: boolean }) {
+/** ATTACH and VACUUM INTO name files by their path, which would lead out of the data folder. A plain VACUUM names none. */
+const namesFile = (action: number, name: string | null) => action === constants.SQLITE_ATTACH && name !== ''
+
+/** A file from elsewhere may hold a view that never ends, and a running statement can't be stopped: only its tables are read. */
+function guardForeignFile() {
+  const rows = database.prepare("select name from sqlite_schema where type = 'view' collate nocase").all()
+  const views = new Set(rows.map(({ name }) => String(name).toLowerCase()))
+  database.setAuthorizer((action, name, _column, _database, within) =>
+    namesFile(action, name) ||
+    action === constants.SQLITE_RECURSIVE ||
+    [name, within].some((each) => each && views.has(each.toLowerCase()))
+      ? constants.SQLITE_DENY
+      : constants.SQLITE_OK,
+  )
+}
+
+function open({ file, readOnly, foreign }: { file: string; readOnly: boolean; foreign: boolean }) {
   database = new DatabaseSync(file, { readOnly, timeout: 5000, enableForeignKeyConstraints: true })
   // 2 MB of cache by default: a query over the whole library takes three times as long with it.
   // Waiting for the disk at each commit guards the last moments before a power cut alone, not the file.
@@ -13,6 +29,11 @@ function open({ file, readOnly }: { file: string; readOnly: boolean }) {
   database.exec(
     'pragma cache_size = -32000; pragma synchronous = normal; pragma wal_autocheckpoint = 4000; pragma trusted_schema = off',
   )
+  if (foreign) guardForeignFile()
+  else
+    database.setAuthorizer((action, name) =>
+      namesFile(action, name) ? constants.SQLITE_DENY : constants.SQLITE_OK,
+    )
   changesOf = database.prepare('select changes(), last_insert_rowid()')
   changesOf.setReturnArrays(true)
 }

@@ -26,10 +26,10 @@ export async function openBarePage<P = Page>(
     define: { 'process.env.NODE_ENV': '"production"', 'process.env': '{}', __DEV__: 'false' },
     resolve: { alias: { 'react-native': 'react-native-web' } },
     oxc: { jsx: { development: false } },
-    build: { outDir: bare, lib: { entry, formats: ['iife'], name: 'page', fileName: () => 'page.js' } },
+    build: { outDir: bare, lib: { entry, formats: ['iife'], name: 'page', fileName: () => '_expo/page.js' } },
   })
   const html =
-    '<!doctype html><meta name="viewport" content="width=device-width"><title>Bare page</title><body><script src="/page.js"></script>'
+    '<!doctype html><meta name="viewport" content="width=device-width"><title>Bare page</title><body><script src="/_expo/page.js"></script>'
   writeFileSync(join(bare, 'index.html'), html)
   const host = await startHost({ app: bare })
   const page = await open(browser, host.address)

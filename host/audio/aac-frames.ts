@@ -5,6 +5,8 @@ const rates = [
   96_000, 88_200, 64_000, 48_000, 44_100, 32_000, 24_000, 22_050, 16_000, 12_000, 11_025, 8000, 7350,
 ]
 const samples = 1024
+/** A file with more frames than its size can honestly hold is left to the browser: its index would take gigabytes. */
+const mostFrames = (size: number) => 100_000 + size / 64
 /** The parts of a frame's first four bytes that are the same in each: its kind, its rate and its channels. */
 const same = 0xfffe_fdc0
 
@@ -50,6 +52,7 @@ export async function readAac(file: FileHandle, size: number): Promise<Sound | n
       }
       here += frame?.length ?? 1
     }
+    if (lengths.length > mostFrames(size)) return null
     // the file has become shorter meanwhile
     if (!here) break
     at += here

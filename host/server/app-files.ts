@@ -1,20 +1,21 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import send from 'send'
 
-const policy = (origin: string) => [
-  "default-src 'none'",
-  // not 'self': files of books and servers are sent from this origin too
-  `script-src ${origin}/_expo/ ${origin}/first-colors.js`,
-  "style-src 'self' 'unsafe-inline' blob:",
-  "img-src 'self' data: blob:",
-  "font-src 'self' data: blob:",
-  "media-src 'self' blob:",
-  "connect-src 'self' blob:",
-  "frame-src 'self' blob:",
-  "frame-ancestors 'self'",
-  "base-uri 'none'",
-  "form-action 'none'",
-].join('; ')
+const policy = (origin: string) =>
+  [
+    "default-src 'none'",
+    // not 'self': files of books and servers are sent from this origin too
+    `script-src ${origin}/_expo/ ${origin}/first-colors.js`,
+    "style-src 'self' 'unsafe-inline' blob:",
+    "img-src 'self' data: blob:",
+    "font-src 'self' data: blob:",
+    "media-src 'self' blob:",
+    "connect-src 'self' blob:",
+    "frame-src 'self' blob:",
+    "frame-ancestors 'self'",
+    "base-uri 'none'",
+    "form-action 'none'",
+  ].join('; ')
 
 /** Sends a file of the built app, and its one page for every address inside the app. */
 export function sendAppFile(request: IncomingMessage, response: ServerResponse, folder: string) {

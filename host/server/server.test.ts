@@ -35,6 +35,8 @@ test.each<[what: string, path: string, headers: Record<string, string>, status: 
   ['a used launch code', '/session', { origin, 'x-launch': host.address.split('launch=')[1]! }, 403],
   ['a second window', '/session', own, 409],
   ['another one’s large answer', '/answer/1', { 'x-key': keys.media }, 403],
+  ['a book’s file as a script', `${media}/documents/e.js`, { 'sec-fetch-dest': 'script' }, 403],
+  ['a server’s file as a worker', '/stream/1', { 'sec-fetch-dest': 'serviceworker' }, 403],
   ['files without their key', `/m/x${data}/documents/`, {}, 403],
   ['files outside the folders', `${media}/database/secret`, {}, 500],
   ['a way out', `${media}/documents/../database/secret`, {}, 500],
@@ -160,6 +162,16 @@ test('outlives a page that sends nonsense', async () => {
 test('knows whose connection it is', () => {
   const table = `  sl  local_address rem_address   st tx_queue rx_queue tr tm->when retrnsmt   uid  timeout inode
    0: 0100007F:2210 00000000:0000 0A 00000000:00000000 00:00000000 00000000  1000        0 1 1
-   1: 0100007F:D431 0100007F:2210 01 00000000:00000000 00:00000000 00000000  1001        0 2 1`
-  expect([ownerOf(0xd431, table), ownerOf(0xd432, table)]).toEqual([1001, undefined])
+   1: 0100007F:D431 0100007F:2210 01 00000000:00000000 00:00000000 00000000  1001        0 2 1
+   2: 0200007F:D431 0100007F:2210 01 00000000:00000000 00:00000000 00000000  1002        0 3 1
+   3: 0000000000000000FFFF00000100007F:D433 0000000000000000FFFF00000100007F:2210 01 00000000:00000000 00:00000000 00000000  1003        0 4 1
+   4: 0100007F:D434 0100007F:2210 05 00000000:00000000 00:00000000 00000000     0        0 0 1
+   5: 0100007F:D435 0100007F:0050 01 00000000:00000000 00:00000000 00000000  1000        0 5 1`
+  const owner = (remoteAddress: string, remotePort: number) =>
+    ownerOf({ remoteAddress, remotePort, localPort: 0x2210 }, table)
+  expect([owner('127.0.0.1', 0xd431), owner('127.0.0.2', 0xd431), owner('127.0.0.1', 0xd433)]).toEqual([
+    1001, 1002, 1003,
+  ])
+  // unknown, closed already, and a connection to somebody else
+  for (const port of [0xd432, 0xd434, 0xd435]) expect(owner('127.0.0.1', port)).toBeUndefined()
 })

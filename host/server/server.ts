@@ -54,7 +54,10 @@ export async function serve(port: number, app: string) {
         encoded({ visit, launched, keys: guard.keys, facts: facts(developing ? undefined : app) }),
       )
     }
-    if (url === '/free') return end(isTaken() ? 409 : 204)
+    if (url === '/free') {
+      response.setHeader('x-proof', guard.proofFor(request))
+      return end(isTaken() ? 409 : 204)
+    }
     if (url.startsWith('/answer/')) {
       const waiting = guard.hasKey(request) ? takeLarge(url) : undefined
       if (!waiting) return end(403, 'There is no such answer for this key')
@@ -62,8 +65,11 @@ export async function serve(port: number, app: string) {
       return end(200, waiting)
     }
     // Opened as a page of its own, a book's chapter or what a server sends would otherwise run beside our keys
-    if (/^\/(m|stream)\//.test(url))
+    if (/^\/(m|stream)\//.test(url)) {
+      if (/script|worker|worklet|xslt/.test(String(headers['sec-fetch-dest'])))
+        return end(403, 'Files of books and servers never run')
       response.setHeader('Content-Security-Policy', "sandbox; default-src 'none'; style-src 'unsafe-inline'")
+    }
     if (url.startsWith('/m/')) {
       const path = guard.pathWithKey(request)
       if (path === null) return end(403, 'This key opens no files')

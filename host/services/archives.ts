@@ -19,6 +19,9 @@ const refuse = (why: string): never => {
 /** Books and backups shrink to a tenth at best; what was made to fill a disk shrinks to a thousandth. */
 const mostExpansion = 100
 const harmlessSize = 64 << 20
+/** Every folder on the way to a file takes a block of the disk, and counts as that. */
+const folderSize = 4096
+const deepestPath = 32
 const smallSize = 1 << 20
 
 /** Most EPUBs hold UTF-8 names, whether they say so or not. */
@@ -29,6 +32,7 @@ function safeNameOf({ fileNameRaw, generalPurposeBitFlag, extraFields, externalF
   const path = name.replaceAll('\\', '/')
   const fault = validateFileName(path)
   if (fault) refuse(fault)
+  if (path.split('/').length > deepestPath) refuse('its folders are nested too deeply')
   const kind = (externalFileAttributes >>> 16) & 0o170000
   if (![0, 0o100000, 0o040000].includes(kind)) refuse(`${name} is a link`)
   return path
@@ -50,7 +54,11 @@ export async function extractArchive(archive: string, folder: string, id?: strin
       total += entry.uncompressedSize
       await letOthersIn()
     }
-    if (total > harmlessSize && total > size * mostExpansion) refuse(`${size} bytes would become ${total}`)
+    const folders = new Set(
+      entries.flatMap(({ path }) => [...path.matchAll(/\//g)].map(({ index }) => path.slice(0, index))),
+    )
+    const onDisk = total + folders.size * folderSize
+    if (onDisk > harmlessSize && onDisk > size * mostExpansion) refuse(`${size} bytes would become ${onDisk}`)
     const { bavail, bsize } = await statfs(dirname(source))
     if (total > bavail * bsize) throw new Error('ENOSPC: no space left on device to unpack this archive')
 

@@ -85,6 +85,17 @@ export function cachedFile(address: string): string | null {
 /** A server that wants a sign-in often answers with a page. */
 const isPicture = (type: string) => !type || /^(image\/|(application|binary)\/octet-stream)/.test(type)
 
+/** Counted after decompression: a few compressed bytes can stand for gigabytes. */
+const largestPicture = 32 << 20
+async function* limitSize(chunks: AsyncIterable<Buffer>) {
+  let size = 0
+  for await (const chunk of chunks) {
+    size += chunk.length
+    if (size > largestPicture) throw Object.assign(new Error('This picture is too large'), { code: 'ENOENT' })
+    yield chunk
+  }
+}
+
 async function fetchPicture(address: string, headers: Record<string, string>): Promise<Kept> {
   const connection = new AbortController()
   const asked = { url: address, headers: Object.entries(headers), signal: connection.signal }
@@ -98,7 +109,9 @@ async function fetchPicture(address: string, headers: Record<string, string>): P
   const name = nameOf(address)
   // a new name each time: the page keeps what it has seen under the old one
   const path = join(home(), `${name}.${Date.now().toString(36)}.${extension(type) || 'bin'}`)
-  await placeWhole(path, (at) => pipeline(chunksWithIdleTimeout(answer.body, connection), createWriteStream(at)))
+  await placeWhole(path, (at) =>
+    pipeline(chunksWithIdleTimeout(answer.body, connection), limitSize, createWriteStream(at)),
+  )
   const picture = { path, size: statSync(path).size, seen: Date.now() }
   pictures().set(name, picture)
   // some room more, or each further picture would have to make its own

@@ -1,48 +1,30 @@
-import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { defaultPreferences, type GlobalPreferences } from '#app/core/preferences/default-preferences.ts'
 import { db } from '#app/database/handles.ts'
-import { insertRows } from '#app/database/insert-rows.ts'
 import { updatePreference } from '#app/database/preferences.ts'
-import type { ServerProvider } from '#app/database/schema.ts'
-import { newBookCheck } from './new-book-check.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { startAppListening } from '#app/store/listening.ts'
 import { openLibrary } from '../../test/library.ts'
+import { addSignedInServer } from '../../test/servers/add-server.ts'
+import { startStoryteller } from '../../test/servers/storyteller.ts'
 import { addBooks } from '../../test/small-library.ts'
 import { advanceDownloads, checkForNewBooks } from './background-tasks.ts'
 
 let done: string[] = []
-const note =
-  (what: string) =>
-  async (server = '') =>
-    void done.push(what + server)
+const [off, broken, working] = await Promise.all([startStoryteller(), startStoryteller(), startStoryteller()])
 
 beforeAll(async () => {
   await openLibrary()
-  const server = (uuid: string, provider: ServerProvider, enabled: 'true' | 'false' = 'true') => ({
-    uuid,
-    provider,
-    enabled,
-    name: uuid,
-    baseUrl: 'http://server',
-  })
-  await insertRows(db, 'server', [
-    server('off', 'plex_manual', 'false'),
-    server('broken', 'audiobookshelf_manual'),
-    server('posts', 'patreon_manual'),
-    server('catalog', 'opds_manual'),
-    server('plex', 'plex_manual'),
-  ])
-  newBookCheck.servers = {
-    plex_manual: note('sync '),
-    patreon_manual: note('sync '),
-    audiobookshelf_manual: () => Promise.reject(new Error('out of reach')),
+  for (const [title, peer] of Object.entries({ off, broken, working })) {
+    peer.addBook({ title })
+    await addSignedInServer(peer, {
+      provider: 'storyteller_manual',
+      enabled: peer === off ? 'false' : 'true',
+    })
   }
-  newBookCheck.gather = () => {
-    done.push('gather')
-    return note('post')
-  }
+  await broken.stop()
 })
+afterAll(() => Promise.all([off.stop(), working.stop()]))
 beforeEach(() => void (done = []))
 afterEach(() => void vi.unstubAllGlobals())
 
@@ -52,30 +34,17 @@ const prefer = async (preferences: Preferences) => {
     await updatePreference(name as keyof GlobalPreferences, value as never)
 }
 const notifications = { anyNewBook: true } as GlobalPreferences['notifications']
-const serials = { showPatreon: true, serialsCheckInterval: '1h' } as const
 
-test.each<[why: string, Preferences, permission: string, expected: string[]]>([
+test.each<[why: string, Preferences, permission: string, synced: string[]]>([
   ['nobody wants to hear of new books', {}, 'granted', []],
   ['notifications are off', { notifications }, 'denied', []],
-  ['wished for', { notifications }, 'granted', ['gather', 'sync posts', 'sync plex', 'post']],
-  [
-    'posts belong to the check of the serials',
-    { notifications, ...serials },
-    'granted',
-    ['serials', 'gather', 'sync plex', 'post'],
-  ],
-  ['serials tell of themselves', serials, 'denied', ['serials']],
-  ['serials are looked at only in the app', { ...serials, serialsCheckInterval: 'open' }, 'denied', []],
-])('new books: %s', async (_, preferences, permission, expected) => {
+  ['wished for, past servers that are off or down', { notifications }, 'granted', ['working']],
+])('new books: %s', async (_, preferences, permission, synced) => {
   vi.stubGlobal('Notification', { permission })
-  newBookCheck.serials = async () => {
-    done.push('serials')
-    throw new Error('out of reach')
-  }
   await db.deleteFrom('preferences').execute()
   await prefer(preferences)
   await checkForNewBooks()
-  expect(done).toEqual(expected)
+  expect((await db.selectFrom('book').select('title').execute()).map(({ title }) => title)).toEqual(synced)
 })
 
 test('a waiting download goes on, unless the network is one that the reader pays for', async () => {

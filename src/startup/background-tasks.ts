@@ -35,7 +35,8 @@ const visitServers = createServerRounds<Server>(
 export const checkForNewBooks = task('backgroundNewBookCheck', async () => {
   const { notifications, showPatreon } = await getPreferences()
   const { anyNewBook, bookOrbitRequests, bookOrbitMyRequests } = notifications
-  if (!anyNewBook && !bookOrbitRequests && !bookOrbitMyRequests && !(await hasAnyNewBookSubscription())) return
+  if (!anyNewBook && !bookOrbitRequests && !bookOrbitMyRequests && !(await hasAnyNewBookSubscription()))
+    return
   if (!notificationsPermitted()) return
   const servers = (await getServers()).filter(
     // with its serials switched on, Patreon's posts have a check of their own

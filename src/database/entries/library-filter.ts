@@ -3,7 +3,7 @@ import type { BookFormat } from '#app/database/schema.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { isUsable } from './copies.ts'
 import { hasMemberIn } from '#app/database/links/entry-members.ts'
-import { libraryBooks, libraryEntries } from './library-entries.ts'
+import { libraryBookQuery, libraryEntries } from './library-entries.ts'
 import { bookIsHiddenFreePatreon, bookIsSerialOrShow, bookIsShow } from '#app/database/books/serials.ts'
 
 export type LibraryRelation = {
@@ -106,11 +106,12 @@ function isRelated(relation: LibraryRelation): RawBuilder<SqlBool> {
       select uuid from creator where name = (select name from creator where uuid = ${uuid})))`)
 }
 
-/** The matching books, for reads that choose their own columns. */
+/** The matching entries without columns, or with `collapse: 'rows'` the matching books with theirs. */
 export function libraryFilteredQuery(filter: LibraryFilter = {}) {
   const { formats = [], formatMode, download = 'all', downloadScope, status = 'all', localOnly } = filter
   const serverUuid = filter.serverUuid ?? null
-  const books = filter.collapse === 'rows' ? libraryBooks() : libraryEntries()
+  const books: ReturnType<typeof libraryEntries> =
+    filter.collapse === 'rows' ? libraryBookQuery({ reader: 'libraryFilteredQuery' }) : libraryEntries()
   const conditions = [feedScopeClause(filter.feeds)]
   if (formats.length)
     conditions.push(

@@ -15,6 +15,7 @@ export type LibraryIndexRow = {
 
 export async function getLibraryBookCount(filter: LibraryFilter = {}): Promise<number> {
   const { count } = await libraryFilteredQuery(filter)
+    .clearSelect()
     .select(({ fn }) => fn.countAll<number>().as('count'))
     .executeTakeFirstOrThrow()
   return count
@@ -60,7 +61,7 @@ function byAuthor(entries: ReturnType<typeof libraryFilteredQuery>, direction: '
 /** The matching entries in the order in which they are shown. Their rows are read once they are seen. */
 export async function getLibraryBookIndex(filter: LibraryFilter = {}): Promise<LibraryIndexRow[]> {
   const { relation, formats, sortBy, sortDirection = sortBy === 'recent' ? 'desc' : 'asc' } = filter
-  const matching = libraryFilteredQuery(filter)
+  const matching = libraryFilteredQuery(filter).clearSelect()
   const entries = matching.select(['book.uuid', initialOf(sql`title`)])
 
   if (relation?.kind === 'list' && !sortBy) {

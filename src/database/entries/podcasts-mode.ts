@@ -4,7 +4,7 @@ let podcasts = false
 /** Whether the library shows podcasts. They stay stored while it doesn't. */
 export const podcastsShown = (): boolean => podcasts
 export const setPodcastsMode = (on: boolean): void => {
-podcasts = on
+  podcasts = on
 }
 
 export async function refreshPodcastsMode(): Promise<boolean> {

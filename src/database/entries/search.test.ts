@@ -63,6 +63,12 @@ test('a shared book is found by its ids, or by the words of its title', async ()
   expect(matchSharedBook(known, shared)).toMatchObject([{ uuid: 'war' }])
 })
 
+test('a double name with two capitals is found however it is typed', async () => {
+  await insertRows(db, 'book', [{ uuid: 'double', title: 'Салтыков-Щедрин' }])
+  for (const typed of ['Салтыков-Щедрин', 'салтыков-щедрин'])
+    expect(await searchLibraryBookIndex([typed])).toMatchObject([{ uuid: 'double' }])
+})
+
 test('a book is found by its whole title, however many others have that word', async () => {
   const others = Array.from({ length: 600 }, (_, number) => ({
     uuid: `${number}`,

@@ -19,8 +19,11 @@ const wordsAskedAtMost = 20
 /** Punctuation can be written in any way, and SQLite takes only A to Z for the same in capitals. */
 function patternsOf(term: string): string[] {
   const word = term.toLocaleLowerCase().replace(punctuation, '%')
-  const capital = word.charAt(0).toLocaleUpperCase() + word.slice(1)
-  const spellings = /[^ -~]/.test(word) ? [word, capital, word.toLocaleUpperCase()] : [word]
+  const capitalize = (start: RegExp) => word.replace(start, (letter) => letter.toLocaleUpperCase())
+  const typed = term.replace(punctuation, '%')
+  const spellings = /[^ -~]/.test(word)
+    ? [...new Set([word, typed, capitalize(/^./u), capitalize(/^.|%./gu), word.toLocaleUpperCase()])]
+    : [word]
   return spellings.map((spelling) => `%${spelling}%`)
 }
 /** Whether the word stands in the title of the query's `book`, or in a name that it can be found by. */
@@ -57,11 +60,15 @@ async function findCandidates(terms: readonly string[], filter: LibraryFilter) {
   const linked = linkingEnabled()
   const byThemselves = filter.collapse === 'rows' || !linked
   const chosen = libraryFilteredQuery(filter)
+    .clearSelect()
     .select('book.uuid')
     .where(
       byThemselves
         ? sql<SqlBool>`book.uuid in ${named} and ${hasOwnFormat(filter.formats)}`
         : hasMemberIn(named),
+    )
+    .$if(filter.collapse === 'rows' && !!filter.serverUuid, (rows) =>
+      rows.where('book.serverUuid', '=', filter.serverUuid!),
     )
     // a book whose whole title was typed has nothing left to type on
     .orderBy(sql`length(book.title)`)

@@ -1,3 +1,4 @@
+import { copyFileSync } from 'node:fs'
 import { Kysely } from 'kysely'
 import { beforeAll, describe, expect, onTestFinished, test } from 'vitest'
 import { databaseDirectory } from '#app/platform/storage/folders.ts'
@@ -46,7 +47,8 @@ async function libraryBefore(step: string) {
   await template.up(...steps.slice(done, at))
   done = at
   const copy = `${step}.ud`
-  await template.run(`vacuum into '${decodeURIComponent(new URL(copy, databaseDirectory).pathname)}'`)
+  await template.run('pragma wal_checkpoint(truncate)')
+  copyFileSync(new URL('template.ud', databaseDirectory), new URL(copy, databaseDirectory))
   const library = open(copy)
   onTestFinished(library.close)
   return library

@@ -49,11 +49,12 @@ test('the home tab has what was read, added and published lately', async () => {
   expect(uuids(home.currentlyReading)).toBe('reading begun')
   expect(uuids(home.completed)).toBe('over old')
   expect(uuids(home.recentlyAdded)).toBe('next reading begun over apart old')
-  // each of a series that was begun and goes on, under whatever form of its name
-  expect(uuids(home.seriesBooks).split(' ').toSorted()).toEqual(['next', 'old', 'reading'])
+  // each of a series that was begun or finished, under whatever form of its name
+  expect(uuids(home.seriesBooks).split(' ').toSorted()).toEqual(['next', 'old', 'over', 'reading'])
   expect(home.seriesMemberships.map(({ bookUuid }) => bookUuid).toSorted()).toEqual([
     'next',
     'old',
+    'over',
     'readingCopy',
   ])
   expect(uuids(home.serials)).toBe('serial newSerial')

@@ -1,6 +1,5 @@
-import { type RawBuilder, sql } from 'kysely'
+import { type RawBuilder, type SqlBool, sql } from 'kysely'
 import { db } from '#app/database/handles.ts'
-import type { Bit } from '#app/database/schema.ts'
 import { valueList } from '#app/database/value-list.ts'
 import type { SeriesMembership } from '#app/database/entries/counts.ts'
 import { everyCopy, hasMemberIn } from '#app/database/links/entry-members.ts'
@@ -39,48 +38,18 @@ const completed = sql`(select link.book_uuid, link.updated_at from book_to_statu
 export const finishedWithCopies = sql`(select book_uuid from book_entry_member
   where member_uuid in (select book_uuid from ${completed}))`
 
-/**
- * The series that were begun and go on, the last one first. A series is known by its key: each source has a row of its
- * own for it, and writes its name in its own way.
- *
- * Where a book was read says more than that it was finished, which a source can say of hundreds at once: those times
- * stay in seconds, which come after all places.
- */
-async function getTouchedSeriesUuids(limit: number): Promise<string[]> {
-  const touched = sql<{ bookUuid: string; at: number }>`(
-    select member.member_uuid as book_uuid, max(touch.at) as at from (
-      select book_uuid, coalesce(settled_at, timestamp) as at from position
-      union all select book_uuid, unixepoch(updated_at) from ${completed}
-    ) touch join book_entry_member member on member.book_uuid = touch.book_uuid group by member.member_uuid)`
+/** The series of which a book was begun or finished. Each source has its own row for a series, so they are matched by key. */
+async function getTouchedSeriesUuids(): Promise<string[]> {
+  const touched = sql<SqlBool>`uuid in (select series_uuid from book_to_series where book_uuid in (
+    select member_uuid from book_entry_member
+    where book_uuid in (select book_uuid from position union all select book_uuid from ${completed})))`
   const rows = await db
     .selectFrom('series')
-    .innerJoin('bookToSeries as link', 'link.seriesUuid', 'series.uuid')
-    .leftJoin(touched.as('touched'), 'touched.bookUuid', 'link.bookUuid')
-    .select([
-      'series.name',
-      sql<string[]>`json_group_array(distinct series.uuid)`.as('uuids'),
-      sql<number | null>`max(touched.at)`.as('at'),
-      sql<Bit>`max(link.book_uuid not in ${finishedWithCopies})`.as('goesOn'),
-    ])
-    .groupBy('series.name')
+    .select(['uuid', 'name', touched.as('touched')])
     .execute()
-
-  const byKey = new Map<string, { uuids: string[]; at: number; goesOn: boolean }>()
-  for (const { name, uuids, at, goesOn } of rows) {
-    const key = seriesKey(name)
-    const same = byKey.get(key)
-    byKey.set(key, {
-      uuids: [...(same?.uuids ?? []), ...uuids],
-      at: Math.max(same?.at ?? 0, at ?? 0),
-      goesOn: same?.goesOn || goesOn === 1,
-    })
-  }
-  byKey.delete('')
-  return [...byKey.values()]
-    .filter(({ at, goesOn }) => at && goesOn)
-    .toSorted((a, b) => b.at - a.at)
-    .slice(0, limit)
-    .flatMap(({ uuids }) => uuids)
+  const series = rows.map((row) => ({ ...row, key: seriesKey(row.name) }))
+  const keys = new Set(series.filter((row) => row.touched && row.key).map(({ key }) => key))
+  return series.filter(({ key }) => keys.has(key)).map(({ uuid }) => uuid)
 }
 
 const getMemberships = (seriesUuids: readonly string[]): Promise<SeriesMembership[]> =>
@@ -159,7 +128,7 @@ function chooseBooks(seriesUuids: readonly string[], limit: number) {
 
 /** What the home tab makes its shelves from. `limit` is the length of a shelf. */
 export async function getHomeShelfSources(limit = 15): Promise<HomeShelfSources> {
-  const seriesUuids = await getTouchedSeriesUuids(2 * limit)
+  const seriesUuids = await getTouchedSeriesUuids()
   const [chosen, seriesMemberships] = await Promise.all([
     chooseBooks(seriesUuids, limit),
     seriesUuids.length ? getMemberships(seriesUuids) : [],

@@ -53,6 +53,7 @@ async function choose(
   limit: number,
 ): Promise<string[]> {
   const entries = await libraryFilteredQuery(filter)
+    .clearSelect()
     .select('book.uuid')
     .where(condition)
     .orderBy(by, 'desc')

@@ -7,22 +7,22 @@ import { startAppListening } from '#app/store/listening.ts'
 const { getGlobalPreferences, updateGlobalPreference } = preferenceEndpoints.endpoints
 
 export function startCoverListeners(): void {
-startAppListening({
-  actionCreator: migrationsComplete,
-  async effect() {
-    applyCoverCacheLimit((await getPreferences()).coverCacheLimitMb)
-  },
-})
-startAppListening({
-  matcher: getGlobalPreferences.matchFulfilled,
-  effect: ({ payload }) => applyCoverCacheLimit(payload.coverCacheLimitMb),
-})
-startAppListening({
-  matcher: updateGlobalPreference.matchFulfilled,
-  effect({ meta }) {
-    const { name, value } = meta.arg.originalArgs
-    // a smaller cache frees its room at once
-    if (name === 'coverCacheLimitMb') applyCoverCacheLimit(value, { trim: true })
-  },
-})
+  startAppListening({
+    actionCreator: migrationsComplete,
+    async effect() {
+      applyCoverCacheLimit((await getPreferences()).coverCacheLimitMb)
+    },
+  })
+  startAppListening({
+    matcher: getGlobalPreferences.matchFulfilled,
+    effect: ({ payload }) => applyCoverCacheLimit(payload.coverCacheLimitMb),
+  })
+  startAppListening({
+    matcher: updateGlobalPreference.matchFulfilled,
+    effect({ meta }) {
+      const { name, value } = meta.arg.originalArgs
+      // a smaller cache frees its room at once
+      if (name === 'coverCacheLimitMb') applyCoverCacheLimit(value, { trim: true })
+    },
+  })
 }

@@ -1,5 +1,9 @@
 import { useMemo } from 'react'
-import { setQuickActions, useQuickActionRouting, writeContinueSnapshot } from '#app/core/native/absent-features.ts'
+import {
+  setQuickActions,
+  useQuickActionRouting,
+  writeContinueSnapshot,
+} from '#app/core/native/absent-features.ts'
 import { useListRecentlyEngagedBooksQuery } from '#app/features/library/index-endpoints.ts'
 import {
   buildContinueSnapshot,

@@ -1,3 +1,4 @@
+import { uniqBy } from 'es-toolkit/array'
 import { bookCoverArt } from '#app/features/covers/cover-art.ts'
 import { type CoverAuth, coverAuthHeaders } from '#app/features/covers/credentials.ts'
 import { type CoverBook, coversForEntry } from '#app/features/covers/entry-formats.ts'
@@ -55,8 +56,7 @@ export function resolveWidgetCovers({
   /** By server. */
   auth: ReadonlyMap<string, CoverAuth>
 }): WidgetCoverFile[] {
-  const entries = new Map(books.map((book) => [book.uuid, book]))
-  return [...entries.values()].flatMap((entry) => {
+  return uniqBy(books, ({ uuid }) => uuid).flatMap((entry) => {
     const covers = coversForEntry(entry)
     return covers.flatMap(({ book, kind }): WidgetCoverFile[] => {
       const { sources } = bookCoverArt({

@@ -27,8 +27,43 @@ function post(path: string, headers: Record<string, string>, body?: string) {
 const failed = ({ message, code }: Failure) => Object.assign(new Error(message), { code })
 const gone = () => failed({ message: 'The device has stopped', code: 'DEVICE_GONE' })
 
+/**
+ * Returns the host's status for a new page (204: free, 409: taken), or null when our host isn't what answers. Anybody
+ * can take the port of a host that has stopped, and a page loaded from there could read the key.
+ */
+async function askHost(): Promise<number | null> {
+  const bytes = (text: string) => new TextEncoder().encode(text)
+  const challenge = crypto.randomUUID()
+  try {
+    const answer = await fetch('/free', { cache: 'no-store', headers: { 'x-challenge': challenge } })
+    const key = await crypto.subtle.importKey(
+      'raw',
+      bytes(localStorage.getItem('key') ?? ''),
+      { name: 'HMAC', hash: 'SHA-256' },
+      false,
+      ['verify'],
+    )
+    const proof = Uint8Array.from(atob(answer.headers.get('x-proof') ?? ''), (byte) => byte.charCodeAt(0))
+    return (await crypto.subtle.verify('HMAC', key, proof, bytes(`${location.host} ${challenge}`)))
+      ? answer.status
+      : null
+  } catch {
+    return null
+  }
+}
+
+/** Without its host, the page loads no more scripts from that address, and no files by the key in their URLs. */
+function stopLoading() {
+  const content =
+    "script-src 'none'; img-src data: blob:; media-src blob:; font-src data: blob:; frame-src blob:"
+  document.head.append(
+    Object.assign(document.createElement('meta'), { httpEquiv: 'Content-Security-Policy', content }),
+  )
+}
+
 function offerTakeOver(title = 'Lectern Voduro is open in another window') {
-  const press = () => {
+  const press = async () => {
+    if ((await askHost()) === null) return waitForReturn()
     sessionStorage.setItem('take-over', 'yes')
     location.reload()
   }
@@ -38,9 +73,9 @@ function offerTakeOver(title = 'Lectern Voduro is open in another window') {
 function waitForReturn() {
   showNotice('Lectern Voduro has stopped', 'Start it again with npm start: this page comes back by itself.')
   const asking = setInterval(async () => {
-    const answer = await fetch('/free', { cache: 'no-store' }).catch(() => null)
-    if (answer?.ok) location.reload()
-    if (answer?.status !== 409) return
+    const status = await askHost()
+    if (status === 204) location.reload()
+    if (status !== 409) return
     clearInterval(asking)
     offerTakeOver()
   }, 1000)
@@ -114,11 +149,15 @@ export function hostDevice(): Device | null {
   // the way back to a page that was left leads to one without its device
   addEventListener('pageshow', ({ persisted }) => persisted && location.reload())
   let leaving = false
+  /** From then on the key is sent nowhere. */
+  let closed = false
   addEventListener('pagehide', () => (leaving = true))
   socket.addEventListener('close', ({ code }) => {
     if (leaving) return
     for (const call of waiting.values()) call.reject(gone())
     waiting.clear()
+    closed = true
+    stopLoading()
     if (code === takenOver) offerTakeOver('Lectern Voduro moved to another window')
     else waitForReturn()
   })
@@ -137,6 +176,7 @@ export function hostDevice(): Device | null {
       })
     },
     callNow(service, name, args) {
+      if (closed) throw gone()
       const headers = { 'x-key': keys.call }
       // only texts can go this way
       const body = encode([0, service, name, args]) as string
@@ -153,6 +193,7 @@ export function hostDevice(): Device | null {
         .replaceAll('?', '%3F')
         .replaceAll('#', '%23')}`,
     async takeFile(file) {
+      if (closed) throw gone()
       const headers = { 'x-key': keys.call }
       const answer = await fetch(`/picked/${encodeURIComponent(file.name)}`, {
         method: 'POST',

@@ -126,11 +126,14 @@ function follow() {
 
 /** Whoever hears of a new track hears of it before its chapter. */
 const followNext = () => queueMicrotask(follow)
-onNativeEvent('seeked', followNext)
-onNativeEvent('trackChanged', () => isPlaying() && followNext())
-// a place that the reader view set is not told back to it before somebody listens
-onNativeEvent('positionChanged', () => isPlaying() && followNext())
-onNativeEvent('isPlayingChanged', ({ isPlaying: plays }) => {
-  if (plays) told.clip = undefined
-  followNext()
-})
+
+export function startClipTracking(): void {
+  onNativeEvent('seeked', followNext)
+  onNativeEvent('trackChanged', () => isPlaying() && followNext())
+  // a place that the reader view set is not told back to it before somebody listens
+  onNativeEvent('positionChanged', () => isPlaying() && followNext())
+  onNativeEvent('isPlayingChanged', ({ isPlaying: plays }) => {
+    if (plays) told.clip = undefined
+    followNext()
+  })
+}

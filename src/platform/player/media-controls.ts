@@ -13,7 +13,9 @@ type Commands = {
   skip: (seconds: number) => unknown
 }
 let intervals = { forward: 30, backward: 15 }
-export const setIntervals = (seconds: typeof intervals): void => void (intervals = seconds)
+export const setIntervals = (seconds: typeof intervals): void => {
+  intervals = seconds
+}
 
 /** Keys for the next and the previous piece skip too: one press must not lose an hour's place. */
 export function offerControls({ play, pause, seekBy, skip }: Commands): void {
@@ -64,6 +66,9 @@ export function showState(): void {
     })
   else controls.setPositionState()
 }
-onNativeEvent('isPlayingChanged', showState)
-onNativeEvent('trackChanged', showState)
-onNativeEvent('seeked', showState)
+
+export function startMediaControls(): void {
+  onNativeEvent('isPlayingChanged', showState)
+  onNativeEvent('trackChanged', showState)
+  onNativeEvent('seeked', showState)
+}

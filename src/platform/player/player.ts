@@ -1,9 +1,21 @@
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { service } from '#app/platform/bridge/device.ts'
 import { emitNativeEvent as tell } from '#app/platform/bridge/native-events.ts'
-import { addClips, currentClip, findMissingClips, followAnew, isBeingSaid } from './clip-tracking.ts'
-import { offerControls, setIntervals, showState } from './media-controls.ts'
-import { beginNotes, noteChosen, noteStanding } from './position-recorder.ts'
+import {
+  addClips,
+  currentClip,
+  findMissingClips,
+  followAnew,
+  isBeingSaid,
+  startClipTracking,
+} from './clip-tracking.ts'
+import { offerControls, setIntervals, showState, startMediaControls } from './media-controls.ts'
+import {
+  resetRecorder,
+  recordSeek,
+  recordSessionPosition,
+  startPositionRecorder,
+} from './position-recorder.ts'
 import { placeAfter, type Place } from './places.ts'
 import { rewindAfter, type AutomaticRewind } from './rewinding.ts'
 import * as sound from './sound.ts'
@@ -30,15 +42,22 @@ async function restore() {
   await sound.load(session.tracks, { index, seconds })
   sound.setRate(rate)
   sound.stoppedAt(at)
-  beginNotes(true)
+  resetRecorder(true)
 }
-let restoring: Promise<void> | undefined
-const restored = () => (restoring ??= restore().catch(() => {}))
+async function start(): Promise<void> {
+  sound.startSilenceWatch()
+  startClipTracking()
+  startMediaControls()
+  startPositionRecorder()
+  offerControls({ play: () => play(true), pause, seekBy, skip })
+  await restore().catch(() => {})
+}
+let starting: Promise<void> | undefined
 /** Every operation waits for the session of the last time: it must not come in between later. */
 const operation =
   <A extends unknown[], R>(run: (...given: A) => R) =>
   async (...given: A): Promise<Awaited<R>> => {
-    await restored()
+    await (starting ??= start())
     return await run(...given)
   }
 
@@ -49,7 +68,7 @@ async function keepTracks(tracks: PlayerTrack[]) {
 /** Replaces what is loaded; stands at the start and doesn't play. */
 export const loadTracks = operation(async (tracks: PlayerTrack[]) => {
   await sound.load(tracks, { index: 0, seconds: 0 })
-  beginNotes(false)
+  resetRecorder(false)
   followAnew()
   showState()
   await clearPersistedSession()
@@ -71,7 +90,7 @@ async function choose(to: Place) {
   const from = sound.here()
   await sound.moveTo(to)
   tellPlace()
-  noteChosen(from)
+  recordSeek(from)
 }
 function tellPlace() {
   const position = sound.here().seconds
@@ -103,7 +122,7 @@ export const anchorTo = operation(async (relativeUri: string, seconds: number) =
   await sound.moveTo(placeOf(relativeUri, seconds))
   tell('positionChanged', { position: sound.here().seconds })
   sound.stoppedAt(0)
-  noteStanding()
+  recordSessionPosition()
 })
 export const seekBy = operation(async (seconds: number) => {
   if (sound.loadedTracks().length) await choose(placeAfter(sound.loadedTracks(), sound.here(), seconds))
@@ -143,5 +162,3 @@ export const getPlaybackSnapshot = operation(() => ({
   rate: sound.currentRate(),
 }))
 export const getPlayerDebugInfo = operation(sound.debugInfo)
-
-offerControls({ play: () => play(true), pause, seekBy, skip })

@@ -7,88 +7,87 @@ import { currentRate, here, isPlaying, lastStop, loadedTracks, pause, stoppedAt 
 
 const host = service('player')
 const everyMs = 5000
-/** Heard for a minute without a word, a start is where the listener wants to be, wherever the book stood before. */
-const notesToSettle = 12
+/** After a minute of playback the position overrides the stored one, even when that was further on. */
+const recordsToSettle = 12
 
-let last = 0
-let notesSinceLoad = 0
-let wentBack = false
-let placed = false
+const recorder = { lastRecordedAt: 0, recordsSinceLoad: 0, rewound: false, atStartPosition: false }
 
 /** For newly loaded tracks. The place they are set to before they play is the book's own: nothing to note yet. */
-export function beginNotes(alreadyPlaced: boolean): void {
-  placed = alreadyPlaced
-  notesSinceLoad = 0
-  wentBack = false
+export function resetRecorder(alreadyPlaced: boolean): void {
+  recorder.atStartPosition = alreadyPlaced
+  recorder.recordsSinceLoad = 0
+  recorder.rewound = false
 }
 
-const standing = (track: PlayerTrack) => ({
+const sessionPosition = (track: PlayerTrack) => ({
   relativeUri: track.relativeUri,
   seconds: here().seconds,
   rate: currentRate(),
   at: isPlaying() ? Date.now() : lastStop().at,
 })
 
-function note(): Parameters<typeof host.notePlace> | null {
+function buildRecord(): Parameters<typeof host.notePlace> | null {
   const tracks = loadedTracks()
   const track = tracks[here().index]
   if (!track) return null
-  last = Date.now()
+  recorder.lastRecordedAt = Date.now()
   const locator = recordedLocator(tracks, here(), clipNow())
-  const rewound = wentBack
-  wentBack = false
+  const rewound = recorder.rewound
+  recorder.rewound = false
   return [
-    standing(track),
+    sessionPosition(track),
     {
       bookUuid: track.bookUuid,
       locator: JSON.stringify(locator),
-      timestamp: last,
+      timestamp: recorder.lastRecordedAt,
       totalProgression: locator.locations?.totalProgression ?? null,
       ...(rewound && { rewound }),
     },
   ]
 }
 /** Waits for nobody: a note that fails is followed by the next. */
-function send(noted: Parameters<typeof host.notePlace>) {
-  host.notePlace(...noted).catch(({ code }: { code?: string }) => {
+function send(record: Parameters<typeof host.notePlace>) {
+  host.notePlace(...record).catch(({ code }: { code?: string }) => {
     // the app went on in another window, where the same book may play
     if (code === 'DEVICE_GONE') pause()
   })
 }
-function notePlace() {
-  const noted = note()
-  if (noted) send(noted)
+function recordPosition() {
+  const record = buildRecord()
+  if (record) send(record)
 }
 /** Where the player goes on after a restart of the app. The book's own position came from elsewhere. */
-export function noteStanding(): void {
+export function recordSessionPosition(): void {
   const track = loadedTracks()[here().index]
-  if (track) send([standing(track), null])
+  if (track) send([sessionPosition(track), null])
 }
 
 /** Somebody chose this place: it counts also when the book stood further on. */
-export function noteChosen(from: Place): void {
-  if (!placed) {
-    placed = true
-    return noteStanding()
+export function recordSeek(from: Place): void {
+  if (!recorder.atStartPosition) {
+    recorder.atStartPosition = true
+    return recordSessionPosition()
   }
   // who picked a place wants to hear it, not what comes before it
   stoppedAt(0)
-  if (isBefore(here(), from)) wentBack = true
-  notePlace()
+  if (isBefore(here(), from)) recorder.rewound = true
+  recordPosition()
 }
 
-onNativeEvent('positionChanged', () => {
-  if (!isPlaying() || Date.now() - last < everyMs) return
-  if (++notesSinceLoad === notesToSettle) wentBack = true
-  notePlace()
-})
-onNativeEvent('trackChanged', () => isPlaying() && notePlace())
-onNativeEvent('isPlayingChanged', (now) => {
-  if (now.isPlaying) placed = true
-  else notePlace()
-})
-// the last second before the page closes
-globalThis.addEventListener?.('pagehide', () => {
-  const noted = isPlaying() && note()
-  if (noted) serviceNow('player').notePlace(...noted)
-})
+export function startPositionRecorder(): void {
+  onNativeEvent('positionChanged', () => {
+    if (!isPlaying() || Date.now() - recorder.lastRecordedAt < everyMs) return
+    if (++recorder.recordsSinceLoad === recordsToSettle) recorder.rewound = true
+    recordPosition()
+  })
+  onNativeEvent('trackChanged', () => isPlaying() && recordPosition())
+  onNativeEvent('isPlayingChanged', (now) => {
+    if (now.isPlaying) recorder.atStartPosition = true
+    else recordPosition()
+  })
+  // the last second before the page closes
+  globalThis.addEventListener?.('pagehide', () => {
+    const record = isPlaying() && buildRecord()
+    if (record) serviceNow('player').notePlace(...record)
+  })
+}

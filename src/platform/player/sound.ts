@@ -154,7 +154,7 @@ function stand(to: Place) {
   // a new element takes this as its start
   if (element.currentTime !== seconds) {
     if (!element.readyState || canMove(deck)) element.currentTime = seconds
-    else tellTrouble('fixed', false)
+    else reportPlaybackError('fixed', false)
   }
   // opened only when "play" is pressed, the output would swallow the first half second
   if (!playing && navigator.userActivation?.hasBeenActive) {
@@ -260,7 +260,7 @@ function ended(deck: Deck) {
   tell('playbackEnded', undefined)
 }
 
-function tellTrouble(reason: TroubleReason, retrying: boolean) {
+function reportPlaybackError(reason: TroubleReason, retrying: boolean) {
   const { bookUuid, relativeUri } = tracks[place.index]!
   const position = here().seconds
   const message = messageOf(reason, retrying)
@@ -269,16 +269,18 @@ function tellTrouble(reason: TroubleReason, retrying: boolean) {
 function giveUp(reason: TroubleReason) {
   broken = reason !== 'notAllowed'
   if (playing) stop(true)
-  tellTrouble(reason, false)
+  reportPlaybackError(reason, false)
 }
 
 const silenceMs = 10_000
 let silence: ReturnType<typeof setTimeout> | undefined
 /** A server can leave a listener in silence without ever refusing. */
-onNativeEvent('bufferingChanged', ({ isBuffering }) => {
-  clearTimeout(silence)
-  if (isBuffering) silence = setTimeout(() => failures < 2 && tellTrouble('slow', true), silenceMs)
-})
+export function startSilenceWatch(): void {
+  onNativeEvent('bufferingChanged', ({ isBuffering }) => {
+    clearTimeout(silence)
+    if (isBuffering) silence = setTimeout(() => failures < 2 && reportPlaybackError('slow', true), silenceMs)
+  })
+}
 
 const untilOnline = (signal: AbortSignal) =>
   new Promise((done) => window.addEventListener('online', done, { once: true, signal }))
@@ -297,7 +299,7 @@ async function failed() {
   const wait = nextTry(reason, failures)
   if (wait === null) return giveUp(reason)
   failedAt = at.seconds
-  if (failures++ === 1) tellTrouble(reason, true)
+  if (failures++ === 1) reportPlaybackError(reason, true)
   setBuffering(true)
   const waited = new AbortController()
   await Promise.race([new Promise((done) => setTimeout(done, wait)), untilOnline(waited.signal)])

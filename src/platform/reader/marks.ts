@@ -107,7 +107,7 @@ function markNarrated(
   draw: (ranges: Range[]) => void,
 ): void {
   const { activeClass, playbackActiveClass } = manifest.metadata.mediaOverlay ?? {}
-  for (const name of classesOf(playbackActiveClass))
+  for (const name of playbackActiveClass ? [...classesOf(playbackActiveClass), 'lectern-playing'] : [])
     doc.documentElement.classList.toggle(name, sentence !== null)
   const own = classesOf(activeClass)
   const here = sentence && manifest.readingOrder[chapter]!.href === sentence.href.split('#')[0]

@@ -56,7 +56,12 @@ function open(bookUuid: string, container: HTMLElement, start: () => ReaderStart
   })().catch((error: Error) => {
     console.warn(`The book ${bookUuid} can't be shown:`, error)
     const { foreground } = start().settings.colorTheme
-    if (!stage.released) sayFailure(element, `This book can't be shown. ${error.message}`, foreground)
+    if (!stage.released)
+      sayFailure(
+        element,
+        `This book can't be shown. ${error.message.replace(/^book_error_\w+: /, '')}`,
+        foreground,
+      )
     return null
   })
   return stage

@@ -15,7 +15,8 @@ import { pageButton } from './input/page-buttons.ts'
 import { pageGestures, type Step } from './input/page-gestures.ts'
 import { linesOf, markStyles, pageStyles, paper, type Look } from './layout/page-styles.ts'
 import { pageTurner } from './input/page-turner.ts'
-import { openPane, type PageDocument, type Pane, type Setting } from './layout/pane.ts'
+import { openPane } from './layout/open-pane.ts'
+import { type PageDocument, type Pane, type Setting } from './layout/pane.ts'
 import { paneKeeper } from './layout/pane-keeper.ts'
 import { fadeLines } from './layout/scroller.ts'
 import { standardPlace } from './standard-place.ts'
@@ -100,7 +101,7 @@ export async function openReader(
     const lines = linesOf(settings, window)
     const letter = lines.size
     const rules = fitToLines(typeface, fontFamily, lines)
-    const hasRoom = isLandscape() && (columnCount === '2' || window.width >= Math.max(700, letter * 32))
+    const hasRoom = isLandscape() && (columnCount === '2' || window.width >= Math.max(700, letter * 42))
     const columns = columnCount !== '1' && hasRoom ? 2 : 1
     return {
       columns,

@@ -82,6 +82,7 @@ test.each<[what: string, make: () => Promise<void>]>([
   ],
   ['an absolute name', () => zip('bad.zip', [['xtmp', '']]).then(() => rename('bad.zip', 'xtmp', '/tmp'))],
   ['a link', () => zip('bad.zip', [['link', '/etc', 0o120777]])],
+  ['folders without end', () => zip('bad.zip', [[`${'a/'.repeat(1500)}file`, '']])],
   ['a huge expansion', () => zip('bad.zip', [['zeros', Buffer.alloc(65 << 20)]])],
   [
     'more than it declares',

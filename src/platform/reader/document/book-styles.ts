@@ -39,13 +39,15 @@ const prefixed = (css: string) =>
 export const bookStyles = (css: string): string =>
   prefixed(css)
     .replace(
-      /url\([^)]*\)|(?<![\w#%.-])(-?\d*\.?\d+)(vw|vh|vmin|vmax)\b/gi,
+      /url\([^()]*\)|(?<![\w#%.-])(-?(?:\d+(?:\.\d+)?|\.\d+))(vw|vh|vmin|vmax)\b/gi,
       (whole, n?: string, unit = '') => {
         if (n === undefined) return whole
         const length = `var(--page-${unit.toLowerCase()}, 1${unit})`
         return `calc(${n} * ${length})`
       },
     )
+    // soft hyphens are put in before any style is known
+    .replace(/(?<![\w(-])word-break\s*:\s*keep-all/gi, 'hyphens: none; $&')
     .replace(/page-break-inside\s*:/gi, 'break-inside:')
     .replace(
       /(?:page-)?break-(before|after)\s*:\s*(always|page|left|right|recto|verso)\b/gi,

@@ -4,6 +4,7 @@ import type { BookFiles } from './book-files.ts'
 import { bookStyles } from './book-styles.ts'
 import { clean, xhtml, xlink } from './sanitize.ts'
 import { cutEndlessLines } from './endless-lines.ts'
+import { expandFences } from './math-fences.ts'
 import { hyphenate } from './hyphenation.ts'
 import { parseChapter, serialize } from './parsing.ts'
 import { pageSize, setPageSize } from '#app/platform/reader/layout/page-size.ts'
@@ -43,6 +44,9 @@ export type LoadedChapter = {
   release: () => void
 }
 export type ChapterLoader = ReturnType<typeof chapterLoader>
+
+/** No part of it can match in two ways, so a hostile sheet takes no longer than a plain one. */
+const cssUrl = /url\(((?:"[^"\n]*"|'[^'\n]*'|[^"'()])*)\)/gi
 
 async function replaceAll(text: string, pattern: RegExp, change: (...found: string[]) => Promise<string>) {
   const found = [...text.matchAll(pattern)]
@@ -95,16 +99,19 @@ export function chapterLoader(book: OpenPublication, files: BookFiles) {
   }
   /** `above`: the style sheets that lead here. */
   async function styles(css: string, from: string, holder: Holder, above: string[] = []) {
-    const loaded = await replaceAll(css, /url\(\s*(["']?)(.*?)\1\s*\)/gi, async (_, __, link) => {
+    const loaded = await replaceAll(css, cssUrl, async (_, given = '') => {
+      const link = given.trim().replace(/^(["'])(.*)\1$/s, '$2')
       const address = await addressOf(from, link, holder, [...above, from]).catch(() => '')
       return `url("${address.replaceAll('"', '%22')}")`
     })
     const complete = await replaceAll(
       loaded,
-      /@import\s*(["'])(.*?)\1/gi,
-      async (_, __, link) => `@import "${await sheetAddress(from, link, holder, [...above, from])}"`,
+      /@import\s*("[^"\n]*"|'[^'\n]*')/gi,
+      async (_, link = '') =>
+        `@import "${await sheetAddress(from, link.slice(1, -1), holder, [...above, from])}"`,
     )
-    return bookStyles(complete)
+    // written out as HTML, a closing tag in a sheet would end its element
+    return bookStyles(complete).replaceAll('</', '<\\/')
   }
   /** Empty where the link leads to none. */
   async function sheetOf(from: string, link: string, holder: Holder, above?: string[]): Promise<string> {
@@ -262,6 +269,7 @@ export function chapterLoader(book: OpenPublication, files: BookFiles) {
     const places = isWithin ? [] : placesOfDocuments(parsed, fixed)
     const isScripted = parsed.querySelector('script') !== null
     clean(parsed)
+    expandFences(parsed)
     tellRemoteMedia(parsed, fixed)
     if (fixed) setPageSize(parsed, pageSize(parsed) ?? sizeWithout(parsed))
     else {

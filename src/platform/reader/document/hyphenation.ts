@@ -32,6 +32,8 @@ const patterns: Record<string, () => Promise<Patterns>> = {
   uk: () => import('hyphen/uk'),
 }
 const undivided = 'h1, h2, h3, h4, h5, h6, nav, pre, code, kbd, samp, math, svg, table, style'
+/** A hyphen in a mail or web address would be read as part of it. */
+const isAddress = /@|:\/\/|www\./
 
 /** Most words of a book come again and again. */
 const divided: Record<string, Map<string, string>> = {}
@@ -74,6 +76,7 @@ export async function hyphenate(chapter: Document, bookLanguage: string): Promis
     }
     return parts
   }
+  const divideAll = (text: string) => text.replace(/\p{L}{6,}/gu, divide)
   const texts = chapter.createTreeWalker(chapter.body, NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_TEXT, {
     acceptNode(node) {
       if (node.nodeType === Node.TEXT_NODE) return NodeFilter.FILTER_ACCEPT
@@ -87,7 +90,9 @@ export async function hyphenate(chapter: Document, bookLanguage: string): Promis
     const text = texts.currentNode as Text
     // who set some of them by hand wants no others
     if (text.data.includes('\u00AD')) continue
-    const data = text.data.replace(/\p{L}{6,}/gu, divide)
+    const data = isAddress.test(text.data)
+      ? text.data.replace(/\S+/g, (run) => (isAddress.test(run) ? run : divideAll(run)))
+      : divideAll(text.data)
     if (data !== text.data) text.data = data
   }
 }

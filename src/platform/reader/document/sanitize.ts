@@ -60,7 +60,8 @@ export function clean(chapter: Document): void {
     if (child.nodeType === Node.PROCESSING_INSTRUCTION_NODE) child.remove()
   for (const choice of Array.from(chapter.getElementsByTagNameNS(ops, 'switch'))) choose(choice)
   for (const element of chapter.querySelectorAll('*')) {
-    const name = element.localName.toLowerCase()
+    // HTML takes a prefix as part of the name, and XML would read "x:script" as a script
+    const name = element.localName.toLowerCase().split(':').at(-1)!
     if (dropped.has(name)) element.remove()
     else if (name === 'object' && pictureFor(element)) element.replaceWith(pictureFor(element)!)
     else if (opened.has(name)) element.replaceWith(...element.childNodes)
@@ -70,6 +71,11 @@ export function clean(chapter: Document): void {
     else if (name === 'meta' && element.hasAttribute('http-equiv')) element.remove()
     // a mere hint to connect somewhere is a request that no policy stops
     else if (name === 'link' && !/\bstylesheet\b/i.test(element.getAttribute('rel') ?? '')) element.remove()
+    else if (name === 'link')
+      element.setAttribute(
+        'rel',
+        /\balternate\b/i.test(element.getAttribute('rel')!) ? 'alternate stylesheet' : 'stylesheet',
+      )
     for (const attribute of Array.from(element.attributes)) {
       if (unwantedAttributes.test(attribute.localName) || isActive(attribute.value))
         element.removeAttributeNode(attribute)

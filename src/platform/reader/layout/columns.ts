@@ -65,7 +65,9 @@ export function pageRules(
     return `:root { ${important({ ...root, ...size })} }
 body { ${important({ ...free, margin: 'auto', 'max-width': widest })} }`
   }
-  const pictures = vertical ? { 'max-width': `${width - gap}px` } : { 'max-height': `${height}px` }
+  const pictures = vertical
+    ? { 'max-width': `${width - gap}px` }
+    : { 'max-height': `var(--room, ${height}px)` }
   return `:root { ${important({
     ...root,
     width: `${width}px`,

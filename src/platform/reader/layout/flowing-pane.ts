@@ -55,7 +55,7 @@ export async function openFlowingPane(needs: PaneNeeds, loading: Promise<LoadedC
     first = undefined
     strip.moveTo(start())
   }
-  function goTo(character: number) {
+  function goTo(character: number): void {
     if (character === Infinity) return scrolled ? strip.moveTo(strip.end()) : showPage(lastPage())
     showNoteAround(text.rangeOf(character, character + 1).startContainer)
     last = undefined
@@ -63,7 +63,9 @@ export async function openFlowingPane(needs: PaneNeeds, loading: Promise<LoadedC
     put = undefined
     // the first one with all that stands above it
     const extent = character ? strip.extentFrom(character) : { from: 0, middle: 0 }
-    if (!extent) first = character
+    // nothing can be seen from there on: the place lies behind the last letter, unless the whole view is covered
+    if (!extent && container.clientWidth) goTo(Infinity)
+    else if (!extent) first = character
     else if (scrolled) strip.moveTo(extent.from)
     else showPage(pageOf(extent))
   }

@@ -80,24 +80,55 @@ function breakFormula(part: Element): void {
 const widthOf = (part: Element) =>
   Math.max(0, part.scrollWidth, ...[...part.getClientRects()].map(({ width }) => width))
 
-/** Tables and formulas don't flow into the next line. What is wider than its column shrinks until it fits. */
-export function fitWideParts(doc: Document, column: number): void {
+/** Smaller, a formula can't be read: what still doesn't fit is scrolled. */
+const smallestFormula = 0.7
+
+/** Tables and formulas don't flow into the next line, and a formula not onto the next page. They shrink until they fit. */
+export function fitWideParts(doc: Document, column: number, pageHeight: number): void {
   const parts = [...doc.querySelectorAll<HTMLElement>('table, math')].filter(
     (part) => !part.parentElement?.closest('table, math'),
   )
   for (const row of doc.querySelectorAll(`.${lines}, .${aroundLines}`))
     row.classList.remove(lines, aroundLines)
-  for (const part of parts) part.style.removeProperty(part.localName === 'math' ? 'font-size' : 'zoom')
+  for (const part of parts) {
+    part.style.removeProperty(part.localName === 'math' ? 'font-size' : 'zoom')
+    part.classList.remove('lectern-scrolls')
+  }
   const widths = parts.map(widthOf)
+  const heights = parts.map((part) => part.getBoundingClientRect().height)
   parts.forEach((part, index) => {
     let share = column / widths[index]!
     const isFormula = part.localName === 'math'
-    if (isFormula && share < 0.7) {
+    if (isFormula && share < smallestFormula) {
       breakFormula(part)
       share = column / widthOf(part)
-    }
+    } else if (isFormula) share = Math.min(share, pageHeight / heights[index]!)
     if (share >= 0.995) return
-    if (isFormula) part.style.fontSize = `${Math.max(0.25, share * 0.96)}em`
-    else part.style.zoom = String(Math.max(0.35, share))
+    if (!isFormula) part.style.zoom = String(Math.max(0.35, share))
+    else if (share >= smallestFormula) part.style.fontSize = `${share * 0.96}em`
+    else {
+      part.style.fontSize = `${smallestFormula}em`
+      part.classList.add('lectern-scrolls')
+    }
   })
+}
+
+const askedMedia = new WeakMap<MediaList, string>()
+/** The frame is as wide as all its columns, and a book that asks for the page's width means one of them. */
+export function scaleMediaQueries(doc: Document, columns: number): void {
+  const sheets = [...doc.styleSheets]
+  const lists = [...sheets, ...sheets.flatMap(rulesIn)].flatMap((each) => (each as CSSMediaRule).media ?? [])
+  for (const list of lists) {
+    const asked = askedMedia.get(list) ?? list.mediaText
+    askedMedia.set(list, asked)
+    const scaled = asked.replace(/\([^()]*\)/g, (feature) => {
+      if (columns === 1 || feature.includes('device-')) return feature
+      if (feature.includes('orientation'))
+        return `(${feature.includes('portrait') ? 'max' : 'min'}-aspect-ratio: ${columns}/1)`
+      return /width|aspect-ratio/.test(feature)
+        ? feature.replace(/(?<![\d.]|\/ ?)[\d.]+/g, (size) => String(Number(size) * columns))
+        : feature
+    })
+    if (scaled !== list.mediaText) list.mediaText = scaled
+  }
 }

@@ -97,7 +97,8 @@ html {
   font-variant-ligatures: common-ligatures;
   -webkit-text-size-adjust: none;
 }
-p { orphans: 2; widows: 2; text-wrap: pretty }
+p { orphans: 2; widows: 2${align === 'justify' ? '' : '; text-wrap: pretty'} }
+a { overflow-wrap: break-word }
 li, dt, td, th, nav, address, p:has(code, kbd, samp, tt) { text-align: start }
 nav { hyphens: manual }
 nav ol { list-style: none }
@@ -133,10 +134,18 @@ lectern-part + lectern-part { text-indent: 0 }
   --page-vmin: ${units.vmin / 100}px;
   --page-vmax: ${Math.max(units.vw, units.vh) / 100}px;
   font-size: ${size}px !important;
-  color: ${colorTheme.foreground};
   background: ${colorTheme.background} !important;
-  overflow-wrap: break-word !important;
 }
+/* a book may have a colour of its own for its text while it is read aloud */
+html, :root:not(.lectern-playing) { color: ${colorTheme.foreground} }
+.lectern-break-words { overflow-wrap: break-word !important }
+.lectern-ragged { text-align: start !important }
+.lectern-verse { hyphens: none }
+.lectern-breakable { overflow: visible !important; contain: none !important; max-block-size: none !important; block-size: auto !important }
+.lectern-unboxed { display: block !important }
+.lectern-scrolls { display: block !important; overflow: auto !important; max-inline-size: 100% !important; max-block-size: calc(90 * var(--page-vh)) }
+.lectern-start { break-before: auto !important; break-inside: auto !important; break-after: auto !important }
+.lectern-flush { margin-block-start: 0 !important; padding-block-start: 0 !important }
 body { width: auto !important; height: auto !important; min-width: 0 !important; overflow: visible !important; background: none !important; padding-inline: 0 !important }
 body.lectern-centered { width: fit-content !important; margin-inline: auto !important }
 html, body, ${paragraphs} { line-height: ${lineHeight} !important }

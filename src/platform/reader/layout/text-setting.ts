@@ -1,7 +1,14 @@
 import { picture } from '#app/platform/reader/document/chapter-text.ts'
 import { type Flow, type Page, pageIn, pageRules } from './columns.ts'
 import { hideNotes } from '#app/platform/reader/document/hidden-notes.ts'
-import { fitWideParts, holdPictures, keepTypefacesApart, widenLetters } from './page-fitting.ts'
+import { breakTallBlocks, fillFirstPage, fitLines, fitTallPictures } from './line-fitting.ts'
+import {
+  fitWideParts,
+  holdPictures,
+  keepTypefacesApart,
+  scaleMediaQueries,
+  widenLetters,
+} from './page-fitting.ts'
 import type { PageDocument, PaneNeeds, Setting } from './pane.ts'
 
 /** Fonts are asked for once there are lines that need them. One that never comes must not hold the text back. */
@@ -66,6 +73,7 @@ export async function setText(
     const flow: Flow = { vertical, scrolled, columns, measure }
     page = pageIn({ width, height }, flow)
     pages.textContent = pageRules(page, flow)
+    scaleMediaQueries(doc, page.columns)
     Object.assign(frame.style, {
       left: `${Math.round((width - page.width) / 2)}px`,
       top: `${Math.round((height - page.height) / 2)}px`,
@@ -76,7 +84,15 @@ export async function setText(
     doc.body.classList.toggle('lectern-second-column', beginsSecond && columns > 1)
   }
   const fit = () => {
-    if (!scrolled) fitWideParts(doc, vertical ? page.height : page.width / page.columns - page.gap)
+    if (scrolled) return fitLines(doc, vertical)
+    const column = page.width / page.columns - page.gap
+    fitWideParts(doc, vertical ? page.height : column, vertical ? Infinity : page.height * 0.9)
+    breakTallBlocks(doc, vertical, vertical ? column : page.height)
+    fitLines(doc, vertical)
+    if (!vertical) fitTallPictures(doc, page.height)
+    const start = Math.max(0, text.text.search(/\S/))
+    if (!doc.body.classList.contains('lectern-second-column'))
+      fillFirstPage(doc, vertical, text.rangeOf(start, start + 1))
   }
   layOut()
   holdPictures(doc, vertical)

@@ -1,0 +1,26 @@
+const mathml = 'http://www.w3.org/1998/Math/MathML'
+
+/** Browsers have dropped `mfenced`, and show its terms without brackets or commas. This writes them out as a row. */
+export function expandFences(chapter: Document): void {
+  const operator = (text: string) => {
+    if (!text) return []
+    const element = chapter.createElementNS(mathml, 'mo')
+    element.textContent = text
+    return [element]
+  }
+  for (const fenced of Array.from(chapter.getElementsByTagNameNS(mathml, 'mfenced'))) {
+    const separators = (fenced.getAttribute('separators') ?? ',').match(/\S/gu) ?? []
+    // the last separator is repeated for all further terms
+    const terms = Array.from(fenced.children).flatMap((term, index) =>
+      index ? [...operator(separators[index - 1] ?? separators.at(-1) ?? ''), term] : [term],
+    )
+    const row = chapter.createElementNS(mathml, 'mrow')
+    for (const attribute of fenced.attributes) row.setAttributeNode(attribute.cloneNode() as Attr)
+    row.append(
+      ...operator(fenced.getAttribute('open') ?? '('),
+      ...terms,
+      ...operator(fenced.getAttribute('close') ?? ')'),
+    )
+    fenced.replaceWith(row)
+  }
+}

@@ -1,0 +1,125 @@
+/* Repairs that need the laid-out text. Each measures first and writes afterwards, so that it lays the text out once more at most. */
+
+const headings = 'h1, h2, h3, h4, h5, h6'
+const blocks = `p, li, dd, dt, blockquote, div, figcaption, address, section, aside, ${headings}`
+const verse = ['verse', 'poem', 'poetry', 'stanza', 'song']
+  .map((word) => `[class*="${word}" i], [*|type*="${word}"]`)
+  .join(', ')
+/** Lines shorter than so many times their type size are torn to pieces by justifying them. */
+const shortestJustified = 14
+const smallestHeading = 0.6
+
+const styleOf = (element: Element) => element.ownerDocument.defaultView!.getComputedStyle(element)
+function removeClass(doc: Document, name: string) {
+  for (const element of doc.querySelectorAll(`.${name}`)) element.classList.remove(name)
+}
+
+/** Marked as verse by the book, or a paragraph of several short lines. */
+function isVerse(block: Element): boolean {
+  if (block.localName === 'p' && block.childElementCount > 1) {
+    const breaks = block.querySelectorAll(':scope > br').length
+    if (breaks > 1 && block.textContent.length / (breaks + 1) < 80) return true
+  }
+  return block.textContent.length < 400 && block.closest(verse) !== null
+}
+
+/** Verse and narrow blocks are set ragged. A word is chopped only when no line of its block can hold it; a heading shrinks first. */
+export function fitLines(doc: Document, vertical: boolean): void {
+  for (const name of ['lectern-break-words', 'lectern-ragged']) removeClass(doc, name)
+  for (const heading of doc.querySelectorAll<HTMLElement>('.lectern-shrunk'))
+    heading.style.removeProperty('zoom')
+  const shortest = parseFloat(styleOf(doc.documentElement).fontSize) * shortestJustified
+  const all = [doc.body, ...doc.body.querySelectorAll<HTMLElement>(blocks)]
+  const measured = all.map((block) => {
+    const room = vertical ? block.clientHeight : block.clientWidth
+    const needed = vertical ? block.scrollHeight : block.scrollWidth
+    const inVerse = !vertical && isVerse(block)
+    const ragged =
+      !vertical && room > 0 && (inVerse || room < shortest) && styleOf(block).textAlign === 'justify'
+    return { block, inVerse, ragged, share: needed > room + 1 ? room / needed : 1 }
+  })
+  const overflowing = measured.filter(({ share }) => share < 1).map(({ block }) => block)
+  for (const { block, inVerse, ragged } of measured) {
+    if (inVerse) block.classList.add('lectern-verse')
+    if (ragged) block.classList.add('lectern-ragged')
+  }
+  // a block around one that overflows seems to overflow too, and its other words must stay whole
+  const holdsOverflow = new Set(overflowing.map((block) => block.parentElement?.closest(`body, ${blocks}`)))
+  for (const { block, share } of measured) {
+    const hasOwnText = () =>
+      [...block.childNodes].some((node) => node.nodeType === Node.TEXT_NODE && node.textContent!.trim())
+    if (share === 1 || (holdsOverflow.has(block) && !hasOwnText())) continue
+    block.classList.add('lectern-break-words')
+    if (!block.matches(headings)) continue
+    block.classList.add('lectern-shrunk')
+    block.style.zoom = String(Math.max(smallestHeading, share * 0.97))
+  }
+}
+
+/** Browsers never divide a scroll box or an inline block between pages: one that is taller than the page would lose its rest. */
+export function breakTallBlocks(doc: Document, vertical: boolean, page: number): void {
+  const repairs: [Element, string][] = []
+  const visit = (parent: Element) => {
+    for (const child of parent.children) {
+      // only HTML has a size of this kind; pictures and formulas are fitted elsewhere
+      if (!('offsetHeight' in child) || child.matches('img, video')) continue
+      const { offsetWidth, offsetHeight, clientHeight, scrollWidth, scrollHeight } = child as HTMLElement
+      const size = vertical ? Math.max(offsetWidth, scrollWidth) : Math.max(offsetHeight, scrollHeight)
+      const isInline = !clientHeight && parent.clientHeight > page && child.firstElementChild !== null
+      if (size <= page && !isInline) continue
+      const { display, overflowY, contain } = styleOf(child)
+      if (offsetHeight > 1 && (overflowY !== 'visible' || contain !== 'none'))
+        repairs.push([child, 'lectern-breakable'])
+      if (display.startsWith('inline-') && size > page) repairs.push([child, 'lectern-unboxed'])
+      visit(child)
+    }
+  }
+  visit(doc.body)
+  for (const [element, name] of repairs) element.classList.add(name)
+}
+
+const sidesOf = (element: Element) => {
+  const style = styleOf(element)
+  return [
+    'margin-top',
+    'margin-bottom',
+    'padding-top',
+    'padding-bottom',
+    'border-top-width',
+    'border-bottom-width',
+  ].reduce((sum, name) => sum + Math.max(0, parseFloat(style.getPropertyValue(name)) || 0), 0)
+}
+/** A picture as tall as the page doesn't fit on it with the margins around it, and would leave a blank page beside it. */
+export function fitTallPictures(doc: Document, page: number): void {
+  const pictures = [...doc.querySelectorAll<HTMLElement>('img, svg, video')]
+  for (const picture of pictures) picture.style.removeProperty('--room')
+  const tall = pictures.filter((picture) => picture.getBoundingClientRect().height > page * 0.75)
+  const rooms = tall.map((picture) => {
+    let taken = sidesOf(picture)
+    for (let around = picture.parentElement; around && around !== doc.body; around = around.parentElement)
+      taken += sidesOf(around)
+    // in a line, a picture stands on the baseline, above the room for descenders
+    const { display, fontSize } = styleOf(picture)
+    return Math.max(page * 0.6, page - taken - (display === 'inline' ? parseFloat(fontSize) : 0))
+  })
+  tall.forEach((picture, index) => picture.style.setProperty('--room', `${Math.floor(rooms[index]!)}px`))
+}
+
+/** A book's rules about breaks, or its margins, can push a chapter's first words off its first page. */
+export function fillFirstPage(doc: Document, vertical: boolean, firstWords: Range): void {
+  const isPushedOff = () => {
+    const [page] = doc.body.getClientRects()
+    const words = [...firstWords.getClientRects()].find(({ width, height }) => width && height)
+    if (!page || !words) return false
+    return vertical ? words.top >= page.bottom : words.left >= page.right || words.right <= page.left
+  }
+  for (const name of ['lectern-start', 'lectern-flush']) {
+    if (!isPushedOff()) return
+    const start = firstWords.startContainer
+    const first = start.childNodes[firstWords.startOffset] ?? start
+    for (const element of [doc.body, ...doc.body.querySelectorAll('*')]) {
+      if (first.compareDocumentPosition(element) & Node.DOCUMENT_POSITION_FOLLOWING) break
+      element.classList.add(name)
+    }
+  }
+}
