@@ -127,7 +127,8 @@ export function Epub({
           {...volumeKeys}
           isPlaying={audio.isNarrating}
           highlights={highlights}
-          bookmarks={bookmarks}
+          // The view's ribbon would stick out from under the header, whose button says the same
+          bookmarks={menusUp ? undefined : bookmarks}
           pageCurlEnabled={pageCurlActive(pageCurlEnabled)}
           readingProgression={effectiveReadingProgression({
             bookSetting: own?.readingDirection,

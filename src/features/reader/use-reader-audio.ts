@@ -1,3 +1,4 @@
+import { playTargetsFor } from '#app/features/readalong/linked-seek-rules.ts'
 import { playFromHereRequested, selectSpeakHighlight } from '#app/features/narration/speak/slice.ts'
 import { skipToken } from '@reduxjs/toolkit/query'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'

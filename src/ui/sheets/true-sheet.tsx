@@ -42,6 +42,8 @@ export type TrueSheetProps = {
   initialDetentIndex?: number
   /** From this detent on the page behind is dimmed; below it the page can be used. */
   dimmedDetentIndex?: number
+  /** False leaves the page its true colours; a tap on it still closes the sheet. */
+  dimmed?: boolean
   grabber?: boolean
   /** The content scrolls inside the sheet. */
   scrollable?: boolean
@@ -117,6 +119,7 @@ function OpenSheet({
   label,
   detents,
   dimmedDetentIndex = 0,
+  dimmed = true,
   grabber = false,
   scrollable = false,
   header,
@@ -198,7 +201,7 @@ function OpenSheet({
           <View
             pointerEvents="none"
             className={cn('absolute inset-0 bg-black/40', glides && 'transition-opacity duration-300')}
-            style={{ opacity: dim }}
+            style={{ opacity: dimmed ? dim : 0 }}
           />
           {index >= dimmedDetentIndex && <Backdrop onPress={close} />}
           <View

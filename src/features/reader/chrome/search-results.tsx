@@ -59,7 +59,7 @@ function SearchResultRow({
 }) {
   const match = text?.highlight ?? ''
   const runs = [
-    ...highlightQuery(leadIn(text?.before ?? ''), query),
+    ...highlightQuery(leadIn(text?.before?.trimStart() ?? ''), query),
     { text: match, emphasised: true },
     ...highlightQuery(text?.after ?? '', query),
   ]

@@ -27,12 +27,14 @@ export function ToolbarSheet({
   controlRef,
   label,
   icon,
+  dimmed,
   children,
 }: {
   sheet: RefObject<TrueSheetHandle | null>
   controlRef?: SheetControlRef
   label: string
   icon: string
+  dimmed?: boolean
   children: ReactNode
 }) {
   useToolbarSheetHandle(controlRef, sheet)
@@ -51,7 +53,7 @@ export function ToolbarSheet({
           </Button>
         </ToolbarHintLabel>
       )}
-      <TrueSheet ref={sheet} label={label} detents={[0.6, 1]} grabber scrollable {...surface}>
+      <TrueSheet ref={sheet} label={label} detents={[0.6, 1]} dimmed={dimmed} grabber scrollable {...surface}>
         {children}
       </TrueSheet>
     </>

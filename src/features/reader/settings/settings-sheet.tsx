@@ -1,3 +1,5 @@
+import { syncSourcesText } from '#app/features/positions/server-sync/sync-messages.ts'
+import { useSyncProgressNow } from '#app/features/positions/server-sync/sync-now.ts'
 import { SettingsSection } from '#app/ui/settings/sections.tsx'
 import { type ReactNode, useRef, useState } from 'react'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
@@ -31,7 +33,13 @@ export function SettingsItem({ controlRef }: { controlRef?: SheetControlRef }) {
     onRequestClose: async () => sheet.current?.dismiss(),
   })
   return (
-    <ToolbarSheet sheet={sheet} controlRef={controlRef} label="Reading settings" icon="textformat">
+    <ToolbarSheet
+      sheet={sheet}
+      controlRef={controlRef}
+      label="Reading settings"
+      icon="textformat"
+      dimmed={false}
+    >
       {!!bookUuid && (
         <>
           <VoduroQuickStrip bookUuid={bookUuid} />

@@ -129,6 +129,7 @@ export function TypographyControls({
       density={density}
       control={
         <NativeSegmentedControl
+          fill
           value={typography.alignment}
           options={ALIGNMENTS}
           onChange={(alignment) => set({ alignment })}
