@@ -4,6 +4,7 @@ import type { AuthorInfo } from '#app/database/books/creators.ts'
 import type { Server } from '#app/database/servers/servers.ts'
 import type { ServerProvider } from '#app/database/schema.ts'
 import type { SourceDownloader } from '#app/features/downloads/runners/download-job.ts'
+import type { ProgressSource } from '#app/features/positions/server-sync/progress-source.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 
 export type StreamRequest = { server: Server; book: EntryBook; format: 'audiobook' | 'readaloud' }
@@ -48,6 +49,8 @@ export type Provider = {
 
   /** Fetches a format of one of its books. Without it they can't be downloaded. */
   download?: SourceDownloader
+  /** Reads and writes the server's reading place. Its label goes into `PROGRESS_SYNC_LABELS`. */
+  progress?: ProgressSource
 
   /** Stores the tracks and chapters of an audiobook that isn't downloaded, and invalidates the book. Never rejects. */
   audioManifest?: (

@@ -1,9 +1,11 @@
 import type { Provider } from '#app/services/providers.ts'
 import { storytellerDownloader } from './download.ts'
+import { storytellerProgress } from './progress.ts'
 import { reindexStorytellerBooks, syncStorytellerBooks } from './sync.ts'
 
 export const provider: Provider = {
   sync: syncStorytellerBooks,
   reindex: reindexStorytellerBooks,
   download: storytellerDownloader,
+  progress: storytellerProgress,
 }

@@ -1,0 +1,96 @@
+import { beforeAll, beforeEach, expect, test } from 'vitest'
+import { deleteBook } from '#app/database/books/book-removal.ts'
+import { withoutForeignKeys } from '#app/database/connection/without-foreign-keys.ts'
+import { db } from '#app/database/handles.ts'
+import {
+  reattachOrphanedPositions,
+  recordPositionOrphans,
+} from '#app/database/positions/orphaned-positions.ts'
+import { getBookPosition } from '#app/database/positions/positions.ts'
+import { getPreferences } from '#app/database/preferences.ts'
+import { openLibrary } from '../../../test/library.ts'
+import { addBooks, addServer } from '../../../test/small-library.ts'
+import { getBookLinkState } from './book-link-state.ts'
+import { demoteAutoLinks, linkBooks, unlinkBook } from './link-groups.ts'
+import { planAutoGroupSplit } from './link-plans.ts'
+import { listVetoPairKeys } from './link-vetoes.ts'
+import { claimNewBookKeys, seedBaselineAllBooks } from './new-book-baseline.ts'
+import { reattachOrphanedLinks } from './orphan-links.ts'
+
+beforeAll(async () => {
+  await openLibrary()
+  await addServer('home', 'opds_manual')
+})
+beforeEach(async () => {
+  for (const table of ['position', 'bookGroup', 'bookLinkVeto', 'book'] as const)
+    await db.deleteFrom(table).execute()
+  await addBooks(
+    Object.fromEntries(
+      ['a', 'b', 'c', 'd'].map((uuid) => [
+        uuid,
+        { on: 'home', opdsEntryId: uuid.toUpperCase(), progress: 0.4 },
+      ]),
+    ),
+  )
+})
+const membersOf = async (uuid: string) =>
+  (await getBookLinkState(uuid)).members.map(({ bookUuid, origin }) => `${bookUuid} ${origin}`).toSorted()
+
+test('an unlinked pair stays apart until a person links it again', async () => {
+  const group = await linkBooks(['a', 'a', 'b'], { origin: 'auto' })
+  expect(await unlinkBook('b', { veto: true })).toEqual({ groupUuid: group, dissolved: true })
+  await linkBooks(['a', 'c'], { origin: 'auto' })
+  await linkBooks(['b', 'd'], { origin: 'auto' })
+  await expect(linkBooks(['c', 'd'], { origin: 'auto' })).rejects.toMatchObject({ pairs: [['A', 'B']] })
+  await linkBooks(['c', 'd'], { origin: 'manual' })
+  expect(await membersOf('a')).toEqual(['a manual', 'b manual', 'c manual', 'd manual'])
+  expect(await listVetoPairKeys()).toEqual(new Set())
+  expect(await getPreferences()).toMatchObject({
+    icloudLinkTombstones: { [group]: expect.any(Number) },
+    icloudLinkVetoRemovals: { 'A\tB': expect.any(Number) },
+  })
+})
+
+test('a group keeps a primary, and ends with its automatic links', async () => {
+  await linkBooks(['a', 'b', 'c'], { origin: 'auto' })
+  expect((await getBookLinkState('a')).primaryBookUuid).toBe('c')
+  await unlinkBook('c', { veto: false })
+  expect((await getBookLinkState('a')).primaryBookUuid).toBe('b')
+  await deleteBook('d')
+  await expect(linkBooks(['a', 'd'], { origin: 'manual' })).rejects.toMatchObject({ missing: 'book' })
+  expect(await demoteAutoLinks()).toMatchObject({ removed: 2, dissolved: 1 })
+})
+
+test('a book that returns under a new uuid finds its place and its copies', async () => {
+  await linkBooks(['a', 'b'], { origin: 'manual' })
+  await recordPositionOrphans(['a'])
+  await withoutForeignKeys((transaction) => transaction.deleteFrom('book').where('uuid', '=', 'a').execute())
+  expect([await reattachOrphanedPositions(), await reattachOrphanedLinks()]).toEqual([0, 0])
+  await addBooks({ again: { on: 'home', opdsEntryId: 'A' } })
+  expect([await reattachOrphanedPositions(), await reattachOrphanedLinks()]).toEqual([1, 1])
+  expect((await getBookPosition('again'))?.locator.locations?.totalProgression).toBe(0.4)
+  expect(await membersOf('b')).toEqual(['again manual', 'b manual'])
+})
+
+test('a new book is claimed once, also by racing callers', async () => {
+  await seedBaselineAllBooks()
+  const entries = ['A', 'new'].map((bookKey) => ({ bookKey, serverUuid: 'home' }))
+  const claims = await Promise.all([claimNewBookKeys(entries), claimNewBookKeys(entries)])
+  expect(claims.flatMap((keys) => [...keys])).toEqual(['new'])
+})
+
+test.each([
+  ['ma', 'm', ['b']],
+  ['ab', 'a', []],
+  ['', 'b', ['a']],
+])('with %s matching and %s as primary, %j leave', (pair, primaryUuid, leaving) => {
+  const members = ['m', 'a', 'b'].map((uuid) => ({ uuid }))
+  expect(
+    planAutoGroupSplit({
+      members,
+      autoUuids: new Set('ab'),
+      primaryUuid,
+      links: (x, y) => x.uuid + y.uuid === pair,
+    }),
+  ).toEqual(leaving)
+})

@@ -1,0 +1,67 @@
+import { db } from '#app/database/handles.ts'
+import { valueList } from '#app/database/value-list.ts'
+import { type Locator, parseLocator } from '#app/lib/publication/locator.ts'
+import { randomUUID } from '#app/platform/random.ts'
+
+/* The spots where a book was read. A stretch of continuous reading is one spot that moves forward. */
+
+const STRETCH_GAP_MS = 600_000
+const MAX_ROWS = 60
+
+export function historyWrite(facts: {
+  last: { uuid: string; at: number } | null | undefined
+  now: number
+  jumpedSinceLast: boolean
+  fromAnotherDevice: boolean
+}): { kind: 'append' } | { kind: 'update'; uuid: string } {
+  const { last, now, jumpedSinceLast, fromAnotherDevice } = facts
+  return !last || jumpedSinceLast || fromAnotherDevice || now - last.at > STRETCH_GAP_MS
+    ? { kind: 'append' }
+    : { kind: 'update', uuid: last.uuid }
+}
+
+type Spot = {
+  bookUuid: string
+  locator: Locator | string
+  at: number
+  jumpedSinceLast: boolean
+  /** The device or server that the place came from. */
+  source?: string | null
+}
+export async function recordSpot({
+  bookUuid,
+  locator: given,
+  at,
+  jumpedSinceLast,
+  source = null,
+}: Spot): Promise<void> {
+  const locator = typeof given === 'string' ? given : JSON.stringify(given)
+  const newestFirst = db.selectFrom('positionHistory').where('bookUuid', '=', bookUuid).orderBy('at', 'desc')
+  const last = await newestFirst.select(['uuid', 'at']).limit(1).executeTakeFirst()
+  const write = historyWrite({ last, now: at, jumpedSinceLast, fromAnotherDevice: source !== null })
+  if (write.kind === 'update') {
+    await db.updateTable('positionHistory').set({ locator, at }).where('uuid', '=', write.uuid).execute()
+    return
+  }
+  await db
+    .insertInto('positionHistory')
+    .values({ uuid: randomUUID(), bookUuid, locator, startedAt: at, at, source })
+    .execute()
+  await db
+    .deleteFrom('positionHistory')
+    .where('uuid', 'in', newestFirst.select('uuid').limit(1000).offset(MAX_ROWS))
+    .execute()
+}
+
+/** The newest spots of these books together, newest first. */
+export async function listPositionHistory(bookUuids: readonly string[], limit = MAX_ROWS) {
+  if (!bookUuids.length) return []
+  const rows = await db
+    .selectFrom('positionHistory')
+    .select(['bookUuid', 'locator', 'at', 'source'])
+    .where('bookUuid', 'in', valueList(bookUuids))
+    .orderBy('at', 'desc')
+    .limit(limit)
+    .execute()
+  return rows.map((row) => ({ ...row, locator: parseLocator(row.locator) }))
+}

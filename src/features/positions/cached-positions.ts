@@ -1,0 +1,114 @@
+import { isAnyOf } from '@reduxjs/toolkit'
+import type { BookRow } from '#app/database/books/book-query.ts'
+import { getBookPosition, settledOrLive } from '#app/database/positions/positions.ts'
+import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
+import { patchCachedBooks } from '#app/features/library/cached-download-state.ts'
+import {
+  audioPositionChanged,
+  audioTrackChanged,
+  isPlayingChanged,
+  playerSessionRecovered,
+} from '#app/features/playback/bookshelf-slice.ts'
+import {
+  getCurrentlyPlayingBookUuid,
+  getCurrentlyPlayingFormat,
+  getCurrentTrack,
+} from '#app/features/playback/selectors.ts'
+import { type Locator, parseLocator } from '#app/lib/publication/locator.ts'
+import { playbackEnded } from '#app/store/actions.ts'
+import { startAppListening } from '#app/store/listening.ts'
+import type { AppDispatch, RootState } from '#app/store/types.ts'
+import { storeRecordedPositions } from './recorded-positions.ts'
+
+/* The query cache's view of positions: reads through it, and patches that keep progress bars moving during playback. */
+
+const REFRESH_INTERVAL_MS = 15_000
+const REFRESH_DELAY_MS = 500
+
+/** The book whose audio is loaded. An ebook can be open while another book plays. */
+export const getAudioBookUuid = (state: RootState): string | null =>
+  getCurrentTrack(state)?.bookUuid ?? getCurrentlyPlayingBookUuid(state)
+
+export const readBook = (dispatch: AppDispatch, uuid: string, { forceRefetch = false } = {}) =>
+  dispatch(
+    bookRecordEndpoints.endpoints.getBook.initiate({ uuid }, { subscribe: false, forceRefetch }),
+  ).unwrap()
+
+export const readPositionsList = (dispatch: AppDispatch, bookUuid: string, format: 'ebook' | 'readaloud') =>
+  dispatch(
+    bookRecordEndpoints.endpoints.getBookPositions.initiate({ bookUuid, format }, { subscribe: false }),
+  ).unwrap()
+
+/** Shows a place in the cached `getBook` result. A book without a position gets one only with `create`. */
+export function patchCachedPosition(
+  dispatch: AppDispatch,
+  bookUuid: string,
+  place: { locator: Locator; timestamp: number },
+  { create = false } = {},
+): void {
+  dispatch(
+    bookRecordEndpoints.util.updateQueryData('getBook', { uuid: bookUuid }, (book) => {
+      if (!book || !(book.position || create)) return
+      book.position = {
+        ...(book.position ?? { uuid: bookUuid, createdAt: new Date(place.timestamp).toISOString() }),
+        ...place,
+      }
+    }),
+  )
+}
+
+export async function refreshListBooksPosition(
+  dispatch: AppDispatch,
+  bookUuid: string,
+  { includeGetBook = false } = {},
+): Promise<void> {
+  await storeRecordedPositions('cacheRefresh')
+  const row = await getBookPosition(bookUuid)
+  const locator = parseLocator(row?.locator)
+  if (!row || !locator) return
+  const { uuid, createdAt, timestamp } = row
+  const settled = settledOrLive(row)
+  const patch = (book: Pick<BookRow, 'position' | 'entryPosition'>, isOwn: boolean) => {
+    if (isOwn && book.position?.timestamp !== timestamp)
+      book.position = { uuid, createdAt, locator, timestamp }
+    if (book.entryPosition && settled.timestamp > book.entryPosition.timestamp)
+      book.entryPosition = {
+        uuid,
+        bookUuid,
+        createdAt,
+        locator: settled.locator ?? locator,
+        timestamp: settled.timestamp,
+      }
+  }
+  patchCachedBooks(dispatch, bookUuid, patch, { entry: true })
+  if (includeGetBook)
+    dispatch(
+      bookRecordEndpoints.util.updateQueryData('getBook', { uuid: bookUuid }, (book) => {
+        if (book) patch(book, true)
+      }),
+    )
+}
+
+export function startCachedPositionListeners(): void {
+  let refreshedAt = 0
+  startAppListening({
+    matcher: isAnyOf(isPlayingChanged, audioTrackChanged, playerSessionRecovered, playbackEnded),
+    async effect(_action, store) {
+      const bookUuid = getAudioBookUuid(store.getState())
+      const includeGetBook = getCurrentlyPlayingFormat(store.getState()) === 'audiobook'
+      if (!bookUuid) return
+      await store.delay(REFRESH_DELAY_MS)
+      refreshedAt = Date.now()
+      await refreshListBooksPosition(store.dispatch, bookUuid, { includeGetBook })
+    },
+  })
+  startAppListening({
+    actionCreator: audioPositionChanged,
+    async effect(_action, store) {
+      const bookUuid = getAudioBookUuid(store.getState())
+      if (!bookUuid || Date.now() - refreshedAt < REFRESH_INTERVAL_MS) return
+      refreshedAt = Date.now()
+      await refreshListBooksPosition(store.dispatch, bookUuid)
+    },
+  })
+}

@@ -1,0 +1,109 @@
+import { beforeAll, expect, test } from 'vitest'
+import { getBookRow } from '#app/database/books/book-query.ts'
+import { db } from '#app/database/handles.ts'
+import { setLinkingMode } from '#app/database/links/linking-mode.ts'
+import { getBookPosition, upsertBookPosition } from '#app/database/positions/positions.ts'
+import {
+  bookLocatorChanged,
+  navItemPressed,
+  progressSyncedFromICloud,
+  voduroSessionEnded,
+} from '#app/store/actions.ts'
+import { runUndo } from '#app/store/undo-toast.ts'
+import { store } from '#app/startup/store.ts'
+import { openLibrary } from '../../../test/library.ts'
+import { addBooks, linkBooks } from '../../../test/small-library.ts'
+import { seedLinkedEbookBeforeOpen } from './sibling-seeds.ts'
+import { loadSpotRows } from './spot-rows.ts'
+
+const manifestOf = (ending: string) => {
+  const toc = [1, 2].map((number) => ({
+    href: `${number}.${ending}`,
+    title: `Chapter ${number}`,
+    duration: number * 1000,
+  }))
+  return JSON.stringify({ metadata: { title: 'Tale' }, toc, readingOrder: toc })
+}
+beforeAll(async () => {
+  await openLibrary()
+  await addBooks({ text: { ebook: 'DOWNLOADED' }, audio: { audiobook: 'DOWNLOADED' } })
+  await db
+    .updateTable('ebook')
+    .set({ manifest: manifestOf('xhtml') })
+    .execute()
+  await db
+    .updateTable('audiobook')
+    .set({ manifest: manifestOf('mp3') })
+    .execute()
+  await linkBooks('text', 'audio')
+  setLinkingMode(true)
+})
+
+const page = (totalProgression: number) => ({
+  href: totalProgression < 0.5 ? '1.xhtml' : '2.xhtml',
+  type: 'application/xhtml+xml',
+  locations: {
+    totalProgression,
+    progression: (totalProgression * 2) % 1,
+    position: Math.round(totalProgression * 100),
+  },
+})
+const move = (at: number) => ({ bookUuid: 'text', locator: page(at), timestamp: Date.now() })
+const live = async () => (await getBookPosition('text'))?.locator.locations?.totalProgression
+async function turnTo(at: number) {
+  store.dispatch(bookLocatorChanged({ ...move(at), format: 'ebook' }))
+  await expect.poll(live).toBe(at)
+}
+
+test('reading is stored, settles on closing, and reaches the status, the history and the audiobook', async () => {
+  await turnTo(0.75)
+  store.dispatch(voduroSessionEnded({ bookUuid: 'text', reason: 'closed' }))
+  await expect
+    .poll(async () => (await getBookPosition('audio'))?.settledLocator)
+    .toMatchObject({ href: '2.mp3', locations: { fragments: ['t=1000'] } })
+  await expect.poll(async () => (await getBookRow('audio'))?.status?.name).toBe('Reading')
+  expect(await loadSpotRows({ bookUuid: 'text', sources: [], now: Date.now() })).toMatchObject([
+    { title: 'Chapter 2, page 75', subtitle: expect.stringMatching(/^Ebook · /) },
+  ])
+
+  store.dispatch(navItemPressed(move(0.1)))
+  await expect.poll(live).toBe(0.1)
+  expect((await getBookPosition('text'))?.settledLocator).toEqual(page(0.75))
+})
+
+test('a place from elsewhere moves the reader, is announced, and can be undone', async () => {
+  await turnTo(0.2)
+  store.dispatch(
+    progressSyncedFromICloud({
+      bookUuid: 'text',
+      deviceName: 'Tablet',
+      previous: page(0.2),
+      next: page(0.6),
+    }),
+  )
+  await expect.poll(live).toBe(0.6)
+  await expect
+    .poll(() => {
+      store.dispatch(bookLocatorChanged({ ...move(0.6), format: 'ebook' }))
+      return store.getState().undoToast.current?.message
+    })
+    .toBe('Synced from Tablet: Chapter 1, page 20 to Chapter 2, page 60')
+  await runUndo(store.getState().undoToast.current!.id)
+  await expect.poll(live).toBe(0.2)
+})
+
+test('an ebook opens where its audiobook was heard later, and only once', async () => {
+  await db.deleteFrom('position').where('bookUuid', '=', 'audio').execute()
+  const heard = {
+    href: '2.mp3',
+    type: 'audio/mpeg',
+    locations: { fragments: ['t=1700'], totalProgression: 0.9 },
+  }
+  await upsertBookPosition('audio', JSON.stringify(heard), Date.now() + 120_000)
+  expect(await seedLinkedEbookBeforeOpen(store.dispatch, 'text')).toBe(true)
+  expect((await getBookPosition('text'))?.locator).toMatchObject({
+    href: '2.xhtml',
+    locations: { progression: expect.closeTo(0.85) },
+  })
+  expect(await seedLinkedEbookBeforeOpen(store.dispatch, 'text')).toBe(false)
+})

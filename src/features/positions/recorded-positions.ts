@@ -1,0 +1,108 @@
+import { isAnyOf } from '@reduxjs/toolkit'
+import { logger } from '#app/core/logging/logger.ts'
+import { Storyteller } from '#app/core/native/storyteller.ts'
+import {
+  getBookPosition,
+  markBookPositionSettled,
+  upsertBookPosition,
+} from '#app/database/positions/positions.ts'
+import { isBackwardRegression, parseTotalProgression } from '#app/database/shelves/completion.ts'
+import {
+  audioPositionChanged,
+  audioTrackChanged,
+  isPlayingChanged,
+} from '#app/features/playback/bookshelf-slice.ts'
+import { appForegrounded, migrationsComplete } from '#app/store/actions.ts'
+import { startAppListening } from '#app/store/listening.ts'
+
+/* The player records the place by itself, so that it survives a suspended or killed app. This stores those records. */
+
+const MOVE_BACK_TOLERANCE = 0.001
+const TICK_INTERVAL_MS = 5000
+
+export type RecordedPosition = {
+  bookUuid: string
+  /** JSON text. */
+  locator: string
+  timestamp: number
+  totalProgression: number | null
+  settledLocator?: string
+  settledAt?: number
+  /** The listener moved back on purpose. */
+  rewound?: boolean
+}
+type PlannedWrite = { locator: string; timestamp: number; settle: boolean }
+
+export function planRecordedPositionWrites(
+  row: { timestamp: number; totalProgression: number | null } | null | undefined,
+  { locator, timestamp, totalProgression, settledLocator, settledAt, rewound }: RecordedPosition,
+): PlannedWrite[] {
+  if (row && row.timestamp >= timestamp) return []
+  if (!rewound && isBackwardRegression(row?.totalProgression, totalProgression, MOVE_BACK_TOLERANCE))
+    return []
+  const live = { locator, timestamp, settle: false }
+  if (!settledLocator || settledAt === undefined) return [live]
+  const settled = { locator: settledLocator, timestamp: settledAt, settle: true }
+  return settledAt >= timestamp ? [settled] : [settled, live]
+}
+
+async function storeRecord(record: RecordedPosition, reason: string): Promise<void> {
+  const { bookUuid } = record
+  const row = await getBookPosition(bookUuid)
+  const writes = planRecordedPositionWrites(
+    row && { timestamp: row.timestamp, totalProgression: parseTotalProgression(row.locator) },
+    record,
+  )
+  for (const { locator, timestamp, settle } of writes) {
+    await upsertBookPosition(bookUuid, locator, timestamp)
+    if (settle) await markBookPositionSettled(bookUuid, timestamp)
+  }
+  if (!writes.length) logger.debug('[androidPosition] row stands', { reason, bookUuid })
+  await Storyteller.clearRecordedPosition(bookUuid, record.timestamp)
+}
+
+async function storeRecords(reason: string): Promise<void> {
+  const records = await Storyteller.getRecordedPositions().catch((error: unknown) => {
+    logger.debug('[androidPosition] getRecordedPositions unavailable', error)
+    return []
+  })
+  // a record that fails isn't cleared, so the next run tries it again
+  for (const record of records)
+    await storeRecord(record, reason).catch((error: unknown) =>
+      logger.warn(`[androidPosition] store failed (${reason})`, error),
+    )
+}
+
+const run: { inFlight: Promise<void> | null; endedAt: number } = { inFlight: null, endedAt: 0 }
+
+/** Starts a store run or joins the one in flight. Never rejects. */
+export const storeRecordedPositions = (reason: string): Promise<void> =>
+  (run.inFlight ??= storeRecords(reason).finally(() =>
+    Object.assign(run, { inFlight: null, endedAt: Date.now() }),
+  ))
+
+/** Also stores what was recorded after the run in flight had read its records, as the place of a pause. */
+export async function flushRecordedPositions(reason: string): Promise<void> {
+  await run.inFlight
+  await storeRecordedPositions(reason)
+}
+
+export function startRecordedPositionListeners(): void {
+  startAppListening({
+    matcher: isAnyOf(
+      migrationsComplete,
+      appForegrounded,
+      audioPositionChanged,
+      audioTrackChanged,
+      isPlayingChanged,
+    ),
+    async effect(action) {
+      if (migrationsComplete.match(action)) await storeRecordedPositions('launch')
+      else if (appForegrounded.match(action)) await storeRecordedPositions('foreground')
+      else if (audioTrackChanged.match(action)) await storeRecordedPositions('trackChange')
+      else if (isPlayingChanged.match(action)) {
+        if (!action.payload.isPlaying) await flushRecordedPositions('pause')
+      } else if (Date.now() - run.endedAt >= TICK_INTERVAL_MS) await storeRecordedPositions('tick')
+    },
+  })
+}

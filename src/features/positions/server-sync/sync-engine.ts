@@ -1,0 +1,237 @@
+import { uniq } from 'es-toolkit/array'
+import { memoize } from 'es-toolkit/function'
+import { TimeoutError } from 'es-toolkit/error'
+import { withTimeout } from 'es-toolkit/promise'
+import { logger } from '#app/core/logging/logger.ts'
+import { type BookRow, getBookRow } from '#app/database/books/book-query.ts'
+import { getBookServerFields } from '#app/database/books/lookups.ts'
+import { getBookLinkState } from '#app/database/links/book-link-state.ts'
+import { recordSpot } from '#app/database/positions/position-history.ts'
+import { getPositionsForBooks, setEntryPositionIf } from '#app/database/positions/positions.ts'
+import { getPreferences } from '#app/database/preferences.ts'
+import { PROGRESS_SYNC_LABELS } from '#app/database/servers/progress-labels.ts'
+import { findServer } from '#app/database/servers/servers.ts'
+import { errorText, syncErrorMessage } from '#app/lib/error-text.ts'
+import { copyLocatorAtFraction } from '#app/lib/publication/locator-fractions.ts'
+import { type Locator, parseLocator, withTotalProgression } from '#app/lib/publication/locator.ts'
+import { createSerializer } from '#app/lib/serialized.ts'
+import { loadProvider } from '#app/services/providers.ts'
+import type { ProgressConnection, ServerCopy } from './progress-source.ts'
+import {
+  decideServerSync,
+  entryKey,
+  entryPlaceFromRows,
+  isPortableLocator,
+  type LastPushed,
+  pickHeldBack,
+  pickPull,
+  pullStillHolds,
+  type SyncPlace,
+  targetFractionOf,
+} from './sync-rules.ts'
+
+/* One pass over an entry: read every server's place, take at most one, and send the device's place where it is due. */
+
+const TIME_LIMIT_MS = 8000
+
+export type PulledMove = { bookUuid: string; label: string; previous: Locator | null; next: Locator }
+export type SyncNowResult = {
+  status: 'off' | 'none' | 'signed-out' | 'moved' | 'kept' | 'up-to-date' | 'failed'
+  labels: string[]
+  failedLabels: string[]
+  keptLabel: string | null
+  moved: PulledMove | null
+}
+type Connected = { copy: ServerCopy; connection: ProgressConnection }
+type SyncCandidate = Connected & { remote: SyncPlace | null; failed: boolean }
+type Entry = { uuids: string[]; bookRow: (bookUuid: string) => Promise<BookRow | null> }
+type PassOptions = { pull?: boolean; openBookUuid?: string }
+
+/** By book, for this run. */
+const lastPushed = new Map<string, LastPushed>()
+const serialized = createSerializer()
+
+export const serverProgressEnabled = (): Promise<boolean> =>
+  getPreferences().then(
+    ({ serverProgressSync }) => serverProgressSync,
+    () => false,
+  )
+
+const entryUuids = async (bookUuid: string) =>
+  uniq([bookUuid, ...(await getBookLinkState(bookUuid)).members.map((member) => member.bookUuid)])
+
+const readLivePlaces = async (uuids: string[]) =>
+  new Map((await getPositionsForBooks(uuids)).map((row) => [row.bookUuid, parseLocator(row.locator)]))
+const readDevicePlace = async (uuids: string[]) => entryPlaceFromRows(await getPositionsForBooks(uuids))
+
+async function listServerBooks(uuids: string[]) {
+  const books = []
+  for (const bookUuid of uuids) {
+    const fields = await getBookServerFields(bookUuid)
+    const serverBookUuid = fields?.serverBookUuid ?? fields?.opdsEntryId
+    const server = fields?.serverUuid ? await findServer(fields.serverUuid) : undefined
+    const label = server && PROGRESS_SYNC_LABELS[server.provider]
+    if (serverBookUuid && label) books.push({ bookUuid, server, serverBookUuid, label })
+  }
+  return books
+}
+
+/** The labels of the entry's servers, signed in or not. Empty while the setting is off. Never rejects. */
+export async function serverProgressSources(bookUuid: string): Promise<string[]> {
+  try {
+    if (!(await serverProgressEnabled())) return []
+    return uniq((await listServerBooks(await entryUuids(bookUuid))).map(({ label }) => label))
+  } catch {
+    return []
+  }
+}
+
+async function connectCopies({ uuids, bookRow }: Entry): Promise<Connected[]> {
+  const books = await listServerBooks(uuids)
+  if (!books.length) return []
+  const live = await readLivePlaces(uuids)
+  const connected: Connected[] = []
+  for (const serverBook of books) {
+    const { bookUuid, server } = serverBook
+    const book = async () => {
+      const row = await bookRow(bookUuid)
+      if (!row) throw new Error('the book is gone')
+      return row
+    }
+    const copy = {
+      ...serverBook,
+      book,
+      current: live.get(bookUuid) ?? null,
+      lastPushed: lastPushed.get(bookUuid) ?? null,
+    }
+    const connection = await (await loadProvider(server.provider))?.progress?.(copy)
+    if (connection) connected.push({ copy, connection })
+  }
+  return connected
+}
+
+const limitTime = <T>({ hasOwnTimeLimit }: ProgressConnection, call: () => Promise<T>) =>
+  hasOwnTimeLimit ? call() : withTimeout(call, TIME_LIMIT_MS)
+const messageOf = (error: unknown) => (error instanceof TimeoutError ? 'timed out' : syncErrorMessage(error))
+
+async function readCandidate({ copy, connection }: Connected): Promise<SyncCandidate> {
+  try {
+    return { copy, connection, remote: await limitTime(connection, connection.read), failed: false }
+  } catch (error) {
+    logger.info(`[server-progress] ${copy.label} read skipped: ${messageOf(error)}`)
+    return { copy, connection, remote: null, failed: true }
+  }
+}
+
+async function applyPull(
+  { uuids, bookRow }: Entry,
+  copy: ServerCopy,
+  remote: SyncPlace,
+  openBookUuid?: string,
+): Promise<PulledMove | null> {
+  const { label } = copy
+  const live = await readLivePlaces(uuids)
+  const fraction = targetFractionOf(remote)
+  const locate = async (bookUuid: string) => {
+    const row = await bookRow(bookUuid)
+    return row && copyLocatorAtFraction(row, live.get(bookUuid) ?? null, fraction)
+  }
+  const base = isPortableLocator(remote.locator) ? remote.locator : await locate(copy.bookUuid)
+  if (!base) return null
+  const entries = await Promise.all(
+    uuids.map(async (bookUuid) => ({
+      bookUuid,
+      locator:
+        bookUuid === copy.bookUuid
+          ? base
+          : ((await locate(bookUuid)) ?? withTotalProgression(base, fraction)),
+    })),
+  )
+  if (
+    !(await setEntryPositionIf(entries, remote.at, uuids, (rows) =>
+      pullStillHolds(rows, remote, { lastPushed: copy.lastPushed }),
+    ))
+  ) {
+    logger.info(`[server-progress] ${label}'s place dropped: the device moved`)
+    return null
+  }
+  await Promise.allSettled(
+    entries.map((entry) => recordSpot({ ...entry, at: remote.at, jumpedSinceLast: true, source: label })),
+  )
+  logger.info(`[server-progress] took ${label}'s place (${Math.round(fraction * 100)}%)`)
+  const open = entries.find(({ bookUuid }) => bookUuid === openBookUuid)
+  return open
+    ? { bookUuid: open.bookUuid, label, previous: live.get(open.bookUuid) ?? null, next: open.locator }
+    : null
+}
+
+/** Returns the labels whose write failed. */
+async function pushTo(candidates: SyncCandidate[], device: SyncPlace): Promise<string[]> {
+  const failedLabels: string[] = []
+  for (const { copy, connection, remote, failed } of candidates) {
+    if (failed || decideServerSync(device, remote, { lastPushed: copy.lastPushed }).action !== 'push')
+      continue
+    try {
+      if (await limitTime(connection, () => connection.write(device)))
+        lastPushed.set(copy.bookUuid, { fraction: device.fraction, at: device.at })
+    } catch (error) {
+      logger.info(`[server-progress] ${copy.label} write skipped: ${messageOf(error)}`)
+      failedLabels.push(copy.label)
+    }
+  }
+  return failedLabels
+}
+
+async function syncEntry(uuids: string[], { pull = true, openBookUuid }: PassOptions) {
+  const entry = { uuids, bookRow: memoize(getBookRow) }
+  const candidates = await Promise.all((await connectCopies(entry)).map(readCandidate))
+  let device = candidates.length ? await readDevicePlace(uuids) : null
+  const options = { lastPushedFor: ({ copy }: SyncCandidate) => copy.lastPushed }
+  const chosen = pull ? pickPull(candidates, device, options) : null
+  const heldBack = pull && !chosen ? pickHeldBack(candidates, device, options) : null
+  const moved = chosen && (await applyPull(entry, chosen.copy, chosen.remote, openBookUuid))
+  if (chosen) device = await readDevicePlace(uuids)
+  return { candidates, moved, heldBack, failedPushes: device ? await pushTo(candidates, device) : [] }
+}
+
+async function runPass(bookUuid: string, options: PassOptions) {
+  const uuids = await entryUuids(bookUuid)
+  return serialized(entryKey(uuids), () => syncEntry(uuids, options))
+}
+
+/** Returns the move of `openBookUuid`, if a server's place was taken. Never rejects. */
+export async function syncServerProgress(
+  bookUuid: string,
+  options: PassOptions = {},
+): Promise<PulledMove | null> {
+  try {
+    return (await serverProgressEnabled()) ? (await runPass(bookUuid, options)).moved : null
+  } catch (error) {
+    logger.warn('[server-progress] sync failed', errorText(error))
+    return null
+  }
+}
+
+/** Never rejects. */
+export async function syncServerProgressNow(bookUuid: string): Promise<SyncNowResult> {
+  const labels = await serverProgressSources(bookUuid)
+  const nothing = { labels, failedLabels: [], keptLabel: null, moved: null }
+  if (!labels.length) return { ...nothing, status: (await serverProgressEnabled()) ? 'none' : 'off' }
+  const allFailed: SyncNowResult = { ...nothing, status: 'failed', failedLabels: labels }
+  try {
+    const { candidates, moved, heldBack, failedPushes } = await runPass(bookUuid, { openBookUuid: bookUuid })
+    if (!candidates.length) return { ...nothing, status: 'signed-out' }
+    const failedReads = candidates.filter(({ failed }) => failed).map(({ copy }) => copy.label)
+    if (failedReads.length === candidates.length) return allFailed
+    return {
+      status: moved ? 'moved' : heldBack ? 'kept' : 'up-to-date',
+      labels,
+      failedLabels: uniq([...failedReads, ...failedPushes]),
+      keptLabel: heldBack?.copy.label ?? null,
+      moved,
+    }
+  } catch (error) {
+    logger.warn('[server-progress] sync now failed', errorText(error))
+    return allFailed
+  }
+}

@@ -1,0 +1,215 @@
+import { round } from 'es-toolkit/math'
+import { logger } from '#app/core/logging/logger.ts'
+import { type BookRow, getBookRow } from '#app/database/books/book-query.ts'
+import { getBookLinkState } from '#app/database/links/book-link-state.ts'
+import { linkingEnabled } from '#app/database/links/linking-mode.ts'
+import { PLACEHOLDER_MAX_PROGRESSION } from '#app/database/positions/entry-positions.ts'
+import { upsertPositionSeed } from '#app/database/positions/position-seeds.ts'
+import {
+  adoptLinkedPosition,
+  getBookPosition,
+  getPositionsForBooks,
+  settledOrLive,
+  upsertBookPosition,
+  withSeededPosition,
+} from '#app/database/positions/positions.ts'
+import type { BookFormat } from '#app/database/schema.ts'
+import { errorText } from '#app/lib/error-text.ts'
+import { textSpanFraction } from '#app/lib/publication/chapter-spans.ts'
+import { locatorFraction, projectionFormat } from '#app/lib/publication/locator-fractions.ts'
+import { type Locator, parseLocator } from '#app/lib/publication/locator.ts'
+import { projectFraction, sourceKindOf, targetReadingOrder } from '#app/lib/publication/projection.ts'
+import type { BookManifests } from '#app/lib/publication/toc.ts'
+import type { progressSyncedFromSibling } from '#app/store/actions.ts'
+import type { AppDispatch } from '#app/store/types.ts'
+import { patchCachedPosition, readBook } from './cached-positions.ts'
+import { onTargetScale } from './project-spot.ts'
+
+/* Carries places between linked copies: pushed to the others when one settles, pulled from them when one opens. */
+
+const SEED_SAME_SPOT = 0.002
+const SEED_LEAD_MS = 60_000
+const BOOK_ROW_MAX_AGE_MS = 60_000
+
+export type SiblingSeed = ReturnType<typeof progressSyncedFromSibling>['payload']
+type SeedTarget = { timestamp: number; fraction: number | null }
+
+/** The place that a copy already has. A placeholder is none. */
+export function seedTargetOf(
+  row: (SeedTarget & { settledAt: number | null }) | null | undefined,
+): SeedTarget | null {
+  if (!row || (row.settledAt === null && row.fraction !== null && row.fraction < PLACEHOLDER_MAX_PROGRESSION))
+    return null
+  return { timestamp: row.settledAt ?? row.timestamp, fraction: row.fraction }
+}
+
+const isSameSpot = (a: number | null | undefined, b: number) =>
+  typeof a === 'number' && Math.abs(a - b) < SEED_SAME_SPOT
+
+/** The newest sibling place, if it is clearly newer than the target's and clearly elsewhere. */
+export function pickSiblingSeed<Sibling extends { timestamp: number; fraction: number }>(
+  target: SeedTarget | null,
+  siblings: readonly Sibling[],
+  leadMs = SEED_LEAD_MS,
+): Sibling | null {
+  const [newest] = siblings
+    .filter(({ fraction }) => Number.isFinite(fraction) && fraction > PLACEHOLDER_MAX_PROGRESSION)
+    .filter(({ timestamp }) => !target || timestamp >= target.timestamp + leadMs)
+    .toSorted((a, b) => b.timestamp - a.timestamp)
+  return newest && !isSameSpot(target?.fraction, newest.fraction) ? newest : null
+}
+
+const siblingsOf = async (bookUuid: string) =>
+  (await getBookLinkState(bookUuid)).members
+    .map((member) => member.bookUuid)
+    .filter((uuid) => uuid !== bookUuid)
+
+/** Reading settles on every page, and rows with their manifests are large. */
+const bookRows = new Map<string, { row: Promise<BookRow | null>; at: number }>()
+function getCachedBookRow(bookUuid: string): Promise<BookRow | null> {
+  const cached = bookRows.get(bookUuid)
+  if (cached && Date.now() - cached.at < BOOK_ROW_MAX_AGE_MS) return cached.row
+  const row = getBookRow(bookUuid)
+  bookRows.set(bookUuid, { row, at: Date.now() })
+  row.catch(() => bookRows.delete(bookUuid))
+  return row
+}
+
+async function pushToSiblings(bookUuid: string, log: boolean, skip: readonly string[]): Promise<void> {
+  const siblings = linkingEnabled() ? await siblingsOf(bookUuid) : []
+  if (log && !siblings.length)
+    logger.info(
+      `[linkedProgress] not shared: ${linkingEnabled() ? 'this copy has no linked copies' : 'Combine Versions is off'}`,
+    )
+  const members = siblings.filter((uuid) => !skip.includes(uuid))
+  if (!members.length) return
+  const row = await getBookPosition(bookUuid)
+  const sourceLocator = parseLocator(row?.settledLocator)
+  const fraction = locatorFraction(sourceLocator)
+  const source = await getCachedBookRow(bookUuid)
+  if (!row?.settledAt || fraction === null || !source) return
+  for (const member of members) {
+    const target = await getCachedBookRow(member)
+    const format = target && projectionFormat(target)
+    const projected = format && projectFraction({ fraction, source, sourceLocator, target, format })
+    if (!projected) continue
+    const locator = await onTargetScale(
+      target,
+      format,
+      projected.locator,
+      projected.mapped ? null : projected.fraction,
+    )
+    await upsertPositionSeed({
+      bookUuid: member,
+      locator,
+      settledAt: row.settledAt,
+      fromBookUuid: bookUuid,
+      confidence: projected.mapped?.confidence ?? 'approximate',
+    })
+    await adoptLinkedPosition(member, locator, row.settledAt)
+  }
+  logger[log ? 'info' : 'debug']('[linkedProgress] projected settled position to siblings', {
+    bookUuid,
+    count: members.length,
+  })
+}
+
+/** Never rejects. */
+export const projectSettledToSiblings = (
+  bookUuid: string,
+  { log = false, skip = [] }: { log?: boolean; skip?: readonly string[] } = {},
+): Promise<void> =>
+  pushToSiblings(bookUuid, log, skip).catch((error: unknown) =>
+    logger.warn('[linkedProgress] projection skipped', errorText(error)),
+  )
+
+function fromWordOf(source: BookRow, locator: Locator): BookFormat {
+  if (source.readaloud && !source.audiobook && !source.ebook) return 'readaloud'
+  return sourceKindOf(source, locator) === 'audio' ? 'audiobook' : 'ebook'
+}
+
+type OpenedBook = BookManifests & { uuid: string }
+async function pullFromSiblings(book: OpenedBook, format: BookFormat): Promise<SiblingSeed | null> {
+  const bookUuid = book.uuid
+  const siblings = linkingEnabled() ? await siblingsOf(bookUuid) : []
+  if (!siblings.length) return null
+  const rows = await getPositionsForBooks([bookUuid, ...siblings])
+  const ownRow = rows.find((row) => row.bookUuid === bookUuid)
+  const own = seedTargetOf(ownRow && { ...ownRow, fraction: locatorFraction(settledOrLive(ownRow).locator) })
+  const candidates = rows.flatMap((row) => {
+    const { locator, timestamp } = settledOrLive(row)
+    const fraction = locatorFraction(locator)
+    return row === ownRow || !locator || fraction === null
+      ? []
+      : { from: row.bookUuid, locator, timestamp, fraction }
+  })
+  const pick = pickSiblingSeed(own, candidates)
+  if (!pick) return null
+
+  const { from, timestamp } = pick
+  const source = await getBookRow(from)
+  const projected =
+    source &&
+    projectFraction({ fraction: pick.fraction, source, sourceLocator: pick.locator, target: book, format })
+  if (!projected) {
+    logger.info('[linkedProgress] sibling ahead but no reading order to map into', { bookUuid, format, from })
+    return null
+  }
+  const { kind, readingOrder } = targetReadingOrder(book, format)
+  const previous = parseLocator(ownRow?.locator)
+  if (
+    previous &&
+    isSameSpot(
+      kind === 'text' ? textSpanFraction(previous, readingOrder) : locatorFraction(previous),
+      projected.fraction,
+    )
+  ) {
+    logger.info('[linkedProgress] linked copy is already at this spot')
+    return null
+  }
+  const { mapped, sourceSpans, targetSpans } = projected
+  const next = await onTargetScale(book, format, projected.locator, mapped ? null : projected.fraction)
+  await upsertBookPosition(bookUuid, JSON.stringify(next), timestamp)
+  logger.info(`[linkedProgress] seeded ${format} from linked sibling`, {
+    bookUuid,
+    from,
+    siblingFraction: round(pick.fraction, 3),
+    mappedFraction: round(projected.fraction, 3),
+    via: mapped?.via ?? 'fraction',
+    confidence: mapped?.confidence ?? 'approximate',
+    chapters: `${sourceSpans.length}->${targetSpans.length}`,
+    ownFraction: own?.fraction ?? null,
+    href: projected.locator.href,
+  })
+  return {
+    bookUuid,
+    fromBookUuid: from,
+    fromWord: fromWordOf(source, pick.locator),
+    targetKind: kind,
+    previous,
+    next,
+    timestamp,
+  }
+}
+
+/** Never rejects. With a seed, callers dispatch `progressSyncedFromSibling` and call `applySeedToCache`. */
+export const seedFromLinkedSibling = (book: OpenedBook, format: BookFormat): Promise<SiblingSeed | null> =>
+  pullFromSiblings(book, format).catch((error: unknown) => {
+    logger.warn('[linkedProgress] seed skipped', errorText(error))
+    return null
+  })
+
+/** The seed carries the sibling's older time, so a mere refetch would lose against the cached place. */
+export async function applySeedToCache(dispatch: AppDispatch, { bookUuid, next, timestamp }: SiblingSeed) {
+  const book = await readBook(dispatch, bookUuid, { forceRefetch: true })
+  patchCachedPosition(dispatch, bookUuid, { locator: next, timestamp })
+  return withSeededPosition(book, { locator: next, timestamp })
+}
+
+/** Returns whether the ebook moved. Shows no notice. */
+export async function seedLinkedEbookBeforeOpen(dispatch: AppDispatch, bookUuid: string): Promise<boolean> {
+  const book = await readBook(dispatch, bookUuid)
+  const seed = book && (await seedFromLinkedSibling(book, 'ebook'))
+  if (seed) await applySeedToCache(dispatch, seed)
+  return Boolean(seed)
+}

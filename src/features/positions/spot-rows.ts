@@ -1,0 +1,116 @@
+import { type BookRow, getBookRow } from '#app/database/books/book-query.ts'
+import type { EntrySource } from '#app/database/entries/entry-books.ts'
+import { PLACEHOLDER_MAX_PROGRESSION } from '#app/database/positions/entry-positions.ts'
+import { listPositionHistory } from '#app/database/positions/position-history.ts'
+import { getPositionsForBooks, settledOrLive } from '#app/database/positions/positions.ts'
+import { sourceDisplayName } from '#app/features/library/source-names.ts'
+import { midnightOf } from '#app/lib/days.ts'
+import { isAudioLocator, locatorFraction } from '#app/lib/publication/locator-fractions.ts'
+import type { Locator } from '#app/lib/publication/locator.ts'
+import { type Dimension, ownManifest } from '#app/lib/publication/toc.ts'
+import { describeSpot } from './spot-descriptions.ts'
+
+const SAME_SPOT_FRACTION = 0.003
+const MAX_SPOTS = 12
+
+export type SpotCandidate = {
+  bookUuid: string
+  locator: Locator
+  at: number
+  fraction: number | null
+  source: string | null
+}
+/** One line of the list of recent spots. */
+export type SpotRow = {
+  key: string
+  title: string
+  subtitle: string
+  percent: number | null
+  kind: Dimension
+  whenLabel: string
+  bookUuid: string
+  locator: Locator
+}
+
+/** Newest first, without untouched places and without near repeats within one copy. */
+export function listSpots(candidates: readonly SpotCandidate[]): SpotCandidate[] {
+  const kept: SpotCandidate[] = []
+  for (const spot of candidates.toSorted((a, b) => b.at - a.at)) {
+    const { bookUuid, fraction } = spot
+    const repeats = (at: number) =>
+      kept.some(
+        (other) =>
+          other.bookUuid === bookUuid &&
+          other.fraction !== null &&
+          Math.abs(other.fraction - at) < SAME_SPOT_FRACTION,
+      )
+    if (fraction === null || (fraction >= PLACEHOLDER_MAX_PROGRESSION && !repeats(fraction))) kept.push(spot)
+  }
+  return kept.slice(0, MAX_SPOTS)
+}
+
+export function spotWhenLabel(at: number, now: number): string {
+  const date = new Date(at)
+  const time = date.toLocaleTimeString(undefined, { hour: 'numeric', minute: '2-digit' })
+  if (at >= midnightOf(now)) return `Today, ${time}`
+  if (at >= midnightOf(now, 1)) return `Yesterday, ${time}`
+  return `${date.toLocaleDateString(undefined, { month: 'short', day: 'numeric' })}, ${time}`
+}
+
+function formatWord(kind: Dimension, book: BookRow | null | undefined): string {
+  if (kind === 'audio') return book?.readaloud?.audioManifest ? 'Readaloud' : 'Audiobook'
+  return book?.readaloud?.epubManifest && !book.ebook?.manifest ? 'Readaloud' : 'Ebook'
+}
+
+/** The recent spots of a book and all its copies. */
+export async function loadSpotRows({
+  bookUuid,
+  sources,
+  now,
+}: {
+  bookUuid: string
+  sources: readonly EntrySource[]
+  now: number
+}): Promise<SpotRow[]> {
+  const uuids = [...new Set([bookUuid, ...sources.map((source) => source.bookUuid)])]
+  const [history, rows] = await Promise.all([listPositionHistory(uuids), getPositionsForBooks(uuids)])
+  const current = rows.map((row) => {
+    const { locator, timestamp } = settledOrLive(row)
+    return { bookUuid: row.bookUuid, locator, at: timestamp, source: null }
+  })
+  const spots = listSpots(
+    [...history, ...current].flatMap(({ locator, ...spot }) =>
+      locator ? { ...spot, locator, fraction: locatorFraction(locator) } : [],
+    ),
+  )
+  const books = await Promise.all(
+    [...new Set(spots.map((spot) => spot.bookUuid))].map((uuid) => getBookRow(uuid)),
+  )
+  const names = new Map(sources.map((source) => [source.bookUuid, sourceDisplayName(source)]))
+  const showsNames = new Set(names.values()).size > 1
+  return spots.map(({ bookUuid: copyUuid, locator, at, fraction, source }, index) => {
+    const book = books.find((row) => row?.uuid === copyUuid)
+    const kind = isAudioLocator(locator) ? 'audio' : 'text'
+    const percent = fraction === null ? null : Math.round(fraction * 100)
+    const whenLabel = spotWhenLabel(at, now)
+    return {
+      key: `${copyUuid}-${at}-${index}`,
+      title:
+        describeSpot(kind, locator, ownManifest(book, kind)) ??
+        (percent === null ? 'A spot in the book' : `${percent}% of the book`),
+      subtitle: [
+        formatWord(kind, book),
+        showsNames && names.get(copyUuid),
+        whenLabel,
+        source && `from ${source}`,
+      ]
+        .filter(Boolean)
+        .join(' · '),
+      percent,
+      kind,
+      whenLabel,
+      bookUuid: copyUuid,
+      locator,
+    }
+  })
+}

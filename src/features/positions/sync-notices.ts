@@ -1,0 +1,137 @@
+import { logger } from '#app/core/logging/logger.ts'
+import { getPositions } from '#app/core/native/storyteller.ts'
+import { getBookRow } from '#app/database/books/book-query.ts'
+import { getCurrentTrack } from '#app/features/playback/selectors.ts'
+import { isAudioLocator } from '#app/lib/publication/locator-fractions.ts'
+import type { Locator } from '#app/lib/publication/locator.ts'
+import { pageForLocator } from '#app/lib/publication/pages.ts'
+import { splitTimeFragment } from '#app/lib/publication/time-fragments.ts'
+import {
+  type Dimension,
+  getTextLocatorForChapter,
+  ownManifest,
+  type TocManifest,
+} from '#app/lib/publication/toc.ts'
+import {
+  bookLocatorChanged,
+  navItemPressed,
+  playerTrackChanged,
+  progressJumpedToSpot,
+  progressSyncedFromICloud,
+  progressSyncedFromSibling,
+} from '#app/store/actions.ts'
+import { startAppListening } from '#app/store/listening.ts'
+import { prepareUndoToast } from '#app/store/undo-toast.ts'
+import type { Store } from './position-writes.ts'
+import { describeSpot, syncNoticeMessage } from './spot-descriptions.ts'
+
+/* Tells the user, with a way back, when something other than their own reading moved the book. */
+
+/** How long a text notice waits for the reader to say on which page it landed. */
+const PAGE_WAIT_MS = 4000
+const NOTICE_MS = 8000
+
+type Notice = {
+  bookUuid: string
+  from: string
+  head?: string
+  targetKind: Dimension
+  previous: Locator | null
+  next: Locator
+}
+
+/** Returns false when the place is in audio that isn't loaded. */
+function moveTo({ dispatch, getState }: Store, bookUuid: string, kind: Dimension, locator: Locator): boolean {
+  if (kind === 'text') dispatch(navItemPressed({ bookUuid, locator, timestamp: Date.now() }))
+  else {
+    if (getCurrentTrack(getState())?.bookUuid !== bookUuid) return false
+    const { baseHref, seconds } = splitTimeFragment(locator.href)
+    const time = locator.locations?.fragments?.find((fragment) => fragment.startsWith('t='))
+    dispatch(
+      playerTrackChanged({ relativeUri: baseHref, position: time ? Number(time.slice(2)) || 0 : seconds }),
+    )
+  }
+  return true
+}
+
+function show(
+  store: Store,
+  notice: Notice,
+  manifest: TocManifest | null,
+  from: Locator | null,
+  to: Locator | null,
+): void {
+  const { bookUuid, targetKind, previous } = notice
+  const [before, after] = [describeSpot(targetKind, from, manifest), describeSpot(targetKind, to, manifest)]
+  if (before && before === after) return logger.info('[syncNotice] no move to announce', { bookUuid })
+  const message = syncNoticeMessage({ ...notice, before, after })
+  logger.info(`[syncNotice] ${message}`, { bookUuid })
+  const undo = async () => {
+    const first = manifest?.readingOrder?.[0]
+    const back = previous ?? (first && getTextLocatorForChapter({ href: first.href }))
+    if (!back) return
+    if (moveTo(store, bookUuid, targetKind, back)) logger.info('[syncNotice] undone', { bookUuid })
+    else logger.info('[syncNotice] undo skipped: another book is playing')
+  }
+  store.dispatch(prepareUndoToast(message, undo, Date.now(), NOTICE_MS))
+}
+
+async function withPage(bookUuid: string, locator: Locator | null): Promise<Locator | null> {
+  if (!locator || locator.locations?.position) return locator
+  const position = pageForLocator(locator, await getPositions(bookUuid).catch(() => null))?.locations
+    ?.position
+  return position ? { ...locator, locations: { ...locator.locations, position } } : locator
+}
+
+/** By book: shows its waiting text notice, with the reader's place when there is one. */
+const waiting = new Map<
+  string,
+  { timer: ReturnType<typeof setTimeout>; complete: (reported?: Locator) => Promise<void> }
+>()
+
+async function announce(store: Store, notice: Notice): Promise<void> {
+  const { bookUuid, targetKind, previous, next } = notice
+  const book = await getBookRow(bookUuid)
+  if (!book) return
+  const manifest = ownManifest(book, targetKind)
+  if (targetKind === 'audio') return show(store, notice, manifest, previous, next)
+  const complete = async (reported?: Locator) => {
+    clearTimeout(waiting.get(bookUuid)?.timer)
+    waiting.delete(bookUuid)
+    show(
+      store,
+      notice,
+      manifest,
+      await withPage(bookUuid, previous),
+      reported ?? (await withPage(bookUuid, next)),
+    )
+  }
+  clearTimeout(waiting.get(bookUuid)?.timer)
+  waiting.set(bookUuid, { complete, timer: setTimeout(complete, PAGE_WAIT_MS) })
+}
+
+export function startSyncNoticeListeners(): void {
+  startAppListening({
+    actionCreator: progressSyncedFromSibling,
+    effect: ({ payload }, store) => announce(store, { ...payload, from: `the ${payload.fromWord}` }),
+  })
+  startAppListening({
+    actionCreator: progressJumpedToSpot,
+    effect: ({ payload }, store) =>
+      announce(store, { ...payload, from: 'your history', head: `Back to ${payload.whenLabel}` }),
+  })
+  startAppListening({
+    actionCreator: progressSyncedFromICloud,
+    async effect({ payload }, store) {
+      const targetKind = isAudioLocator(payload.next) ? 'audio' : 'text'
+      moveTo(store, payload.bookUuid, targetKind, payload.next)
+      await announce(store, { ...payload, from: payload.deviceName, targetKind })
+    },
+  })
+  startAppListening({
+    actionCreator: bookLocatorChanged,
+    async effect({ payload: { bookUuid, locator } }) {
+      if (locator?.locations?.position) await waiting.get(bookUuid)?.complete(locator)
+    },
+  })
+}

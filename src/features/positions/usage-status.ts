@@ -1,0 +1,151 @@
+import { logger } from '#app/core/logging/logger.ts'
+import { getBookPosition } from '#app/database/positions/positions.ts'
+import {
+  parseTotalProgression,
+  resolveUsageStatus,
+  type StatusName,
+} from '#app/database/shelves/completion.ts'
+import { getStatusByName } from '#app/database/shelves/statuses.ts'
+import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
+import { isPlayingChanged } from '#app/features/playback/bookshelf-slice.ts'
+import { getCurrentTrack } from '#app/features/playback/selectors.ts'
+import { serialMayComplete } from '#app/features/serials/progress-rules.ts'
+import { isSerialBook } from '#app/features/serials/progress.ts'
+import { hasLocatorProgress } from '#app/lib/publication/locator-fractions.ts'
+import { type Locator, parseLocator, withTotalProgression } from '#app/lib/publication/locator.ts'
+import { createSerializer } from '#app/lib/serialized.ts'
+import { playbackEnded } from '#app/store/actions.ts'
+import { startAppListening } from '#app/store/listening.ts'
+import type { AppDispatch } from '#app/store/types.ts'
+import { getAudioBookUuid, readBook } from './cached-positions.ts'
+import { flushRecordedPositions } from './recorded-positions.ts'
+
+/* Moves a book between "Unread", "Reading" and "Completed" by its place. */
+
+const readLivePlace = (bookUuid: string) =>
+  getBookPosition(bookUuid).then(
+    (row) => parseLocator(row?.locator),
+    () => null,
+  )
+const isSerial = (bookUuid: string) => isSerialBook(bookUuid).catch(() => false)
+
+async function setStatus(dispatch: AppDispatch, bookUuid: string, name: StatusName) {
+  const { uuid: statusUuid } = await getStatusByName(name)
+  return dispatch(
+    bookRecordEndpoints.endpoints.updateStatus.initiate({ bookUuid, statusUuid }, { track: false }),
+  )
+}
+
+/** A fraction or locator that isn't given is read from the book's row; a given null stays null. */
+export async function reconcileStatusWithUsage(
+  dispatch: AppDispatch,
+  bookUuid: string,
+  givenFraction?: number | null,
+  givenLocator?: Locator | null,
+): Promise<void> {
+  const book = await readBook(dispatch, bookUuid)
+  if (!book) return
+  const stored =
+    givenFraction === undefined || givenLocator === undefined ? await readLivePlace(bookUuid) : null
+  const cached = book.position?.locator
+  const fraction =
+    givenFraction === undefined
+      ? (parseTotalProgression(stored) ?? parseTotalProgression(cached))
+      : givenFraction
+  const locator = givenLocator === undefined ? (stored ?? cached) : givenLocator
+  const current = book.status?.name
+  let wanted = resolveUsageStatus(current, fraction, hasLocatorProgress(locator))
+  if (wanted === 'Completed') {
+    const hrefs = book.ebook?.manifest?.readingOrder.map(({ href }) => href) ?? []
+    // more episodes or chapters are to come
+    if (
+      book.podcast ||
+      ((await isSerial(bookUuid)) && !serialMayComplete(locator?.href, fraction ?? 0, hrefs))
+    )
+      wanted = 'Reading'
+  }
+  if (!wanted || wanted === current) return
+  if (current === 'Completed')
+    logger.info('[StatusRule] demoting Completed → Reading on replay', { bookUuid, fraction })
+  await setStatus(dispatch, bookUuid, wanted)
+}
+
+export const endOfBookLocator = (place: Locator | null | undefined): Locator | null =>
+  place?.href ? withTotalProgression(place, 1) : null
+
+export async function finishBookAtEnd(
+  book: {
+    uuid: string
+    statusName: string | null | undefined
+    isPodcast: boolean
+    isSerial: boolean
+    place: Locator | null | undefined
+  },
+  actions: {
+    setEntryPosition: (bookUuid: string, locator: Locator) => Promise<unknown>
+    setCompleted: (bookUuid: string) => Promise<unknown>
+  },
+): Promise<{ placed: boolean; completed: boolean }> {
+  if (book.isPodcast) return { placed: false, completed: false }
+  const end = book.isSerial ? null : endOfBookLocator(book.place)
+  const placed =
+    end !== null &&
+    (await actions.setEntryPosition(book.uuid, end).then(
+      () => true,
+      () => false,
+    ))
+  const completed = book.statusName !== 'Completed'
+  if (completed) await actions.setCompleted(book.uuid)
+  return { placed, completed }
+}
+
+async function finishPlayedBook(dispatch: AppDispatch, uuid: string): Promise<void> {
+  await flushRecordedPositions('pause')
+  const book = await readBook(dispatch, uuid).catch(() => null)
+  if (!book) return
+  const facts = {
+    uuid,
+    statusName: book.status?.name,
+    isPodcast: Boolean(book.podcast),
+    isSerial: await isSerial(uuid),
+    place: (await readLivePlace(uuid)) ?? book.position?.locator,
+  }
+  const { placed, completed } = await finishBookAtEnd(facts, {
+    setEntryPosition: (bookUuid, locator) =>
+      dispatch(
+        bookRecordEndpoints.endpoints.setEntryPosition.initiate(
+          { bookUuid, locator, timestamp: Date.now() },
+          { track: false },
+        ),
+      ).unwrap(),
+    async setCompleted(bookUuid) {
+      const { error } = await setStatus(dispatch, bookUuid, 'Completed')
+      if (error) throw error
+    },
+  })
+  if (placed || completed)
+    logger.warn('[PositionSync] finished on end-of-book', { bookUuid: uuid, placed, completed })
+}
+
+export function startUsageStatusListeners(): void {
+  // in turn: the pause at the end of a book must not judge by an older place after the book was completed
+  const inTurn = createSerializer()
+  startAppListening({
+    actionCreator: isPlayingChanged,
+    async effect(_action, store) {
+      const bookUuid = getCurrentTrack(store.getState())?.bookUuid
+      if (!bookUuid) return
+      await inTurn(bookUuid, async () => {
+        await flushRecordedPositions('pause')
+        await reconcileStatusWithUsage(store.dispatch, bookUuid)
+      })
+    },
+  })
+  startAppListening({
+    actionCreator: playbackEnded,
+    async effect(_action, store) {
+      const bookUuid = getAudioBookUuid(store.getState())
+      if (bookUuid) await inTurn(bookUuid, () => finishPlayedBook(store.dispatch, bookUuid))
+    },
+  })
+}

@@ -1,0 +1,176 @@
+import { isAnyOf } from '@reduxjs/toolkit'
+import { diagnosticLogging, logger } from '#app/core/logging/logger.ts'
+import { Storyteller } from '#app/core/native/storyteller.ts'
+import { getBookPosition, lastJsPositionWrite, setEntryPosition } from '#app/database/positions/positions.ts'
+import {
+  audioChapterChanged,
+  audioTrackChanged,
+  bookOpened,
+  isPlayingChanged,
+} from '#app/features/playback/bookshelf-slice.ts'
+import { getCurrentTrack, getIsPlaying } from '#app/features/playback/selectors.ts'
+import { patchCachedPosition, readPositionsList } from '#app/features/positions/cached-positions.ts'
+import type { Store } from '#app/features/positions/position-writes.ts'
+import { noteFollowedPlace } from '#app/features/positions/settle-tracker.ts'
+import { seedLinkedEbookBeforeOpen } from '#app/features/positions/sibling-seeds.ts'
+import { errorText } from '#app/lib/error-text.ts'
+import { locatorFraction } from '#app/lib/publication/locator-fractions.ts'
+import type { Locator } from '#app/lib/publication/locator.ts'
+import type { Clip } from '#app/lib/publication/manifests.ts'
+import {
+  appBackgrounded,
+  appForegrounded,
+  playerClipChanged,
+  playerPositionSeeked,
+  playerTotalPositionSeeked,
+  playerTrackChanged,
+} from '#app/store/actions.ts'
+import { startAppListening } from '#app/store/listening.ts'
+import type { RootState } from '#app/store/types.ts'
+import { heardSentenceRowLocator, linkedHighlightForClip } from './sentences.ts'
+import {
+  linkedReadalongSentenceChanged,
+  linkedReadalongSentenceCleared,
+  linkedReadalongStopped,
+} from './slice.ts'
+
+/* Highlights the heard sentence, and stores it as the ebook's place at pauses and the like, not on every sentence. */
+
+type Pair = { audio: string; ebook: string }
+const memory: { heard: (Pair & { sentence: Locator }) | null; writtenKey: string | null } = {
+  heard: null,
+  writtenKey: null,
+}
+
+/** The session's books, while its audiobook is the one in the player. */
+function getFollowedPair(state: RootState): Pair | null {
+  const { status, audioBookUuid: audio, ebookBookUuid: ebook } = state.linkedReadalong
+  return status !== 'idle' && audio && ebook && getCurrentTrack(state)?.bookUuid === audio
+    ? { audio, ebook }
+    : null
+}
+const highlightFor = (clip: Clip | null, state: RootState) =>
+  linkedHighlightForClip(clip, state.linkedReadalong, getCurrentTrack(state)?.bookUuid)
+
+async function writeHeard({ dispatch }: Store, event: string): Promise<void> {
+  if (!memory.heard) return
+  const { ebook: bookUuid, sentence } = memory.heard
+  const key = [bookUuid, sentence.href, sentence.locations?.progression, sentence.text?.highlight].join('|')
+  if (key === memory.writtenKey) return
+  memory.writtenKey = key
+  const timestamp = Date.now()
+  try {
+    const locator = heardSentenceRowLocator(
+      sentence,
+      await readPositionsList(dispatch, bookUuid, 'ebook').catch(() => null),
+    )
+    await setEntryPosition([{ bookUuid, locator }], timestamp, 'follow')
+    noteFollowedPlace(bookUuid, locatorFraction(locator))
+    patchCachedPosition(dispatch, bookUuid, { locator, timestamp }, { create: true })
+    logger.debug('[linkedFollowWrite] wrote', { bookUuid, event })
+  } catch (error) {
+    memory.writtenKey = null
+    logger.warn('[linkedFollowWrite] write failed', { bookUuid, error: errorText(error) })
+  }
+}
+
+async function describeRow(bookUuid: string) {
+  const row = await getBookPosition(bookUuid)
+  if (!row) return { bookUuid, row: 'none' }
+  const { progression = null, totalProgression = null, fragments } = row.locator.locations ?? {}
+  const write = lastJsPositionWrite(bookUuid)
+  return {
+    bookUuid,
+    href: row.locator.href,
+    progression,
+    totalProgression,
+    fragment: fragments?.[0] ?? null,
+    timestamp: row.timestamp,
+    settledAt: row.settledAt,
+    writer: write && write.at >= row.timestamp - 1000 ? write.who : 'native',
+    jsWriteAt: write?.at ?? null,
+  }
+}
+
+async function logPause(): Promise<void> {
+  if (!memory.heard) return
+  const [audio, ebook] = await Promise.all([describeRow(memory.heard.audio), describeRow(memory.heard.ebook)])
+  logger.info('[linkedFollowWrite] paused', { at: Date.now(), audio, ebook })
+}
+
+/** No clips arrive while the app is in the background. */
+async function catchUp(store: Store): Promise<void> {
+  const pair = getFollowedPair(store.getState())
+  if (!pair) return
+  const locator = highlightFor(await Storyteller.getCurrentClip().catch(() => null), store.getState())
+  let via = 'sentence'
+  if (locator) {
+    store.dispatch(linkedReadalongSentenceChanged({ locator }))
+    memory.heard = { ...pair, sentence: locator }
+    await writeHeard(store, 'foreground')
+  } else {
+    if (store.getState().linkedReadalong.locator) store.dispatch(linkedReadalongSentenceCleared())
+    via = (await seedLinkedEbookBeforeOpen(store.dispatch, pair.ebook)) ? 'share' : 'already there'
+  }
+  logger.info('[linkedFollowWrite] caught up on return', { via })
+}
+
+export function startFollowWriteListeners(): void {
+  startAppListening({
+    actionCreator: playerClipChanged,
+    effect({ payload: { clip } }, store) {
+      const locator = highlightFor(clip, store.getState())
+      if (!locator) return
+      if (!store.getState().linkedReadalong.locator && diagnosticLogging())
+        logger.debug(`[linkedReadalong] highlight ${clip.fragmentId} in ${locator.href}`)
+      store.dispatch(linkedReadalongSentenceChanged({ locator }))
+    },
+  })
+  startAppListening({
+    matcher: isAnyOf(playerPositionSeeked, playerTotalPositionSeeked, playerTrackChanged),
+    effect(_action, store) {
+      if (store.getState().linkedReadalong.locator) store.dispatch(linkedReadalongSentenceCleared())
+    },
+  })
+  startAppListening({
+    actionCreator: linkedReadalongSentenceChanged,
+    effect({ payload }, store) {
+      const pair = getFollowedPair(store.getState())
+      if (pair) memory.heard = { ...pair, sentence: payload.locator }
+    },
+  })
+  startAppListening({
+    matcher: isAnyOf(
+      isPlayingChanged,
+      audioChapterChanged,
+      audioTrackChanged,
+      appBackgrounded,
+      bookOpened,
+      linkedReadalongStopped,
+    ),
+    async effect(action, store) {
+      if (isPlayingChanged.match(action)) {
+        if (action.payload.isPlaying) return
+        await writeHeard(store, 'pause')
+        await logPause().catch((error: unknown) =>
+          logger.debug('[linkedFollowWrite] pause log failed', error),
+        )
+      } else if (bookOpened.match(action)) {
+        if (action.payload.bookUuid !== memory.heard?.audio) await writeHeard(store, 'switch')
+      } else if (linkedReadalongStopped.match(action)) {
+        // forgotten before the write ends: a new session may have begun by then
+        const written = writeHeard(store, 'stop')
+        Object.assign(memory, { heard: null, writtenKey: null })
+        await written
+      } else if (appBackgrounded.match(action)) await writeHeard(store, 'background')
+      else if (getIsPlaying(store.getState())) await writeHeard(store, 'chapter')
+    },
+  })
+  startAppListening({
+    actionCreator: appForegrounded,
+    effect: (_action, store) =>
+      catchUp(store).catch((error: unknown) =>
+        logger.warn('[linkedFollowWrite] catch-up on return failed', errorText(error)),
+      ),
+  })
+}

@@ -1,0 +1,216 @@
+import { isAnyOf } from '@reduxjs/toolkit'
+import { logger } from '#app/core/logging/logger.ts'
+import { resolveAudioStartFromLocator } from '#app/core/native/clips.ts'
+import { Storyteller } from '#app/core/native/storyteller.ts'
+import { anonId, trail } from '#app/core/reporting/repro-trail.ts'
+import { getBookPosition, setEntryPosition, settledOrLive } from '#app/database/positions/positions.ts'
+import {
+  playFromHereRequested,
+  speakRequested,
+  speakStopRequested,
+} from '#app/features/narration/speak/slice.ts'
+import { bookOpened } from '#app/features/playback/bookshelf-slice.ts'
+import {
+  getCurrentTrack,
+  getIsAudioLoading,
+  getIsPlaying,
+  getTracks,
+} from '#app/features/playback/selectors.ts'
+import type { Store } from '#app/features/positions/position-writes.ts'
+import { flushRecordedPositions } from '#app/features/positions/recorded-positions.ts'
+import { findLinkedEbookFor } from '#app/features/transcripts/linked-ebook.ts'
+import { errorText } from '#app/lib/error-text.ts'
+import { audioLocatorAtTrackTime, locatorFraction } from '#app/lib/publication/locator-fractions.ts'
+import { parseLocator } from '#app/lib/publication/locator.ts'
+import {
+  bookDoubleTapped,
+  bookLocatorChanged,
+  bookmarkPressed,
+  navItemPressed,
+  playPressed,
+} from '#app/store/actions.ts'
+import { startAppListening } from '#app/store/listening.ts'
+import type { RootState } from '#app/store/types.ts'
+import {
+  bookSecondsAt,
+  choosePlayFromHere,
+  linkedVoduroMove,
+  pausedTurnMayMove,
+  tracksOf,
+} from './linked-seek-rules.ts'
+import {
+  KEEP_SPOT_BEFORE_MOVE_SECONDS,
+  keepSpotBeforeMove,
+  linkedSeekTarget,
+  playAt,
+  readPlayerBookSeconds,
+  type SeekTarget,
+  seekTargetAtFraction,
+} from './linked-seek.ts'
+import { linkedReadalongSentenceCleared } from './slice.ts'
+
+/* Makes an audiobook start from, and follow, the text of its linked ebook. */
+
+/** A player that stands closer than this to the book's place plays as it is. */
+const OWN_PLACE_SECONDS = 30
+const AUDIOBOOK_LOAD_MS = 20_000
+
+async function findPlaceToPlay(store: Store): Promise<SeekTarget | null> {
+  const audioBookUuid = getCurrentTrack(store.getState())?.bookUuid
+  const ebookUuid = audioBookUuid && (await findLinkedEbookFor(audioBookUuid))
+  if (!ebookUuid || ebookUuid === audioBookUuid) return null
+  await flushRecordedPositions('play')
+  const [audio, ebook] = await Promise.all([getBookPosition(audioBookUuid), getBookPosition(ebookUuid)])
+  const own = audio && settledOrLive(audio).locator
+  if (!own) return null
+  const [audioSettledAt, ebookSettledAt] = [audio.settledAt ?? 0, ebook?.settledAt ?? 0]
+  // the listener sought while paused: that place hasn't settled yet, and is where they want to start
+  if (audio.timestamp > Math.max(audioSettledAt, ebookSettledAt)) return null
+
+  const tracks = tracksOf(getTracks(store.getState()), audioBookUuid)
+  const page = ebookSettledAt >= audioSettledAt ? parseLocator(ebook?.settledLocator) : null
+  const row = resolveAudioStartFromLocator(
+    own,
+    tracks.map(({ relativeUri, duration }) => ({ href: relativeUri, duration })),
+  )
+  const target =
+    (page && (await linkedSeekTarget(store, ebookUuid, audioBookUuid, page))) ??
+    (row && { relativeUri: row.relativeUrl, seconds: row.start })
+  const from = await readPlayerBookSeconds(audioBookUuid, tracks)
+  const to = target && bookSecondsAt(tracks, audioBookUuid, target.relativeUri, target.seconds)
+  if (from === null || to === null || Math.abs(to - from) < OWN_PLACE_SECONDS) return null
+  if (Math.abs(to - from) > KEEP_SPOT_BEFORE_MOVE_SECONDS) await keepSpotBeforeMove(audioBookUuid, tracks)
+  logger.info("[linkedPlay] playing from the book's place", {
+    audioBookUuid,
+    from: Math.round(from),
+    to: Math.round(to),
+    via: page ? 'page' : 'row',
+  })
+  return target
+}
+
+export function startLinkedPlayListeners(): void {
+  startAppListening({
+    actionCreator: playPressed,
+    async effect({ payload }, store) {
+      const place = await findPlaceToPlay(store).catch((error: unknown) =>
+        logger.warn('[linkedPlay] place check failed; playing as is', errorText(error)),
+      )
+      await (place ? playAt(place) : Storyteller.play(payload.automaticRewind))
+    },
+  })
+}
+
+const isReaderMove = isAnyOf(bookDoubleTapped, bookLocatorChanged, navItemPressed, bookmarkPressed)
+
+export function startReaderFollowListeners(): void {
+  startAppListening({
+    predicate: isReaderMove,
+    async effect(action, store) {
+      const { bookUuid, locator } = action.payload
+      const state = store.getState()
+      const isTurn = bookLocatorChanged.match(action)
+      const move = linkedVoduroMove({
+        kind: isTurn ? 'pageTurn' : bookDoubleTapped.match(action) ? 'doubleTap' : 'jump',
+        bookUuid,
+        initial: isTurn && action.payload.initial === true,
+        isPlaying: getIsPlaying(state),
+        sync: state.linkedReadalong,
+        currentTrackBookUuid: getCurrentTrack(state)?.bookUuid,
+      })
+      if (!move) return
+      const { audioBookUuid, play } = move
+      if (!play && state.linkedReadalong.locator) store.dispatch(linkedReadalongSentenceCleared())
+      // only the latest move counts: `pause` ends an effect that was cancelled
+      store.cancelActiveListeners()
+      const target = await store.pause(linkedSeekTarget(store, bookUuid, audioBookUuid, locator, true))
+      if (!target) {
+        if (play) await playAt(seekTargetAtFraction(store, locatorFraction(locator)))
+        return
+      }
+      const tracks = tracksOf(getTracks(store.getState()), audioBookUuid)
+      const audioSeconds = await store.pause(readPlayerBookSeconds(audioBookUuid, tracks))
+      const pageSeconds = bookSecondsAt(tracks, audioBookUuid, target.relativeUri, target.seconds)
+      if (audioSeconds !== null && pageSeconds !== null) {
+        if (isTurn && !pausedTurnMayMove({ audioSeconds, pageSeconds }))
+          return logger.info('[linkedVoduroFollow] page far from the audio; not a turn', {
+            bookUuid,
+            audioSeconds: Math.round(audioSeconds),
+            pageSeconds: Math.round(pageSeconds),
+          })
+        if (Math.abs(audioSeconds - pageSeconds) > KEEP_SPOT_BEFORE_MOVE_SECONDS)
+          await store.pause(keepSpotBeforeMove(audioBookUuid, tracks))
+      }
+      if (play) return playAt(target)
+      await Storyteller.anchorTo(target.relativeUri, target.seconds)
+      const place = audioLocatorAtTrackTime(tracks, target.relativeUri, target.seconds)
+      if (place)
+        await setEntryPosition(
+          [{ bookUuid: audioBookUuid, locator: place }],
+          Date.now(),
+          'voduroFollow',
+        ).catch((error: unknown) =>
+          logger.warn('[linkedVoduroFollow] audio write failed', {
+            bookUuid: audioBookUuid,
+            error: errorText(error),
+          }),
+        )
+    },
+  })
+}
+
+const isAudiobookLoaded = (state: RootState, bookUuid: string) =>
+  getCurrentTrack(state)?.bookUuid === bookUuid && getTracks(state).length > 0 && !getIsAudioLoading(state)
+
+export function startPlayFromHereListeners(): void {
+  startAppListening({
+    actionCreator: playFromHereRequested,
+    async effect({ payload: { bookUuid, locator, fraction, targets } }, store) {
+      const { dispatch } = store
+      const choice = choosePlayFromHere({
+        targets,
+        loaded: getCurrentTrack(store.getState()),
+        canSpeak: false,
+      })
+      logger.info(`[playFromHere] ${choice.kind}`)
+      if (choice.kind === 'speak') dispatch(speakRequested({ bookUuid, locator, fromSelection: true }))
+      else if (store.getState().speak.status !== 'idle') dispatch(speakStopRequested())
+
+      if (choice.kind === 'readaloudLoaded' || choice.kind === 'readaloudOpen') {
+        dispatch(bookDoubleTapped({ bookUuid: choice.bookUuid, locator, timestamp: Date.now() }))
+        if (choice.kind === 'readaloudLoaded') return
+        // the router stays out of the store's imports
+        const { openListenSession } = await import('#app/features/navigation/open-media.ts')
+        openListenSession({ bookUuid: choice.bookUuid, format: 'readaloud', autoPlay: true })
+      } else if (choice.kind === 'audiobook') {
+        if (!choice.loaded) {
+          dispatch(
+            bookOpened({
+              bookUuid: choice.bookUuid,
+              format: 'audiobook',
+              surface: 'listen',
+              autoPlay: false,
+            }),
+          )
+          if (
+            !(await store.condition(
+              (_action, state) => isAudiobookLoaded(state, choice.bookUuid),
+              AUDIOBOOK_LOAD_MS,
+            ))
+          ) {
+            logger.warn('[playFromHere] audiobook did not load in time')
+            return trail('playhere.fail', {
+              book: anonId(choice.bookUuid),
+              format: 'audiobook',
+              reason: 'load-timeout',
+            })
+          }
+        }
+        await playAt(
+          (await linkedSeekTarget(store, bookUuid, choice.bookUuid, locator)) ??
+            seekTargetAtFraction(store, fraction),
+        )
+      }
+    },
+  })
+}

@@ -1,0 +1,125 @@
+import { clamp, sumBy } from 'es-toolkit/math'
+import type { EntrySource } from '#app/database/entries/entry-books.ts'
+import type { Locator } from '#app/lib/publication/locator.ts'
+import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
+import type { LinkedReadalongState } from './slice.ts'
+
+/* How the audio of one copy follows the text of another. */
+
+/** A page this far from the paused audio is a look ahead, not a turn. */
+const PAUSED_TURN_MAX_SECONDS = 900
+
+export type ReaderMoveKind = 'doubleTap' | 'pageTurn' | 'jump'
+export function linkedVoduroMove(facts: {
+  kind: ReaderMoveKind
+  bookUuid: string
+  initial: boolean
+  isPlaying: boolean
+  sync: Pick<LinkedReadalongState, 'status' | 'audioBookUuid' | 'ebookBookUuid'>
+  currentTrackBookUuid: string | null | undefined
+}): { audioBookUuid: string; play: boolean } | null {
+  const {
+    kind,
+    sync: { status, audioBookUuid, ebookBookUuid },
+  } = facts
+  if (
+    status === 'idle' ||
+    !audioBookUuid ||
+    ebookBookUuid !== facts.bookUuid ||
+    facts.currentTrackBookUuid !== audioBookUuid
+  )
+    return null
+  return kind === 'pageTurn' && (facts.initial || facts.isPlaying)
+    ? null
+    : { audioBookUuid, play: kind === 'doubleTap' }
+}
+
+export const pausedTurnMayMove = ({
+  audioSeconds,
+  pageSeconds,
+}: {
+  audioSeconds: number | null
+  pageSeconds: number
+}): boolean => audioSeconds === null || Math.abs(audioSeconds - pageSeconds) <= PAUSED_TURN_MAX_SECONDS
+
+export const tracksOf = (tracks: readonly PlayerTrack[], bookUuid: string): PlayerTrack[] =>
+  tracks.filter((track) => track.bookUuid === bookUuid)
+
+export function bookSecondsAt(
+  tracks: readonly PlayerTrack[],
+  bookUuid: string,
+  relativeUri: string,
+  seconds: number,
+): number | null {
+  const own = tracksOf(tracks, bookUuid)
+  const index = own.findIndex((track) => track.relativeUri === relativeUri)
+  return index < 0 ? null : sumBy(own.slice(0, index), ({ duration }) => duration || 0) + seconds
+}
+
+export function locateQueryFor({ href, text, locations }: Locator) {
+  if (!href) return null
+  const progression = locations?.progression
+  return {
+    href,
+    ...(text?.highlight?.trim() && {
+      highlight: text.highlight,
+      ...(text.before && { before: text.before.slice(-64) }),
+    }),
+    ...(Number.isFinite(progression) && { progression }),
+  }
+}
+
+/** Stays a second short of the end, so that playing doesn't finish the book at once. */
+export function audiobookSecondsAt(fraction: number | null | undefined, duration: number): number | null {
+  if (
+    typeof fraction !== 'number' ||
+    !Number.isFinite(fraction) ||
+    !Number.isFinite(duration) ||
+    duration <= 0
+  )
+    return null
+  return Math.max(0, Math.min(clamp(fraction, 0, 1) * duration, duration - 1))
+}
+
+export type PlayTargets = { readaloudUuid: string | null; audiobookUuid: string | null }
+export function playTargetsFor(facts: {
+  ownUuid: string
+  ownReadaloudDownloaded: boolean
+  ownHasAudiobook: boolean
+  readaloudHolder: Pick<EntrySource, 'bookUuid' | 'readaloudDownloadStatus'> | null | undefined
+  audioHolder: Pick<EntrySource, 'bookUuid' | 'audiobookDownloadStatus'> | null | undefined
+}): PlayTargets {
+  const { ownUuid, readaloudHolder, audioHolder } = facts
+  const linkedReadaloud =
+    readaloudHolder?.readaloudDownloadStatus === 'DOWNLOADED' ? readaloudHolder.bookUuid : null
+  const linkedAudiobook = audioHolder?.audiobookDownloadStatus ? audioHolder.bookUuid : null
+  return {
+    readaloudUuid: facts.ownReadaloudDownloaded ? ownUuid : linkedReadaloud,
+    audiobookUuid: facts.ownHasAudiobook ? ownUuid : linkedAudiobook,
+  }
+}
+
+type PlayChoice =
+  | { kind: 'readaloudLoaded' | 'readaloudOpen'; bookUuid: string }
+  | { kind: 'audiobook'; bookUuid: string; loaded: boolean }
+  | { kind: 'speak' | 'none' }
+export function choosePlayFromHere(facts: {
+  targets: PlayTargets
+  loaded: Pick<PlayerTrack, 'bookUuid' | 'format'> | null
+  canSpeak: boolean
+}): PlayChoice {
+  const {
+    targets: { readaloudUuid, audiobookUuid },
+    loaded,
+  } = facts
+  const isLoaded = (bookUuid: string, format: PlayerTrack['format']) =>
+    loaded?.bookUuid === bookUuid && loaded.format === format
+  if (readaloudUuid)
+    return {
+      kind: isLoaded(readaloudUuid, 'readaloud') ? 'readaloudLoaded' : 'readaloudOpen',
+      bookUuid: readaloudUuid,
+    }
+  if (audiobookUuid)
+    return { kind: 'audiobook', bookUuid: audiobookUuid, loaded: isLoaded(audiobookUuid, 'audiobook') }
+  return { kind: facts.canSpeak ? 'speak' : 'none' }
+}

@@ -1,0 +1,114 @@
+import { TimeoutError } from 'es-toolkit/error'
+import { withTimeout } from 'es-toolkit/promise'
+import { getLinkedReadalongMapUrl, getLocalBookExtractedUrl } from '#app/core/files/storage-layout.ts'
+import { logger } from '#app/core/logging/logger.ts'
+import { Storyteller } from '#app/core/native/storyteller.ts'
+import { anonId, trail } from '#app/core/reporting/repro-trail.ts'
+import { recordSpot } from '#app/database/positions/position-history.ts'
+import { getBookDuration, getTracks } from '#app/features/playback/selectors.ts'
+import { SENTENCE_SEEK_NUDGE, type Store } from '#app/features/positions/position-writes.ts'
+import { trackKeyOf } from '#app/features/transcripts/chunks.ts'
+import { findLinkedEbookFor } from '#app/features/transcripts/linked-ebook.ts'
+import { errorText } from '#app/lib/error-text.ts'
+import { audioLocatorAtTrackTime } from '#app/lib/publication/locator-fractions.ts'
+import type { Locator } from '#app/lib/publication/locator.ts'
+import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
+import { placeAfter } from '#app/platform/player/places.ts'
+import { linkedReadalongNative } from '#app/platform/speech/recognition.ts'
+import { audiobookSecondsAt, bookSecondsAt, locateQueryFor, tracksOf } from './linked-seek-rules.ts'
+
+const LOOKUP_TIMEOUT_MS = 2000
+/** A longer move first records the place that it leaves. */
+export const KEEP_SPOT_BEFORE_MOVE_SECONDS = 120
+
+export type SeekTarget = { relativeUri: string; seconds: number }
+
+function seekTargetFor(
+  tracks: readonly PlayerTrack[],
+  { trackKey, start }: { trackKey: string; start: number },
+): SeekTarget | null {
+  const track = tracks.find(({ uri }) => trackKeyOf(uri) === trackKey)
+  return track && Number.isFinite(start) && start >= 0
+    ? { relativeUri: track.relativeUri, seconds: start + SENTENCE_SEEK_NUDGE }
+    : null
+}
+
+/** Where the audiobook speaks the ebook's sentence. Null where the device can't align the two, or not in time. */
+export async function linkedSeekTarget(
+  store: Store,
+  ebookBookUuid: string,
+  audioBookUuid: string,
+  locator: Locator,
+  pairingChecked = false,
+): Promise<SeekTarget | null> {
+  const aligner = linkedReadalongNative
+  const query = locateQueryFor(locator)
+  if (!aligner || !query) return null
+  if (!pairingChecked && (await findLinkedEbookFor(audioBookUuid)) !== ebookBookUuid) return null
+  const fallBack = (reason: string) => {
+    trail('locate.fallback', { book: anonId(audioBookUuid), reason })
+    return null
+  }
+  try {
+    const files = {
+      mapPath: getLinkedReadalongMapUrl(audioBookUuid),
+      ebookDir: getLocalBookExtractedUrl(ebookBookUuid, 'ebook'),
+    }
+    const sentence = await withTimeout(
+      () => aligner.locate({ ...files, audioBookUuid, ebookBookUuid, ...query }),
+      LOOKUP_TIMEOUT_MS,
+    )
+    return sentence && (seekTargetFor(getTracks(store.getState()), sentence) ?? fallBack('track-missing'))
+  } catch (error) {
+    if (error instanceof TimeoutError) {
+      logger.warn('[linkedReadalong] sentence lookup timed out')
+      return fallBack('lookup-timeout')
+    }
+    logger.warn('[linkedReadalong] sentence lookup failed', errorText(error))
+    return fallBack('lookup-failed')
+  }
+}
+
+async function readPlayerPlace(bookUuid: string): Promise<SeekTarget | null> {
+  const [track, seconds] = await Promise.all([Storyteller.getCurrentTrack(), Storyteller.getPosition()])
+  return track?.bookUuid === bookUuid && Number.isFinite(seconds)
+    ? { relativeUri: track.relativeUri, seconds }
+    : null
+}
+
+/** Null when the player is in another book or can't tell. */
+export async function readPlayerBookSeconds(
+  bookUuid: string,
+  tracks: readonly PlayerTrack[],
+): Promise<number | null> {
+  const place = await readPlayerPlace(bookUuid).catch(() => null)
+  return place && bookSecondsAt(tracks, bookUuid, place.relativeUri, place.seconds)
+}
+
+export async function keepSpotBeforeMove(bookUuid: string, tracks: readonly PlayerTrack[]): Promise<void> {
+  try {
+    const place = await readPlayerPlace(bookUuid)
+    const locator =
+      place && audioLocatorAtTrackTime(tracksOf(tracks, bookUuid), place.relativeUri, place.seconds)
+    if (locator) await recordSpot({ bookUuid, locator, at: Date.now(), jumpedSinceLast: true })
+  } catch (error) {
+    logger.warn('[linkedVoduroFollow] history before move failed', { bookUuid, error: errorText(error) })
+  }
+}
+
+/** The same share of the loaded audio, for when no sentence was found. */
+export function seekTargetAtFraction(
+  { getState }: Store,
+  fraction: number | null | undefined,
+): SeekTarget | null {
+  const tracks = getTracks(getState())
+  const bookSeconds = audiobookSecondsAt(fraction, getBookDuration(getState()))
+  if (bookSeconds === null) return null
+  const { index, seconds } = placeAfter(tracks, { index: 0, seconds: 0 }, bookSeconds)
+  return { relativeUri: tracks[index]!.relativeUri, seconds }
+}
+
+export async function playAt(target: SeekTarget | null): Promise<void> {
+  if (target) await Storyteller.seekTo(target.relativeUri, target.seconds)
+  await Storyteller.play(false)
+}

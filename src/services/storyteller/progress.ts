@@ -1,0 +1,59 @@
+import { omit } from 'es-toolkit/object'
+import { parseTotalProgression } from '#app/database/shelves/completion.ts'
+import type { ProgressSource } from '#app/features/positions/server-sync/progress-source.ts'
+import {
+  isPortableLocator,
+  isSameSpot,
+  type SyncPlace,
+} from '#app/features/positions/server-sync/sync-rules.ts'
+import { readServerToken } from '#app/features/sources/server-credentials.ts'
+import { copyLocatorAtFraction } from '#app/lib/publication/locator-fractions.ts'
+import type { Locator } from '#app/lib/publication/locator.ts'
+import { deviceFetch } from '#app/platform/network.ts'
+import { bookPath, storytellerApiUrl } from './urls.ts'
+
+type StorytellerPosition = { locator?: Locator | null; timestamp?: unknown }
+
+export function storytellerPlace(body: StorytellerPosition | null | undefined): SyncPlace | null {
+  const fraction = parseTotalProgression(body?.locator)
+  if (
+    typeof body?.timestamp !== 'number' ||
+    typeof body.locator?.href !== 'string' ||
+    !body.locator.href ||
+    fraction === null
+  )
+    return null
+  return { fraction, at: body.timestamp, locator: body.locator }
+}
+
+export const storytellerProgress: ProgressSource = async ({ server, serverBookUuid, current, book }) => {
+  const token = await readServerToken(server.uuid)
+  if (!token) return null
+  const url = storytellerApiUrl(server.baseUrl, `${bookPath(serverBookUuid)}/positions`)
+  const authorization = { Authorization: `Bearer ${token}` }
+  return {
+    async read() {
+      const response = await deviceFetch(url, { headers: { ...authorization, Accept: 'application/json' } })
+      if (response.status === 404) return null
+      if (!response.ok) throw new Error(`Storyteller ${response.status}`)
+      return storytellerPlace(await response.json())
+    },
+    async write({ fraction, at }) {
+      const own = parseTotalProgression(current)
+      const place =
+        own !== null && isSameSpot(own, fraction)
+          ? current
+          : copyLocatorAtFraction(await book(), current, fraction)
+      if (!isPortableLocator(place)) return false
+      const locator = { ...place, locations: omit(place.locations ?? {}, ['bookorbitCfi']) }
+      const response = await deviceFetch(url, {
+        method: 'POST',
+        headers: { ...authorization, 'Content-Type': 'application/json' },
+        body: JSON.stringify({ locator, timestamp: at }),
+      })
+      // 409: the server holds a newer place
+      if (!response.ok && response.status !== 409) throw new Error(`Storyteller ${response.status}`)
+      return response.ok
+    },
+  }
+}
