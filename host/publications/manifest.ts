@@ -69,6 +69,8 @@ export type Manifest = {
     contributor?: Contributor[]
     subject?: string[]
     belongsTo?: { series?: { name: string; position?: number }[] }
+    /** Of the printed edition, where the manifest declares it. */
+    numberOfPages?: number
     /** Seconds of narration. */
     duration?: number
     /** The way pages follow each other: as the book says, else by its language. */

@@ -2,7 +2,7 @@ import type { Routes } from './route.ts'
 
 /** Every tab has its own copy of these, so that a page opens in the tab that the reader is in. */
 export const detailRoutes: Routes = {
-  'book/[uuid]': {},
+  'book/[uuid]': { title: '', load: async () => (await import('./book/book-screen.tsx')).BookDetailsRoute },
   'browse/authors': { largeTitle: true },
   'browse/lists': { largeTitle: true },
   'browse/stats': { largeTitle: true },

@@ -1,0 +1,67 @@
+import { uniq } from 'es-toolkit/array'
+import { useMemo } from 'react'
+import type { EntryBook } from '#app/database/entries/entry-books.ts'
+import type { DownloadStatus } from '#app/database/schema.ts'
+
+const REPLACED_FORMATS = ['ebook', 'audiobook'] as const
+type ReplacedFormat = (typeof REPLACED_FORMATS)[number]
+
+/** Whether an entry's downloaded ebook and audiobook can give way to a readaloud that a server has. */
+export type ReadaloudSwapOffer = {
+  eligible: boolean
+  holderUuid: string | null
+  replaces: { bookUuid: string; format: ReplacedFormat }[]
+  replacesFormats: ReplacedFormat[]
+  readaloudDownloadStatus: DownloadStatus
+  readaloudDownloadProgress: number
+}
+
+const NO_OFFER: ReadaloudSwapOffer = {
+  eligible: false,
+  holderUuid: null,
+  replaces: [],
+  replacesFormats: [],
+  readaloudDownloadStatus: 'NONE',
+  readaloudDownloadProgress: 0,
+}
+
+function findHolder({ uuid, readaloud, sources }: EntryBook) {
+  if (readaloud?.status === 'ALIGNED' && readaloud.generated !== 'true')
+    return {
+      holderUuid: uuid,
+      readaloudDownloadStatus: readaloud.downloadStatus,
+      readaloudDownloadProgress: readaloud.downloadProgress,
+    }
+  const copy = sources.find(
+    (each) =>
+      each.bookUuid !== uuid && each.readaloudStatus === 'ALIGNED' && each.readaloudGenerated !== 'true',
+  )
+  return copy?.readaloudDownloadStatus
+    ? {
+        holderUuid: copy.bookUuid,
+        readaloudDownloadStatus: copy.readaloudDownloadStatus,
+        readaloudDownloadProgress: copy.readaloudDownloadProgress ?? 0,
+      }
+    : null
+}
+
+export function deriveReadaloudSwapOffer(book: EntryBook): ReadaloudSwapOffer {
+  const holder = findHolder(book)
+  if (!holder) return NO_OFFER
+  const replaces = REPLACED_FORMATS.flatMap((format) => {
+    const own = book[format]?.downloadStatus === 'DOWNLOADED' ? [book.uuid] : []
+    const copies = book.sources
+      .filter((copy) => copy[`${format}DownloadStatus`] === 'DOWNLOADED')
+      .map((copy) => copy.bookUuid)
+    return (book.sources.length ? copies : own).map((bookUuid) => ({ bookUuid, format }))
+  })
+  return {
+    ...holder,
+    eligible: holder.readaloudDownloadStatus !== 'DOWNLOADED' && replaces.length > 0,
+    replaces,
+    replacesFormats: uniq(replaces.map(({ format }) => format)),
+  }
+}
+
+export const useReadaloudSwapOffer = (book: EntryBook): ReadaloudSwapOffer =>
+  useMemo(() => deriveReadaloudSwapOffer(book), [book])

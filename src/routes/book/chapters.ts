@@ -1,0 +1,111 @@
+import type { EntryBook } from '#app/database/entries/entry-books.ts'
+import type { BookFormat } from '#app/database/schema.ts'
+import type { Server } from '#app/database/servers/servers.ts'
+import { getServerDisplayName } from '#app/database/servers/provider-facts.ts'
+import type { OpenMode } from '#app/features/library/action-model.ts'
+import type { SiblingOpenTargets } from '#app/features/library/open-targets.ts'
+import { extractPath } from '#app/lib/publication/hrefs.ts'
+import {
+  getTotalDuration,
+  parseFragmentsTime,
+  type ReadingOrder,
+} from '#app/lib/publication/locator-fractions.ts'
+import type { Locator } from '#app/lib/publication/locator.ts'
+import { parseTimeFragmentOrNull } from '#app/lib/publication/time-fragments.ts'
+import {
+  type Toc,
+  flattenToc,
+  getAudioLocatorForChapter,
+  getTextLocatorForChapter,
+  resolveBookToc,
+} from '#app/lib/publication/toc.ts'
+
+export type ChapterOrder = 'oldest' | 'newest'
+export type ChapterLocators = { readLocator: Locator | null; listenLocator: Locator | null }
+export type ChapterList = {
+  flattenedChapters: { link: { href: string; title?: string }; depth: number }[]
+  /** By href: where a tap on the chapter opens. */
+  chapterLocatorMap: ReadonlyMap<string, ChapterLocators>
+  totalAudioDuration: number
+}
+/** Where the reader is in the book whose chapters are listed. */
+export type ChapterPlace = { currentLocatorHref: string; currentLocations: Locator['locations'] }
+
+export function buildChapterList(
+  toc: Toc,
+  tracks: ReadingOrder,
+  opens: Record<OpenMode, boolean>,
+): ChapterList {
+  // An entry without an href only heads others, and opens nothing
+  const flattenedChapters = flattenToc(toc).map(({ link, depth }) => ({
+    link: { ...link, href: link.href ?? '' },
+    depth,
+  }))
+  const locators = flattenedChapters
+    .filter(({ link }) => link.href)
+    .map(({ link }): [string, ChapterLocators] => [
+      link.href,
+      {
+        readLocator: opens.read ? getTextLocatorForChapter(link) : null,
+        listenLocator: opens.listen ? getAudioLocatorForChapter(link, tracks) : null,
+      },
+    ])
+  return {
+    flattenedChapters,
+    chapterLocatorMap: new Map(locators),
+    totalAudioDuration: getTotalDuration(tracks),
+  }
+}
+
+export type ChapterSource =
+  | { kind: 'own' }
+  | { kind: 'sibling'; bookUuid: string; mode: OpenMode; format: BookFormat }
+
+/** A book that can't be opened itself lists the chapters of the linked copy that can. */
+export function chapterSourceFor({
+  ownCanOpen,
+  read,
+  listen,
+}: Pick<SiblingOpenTargets, 'read' | 'listen'> & { ownCanOpen: boolean }): ChapterSource {
+  if (ownCanOpen) return { kind: 'own' }
+  if (read) return { kind: 'sibling', mode: 'read', ...read }
+  return listen ? { kind: 'sibling', mode: 'listen', ...listen } : { kind: 'own' }
+}
+
+export function siblingChapterList(copy: EntryBook, mode: OpenMode, format: BookFormat): ChapterList {
+  const audio = format === 'readaloud' ? copy.readaloud?.audioManifest : copy.audiobook?.manifest
+  const { toc } = resolveBookToc(copy, mode === 'read' ? 'text' : 'audio')
+  return buildChapterList(toc, audio?.readingOrder, { read: mode === 'read', listen: mode === 'listen' })
+}
+
+export function chapterSourceLabel(
+  format: BookFormat,
+  copy: Pick<EntryBook, 'serverUuid'>,
+  servers: readonly Server[],
+): string {
+  const server = servers.find(({ uuid }) => uuid === copy.serverUuid)
+  return `From the ${format} on ${server ? getServerDisplayName(server) : 'this device'}`
+}
+
+/** Chapters before `index` are finished. In a book of several files, every chapter of the current file is selected. */
+export function locateCurrentChapter(
+  { flattenedChapters, totalAudioDuration }: Omit<ChapterList, 'chapterLocatorMap'>,
+  { currentLocatorHref, currentLocations }: ChapterPlace,
+): { index: number; selected: ReadonlySet<number> } {
+  const path = currentLocatorHref && extractPath(currentLocatorHref)
+  const hrefs = flattenedChapters.map(({ link }) => link.href)
+  const inFile = hrefs.flatMap((href, index) => (href && extractPath(href) === path ? [index] : []))
+  const isOneFile = hrefs.length > 1 && inFile.length === hrefs.length
+  if (!isOneFile) return { index: inFile[0] ?? -1, selected: new Set(inFile) }
+
+  const progression = currentLocations?.totalProgression
+  const second =
+    parseTimeFragmentOrNull(currentLocatorHref) ??
+    parseFragmentsTime(currentLocations?.fragments) ??
+    (typeof progression === 'number' && totalAudioDuration > 0 ? progression * totalAudioDuration : null)
+  const index =
+    second === null
+      ? -1
+      : hrefs.findLastIndex((href) => (parseTimeFragmentOrNull(href) ?? Infinity) <= second)
+  return { index, selected: new Set(index < 0 ? [] : [index]) }
+}

@@ -1,0 +1,63 @@
+import { View } from 'react-native'
+import type { EntryBook } from '#app/database/entries/entry-books.ts'
+import type { EntryNarrationJob } from '#app/features/book-menu/narration-action.ts'
+import { useTabRouter } from '#app/features/navigation/tab-router.ts'
+import { PlaybackIssueBanner } from '#app/features/player/playback-issue-banner.tsx'
+import { useAppSelector } from '#app/store/hooks.ts'
+import { Button } from '#app/ui/button.tsx'
+import { Text } from '#app/ui/text.tsx'
+import { NarrationJobCard } from './sections/narration-cards.tsx'
+import { ReadaloudProcessingBanner, ReadaloudSwapBanner } from './sections/readaloud-banners.tsx'
+import { useServerReadaloud } from './use-server-readaloud.ts'
+
+/** What the user should know before opening the book; for most books, nothing. */
+export function BookNotices({
+  book,
+  settled,
+  deletedOnServer,
+  narrationJob,
+}: {
+  book: EntryBook
+  settled: boolean
+  deletedOnServer: boolean
+  narrationJob: EntryNarrationJob | null
+}) {
+  const { tabPush } = useTabRouter()
+  const { processing, onQueue } = useServerReadaloud(book, settled)
+  const issue = useAppSelector(({ bookshelf: { playbackIssue } }) =>
+    playbackIssue?.bookUuid === book.uuid ? playbackIssue : null,
+  )
+  return (
+    <>
+      {deletedOnServer && (
+        <View role="alert" className="bg-secondary mb-4 rounded-2xl px-4 py-3">
+          <Text className="text-sm">
+            This book seems to have been deleted from the server. Your downloaded copy is still available
+            here.
+          </Text>
+        </View>
+      )}
+      {processing && <ReadaloudProcessingBanner readaloud={processing} />}
+      <ReadaloudSwapBanner book={book} />
+      {!!book.removedFromServerName && (
+        <View className="mb-4">
+          <PlaybackIssueBanner message={`Removed from ${book.removedFromServerName}. Kept on this device.`} />
+        </View>
+      )}
+      {issue && (
+        <View className="mb-4">
+          <PlaybackIssueBanner
+            message={issue.message}
+            onPress={issue.serverUuid ? () => tabPush(`server-detail/${issue.serverUuid}`) : undefined}
+          />
+        </View>
+      )}
+      {narrationJob && <NarrationJobCard job={narrationJob} />}
+      {onQueue && (
+        <Button variant="secondary" onPress={onQueue} className="mb-4 rounded-full">
+          <Text>Queue for Readaloud</Text>
+        </Button>
+      )}
+    </>
+  )
+}

@@ -1,0 +1,143 @@
+import { logger } from '#app/core/logging/logger.ts'
+import { locateLink } from '#app/core/native/storyteller.ts'
+import type { EntryBook } from '#app/database/entries/entry-books.ts'
+import type { BookFormat } from '#app/database/schema.ts'
+import type { OpenMode } from '#app/features/library/action-model.ts'
+import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
+import { openListenSession, openReadSession } from '#app/features/navigation/open-media.ts'
+import { getCurrentlyPlayingBookUuid } from '#app/features/playback/selectors.ts'
+import { projectSpotInto } from '#app/features/positions/project-spot.ts'
+import type { SpotRow } from '#app/features/positions/spot-rows.ts'
+import { errorText } from '#app/lib/error-text.ts'
+import type { Locator } from '#app/lib/publication/locator.ts'
+import { splitTimeFragment } from '#app/lib/publication/time-fragments.ts'
+import { showAlert } from '#app/platform/display/dialogs.ts'
+import { navItemPressed, playerTrackChanged, progressJumpedToSpot } from '#app/store/actions.ts'
+import type { AppDispatch } from '#app/store/types.ts'
+import type { BookState } from './book-state.ts'
+import type { ChapterLocators } from './chapters.ts'
+
+export const LOG_PREFIX = '[B74][bookDetails]'
+
+export type OpenAtLocatorRequest = {
+  mode: OpenMode
+  format: BookFormat
+  locator: Locator | null
+  bookUuid?: string
+}
+
+/** A chapter's locator names only its file. Bookmarks and spots know their place, which resolving the file would lose. */
+const namesOnlyChapter = ({ locations, text }: Locator) =>
+  !text &&
+  !locations?.progression &&
+  !locations?.fragments?.length &&
+  locations?.totalProgression === undefined
+
+/** The ways from the book's page into the reader and the player. */
+export function createOpenActions(
+  book: EntryBook,
+  { readOpenFormat, listenOpenFormat }: Pick<BookState, 'readOpenFormat' | 'listenOpenFormat'>,
+  dispatch: AppDispatch,
+) {
+  const currentLocator = book.position?.locator ?? null
+
+  async function moveReader(bookUuid: string, locator: Locator) {
+    try {
+      const resolved = namesOnlyChapter(locator)
+        ? await locateLink(bookUuid, { href: locator.href })
+        : locator
+      if (resolved) dispatch(navItemPressed({ bookUuid, locator: resolved, timestamp: Date.now() }))
+      else logger.warn(`${LOG_PREFIX} chapter did not resolve to a locator`, { bookUuid, href: locator.href })
+    } catch (error) {
+      logger.warn(`${LOG_PREFIX} locateLink failed`, { bookUuid, error: errorText(error) })
+    }
+  }
+
+  async function openAtLocator({
+    mode,
+    format,
+    locator,
+    bookUuid = book.uuid,
+  }: OpenAtLocatorRequest): Promise<void> {
+    logger.info(`${LOG_PREFIX} openAtLocator begin`, {
+      mode,
+      format,
+      href: locator?.href,
+      ...locator?.locations,
+    })
+    if (locator) {
+      const move = { bookUuid, locator, timestamp: Date.now() }
+      const { error } = await dispatch(
+        bookRecordEndpoints.endpoints.updatePosition.initiate(move, { track: false }),
+      )
+      if (error) logger.warn(`${LOG_PREFIX} runUpdatePosition failed`, { bookUuid, error: errorText(error) })
+    } else logger.debug(`${LOG_PREFIX} runUpdatePosition skipped: no locator`)
+
+    if (mode === 'read') {
+      if (locator?.href && locator !== currentLocator) await moveReader(bookUuid, locator)
+      return openReadSession({ bookUuid, format })
+    }
+    const seekToHref = locator?.href
+      ? [locator.href, locator.locations?.fragments?.[0]].filter(Boolean).join('#')
+      : undefined
+    const isLoaded = dispatch((_dispatch, getState) => getCurrentlyPlayingBookUuid(getState())) === bookUuid
+    if (format === 'audiobook' && isLoaded && seekToHref) {
+      const { baseHref, seconds } = splitTimeFragment(seekToHref)
+      dispatch(playerTrackChanged({ relativeUri: baseHref, position: seconds }))
+    }
+    openListenSession({ bookUuid, format, autoPlay: true, seekToHref })
+  }
+
+  /** Opens the book itself where it was left. Does nothing when it has no format for the mode. */
+  function resume(mode: OpenMode): void {
+    const format = mode === 'read' ? readOpenFormat : listenOpenFormat
+    if (format) void openAtLocator({ mode, format, locator: currentLocator })
+  }
+
+  /** Reads the chapter when it can be read, else plays it. `copy` is given when the chapter is a linked copy's. */
+  async function openChapter(
+    locators: ChapterLocators | undefined,
+    copy?: { bookUuid: string; format: BookFormat },
+  ): Promise<void> {
+    const mode = locators?.readLocator ? 'read' : 'listen'
+    const locator = locators?.readLocator ?? locators?.listenLocator
+    const format = copy?.format ?? (mode === 'read' ? readOpenFormat : listenOpenFormat)
+    if (locator && format) await openAtLocator({ mode, format, locator, bookUuid: copy?.bookUuid })
+  }
+
+  async function jumpToSpot(spot: SpotRow): Promise<void> {
+    const listens = !readOpenFormat || (spot.kind === 'audio' && listenOpenFormat === 'audiobook')
+    const format = listens ? listenOpenFormat : readOpenFormat
+    if (!format) return
+    const kind = listens ? 'audio' : 'text'
+    const next = await projectSpotInto({
+      sourceBookUuid: spot.bookUuid,
+      sourceLocator: spot.locator,
+      target: book,
+      kind,
+      format,
+    })
+    if (!next) {
+      logger.warn(`${LOG_PREFIX} spot could not be placed in this copy`, { bookUuid: book.uuid })
+      await showAlert(
+        "Can't Open That Spot",
+        'This copy has no chapter list yet. Download it or open it once, then try again.',
+      )
+      return
+    }
+    logger.info(`${LOG_PREFIX} jump to spot`, { bookUuid: book.uuid, kind, format })
+    await openAtLocator({ mode: listens ? 'listen' : 'read', format, locator: next })
+    dispatch(
+      progressJumpedToSpot({
+        bookUuid: book.uuid,
+        whenLabel: spot.whenLabel,
+        targetKind: kind,
+        previous: currentLocator,
+        next,
+      }),
+    )
+  }
+
+  return { openAtLocator, resume, openChapter, jumpToSpot }
+}
+export type OpenActions = ReturnType<typeof createOpenActions>

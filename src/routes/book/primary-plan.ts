@@ -1,0 +1,51 @@
+import type { OpenMode } from '#app/features/library/action-model.ts'
+import type { DownloadItem, ModeDownload } from '#app/features/library/open-targets.ts'
+import type { BookState } from './book-state.ts'
+
+/** Which form the main buttons take. `ownLabel` is the label for the book's own formats. */
+export function planPrimaryActions(state: BookState, ownLabel: string | null) {
+  const { readOpenFormat, listenOpenFormat, primaryMode, siblings, readDownload, listenDownload } = state
+  const showDualModeActions = !!(readOpenFormat ?? siblings.read) && !!(listenOpenFormat ?? siblings.listen)
+  const prefersLinked = !primaryMode || (primaryMode === 'listen' && siblings.listenOverridesOwn)
+  const listensToLinked = !showDualModeActions && prefersLinked && !!siblings.listen
+  const listens =
+    listensToLinked || primaryMode === 'listen' || (!primaryMode && readDownload.kind === 'here')
+  const fallbackLabel =
+    readDownload.kind !== 'here' ? 'Read' : listenDownload.kind !== 'here' ? 'Listen' : null
+  return {
+    showDualModeActions,
+    primaryActionLabel: listensToLinked ? 'Start Listening' : (ownLabel ?? fallbackLabel),
+    primaryActionHasPlayIcon: !showDualModeActions && (primaryMode === 'listen' || listensToLinked),
+    primaryPressMode: listens ? ('listen' as const) : ('read' as const),
+    primaryDownload: listens ? listenDownload : readDownload,
+  }
+}
+
+export const dualActionLabels = ({ isAudioPlaying }: { isAudioPlaying: boolean }) => ({
+  read: 'Read',
+  listen: isAudioPlaying ? 'Pause' : 'Listen',
+})
+
+/** What a press on Read or Listen does: open now or once the download is done, and what to download. */
+export function planPress(mode: OpenMode, state: BookState): { open: 'now' | 'later'; fetch?: DownloadItem } {
+  const { readOpenFormat, readDownload, siblings } = state
+  const download = mode === 'read' ? readDownload : state.listenDownload
+  if (download.kind === 'here') {
+    // The text comes along with the audio, so that the listener can switch to it
+    const wantsEbook =
+      mode === 'listen' && readDownload.kind === 'needs' && readDownload.item.format === 'ebook'
+    return wantsEbook ? { open: 'now', fetch: readDownload.item } : { open: 'now' }
+  }
+  // The reader downloads an ebook itself, and shows the progress
+  if (download.kind === 'busy')
+    return { open: mode === 'read' && readOpenFormat === 'ebook' ? 'now' : 'later' }
+  return download.item.format === 'ebook' && (readOpenFormat ?? siblings.read)
+    ? { open: 'now' }
+    : { open: 'later', fetch: download.item }
+}
+
+/** What becomes of a press that waits for its download. A download that ran and is needed again has failed. */
+export function pendingOpenStep(download: ModeDownload, seenRunning: boolean): 'wait' | 'open' | 'drop' {
+  if (download.kind === 'here') return 'open'
+  return download.kind === 'needs' && seenRunning ? 'drop' : 'wait'
+}

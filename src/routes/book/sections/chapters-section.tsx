@@ -1,0 +1,176 @@
+import { memo, useMemo } from 'react'
+import { ActivityIndicator, Pressable, View } from 'react-native'
+import { getFallbackChapterTitle } from '#app/lib/publication/toc.ts'
+import { IS_ANDROID } from '#app/platform/system.ts'
+import { Icon } from '#app/ui/icon.tsx'
+import { ListSection } from '#app/ui/lists/list-section.tsx'
+import { AndroidMenuButton } from '#app/ui/menus/menu-button.tsx'
+import type { MenuItem } from '#app/ui/menus/menu-config.ts'
+import { Text } from '#app/ui/text.tsx'
+import { cn } from '#app/ui/variants.ts'
+import { EmptyNote } from './pieces.tsx'
+import { locateCurrentChapter } from '#app/routes/book/chapters.ts'
+import { orderChapters } from '#app/features/serials/serial-kinds.ts'
+import type { ChapterOrder, ChapterList, ChapterPlace } from '#app/routes/book/chapters.ts'
+
+const ORDER_LABELS = { oldest: 'Oldest First', newest: 'Newest First' }
+const ORDERS = ['oldest', 'newest'] as const
+
+export function ChapterOrderMenu({
+  order,
+  onChange,
+}: {
+  order: ChapterOrder
+  onChange: (order: ChapterOrder) => void
+}) {
+  const menuItems = ORDERS.map((key): MenuItem => ({
+    actionKey: key,
+    actionTitle: ORDER_LABELS[key],
+    menuState: key === order ? 'on' : 'off',
+  }))
+  const choose = (key: string) => {
+    if (key === 'oldest' || key === 'newest') onChange(key)
+  }
+  return (
+    <AndroidMenuButton menuConfig={{ menuTitle: '', menuItems }} onPressMenuItem={choose}>
+      <Pressable
+        role="button"
+        accessibilityLabel={`Chapter order, ${ORDER_LABELS[order]}`}
+        className="min-h-8 flex-row items-center gap-1 active:opacity-60"
+      >
+        <Text className="text-primary text-xs font-medium">{ORDER_LABELS[order]}</Text>
+        <Icon name="chevron.up.chevron.down" size={13} className="text-primary" />
+      </Pressable>
+    </AndroidMenuButton>
+  )
+}
+
+export type ChaptersProps = ChapterList &
+  ChapterPlace & {
+    isLoadingChapters: boolean
+    /** Set when the chapters are those of a linked copy. */
+    chaptersFromLabel: string | null
+    chapterOrder?: ChapterOrder
+    /** Given for serials only. */
+    onChangeChapterOrder?: (order: ChapterOrder) => void
+    isBookCompleted: boolean
+    navigatingChapterHref: string | null
+    onOpenChapter: (href: string) => void
+  }
+
+function footerText({ isLoadingChapters, flattenedChapters, chaptersFromLabel }: ChaptersProps): string {
+  if (isLoadingChapters) return 'Loading chapters…'
+  if (!flattenedChapters.length) return 'Download a format to browse chapters'
+  return chaptersFromLabel
+    ? `${chaptersFromLabel}. Tap a chapter to open it there.`
+    : 'Tap a chapter to jump to it'
+}
+
+const PLACEHOLDER_WIDTHS = ['70%', '58%', '46%', '70%', '58%', '46%'] as const
+
+export function ChaptersSection(props: ChaptersProps) {
+  const {
+    flattenedChapters,
+    currentLocatorHref,
+    currentLocations,
+    totalAudioDuration,
+    onChangeChapterOrder,
+    navigatingChapterHref,
+  } = props
+  const current = useMemo(
+    () =>
+      locateCurrentChapter(
+        { flattenedChapters, totalAudioDuration },
+        { currentLocatorHref, currentLocations },
+      ),
+    [flattenedChapters, totalAudioDuration, currentLocatorHref, currentLocations],
+  )
+  const order = (onChangeChapterOrder && props.chapterOrder) ?? 'oldest'
+  const orderMenu = onChangeChapterOrder && flattenedChapters.length > 1 && (
+    <ChapterOrderMenu order={order} onChange={onChangeChapterOrder} />
+  )
+  return (
+    <ListSection header="Chapters" headerAccessory={orderMenu} footer={footerText(props)}>
+      {props.isLoadingChapters && (
+        <View className="gap-5 p-5 opacity-50">
+          {PLACEHOLDER_WIDTHS.map((maxWidth, index) => (
+            <View key={index} className="bg-secondary h-3.75 rounded-md" style={{ maxWidth }} />
+          ))}
+        </View>
+      )}
+      {!props.isLoadingChapters && !flattenedChapters.length && (
+        <EmptyNote>No chapter list available yet.</EmptyNote>
+      )}
+      {orderChapters(flattenedChapters, order).map(({ chapter: { link, depth }, index }) => {
+        const locators = props.chapterLocatorMap.get(link.href)
+        return (
+          <ChapterRow
+            key={index}
+            href={link.href}
+            title={link.title || getFallbackChapterTitle(link.href)}
+            depth={depth}
+            openable={!!(locators?.readLocator ?? locators?.listenLocator)}
+            selected={current.selected.has(index)}
+            finished={props.isBookCompleted || index < current.index}
+            busy={navigatingChapterHref !== null}
+            opening={navigatingChapterHref === link.href}
+            onOpen={props.onOpenChapter}
+          />
+        )
+      })}
+    </ListSection>
+  )
+}
+
+const ChapterRow = memo(function ChapterRow({
+  href,
+  title,
+  depth,
+  openable,
+  selected,
+  finished,
+  busy,
+  opening,
+  onOpen,
+}: {
+  href: string
+  title: string
+  depth: number
+  openable: boolean
+  selected: boolean
+  finished: boolean
+  busy: boolean
+  opening: boolean
+  onOpen: (href: string) => void
+}) {
+  return (
+    <Pressable
+      role="button"
+      accessibilityLabel={title}
+      aria-selected={selected}
+      disabled={!openable || busy}
+      onPress={() => onOpen(href)}
+      // Serials have thousands of chapters: the browser lays out only those in view
+      className={cn(
+        'min-h-12 flex-row items-center gap-2 py-2.5 pe-4 -outline-offset-2 [contain-intrinsic-size:auto_48px] [content-visibility:auto]',
+        selected && 'bg-primary/10',
+        openable ? 'hover:bg-foreground/5 active:opacity-70' : 'opacity-40',
+      )}
+      style={{ paddingStart: 20 + 16 * depth }}
+    >
+      <View className="min-w-0 flex-1">
+        <Text numberOfLines={2} className={cn('text-sm', selected && 'text-primary font-semibold')}>
+          {title}
+        </Text>
+        {selected && <Text className="text-primary text-xs opacity-70">Current position</Text>}
+      </View>
+      {opening && <ActivityIndicator size="small" colorClassName="accent-primary" />}
+      {!opening && finished && (
+        <Icon name="checkmark" size={16} accessibilityLabel="Finished" className="text-primary" />
+      )}
+      {!opening && openable && !IS_ANDROID && (
+        <Icon name="chevron.right" size={16} className="text-muted-foreground" />
+      )}
+    </Pressable>
+  )
+})

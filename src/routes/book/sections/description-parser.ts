@@ -1,0 +1,75 @@
+export type DescriptionElement = {
+  type: 'element'
+  tag: string
+  attrs: Record<string, string>
+  children: DescriptionNode[]
+}
+export type DescriptionNode = { type: 'text'; text: string } | DescriptionElement
+
+const TAG = /<(\/?)([a-z][\w-]*)([^>]*)>/gi
+const ATTRIBUTE = /(\w[\w-]*)(?:\s*=\s*(?:"([^"]*)"|'([^']*)'|(\S+)))?/g
+/** Code and comments, which are nothing to read. One that is never closed runs to the end. */
+const UNREADABLE = /<(script|style)\b[^>]*>[\s\S]*?(?:<\/\1\s*>|$)|<!--[\s\S]*?(?:-->|$)|<!doctype[^>]*>/gi
+const EMPTY_TAGS = new Set(['br', 'hr', 'img'])
+/** Deeper elements are flattened, so that no description can exhaust the stack when it is drawn. */
+const MAX_DEPTH = 40
+
+const characterOf = (reference: string, code: number) =>
+  code <= 0x10ffff ? String.fromCodePoint(code) : reference
+
+/** "&amp;" goes early on purpose: servers often deliver markup that was escaped once too often. */
+const decodeReferences = (text: string) =>
+  text
+    .replaceAll('&nbsp;', ' ')
+    .replaceAll('&amp;', '&')
+    .replaceAll('&lt;', '<')
+    .replaceAll('&gt;', '>')
+    .replaceAll('&quot;', '"')
+    .replace(/&#(\d+);/g, (reference, digits: string) => characterOf(reference, Number(digits)))
+    .replace(/&#x([\da-fA-F]+);/g, (reference, digits: string) =>
+      characterOf(reference, parseInt(digits, 16)),
+    )
+
+const parseAttributes = (text: string): Record<string, string> =>
+  Object.fromEntries(
+    [...text.matchAll(ATTRIBUTE)].map(([, name, double, single, bare]) => [
+      name,
+      double ?? single ?? bare ?? '',
+    ]),
+  )
+
+/** Reads the light markup of a description into plain data. A closing tag closes the innermost element, whatever its name. */
+export function parseDescription(description: string): DescriptionNode[] {
+  const source = decodeReferences(description).replace(UNREADABLE, '')
+  const root: DescriptionNode[] = []
+  const open = [root]
+  const innermost = () => open[Math.min(open.length - 1, MAX_DEPTH)]!
+  const addText = (text: string) => text && innermost().push({ type: 'text', text })
+
+  let end = 0
+  for (const match of source.matchAll(TAG)) {
+    const [whole, closing, name = '', attributes = ''] = match
+    addText(source.slice(end, match.index))
+    end = match.index + whole.length
+    if (closing) {
+      if (open.length > 1) open.pop()
+      continue
+    }
+    const element: DescriptionElement = {
+      type: 'element',
+      tag: name.toLowerCase(),
+      attrs: parseAttributes(attributes),
+      children: [],
+    }
+    innermost().push(element)
+    if (!EMPTY_TAGS.has(element.tag) && !whole.endsWith('/>')) open.push(element.children)
+  }
+  addText(source.slice(end))
+  return root
+}
+
+/** A link's address when it leads to a web page or an e-mail; other schemes could run code or act inside the app. */
+export function safeLinkAddress(href: string | undefined): string | null {
+  const address = href?.trim() ?? ''
+  return /^(https?:\/\/|mailto:)/i.test(address) ? address : null
+}

@@ -1,0 +1,245 @@
+import { Fragment, type ReactNode } from 'react'
+import { ActivityIndicator, Pressable, ScrollView, View } from 'react-native'
+import { DOWNLOAD_STATUS_WORDS } from '#app/features/library/download-status.ts'
+import { IS_ANDROID } from '#app/platform/system.ts'
+import { type MetadataCardId, resolveVisibleMetadataCards } from '#app/routes/book/card-order.ts'
+import { useGetGlobalPreferencesQuery } from '#app/store/preference-endpoints.ts'
+import { GlassCard } from '#app/ui/glass.tsx'
+import { Icon } from '#app/ui/icon.tsx'
+import { AndroidMenuButton } from '#app/ui/menus/menu-button.tsx'
+import { systemIcon, type MenuItem } from '#app/ui/menus/menu-config.ts'
+import { Text } from '#app/ui/text.tsx'
+import { cn } from '#app/ui/variants.ts'
+import type { MetadataCard } from '#app/routes/book/card-values.ts'
+
+export type DownloadCardInfo = {
+  status: 'NONE' | 'QUEUED' | 'DOWNLOADING' | 'DOWNLOADED' | 'ERROR'
+  progress: number
+  /** The words of the formats on the device. */
+  formats?: string[]
+  serverUnreachable?: boolean
+}
+export type ServerCardInfo = { name: string; onPress: () => void }
+export type HardcoverCardInfo = {
+  primary: string
+  secondary: string
+  dontTrack: boolean
+  onMatch: () => void
+  onRate: () => void
+  onSendProgress: () => void
+  onGetProgress: () => void
+  onToggleSync: () => void
+}
+
+/** The row of small cards under the main buttons, in the user's order. */
+export function BookMetadataCards({
+  metadataCards,
+  downloadCard,
+  serverCard,
+  hardcoverCard,
+  hasGeneratedNarration = false,
+  narrationPoster,
+  onCustomize,
+}: {
+  metadataCards: readonly MetadataCard[]
+  downloadCard?: DownloadCardInfo | null
+  serverCard?: ServerCardInfo | null
+  hardcoverCard?: HardcoverCardInfo | null
+  hasGeneratedNarration?: boolean
+  narrationPoster?: ReactNode
+  /** Gets the ids of all cards that this book could show. */
+  onCustomize?: (available: MetadataCardId[]) => void
+}) {
+  const { data: preferences } = useGetGlobalPreferencesQuery()
+  const cards = new Map<MetadataCardId, ReactNode>()
+  if (downloadCard) cards.set('download', <DownloadCard {...downloadCard} />)
+  if (hasGeneratedNarration) cards.set('narration', <NarrationCard poster={narrationPoster} />)
+  if (serverCard) cards.set('source', <SourceCard {...serverCard} />)
+  if (hardcoverCard) cards.set('hardcover', <HardcoverCard {...hardcoverCard} />)
+  for (const card of metadataCards) cards.set(card.id, <ValueCard {...card} />)
+  const available = [...cards.keys()]
+
+  return (
+    <ScrollView
+      horizontal
+      directionalLockEnabled
+      alwaysBounceVertical={false}
+      // A mouse has no other way to the cards beyond the edge
+      className="-mx-5 -mt-2 mb-1 grow-0 [scrollbar-width:none] pointer-fine:[scrollbar-width:thin] pointer-fine:[scrollbar-color:var(--color-border)_transparent]"
+      contentContainerClassName="grow gap-3 px-5 pt-2 pb-4"
+    >
+      {resolveVisibleMetadataCards(available, preferences?.bookCards).map((id) => (
+        <Fragment key={id}>{cards.get(id)}</Fragment>
+      ))}
+      {onCustomize && (
+        <Pressable
+          role="button"
+          accessibilityLabel="Customize cards"
+          accessibilityHint="Choose which cards appear and their order"
+          onPress={() => onCustomize(available)}
+          className="border-border hover:bg-foreground/5 min-h-29.5 w-33 items-center justify-center gap-1.5 rounded-2xl border border-dashed active:opacity-60"
+        >
+          <Icon name="slider.horizontal.3" size={22} className="text-muted-foreground" />
+          <Text variant="muted" className="text-xs font-medium">
+            Customize
+          </Text>
+        </Pressable>
+      )}
+    </ScrollView>
+  )
+}
+
+const Card = ({
+  label,
+  opens = false,
+  children,
+}: {
+  label: string
+  opens?: boolean
+  children?: ReactNode
+}) => (
+  <GlassCard className={cn('min-h-29.5 min-w-33 grow p-3', opens ? 'max-w-48' : 'max-w-56')}>
+    <View className="flex-row items-center justify-center gap-0.5">
+      <Text
+        variant="muted"
+        className={cn('text-2xs text-center font-medium', !IS_ANDROID && 'tracking-widest uppercase')}
+      >
+        {label}
+      </Text>
+      {opens && !IS_ANDROID && <Icon name="chevron.right" size={13} className="text-muted-foreground" />}
+    </View>
+    <View className="grow items-center justify-center gap-0.5">{children}</View>
+  </GlassCard>
+)
+const BigValue = ({ children }: { children: string }) => (
+  <Text numberOfLines={2} className="text-center text-[1.75rem] leading-[1.15] font-semibold">
+    {children}
+  </Text>
+)
+const Caption = ({ children }: { children: string }) => (
+  <Text variant="muted" numberOfLines={2} className="text-center text-xs">
+    {children}
+  </Text>
+)
+const Name = ({ children }: { children: string }) => (
+  <Text numberOfLines={2} className="text-center text-sm font-semibold">
+    {children}
+  </Text>
+)
+
+const ValueCard = ({ label, primary, secondary, lines }: MetadataCard) => (
+  <Card label={label}>
+    {lines?.map((line) => (
+      <Name key={line}>{line}</Name>
+    ))}
+    {!!primary && <BigValue>{primary}</BigValue>}
+    {!!secondary && <Caption>{secondary}</Caption>}
+  </Card>
+)
+
+const DOWNLOAD_FACES = {
+  ERROR: {
+    label: DOWNLOAD_STATUS_WORDS.error,
+    icon: 'exclamationmark.triangle.fill',
+    tint: 'text-destructive',
+  },
+  QUEUED: { label: DOWNLOAD_STATUS_WORDS.queued, icon: 'clock', tint: 'text-muted-foreground' },
+  DOWNLOADED: {
+    label: DOWNLOAD_STATUS_WORDS.downloaded,
+    icon: 'checkmark.circle.fill',
+    tint: IS_ANDROID ? 'text-primary' : 'text-green-600',
+  },
+  NONE: { label: 'Storage', icon: 'cloud', tint: 'text-muted-foreground' },
+  UNREACHABLE: { label: 'Unavailable', icon: 'exclamationmark.triangle', tint: 'text-amber-600' },
+}
+
+function DownloadCard({ status, progress, formats = [], serverUnreachable }: DownloadCardInfo) {
+  if (status === 'DOWNLOADING')
+    return (
+      <Card label={DOWNLOAD_STATUS_WORDS.downloading}>
+        <ActivityIndicator size="small" colorClassName="accent-primary" />
+        <BigValue>{`${progress}%`}</BigValue>
+      </Card>
+    )
+  const { label, icon, tint } =
+    DOWNLOAD_FACES[status === 'NONE' && serverUnreachable ? 'UNREACHABLE' : status]
+  return (
+    <Card label={label}>
+      <Icon name={icon} size={30} className={tint} />
+      {status === 'DOWNLOADED' &&
+        formats.length > 1 &&
+        formats.map((word) => <Caption key={word}>{word}</Caption>)}
+    </Card>
+  )
+}
+
+const NarrationCard = ({ poster }: { poster: ReactNode }) => (
+  <Card label="Narration">
+    {poster ? (
+      <View className="mt-1 size-18 overflow-hidden rounded-lg">{poster}</View>
+    ) : (
+      <>
+        <Icon name="headphones" size={30} />
+        <Caption>TTS</Caption>
+      </>
+    )}
+  </Card>
+)
+
+const SourceCard = ({ name, onPress }: ServerCardInfo) => (
+  <Pressable
+    role="button"
+    accessibilityLabel={`Source: ${name}`}
+    accessibilityHint={name.endsWith('Sources') ? 'Opens the Formats tab' : "Opens this server's details"}
+    onPress={onPress}
+    className="rounded-2xl active:opacity-70"
+  >
+    <Card label="Source" opens>
+      <Name>{name}</Name>
+    </Card>
+  </Pressable>
+)
+
+function HardcoverCard(card: HardcoverCardInfo) {
+  const action = (
+    actionKey: string,
+    actionTitle: string,
+    icon: string,
+    run: () => void,
+  ): MenuItem & { run: () => void } => ({
+    actionKey,
+    actionTitle,
+    ...systemIcon(icon),
+    run,
+  })
+  const menuItems = [
+    action('match', 'Hardcover Match…', 'link', card.onMatch),
+    action('rate', 'Rate and Review…', 'star', card.onRate),
+    action('progress', 'Send Progress Now', 'arrow.up.circle', card.onSendProgress),
+    action('get-progress', 'Get Progress from Hardcover…', 'arrow.down.circle', card.onGetProgress),
+    card.dontTrack
+      ? action('sync', 'Sync with Hardcover', 'arrow.up.circle', card.onToggleSync)
+      : {
+          ...action('sync', "Don't Sync with Hardcover", 'eye.slash', card.onToggleSync),
+          menuAttributes: ['destructive'] as const,
+        },
+  ]
+  return (
+    <AndroidMenuButton
+      menuConfig={{ menuTitle: '', menuItems }}
+      onPressMenuItem={(key) => menuItems.find(({ actionKey }) => actionKey === key)?.run()}
+    >
+      <Pressable
+        role="button"
+        accessibilityLabel={`Hardcover: ${card.primary}`}
+        accessibilityHint="Shows the Hardcover actions for this book"
+        className="rounded-2xl active:opacity-70"
+      >
+        <Card label="Hardcover" opens>
+          <Name>{card.primary}</Name>
+          {!!card.secondary && <Caption>{card.secondary}</Caption>}
+        </Card>
+      </Pressable>
+    </AndroidMenuButton>
+  )
+}

@@ -1,0 +1,70 @@
+import { ActivityIndicator, View } from 'react-native'
+import type { EntryNarrationJob } from '#app/features/book-menu/narration-action.ts'
+import { ttsGenerationCancelRequested } from '#app/store/actions.ts'
+import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
+import { Button } from '#app/ui/button.tsx'
+import { GlassCard } from '#app/ui/glass.tsx'
+import { Text } from '#app/ui/text.tsx'
+import { selectTtsGeneration } from '#app/features/narration/slice.ts'
+
+type Generation = { bookUuid: string | null; phase: string; chaptersDone: number; chaptersTotal: number }
+
+export function narrationProgressLine(job: EntryNarrationJob, generation: Generation): string {
+  const isRunning = generation.bookUuid === job.bookUuid
+  if (!isRunning && generation.phase === 'generating') return 'Waiting for another book’s audio to finish'
+  const { chaptersDone, chaptersTotal } = isRunning ? generation : job
+  return chaptersTotal ? `Chapter ${chaptersDone ?? 0} of ${chaptersTotal}` : 'Preparing chapters…'
+}
+
+/** How far the audio that this device generates has come, or why it failed. */
+export function NarrationJobCard({ job, onRetry }: { job: EntryNarrationJob; onRetry?: () => void }) {
+  const dispatch = useAppDispatch()
+  const progressLine = useAppSelector((state) => narrationProgressLine(job, selectTtsGeneration(state)))
+  const cancel = () => dispatch(ttsGenerationCancelRequested({ bookUuid: job.bookUuid }))
+
+  if (job.status === 'GENERATING')
+    return (
+      <GlassCard
+        testID="create-narration-progress"
+        className="mb-4 flex-row items-center gap-3 py-2.5 ps-4 pe-2"
+      >
+        <ActivityIndicator colorClassName="accent-primary" />
+        <View className="min-w-0 flex-1">
+          <Text className="text-sm font-semibold">Generating audio</Text>
+          <Text variant="muted" className="text-xs">
+            {progressLine}
+          </Text>
+        </View>
+        <Button
+          variant="link"
+          size="sm"
+          hitSlop={8}
+          accessibilityLabel="Stop generating audio"
+          onPress={cancel}
+        >
+          <Text>Cancel</Text>
+        </Button>
+      </GlassCard>
+    )
+  if (job.status !== 'ERROR') return null
+  return (
+    <GlassCard testID="create-narration-failed" className="mb-4 gap-1 p-4">
+      <Text className="text-destructive text-sm font-semibold">Generating audio failed</Text>
+      {!!job.error && (
+        <Text variant="muted" className="text-xs">
+          {job.error}
+        </Text>
+      )}
+      <View className="mt-2 flex-row gap-2">
+        {onRetry && (
+          <Button size="sm" onPress={onRetry}>
+            <Text>Retry</Text>
+          </Button>
+        )}
+        <Button size="sm" variant="outline" onPress={cancel}>
+          <Text>Discard</Text>
+        </Button>
+      </View>
+    </GlassCard>
+  )
+}

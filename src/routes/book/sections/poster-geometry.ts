@@ -1,0 +1,39 @@
+import type { CoverShape } from '#app/features/shelves/book-thumbnail.tsx'
+import { COVER_ASPECT_RATIO } from '#app/ui/covers/cover-metrics.ts'
+import { projectDecel } from '#app/ui/motion.ts'
+
+export const FULL_SCREEN_POSTER_MARGIN = 16
+/** How far two fanned covers reach beyond the poster on each side, as a share of its width. */
+export const FAN_OVERHANG = 0.05
+
+export function fullScreenPosterWidth({
+  windowWidth,
+  windowHeight,
+  insets,
+  shape,
+  fanned,
+}: {
+  windowWidth: number
+  windowHeight: number
+  insets: { top: number; right: number; bottom: number; left: number }
+  shape: CoverShape
+  fanned: boolean
+}): number {
+  const width = windowWidth - insets.left - insets.right - 2 * FULL_SCREEN_POSTER_MARGIN
+  const height = windowHeight - insets.top - insets.bottom - 2 * FULL_SCREEN_POSTER_MARGIN
+  // One point less, as the cover's height is rounded up from its width
+  const byHeight = (height - 1) / (shape === 'square' ? 1 : COVER_ASPECT_RATIO)
+  const byWidth = width / (fanned ? 1 + 2 * FAN_OVERHANG : 1)
+  return Math.max(0, Math.floor(Math.min(byHeight, byWidth)))
+}
+
+/** True when the dragged poster would come to rest beyond half of `travel`. */
+export function posterReleaseCloses(offset: number, velocity: number, travel: number): boolean {
+  'worklet'
+  return travel > 0 && projectDecel(Math.max(0, offset), velocity) > travel / 2
+}
+
+export function posterBackdropOpacity(offset: number, travel: number): number {
+  'worklet'
+  return travel > 0 ? 1 - 0.6 * Math.min(1, Math.max(0, offset) / travel) : 1
+}

@@ -1,0 +1,244 @@
+import { skipToken } from '@reduxjs/toolkit/query'
+import { uniq } from 'es-toolkit/array'
+import { type ComponentType, useCallback, useEffect, useMemo, useRef, useState } from 'react'
+import { View } from 'react-native'
+import { logger } from '#app/core/logging/logger.ts'
+import type { Server } from '#app/database/servers/servers.ts'
+import { deriveBookSessionHistory } from '#app/features/history/session-history.ts'
+import { useGetBookQuery } from '#app/features/library/book-endpoints.ts'
+import { withEveryFormat } from '#app/features/library/format-rows.ts'
+import { useListBookReadingSessionsQuery } from '#app/features/library/index-endpoints.ts'
+import { sourceDisplayName } from '#app/features/library/source-names.ts'
+import { loadSpotRows, type SpotRow } from '#app/features/positions/spot-rows.ts'
+import {
+  useGetBookBookmarksQuery,
+  useGetBookHighlightsQuery,
+  useGetUnplacedOrbitHighlightsQuery,
+} from '#app/features/reader/contents/endpoints.ts'
+import { serialKindOf } from '#app/features/serials/serial-kinds.ts'
+import { useHydrateAudioManifest } from '#app/features/sources/use-hydrate-audio-manifest.ts'
+import { errorText } from '#app/lib/error-text.ts'
+import {
+  useGetBookPreferencesQuery,
+  useUpdateBookPreferenceMutation,
+} from '#app/store/preference-endpoints.ts'
+import { ListSection } from '#app/ui/lists/list-section.tsx'
+import { cn } from '#app/ui/variants.ts'
+import type { PageBook, BookState } from './book-state.ts'
+import { type ChapterOrder, chapterSourceLabel, siblingChapterList } from './chapters.ts'
+import { type BookDetailsData, buildBookmarkRows, visibleTags } from './details-data.ts'
+import { useFormatRowHandlers } from './format-controls.ts'
+import { LOG_PREFIX, type OpenActions } from './open-actions.ts'
+import { ChaptersSection } from './sections/chapters-section.tsx'
+import { BookDescription } from './sections/description.tsx'
+import { EntryFormatsCard } from './sections/formats-card.tsx'
+import { BookHistoryTab } from './sections/history-tab.tsx'
+import { NotesTab } from './sections/notes-tab.tsx'
+import { EmptyNote } from './sections/pieces.tsx'
+import { BookRelationsSections } from './sections/relations.tsx'
+import { BookSourcesSection } from './sections/sources-section.tsx'
+
+type TabProps = {
+  book: PageBook
+  state: BookState
+  data: BookDetailsData
+  actions: OpenActions
+  servers: readonly Server[]
+  /** The linked copy whose format rows are tinted. */
+  highlightUuid: string | null
+}
+
+/** Each tab makes its own reads, so they start with its first visit. */
+export const BOOK_TABS: readonly { key: string; label: string; Content: ComponentType<TabProps> }[] = [
+  { key: 'about', label: 'About', Content: About },
+  { key: 'formats', label: 'Formats', Content: Formats },
+  { key: 'chapters', label: 'Chapters', Content: Chapters },
+  { key: 'bookmarks', label: 'Notes', Content: Notes },
+  { key: 'history', label: 'History', Content: History },
+]
+
+/** A tab is built on its first visit, and afterwards only hidden. */
+export function DetailTabContent({ selectedIndex, ...props }: TabProps & { selectedIndex: number }) {
+  const [visited, setVisited] = useState([selectedIndex])
+  if (!visited.includes(selectedIndex)) setVisited([...visited, selectedIndex])
+  return BOOK_TABS.map(
+    ({ key, Content }, index) =>
+      visited.includes(index) && (
+        <View key={key} className={cn(index !== selectedIndex && 'hidden')}>
+          <Content {...props} />
+        </View>
+      ),
+  )
+}
+
+function About({ book, data }: TabProps) {
+  const [showTagsMore, setShowTagsMore] = useState(false)
+  return (
+    <>
+      <BookSourcesSection bookUuid={book.uuid} suggestionsOnly />
+      <BookRelationsSections
+        series={book.series}
+        {...visibleTags(book.tags, showTagsMore)}
+        showTagsMore={showTagsMore}
+        onToggleTagsMore={() => setShowTagsMore(!showTagsMore)}
+      />
+      <ListSection header="Details">
+        {data.resolvedDescription ? (
+          <BookDescription description={data.resolvedDescription} />
+        ) : (
+          <EmptyNote>No description</EmptyNote>
+        )}
+      </ListSection>
+    </>
+  )
+}
+
+function Formats({ book, state, highlightUuid }: TabProps) {
+  const handlers = useFormatRowHandlers(book)
+  return (
+    <EntryFormatsCard
+      rows={withEveryFormat(state.formatRows)}
+      highlightUuid={highlightUuid}
+      footer={<BookSourcesSection bookUuid={book.uuid} />}
+      {...handlers}
+    />
+  )
+}
+
+/** The next screen takes a moment to cover this one; taps in that time would open a second chapter. */
+const CHAPTER_TAP_HOLD_MS = 1000
+
+function Chapters({ book, state: { chapterSource }, data, actions, servers }: TabProps) {
+  const source = chapterSource.kind === 'sibling' ? chapterSource : undefined
+  const { currentData: sibling } = useGetBookQuery(source ? { uuid: source.bookUuid } : skipToken)
+  const linked = useMemo(
+    () =>
+      source &&
+      sibling && {
+        source,
+        list: siblingChapterList(sibling, source.mode, source.format),
+        label: chapterSourceLabel(source.format, sibling, servers),
+      },
+    [source, sibling, servers],
+  )
+  const list = linked?.list ?? data.chapters
+  const locator = (linked ? sibling : book)?.position?.locator
+
+  const ownLoading = useHydratedAudiobook(book)
+  const siblingLoading = useHydratedAudiobook(source?.mode === 'listen' ? sibling : null)
+
+  const { currentData: preferences } = useGetBookPreferencesQuery({ uuid: book.uuid })
+  const [updatePreference] = useUpdateBookPreferenceMutation()
+  const isSerial = !!serialKindOf({
+    serverProvider: book.serverProvider,
+    identifier: data.textManifest?.metadata.identifier,
+  })
+  const changeOrder = (value: ChapterOrder) =>
+    void updatePreference({ bookUuid: book.uuid, name: 'chapterOrder', value })
+
+  const [navigatingHref, setNavigatingHref] = useState<string | null>(null)
+  const isOpening = useRef(false)
+  const openChapter = useCallback(
+    (href: string) => {
+      if (isOpening.current) return
+      isOpening.current = true
+      setNavigatingHref(href)
+      const release = () => {
+        isOpening.current = false
+        setNavigatingHref(null)
+      }
+      void actions
+        .openChapter(list.chapterLocatorMap.get(href), linked?.source)
+        .finally(() => setTimeout(release, CHAPTER_TAP_HOLD_MS))
+    },
+    [actions, list, linked],
+  )
+
+  return (
+    <ChaptersSection
+      {...list}
+      isLoadingChapters={(ownLoading || siblingLoading) && !list.flattenedChapters.length}
+      chaptersFromLabel={linked?.label ?? null}
+      chapterOrder={preferences?.['chapterOrder'] === 'newest' ? 'newest' : 'oldest'}
+      onChangeChapterOrder={isSerial ? changeOrder : undefined}
+      currentLocatorHref={locator?.href ?? ''}
+      currentLocations={locator?.locations}
+      isBookCompleted={data.isCompleted}
+      navigatingChapterHref={navigatingHref}
+      onOpenChapter={openChapter}
+    />
+  )
+}
+
+/** Asks the server for the chapters of the book's audiobook. Returns true while that runs. */
+function useHydratedAudiobook(book: PageBook | null | undefined): boolean {
+  const { hydrate, isLoading } = useHydrateAudioManifest()
+  const bookUuid = book?.audiobook ? book.uuid : null
+  const provider = book?.serverProvider
+  useEffect(() => {
+    if (bookUuid) hydrate(bookUuid, provider)
+  }, [bookUuid, provider, hydrate])
+  return isLoading
+}
+
+function Notes({ book, state: { readOpenFormat }, data, actions }: TabProps) {
+  const { currentData: bookmarks } = useGetBookBookmarksQuery({ bookUuid: book.uuid })
+  const { currentData: highlights } = useGetBookHighlightsQuery({ bookUuid: book.uuid })
+  const memberUuids = book.sources
+    .filter((copy) => copy.serverProvider === 'bookorbit_manual')
+    .map((copy) => copy.bookUuid)
+  const { currentData: orbitHighlights } = useGetUnplacedOrbitHighlightsQuery(
+    memberUuids.length ? { memberUuids } : skipToken,
+  )
+  const { textPositions } = data.locatorInputs
+  const rows = useMemo(
+    () => ({
+      bookmarkRows: buildBookmarkRows(book, bookmarks ?? [], textPositions),
+      highlightRows: buildBookmarkRows(book, highlights ?? [], textPositions),
+    }),
+    [book, bookmarks, highlights, textPositions],
+  )
+  return (
+    <NotesTab
+      {...rows}
+      orbitHighlights={orbitHighlights}
+      canOpenReadAnnotations={!!readOpenFormat}
+      onOpenReadLocator={(locator) => {
+        if (readOpenFormat) void actions.openAtLocator({ mode: 'read', format: readOpenFormat, locator })
+      }}
+    />
+  )
+}
+
+function useSpotRows(book: PageBook): SpotRow[] {
+  const [spots, setSpots] = useState<SpotRow[]>([])
+  useEffect(() => {
+    let superseded = false
+    loadSpotRows({ bookUuid: book.uuid, sources: book.sources, now: Date.now() }).then(
+      (rows) => superseded || setSpots(rows),
+      (error: unknown) => logger.warn(`${LOG_PREFIX} spot history failed`, { error: errorText(error) }),
+    )
+    return () => {
+      superseded = true
+    }
+  }, [book])
+  return spots
+}
+
+function History({ book, data, actions }: TabProps) {
+  const { currentData: sessions } = useListBookReadingSessionsQuery(
+    { uuid: book.uuid },
+    { refetchOnMountOrArgChange: true },
+  )
+  const sessionHistory = useMemo(() => deriveBookSessionHistory(sessions ?? []), [sessions])
+  const names = Object.fromEntries(book.sources.map((copy) => [copy.bookUuid, sourceDisplayName(copy)]))
+  return (
+    <BookHistoryTab
+      sessionHistory={sessionHistory}
+      sessionSourceLabels={uniq(Object.values(names)).length > 1 ? names : {}}
+      historyRows={data.historyRows}
+      spots={useSpotRows(book)}
+      onJumpToSpot={(spot) => void actions.jumpToSpot(spot)}
+    />
+  )
+}
