@@ -20,7 +20,7 @@ beforeAll(async () => {
   peer = await startStoryteller()
   serverUuid = (await addSignedInServer(peer)).uuid
 })
-afterAll(() => peer.close())
+afterAll(() => peer.stop())
 
 const text = (totalProgression: number) => ({
   href: 'a.xhtml',
