@@ -9,7 +9,8 @@ import { facts } from '#app/platform/bridge/device.ts'
 const allSwitches = process.env.EXPO_PUBLIC_ALL_SWITCHES === 'true'
 const readSwitch = (setting: string | undefined, byDefault: boolean) =>
   setting ? setting.toLowerCase() === 'true' : byDefault
-const readFeature = (setting: string | undefined, byDefault: boolean) => readSwitch(setting, byDefault || allSwitches)
+const readFeature = (setting: string | undefined, byDefault: boolean) =>
+  readSwitch(setting, byDefault || allSwitches)
 
 export const LECTERN_CLOUD_ENABLED = readFeature(process.env.EXPO_PUBLIC_LECTERN_CLOUD_ENABLED, true)
 /** Narration of an ebook by a voice on the device. */
@@ -55,7 +56,14 @@ function readServiceSetting(name: string, built: string | undefined, byDefault =
 
 /** Where the hosted service's orchestrator answers. Empty: the service isn't configured. */
 export const lecternCloudUrl = () => readServiceSetting('CLOUD_URL', process.env.EXPO_PUBLIC_CLOUD_URL)
+/** Where the hosted book server is expected until the orchestrator has named it. */
+export function lecternCloudDefaultBaseUrl(): string {
+  const address = readServiceSetting('CLOUD_BOOKS_URL', process.env.EXPO_PUBLIC_CLOUD_BOOKS_URL).trim()
+  return /^https?:\/\//i.test(address) ? address.replace(/\/+$/, '') : 'https://books.lecternvoduro.example'
+}
 /** Empty: no crash report leaves the device. */
-export const crashReportsDsn = () => readServiceSetting('CRASH_REPORTS_DSN', process.env.EXPO_PUBLIC_CRASH_REPORTS_DSN)
+export const crashReportsDsn = () =>
+  readServiceSetting('CRASH_REPORTS_DSN', process.env.EXPO_PUBLIC_CRASH_REPORTS_DSN)
 /** Empty: no Hardcover account can be linked. */
-export const hardcoverClientId = () => readServiceSetting('HARDCOVER_CLIENT_ID', process.env.EXPO_PUBLIC_HARDCOVER_CLIENT_ID)
+export const hardcoverClientId = () =>
+  readServiceSetting('HARDCOVER_CLIENT_ID', process.env.EXPO_PUBLIC_HARDCOVER_CLIENT_ID)

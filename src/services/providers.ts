@@ -81,6 +81,9 @@ export type Provider = {
 /** A source's code loads when it is first needed. Each module exports its `provider`. */
 const providers: Partial<Record<ServerProvider, () => Promise<{ provider: Provider }>>> = {
   storyteller_manual: () => import('./storyteller/provider.ts'),
+  lectern_cloud: () => import('./lectern-cloud/provider.ts'),
+
+  storyteller_manual: () => import('./storyteller/provider.ts'),
 }
 
 /** Returns null for the device's own books. */

@@ -150,7 +150,10 @@ export async function startTestServer(table: Record<string, Handler> = {}) {
     if (fault && --fault.left <= 0) faults.delete(fault)
     if (fault?.delayMs) await delay(fault.delayMs)
     await fault?.until
-    if (mount && !fault?.reply && fault?.cutAfter !== 0) return void (await mount.handle(incoming, response))
+    if (mount && !fault?.reply && fault?.cutAfter !== 0) {
+      await mount.handle(incoming, response)
+      return
+    }
     const asked = fault?.ignoreRange ? { ...request, headers: { ...headers, range: undefined } } : request
     await send(response, fault?.reply ?? (await route(asked)), fault ?? {})
   }

@@ -28,10 +28,15 @@ function zip(files: Epub | Uint8Array): Uint8Array {
   return zipSync(Object.fromEntries(entries), { level: 0 })
 }
 
-function audioManifest(title: string, tracks: Track[]) {
-  const readingOrder = tracks.map(({ bytes: _, ...link }) => ({ type: 'audio/wav', ...link }))
+function audioManifest(bookTitle: string, tracks: Track[]) {
+  const readingOrder = tracks.map(({ href, title, duration, type = 'audio/wav' }) => ({
+    href,
+    title,
+    duration,
+    type,
+  }))
   const toc = tracks.map(({ href, title }) => ({ href, title: title ?? href }))
-  return { metadata: { title }, links: [], readingOrder, toc }
+  return { metadata: { title: bookTitle }, links: [], readingOrder, toc }
 }
 
 /** The short-lived token of a browser sign-in, whose subject is the user name. */

@@ -10,7 +10,11 @@ const SOURCE_COLUMNS: Record<BookFormat, string[]> = {
 }
 
 /** A book that has the format keeps its row, and every value that the source leaves out. Equal rows aren't written. */
-export function upsertFormatRows<Format extends BookFormat>(handle: Kysely<Database>, format: Format, rows: readonly NewTableRow<Format>[]): Promise<void> {
+export function upsertFormatRows<Format extends BookFormat>(
+  handle: Kysely<Database>,
+  format: Format,
+  rows: readonly NewTableRow<Format>[],
+): Promise<void> {
   const columns = SOURCE_COLUMNS[format].join()
   const values = SOURCE_COLUMNS[format].map((column) => `coalesce(excluded.${column}, ${column})`).join()
   const onConflict = `on conflict (book_uuid) do update set (${columns}) = (${values}) where (${columns}) is not (${values})`

@@ -1,0 +1,275 @@
+import { chunk, uniqBy } from 'es-toolkit/array'
+import { type Kysely, sql } from 'kysely'
+import { createBooks } from '#app/database/books/books.ts'
+import { linkCreators } from '#app/database/books/creators.ts'
+import { reapplyMetadataOverrides } from '#app/database/books/metadata.ts'
+import { logSkippedWrite, parentExists } from '#app/database/guarded-writes.ts'
+import { db } from '#app/database/handles.ts'
+import { insertRows, orSkip } from '#app/database/insert-rows.ts'
+import type { BookFormat, Database } from '#app/database/schema.ts'
+import { upsertFormatRows } from '#app/database/servers/format-rows.ts'
+import { valueList } from '#app/database/value-list.ts'
+import { randomUUID } from '#app/platform/random.ts'
+
+/* How Audiobookshelf, OPDS and BookOrbit write their books into the library. */
+
+type Text = string | null
+export type RemoteFormat = {
+  kind: BookFormat
+  sourceUrl?: Text
+  sizeBytes?: number | null
+  sourceFilename?: Text
+  durationSeconds?: number | null
+}
+export type RemoteBook = {
+  /** The source's id of the book. */
+  remoteId: string
+  /** Changes whenever anything else in the record does. A record without one is always written. */
+  changeStamp?: Text
+  title: string
+  subtitle?: Text
+  description?: Text
+  language?: Text
+  publicationDate?: Text
+  ebookCoverUrl?: Text
+  audiobookCoverUrl?: Text
+  isbn13?: Text
+  asin?: Text
+  /** From `serverAddedAt`. */
+  addedAt?: Text
+  /** Without these lists, the book keeps what it has. */
+  creators?: readonly { name: string; role: 'aut' | 'nrt' }[]
+  series?: readonly { name: string; position: number | null }[]
+  formats: readonly RemoteFormat[]
+}
+export type ImportReport = { created: string[]; updated: string[] }
+
+type Handle = Kysely<Database>
+type Written = { uuid: string; record: RemoteBook }
+
+/** One transaction of a dozen statements. Other writers get the database between two batches. */
+const WRITE_BATCH = 100
+const EARLIEST_ADDED_AT = Date.UTC(1990, 0, 1)
+const DAY_MS = 86_400_000
+
+/** When a source got a book, written as the database writes its own times. Null for a time that can't be right. */
+export function serverAddedAt(
+  value: string | number | null | undefined,
+  unit: 'ms' | 's' = 'ms',
+): string | null {
+  const time = typeof value === 'number' ? value * (unit === 's' ? 1000 : 1) : Date.parse(value ?? '')
+  if (!(time >= EARLIEST_ADDED_AT && time <= Date.now() + DAY_MS)) return null
+  return new Date(time).toISOString().slice(0, 19).replace('T', ' ')
+}
+
+export const remoteBookUnchanged = (
+  storedStamp: Text | undefined,
+  { changeStamp }: Pick<RemoteBook, 'changeStamp'>,
+): boolean => typeof changeStamp === 'string' && changeStamp === storedStamp
+
+async function findByRemoteId(serverUuid: string, remoteIds: readonly string[]) {
+  const books = await db
+    .selectFrom('book')
+    // as JSON, so that a stamp that looks like JSON comes back as the text it is
+    .select(['uuid', 'opdsEntryId', sql<[Text]>`json_array(server_updated_at)`.as('stamp')])
+    .where('serverUuid', '=', serverUuid)
+    .where('opdsEntryId', 'in', valueList(remoteIds))
+    .execute()
+  return new Map(books.map(({ uuid, opdsEntryId, stamp }) => [opdsEntryId, { uuid, stamp: stamp[0] }]))
+}
+
+export async function filterKnownServerBookIds(
+  serverUuid: string,
+  ids: readonly string[],
+): Promise<Set<string>> {
+  const known = await findByRemoteId(serverUuid, ids)
+  return new Set(ids.filter((id) => known.has(id)))
+}
+
+const bookRow = (serverUuid: string, { uuid, record }: Written) => ({
+  uuid,
+  serverUuid,
+  opdsEntryId: record.remoteId,
+  serverUpdatedAt: record.changeStamp ?? null,
+  title: record.title,
+  subtitle: record.subtitle ?? null,
+  description: record.description ?? null,
+  language: record.language ?? null,
+  publicationDate: record.publicationDate ?? null,
+  ebookCoverUrl: record.ebookCoverUrl ?? null,
+  audiobookCoverUrl: record.audiobookCoverUrl ?? null,
+  isbn13: record.isbn13 ?? null,
+  asin: record.asin ?? null,
+  createdAt: record.addedAt ?? undefined,
+})
+
+/** Lists often leave out the subtitle and description that a book's own page gave. */
+const updateBookRows = (handle: Handle, rows: ReturnType<typeof bookRow>[]) =>
+  sql`update book set title = value ->> 'title',
+      subtitle = coalesce(value ->> 'subtitle', subtitle), description = coalesce(value ->> 'description', description),
+      language = value ->> 'language', publication_date = value ->> 'publicationDate',
+      ebook_cover_url = value ->> 'ebookCoverUrl', audiobook_cover_url = value ->> 'audiobookCoverUrl',
+      isbn13 = coalesce(isbn13, value ->> 'isbn13'), asin = coalesce(asin, value ->> 'asin'),
+      created_at = coalesce(value ->> 'createdAt', created_at),
+      server_updated_at = coalesce(value ->> 'serverUpdatedAt', server_updated_at)
+    from json_each(${JSON.stringify(rows)}) where book.uuid = value ->> 'uuid'`.execute(handle)
+
+/** Trimmed, without empty names, each name once. */
+const distinctNames = <Entry extends { name: string }>(entries: readonly Entry[]): Entry[] =>
+  uniqBy(
+    entries.map((entry) => ({ ...entry, name: entry.name.trim() })),
+    ({ name }) => name,
+  ).filter(({ name }) => name)
+
+async function replaceCreators(handle: Handle, books: Written[]): Promise<void> {
+  const credited = books.filter(({ record }) => record.creators)
+  if (!credited.length) return
+  await handle
+    .deleteFrom('bookToCreator')
+    .where('bookUuid', 'in', valueList(credited.map(({ uuid }) => uuid)))
+    .where('role', 'in', ['aut', 'nrt'])
+    .execute()
+  await linkCreators(
+    handle,
+    credited.flatMap(({ uuid: bookUuid, record: { creators = [] } }) => {
+      const authorsFirst = creators.toSorted((a, b) => Number(b.role === 'aut') - Number(a.role === 'aut'))
+      return distinctNames(authorsFirst).map(({ name, role }) => ({ bookUuid, name, role }))
+    }),
+  )
+}
+
+/** A catalog's series belong to its server. */
+async function replaceSeries(handle: Handle, serverUuid: string, books: Written[]): Promise<void> {
+  const listedBooks = books.filter(({ record }) => record.series)
+  if (!listedBooks.length) return
+  await handle
+    .deleteFrom('bookToSeries')
+    .where('bookUuid', 'in', valueList(listedBooks.map(({ uuid }) => uuid)))
+    .execute()
+  const links = listedBooks.flatMap(({ uuid: bookUuid, record: { series = [] } }) =>
+    distinctNames(series).map(({ name, position }, index) => ({
+      bookUuid,
+      name,
+      position,
+      featured: `${index === 0}` as const,
+    })),
+  )
+  if (!links.length) return
+  const names = [...new Set(links.map(({ name }) => name))]
+  await insertRows(
+    handle,
+    'series',
+    names.map((name) => ({ uuid: randomUUID(), name, serverUuid })),
+    orSkip,
+  )
+  const stored = await handle
+    .selectFrom('series')
+    .select(['name', 'uuid'])
+    .where('serverUuid', '=', serverUuid)
+    .where('name', 'in', valueList(names))
+    .execute()
+  const uuids = new Map(stored.map(({ name, uuid }) => [name, uuid]))
+  await insertRows(
+    handle,
+    'bookToSeries',
+    links.map(({ name, ...link }) => ({ ...link, uuid: randomUUID(), seriesUuid: uuids.get(name)! })),
+  )
+}
+
+/** A format that a record no longer offers keeps its row, and its download. */
+async function ensureFormats(handle: Handle, books: Written[]): Promise<void> {
+  const offering = (kind: BookFormat) =>
+    books.flatMap(({ uuid: bookUuid, record }) => {
+      const format = record.formats.find((each) => each.kind === kind)
+      if (!format) return []
+      const { sizeBytes, sourceFilename = null, sourceUrl = null, durationSeconds = null } = format
+      const row = {
+        uuid: randomUUID(),
+        bookUuid,
+        sourceFilename,
+        fileSizeBytes: sizeBytes ? Math.round(sizeBytes) : null,
+      }
+      return [{ row, sourceUrl, durationSeconds }]
+    })
+  await upsertFormatRows(
+    handle,
+    'readaloud',
+    offering('readaloud').map(({ row, durationSeconds }) => ({ ...row, durationSeconds, status: 'ALIGNED' })),
+  )
+  await upsertFormatRows(
+    handle,
+    'ebook',
+    offering('ebook').map(({ row, sourceUrl }) => ({ ...row, sourceUrl })),
+  )
+  await upsertFormatRows(
+    handle,
+    'audiobook',
+    offering('audiobook').map(({ row, ...facts }) => ({ ...row, ...facts })),
+  )
+}
+
+/** Returns false when the server was deleted meanwhile. */
+const writeBatch = (serverUuid: string, created: Written[], updated: Written[]): Promise<boolean> =>
+  db.transaction().execute(async (transaction) => {
+    if (!(await parentExists(transaction, { table: 'server', uuid: serverUuid }))) {
+      logSkippedWrite('upsertServerLibraryBooks', 'server')
+      return false
+    }
+    await createBooks(
+      transaction,
+      created.map((book) => ({ book: bookRow(serverUuid, book) })),
+    )
+    if (updated.length)
+      await updateBookRows(
+        transaction,
+        updated.map((book) => bookRow(serverUuid, book)),
+      )
+    const books = [...created, ...updated]
+    await replaceCreators(transaction, books)
+    await replaceSeries(transaction, serverUuid, books)
+    await ensureFormats(transaction, books)
+    await reapplyMetadataOverrides(
+      transaction,
+      updated.map(({ uuid }) => uuid),
+    )
+    return true
+  })
+
+/** Creates and updates books, and skips those whose stamp is unchanged. Returns how many were written. */
+export async function upsertServerLibraryBooks(
+  serverUuid: string,
+  records: readonly RemoteBook[],
+  report?: ImportReport,
+): Promise<number> {
+  // of two records with one id the later holds
+  const distinct = [...new Map(records.map((record) => [record.remoteId, record])).values()]
+  const stored = await findByRemoteId(
+    serverUuid,
+    distinct.map(({ remoteId }) => remoteId),
+  )
+  const changed = distinct.filter(
+    (record) => !remoteBookUnchanged(stored.get(record.remoteId)?.stamp, record),
+  )
+
+  let written = 0
+  for (const batch of chunk(changed, WRITE_BATCH)) {
+    const created: Written[] = []
+    const updated: Written[] = []
+    for (const record of batch) {
+      const uuid = stored.get(record.remoteId)?.uuid
+      if (uuid) updated.push({ uuid, record })
+      else created.push({ uuid: randomUUID(), record })
+    }
+    if (!(await writeBatch(serverUuid, created, updated))) return written
+    report?.created.push(...created.map(({ uuid }) => uuid))
+    report?.updated.push(...updated.map(({ uuid }) => uuid))
+    written += batch.length
+  }
+  if (changed.some(({ series }) => series))
+    await db
+      .deleteFrom('series')
+      .where('serverUuid', '=', serverUuid)
+      .where('uuid', 'not in', db.selectFrom('bookToSeries').select('seriesUuid'))
+      .execute()
+  return written
+}

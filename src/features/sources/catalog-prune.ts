@@ -1,0 +1,94 @@
+import { sql } from 'kysely'
+import { logger } from '#app/core/logging/logger.ts'
+import { deleteBooks, partitionDownloadedBooks } from '#app/database/books/book-removal.ts'
+import { withoutForeignKeys } from '#app/database/connection/without-foreign-keys.ts'
+import { db } from '#app/database/handles.ts'
+import { insertRows, orSkip } from '#app/database/insert-rows.ts'
+import { restoreOrphanLinks, snapshotKeyedLinks } from '#app/database/links/orphan-links.ts'
+import { recordPositionOrphans } from '#app/database/positions/orphaned-positions.ts'
+import { getPositionsForBooks } from '#app/database/positions/positions.ts'
+import { markRemovedFromServer } from '#app/database/servers/detach-books.ts'
+import { getServerDisplayName } from '#app/database/servers/provider-facts.ts'
+import { findServer } from '#app/database/servers/servers.ts'
+import { valueList } from '#app/database/value-list.ts'
+import { entryMembers, queueSiblingDownload } from '#app/features/downloads/sibling-download.ts'
+
+const PRUNE_TRIPWIRE_MIN_EXISTING = 20
+const PRUNE_TRIPWIRE_MIN_KEEP_FRACTION = 0.5
+
+/** A listing that is empty, or that lost more than half of a sizeable library, is taken as a failed one. */
+export function isPruneSafe(existing: number, keep: number): boolean {
+  if (keep === 0) return existing === 0
+  return existing < PRUNE_TRIPWIRE_MIN_EXISTING || keep >= existing * PRUNE_TRIPWIRE_MIN_KEEP_FRACTION
+}
+
+/** Read while the books and their links are still there. */
+async function collectPendingDownloads(bookUuids: readonly string[]) {
+  const pending = []
+  for (const format of ['ebook', 'audiobook'] as const) {
+    const rows = await db
+      .selectFrom(format)
+      .select('bookUuid')
+      .where('bookUuid', 'in', valueList(bookUuids))
+      .where('downloadStatus', 'in', ['QUEUED', 'DOWNLOADING', 'ERROR'])
+      .execute()
+    for (const { bookUuid } of rows) pending.push({ bookUuid, format, members: await entryMembers(bookUuid) })
+  }
+  return pending
+}
+
+/** Their positions and links stay behind, for the day when the source lists them again. */
+async function deleteUnlistedBooks(bookUuids: readonly string[]): Promise<void> {
+  if (!bookUuids.length) return
+  await recordPositionOrphans(bookUuids)
+  const positions = (await getPositionsForBooks(bookUuids)).map((row) => ({
+    ...row,
+    locator: JSON.stringify(row.locator),
+    settledLocator: row.settledLocator && JSON.stringify(row.settledLocator),
+  }))
+  const links = await snapshotKeyedLinks(bookUuids)
+  const pending = await collectPendingDownloads(bookUuids)
+  await deleteBooks(bookUuids)
+  if (positions.length)
+    await withoutForeignKeys((transaction) => insertRows(transaction, 'position', positions, orSkip))
+  await restoreOrphanLinks(links)
+  for (const { bookUuid, format, members } of pending) await queueSiblingDownload(bookUuid, format, members)
+}
+
+/**
+ * Removes the books whose remote id a complete listing lacked. Downloaded ones stay as books of this device.
+ * Returns how many were deleted.
+ */
+export async function trimServerLibraryBooks(serverUuid: string, keep: ReadonlySet<string>): Promise<number> {
+  const books = await db
+    .selectFrom('book')
+    .select(['uuid', 'opdsEntryId'])
+    .where('serverUuid', '=', serverUuid)
+    .where('opdsEntryId', 'is not', null)
+    .$narrowType<{ opdsEntryId: string }>()
+    .execute()
+  if (!isPruneSafe(books.length, keep.size)) {
+    logger.warn(
+      `[serverLibraryBooks] skipping prune for ${serverUuid}: unsafe keep set (existing=${books.length}, keep=${keep.size}), likely a partial/failed enumeration`,
+    )
+    return 0
+  }
+  const stale = books.filter(({ opdsEntryId }) => !keep.has(opdsEntryId)).map(({ uuid }) => uuid)
+  const { downloaded, rest } = await partitionDownloadedBooks(stale)
+  await deleteUnlistedBooks(rest)
+  if (downloaded.length) {
+    const server = await findServer(serverUuid)
+    await markRemovedFromServer(downloaded, server ? getServerDisplayName(server) : 'your server')
+  }
+  return rest.length
+}
+
+/** Of the books that share a remote id, keeps the oldest. Returns how many were deleted. */
+export async function dedupeServerBooks(serverUuid: string): Promise<number> {
+  const { rows } = await sql<{ uuid: string }>`select uuid from (
+      select uuid, row_number() over (partition by opds_entry_id order by rowid) as copy from book
+      where server_uuid = ${serverUuid} and opds_entry_id is not null)
+    where copy > 1`.execute(db)
+  await deleteBooks(rows.map(({ uuid }) => uuid))
+  return rows.length
+}

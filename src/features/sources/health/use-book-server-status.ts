@@ -1,0 +1,110 @@
+import { useCallback, useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'
+import { getNetworkPath } from '#app/core/native/device-facts.ts'
+import { playbackIssueCleared, playbackIssueRaised } from '#app/features/playback/bookshelf-slice.ts'
+import { diagnoseFailure } from '#app/features/playback/diagnose-failure.ts'
+import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
+import { useIsFocused, useIsNotBackground } from '#app/ui/layout/focus-hooks.ts'
+import { useCheckServerConnectionsHealthMutation, useListServerHealthQuery } from './connection-endpoints.ts'
+import { isServerDown, type ServerStatus } from './health-rules.ts'
+import { useServerHealthPolling } from './use-server-health-polling.ts'
+
+/** Causes of a playback issue that end when the server answers again. */
+const RETRACTABLE_CAUSES = new Set(['offline', 'all-servers-down', 'server-unreachable', 'auth-failed'])
+export const isRetractableCause = (cause: string | null | undefined): boolean =>
+  RETRACTABLE_CAUSES.has(cause ?? '')
+
+export function decideBookServerIssue({
+  reporting,
+  status,
+  ownsIssue,
+}: {
+  reporting: boolean
+  status: ServerStatus | null
+  ownsIssue: boolean
+}): 'none' | 'raise' | 'clear' {
+  if (!reporting) return 'none'
+  if (isServerDown(status)) return ownsIssue ? 'none' : 'raise'
+  return status === 'connected' && ownsIssue ? 'clear' : 'none'
+}
+
+type BookOnServer = {
+  bookUuid: string | null
+  serverUuid: string | null
+  serverName: string
+  /** Nothing of the book is downloaded. */
+  dependsOnServer: boolean
+  onRecovered?: () => void
+}
+
+/** Tells the user of a book's page when its server is down, and takes that back when it answers again. */
+export function useBookServerStatus({
+  bookUuid,
+  serverUuid,
+  serverName,
+  dependsOnServer,
+  onRecovered,
+}: BookOnServer) {
+  const dispatch = useAppDispatch()
+  const { data: health } = useListServerHealthQuery(undefined, { skip: !serverUuid })
+  const [checkHealth] = useCheckServerConnectionsHealthMutation()
+  const check = useCallback((uuid: string) => checkHealth({ serverUuid: uuid }), [checkHealth])
+  const statusByServer = useMemo(
+    () => new Map(health?.map((summary) => [summary.serverUuid, summary.status])),
+    [health],
+  )
+  const status = statusByServer.get(serverUuid ?? '') ?? null
+
+  const isFocused = useIsFocused()
+  const isInFront = useIsNotBackground()
+  const isActive = Boolean(bookUuid && serverUuid) && isFocused && isInFront
+  const [userRechecked, setUserRechecked] = useState(false)
+  const reporting = isActive && (dependsOnServer || userRechecked)
+
+  useEffect(() => {
+    if (isActive && dependsOnServer && serverUuid) void check(serverUuid)
+  }, [check, dependsOnServer, isActive, serverUuid])
+
+  useServerHealthPolling({
+    serverUuids: serverUuid ? [serverUuid] : [],
+    statusByServer,
+    enabled: reporting && isServerDown(status),
+    check,
+  })
+
+  const wasDown = useRef(false)
+  const recovered = useEffectEvent(() => onRecovered?.())
+  useEffect(() => {
+    if (isServerDown(status)) wasDown.current = true
+    else if (status === 'connected' && wasDown.current) {
+      wasDown.current = false
+      recovered()
+    }
+  }, [status])
+
+  const ownsIssue = useAppSelector(
+    ({ bookshelf: { playbackIssue } }) =>
+      playbackIssue?.bookUuid === bookUuid && isRetractableCause(playbackIssue?.cause),
+  )
+  const decision = decideBookServerIssue({ reporting, status, ownsIssue })
+  useEffect(() => {
+    if (decision === 'clear') dispatch(playbackIssueCleared())
+    if (decision !== 'raise' || !bookUuid) return
+    const { message, cause, tappable } = diagnoseFailure({
+      isOnline: getNetworkPath().isOnline,
+      serverStatus: status,
+      otherServerStatuses: [...statusByServer].flatMap(([uuid, other]) =>
+        uuid === serverUuid ? [] : [other],
+      ),
+      serverName,
+    })
+    dispatch(playbackIssueRaised({ bookUuid, message, cause, serverUuid: tappable ? serverUuid : null }))
+  }, [bookUuid, decision, dispatch, serverName, serverUuid, status, statusByServer])
+
+  const recheck = useCallback(() => {
+    if (!serverUuid) return
+    setUserRechecked(true)
+    void check(serverUuid)
+  }, [check, serverUuid])
+
+  return { status, isUnreachable: status === 'unreachable', recheck }
+}

@@ -1,0 +1,20 @@
+import { logger } from '#app/core/logging/logger.ts'
+import { fetchFailureKind, httpStatusOf, isReportableFetchFailure } from '#app/core/reporting/noise.ts'
+import { firstThisLaunch } from '#app/core/reporting/report-helpers.ts'
+import { reportableError } from '#app/core/reporting/reportable-error.ts'
+
+/** Reports a failure that may be ours, once in a run for each server (`key`). Outages and expired sign-ins aren't. */
+export function reportSourceFailure(
+  source: 'opds' | 'abs' | 'plex',
+  op: string,
+  key: string,
+  error: unknown,
+): void {
+  const kind = fetchFailureKind(error)
+  if (!isReportableFetchFailure(kind) || !firstThisLaunch(`source:${source}:${op}:${key}`)) return
+  const tags = { 'sync.source': source, 'sync.op': op, 'sync.failure': kind }
+  logger.error(
+    `[${source}] ${op} failed`,
+    reportableError('SourceSyncFailed', error, { tags, extra: { status: httpStatusOf(error) } }),
+  )
+}

@@ -1,0 +1,65 @@
+import { isAnyOf } from '@reduxjs/toolkit'
+import { LECTERN_CLOUD_ENABLED } from '#app/core/build-flags.ts'
+import { whenSettled } from '#app/core/idle.ts'
+import { logger } from '#app/core/logging/logger.ts'
+import { findServer } from '#app/database/servers/servers.ts'
+import { LECTERN_CLOUD_SERVER_UUID } from '#app/database/servers/sources.ts'
+import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { IS_ANDROID } from '#app/platform/system.ts'
+import {
+  appForegrounded,
+  lecternCloudAuthFailed,
+  lecternCloudSessionSaved,
+  migrationsComplete,
+} from '#app/store/actions.ts'
+import { startAppListening } from '#app/store/listening.ts'
+
+/** Whether this platform keeps the hosted session up by itself. */
+export const osSupportsLecternCloud = (): boolean => !IS_ANDROID
+
+const START_DELAY_MS = 1500
+/** Timers stand still while a device sleeps, so the clock is read again at least this often. */
+const LONGEST_TIMER_MS = 6 * 3_600_000
+const AUTH_FAILURE_GAP_MS = 60_000
+
+export function startLecternCloudListeners(): void {
+  if (!LECTERN_CLOUD_ENABLED || !osSupportsLecternCloud()) return
+
+  // renews the token before it expires; saving the new one starts the next wait
+  startAppListening({
+    matcher: isAnyOf(lecternCloudSessionSaved, migrationsComplete, appForegrounded),
+    async effect(action, { cancelActiveListeners, delay, pause, dispatch }) {
+      cancelActiveListeners()
+      // a grant that is due as it arrives (the device's clock is ahead) must not be renewed in a loop
+      if (lecternCloudSessionSaved.match(action) && (action.payload.renewAt ?? 0) <= Date.now()) return
+      if (migrationsComplete.match(action)) await delay(START_DELAY_MS)
+      if (!(await findServer(LECTERN_CLOUD_SERVER_UUID))) return
+      const { getBookhostRenewAt, getBookhostToken } = await import('./session-store.ts')
+      let renewAt = await getBookhostRenewAt()
+      while (renewAt !== null && renewAt > Date.now()) {
+        await delay(Math.min(renewAt - Date.now(), LONGEST_TIMER_MS))
+        renewAt = await getBookhostRenewAt()
+      }
+      if (renewAt === null || !(await getBookhostToken())) return
+      await pause(whenSettled())
+      await (await import('./connection.ts')).renewLecternCloud(dispatch).catch((error: unknown) => {
+        logger.warn('Lectern Cloud early renewal failed', syncErrorMessage(error))
+      })
+    },
+  })
+
+  startAppListening({
+    actionCreator: lecternCloudAuthFailed,
+    async effect(_action, { unsubscribe, subscribe, dispatch }) {
+      unsubscribe()
+      setTimeout(subscribe, AUTH_FAILURE_GAP_MS)
+      await whenSettled()
+      try {
+        await (await import('./connection.ts')).renewLecternCloud(dispatch)
+        logger.info('Lectern Cloud session renewed')
+      } catch (error) {
+        logger.warn('Lectern Cloud session renewal failed', syncErrorMessage(error))
+      }
+    },
+  })
+}

@@ -1,0 +1,67 @@
+import { decodeJsonObject } from '#app/database/json-columns.ts'
+import { LECTERN_CLOUD_SERVER_UUID } from '#app/database/servers/sources.ts'
+import { saveCredential, serverTokenKey } from '#app/features/sources/server-credentials.ts'
+import { randomUUID } from '#app/platform/random.ts'
+import { secureStore } from '#app/platform/storage/secure-store.ts'
+import type { OrchestratorSession } from './orchestrator.ts'
+
+/* The hosted session lives in the secure store alone. */
+
+const DEVICE_KEY = 'lectern.device.uuid'
+const REFRESH_KEY = 'lectern.orchestrator.refresh'
+const ACCESS_KEY = 'lectern.orchestrator.access'
+export const USER_KEY = 'lectern.user.uuid'
+const RENEW_AT_KEY = 'lectern.bookhost.renewAt'
+const DELETED_AT_KEY = 'lectern.cloud.deletedAt'
+export const CLOUD_SERVER_TOKEN_KEY = serverTokenKey(LECTERN_CLOUD_SERVER_UUID)
+
+/** A token in its last minute may expire on its way. */
+const EXPIRY_MARGIN_MS = 60_000
+
+/** Names this installation at the orchestrator. It outlives the account. */
+export async function getDeviceUuid(): Promise<string> {
+  const stored = await secureStore.read(DEVICE_KEY)
+  if (stored) return stored
+  const uuid = randomUUID()
+  await saveCredential(DEVICE_KEY, uuid)
+  return uuid
+}
+
+export async function saveOrchestratorSession(session: OrchestratorSession): Promise<void> {
+  await saveCredential(REFRESH_KEY, session.refreshToken)
+  await saveCredential(
+    ACCESS_KEY,
+    JSON.stringify({ token: session.accessToken, expiresAt: session.accessTokenExpiresAt }),
+  )
+}
+export async function clearOrchestratorSession(): Promise<void> {
+  await secureStore.remove(REFRESH_KEY)
+  await secureStore.remove(ACCESS_KEY)
+}
+
+export const getRefreshToken = (): Promise<string | null> => secureStore.read(REFRESH_KEY)
+
+export async function getValidAccessToken(): Promise<string | null> {
+  const { token, expiresAt } = decodeJsonObject(await secureStore.read(ACCESS_KEY)) ?? {}
+  if (typeof token !== 'string' || typeof expiresAt !== 'string') return null
+  return Date.parse(expiresAt) - Date.now() > EXPIRY_MARGIN_MS ? token : null
+}
+
+export const getBookhostToken = (): Promise<string | null> => secureStore.read(CLOUD_SERVER_TOKEN_KEY)
+
+export const saveLecternUserUuid = (uuid: string): Promise<void> => saveCredential(USER_KEY, uuid)
+export const getLecternUserUuid = (): Promise<string | null> => secureStore.read(USER_KEY)
+
+export const saveBookhostRenewAt = (at: number | null): Promise<void> =>
+  at === null ? secureStore.remove(RENEW_AT_KEY) : saveCredential(RENEW_AT_KEY, String(at))
+export async function getBookhostRenewAt(): Promise<number | null> {
+  const stored = await secureStore.read(RENEW_AT_KEY)
+  return stored && Number.isFinite(Number(stored)) ? Number(stored) : null
+}
+
+/** While the mark is set, only the user connects again. */
+export const markLecternCloudDeleted = (): Promise<void> =>
+  saveCredential(DELETED_AT_KEY, new Date().toISOString())
+export const wasLecternCloudDeleted = async (): Promise<boolean> =>
+  Boolean(await secureStore.read(DELETED_AT_KEY))
+export const clearLecternCloudDeleted = (): Promise<void> => secureStore.remove(DELETED_AT_KEY)

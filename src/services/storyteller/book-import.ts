@@ -1,0 +1,201 @@
+import { chunk, uniqBy } from 'es-toolkit/array'
+import { type Kysely, sql } from 'kysely'
+import { computeBookStorageDir, setBookStorageDir } from '#app/core/files/storage-layout.ts'
+import { reapplyMetadataOverrides } from '#app/database/books/metadata.ts'
+import { logSkippedWrite } from '#app/database/guarded-writes.ts'
+import { db } from '#app/database/handles.ts'
+import { insertRows } from '#app/database/insert-rows.ts'
+import type { BookFormat, Database } from '#app/database/schema.ts'
+import { upsertFormatRows } from '#app/database/servers/format-rows.ts'
+import { valueList } from '#app/database/value-list.ts'
+import { randomUUID } from '#app/platform/random.ts'
+import {
+  type StorytellerBook,
+  storytellerAssetFacts,
+  storytellerEbookFacts,
+  storytellerIdentifiers,
+} from './book-record.ts'
+import { type ImportedBook, replaceRelations } from './book-relations.ts'
+
+type Handle = Kysely<Database>
+type ServerName = { uuid: string; name: string | null }
+
+/** Few enough that building their rows doesn't hold up the screen. */
+const BOOKS_PER_STATEMENT = 250
+const LOCAL_STATUS_NAMES = new Map([
+  ['To read', 'Unread'],
+  ['Read', 'Completed'],
+])
+
+const REWRITTEN_COLUMNS = [
+  'id',
+  'title',
+  'subtitle',
+  'description',
+  'publication_date',
+  'rating',
+  'language',
+  'aligned_at',
+  'aligned_by_storyteller_version',
+  'aligned_with',
+  'created_at',
+  'server_updated_at',
+]
+const updateKnownBook = sql.raw(`on conflict (server_uuid, server_book_uuid) do update set
+  ${REWRITTEN_COLUMNS.map((column) => `${column} = excluded.${column}`).join(', ')},
+  isbn13 = coalesce(isbn13, excluded.isbn13), asin = coalesce(asin, excluded.asin),
+  ebook_cover_url = null, audiobook_cover_url = null`)
+
+/** Returns the books with their local uuids. */
+async function writeBookRows(
+  handle: Handle,
+  server: ServerName,
+  records: StorytellerBook[],
+): Promise<ImportedBook[]> {
+  const stored = await handle
+    .selectFrom('book')
+    .select(['serverBookUuid', 'uuid'])
+    .where('serverUuid', '=', server.uuid)
+    .where('serverBookUuid', 'in', valueList(records.map(({ uuid }) => uuid)))
+    .execute()
+  const localUuids = new Map(stored.map(({ serverBookUuid, uuid }) => [serverBookUuid, uuid]))
+  const books = records.map((record) => ({ record, bookUuid: localUuids.get(record.uuid) ?? randomUUID() }))
+
+  const rows = books.map(({ record, bookUuid: uuid }) => {
+    const storageDir = computeBookStorageDir({
+      uuid,
+      title: record.title,
+      serverUuid: server.uuid,
+      serverName: server.name,
+    })
+    if (!localUuids.has(record.uuid)) setBookStorageDir(uuid, storageDir)
+    return {
+      uuid,
+      storageDir,
+      serverUuid: server.uuid,
+      serverBookUuid: record.uuid,
+      id: record.id ?? null,
+      title: record.title,
+      subtitle: record.subtitle ?? null,
+      description: record.description ?? null,
+      language: record.language ?? null,
+      publicationDate: record.publicationDate ?? null,
+      // the column takes whole numbers only
+      rating: typeof record.rating === 'number' ? Math.round(record.rating) : null,
+      alignedAt: record.alignedAt ?? null,
+      alignedByStorytellerVersion: record.alignedByStorytellerVersion ?? null,
+      alignedWith: record.alignedWith ?? null,
+      createdAt: record.createdAt ?? undefined,
+      serverUpdatedAt: record.updatedAt ?? null,
+      ...storytellerIdentifiers(record),
+    }
+  })
+  await insertRows(handle, 'book', rows, updateKnownBook)
+  return books
+}
+
+async function writeStatuses(handle: Handle, books: ImportedBook[]): Promise<void> {
+  const statuses = await handle.selectFrom('status').selectAll().execute()
+  const byDefault = statuses.find(({ isDefault }) => isDefault === 'true')
+  const rows = books.flatMap(({ record, bookUuid }) => {
+    const given = record.status?.name ?? 'Unread'
+    const status = statuses.find(({ name }) => name === (LOCAL_STATUS_NAMES.get(given) ?? given)) ?? byDefault
+    return status ? [{ uuid: randomUUID(), bookUuid, statusUuid: status.uuid }] : []
+  })
+  // a status that was changed here and not yet sent stays
+  const unlessDirty = sql`on conflict (book_uuid) do update set status_uuid = excluded.status_uuid where dirty = 'false'`
+  await insertRows(handle, 'bookToStatus', rows, unlessDirty)
+}
+
+/**
+ * A format row is keyed by its asset's uuid, which another row may hold. That row goes when its book is gone or the
+ * server moved the asset. It stays when its book is a kept download or another server's: the new row gets a new uuid.
+ */
+async function claimAssets(handle: Handle, serverUuid: string, format: BookFormat, books: ImportedBook[]) {
+  const assets = books.flatMap(({ record, bookUuid }) =>
+    record[format] ? [{ uuid: record[format].uuid, bookUuid, record }] : [],
+  )
+  if (!assets.length) return []
+  const owners = new Map(assets.map(({ uuid, bookUuid }) => [uuid, bookUuid]))
+  const { rows } = await sql<{ uuid: string; bookUuid: string; reclaimable: number }>`
+    select asset.uuid, asset.book_uuid, book.uuid is null or book.server_uuid is ${serverUuid} as reclaimable
+    from ${sql.table(format)} asset left join book on book.uuid = asset.book_uuid
+    where asset.uuid in ${valueList([...owners.keys()])}`.execute(handle)
+  const heldByOthers = rows.filter(({ uuid, bookUuid }) => owners.get(uuid) !== bookUuid)
+  const reclaimed = heldByOthers.filter(({ reclaimable }) => reclaimable).map(({ uuid }) => uuid)
+  if (reclaimed.length) await handle.deleteFrom(format).where('uuid', 'in', valueList(reclaimed)).execute()
+  const taken = new Set(heldByOthers.filter(({ reclaimable }) => !reclaimable).map(({ uuid }) => uuid))
+  return assets.map(({ uuid, bookUuid, record }) => {
+    const isFree = uuid && !taken.has(uuid) && owners.get(uuid) === bookUuid
+    return { keys: { uuid: isFree ? uuid : randomUUID(), bookUuid }, record }
+  })
+}
+
+async function writeFormats(handle: Handle, serverUuid: string, books: ImportedBook[]): Promise<void> {
+  const ebooks = await claimAssets(handle, serverUuid, 'ebook', books)
+  await upsertFormatRows(
+    handle,
+    'ebook',
+    ebooks.map(({ keys, record }) => ({ ...keys, ...storytellerEbookFacts(record.ebook) })),
+  )
+  const audiobooks = await claimAssets(handle, serverUuid, 'audiobook', books)
+  await upsertFormatRows(
+    handle,
+    'audiobook',
+    audiobooks.map(({ keys, record }) => ({ ...keys, ...storytellerAssetFacts(record.audiobook) })),
+  )
+  const readalouds = await claimAssets(handle, serverUuid, 'readaloud', books)
+  await upsertFormatRows(
+    handle,
+    'readaloud',
+    readalouds.map(({ keys, record: { readaloud } }) => ({
+      ...keys,
+      ...storytellerAssetFacts(readaloud),
+      status: readaloud?.status || 'CREATED',
+    })),
+  )
+}
+
+/** Writes a server's book records into the library, all or none. Downloads, positions and the user's edits stay. */
+export async function upsertServerBooks(
+  records: readonly StorytellerBook[],
+  serverUuid: string,
+): Promise<void> {
+  if (!records.length) return
+  const distinct = uniqBy(records, ({ uuid }) => uuid)
+  await db.transaction().execute(async (transaction) => {
+    const server = await transaction
+      .selectFrom('server')
+      .select(['uuid', 'name'])
+      .where('uuid', '=', serverUuid)
+      .executeTakeFirst()
+    if (!server) return logSkippedWrite('upsertServerBooks', 'server')
+    for (const part of chunk(distinct, BOOKS_PER_STATEMENT)) {
+      const books = await writeBookRows(transaction, server, part)
+      await writeStatuses(transaction, books)
+      await writeFormats(transaction, serverUuid, books)
+      await replaceRelations(transaction, serverUuid, books)
+      await reapplyMetadataOverrides(
+        transaction,
+        books.map(({ bookUuid }) => bookUuid),
+      )
+    }
+  })
+}
+
+async function selectServerBookUuids(serverUuid: string, condition: string): Promise<Set<string>> {
+  const { rows } = await sql<{ serverBookUuid: string }>`select server_book_uuid from book
+    left join ebook on ebook.book_uuid = book.uuid left join audiobook on audiobook.book_uuid = book.uuid
+    left join readaloud on readaloud.book_uuid = book.uuid
+    where server_uuid = ${serverUuid} and server_book_uuid is not null and ${sql.raw(condition)}`.execute(db)
+  return new Set(rows.map(({ serverBookUuid }) => serverBookUuid))
+}
+export const getServerBooksMissingIdentifiers = (serverUuid: string): Promise<Set<string>> =>
+  selectServerBookUuids(serverUuid, 'isbn13 is null and asin is null')
+export const getServerBooksMissingArtifactFacts = (serverUuid: string): Promise<Set<string>> =>
+  selectServerBookUuids(
+    serverUuid,
+    `coalesce(ebook.uuid, audiobook.uuid, readaloud.uuid) is not null
+      and coalesce(ebook.file_size_bytes, audiobook.file_size_bytes, audiobook.duration_seconds,
+        readaloud.file_size_bytes, readaloud.duration_seconds) is null`,
+  )

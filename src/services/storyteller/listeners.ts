@@ -1,0 +1,103 @@
+import { LECTERN_CLOUD_ENABLED } from '#app/core/build-flags.ts'
+import { logger } from '#app/core/logging/logger.ts'
+import { enterPhase, leavePhase } from '#app/core/performance/marks.ts'
+import { breadcrumbSync } from '#app/core/reporting/breadcrumbs.ts'
+import { findServer } from '#app/database/servers/servers.ts'
+import {
+  clearServerSyncError,
+  markServerSyncError,
+  serverSyncFinished,
+  serverSyncStarted,
+} from '#app/features/library/slice.ts'
+import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { sourceSynced } from '#app/store/actions.ts'
+import { startAppListening } from '#app/store/listening.ts'
+import type { AppDispatch } from '#app/store/types.ts'
+import type { StorytellerBook } from './book-record.ts'
+import { serverApi } from './server-api.ts'
+
+const runningReconciles = new Map<string, Promise<boolean>>()
+const waiters = new Map<string, (() => void)[]>()
+
+/** Settles as the server's running reconcile does, without the chain that follows it. */
+export const currentReconcile = (serverUuid: string): Promise<unknown> =>
+  runningReconciles.get(serverUuid) ?? Promise.resolve()
+
+/** Resolves when the server's next reconcile and its chain have ended, or when the time is up. */
+export const waitForNextListBooksReconcile = (serverUuid: string, timeoutMs: number): Promise<void> =>
+  new Promise((resolve) => {
+    const timer = setTimeout(resolve, timeoutMs)
+    const done = () => {
+      clearTimeout(timer)
+      resolve()
+    }
+    waiters.set(serverUuid, [...(waiters.get(serverUuid) ?? []), done])
+  })
+
+/** Returns whether the library changed. */
+async function reconcile(
+  serverUuid: string,
+  records: StorytellerBook[],
+  dispatch: AppDispatch,
+): Promise<boolean> {
+  const started = Date.now()
+  const phase = `storyteller ${serverUuid}`
+  logger.info(`[listBooksListener] sync started for serverUuid=${serverUuid}`)
+  enterPhase(phase, 'storyteller sync')
+  breadcrumbSync('start')
+  try {
+    const server = await findServer(serverUuid)
+    if (!server || (server.managed === 'true' && !LECTERN_CLOUD_ENABLED)) return false
+    const changed = await (await import('./reconcile.ts')).reconcileBookList(server, records, dispatch)
+    dispatch(clearServerSyncError(serverUuid))
+    dispatch(sourceSynced({ serverUuid, provider: server.provider }))
+    return changed
+  } catch (error) {
+    dispatch(markServerSyncError({ serverUuid, message: syncErrorMessage(error) }))
+    throw error
+  } finally {
+    logger.debug(`[listBooksListener] main-${serverUuid} took ${Date.now() - started}ms`)
+    logger.debug('Done syncing book metadata from server')
+    runningReconciles.delete(serverUuid)
+    leavePhase(phase)
+    dispatch(serverSyncFinished(serverUuid))
+  }
+}
+
+/** Every book list that a server answers goes into the library, whoever asked for it. */
+export function startStorytellerListeners(): void {
+  const { listBooks } = serverApi.endpoints
+  startAppListening({
+    matcher: listBooks.matchPending,
+    effect({ meta }, { dispatch }) {
+      dispatch(serverSyncStarted(meta.arg.originalArgs.serverUuid))
+    },
+  })
+  startAppListening({
+    matcher: listBooks.matchRejected,
+    effect({ meta, payload, error }, { dispatch }) {
+      // the caller was given the cached list, or joined a request that goes on
+      if (meta.condition) return
+      const { serverUuid } = meta.arg.originalArgs
+      if (!runningReconciles.has(serverUuid)) dispatch(serverSyncFinished(serverUuid))
+      // a refused sign-in shows as the server's health
+      if (!meta.aborted && payload?.status !== 401)
+        dispatch(markServerSyncError({ serverUuid, message: syncErrorMessage(payload ?? error) }))
+    },
+  })
+  startAppListening({
+    matcher: listBooks.matchFulfilled,
+    async effect({ meta, payload }, { dispatch }) {
+      const { serverUuid } = meta.arg.originalArgs
+      if (runningReconciles.has(serverUuid)) return
+      const running = reconcile(serverUuid, payload, dispatch)
+      runningReconciles.set(serverUuid, running)
+      try {
+        if (await running) await (await import('./post-sync-chain.ts')).runPostSyncChain(serverUuid, dispatch)
+      } finally {
+        for (const done of waiters.get(serverUuid) ?? []) done()
+        waiters.delete(serverUuid)
+      }
+    },
+  })
+}

@@ -1,0 +1,36 @@
+import { logger } from '#app/core/logging/logger.ts'
+import { perfTimed } from '#app/core/performance/marks.ts'
+import { reattachOrphanedLinks } from '#app/database/links/orphan-links.ts'
+import { reattachOrphanedPositions } from '#app/database/positions/orphaned-positions.ts'
+import { localApi, type Tag } from '#app/store/local-api.ts'
+import type { AppDispatch } from '#app/store/types.ts'
+
+/** Measures a step. One that fails gives null, so that the later ones still run. */
+async function runStep<Result>(
+  name: string,
+  step: () => Promise<Result>,
+  failure = `[BookSync] ${name} failed`,
+): Promise<Result | null> {
+  try {
+    return await perfTimed(`sync-chain ${name}`, step)
+  } catch (error) {
+    logger.error(failure, error)
+    return null
+  }
+}
+
+/** The work that depends on which books exist, after a sync has changed that. The order of its steps matters. */
+export async function runPostSyncChain(serverUuid: string, dispatch: AppDispatch): Promise<void> {
+  const positions = await runStep('reattachOrphanedPositions', reattachOrphanedPositions)
+  if (positions) logger.info(`[BookSync] reattached ${positions} orphaned position row(s)`)
+  const links = await runStep(
+    'reattachOrphanedLinks',
+    reattachOrphanedLinks,
+    '[BookSync] reattaching links failed',
+  )
+
+  const changes = [positions, links]
+  const tags: Tag[] = [{ type: 'Lists', id: 'LIST' }, 'Books', 'BookLinks']
+  if (changes.some(Boolean)) dispatch(localApi.util.invalidateTags(tags))
+  logger.debug(`[BookSync] post-sync chain done for ${serverUuid}`)
+}

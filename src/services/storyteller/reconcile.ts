@@ -1,0 +1,227 @@
+import { sql } from 'kysely'
+import { getCoverUrl, KEPT_COVER_SIZES } from '#app/core/cover-addresses.ts'
+import { logger } from '#app/core/logging/logger.ts'
+import { reloadCarPlayLibrary } from '#app/core/native/absent-features.ts'
+import { breadcrumbSync } from '#app/core/reporting/breadcrumbs.ts'
+import { partitionDownloadedBooks } from '#app/database/books/book-removal.ts'
+import { getServerBookUuidMap } from '#app/database/books/lookups.ts'
+import { withoutForeignKeys } from '#app/database/connection/without-foreign-keys.ts'
+import { db } from '#app/database/handles.ts'
+import { replaceDeletedPrimaries } from '#app/database/links/primary-election.ts'
+import { recordPositionOrphans } from '#app/database/positions/orphaned-positions.ts'
+import { getServerCapabilitiesOrDefault } from '#app/database/servers/capabilities.ts'
+import { detachBooksFromServer, markRemovedFromServer } from '#app/database/servers/detach-books.ts'
+import { listServerLibraries } from '#app/database/servers/libraries.ts'
+import { getServerDisplayName } from '#app/database/servers/provider-facts.ts'
+import {
+  getLastListBooksResponse,
+  type Server,
+  setLastListBooksResponse,
+  setServerLastSyncedAt,
+} from '#app/database/servers/servers.ts'
+import { valueList } from '#app/database/value-list.ts'
+import { isPruneSafe } from '#app/features/sources/catalog-prune.ts'
+import { readServerToken } from '#app/features/sources/server-credentials.ts'
+import { prefetch } from '#app/platform/display/images.ts'
+import { editedBookTags, serverSyncedTags } from '#app/store/cache-tags.ts'
+import { localApi, type Tag } from '#app/store/local-api.ts'
+import type { AppDispatch } from '#app/store/types.ts'
+import {
+  getServerBooksMissingArtifactFacts,
+  getServerBooksMissingIdentifiers,
+  upsertServerBooks,
+} from './book-import.ts'
+import { hasArtifactFacts, hasStorytellerIdentifier, type StorytellerBook } from './book-record.ts'
+import { trimDeletedServerBooks } from './book-relations.ts'
+import {
+  digestBookList,
+  type ListedBook,
+  listBooksFingerprint,
+  readStoredBookList,
+  reconcileListBooksDelta,
+} from './list-delta.ts'
+
+/** By server: the last list that left nothing to do. */
+const settledFingerprints = new Map<string, string>()
+/** By server: the length of a list that lacked most of the library, and that the next list must confirm. */
+const doubtedListLengths = new Map<string, number>()
+
+/** Makes the next list of this server write every book again. */
+export async function forgetLastBookList(serverUuid: string): Promise<void> {
+  settledFingerprints.delete(serverUuid)
+  await setLastListBooksResponse(serverUuid, null)
+}
+
+async function isSyncAllowed({ uuid: serverUuid, capabilities }: Server): Promise<boolean> {
+  const { cloudSync, cloudDownload } = getServerCapabilitiesOrDefault(capabilities)
+  logger.info(
+    `[listBooksListener] effective capabilities: cloudSync=${cloudSync} cloudDownload=${cloudDownload}`,
+  )
+  if (!cloudSync) {
+    logger.debug('Skipping listBooks sync because cloud sync is disabled', { serverUuid })
+    return false
+  }
+  const libraries = await listServerLibraries(serverUuid)
+  if (libraries.length && libraries.every(({ enabled }) => enabled !== 'true')) {
+    logger.debug('Skipping listBooks sync because all libraries are disabled', { serverUuid })
+    return false
+  }
+  return true
+}
+
+const selectBooksOf = (serverUuid: string) => db.selectFrom('book').where('serverUuid', '=', serverUuid)
+
+async function fingerprintOf(serverUuid: string, list: ListedBook[]): Promise<string> {
+  const { count } = await selectBooksOf(serverUuid)
+    .select(sql<number>`count(*)`.as('count'))
+    .executeTakeFirstOrThrow()
+  return listBooksFingerprint(list, count)
+}
+
+/** A server that is still scanning its folders lists a part of its books. */
+function mayRemoveBooks(serverUuid: string, heldCount: number, listLength: number): boolean {
+  const confirmed = doubtedListLengths.get(serverUuid) === listLength
+  doubtedListLengths.delete(serverUuid)
+  if (confirmed || isPruneSafe(heldCount, listLength)) return true
+  doubtedListLengths.set(serverUuid, listLength)
+  logger.warn(
+    `[BookSync] ${serverUuid} lists ${listLength} of ${heldCount} books; removing none until it says so again`,
+  )
+  return false
+}
+
+/** Downloaded books stay as books of this device. The others leave their positions and links for their return. */
+async function removeBooks(server: Server, bookUuids: string[]): Promise<number> {
+  const { downloaded, rest } = await partitionDownloadedBooks(bookUuids)
+  if (rest.length) {
+    logger.debug(`Deleting ${rest.length} that have been deleted from server`)
+    logger.warn('[BookSync] Deleting books:', rest)
+    logger.warn('[BookSync] FK checks disabled for safe book deletion, positions preserved as orphans')
+    await recordPositionOrphans(rest)
+    await withoutForeignKeys(async (transaction) => {
+      await transaction.deleteFrom('book').where('uuid', 'in', valueList(rest)).execute()
+      await replaceDeletedPrimaries(transaction)
+    })
+  }
+  await detachBooksFromServer(server, downloaded)
+  await markRemovedFromServer(downloaded, getServerDisplayName(server))
+  return rest.length
+}
+
+/** Books from before servers had uuids are known by a number. They take the uuid in place, with all that they have. */
+async function rekeyLegacyBooks(serverUuid: string, records: readonly StorytellerBook[]): Promise<void> {
+  const ids = records.flatMap(({ id, uuid }) => (id ? [{ id, uuid }] : []))
+  if (!ids.length) return
+  await sql`with record as materialized (select value ->> 'id' as id, value ->> 'uuid' as uuid from json_each(${JSON.stringify(ids)}))
+    update or ignore book set server_uuid = ${serverUuid}, server_book_uuid = record.uuid from record
+    where book.id = record.id and book.server_book_uuid is null and coalesce(book.server_uuid, ${serverUuid}) = ${serverUuid}`.execute(
+    db,
+  )
+}
+
+/** Books that an earlier version imported without facts that their record has. */
+async function selectBackfill(serverUuid: string, records: StorytellerBook[]): Promise<StorytellerBook[]> {
+  if (!records.length) return []
+  const withoutFacts = await getServerBooksMissingArtifactFacts(serverUuid)
+  const withoutIdentifiers = await getServerBooksMissingIdentifiers(serverUuid)
+  const backfill = records.filter(
+    (record) =>
+      (withoutFacts.has(record.uuid) && hasArtifactFacts(record)) ||
+      (withoutIdentifiers.has(record.uuid) && hasStorytellerIdentifier(record)),
+  )
+  if (backfill.length)
+    logger.info(`[BookSync] backfilling artifact facts or identifiers for ${backfill.length} book(s)`)
+  return backfill
+}
+
+async function prefetchCovers({ uuid, baseUrl }: Server, records: readonly StorytellerBook[]): Promise<void> {
+  const token = await readServerToken(uuid)
+  const addresses = records.flatMap((record) =>
+    (['ebook', 'audiobook'] as const)
+      .filter((format) => record[format] || record.readaloud)
+      .map((format) => getCoverUrl(baseUrl, record.uuid, KEPT_COVER_SIZES[format])),
+  )
+  await prefetch(addresses, token ? { Authorization: `Bearer ${token}` } : {})
+}
+
+/** Writes what differs from the previous list; without one, everything. Returns the cache tags of what changed. */
+async function applyBookList(
+  server: Server,
+  records: readonly StorytellerBook[],
+  list: ListedBook[],
+): Promise<Tag[]> {
+  const stored = await getLastListBooksResponse(server.uuid)
+  if (!stored) await rekeyLegacyBooks(server.uuid, records)
+  const held = await getServerBookUuidMap(server.uuid)
+  const previous = stored
+    ? readStoredBookList(stored)
+    : [...held.keys()].map((uuid) => ({ uuid, digest: '' }))
+  const { added, updated, missing } = reconcileListBooksDelta(list, previous, held)
+
+  const removes = mayRemoveBooks(server.uuid, held.size, list.length)
+  const gone = removes ? missing.flatMap(({ uuid }) => held.get(uuid) ?? []) : []
+  if (removes && !stored) {
+    const unkeyed = await selectBooksOf(server.uuid)
+      .select('uuid')
+      .where('serverBookUuid', 'is', null)
+      .execute()
+    gone.push(...unkeyed.map(({ uuid }) => uuid))
+  }
+  const deleted = await removeBooks(server, gone)
+
+  const isChanged = ({ uuid }: StorytellerBook) => added.has(uuid) || updated.has(uuid)
+  const backfill = await selectBackfill(
+    server.uuid,
+    records.filter((record) => !isChanged(record)),
+  )
+  logger.debug(`Inserting ${added.size} books newly added to server`)
+  logger.debug(`Updating ${updated.size} books updated on the server`)
+  const written = [...records.filter(isChanged), ...backfill]
+  await upsertServerBooks(written, server.uuid)
+
+  const changed = written.length > 0 || gone.length > 0
+  if (changed && removes) await trimDeletedServerBooks(records, server.uuid)
+  if (changed || !stored) await setLastListBooksResponse(server.uuid, removes ? list : [...list, ...missing])
+  if (removes) settledFingerprints.set(server.uuid, await fingerprintOf(server.uuid, list))
+  else settledFingerprints.delete(server.uuid)
+  if (!stored) prefetchCovers(server, records).catch(() => {})
+
+  const summary = { added: added.size, deleted, patched: updated.size }
+  logger.warn('[BookSync] Reconciliation complete:', summary)
+  breadcrumbSync('complete', summary)
+  if (!changed) return []
+  const membershipChanged = !stored || added.size > 0 || gone.length > 0
+  const books: Tag[] = membershipChanged
+    ? ['Books']
+    : editedBookTags(written.flatMap(({ uuid }) => held.get(uuid) ?? []))
+  return [...books, 'Creators', 'Series', 'Tags']
+}
+
+/** Brings a server's books in the library into line with its list. Returns whether the library changed. */
+export async function reconcileBookList(
+  server: Server,
+  records: readonly StorytellerBook[],
+  dispatch: AppDispatch,
+): Promise<boolean> {
+  const { uuid, baseUrl, managed, capabilities } = server
+  logger.info(
+    `[listBooksListener] server resolved: uuid=${uuid} baseUrl=${baseUrl} managed=${managed} capabilities=${JSON.stringify(capabilities)}`,
+  )
+  if (!(await isSyncAllowed(server))) return false
+  if (!records.length) {
+    logger.warn('[BookSync] Skipping sync, empty server response')
+    logger.warn(
+      `[listBooksListener] skipping sync: /books returned 0 books for serverUuid=${uuid}; not deleting local books/positions (progress-wipe guard)`,
+    )
+    return false
+  }
+
+  const list = await digestBookList(records)
+  const isUnchanged = settledFingerprints.get(uuid) === (await fingerprintOf(uuid, list))
+  if (isUnchanged) logger.info(`[listBooksListener] /books unchanged for ${uuid}; skipping reconcile`)
+  const changedTags = isUnchanged ? [] : await applyBookList(server, records, list)
+  await setServerLastSyncedAt(uuid)
+  dispatch(localApi.util.invalidateTags([...serverSyncedTags(uuid), ...changedTags]))
+  if (changedTags.length) reloadCarPlayLibrary().catch(() => {})
+  return changedTags.length > 0
+}

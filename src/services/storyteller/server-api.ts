@@ -1,0 +1,152 @@
+import type { Locator } from '#app/lib/publication/locator.ts'
+import type { AppDispatch } from '#app/store/types.ts'
+import { serverApiCache } from './api-cache.ts'
+import type { StorytellerBook } from './book-record.ts'
+import { bookPath } from './urls.ts'
+
+type OfServer = { serverUuid: string }
+/** `bookUuid` is the server's uuid of the book, not the library's. */
+type OfBook = OfServer & { bookUuid: string }
+export type StorytellerJob = { uuid: string }
+type Merge = OfServer & {
+  from: string[]
+  update: Record<string, unknown>
+  relations: Record<string, unknown>
+}
+
+/** Puts a book into its server's cached list, if there is one, and takes others out. */
+function patchBookList(
+  dispatch: AppDispatch,
+  serverUuid: string,
+  book: StorytellerBook,
+  removed: string[] = [],
+): void {
+  dispatch(
+    serverApi.util.updateQueryData('listBooks', { serverUuid }, (books) => {
+      const kept = books.filter(({ uuid }) => !removed.includes(uuid))
+      const index = kept.findIndex(({ uuid }) => uuid === book.uuid)
+      return index < 0 ? [...kept, book] : kept.with(index, book)
+    }),
+  )
+}
+
+/**
+ * Talks to Storyteller servers and the hosted service. It has no cache tags: an answer is read again only when a
+ * caller forces it. Every book list that arrives is reconciled with the library (`listeners.ts`).
+ */
+export const serverApi = serverApiCache.injectEndpoints({
+  endpoints: (build) => ({
+    listBooks: build.query<StorytellerBook[], OfServer>({
+      query: ({ serverUuid }) => ({ serverUuid, url: '/books', expects: 'books' }),
+      // comparing two lists of ten thousand books would hold up the screen
+      structuralSharing: false,
+    }),
+    getBook: build.query<StorytellerBook, OfBook>({
+      query: ({ serverUuid, bookUuid }) => ({ serverUuid, url: bookPath(bookUuid), expects: 'book' }),
+      async onCacheEntryAdded({ serverUuid }, { cacheDataLoaded, dispatch }) {
+        const loaded = await cacheDataLoaded.catch(() => null)
+        if (!loaded) return
+        patchBookList(dispatch, serverUuid, loaded.data)
+        await (await import('./adopt-books.ts')).adoptServerBookQuietly(loaded.data, serverUuid, dispatch)
+      },
+    }),
+    mergeBooks: build.mutation<StorytellerBook, Merge>({
+      query: ({ serverUuid, ...body }) => ({
+        serverUuid,
+        url: '/books/merge',
+        method: 'POST',
+        body,
+        expects: 'book',
+      }),
+      async onQueryStarted({ serverUuid, from }, { queryFulfilled, dispatch }) {
+        const merged = await queryFulfilled.catch(() => null)
+        if (!merged) return
+        const mergedAway = from.filter((uuid) => uuid !== merged.data.uuid)
+        patchBookList(dispatch, serverUuid, merged.data, mergedAway)
+        await (
+          await import('./adopt-books.ts')
+        ).adoptServerBookQuietly(merged.data, serverUuid, dispatch, mergedAway)
+      },
+    }),
+
+    getMaxUploadChunkSize: build.query<{ maxUploadChunkSize: number | null }, OfServer>({
+      query: ({ serverUuid }) => ({ serverUuid, url: '/settings/maxUploadChunkSize' }),
+    }),
+    getCurrentUser: build.query<unknown, OfServer>({
+      query: ({ serverUuid }) => ({ serverUuid, url: '/user' }),
+      keepUnusedDataFor: 0,
+    }),
+
+    /** Starts building the readaloud on the server. */
+    processBook: build.mutation<unknown, OfBook & { restart?: boolean | string }>({
+      query: ({ serverUuid, bookUuid, restart }) => ({
+        serverUuid,
+        url: `${bookPath(bookUuid)}/process${restart ? `?restart=${encodeURIComponent(restart)}` : ''}`,
+        method: 'POST',
+      }),
+    }),
+    cancelProcessing: build.mutation<unknown, OfBook>({
+      query: ({ serverUuid, bookUuid }) => ({
+        serverUuid,
+        url: `${bookPath(bookUuid)}/process`,
+        method: 'DELETE',
+      }),
+    }),
+    listBookJobs: build.query<StorytellerJob[], OfBook>({
+      query: ({ serverUuid, bookUuid }) => ({
+        serverUuid,
+        url: `/jobs?bookUuid=${encodeURIComponent(bookUuid)}&type=active`,
+      }),
+      keepUnusedDataFor: 0,
+    }),
+    listActiveJobs: build.query<StorytellerJob[], OfServer>({
+      query: ({ serverUuid }) => ({ serverUuid, url: '/jobs?type=active' }),
+      keepUnusedDataFor: 0,
+    }),
+    jobAction: build.mutation<unknown, OfServer & { jobUuid: string; action: 'pause' | 'resume' }>({
+      query: ({ serverUuid, jobUuid, action }) => ({
+        serverUuid,
+        url: `/jobs/${encodeURIComponent(jobUuid)}`,
+        method: 'PATCH',
+        body: { action },
+      }),
+    }),
+    /** The first job goes to the front of the queue. */
+    reorderJobs: build.mutation<unknown, OfServer & { order: string[] }>({
+      query: ({ serverUuid, order }) => ({ serverUuid, url: '/jobs', method: 'PATCH', body: { order } }),
+    }),
+
+    getPosition: build.query<{ locator: Locator; timestamp: number }, OfBook>({
+      query: ({ serverUuid, bookUuid }) => ({ serverUuid, url: `${bookPath(bookUuid)}/positions` }),
+    }),
+    updatePosition: build.mutation<unknown, OfBook & { locator: Locator; timestamp: number }>({
+      query: ({ serverUuid, bookUuid, ...body }) => ({
+        serverUuid,
+        url: `${bookPath(bookUuid)}/positions`,
+        method: 'POST',
+        body,
+      }),
+    }),
+    listStatuses: build.query<{ uuid: string; name: string }[], OfServer>({
+      query: ({ serverUuid }) => ({ serverUuid, url: '/statuses' }),
+    }),
+    updateStatus: build.mutation<unknown, OfBook & { statusUuid: string }>({
+      query: ({ serverUuid, bookUuid, statusUuid }) => ({
+        serverUuid,
+        url: `${bookPath(bookUuid)}/status`,
+        method: 'PUT',
+        body: { status: statusUuid },
+      }),
+    }),
+  }),
+})
+
+export const {
+  useListBooksQuery,
+  useLazyGetBookQuery,
+  useGetMaxUploadChunkSizeQuery,
+  useMergeBooksMutation,
+  useProcessBookMutation,
+  useCancelProcessingMutation,
+  useListBookJobsQuery,
+} = serverApi

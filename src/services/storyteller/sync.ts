@@ -1,0 +1,20 @@
+import type { Server } from '#app/database/servers/servers.ts'
+import type { AppDispatch } from '#app/store/types.ts'
+import { currentReconcile } from './listeners.ts'
+import { serverApi } from './server-api.ts'
+
+/** Asks for the server's books, and ends when they are in the library. */
+export async function syncStorytellerBooks(serverUuid: string, dispatch: AppDispatch): Promise<void> {
+  // a list that arrives during a reconcile is dropped
+  await currentReconcile(serverUuid).catch(() => {})
+  await dispatch(
+    serverApi.endpoints.listBooks.initiate({ serverUuid }, { forceRefetch: true, subscribe: false }),
+  ).unwrap()
+  await currentReconcile(serverUuid)
+}
+
+export async function reindexStorytellerBooks({ uuid }: Server, dispatch: AppDispatch): Promise<void> {
+  await currentReconcile(uuid).catch(() => {})
+  await (await import('./reconcile.ts')).forgetLastBookList(uuid)
+  await syncStorytellerBooks(uuid, dispatch)
+}
