@@ -57,7 +57,7 @@ export const BookCover = memo(function BookCover({ book, kind, displayWidth, ...
       hasReadaloud={!!book.readaloud}
       title={book.title}
       author={book.authors[0]?.name}
-      showText={displayWidth === undefined || displayWidth >= LEAST_WIDTH_FOR_TEXT}
+      showText={!look.blurRadius && (displayWidth === undefined || displayWidth >= LEAST_WIDTH_FOR_TEXT)}
       onError={onError}
     />
   )

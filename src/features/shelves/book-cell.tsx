@@ -48,12 +48,14 @@ export function PosterCaption({
   const height = whole
     ? undefined
     : posterCaptionHeight(fontScale, titleLines, { eyebrow: hasEyebrow, author: author !== null })
-  // Shrinking measures the text, so only what is likely to overflow asks for it
+  // Shrinking measures the text, so it is asked for only where it helps; what can't fit at all is cut at full size
   const fitted = (text: string, lines: number, minimumFontScale: number) =>
     !whole && {
       numberOfLines: lines,
       minimumFontScale,
-      adjustsFontSizeToFit: captionLineCount(text, width, fontScale) > lines,
+      adjustsFontSizeToFit:
+        captionLineCount(text, width, fontScale) > lines &&
+        captionLineCount(text, width, fontScale * minimumFontScale) <= lines,
     }
   return (
     <View className="overflow-hidden" style={{ width, height, gap: POSTER_CAPTION.gap }}>

@@ -6,6 +6,7 @@ import { entryCoverBooks, entryFormats } from '#app/features/covers/entry-format
 import { IS_ANDROID } from '#app/platform/system.ts'
 import { coverHeightForWidth, FAN_SCALE, FAN_SHIFT } from '#app/ui/covers/cover-metrics.ts'
 import type { CoverKind } from '#app/ui/covers/cover-view.tsx'
+import { cn } from '#app/ui/variants.ts'
 
 export type CoverShape = 'cover' | 'square'
 export const heightForShape = (width: number, shape: CoverShape): number =>
@@ -29,7 +30,10 @@ export const BookThumbnailImage = memo(function BookThumbnailImage({
     return (
       <View
         key={kind}
-        className="absolute items-center justify-center"
+        className={cn(
+          'absolute items-center justify-center',
+          shift < 0 && 'drop-shadow-[2px_1px_3px_rgb(0_0_0/0.4)]',
+        )}
         style={{
           width,
           height: coverHeight,

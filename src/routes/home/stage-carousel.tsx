@@ -41,8 +41,9 @@ const StageSlot = memo(function StageSlot({
     return {
       opacity: interpolate(distance, [0, 1, reach - 1, reach], [1, 1, 0.7, 0], 'clamp'),
       transform: [
-        { perspective: 800 },
+        // Shifted before the perspective applies, or far covers would be seen edge-on
         { translateX: Math.sign(offset) * Math.max(0, distance - 1) * 0.62 * step },
+        { perspective: 800 },
         { rotateY: `${interpolate(offset, [-1, 1], [-50, 50], 'clamp')}deg` },
         { scale: interpolate(distance, [0, 1, 2], [1, 0.62, 0.49], 'clamp') },
       ],

@@ -1,7 +1,7 @@
 import { Pressable, View } from 'react-native'
 import { needsSignIn } from '#app/features/library/download-status.ts'
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
-import { BookCover } from '#app/features/covers/book-cover.tsx'
+import { BookThumbnailImage } from '#app/features/shelves/book-thumbnail.tsx'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import { coverHeightForWidth } from '#app/ui/covers/cover-metrics.ts'
 import { Icon } from '#app/ui/icon.tsx'
@@ -82,14 +82,7 @@ export function DownloadRowView({
             className={cn('justify-center', !book && 'bg-secondary rounded')}
             style={{ width: COVER_WIDTH, height: coverHeightForWidth(COVER_WIDTH) }}
           >
-            {book && (
-              <BookCover
-                book={book}
-                kind={row.format === 'audiobook' ? 'audio' : 'ebook'}
-                displayWidth={COVER_WIDTH}
-                radius={4}
-              />
-            )}
+            {book && <BookThumbnailImage book={book} width={COVER_WIDTH} radius={4} />}
           </View>
           <View className="flex-1 gap-0.5">
             <Text numberOfLines={1} className="font-medium">
