@@ -34,7 +34,7 @@ export function ReaderAudioBars({
   return (
     <View
       pointerEvents="box-none"
-      className="absolute inset-x-0 bottom-0"
+      className="absolute inset-x-0 bottom-0 px-3"
       style={{ paddingBottom: closedScreen ? Math.max(bottom - 20, 4) : Math.max(bottom, 8) }}
       onLayout={({ nativeEvent }) => onDockedHeight(nativeEvent.layout.height)}
     >
