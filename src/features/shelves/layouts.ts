@@ -1,6 +1,6 @@
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { entryFormats, type EntryFormats } from '#app/features/covers/entry-formats.ts'
-import { posterShapeOf } from '#app/features/serials/serial-books.ts'
+import { posterShapeOf } from '#app/features/serials/serial-kinds.ts'
 
 export const HOME_LAYOUTS = ['poster-wall', 'spines', 'center-stage'] as const
 export type HomeLayout = (typeof HOME_LAYOUTS)[number]

@@ -3,7 +3,7 @@ import { seriesKey } from '#app/database/books/text.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { HomeShelfSources } from '#app/database/shelves/home-shelves.ts'
 import { entryHoldsCopy, isBookDownloaded } from '#app/features/library/downloaded-formats.ts'
-import { isHiddenFreePatreon, isSerial, isSerialOrShow } from '#app/features/serials/serial-books.ts'
+import { isSerial, isSerialOrShow } from '#app/features/serials/serial-kinds.ts'
 import { hasLocatorProgress } from '#app/lib/publication/locator-fractions.ts'
 import { isBookFinished, progressPosition } from './book-progress.ts'
 import { buildHomeSeriesCards, type HomeSeriesCard, membershipsFromBooks } from './cards/series-cards.ts'
@@ -114,7 +114,7 @@ export function getAllHomeShelfBooks(books: Books): HomeShelfBooks {
       (book) => book.podcast?.latestNewAt,
     ),
     serials: newestFirst(
-      books.filter((book) => isSerial(book) && !isHiddenFreePatreon(book)),
+      books.filter((book) => isSerial(book) && !book.hiddenFreePatreon),
       (book) => progressPosition(book)?.timestamp,
       (book) => book.ebook?.updatedAt,
       (book) => book.createdAt,
