@@ -82,8 +82,6 @@ export type Provider = {
 const providers: Partial<Record<ServerProvider, () => Promise<{ provider: Provider }>>> = {
   storyteller_manual: () => import('./storyteller/provider.ts'),
   lectern_cloud: () => import('./lectern-cloud/provider.ts'),
-
-  storyteller_manual: () => import('./storyteller/provider.ts'),
 }
 
 /** Returns null for the device's own books. */

@@ -36,7 +36,7 @@ export type AudiobookManifest = {
     duration?: number
     description?: string
   }
-  links?: never[]
+  links?: { href: string; type?: string; rel?: string | string[] }[]
   /** Can be missing in what was stored: such a manifest is built anew. */
   readingOrder?: AudioTrack[]
   toc?: AudioContentsEntry[]

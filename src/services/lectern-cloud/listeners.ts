@@ -28,21 +28,21 @@ export function startLecternCloudListeners(): void {
   // renews the token before it expires; saving the new one starts the next wait
   startAppListening({
     matcher: isAnyOf(lecternCloudSessionSaved, migrationsComplete, appForegrounded),
-    async effect(action, { cancelActiveListeners, delay, pause, dispatch }) {
-      cancelActiveListeners()
+    async effect(action, api) {
+      api.cancelActiveListeners()
       // a grant that is due as it arrives (the device's clock is ahead) must not be renewed in a loop
       if (lecternCloudSessionSaved.match(action) && (action.payload.renewAt ?? 0) <= Date.now()) return
-      if (migrationsComplete.match(action)) await delay(START_DELAY_MS)
+      if (migrationsComplete.match(action)) await api.delay(START_DELAY_MS)
       if (!(await findServer(LECTERN_CLOUD_SERVER_UUID))) return
       const { getBookhostRenewAt, getBookhostToken } = await import('./session-store.ts')
       let renewAt = await getBookhostRenewAt()
       while (renewAt !== null && renewAt > Date.now()) {
-        await delay(Math.min(renewAt - Date.now(), LONGEST_TIMER_MS))
+        await api.delay(Math.min(renewAt - Date.now(), LONGEST_TIMER_MS))
         renewAt = await getBookhostRenewAt()
       }
       if (renewAt === null || !(await getBookhostToken())) return
-      await pause(whenSettled())
-      await (await import('./connection.ts')).renewLecternCloud(dispatch).catch((error: unknown) => {
+      await api.pause(whenSettled())
+      await (await import('./connection.ts')).renewLecternCloud(api.dispatch).catch((error: unknown) => {
         logger.warn('Lectern Cloud early renewal failed', syncErrorMessage(error))
       })
     },
@@ -50,12 +50,12 @@ export function startLecternCloudListeners(): void {
 
   startAppListening({
     actionCreator: lecternCloudAuthFailed,
-    async effect(_action, { unsubscribe, subscribe, dispatch }) {
-      unsubscribe()
-      setTimeout(subscribe, AUTH_FAILURE_GAP_MS)
+    async effect(_action, api) {
+      api.unsubscribe()
+      setTimeout(() => api.subscribe(), AUTH_FAILURE_GAP_MS)
       await whenSettled()
       try {
-        await (await import('./connection.ts')).renewLecternCloud(dispatch)
+        await (await import('./connection.ts')).renewLecternCloud(api.dispatch)
         logger.info('Lectern Cloud session renewed')
       } catch (error) {
         logger.warn('Lectern Cloud session renewal failed', syncErrorMessage(error))

@@ -1,11 +1,14 @@
 import type { Provider } from '#app/services/providers.ts'
 import { storytellerDownloader } from './download.ts'
 import { storytellerProgress } from './progress.ts'
+import { openStorytellerStream, synthesizeStorytellerManifest } from './stream-manifest.ts'
 import { reindexStorytellerBooks, syncStorytellerBooks } from './sync.ts'
 
 export const provider: Provider = {
   sync: syncStorytellerBooks,
   reindex: reindexStorytellerBooks,
+  audioManifest: synthesizeStorytellerManifest,
+  openStream: openStorytellerStream,
   download: storytellerDownloader,
   progress: storytellerProgress,
 }

@@ -100,11 +100,11 @@ export function useBookServerStatus({
     dispatch(playbackIssueRaised({ bookUuid, message, cause, serverUuid: tappable ? serverUuid : null }))
   }, [bookUuid, decision, dispatch, serverName, serverUuid, status, statusByServer])
 
-  const recheck = useCallback(() => {
+  function recheck(): void {
     if (!serverUuid) return
     setUserRechecked(true)
     void check(serverUuid)
-  }, [check, serverUuid])
+  }
 
   return { status, isUnreachable: status === 'unreachable', recheck }
 }

@@ -1,0 +1,79 @@
+import { beforeAll, expect, test } from 'vitest'
+import { getBookByOpdsEntryId } from '#app/database/books/lookups.ts'
+import { db } from '#app/database/handles.ts'
+import { reattachOrphanedPositions } from '#app/database/positions/orphaned-positions.ts'
+import { getBookPosition, upsertBookPosition } from '#app/database/positions/positions.ts'
+import { createServer, getBookSourceUrl } from '#app/database/servers/servers.ts'
+import { openLibrary } from '../../../test/library.ts'
+import { type RemoteBook, upsertServerLibraryBooks } from './catalog-import.ts'
+import { trimServerLibraryBooks } from './catalog-prune.ts'
+
+beforeAll(openLibrary)
+const addCatalog = (uuid: string) =>
+  createServer({ uuid, baseUrl: 'https://books.example', provider: 'opds_manual' })
+const remote = (remoteId: string, more: Partial<RemoteBook> = {}): RemoteBook => ({
+  remoteId,
+  title: remoteId,
+  formats: [{ kind: 'ebook' }],
+  ...more,
+})
+
+test('an update keeps what the record leaves out, and an unchanged record is skipped', async () => {
+  await addCatalog('one')
+  const first = remote('a', {
+    changeStamp: '["v1"]',
+    subtitle: 'Sub',
+    language: 'en',
+    creators: [
+      { name: 'Ida ', role: 'nrt' },
+      { name: 'Ida', role: 'aut' },
+    ],
+    series: [{ name: 'Old', position: 1 }],
+    formats: [{ kind: 'ebook', sourceUrl: 'https://books.example/a' }],
+  })
+  expect(await upsertServerLibraryBooks('one', [first, first])).toBe(1)
+  expect(await upsertServerLibraryBooks('one', [first])).toBe(0)
+  await upsertServerLibraryBooks('one', [
+    remote('a', { title: 'Renamed', series: [{ name: 'New', position: 2 }] }),
+  ])
+  const book = (await getBookByOpdsEntryId('one', 'a'))!
+  expect(book).toMatchObject({
+    title: 'Renamed',
+    subtitle: 'Sub',
+    language: null,
+    authors: [{ name: 'Ida' }],
+    narrators: [],
+  })
+  expect(await getBookSourceUrl(book.uuid, 'ebook')).toBe('https://books.example/a')
+  expect(await db.selectFrom('series').select('name').execute()).toEqual([{ name: 'New' }])
+})
+
+test('a prune refuses a thin listing, and keeps downloads and places', async () => {
+  await addCatalog('two')
+  const ids = Array.from({ length: 20 }, (_, number) => `b${number}`)
+  await upsertServerLibraryBooks(
+    'two',
+    ids.map((id) => remote(id)),
+  )
+  const uuidOf = async (id: string) => (await getBookByOpdsEntryId('two', id))!.uuid
+  const downloaded = await uuidOf('b0')
+  await db
+    .updateTable('ebook')
+    .set({ downloadStatus: 'DOWNLOADED' })
+    .where('bookUuid', '=', downloaded)
+    .execute()
+  await upsertBookPosition(await uuidOf('b1'), JSON.stringify({ href: 'a.html' }), 5)
+
+  expect(await trimServerLibraryBooks('two', new Set(ids.slice(11)))).toBe(0)
+  expect(await trimServerLibraryBooks('two', new Set(ids.slice(10)))).toBe(9)
+  expect(
+    await db
+      .selectFrom('book')
+      .select(['serverUuid', 'removedFromServerName'])
+      .where('uuid', '=', downloaded)
+      .execute(),
+  ).toEqual([{ serverUuid: null, removedFromServerName: 'OPDS 2' }])
+  await upsertServerLibraryBooks('two', [remote('b1')])
+  await reattachOrphanedPositions()
+  expect(await getBookPosition(await uuidOf('b1'))).toMatchObject({ locator: { href: 'a.html' } })
+})

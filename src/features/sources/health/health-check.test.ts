@@ -1,0 +1,81 @@
+import { beforeAll, expect, onTestFinished, test } from 'vitest'
+import { createServerConnection } from '#app/database/servers/connections.ts'
+import { getServer } from '#app/database/servers/servers.ts'
+import { openLibrary } from '../../../../test/library.ts'
+import { addSignedInServer } from '../../../../test/servers/add-server.ts'
+import { startStoryteller } from '../../../../test/servers/storyteller.ts'
+import { checkServerConnectionsHealth } from './health-check.ts'
+import {
+  applyHysteresis,
+  getConnectionKind,
+  type HealthStatus,
+  type HysteresisState,
+} from './health-rules.ts'
+import { probeConnection } from './probe.ts'
+
+beforeAll(openLibrary)
+async function startPeer() {
+  const peer = await startStoryteller()
+  onTestFinished(() => peer.stop())
+  return peer
+}
+
+test.each([
+  ['http://nas.local', 'local'],
+  ['http://172.20.1.5', 'local'],
+  ['https://10-0-0-7.abc123.plex.direct:32400', 'local'],
+  ['http://172.32.0.1', 'remote'],
+  ['https://10.example.com', 'remote'],
+  ['no address', 'remote'],
+])('%s is %s', (url, kind) => expect(getConnectionKind(url)).toBe(kind))
+
+test('a status falls on the third lost probe and rises on the second answer', () => {
+  let previous: HysteresisState = { lastStatus: 'connected', consecutiveFailures: 0, consecutiveSuccesses: 0 }
+  const seen: HealthStatus[] = [
+    'unreachable',
+    'unreachable',
+    'unreachable',
+    'connected',
+    'connected',
+    'auth_failed',
+  ]
+  const stored = seen.map((observed) => (previous = applyHysteresis({ previous, observed })).lastStatus)
+  expect(stored).toEqual(['connected', 'connected', 'unreachable', 'unreachable', 'connected', 'auth_failed'])
+})
+
+test('a probe tells a refused sign-in, a wrong server and silence apart', async () => {
+  const peer = await startPeer()
+  const request = { provider: 'storyteller_manual', url: peer.url, kind: 'relay' } as const
+  expect(await probeConnection({ ...request, accessToken: peer.tokens.issue() })).toMatchObject({
+    status: 'connected',
+  })
+  expect(await probeConnection({ ...request, accessToken: 'old' })).toMatchObject({
+    status: 'auth_failed',
+    httpStatus: 401,
+  })
+  expect(await probeConnection(request)).toMatchObject({
+    status: 'auth_failed',
+    error: 'Not signed in on this device',
+  })
+  peer.route('/identity', () => ({ body: '<MediaContainer machineIdentifier="other"/>' }))
+  expect(
+    await probeConnection({ ...request, provider: 'plex_manual', expectedIdentity: 'mine' }),
+  ).toMatchObject({ status: 'unreachable', identityVerified: false })
+  peer.fail('/*path', { until: new Promise(() => {}) })
+  expect(await probeConnection({ ...request, timeoutMs: 50 })).toMatchObject({
+    status: 'unreachable',
+    error: 'The request timed out',
+  })
+})
+
+test('a server moves to the address that answers', async () => {
+  const [home, outside] = [await startPeer(), await startPeer()]
+  const { uuid: serverUuid } = await addSignedInServer({ url: home.url, tokens: outside.tokens })
+  await createServerConnection({ serverUuid, url: outside.url, priority: 1 })
+  await home.stop()
+  expect(await checkServerConnectionsHealth({ serverUuid })).toMatchObject({
+    badge: 'Local',
+    libraryCount: 1,
+  })
+  expect((await getServer(serverUuid)).baseUrl).toBe(outside.url)
+})

@@ -1,0 +1,58 @@
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { getServers } from '#app/database/servers/servers.ts'
+import { LECTERN_CLOUD_SERVER_UUID as serverUuid } from '#app/database/servers/sources.ts'
+import { requestServer } from '#app/services/storyteller/request.ts'
+import { store } from '#app/startup/store.ts'
+import { openLibrary } from '../../../test/library.ts'
+import { type LecternCloudServer, startLecternCloud } from '../../../test/servers/lectern-cloud.ts'
+import { connectLecternCloud, renewLecternCloud } from './connection.ts'
+import { getBookhostToken } from './session-store.ts'
+
+let cloud: LecternCloudServer
+beforeAll(async () => {
+  await openLibrary()
+  cloud = await startLecternCloud()
+})
+afterAll(() => cloud.stopAll())
+const connect = () => connectLecternCloud(store.dispatch)
+const askUser = () => requestServer({ serverUuid, url: '/user' }, store.dispatch)
+
+test('the hosted service, from the first connect to a lost session', async () => {
+  await expect(connect()).rejects.toThrow('Lectern Cloud is not configured')
+  vi.stubEnv('LECTERN_CLOUD_URL', cloud.url)
+  cloud.fail('/v2/mobile/bootstrap', { reply: { status: 500 }, times: 1 })
+  await expect(connect()).rejects.toMatchObject({ status: 500, code: 'bad_response' })
+  cloud.account.status = 'provisioning'
+  expect(await connect()).toMatchObject({ storytellerUrl: null })
+  expect(await getServers()).toEqual([])
+
+  cloud.account.status = 'active'
+  await Promise.all([connect(), connect()])
+  expect(cloud.received('/v2/mobile/bootstrap')).toHaveLength(3)
+  expect(await getServers()).toMatchObject([
+    { uuid: serverUuid, managed: 'true', baseUrl: cloud.bookhost.url },
+  ])
+
+  // requests that are refused together share one renewal, and a fresh token that is refused gets none
+  cloud.bookhost.tokens.expire()
+  expect((await Promise.all([askUser(), askUser()])).map(({ error }) => error)).toEqual([
+    undefined,
+    undefined,
+  ])
+  cloud.bookhost.tokens.expire()
+  expect((await askUser()).error?.status).toBe(401)
+  expect(cloud.received('/v2/mobile/bookhost/token')).toHaveLength(1)
+
+  cloud.accessTokens.expire()
+  expect(await renewLecternCloud(store.dispatch)).toMatchObject({ status: 'active' })
+  expect(JSON.stringify(store.getState())).not.toContain(await getBookhostToken())
+})
+
+test('a token is renewed halfway through its life', async () => {
+  vi.stubEnv('LECTERN_CLOUD_URL', cloud.url)
+  cloud.account.bookhostTokenLifeMs = 2000
+  await connect()
+  cloud.account.bookhostTokenLifeMs = 3_600_000
+  const first = await getBookhostToken()
+  await vi.waitFor(async () => expect(await getBookhostToken()).not.toBe(first), 10_000)
+})

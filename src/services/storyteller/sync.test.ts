@@ -1,0 +1,205 @@
+import { sql } from 'kysely'
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { getBookByServerBookUuid } from '#app/database/books/lookups.ts'
+import { db } from '#app/database/handles.ts'
+import { getBookPosition, upsertBookPosition } from '#app/database/positions/positions.ts'
+import { listServerConnections } from '#app/database/servers/connections.ts'
+import { deleteServer, type Server } from '#app/database/servers/servers.ts'
+import { readServerToken } from '#app/features/sources/server-credentials.ts'
+import { serversEndpoints } from '#app/features/sources/server-endpoints.ts'
+import { store } from '#app/startup/store.ts'
+import { openLibrary } from '../../../test/library.ts'
+import { addSignedInServer } from '../../../test/servers/add-server.ts'
+import { type Fault, json, SIGN_IN_PAGE } from '../../../test/servers/base.ts'
+import { startStoryteller, type StorytellerServer } from '../../../test/servers/storyteller.ts'
+import { ensureStorytellerStreamManifest } from './stream-manifest.ts'
+import { syncStorytellerBooks } from './sync.ts'
+
+let peer: StorytellerServer
+let server: Server
+beforeAll(openLibrary)
+beforeEach(async () => {
+  peer = await startStoryteller()
+  server = await addSignedInServer(peer)
+})
+afterEach(async () => {
+  await peer.stop()
+  await deleteServer(server.uuid)
+})
+
+const sync = () => syncStorytellerBooks(server.uuid, store.dispatch)
+const local = async ({ uuid }: { uuid: string }) => (await getBookByServerBookUuid(server.uuid, uuid))!
+const titles = async () =>
+  (
+    await db
+      .selectFrom('book')
+      .select('title')
+      .where('serverUuid', '=', server.uuid)
+      .orderBy('title')
+      .execute()
+  ).map(({ title }) => title)
+const markDownloaded = (bookUuid: string) =>
+  db.updateTable('ebook').set({ downloadStatus: 'DOWNLOADED' }).where('bookUuid', '=', bookUuid).execute()
+
+test('books arrive with all that belongs to them, and follow changes on the server', async () => {
+  const record = peer.addBook({
+    title: 'Salt',
+    authors: ['Ida Lund'],
+    narrators: ['Ida Lund', 'Wren'],
+    series: [{ name: 'Tides', position: 1.5 }],
+    tags: ['Sea'],
+    rating: 4.5,
+    status: { name: 'Read' },
+    identifiers: [
+      { kind: 'ISBN', value: 'none' },
+      { type: { kind: 'isbn' }, value: '0306406152' },
+    ],
+  })
+  await sync()
+  const first = await local(record)
+  expect(first).toMatchObject({
+    authors: [{ name: 'Ida Lund' }],
+    narrators: [{ name: 'Wren' }],
+    series: [{ name: 'Tides', position: 1.5 }],
+    status: { name: 'Completed' },
+  })
+  expect(await db.selectFrom('book').select('isbn13').where('uuid', '=', first.uuid).execute()).toEqual([
+    { isbn13: '9780306406157' },
+  ])
+
+  Object.assign(record, {
+    title: 'Salt and Ember',
+    tags: [],
+    authors: [{ ...record.authors[0], name: 'Ida Berg' }],
+    narrators: [],
+  })
+  await sync()
+  expect(await local(record)).toMatchObject({
+    uuid: first.uuid,
+    title: 'Salt and Ember',
+    authors: [{ uuid: first.authors[0]?.uuid, name: 'Ida Berg' }],
+  })
+  expect(await db.selectFrom('tag').select('name').execute()).toEqual([])
+})
+
+test('an unchanged list writes no book', async () => {
+  peer.addBook({ title: 'No size' }).ebook = { uuid: 'sizeless' }
+  await sync()
+  await sql`create trigger frozen before update on book begin select raise(abort, 'written'); end`.execute(db)
+  try {
+    await sync()
+    peer.addBook({ title: 'Other' })
+    await sync()
+  } finally {
+    await sql`drop trigger frozen`.execute(db)
+  }
+  expect(await titles()).toEqual(['No size', 'Other'])
+})
+
+test('a book that leaves and returns has its place again, and a download stays', async () => {
+  const read = peer.addBook({ title: 'Read' })
+  const kept = peer.addBook({ title: 'Kept' })
+  peer.addBook({ title: 'Stays' })
+  await sync()
+  await upsertBookPosition((await local(read)).uuid, JSON.stringify({ href: 'a.html' }), 5)
+  const keptUuid = (await local(kept)).uuid
+  await markDownloaded(keptUuid)
+
+  for (const { uuid } of [read, kept]) peer.books.delete(uuid)
+  await sync()
+  expect(await titles()).toEqual(['Stays'])
+  for (const book of [read, kept]) peer.books.set(book.uuid, book)
+  await sync()
+  await vi.waitFor(async () =>
+    expect(await getBookPosition((await local(read)).uuid)).toMatchObject({ timestamp: 5 }),
+  )
+  expect(
+    await db.selectFrom('ebook').select('downloadStatus').where('bookUuid', '=', keptUuid).execute(),
+  ).toEqual([{ downloadStatus: 'DOWNLOADED' }])
+})
+
+test('a list that lacks most of the library counts only when the server repeats it', async () => {
+  const books = Array.from({ length: 30 }, (_, number) => peer.addBook({ title: `Book ${number}` }))
+  await sync()
+  for (const [answer, left] of [
+    [[], 30],
+    [books.slice(0, 5), 30],
+    [books, 30],
+    [books.slice(0, 5), 30],
+    [books.slice(0, 5), 5],
+  ] as const) {
+    peer.fail('GET /api/v2/books', { reply: json(answer), times: 1 })
+    await sync()
+    expect(await titles()).toHaveLength(left)
+  }
+})
+
+test.each<[string, Fault]>([
+  ['a sign-in page', { reply: SIGN_IN_PAGE }],
+  ['other JSON', { reply: json([{ uuid: 1 }]) }],
+  ['a cut connection', { cutAfter: 20 }],
+  ['an outage', { reply: { status: 503 } }],
+])('%s fails the sync with a message and loses nothing', async (_, fault) => {
+  peer.addBook({ title: 'Safe' })
+  await sync()
+  const mend = peer.fail('GET /api/v2/books', fault)
+  await expect(sync()).rejects.toBeDefined()
+  expect(await titles()).toEqual(['Safe'])
+  expect(store.getState().library.serversSyncing).toEqual([])
+  expect(store.getState().library.serverSyncErrors[server.uuid]?.message).toBeTruthy()
+  mend()
+  await sync()
+  expect(store.getState().library.serverSyncErrors[server.uuid]).toBeUndefined()
+})
+
+test('an expired token marks the server signed out', async () => {
+  peer.tokens.expire()
+  await expect(sync()).rejects.toMatchObject({ status: 401 })
+  expect(await listServerConnections(server.uuid)).toMatchObject([{ lastStatus: 'auth_failed' }])
+})
+
+test('a book known by its old number keeps its row', async () => {
+  await db.insertInto('book').values({ uuid: 'old', id: 7, title: 'Old', serverUuid: server.uuid }).execute()
+  const record = peer.addBook({ id: 7, title: 'New' })
+  await sync()
+  expect(await local(record)).toMatchObject({ uuid: 'old', title: 'New' })
+})
+
+test('removing a server keeps its downloads and forgets its token', async () => {
+  const kept = peer.addBook({ title: 'Kept' })
+  peer.addBook({ title: 'Goes' })
+  await sync()
+  const { uuid } = await local(kept)
+  await markDownloaded(uuid)
+  const deleted = await store
+    .dispatch(serversEndpoints.endpoints.deleteServer.initiate({ uuid: server.uuid }))
+    .unwrap()
+  expect(deleted.downloadedBooks).toEqual([uuid])
+  await vi.waitFor(async () => expect(await readServerToken(server.uuid)).toBeNull())
+})
+
+test('a stream manifest is stored once, and never names another host', async () => {
+  const record = peer.addBook({
+    title: 'Heard',
+    audiobook: [{ href: './1.wav', duration: 3, bytes: new Uint8Array(4) }],
+  })
+  await sync()
+  const book = {
+    bookUuid: (await local(record)).uuid,
+    serverUuid: server.uuid,
+    serverBookUuid: record.uuid,
+    baseUrl: peer.url,
+  }
+  expect(await ensureStorytellerStreamManifest(book)).toMatchObject({
+    updated: true,
+    manifest: { readingOrder: [{ href: '1.wav' }] },
+  })
+  peer.fail('/api/v2/books/:id/listen/*path', {
+    reply: json({ readingOrder: [{ href: 'https://other.example/1.mp3' }] }),
+  })
+  expect(await ensureStorytellerStreamManifest(book)).toMatchObject({ status: 'ready', updated: false })
+  expect(await ensureStorytellerStreamManifest({ ...book, force: true })).toEqual({
+    status: 'unavailable',
+    httpStatus: 200,
+  })
+})
