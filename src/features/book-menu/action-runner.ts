@@ -2,6 +2,7 @@ import { logger } from '#app/core/logging/logger.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import { isDownloadActive } from '#app/features/library/download-status.ts'
+import { isDeviceOnlyCopy } from '#app/features/library/downloaded-formats.ts'
 import { getFormatLabel, isBookFormat } from '#app/features/library/format-texts.ts'
 import { buildBookShareLink } from '#app/features/navigation/share-links.ts'
 import { errorText } from '#app/lib/error-text.ts'
@@ -9,7 +10,12 @@ import type { Locator } from '#app/lib/publication/locator.ts'
 import { getProgressionLocator } from '#app/features/library/progression-locator.ts'
 import type { DialogButton } from '#app/platform/display/dialogs.ts'
 import { shareLink } from '#app/platform/share.ts'
-import { confirmDestructive, deleteBookConfirmation, showDestructiveConfirmation } from './confirmations.ts'
+import {
+  confirmDestructive,
+  deleteBookConfirmation,
+  deleteCopyConfirmation,
+  showDestructiveConfirmation,
+} from './confirmations.ts'
 import { listMenuItems } from './menu-model.ts'
 import type { BookMenuModel } from './menu-types.ts'
 

@@ -54,6 +54,13 @@ export const deleteBookConfirmation = (title: string): Confirmation => ({
   confirmText: 'Delete',
 })
 
+/** For a linked copy that no server has. The entry's other copies stay. */
+export const deleteCopyConfirmation = (title: string, format: string): Confirmation => ({
+  title: `Delete ${format}`,
+  message: `This ${format} of "${title}" was imported on this device. There's no server to restore it from. Deleting it removes this version and its files entirely.`,
+  confirmText: 'Delete',
+})
+
 export const DELETE_NARRATION_CONFIRMATION: Confirmation = {
   title: 'Delete Generated Audio?',
   message: 'This deletes the generated audio for this book. You can generate it again later.',

@@ -5,6 +5,7 @@ import type { BookFormat } from '#app/database/schema.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { useAvailableFormats, useDownloadedFormats } from '#app/features/library/action-model.ts'
 import { bookRecordEndpoints, useListStatusesQuery } from '#app/features/library/book-endpoints.ts'
+import { isDeviceOnlyCopy } from '#app/features/library/downloaded-formats.ts'
 import { formatRowsOfEntry } from '#app/features/library/format-rows.ts'
 import { listEndpoints, useListListsQuery } from '#app/features/library/list-endpoints.ts'
 import { claimNavigation } from '#app/features/navigation/navigation-guard.ts'
@@ -122,7 +123,7 @@ export function useBookMenu(
       onSiblingDownload: download,
       onSiblingCancelDownload: cancel,
       onSiblingDeleteDownload: (bookUuid, format) =>
-        void removeDownload(dispatch, { bookUuid, format, deleteRecord: false }),
+        void removeDownload(dispatch, { bookUuid, format, deleteRecord: isDeviceOnlyCopy(book, bookUuid) }),
       ...versions,
       onLinkCopied: () => dispatch(prepareNoticeToast('Link copied')),
       updateStatus: (statusUuid) =>

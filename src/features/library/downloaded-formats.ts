@@ -16,6 +16,12 @@ export const isBookDownloaded = (book: WithFormatRows & { sources?: readonly Cop
     FORMAT_ORDER.some((format) => copy[`${format}DownloadStatus`] === 'DOWNLOADED'),
   ) || getDownloadedFormats(book).length > 0
 
+/** True for a copy that no server can restore. */
+export const isDeviceOnlyCopy = (
+  { sources }: { sources: readonly EntrySource[] },
+  copyUuid: string,
+): boolean => sources.some((copy) => copy.bookUuid === copyUuid && !copy.serverUuid)
+
 export const entryHoldsCopy = (
   entry: { uuid: string; sources?: readonly { bookUuid: string }[] },
   bookUuid: string,

@@ -1,19 +1,9 @@
-import type { ServerProvider } from '#app/database/schema.ts'
+import { PROVIDER_DISPLAY_NAME } from '#app/database/servers/provider-facts.ts'
 
 /** Any record that says where a copy comes from. */
 type Sourced = { serverName?: string | null; provider?: string | null; serverUuid?: string | null }
 
-const PROVIDER_NAMES = new Map<string, string>(
-  Object.entries({
-    plex_manual: 'Plex',
-    audiobookshelf_manual: 'Audiobookshelf',
-    bookorbit_manual: 'BookOrbit',
-    opds_manual: 'OPDS',
-    storyteller_manual: 'Storyteller',
-    lectern_cloud: 'Lectern Cloud',
-    patreon_manual: 'Patreon',
-  } satisfies Record<ServerProvider, string>),
-)
+const PROVIDER_NAMES = new Map(Object.entries(PROVIDER_DISPLAY_NAME))
 export const THIS_DEVICE = 'This device'
 
 const providerNameOf = ({ provider }: Sourced) => PROVIDER_NAMES.get(provider ?? '')

@@ -4,10 +4,15 @@ import { useMemo } from 'react'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { Server } from '#app/database/servers/servers.ts'
 import { getServerDisplayName } from '#app/database/servers/provider-facts.ts'
-import { confirmDestructive, deleteBookConfirmation } from '#app/features/book-menu/confirmations.ts'
+import {
+  confirmDestructive,
+  deleteBookConfirmation,
+  deleteCopyConfirmation,
+} from '#app/features/book-menu/confirmations.ts'
 import { removeDownload } from '#app/features/book-menu/use-book-menu.ts'
 import { useDownloadStarter } from '#app/features/book-menu/use-download-starter.ts'
 import { useCancelDownloadMutation } from '#app/features/downloads/endpoints.ts'
+import { isDeviceOnlyCopy } from '#app/features/library/downloaded-formats.ts'
 import type { CreationInput, EntryFormatRow } from '#app/features/library/format-rows.ts'
 import { useSetPreferredCopyMutation } from '#app/features/linking/endpoints.ts'
 import { useGetCreateJobForEntryQuery } from '#app/features/readalouds/create-endpoints.ts'
@@ -54,9 +59,13 @@ export function useFormatRowHandlers(book: EntryBook): FormatRowHandlers {
 
   async function remove({ holderUuid, format, title, sourceName }: EntryFormatRow) {
     if (!holderUuid) return
-    const deleteRecord = holderUuid === book.uuid && !book.serverUuid
+    const deleteRecord = isDeviceOnlyCopy(book, holderUuid)
+    const deletion =
+      holderUuid === book.uuid
+        ? deleteBookConfirmation(book.title)
+        : deleteCopyConfirmation(book.title, format)
     const confirmation = deleteRecord
-      ? deleteBookConfirmation(book.title)
+      ? deletion
       : {
           title: `Remove ${title}`,
           message: `Remove the ${format} from this device? It stays on ${sourceName}.`,

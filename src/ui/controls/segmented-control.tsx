@@ -88,7 +88,7 @@ const standardOption = (selected: boolean, fill: boolean) =>
     'min-h-9 items-center justify-center rounded-lg px-3.5 active:opacity-70',
     // Takes a press on the frame as well
     'after:absolute after:inset-x-0 after:-inset-y-1',
-    fill && 'grow',
+    fill && 'grow px-1',
     selected && 'bg-background dark:bg-ring/40 shadow-sm',
   )
 const materialOption = ({ selected, first, last }: { selected: boolean; first: boolean; last: boolean }) =>

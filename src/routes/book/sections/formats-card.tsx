@@ -4,6 +4,7 @@ import { serverColorHex } from '#app/database/servers/server-colors.ts'
 import type { CreationMenuKey } from '#app/features/library/creation-view.ts'
 import type { EntryFormatRow } from '#app/features/library/format-rows.ts'
 import { FORMAT_WORD } from '#app/features/library/format-texts.ts'
+import { THIS_DEVICE } from '#app/features/library/source-names.ts'
 import { IS_ANDROID } from '#app/platform/system.ts'
 import { Button } from '#app/ui/button.tsx'
 import { Icon } from '#app/ui/icon.tsx'
@@ -63,6 +64,8 @@ const FORMAT_ICONS = { ebook: 'book.closed', audiobook: 'headphones', readaloud:
 
 function FormatLine({ row, handlers }: LineProps) {
   const exists = row.state !== 'not-created'
+  // The status line of a file on the device says that already
+  const showsSource = !!row.sourceLine && !(row.sourceLine === THIS_DEVICE && row.state === 'on-device')
   const progress = row.progress ?? row.creation?.progress ?? null
   return (
     <View className="min-h-16 flex-row items-center gap-3 px-4 py-2.5">
@@ -94,7 +97,7 @@ function FormatLine({ row, handlers }: LineProps) {
                 <Icon name="chevron.up.chevron.down" size={13} className="text-muted-foreground" />
               )}
             </View>
-            {!!row.sourceLine && (
+            {showsSource && (
               <Text variant="muted" numberOfLines={1} className="text-xs">
                 {row.sourceLine}
               </Text>

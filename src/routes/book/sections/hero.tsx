@@ -75,11 +75,11 @@ function HeroCover({ book, width }: { book: EntryBook; width: number }) {
     lastTapAt.current = timeStamp
   }
   return (
-    <View className="mt-3">
+    <View className="mt-4">
       {/* The cover's own colours, as light on the page behind it */}
       <View
         aria-hidden
-        className="pointer-events-none absolute -inset-x-4 top-8 -bottom-2 opacity-45 blur-3xl saturate-150 dark:opacity-35"
+        className="pointer-events-none absolute -inset-x-3 top-14 -bottom-1 opacity-50 blur-2xl saturate-150 dark:opacity-35"
       >
         <BookCover
           book={entryCoverBooks(book, formats)[formats.coverKind]}

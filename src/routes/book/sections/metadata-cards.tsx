@@ -77,7 +77,7 @@ export function BookMetadataCards({
           accessibilityLabel="Customize cards"
           accessibilityHint="Choose which cards appear and their order"
           onPress={() => onCustomize(available)}
-          className="border-border hover:bg-foreground/5 min-h-29.5 w-33 items-center justify-center gap-1.5 rounded-2xl border border-dashed active:opacity-60"
+          className="border-border hover:bg-foreground/5 min-h-29.5 w-33 grow items-center justify-center gap-1.5 rounded-2xl border border-dashed active:opacity-60"
         >
           <Icon name="slider.horizontal.3" size={22} className="text-muted-foreground" />
           <Text variant="muted" className="text-xs font-medium">
@@ -98,7 +98,7 @@ const Card = ({
   opens?: boolean
   children?: ReactNode
 }) => (
-  <GlassCard className={cn('min-h-29.5 min-w-33 grow p-3', opens ? 'max-w-48' : 'max-w-56')}>
+  <GlassCard className={cn('min-h-29.5 min-w-33 grow p-3', opens && 'max-w-48')}>
     <View className="flex-row items-center justify-center gap-0.5">
       <Text
         variant="muted"

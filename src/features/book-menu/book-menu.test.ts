@@ -1,0 +1,157 @@
+import { beforeAll, expect, test, vi } from 'vitest'
+import type { EntryBook } from '#app/database/entries/entry-books.ts'
+import { getAvailableFormats } from '#app/features/library/action-model.ts'
+import { getDownloadedFormats } from '#app/features/library/downloaded-formats.ts'
+import { formatRowsOfEntry } from '#app/features/library/format-rows.ts'
+import { currentDialog } from '#app/platform/display/dialogs.ts'
+import { addEntry, openLibraryWithServers } from '../../../test/entries.ts'
+import { type BookActionRunnerInputs, createBookActionRunner } from './action-runner.ts'
+import { buildBookMenuModel, listMenuItems } from './menu-model.ts'
+import type { BookMenuInput } from './menu-types.ts'
+
+beforeAll(openLibraryWithServers)
+
+const menuOf = (book: EntryBook, input: Partial<BookMenuInput> = {}) =>
+  buildBookMenuModel({
+    surface: 'details',
+    book,
+    availableFormats: getAvailableFormats(book),
+    downloadedFormats: getDownloadedFormats(book),
+    entryRows: formatRowsOfEntry(book),
+    lists: [],
+    ...input,
+  })
+const titlesOf = (...given: Parameters<typeof menuOf>) =>
+  listMenuItems(menuOf(...given)).map(({ title }) => title)
+
+test('each surface offers its own actions', async () => {
+  const book = await addEntry({ ebook: 'DOWNLOADED', status: 'Reading' }, { on: 'Den', audiobook: 'QUEUED' })
+  const shared = ['Remove Ebook', 'Cancel Audiobook download', 'Mark as finished', 'Mark as unread']
+  expect(titlesOf(book, { surface: 'cover' })).toEqual(['Book details', 'Read', 'Share book', ...shared])
+  expect(titlesOf(book)).toEqual([
+    'Share book',
+    'Open Audiobook',
+    'Link Another Version…',
+    'Unlink from Group…',
+    ...shared,
+  ])
+  expect(menuOf(book).sections.find(({ key }) => key === 'downloads')).toEqual({
+    key: 'downloads',
+    nodes: [expect.objectContaining({ kind: 'submenu' })],
+  })
+})
+
+test('a finished book is told that a list would not keep it', async () => {
+  const lists = [{ uuid: 'next', name: 'Next', shortName: null, autoRemoveCompleted: true }]
+  const items = listMenuItems(menuOf(await addEntry({ status: 'Completed' }), { surface: 'listen', lists }))
+  expect(items).toMatchObject([
+    { title: 'Share book' },
+    { actionKey: 'list:next', isMuted: true, subtitle: 'Removes finished books' },
+    { title: 'Mark as unread' },
+  ])
+})
+
+test.each([
+  [null, ['Generate Audio']],
+  ['GENERATING', ['Stop Generating']],
+  ['ERROR', ['Retry Generating Audio', 'Discard Failed Audio']],
+] as const)('with the narration job %s the menu offers %j', async (status, titles) => {
+  const book = await addEntry({ ebook: 'DOWNLOADED' })
+  const narrationJob = status && {
+    bookUuid: book.uuid,
+    status,
+    chaptersDone: 0,
+    chaptersTotal: 0,
+    error: null,
+  }
+  const items = listMenuItems(
+    menuOf({ ...book, narrationJob }, { createNarrationEnabled: true, createNarrationSupported: true }),
+  )
+  expect(items.filter(({ actionKey }) => actionKey.endsWith('-narration')).map(({ title }) => title)).toEqual(
+    titles,
+  )
+})
+
+function runnerOf(book: EntryBook, overrides: Partial<BookActionRunnerInputs> = {}) {
+  const calls: string[] = []
+  const record = (name: string) => async (value: unknown) =>
+    void calls.push(typeof value === 'string' ? `${name} ${value}` : name)
+  const { runAction } = createBookActionRunner({
+    book,
+    downloadedFormats: getDownloadedFormats(book),
+    statuses: [{ uuid: 'done', name: 'COMPLETED' }],
+    locatorInputs: { fallbackHref: '/', fallbackType: 'text/html' },
+    logPrefix: '[test]',
+    handlers: {},
+    onDownload: record('download'),
+    onCancelDownload: record('cancel'),
+    onDeleteDownload: record('delete'),
+    onSiblingDeleteDownload: record('delete of'),
+    updateStatus: record('status'),
+    setEntryProgress: record('place'),
+    addBookToList: record('add'),
+    removeBookFromList: record('remove'),
+    ...overrides,
+  })
+  return { runAction, calls }
+}
+/** Presses a button of the alert in front, and returns its title. */
+async function answer(text: string) {
+  const dialog = currentDialog()!
+  dialog.answer(text)
+  await new Promise((resolve) => setImmediate(resolve))
+  return dialog.title
+}
+
+test.each([
+  [{ ebook: 'DOWNLOADED' }, 'Delete book', 'Delete'],
+  [{ ebook: 'DOWNLOADED', on: 'Shelf' }, 'Remove Ebook', 'Remove'],
+] as const)('removing %o asks "%s", even when the key is stale', async (copy, title, button) => {
+  const book = await addEntry(copy)
+  const { runAction, calls } = runnerOf(book)
+  runAction('download:ebook')
+  expect(await answer('Cancel')).toBe(title)
+  expect(calls).toEqual([])
+  runAction(`download:ebook@${book.uuid}:download`)
+  await answer(button)
+  expect(calls).toEqual(['delete ebook'])
+})
+
+test('a linked copy that was imported is not said to stay on a server', async () => {
+  const book = await addEntry({ on: 'Shelf', ebook: 'NONE' }, { audiobook: 'DOWNLOADED' })
+  const copy = book.sources.find(({ serverUuid }) => !serverUuid)!
+  runnerOf(book).runAction(`download:audiobook@${copy.bookUuid}:remove`)
+  expect(currentDialog()?.message).toContain('no server to restore it from')
+  await answer('Cancel')
+})
+
+test('keys reach their callbacks, and unknown ones nothing', async () => {
+  const { runAction, calls } = runnerOf(await addEntry({ on: 'Den', ebook: 'NONE', audiobook: 'QUEUED' }))
+  for (const key of [
+    'download:audiobook',
+    'download:ebook',
+    'download:video',
+    'version:other',
+    'unknown',
+    'list:next',
+    'download:ebook@copy:remove',
+  ])
+    runAction(key)
+  await answer('Remove')
+  expect(calls).toEqual(['cancel audiobook', 'download ebook', 'add', 'delete of copy'])
+})
+
+test('finishing moves the place only once the status is stored', async () => {
+  const book = await addEntry({ ebook: 'DOWNLOADED' })
+  const working = runnerOf(book)
+  working.runAction('mark-finished')
+  await answer('OK')
+  expect(working.calls).toEqual(['status done', 'place'])
+
+  const updateStatus = vi.fn(() => Promise.reject(new Error('disk full')))
+  const failing = runnerOf(book, { updateStatus })
+  failing.runAction('mark-finished')
+  await answer('OK')
+  expect(updateStatus).toHaveBeenCalled()
+  expect(failing.calls).toEqual([])
+})

@@ -1,0 +1,107 @@
+import { beforeAll, expect, test } from 'vitest'
+import { store } from '#app/startup/store.ts'
+import { addEntry, openLibraryWithServers } from '../../../test/entries.ts'
+import { bookRecordEndpoints } from './book-endpoints.ts'
+import { makeCachedDownloadStateUpdater } from './cached-download-state.ts'
+import { creationRowView } from './creation-view.ts'
+import { downloadStatusLabel } from './download-status.ts'
+import { formatRowsOfEntry, pickHolder, summarizeEntryFormats, withEveryFormat } from './format-rows.ts'
+import { formatBytes, formatLength } from './format-texts.ts'
+
+beforeAll(openLibraryWithServers)
+
+test('an ebook here and an audiobook on a server give three rows', async () => {
+  const book = await addEntry({ ebook: 'DOWNLOADED' }, { on: 'Den', audiobook: 'NONE' })
+  const sources = book.sources.map((copy) => ({
+    ...copy,
+    audiobookDurationSeconds: 36_300,
+    audiobookSizeBytes: 300e6,
+  }))
+  const rows = formatRowsOfEntry({ ...book, sources }, { canCreate: true })
+  expect(
+    rows.map(({ title, action, sourceLine, subtitle }) => [title, action, sourceLine, subtitle]),
+  ).toEqual([
+    ['Readaloud', 'create', '', 'Not created yet'],
+    ['Ebook · This device', 'remove', 'This device', 'On this device'],
+    ['Audiobook · Den', 'download', 'Den · Plex server', 'Streams, 10 hr 5 min, 300 MB, about 66 kbps'],
+  ])
+  expect(summarizeEntryFormats(rows)).toMatchObject({ downloaded: ['ebook'], cloud: ['audiobook'] })
+})
+
+test('missing formats get placeholders, one of which can be requested', async () => {
+  const rows = formatRowsOfEntry(await addEntry({ on: 'Shelf', ebook: 'ERROR' }))
+  const all = withEveryFormat(rows, { kind: 'audiobook', serverName: 'Orbit', asked: false })
+  expect(all.map(({ subtitle, action }) => [subtitle, action])).toEqual([
+    ['Needs the audiobook too', null],
+    ['Not downloaded', 'download'],
+    ['Not in your library. Orbit can look for it', 'request'],
+  ])
+})
+
+test("the holder is the user's choice, else a downloaded copy, else the one read last, else the book itself", async () => {
+  const { sources } = await addEntry(
+    { on: 'Den', ebook: 'NONE' },
+    { on: 'Shelf', ebook: 'NONE' },
+    { ebook: 'DOWNLOADED' },
+  )
+  const [own, lastRead, downloaded] = sources.toSorted((a, b) => a.bookUuid.localeCompare(b.bookUuid))
+  const pick = (copies: typeof sources, preferred?: string) =>
+    pickHolder(copies, 'ebook', own!.bookUuid, preferred)?.bookUuid
+  expect(pick([downloaded!, { ...lastRead!, preferredFormats: 'ebook' }])).toBe(lastRead!.bookUuid)
+  expect(pick(sources, lastRead!.bookUuid)).toBe(downloaded!.bookUuid)
+  expect(pick([own!, lastRead!], lastRead!.bookUuid)).toBe(lastRead!.bookUuid)
+  expect(pick([lastRead!, own!])).toBe(own!.bookUuid)
+})
+
+test("a linked copy's progress shows on the entry's cached page and leaves its own format alone", async () => {
+  const { uuid, sources } = await addEntry(
+    { on: 'Den', audiobook: 'NONE' },
+    { on: 'Shelf', audiobook: 'QUEUED' },
+  )
+  const copyUuid = sources.find((copy) => copy.bookUuid !== uuid)!.bookUuid
+  const { getBook } = bookRecordEndpoints.endpoints
+  await store.dispatch(getBook.initiate({ uuid }))
+  const update = makeCachedDownloadStateUpdater(store.dispatch, copyUuid, 'audiobook')
+  update({ downloadProgress: 40 })
+  update({ downloadStatus: 'DOWNLOADING' })
+  const shown = getBook.select({ uuid })(store.getState()).data!
+  expect(shown.audiobook?.downloadStatus).toBe('NONE')
+  expect(shown.sources.find((copy) => copy.bookUuid === copyUuid)).toMatchObject({
+    audiobookDownloadStatus: 'DOWNLOADING',
+    audiobookDownloadProgress: 40,
+  })
+})
+
+test.each([
+  [{ stage: 'QUEUED', queuePosition: 3 }, 'Waiting on Tales, number 3 in line', ['pause', 'front', 'cancel']],
+  [{ stage: 'SYNC_CHAPTERS' }, 'Syncing chapters on Tales, 43%', ['pause', 'cancel']],
+  [{ paused: true }, 'Paused on Tales', ['resume', 'cancel']],
+  [{ state: 'failed' }, "Didn't finish", ['cancel']],
+])('a creation job %o reads "%s"', (change, subtitle, menu) => {
+  const job = {
+    uuid: 'job',
+    state: 'aligning',
+    progress: 0.426,
+    stage: null,
+    queuePosition: null,
+    error: null,
+    paused: false,
+    processRequestedAt: 1,
+  }
+  expect(creationRowView({ ...job, ...change }, 'Tales', true)).toMatchObject({ subtitle, menu })
+})
+
+test('sizes and lengths round at their limits', () => {
+  expect([999_999_999, 1e9, 400, 0, NaN].map(formatBytes)).toEqual(['1000 MB', '1.0 GB', '1 KB', null, null])
+  expect([20, 3570, 5400].map(formatLength)).toEqual(['0 min', '1 hr', '1 hr 30 min'])
+})
+
+test.each([
+  ['http  404', 'Needs attention: The server no longer has this file'],
+  ['HTTP 403', 'Needs attention: Sign in to the server again'],
+  ['HTTP 400 network', "Needs attention: Can't reach the server"],
+  ['connection lost: ENOSPC', 'Needs attention: Not enough storage'],
+  ['something else', 'Needs attention'],
+])('the error "%s" reads "%s"', (lastError, label) => {
+  expect(downloadStatusLabel('ERROR', { lastError })).toBe(label)
+})

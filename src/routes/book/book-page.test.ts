@@ -1,0 +1,164 @@
+import { beforeAll, expect, test } from 'vitest'
+import type { Locator } from '#app/lib/publication/locator.ts'
+import { addEntry, openLibraryWithServers } from '../../../test/entries.ts'
+import type { SmallBook } from '../../../test/small-library.ts'
+import { deriveBookState, type PageBook } from './book-state.ts'
+import { normalizeMetadataCardOrder, resolveVisibleMetadataCards } from './card-order.ts'
+import { locateCurrentChapter } from './chapters.ts'
+import { buildBookDetailsData } from './details-data.ts'
+import { pendingOpenStep, planPress, planPrimaryActions } from './primary-plan.ts'
+import { parseDescription, safeLinkAddress } from './sections/description-parser.ts'
+import { fullScreenPosterWidth, posterReleaseCloses } from './sections/poster-geometry.ts'
+import { filterProcessingBooks, processingBannerText } from './sections/readaloud-status.ts'
+
+beforeAll(openLibraryWithServers)
+
+const dataOf = (book: PageBook, positions?: Locator[], rate = 1) =>
+  buildBookDetailsData(book, deriveBookState(book), positions, rate)
+
+test.each<[string, SmallBook[], string | null, string]>([
+  ['a downloaded ebook', [{ ebook: 'DOWNLOADED' }], 'Start Reading', 'now'],
+  ['a finished ebook', [{ ebook: 'DOWNLOADED', status: 'Completed' }], 'Read Again', 'now'],
+  ['an ebook on a server', [{ on: 'Shelf', ebook: 'NONE' }], 'Start Reading', 'now'],
+  ['an audiobook that streams', [{ on: 'Den', audiobook: 'NONE' }], 'Start Listening', 'now'],
+  ['an audiobook that does not stream', [{ on: 'Shelf', audiobook: 'NONE' }], 'Listen', 'later audiobook'],
+  ['an audiobook on its way', [{ on: 'Shelf', audiobook: 'DOWNLOADING' }], 'Listen', 'later'],
+  ['a readaloud on a server', [{ on: 'Tales', readaloud: 'NONE' }], 'Read', 'later readaloud'],
+  ['a book without formats', [{}], null, 'now'],
+])('%s has one button', async (_name, copies, label, effect) => {
+  const book = await addEntry(...copies)
+  const state = deriveBookState(book)
+  const plan = planPrimaryActions(state, dataOf(book).primaryActionLabel)
+  expect(plan).toMatchObject({ showDualModeActions: false, primaryActionLabel: label })
+  const { open, fetch } = planPress(plan.primaryPressMode, state)
+  expect([open, fetch?.format].filter(Boolean).join(' ')).toBe(effect)
+})
+
+test('listening to a linked stream fetches the ebook along with it', async () => {
+  const state = deriveBookState(
+    await addEntry({ on: 'Shelf', ebook: 'NONE' }, { on: 'Den', audiobook: 'NONE' }),
+  )
+  expect(planPrimaryActions(state, null).showDualModeActions).toBe(true)
+  expect(planPress('listen', state)).toMatchObject({ open: 'now', fetch: { format: 'ebook' } })
+})
+
+test('a downloaded linked audiobook beats a stream, but not the own download', async () => {
+  const siblingsOf = async (audiobook: 'NONE' | 'DOWNLOADED') =>
+    deriveBookState(await addEntry({ on: 'Den', audiobook }, { audiobook: 'DOWNLOADED' })).siblings
+  expect(await siblingsOf('NONE')).toMatchObject({
+    listen: { format: 'audiobook' },
+    listenOverridesOwn: true,
+  })
+  expect(await siblingsOf('DOWNLOADED')).toMatchObject({ listen: null, listenOverridesOwn: false })
+})
+
+test('a waiting press opens nothing after its download failed', () => {
+  const needs = { kind: 'needs', item: { format: 'ebook', holderUuid: 'a', title: '' } } as const
+  expect([
+    pendingOpenStep(needs, false),
+    pendingOpenStep(needs, true),
+    pendingOpenStep({ kind: 'here' }, true),
+  ]).toEqual(['wait', 'drop', 'open'])
+})
+
+test('the button says how much is left', async () => {
+  const positions = Array.from({ length: 100 }, () => ({ href: 'a', type: 'text/html' }))
+  const text = dataOf(await addEntry({ ebook: 'DOWNLOADED', progress: 0.5 }), positions)
+  expect(text.primaryActionLabel).toBe('Resume · 17 pages left')
+  expect(text.metadataCards).toContainEqual({
+    id: 'length',
+    label: 'Length',
+    primary: '34',
+    secondary: 'pages',
+  })
+
+  const book = await addEntry({ audiobook: 'DOWNLOADED', progress: 0.75 })
+  const manifest = { readingOrder: [{ href: 'a.mp3', type: 'audio/mpeg', duration: 14_400 }] }
+  const audio = dataOf({ ...book, audiobook: { ...book.audiobook!, manifest } }, undefined, 2)
+  expect(audio.primaryActionLabel).toBe('Resume · 30 min left')
+  expect(audio.metadataCards.map(({ id }) => id)).toEqual([
+    'length',
+    'fileSize',
+    'downloadedFormats',
+    'codec',
+    'container',
+  ])
+})
+
+test.each([
+  [['a.m4b#t=0', 'a.m4b#t=60', 'a.m4b#t=120'], 'a.m4b', { fragments: ['t=61'] }, [1]],
+  [['a.m4b#t=0', 'a.m4b#t=60', 'a.m4b#t=120'], 'a.m4b', { totalProgression: 0.9 }, [2]],
+  [['a.m4b#t=0', 'a.m4b#t=60'], 'a.m4b', undefined, []],
+  [['1.html', '2.html', '2.html#part'], '2.html', undefined, [1, 2]],
+  [['1.html', '2.html'], '', undefined, []],
+])('among %j, %j at %j selects %j', (hrefs, currentLocatorHref, currentLocations, selected) => {
+  const flattenedChapters = hrefs.map((href) => ({ link: { href }, depth: 0 }))
+  expect(
+    locateCurrentChapter(
+      { flattenedChapters, totalAudioDuration: 180 },
+      { currentLocatorHref, currentLocations },
+    ),
+  ).toEqual({ index: selected[0] ?? -1, selected: new Set(selected) })
+})
+
+test('a stored card order is completed, and hidden cards stay hidden', () => {
+  expect(normalizeMetadataCardOrder(['hardcover', 'bogus', 'narration', 'hardcover']).join(' ')).toBe(
+    'download length published hardcover narration source downloadedFormats cloudFormats fileSize pages codec container',
+  )
+  expect(
+    resolveVisibleMetadataCards(['length', 'codec'], { order: ['codec'], hidden: ['length', 'bogus'] }),
+  ).toEqual(['codec'])
+})
+
+test('a description keeps its words and links, and loses its code', () => {
+  expect(
+    parseDescription(
+      "</i>&lt;A href='x y'>It&#39;s &#9999999;</a><!-- c --><style>p{}</style> < 3<script>run(",
+    ),
+  ).toEqual([
+    {
+      type: 'element',
+      tag: 'a',
+      attrs: { href: 'x y' },
+      children: [{ type: 'text', text: "It's &#9999999;" }],
+    },
+    { type: 'text', text: ' < 3' },
+  ])
+  expect(['https://a.example', ' javascript:run()', 'file:///etc', '/settings'].map(safeLinkAddress)).toEqual(
+    ['https://a.example', null, null, null],
+  )
+})
+
+test('the poster fits the window, and closes when flung past half of it', () => {
+  const insets = { top: 0, right: 0, bottom: 0, left: 0 }
+  const width = (windowWidth: number, windowHeight: number, fanned = false) =>
+    fullScreenPosterWidth({ windowWidth, windowHeight, insets, shape: 'cover', fanned })
+  expect([width(400, 800), width(400, 800, true), width(800, 400), width(32, 800)]).toEqual([
+    368, 334, 244, 0,
+  ])
+  expect(
+    [
+      [401, 0],
+      [400, 0],
+      [100, 700],
+      [500, -300],
+    ].map(([offset, velocity]) => posterReleaseCloses(offset!, velocity!, 800)),
+  ).toEqual([true, false, true, false])
+})
+
+test("a server's alignment shows its step, and its queue in order", () => {
+  expect(
+    processingBannerText({ status: 'PROCESSING', currentStage: 'SYNC_CHAPTERS', stageProgress: 0.4256 }),
+  ).toBe('Processing - Step 3 of 3 - Syncing chapters: 42.6%')
+  const readalouds = [
+    { status: 'QUEUED', queuePosition: 3 },
+    { status: 'ERROR' },
+    { status: 'STOPPED' },
+    { status: 'QUEUED', queuePosition: 1 },
+  ]
+  expect(
+    filterProcessingBooks(readalouds.map((readaloud) => ({ readaloud }))).map(
+      ({ readaloud }) => readaloud.queuePosition,
+    ),
+  ).toEqual([1, 3, undefined])
+})
