@@ -50,7 +50,7 @@ const glyphs = {
   description: [0xe873, 'doc.text doc.text.fill'],
   dictionary: [0xf539, 'character.book.closed.fill'],
   dns: [0xe875, 'externaldrive.connected.to.line.below server.rack'],
-  do_not_disturb_on: [0xf08f, 'link.badge.minus minus.circle minus.circle.fill'],
+  do_not_disturb_on: [0xf08f, 'minus.circle minus.circle.fill'],
   download: [0xf090, 'arrow.down.to.line square.and.arrow.down'],
   download_for_offline: [0xf000, 'arrow.down.circle arrow.down.circle.fill'],
   eco: [0xea35, 'leaf.fill'],

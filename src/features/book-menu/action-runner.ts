@@ -89,13 +89,16 @@ export function createBookActionRunner(inputs: BookActionRunnerInputs): BookActi
     if (holder === bookUuid) return runDownloadAction(format)
     if (action === 'download') return inputs.onSiblingDownload?.(holder, format)
     if (action === 'cancel') return inputs.onSiblingCancelDownload?.(holder, format)
+    const texts = isDeviceOnlyCopy(book, holder)
+      ? deleteCopyConfirmation(book.title, format)
+      : {
+          title: `Remove ${getFormatLabel(format)}`,
+          message: `Remove the ${format} of "${book.title}" from this device? It stays on its server.`,
+        }
     void showDestructiveConfirmation(
       'removeDownload',
       () => inputs.onSiblingDeleteDownload?.(holder, format),
-      {
-        title: `Remove ${getFormatLabel(format)}`,
-        message: `Remove the ${format} of "${book.title}" from this device? It stays on its server.`,
-      },
+      texts,
     )
   }
 

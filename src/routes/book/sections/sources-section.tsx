@@ -8,15 +8,16 @@ import { serverColorHex } from '#app/database/servers/server-colors.ts'
 import { unlinkVersion } from '#app/features/book-menu/version-actions.ts'
 import { sourceDisplayName } from '#app/features/library/source-names.ts'
 import {
-  bookLinksEndpoints,
+  useGetLinkProposalsQuery,
   useGetBookLinkStateQuery,
   useRejectLinkProposalMutation,
   useSetPinnedPrimaryMutation,
 } from '#app/features/linking/endpoints.ts'
+import type { LinkProposal } from '#app/features/linking/matching/proposals.ts'
+import { linkWithUndo } from '#app/features/linking/screens/link-with-undo.ts'
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
 import { useGetGlobalPreferencesQuery } from '#app/store/preference-endpoints.ts'
-import { prepareUndoToast } from '#app/store/undo-toast.ts'
 import { Button } from '#app/ui/button.tsx'
 import { Icon } from '#app/ui/icon.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
@@ -25,11 +26,7 @@ import { AndroidMenuButton } from '#app/ui/menus/menu-button.tsx'
 import { type MenuConfig, type MenuItem, systemIcon } from '#app/ui/menus/menu-config.ts'
 import { Text } from '#app/ui/text.tsx'
 import { IconHeading, Separator } from './pieces.tsx'
-import { type LinkedCopy, formatLine, versionLabel, versionPhrase } from './source-texts.ts'
-
-/** Another book that may be this one. */
-type Proposal = { candidate: LinkedCopy & { uuid: string }; verdict: { reason: string } }
-type Props = { bookUuid: string; proposals?: readonly Proposal[] }
+import { formatLine, versionLabel, versionPhrase } from './source-texts.ts'
 
 const ROW =
   'hover:bg-foreground/5 min-h-12 flex-row items-center gap-3 px-4 py-2.5 -outline-offset-2 active:opacity-60'
@@ -38,10 +35,15 @@ const memberUuidsOf = ({ members }: BookLinkState) => members.map((member) => me
 /** The book's linked copies as rows for the formats card, or with `suggestionsOnly` a card of the proposals alone. */
 export function BookSourcesSection({
   bookUuid,
-  proposals = [],
   suggestionsOnly = false,
-}: Props & { suggestionsOnly?: boolean }) {
+}: {
+  bookUuid: string
+  suggestionsOnly?: boolean
+}) {
   const { currentData: links } = useGetBookLinkStateQuery(BOOK_LINKING_ENABLED ? { bookUuid } : skipToken)
+  const { currentData: proposals = [] } = useGetLinkProposalsQuery(
+    BOOK_LINKING_ENABLED ? { bookUuid } : skipToken,
+  )
   if (!links) return null
   const proposalRows = proposals.length > 0 && (
     <ProposalRows bookUuid={bookUuid} proposals={proposals} links={links} />
@@ -152,7 +154,15 @@ function ShownInLibraryRow({ links, groupUuid }: { links: BookLinkState; groupUu
   )
 }
 
-function ProposalRows({ bookUuid, proposals, links }: Required<Props> & { links: BookLinkState }) {
+function ProposalRows({
+  bookUuid,
+  proposals,
+  links,
+}: {
+  bookUuid: string
+  proposals: readonly LinkProposal[]
+  links: BookLinkState
+}) {
   const dispatch = useAppDispatch()
   const { tabPush } = useTabRouter()
   const { data: preferences } = useGetGlobalPreferencesQuery()
@@ -160,18 +170,11 @@ function ProposalRows({ bookUuid, proposals, links }: Required<Props> & { links:
   const [linkingUuid, setLinkingUuid] = useState<string | null>(null)
   const bookKeyA = links.members.find((member) => member.bookUuid === bookUuid)?.bookKey
 
-  async function link({ candidate, verdict }: Proposal) {
-    const { linkBooks, unlinkBook } = bookLinksEndpoints.endpoints
+  async function link({ candidate, verdict: { reason } }: LinkProposal) {
+    const toast = `Linked: ${formatLine(candidate).toLowerCase()} from ${candidate.serverName ?? 'this device'}`
     setLinkingUuid(candidate.uuid)
-    const { error } = await dispatch(
-      linkBooks.initiate({ bookUuids: [bookUuid, candidate.uuid], reason: verdict.reason }, { track: false }),
-    )
+    await linkWithUndo(dispatch, { bookUuid, otherUuid: candidate.uuid, reason, toast })
     setLinkingUuid(null)
-    if (error) return
-    // Without a veto, so that the proposal can come back
-    const unlink = { bookUuid: candidate.uuid, memberUuids: [bookUuid, ...memberUuidsOf(links)], veto: false }
-    const message = `Linked: ${formatLine(candidate).toLowerCase()} from ${candidate.serverName ?? 'this device'}`
-    dispatch(prepareUndoToast(message, () => dispatch(unlinkBook.initiate(unlink, { track: false }))))
   }
 
   return proposals.map((proposal) => {

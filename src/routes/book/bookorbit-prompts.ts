@@ -1,0 +1,52 @@
+import type { EntryBook } from '#app/database/entries/entry-books.ts'
+import type { MissingFormatRequest } from '#app/features/library/format-rows.ts'
+import { showAlert } from '#app/platform/display/dialogs.ts'
+
+type Kind = MissingFormatRequest['kind']
+
+/** The half that the book itself lacks. A readaloud holds both. */
+export function missingFormatOf({
+  ebook,
+  audiobook,
+  readaloud,
+}: Pick<EntryBook, 'ebook' | 'audiobook' | 'readaloud'>): Kind | null {
+  if (readaloud || !ebook === !audiobook) return null
+  return ebook ? 'audiobook' : 'ebook'
+}
+
+/** Asks before `send` requests the format from the server, and tells the user when it was requested already or failed. */
+export async function promptFormatRequest({
+  kind,
+  serverName,
+  title,
+  send,
+  onFailure,
+}: {
+  kind: Kind
+  serverName: string
+  title: string
+  send: () => Promise<{ joined: boolean }>
+  /** Returns the message to show. */
+  onFailure: (error: unknown) => string
+}): Promise<void> {
+  const answer = await showAlert(
+    `Request the ${kind}?`,
+    `${serverName} will look for the ${kind} of "${title}" and add it to this book when it arrives.`,
+    [{ text: 'Not Now', style: 'cancel' }, { text: 'Request' }],
+  )
+  if (answer !== 'Request') return
+  try {
+    const { joined } = await send()
+    if (joined)
+      await showAlert(
+        'Already requested',
+        `Someone had already asked for this ${kind}. You've joined their request.`,
+      )
+  } catch (error) {
+    await showAlert("Couldn't send the request", onFailure(error))
+  }
+}
+
+/** For the readaloud row, when the server keeps the two formats as separate books. */
+export const combineNote = (serverName: string | null | undefined, mayMerge: boolean): string =>
+  `On ${serverName ?? 'BookOrbit'} the ebook and audiobook are two books. ${mayMerge ? 'Create combines them first' : 'A BookOrbit admin can merge them'}`
