@@ -76,10 +76,24 @@ export const detailRoutes: Routes = {
       (await import('#app/features/diagnostics/screens/diagnostics-screens.tsx')).LoggingSettings,
   },
   'settings/help': { title: 'Help' },
-  'settings/linked-books': { title: 'Linked Books' },
-  'settings/linked-suggestions': { title: 'Suggestions' },
-  'settings/linked-groups': { title: 'Linked Books' },
-  'settings/linked-ignored': { title: 'Ignored Pairs' },
+  'settings/linked-books': {
+    title: 'Linked Books',
+    load: async () =>
+      (await import('#app/features/linking/screens/linked-books-screen.tsx')).LinkedBooksSettings,
+  },
+  'settings/linked-suggestions': {
+    title: 'Suggestions',
+    load: async () =>
+      (await import('#app/features/linking/screens/list-screens.tsx')).LinkedSuggestionsSettings,
+  },
+  'settings/linked-groups': {
+    title: 'Linked Books',
+    load: async () => (await import('#app/features/linking/screens/list-screens.tsx')).LinkedGroupsSettings,
+  },
+  'settings/linked-ignored': {
+    title: 'Ignored Pairs',
+    load: async () => (await import('#app/features/linking/screens/list-screens.tsx')).LinkedIgnoredSettings,
+  },
   'settings/diagnostics': {
     title: 'Diagnostics',
     load: async () =>

@@ -32,7 +32,11 @@ export const rootRoutes: Routes = {
   'custom-theme/new': sheet,
   'custom-theme/[name]': sheet,
   'custom-fonts': sheet,
-  'book-link/[uuid]': titledSheet,
+  'book-link/[uuid]': {
+    ...titledSheet,
+    load: async () =>
+      (await import('#app/features/linking/screens/link-picker-screen.tsx')).BookLinkPickerScreen,
+  },
   'bookorbit-request-search/[uuid]': titledSheet,
   'readaloud-create/[uuid]': titledSheet,
   'character-voices/[uuid]': titledSheet,

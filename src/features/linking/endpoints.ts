@@ -1,10 +1,20 @@
 import { type BookLinkState, getBookLinkState } from '#app/database/links/book-link-state.ts'
-import { linkBooks, setPinnedPrimary, setPreferredCopy, unlinkBook } from '#app/database/links/link-groups.ts'
-import { vetoPairByKeys } from '#app/database/links/link-vetoes.ts'
+import {
+  demoteAutoLinks,
+  linkBooks,
+  setPinnedPrimary,
+  setPreferredCopy,
+  unlinkBook,
+} from '#app/database/links/link-groups.ts'
+import { removeVetoByPairKey, vetoPairByKeys } from '#app/database/links/link-vetoes.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import { attempt, attemptWrite } from '#app/store/attempts.ts'
 import { bookTags } from '#app/store/cache-tags.ts'
 import { localApi, type Tag } from '#app/store/local-api.ts'
+import type { AutoLinkPassResult } from './matching/link-pass.ts'
+import { runAutoLinkPass } from './matching/pass-scheduling.ts'
+import type { LinkProposal, LinkSuggestion } from './matching/proposals.ts'
+import { type IgnoredPair, type LinkedGroupSummary, listIgnoredPairs, listLinkedGroups } from './queries.ts'
 
 /** The copies whose cached pages a change makes stale. */
 type OfMembers = { memberUuids: readonly string[] }
@@ -15,11 +25,49 @@ export const bookLinkInvalidations = (bookUuids: readonly string[]): Tag[] => [
   ...bookTags(bookUuids),
 ]
 
+const invalidatedResults = new WeakSet<AutoLinkPassResult>()
+/** All callers of one coalesced pass get the same result, and only the first of them gets its tags. */
+export function linkPassInvalidations(result: AutoLinkPassResult | null): Tag[] | null {
+  if (!result?.affectedBookUuids.length || invalidatedResults.has(result)) return null
+  invalidatedResults.add(result)
+  return bookLinkInvalidations(result.affectedBookUuids)
+}
+
+const loadProposals = () => import('./matching/proposals.ts')
+
 export const bookLinksEndpoints = localApi.injectEndpoints({
   endpoints: (build) => ({
     getBookLinkState: build.query<BookLinkState, { bookUuid: string }>({
       queryFn: ({ bookUuid }) => attempt(() => getBookLinkState(bookUuid)),
       providesTags: (_result, _error, { bookUuid }) => ['BookLinks', { type: 'BookLinks', id: bookUuid }],
+    }),
+    getLinkProposals: build.query<LinkProposal[], { bookUuid: string }>({
+      queryFn: ({ bookUuid }) => attempt(async () => (await loadProposals()).getLinkProposals(bookUuid)),
+      providesTags: ['BookLinks'],
+    }),
+    listAllLinkSuggestions: build.query<LinkSuggestion[], void>({
+      queryFn: () => attempt(async () => (await loadProposals()).listAllLinkSuggestions()),
+      providesTags: ['BookLinks'],
+    }),
+    listLinkedGroups: build.query<LinkedGroupSummary[], void>({
+      queryFn: () => attempt(listLinkedGroups),
+      providesTags: ['BookLinks'],
+    }),
+    listIgnoredPairs: build.query<IgnoredPair[], void>({
+      queryFn: () => attempt(listIgnoredPairs),
+      providesTags: ['BookLinks'],
+    }),
+    runAutoLink: build.mutation<AutoLinkPassResult | null, void>({
+      queryFn: () => attempt(() => runAutoLinkPass({ force: true })),
+      invalidatesTags: ['Books', 'BookLinks'],
+    }),
+    demoteAutoLinks: build.mutation<Awaited<ReturnType<typeof demoteAutoLinks>>, void>({
+      queryFn: () => attempt(demoteAutoLinks),
+      invalidatesTags: ['Books', 'BookLinks'],
+    }),
+    forgetIgnoredPair: build.mutation<null, { pairKey: string }>({
+      queryFn: ({ pairKey }) => attemptWrite(() => removeVetoByPairKey(pairKey)),
+      invalidatesTags: ['BookLinks'],
     }),
     linkBooks: build.mutation<{ groupUuid: string }, { bookUuids: readonly string[]; reason?: string }>({
       queryFn: ({ bookUuids, reason = 'Linked by you' }) =>
@@ -61,6 +109,12 @@ export const bookLinksEndpoints = localApi.injectEndpoints({
 
 export const {
   useGetBookLinkStateQuery,
+  useGetLinkProposalsQuery,
+  useListAllLinkSuggestionsQuery,
+  useListLinkedGroupsQuery,
+  useListIgnoredPairsQuery,
+  useRunAutoLinkMutation,
+  useForgetIgnoredPairMutation,
   useSetPinnedPrimaryMutation,
   useSetPreferredCopyMutation,
   useRejectLinkProposalMutation,

@@ -1,0 +1,160 @@
+import { chunk } from 'es-toolkit/array'
+import { type SqlBool, sql } from 'kysely'
+import { createTimeSlicer, type TimeSlicer } from '#app/core/idle.ts'
+import { bookIsShow } from '#app/database/books/serials.ts'
+import { db } from '#app/database/handles.ts'
+import { all, one, record } from '#app/database/json-records.ts'
+import { linkKeySql } from '#app/database/links/book-keys.ts'
+import type { ServerProvider } from '#app/database/schema.ts'
+import { valueList } from '#app/database/value-list.ts'
+import { coreTitle } from './normalize.ts'
+
+type BookFile = { sizeBytes: number | null; filename: string | null }
+/** All that the matcher knows of a book. */
+export type MatchCandidate = {
+  uuid: string
+  bookKey: string | null
+  serverUuid: string | null
+  serverName: string | null
+  provider: ServerProvider | null
+  serverColor: string | null
+  title: string
+  authors: string[]
+  narrators: string[]
+  series: { name: string; position: number | null }[]
+  isbn13: string | null
+  asin: string | null
+  ebook: BookFile | null
+  audiobook: (BookFile & { durationSeconds: number | null }) | null
+  readaloud: boolean
+  groupUuid: string | null
+  autoLinked: boolean
+}
+
+const CANDIDATE_PAGE_SIZE = 200
+
+/** Patreon posts and podcast shows are never linked. */
+const linkableBooks = () =>
+  db
+    .selectFrom('book')
+    .where('book.patreonPostId', 'is', null)
+    .where(sql<SqlBool>`not ${bookIsShow()}`)
+
+const creatorNames = (role: 'aut' | 'nrt') =>
+  sql<string[]>`(select json_group_array(name order by link.rowid) from book_to_creator link
+    join creator on creator.uuid = link.creator_uuid where link.book_uuid = book.uuid and link.role = ${role})`
+const fileFields = {
+  sizeBytes: sql<number | null>`file_size_bytes`,
+  filename: sql<string | null>`source_filename`,
+}
+
+const candidateQuery = () =>
+  linkableBooks()
+    .leftJoin('server', 'server.uuid', 'book.serverUuid')
+    .leftJoin('bookLink', 'bookLink.bookUuid', 'book.uuid')
+    .select([
+      sql<number>`book.rowid`.as('bookRowId'),
+      'book.uuid',
+      linkKeySql.as('bookKey'),
+      'book.serverUuid',
+      'server.name as serverName',
+      'server.provider',
+      'server.color as serverColor',
+      'book.title',
+      creatorNames('aut').as('authors'),
+      creatorNames('nrt').as('narrators'),
+      all(
+        record({ name: sql<string>`series.name`, position: sql<number | null>`link.position` }),
+        sql`book_to_series link join series on series.uuid = link.series_uuid where link.book_uuid = book.uuid`,
+      ).as('series'),
+      'book.isbn13',
+      'book.asin',
+      one(record(fileFields), sql`ebook where book_uuid = book.uuid`).as('ebook'),
+      one(
+        record({ ...fileFields, durationSeconds: sql<number | null>`duration_seconds` }),
+        sql`audiobook where book_uuid = book.uuid`,
+      ).as('audiobook'),
+      sql<number>`exists (select 1 from readaloud where book_uuid = book.uuid)`.as('hasReadaloud'),
+      'bookLink.groupUuid',
+      'bookLink.origin as linkOrigin',
+    ])
+
+function toCandidate(
+  row: Awaited<ReturnType<ReturnType<typeof candidateQuery>['execute']>>[number],
+): MatchCandidate {
+  const { bookRowId: _, hasReadaloud, linkOrigin, series, ...facts } = row
+  return {
+    ...facts,
+    series: series.map(({ name, position }) => ({
+      name,
+      position: Number.isFinite(position) ? position : null,
+    })),
+    readaloud: !!hasReadaloud,
+    autoLinked: linkOrigin === 'auto',
+  }
+}
+
+/** In the order in which the books were stored. */
+export async function getAllMatchCandidates(
+  slicer: TimeSlicer = createTimeSlicer(),
+): Promise<MatchCandidate[]> {
+  const candidates: MatchCandidate[] = []
+  for (let lastRowId = -1; ;) {
+    const rows = await slicer.wait(
+      candidateQuery()
+        .where(sql<SqlBool>`book.rowid > ${lastRowId}`)
+        .orderBy(sql`book.rowid`)
+        .limit(CANDIDATE_PAGE_SIZE)
+        .execute(),
+    )
+    candidates.push(...rows.map(toCandidate))
+    if (rows.length < CANDIDATE_PAGE_SIZE) return candidates
+    lastRowId = rows.at(-1)!.bookRowId
+  }
+}
+
+/** Sorted by uuid. */
+export async function getMatchCandidatesByUuids(
+  uuids: readonly string[],
+  slicer: TimeSlicer = createTimeSlicer(),
+): Promise<MatchCandidate[]> {
+  const candidates: MatchCandidate[] = []
+  for (const page of chunk(uuids.toSorted(), CANDIDATE_PAGE_SIZE)) {
+    const rows = await slicer.wait(
+      candidateQuery().where('book.uuid', 'in', valueList(page)).orderBy('book.uuid').execute(),
+    )
+    candidates.push(...rows.map(toCandidate))
+  }
+  return candidates
+}
+
+/** The other books that share an identifier, a file size or a title word with this one. */
+export async function findMatchCandidateUuids({
+  uuid,
+  asin,
+  isbn13,
+  audiobook,
+  ebook,
+  title,
+}: MatchCandidate): Promise<string[]> {
+  const titleWord = coreTitle(title)
+    .split(' ')
+    .find((word) => word.length >= 3)
+  const sameSize = (table: string, file: BookFile | null) =>
+    typeof file?.sizeBytes === 'number' &&
+    sql`book.uuid in (select book_uuid from ${sql.table(table)} where file_size_bytes = ${file.sizeBytes})`
+  const signals = [
+    asin && sql`book.asin = ${asin}`,
+    isbn13 && sql`book.isbn13 = ${isbn13}`,
+    sameSize('audiobook', audiobook),
+    sameSize('ebook', ebook),
+    titleWord && sql`replace(replace(lower(book.title), '''', ''), '’', '') like ${`%${titleWord}%`}`,
+  ].filter(Boolean)
+  if (!signals.length) return []
+  const rows = await linkableBooks()
+    .select('book.uuid')
+    .where('book.uuid', '!=', uuid)
+    .where(sql<SqlBool>`(${sql.join(signals, sql` or `)})`)
+    .execute()
+  return rows.map((row) => row.uuid)
+}

@@ -1,0 +1,61 @@
+import { beforeAll, expect, test } from 'vitest'
+import { createBooks, updateBook } from '#app/database/books/books.ts'
+import { db } from '#app/database/handles.ts'
+import { unlinkBook } from '#app/database/links/link-groups.ts'
+import { listIgnoredPairs, listLinkedGroups } from '#app/features/linking/queries.ts'
+import { openLibrary } from '../../../../test/library.ts'
+import { runAutoLinkPass } from './pass-scheduling.ts'
+import { getLinkProposals, listAllLinkSuggestions } from './proposals.ts'
+
+const copy = (uuid: string, title: string, format: 'ebook' | 'audiobook') => ({
+  book: { uuid, title, localContentKey: `key-${uuid}` },
+  [format]: { uuid },
+  creators: [{ uuid: 'anna', name: 'Anna Smith', role: 'aut' }],
+})
+const groups = async () =>
+  (await listLinkedGroups()).map(({ members }) =>
+    members
+      .map(({ bookUuid }) => bookUuid)
+      .toSorted()
+      .join(' '),
+  )
+
+beforeAll(async () => {
+  await openLibrary()
+  await createBooks(db, [
+    // more than one page of candidates
+    ...Array.from({ length: 250 }, (_, number) => copy(`other-${number}`, `Other ${number}`, 'ebook')),
+    copy('salt-text', 'The Salt Road', 'ebook'),
+    copy('salt-audio', 'The Salt Road (Unabridged)', 'audiobook'),
+    copy('glass-text', 'Glass Tides', 'ebook'),
+    copy('glass-audio', 'Glass Tides', 'audiobook'),
+    copy('ember-one', 'Ember Crown', 'ebook'),
+    copy('ember-two', 'Ember Crown', 'ebook'),
+  ])
+})
+
+test('certain pairs are linked, doubtful ones suggested, and an unchanged library is skipped', async () => {
+  expect(await runAutoLinkPass()).toMatchObject({ linked: 2, pairsConsidered: 3 })
+  expect(await groups()).toEqual(['glass-audio glass-text', 'salt-audio salt-text'])
+  expect(await listAllLinkSuggestions()).toMatchObject([
+    { a: { uuid: 'ember-one' }, b: { uuid: 'ember-two' } },
+  ])
+  expect(await getLinkProposals('ember-two')).toMatchObject([
+    { candidate: { uuid: 'ember-one' }, verdict: { kind: 'propose' } },
+  ])
+  // its own links count as a change, once
+  expect(await runAutoLinkPass()).toMatchObject({ linked: 0, pairsConsidered: 1 })
+  expect(await runAutoLinkPass()).toMatchObject({ pairsConsidered: 0 })
+})
+
+test('what the user unlinked stays apart, and a link that the rules no longer make is undone', async () => {
+  await unlinkBook('salt-audio', { veto: true })
+  await updateBook('glass-audio', { title: 'Quite Another Book' })
+  await updateBook('ember-one', { title: 'Renamed' })
+  expect(await runAutoLinkPass()).toMatchObject({ linked: 0, affectedBookUuids: { length: 1 } })
+  expect(await groups()).toEqual([])
+  expect(await listIgnoredPairs()).toMatchObject([
+    { a: { title: 'The Salt Road (Unabridged)' }, b: { title: 'The Salt Road' } },
+  ])
+  expect(await getLinkProposals('ember-two')).toEqual([])
+})

@@ -1,0 +1,176 @@
+import { sha256 } from '@noble/hashes/sha2.js'
+import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js'
+import { createTimeSlicer, type TimeSlicer } from '#app/core/idle.ts'
+import { logger } from '#app/core/logging/logger.ts'
+import {
+  linkBooks,
+  LinkTargetGoneError,
+  LinkVetoedError,
+  listPersonLinkedGroupUuids,
+  unlinkBook,
+} from '#app/database/links/link-groups.ts'
+import { planAutoGroupSplit } from '#app/database/links/link-plans.ts'
+import { listVetoPairKeys } from '#app/database/links/link-vetoes.ts'
+import { listGroupPrimaries } from '#app/database/links/primary-election.ts'
+import { keyValues } from '#app/platform/storage/key-value.ts'
+import { type IndexedCandidates, indexCandidates, isVetoed, pairsIn } from './candidate-index.ts'
+import { getAllMatchCandidates, type MatchCandidate } from './candidates.ts'
+import { BOOK_LINK_MATCHER_VERSION, recordLinkPass } from './input-stamp.ts'
+import { evaluatePair, type MatchTier } from './pair-matcher.ts'
+import { reportLinkPassIncomplete, reportLinkPassUndid, undoReasonCode } from './pass-reports.ts'
+
+export type AutoLinkPassResult = {
+  linked: number
+  skippedVetoed: number
+  pairsConsidered: number
+  /** Books whose entry changed. */
+  affectedBookUuids: string[]
+  /** A link or an undo failed. */
+  incomplete?: true
+}
+
+/** Only these may merge two groups that exist already. */
+const strongTiers = new Set<MatchTier>(['audio-size', 'ebook-size', 'audio-duration', 'cross-format'])
+
+const digest = (uuid: string) => bytesToHex(sha256(utf8ToBytes(uuid))).slice(0, 8)
+
+/** Undoes the automatic links that the current rules no longer make. */
+async function demoteStaleAutoLinks({ candidates, index }: IndexedCandidates, slicer: TimeSlicer) {
+  const outcome = { undone: [] as string[], errors: [] as unknown[], reasons: {} as Record<string, number> }
+  const autoUuids = new Set(
+    candidates.filter(({ autoLinked, groupUuid }) => autoLinked && groupUuid).map(({ uuid }) => uuid),
+  )
+  if (!autoUuids.size) return outcome
+  const primaries = await slicer.wait(listGroupPrimaries())
+  const judge = (a: MatchCandidate, b: MatchCandidate) =>
+    evaluatePair(a, b, { vetoed: false, ...index.contextOf(a, b) })
+
+  for (const [groupUuid, members] of Map.groupBy(candidates, (candidate) => candidate.groupUuid)) {
+    if (!groupUuid || !members.some(({ autoLinked }) => autoLinked)) continue
+    await slicer.breathe()
+    const primaryUuid = primaries.get(groupUuid) ?? null
+    const leaving = planAutoGroupSplit({
+      members,
+      autoUuids,
+      primaryUuid,
+      links: (a, b) => judge(a, b).kind === 'link',
+    })
+    const staying = members.filter(({ uuid }) => !leaving.includes(uuid))
+    const anchor = staying.find(({ uuid }) => uuid === primaryUuid) ?? staying[0]
+    for (const member of members.filter(({ uuid }) => leaving.includes(uuid)))
+      try {
+        await slicer.wait(unlinkBook(member.uuid, { veto: false }))
+        outcome.undone.push(member.uuid)
+        const reason = anchor ? undoReasonCode(judge(member, anchor)) : 'unknown'
+        outcome.reasons[reason] = (outcome.reasons[reason] ?? 0) + 1
+        logger.info('[book-links] undid an automatic link the rules no longer make', {
+          book: digest(member.uuid),
+          group: digest(groupUuid),
+          stayed: staying.length,
+          reason,
+        })
+      } catch (error) {
+        outcome.errors.push(error)
+        logger.warn('[book-links] undoing an automatic link failed', error)
+      }
+  }
+  return outcome
+}
+
+async function linkMatchingPairs(
+  indexed: IndexedCandidates,
+  vetoes: ReadonlySet<string>,
+  slicer: TimeSlicer,
+) {
+  const outcome = {
+    linked: 0,
+    vetoed: 0,
+    gone: 0,
+    pairs: 0,
+    errors: [] as unknown[],
+    affected: new Set<string>(),
+  }
+  // follows the links of this pass; the candidates keep the groups they were loaded with
+  const groupOf = new Map(indexed.candidates.map(({ uuid, groupUuid }) => [uuid, groupUuid]))
+  const personLinked = await slicer.wait(listPersonLinkedGroupUuids())
+
+  for (const [a, b] of pairsIn(indexed)) {
+    await slicer.breathe()
+    const groups = [groupOf.get(a.uuid), groupOf.get(b.uuid)].filter((group) => typeof group === 'string')
+    const merges = groups.length === 2
+    if (merges && (groups[0] === groups[1] || groups.every((group) => personLinked.has(group)))) continue
+    outcome.pairs++
+    const verdict = evaluatePair(a, b, { vetoed: isVetoed(a, b, vetoes), ...indexed.index.contextOf(a, b) })
+    if (verdict.kind !== 'link' || (merges && !strongTiers.has(verdict.tier))) continue
+    try {
+      const { reason, confidence } = verdict
+      const joined = await slicer.wait(linkBooks([a.uuid, b.uuid], { origin: 'auto', reason, confidence }))
+      const merged = merges
+        ? [...groupOf].flatMap(([uuid, group]) => (group && groups.includes(group) ? uuid : []))
+        : []
+      if (groups.some((group) => personLinked.has(group))) personLinked.add(joined)
+      for (const uuid of [...merged, a.uuid, b.uuid]) {
+        groupOf.set(uuid, joined)
+        outcome.affected.add(uuid)
+      }
+      outcome.linked++
+    } catch (error) {
+      if (error instanceof LinkVetoedError) outcome.vetoed++
+      else if (error instanceof LinkTargetGoneError) outcome.gone++
+      else {
+        outcome.errors.push(error)
+        logger.warn('[book-links] automatic link failed', error)
+      }
+    }
+  }
+  return outcome
+}
+
+const failedPassKey = 'bookLinkFailedPass'
+/** An incomplete pass is tried once more. After a second failure its input counts as done until it changes. */
+async function recordOutcome(inputVersion: number, incomplete: boolean): Promise<void> {
+  const pass = `${inputVersion}:${BOOK_LINK_MATCHER_VERSION}`
+  const retry = incomplete && (await keyValues.get(failedPassKey).catch(() => null)) !== pass
+  if (!retry) await recordLinkPass(inputVersion, BOOK_LINK_MATCHER_VERSION)
+  await (retry ? keyValues.set(failedPassKey, pass) : keyValues.remove(failedPassKey)).catch(() => {})
+}
+
+/** One pass over the whole library. `inputVersion` is the stamp's version from before it, if that could be read. */
+export async function linkLibrary(inputVersion: number | undefined): Promise<AutoLinkPassResult> {
+  const startedAt = Date.now()
+  const slicer = createTimeSlicer(undefined, undefined, 'book-links load')
+  try {
+    const load = async () => indexCandidates(await getAllMatchCandidates(slicer), slicer)
+    const loaded = await load()
+    const vetoes = await slicer.wait(listVetoPairKeys())
+    const { undone, reasons, errors: undoErrors } = await demoteStaleAutoLinks(loaded, slicer)
+    const indexed = undone.length ? await load() : loaded
+    slicer.relabel('book-links compare')
+    const { linked, vetoed, gone, pairs, errors, affected } = await linkMatchingPairs(indexed, vetoes, slicer)
+
+    const incomplete = errors.length + undoErrors.length > 0
+    if (inputVersion !== undefined) await slicer.wait(recordOutcome(inputVersion, incomplete))
+    logger.info(
+      `[book-links] automatic pass: linked=${linked} undone=${undone.length} vetoed=${vetoed} gone=${gone} pairs=${pairs} in ${Date.now() - startedAt}ms`,
+    )
+    reportLinkPassIncomplete(
+      {
+        linkFailures: errors.length,
+        undoFailures: undoErrors.length,
+        firstError: undoErrors[0] ?? errors[0],
+      },
+      { linked, undone: undone.length, pairs },
+      BOOK_LINK_MATCHER_VERSION,
+    )
+    void reportLinkPassUndid(undone.length, reasons, BOOK_LINK_MATCHER_VERSION)
+    return {
+      linked,
+      skippedVetoed: vetoed,
+      pairsConsidered: pairs,
+      affectedBookUuids: [...new Set([...undone, ...affected])],
+      ...(incomplete && { incomplete }),
+    }
+  } finally {
+    slicer.finish()
+  }
+}

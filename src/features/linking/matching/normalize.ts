@@ -1,0 +1,73 @@
+/* Sources write one book in many ways. These are the forms in which titles and names are compared. */
+
+const decodeEntities = (text: string) =>
+  text
+    .replace(/&amp;/gi, '&')
+    .replace(/&#39;|&apos;/gi, "'")
+    .replace(/&quot;/gi, '"')
+
+/** Lower-case ASCII words, one space apart. Letters of other scripts count as separators. */
+export const normalizeText = (text: string): string =>
+  decodeEntities(text)
+    .replaceAll('&', ' and ')
+    .normalize('NFD')
+    .toLowerCase()
+    .replace(/[\u0300-\u036f'’]/g, '')
+    .replace(/[^a-z0-9]+/g, ' ')
+    .trim()
+
+export const wordsOf = (text: string): string[] => normalizeText(text).split(' ').filter(Boolean)
+
+/** Entities are decoded first: the semicolon of "&amp;" separates nothing. */
+export const segmentsOf = (title: string): string[] => decodeEntities(title).split(/[:;()–—[\]]| - /)
+
+const KEY_MEMO_LIMIT = 60_000
+/** A pass asks for the same forms many times. The table is emptied as a whole when it is full. */
+function memoize(compute: (text: string) => string) {
+  const known = new Map<string, string>()
+  return (text: string): string => {
+    let form = known.get(text)
+    if (form === undefined) {
+      if (known.size >= KEY_MEMO_LIMIT) known.clear()
+      known.set(text, (form = compute(text)))
+    }
+    return form
+  }
+}
+
+/** The title before its subtitle or first bracket. */
+export const coreTitle = memoize((title) => normalizeText(title.split(/[:(–—]| - /, 1)[0]!))
+/** "Smith, Anna" and "Anna Smith" have one form. */
+export const normalizeAuthor = memoize((name) => normalizeText(name.split(',').toReversed().join(' ')))
+
+const NUMBER_WORDS =
+  'zero one two three four five six seven eight nine ten eleven twelve thirteen fourteen fifteen sixteen seventeen eighteen nineteen twenty'.split(
+    ' ',
+  )
+const ROMAN_NUMERAL = /^(?=.)x{0,3}(ix|iv|v?i{0,3})$/
+
+export const isDigits = (word: string): boolean => /^\d+$/.test(word)
+/** A single letter could be a word of the title. */
+export const isRomanIndex = (word: string): boolean => word.length >= 2 && ROMAN_NUMERAL.test(word)
+export const isNumberToken = (word: string): boolean =>
+  isDigits(word) || ROMAN_NUMERAL.test(word) || NUMBER_WORDS.includes(word)
+
+export function romanValue(word: string): number {
+  const values = Array.from(word, (letter) => ({ i: 1, v: 5, x: 10 })[letter] ?? 0)
+  return values.reduce((sum, value, index) => sum + (value < (values[index + 1] ?? 0) ? -value : value), 0)
+}
+
+/** Numbers that can be a volume's: years are none. */
+export const indexNumbers = (text: string): number[] =>
+  wordsOf(text).flatMap((word) => {
+    if (isDigits(word)) return Number(word) < 1000 ? [Number(word)] : []
+    return isRomanIndex(word) ? [romanValue(word)] : []
+  })
+
+/** Every number in digits or words. */
+export const titleNumbers = (title: string): Set<number> =>
+  new Set(
+    wordsOf(title).flatMap((word) =>
+      NUMBER_WORDS.includes(word) ? [NUMBER_WORDS.indexOf(word)] : (word.match(/\d+/g) ?? []).map(Number),
+    ),
+  )

@@ -1,0 +1,65 @@
+import { createCoalescedRunner } from '#app/core/idle.ts'
+import { diagnosticLogging, logger } from '#app/core/logging/logger.ts'
+import { reportableError } from '#app/core/reporting/reportable-error.ts'
+import { getPreferences, updatePreference } from '#app/database/preferences.ts'
+import { appState, onAppState } from '#app/platform/app-state.ts'
+import { BOOK_LINK_MATCHER_VERSION, passIsCurrent, readLinkInputStamp } from './input-stamp.ts'
+import type { AutoLinkPassResult } from './link-pass.ts'
+
+/** Null when linking is off or the pass failed. */
+type Outcome = Promise<AutoLinkPassResult | null>
+
+const requestWindowMs = 1500
+const matcherChangeDelayMs = 8000
+
+async function runAutoLinkPassNow(force: boolean): Outcome {
+  try {
+    if (!(await getPreferences()).autoLinkBooks) return null
+    const stamp = await readLinkInputStamp()
+    if (force || !passIsCurrent(stamp, BOOK_LINK_MATCHER_VERSION))
+      return await (await import('./link-pass.ts')).linkLibrary(stamp?.version)
+    if (diagnosticLogging()) logger.info('[book-links] automatic pass: library unchanged, skipped')
+    return { linked: 0, skippedVetoed: 0, pairsConsidered: 0, affectedBookUuids: [] }
+  } catch (error) {
+    logger.error(
+      '[book-links] automatic pass failed',
+      reportableError('BookLinkPassFailed', error, { tags: { 'links.matcher': String(BOOK_LINK_MATCHER_VERSION) } }),
+    )
+    return null
+  }
+}
+
+let running: Outcome | undefined
+/** A call during a pass gets that pass's result. Without `force`, an unchanged library costs one query. */
+export const runAutoLinkPass = ({ force = false } = {}): Outcome =>
+  (running ??= runAutoLinkPassNow(force).finally(() => {
+    running = undefined
+  }))
+
+const requestCoalesced = createCoalescedRunner(() => runAutoLinkPass(), requestWindowMs)
+
+async function requestAutoLinkPassWhenActive(delayMs: number): Outcome {
+  if (appState() !== 'active')
+    await new Promise<void>((resolve) => {
+      const stop = onAppState((state) => {
+        if (state !== 'active') return
+        stop()
+        resolve()
+      })
+    })
+  return requestCoalesced(delayMs)
+}
+
+/** Requests that come close together share one pass. In the background, it waits until the app is active again. */
+export const requestAutoLinkPass = (): Outcome => requestAutoLinkPassWhenActive(requestWindowMs)
+
+export async function runAutoLinkPassIfMatcherChanged(delayMs = matcherChangeDelayMs): Outcome {
+  const { autoLinkBooks, bookLinkMatcherVersion } = await getPreferences()
+  if (!autoLinkBooks || bookLinkMatcherVersion >= BOOK_LINK_MATCHER_VERSION) return null
+  const result = await requestAutoLinkPassWhenActive(delayMs)
+  if (result && !result.incomplete) {
+    await updatePreference('bookLinkMatcherVersion', BOOK_LINK_MATCHER_VERSION)
+    logger.info(`[book-links] matcher ${BOOK_LINK_MATCHER_VERSION}: pass ran after an update`)
+  }
+  return result
+}

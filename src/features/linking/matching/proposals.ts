@@ -1,0 +1,137 @@
+import { uniqBy } from 'es-toolkit/array'
+import { pick } from 'es-toolkit/object'
+import { createTimeSlicer, type TimeSlicer, whenSettled } from '#app/core/idle.ts'
+import { diagnosticLogging, logger } from '#app/core/logging/logger.ts'
+import { onTableWrite } from '#app/database/connection/read-cache.ts'
+import { listVetoPairKeys } from '#app/database/links/link-vetoes.ts'
+import {
+  blockingKeys,
+  CrossFormatIndex,
+  entryOf,
+  indexCandidates,
+  isVetoed,
+  pairsIn,
+} from './candidate-index.ts'
+import {
+  findMatchCandidateUuids,
+  getAllMatchCandidates,
+  getMatchCandidatesByUuids,
+  type MatchCandidate,
+} from './candidates.ts'
+import { BOOK_LINK_MATCHER_VERSION, readLinkInputStamp } from './input-stamp.ts'
+import { evaluatePair, type ScoredVerdict } from './pair-matcher.ts'
+
+/* What the matcher finds, for the user to decide on. Nothing here links anything. */
+
+const summarize = (candidate: MatchCandidate) => ({
+  ...pick(candidate, ['uuid', 'bookKey', 'title', 'serverName', 'provider', 'serverColor']),
+  hasEbook: !!candidate.ebook,
+  hasAudiobook: !!candidate.audiobook,
+  hasReadaloud: candidate.readaloud,
+})
+export type CandidateSummary = ReturnType<typeof summarize>
+export type LinkProposal = { candidate: CandidateSummary; verdict: ScoredVerdict }
+export type LinkSuggestion = { a: CandidateSummary; b: CandidateSummary; verdict: ScoredVerdict }
+
+const bestFirst = <Found extends { verdict: ScoredVerdict }>(found: readonly Found[]) =>
+  found.toSorted(
+    ({ verdict: a }, { verdict: b }) =>
+      Number(b.kind === 'link') - Number(a.kind === 'link') || b.confidence - a.confidence,
+  )
+
+async function computeLinkProposals(
+  bookUuid: string,
+  slicer: TimeSlicer,
+): Promise<{ proposals: LinkProposal[]; rows: number }> {
+  const [book] = await getMatchCandidatesByUuids([bookUuid], slicer)
+  if (!book) return { proposals: [], rows: 0 }
+  const others = await getMatchCandidatesByUuids(await slicer.wait(findMatchCandidateUuids(book)), slicer)
+  const vetoes = await slicer.wait(listVetoPairKeys())
+  const index = new CrossFormatIndex()
+  for (const candidate of [book, ...others]) index.addForDoubt(candidate)
+
+  const keys = blockingKeys(book)
+  const found: { other: MatchCandidate; verdict: ScoredVerdict }[] = []
+  for (const other of others) {
+    await slicer.breathe()
+    if (entryOf(other) === entryOf(book) || !blockingKeys(other).some((key) => keys.includes(key))) continue
+    const verdict = evaluatePair(book, other, {
+      vetoed: isVetoed(book, other, vetoes),
+      doubtful: index.isDoubtful(book) || index.isDoubtful(other),
+    })
+    if (verdict.kind !== 'reject') found.push({ other, verdict })
+  }
+  // a group is offered once, through its best copy
+  const best = uniqBy(bestFirst(found), ({ other }) => entryOf(other))
+  return {
+    proposals: best.map(({ other, verdict }) => ({ candidate: summarize(other), verdict })),
+    rows: others.length,
+  }
+}
+
+const cachedBooks = 24
+const cache = new Map<string, { key: string; proposals: LinkProposal[] }>()
+let auxGeneration: number | undefined
+
+/** Counts writes to what proposals show and the stamp's triggers don't watch: series, and a source's name and colour. */
+function linkAuxGeneration(): number {
+  if (auxGeneration === undefined)
+    onTableWrite((table, statement) => {
+      const changesServer =
+        table === 'server' && /^\s*(insert|replace|delete)|"(name|color|provider)"/i.test(statement)
+      if (changesServer || table === 'series' || table === 'book_to_series')
+        auxGeneration = linkAuxGeneration() + 1
+    })
+  return (auxGeneration ??= 0)
+}
+
+async function proposalsKey(): Promise<string | null> {
+  const stamp = await readLinkInputStamp()
+  return stamp && `${stamp.version}:${BOOK_LINK_MATCHER_VERSION}:${linkAuxGeneration()}`
+}
+
+/** The other entries that may be the same book, best first. */
+export async function getLinkProposals(bookUuid: string): Promise<LinkProposal[]> {
+  const key = await proposalsKey()
+  const cached = cache.get(bookUuid)
+  if (cached?.key === key) return cached.proposals
+  await whenSettled()
+  const startedAt = Date.now()
+  const slicer = createTimeSlicer(undefined, undefined, 'book-links proposals')
+  try {
+    const { proposals, rows } = await computeLinkProposals(bookUuid, slicer)
+    // what was computed while its inputs changed isn't kept
+    if (key && key === (await slicer.wait(proposalsKey()))) {
+      cache.delete(bookUuid)
+      cache.set(bookUuid, { key, proposals })
+      if (cache.size > cachedBooks) cache.delete(cache.keys().next().value!)
+    }
+    if (diagnosticLogging())
+      logger.info(`[book-links] proposals computed: rows=${rows} ${Date.now() - startedAt}ms`)
+    return proposals
+  } finally {
+    slicer.finish()
+  }
+}
+
+/** Pairs across the whole library, best first. No book is in two of them. */
+export async function listAllLinkSuggestions(most = Infinity): Promise<LinkSuggestion[]> {
+  const slicer = createTimeSlicer(undefined, undefined, 'book-links suggestions')
+  const found: LinkSuggestion[] = []
+  try {
+    const indexed = await indexCandidates(await getAllMatchCandidates(slicer), slicer)
+    const vetoes = await slicer.wait(listVetoPairKeys())
+    for (const [a, b] of pairsIn(indexed)) {
+      await slicer.breathe()
+      if (entryOf(a) === entryOf(b)) continue
+      const verdict = evaluatePair(a, b, { vetoed: isVetoed(a, b, vetoes), ...indexed.index.contextOf(a, b) })
+      if (verdict.kind !== 'reject') found.push({ a: summarize(a), b: summarize(b), verdict })
+    }
+  } finally {
+    slicer.finish()
+  }
+  const taken = new Set<string>()
+  return bestFirst(found)
+    .filter(({ a, b }) => !taken.has(a.uuid) && !taken.has(b.uuid) && taken.add(a.uuid).add(b.uuid))
+    .slice(0, most)
+}

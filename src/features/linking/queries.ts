@@ -1,0 +1,74 @@
+import { sql } from 'kysely'
+import { db } from '#app/database/handles.ts'
+import { linkKeySql } from '#app/database/links/book-keys.ts'
+import { vetoPairKey } from '#app/database/links/link-plans.ts'
+import { valueList } from '#app/database/value-list.ts'
+
+const hasFormat = (table: string) =>
+  sql<number>`exists (select 1 from ${sql.table(table)} where book_uuid = book.uuid)`
+
+export type LinkedGroupSummary = Awaited<ReturnType<typeof listLinkedGroups>>[number]
+export type LinkedGroupMember = LinkedGroupSummary['members'][number]
+
+/** Groups of two or more books that are in the library, by title. */
+export async function listLinkedGroups() {
+  const rows = await db
+    .selectFrom('bookLink')
+    .innerJoin('bookGroup', 'bookGroup.uuid', 'bookLink.groupUuid')
+    .innerJoin('book', 'book.uuid', 'bookLink.bookUuid')
+    .leftJoin('server', 'server.uuid', 'book.serverUuid')
+    .select([
+      'bookLink.groupUuid',
+      'bookGroup.primaryBookUuid',
+      'book.uuid as bookUuid',
+      'book.title',
+      'book.serverUuid',
+      'server.name as serverName',
+      'server.provider',
+      'server.color as serverColor',
+      hasFormat('ebook').as('hasEbook'),
+      hasFormat('audiobook').as('hasAudiobook'),
+      hasFormat('readaloud').as('hasReadaloud'),
+    ])
+    .execute()
+  return [...Map.groupBy(rows, ({ groupUuid }) => groupUuid)]
+    .filter(([, copies]) => copies.length > 1)
+    .map(([groupUuid, copies]) => {
+      const members = copies.map((copy) => ({
+        ...copy,
+        hasEbook: !!copy.hasEbook,
+        hasAudiobook: !!copy.hasAudiobook,
+        hasReadaloud: !!copy.hasReadaloud,
+        isPrimary: copy.bookUuid === copy.primaryBookUuid,
+      }))
+      const { title, primaryBookUuid } = members.find(({ isPrimary }) => isPrimary) ?? members[0]!
+      return { groupUuid, primaryBookUuid, title, members }
+    })
+    .toSorted((a, b) => a.title.localeCompare(b.title))
+}
+
+export type IgnoredPair = Awaited<ReturnType<typeof listIgnoredPairs>>[number]
+
+/** Newest first. `a` and `b` are null where no book holds the key any longer. */
+export async function listIgnoredPairs() {
+  const vetoes = await db
+    .selectFrom('bookLinkVeto')
+    .select(['bookKeyA', 'bookKeyB', 'reason', 'createdAt'])
+    .orderBy('createdAt', 'desc')
+    .execute()
+  if (!vetoes.length) return []
+  const books = await db
+    .selectFrom('book')
+    .leftJoin('server', 'server.uuid', 'book.serverUuid')
+    .select([linkKeySql.as('bookKey'), 'book.title', 'server.name as serverName', 'server.provider'])
+    .where(linkKeySql, 'in', valueList(vetoes.flatMap(({ bookKeyA, bookKeyB }) => [bookKeyA, bookKeyB])))
+    .execute()
+  const holders = Map.groupBy(books, ({ bookKey }) => bookKey)
+  const holderOf = (key: string) => holders.get(key)?.[0] ?? null
+  return vetoes.map((veto) => ({
+    ...veto,
+    pairKey: vetoPairKey(veto.bookKeyA, veto.bookKeyB),
+    a: holderOf(veto.bookKeyA),
+    b: holderOf(veto.bookKeyB),
+  }))
+}

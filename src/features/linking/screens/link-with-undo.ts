@@ -1,0 +1,28 @@
+import { bookLinksEndpoints } from '#app/features/linking/endpoints.ts'
+import { showAlert } from '#app/platform/display/dialogs.ts'
+import type { AppDispatch } from '#app/store/types.ts'
+import { prepareUndoToast } from '#app/store/undo-toast.ts'
+
+/** Links another copy to a book and offers to undo that, or says why it failed. Returns whether they are linked. */
+export async function linkWithUndo(
+  dispatch: AppDispatch,
+  {
+    bookUuid,
+    otherUuid,
+    reason,
+    toast,
+  }: { bookUuid: string; otherUuid: string; reason?: string; toast: string },
+): Promise<boolean> {
+  const { linkBooks, unlinkBook } = bookLinksEndpoints.endpoints
+  const { error } = await dispatch(
+    linkBooks.initiate({ bookUuids: [bookUuid, otherUuid], reason }, { track: false }),
+  )
+  if (error) {
+    void showAlert('Could not link', 'error' in error ? error.error : error.message)
+    return false
+  }
+  // without a veto, so that the pair can be suggested again
+  const unlink = { bookUuid: otherUuid, memberUuids: [bookUuid], veto: false }
+  dispatch(prepareUndoToast(toast, () => dispatch(unlinkBook.initiate(unlink, { track: false }))))
+  return true
+}
