@@ -1,9 +1,14 @@
+import type { ViewEvent } from './web-view/view.ts'
+
 /** What the host tells the page of its own accord: one line for each event. */
 export type DeviceEvents = {
   addressOpened: { address: string }
   copyProgress: { id: string; written: number; total: number }
   downloadProgress: { id: string; totalBytesWritten: number; totalBytesExpectedToWrite: number }
   extractProgress: { id: string; written: number; total: number }
+  webView: { id: string; event: ViewEvent }
+  webViewDownloadProgress: { id: string; written: number; expected: number }
+  webViewQuestion: { id: string; question: number; url: string }
 }
 
 type Listener = (event: string, record: unknown) => void

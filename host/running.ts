@@ -10,6 +10,9 @@ const file = () => join(folders.own, 'port')
 export const noteRunning = (port: number | null) =>
   port ? writeFileSync(file(), String(port), { mode: 0o600 }) : rmSync(file(), { force: true })
 
+export const runningPort = (): number | null =>
+  existsSync(file()) ? Number(readFileSync(file(), 'utf8')) : null
+
 /** Asks the host that holds this folder to follow a link: gives the address to open, or "" when its page has it. */
 export async function askRunning(link = ''): Promise<string> {
   // the other one may be just starting

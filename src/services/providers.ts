@@ -5,6 +5,7 @@ import type { Server } from '#app/database/servers/servers.ts'
 import type { ServerProvider } from '#app/database/schema.ts'
 import type { SourceDownloader } from '#app/features/downloads/runners/download-job.ts'
 import type { ProgressSource } from '#app/features/positions/server-sync/progress-source.ts'
+import type { SourceSignIn } from '#app/features/sources/source-sign-in.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 
 export type StreamRequest = { server: Server; book: EntryBook; format: 'audiobook' | 'readaloud' }
@@ -37,6 +38,8 @@ export type Provider = {
   /** Reads the whole library again, whatever earlier syncs remembered. */
   reindex?: (server: Server, dispatch: AppDispatch) => Promise<unknown>
 
+  /** For the add-server and sign-in forms. Without it a server is added as it was typed. */
+  signIn?: SourceSignIn
   /** Runs once a new server has its address and its default library. */
   afterCreate?: (server: Server) => Promise<void>
   /** Runs while the server and its books are still there. */

@@ -1,0 +1,41 @@
+import { openWebView } from './web-view.ts'
+
+export type WebSignInResult =
+  | { type: 'success'; url: string }
+  /** "cancel": the user closed the window. "dismiss": the caller's signal ended it. */
+  | { type: 'cancel' | 'dismiss' }
+  | { type: 'error'; message: string }
+
+/**
+ * Opens a sign-in page in a browser window. Ends, and closes the window, when the page is sent to an address that
+ * begins with `returnUrl`; that address is never requested. Never rejects.
+ */
+export function openWebSignIn(
+  url: string,
+  returnUrl: string | null,
+  signal?: AbortSignal,
+): Promise<WebSignInResult> {
+  if (signal?.aborted) return Promise.resolve({ type: 'dismiss' })
+  const { promise, resolve } = Promise.withResolvers<WebSignInResult>()
+  let hasShownPage = false
+  const view = openWebView({
+    url,
+    shouldLoad(address) {
+      const hasReturned = returnUrl !== null && address.startsWith(returnUrl)
+      if (hasReturned) resolve({ type: 'success', url: address })
+      return !hasReturned
+    },
+    onNavigation: () => {
+      hasShownPage = true
+    },
+    // once the site has shown a page, the user can go back or reload in the window
+    onError: ({ description }) => hasShownPage || resolve({ type: 'error', message: description }),
+    onClosed: () => resolve({ type: 'cancel' }),
+  })
+  const dismiss = () => resolve({ type: 'dismiss' })
+  signal?.addEventListener('abort', dismiss)
+  return promise.finally(() => {
+    signal?.removeEventListener('abort', dismiss)
+    view.close()
+  })
+}
