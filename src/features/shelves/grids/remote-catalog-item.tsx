@@ -1,0 +1,144 @@
+import { type ReactNode, useState } from 'react'
+import { Pressable, View } from 'react-native'
+import { PosterCaption } from '#app/features/shelves/book-cell.tsx'
+import { mainTitle } from '#app/features/shelves/book-text.ts'
+import { heightForShape } from '#app/features/shelves/book-thumbnail.tsx'
+import { FormatMarksFor, useHomeMarkColors } from '#app/features/shelves/marks.tsx'
+import {
+  GRID_TITLE_LINES,
+  homeMarkScale,
+  homeMetaRowHeight,
+  POSTER_META_GAP,
+  POSTER_META_TOP,
+} from '#app/features/shelves/metrics.ts'
+import { useFontScale } from '#app/features/shelves/use-metrics.ts'
+import { CachedImage } from '#app/ui/covers/cached-image.tsx'
+import { coverHeightForWidth } from '#app/ui/covers/cover-metrics.ts'
+import { Icon } from '#app/ui/icon.tsx'
+import { Text } from '#app/ui/text.tsx'
+
+export const REMOTE_THUMBNAIL_WIDTH = 120
+export const REMOTE_THUMBNAIL_HEIGHT = coverHeightForWidth(REMOTE_THUMBNAIL_WIDTH)
+
+export type RemoteFormats = { ebook?: boolean; audio?: boolean; readaloud?: boolean }
+
+/** A server's cover, or a placeholder when it has none or the request fails. */
+export function RemoteCover({
+  uri,
+  headers,
+  width,
+  height,
+  radius = 8,
+}: {
+  uri?: string | null
+  headers?: Record<string, string>
+  width: number
+  height: number
+  radius?: number
+}) {
+  // the address is kept, not a flag, since lists recycle their cells
+  const [failedUri, setFailedUri] = useState<string>()
+  return (
+    <View
+      aria-hidden
+      className="bg-muted items-center justify-center overflow-hidden"
+      style={{ width, height, borderRadius: radius }}
+    >
+      {uri && uri !== failedUri ? (
+        <CachedImage
+          uri={uri}
+          headers={headers}
+          contentFit="cover"
+          onError={() => setFailedUri(uri)}
+          style={{ width, height }}
+        />
+      ) : (
+        <Text variant="muted" className="text-xs">
+          No cover
+        </Text>
+      )}
+    </View>
+  )
+}
+
+type Props = {
+  title: string
+  author?: string | null
+  onPress: () => void
+  coverUri?: string | null
+  coverHeaders?: Record<string, string>
+  /** Replaces the picture and the placeholder. */
+  cover?: ReactNode
+  /** Replaces the spoken title and author. */
+  accessibilityLabel?: string
+  shape?: 'book' | 'square'
+  squareSlot?: boolean
+  width?: number
+  formats?: RemoteFormats
+  /** Only false has an effect: it marks a book that the library lacks. */
+  inLibrary?: boolean
+  titleLines?: number
+}
+
+/** The grid cell of a book that lives on a server. */
+export function RemoteCatalogItem({
+  title,
+  author,
+  onPress,
+  coverUri,
+  coverHeaders,
+  cover,
+  accessibilityLabel,
+  shape = 'book',
+  squareSlot = false,
+  width = REMOTE_THUMBNAIL_WIDTH,
+  formats: { ebook = false, audio = false, readaloud = false } = {},
+  inLibrary,
+  titleLines = GRID_TITLE_LINES,
+}: Props) {
+  const fontScale = useFontScale()
+  const { muted } = useHomeMarkColors()
+  const scaled = (size: number) => Math.round(size * homeMarkScale(fontScale))
+  const heightOf = (square: boolean) => heightForShape(width, square ? 'square' : 'cover')
+  const spoken = [
+    ...(accessibilityLabel ? [accessibilityLabel] : [title, author]),
+    inLibrary === false && 'not in your library',
+  ]
+  return (
+    <Pressable
+      role="button"
+      accessibilityLabel={spoken.filter(Boolean).join(', ')}
+      onPress={() => onPress()}
+      className="active:opacity-70"
+      style={{ width }}
+    >
+      <View className="justify-center" style={{ height: heightOf(squareSlot) }}>
+        {cover ?? (
+          <RemoteCover
+            uri={coverUri}
+            headers={coverHeaders}
+            width={width}
+            height={heightOf(shape === 'square')}
+          />
+        )}
+      </View>
+      <View style={{ marginTop: POSTER_META_TOP, gap: POSTER_META_GAP }}>
+        <View
+          className="flex-row items-center"
+          style={{ gap: scaled(5), minHeight: homeMetaRowHeight(fontScale) }}
+        >
+          <FormatMarksFor ebook={ebook} audio={audio} readaloud={readaloud} size={scaled(11)} color={muted} />
+          <View className="flex-1" />
+          {inLibrary === false && <Icon name="plus.circle" size={scaled(13)} color={muted} />}
+        </View>
+        <PosterCaption
+          title={mainTitle(title)}
+          author={author ?? undefined}
+          width={width}
+          fontScale={fontScale}
+          titleLines={titleLines}
+        />
+      </View>
+    </Pressable>
+  )
+}
