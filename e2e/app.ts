@@ -20,6 +20,7 @@ export async function startApp({
   data,
   qa = false,
   env,
+  options,
 }: {
   size?: typeof phone
   dark?: boolean
@@ -29,9 +30,14 @@ export async function startApp({
   qa?: boolean
   /** `LECTERN_` settings for the host, which point outside services at test servers. */
   env?: Record<string, string>
+  /** Further options of the host, such as `--cloud`. */
+  options?: string[]
 } = {}) {
   const app = qa ? (process.env.DIST_QA ?? 'dist-qa') : undefined
-  const [host, running] = await Promise.all([startHost({ data, app, env }), (browser ??= launchChromium())])
+  const [host, running] = await Promise.all([
+    startHost({ data, app, env, options }),
+    (browser ??= launchChromium()),
+  ])
   const context = await running.newContext({ viewport: size, colorScheme: dark ? 'dark' : 'light' })
   context.setDefaultTimeout(10_000)
   const page = await context.newPage()

@@ -5,6 +5,7 @@ export type DeviceEvents = {
   addressOpened: { address: string }
   copyProgress: { id: string; written: number; total: number }
   downloadProgress: { id: string; totalBytesWritten: number; totalBytesExpectedToWrite: number }
+  driveDownloadProgress: { name: string; percent: number }
   extractProgress: { id: string; written: number; total: number }
   webView: { id: string; event: ViewEvent }
   webViewDownloadProgress: { id: string; written: number; expected: number }

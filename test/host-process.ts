@@ -15,10 +15,12 @@ export async function startHost({
   app = process.env.DIST ?? 'dist',
   // `LECTERN_` settings, which point outside services at test servers
   env = {} as Record<string, string>,
+  // further options, such as --cloud
+  options = [] as string[],
 } = {}) {
   keepSecretsInFile(data)
   const program = ['--import', './test/end-with-parent.ts', 'host/main.ts']
-  const given = ['--no-open', '--port', String(port), '--data', data, '--app', app]
+  const given = ['--no-open', '--port', String(port), '--data', data, '--app', app, ...options]
   const child = spawn(process.execPath, [...program, ...given], {
     cwd: root,
     env: { ...process.env, WEB_VIEW_FLAGS, ...env },

@@ -55,6 +55,8 @@ export const bookDoubleTapped = createAction<Moved>('bookDoubleTapped')
 export const bookLocatorChanged = createAction<Moved & { format: BookFormat; initial?: boolean }>(
   'bookLocatorChanged',
 )
+/** A place has reached the database. `urgent`: playback has just started or stopped there. */
+export const positionStored = createAction<OfBook & { urgent?: boolean }>('positionStored')
 export const serverPositionUpdated = createAction<Moved>('serverPositionUpdated')
 export const navItemPressed = createAction<Moved>('navitemPressed')
 export const bookmarkPressed = createAction<Moved>('bookmarkPressed')

@@ -6,6 +6,7 @@ import {
   setPreferredCopy,
   unlinkBook,
 } from '#app/database/links/link-groups.ts'
+import { recordOutbox } from '#app/database/links/link-outbox.ts'
 import { removeVetoByPairKey, vetoPairByKeys } from '#app/database/links/link-vetoes.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import { attempt, attemptWrite } from '#app/store/attempts.ts'
@@ -66,7 +67,12 @@ export const bookLinksEndpoints = localApi.injectEndpoints({
       invalidatesTags: ['Books', 'BookLinks'],
     }),
     forgetIgnoredPair: build.mutation<null, { pairKey: string }>({
-      queryFn: ({ pairKey }) => attemptWrite(() => removeVetoByPairKey(pairKey)),
+      queryFn: ({ pairKey }) =>
+        attemptWrite(async () => {
+          await removeVetoByPairKey(pairKey)
+          // otherwise cloud sync would bring the veto back
+          await recordOutbox('icloudLinkVetoRemovals', pairKey)
+        }),
       invalidatesTags: ['BookLinks'],
     }),
     linkBooks: build.mutation<{ groupUuid: string }, { bookUuids: readonly string[]; reason?: string }>({

@@ -36,6 +36,7 @@ import {
   navItemPressed,
   playerClipChanged,
   serverPositionUpdated,
+  positionStored,
 } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
 import type { AppDispatch, RootState } from '#app/store/types.ts'
@@ -187,6 +188,7 @@ async function writePosition(move: Move, store: Store): Promise<void> {
   latestMoves.set(bookUuid, move)
   logger.debug('[PositionSync] Writing position for book:', bookUuid)
   await writeLivePlace(store, bookUuid, locator, timestamp)
+  store.dispatch(positionStored({ bookUuid }))
   if (shouldReleaseSeedAfterLocatorWrite({ actionType: move.type, withinOpenWindow })) releaseSeed(store)
   const book = await readBook(store.dispatch, bookUuid)
   if (!book) return

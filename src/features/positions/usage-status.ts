@@ -14,7 +14,7 @@ import { isSerialBook } from '#app/features/serials/progress.ts'
 import { hasLocatorProgress } from '#app/lib/publication/locator-fractions.ts'
 import { type Locator, parseLocator, withTotalProgression } from '#app/lib/publication/locator.ts'
 import { createSerializer } from '#app/lib/serialized.ts'
-import { playbackEnded } from '#app/store/actions.ts'
+import { playbackEnded, positionStored } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { getAudioBookUuid, readBook } from './cached-positions.ts'
@@ -139,6 +139,7 @@ export function startUsageStatusListeners(): void {
         await flushRecordedPositions('pause')
         await reconcileStatusWithUsage(store.dispatch, bookUuid)
       })
+      store.dispatch(positionStored({ bookUuid, urgent: true }))
     },
   })
   startAppListening({

@@ -23,7 +23,9 @@ async function runAutoLinkPassNow(force: boolean): Outcome {
   } catch (error) {
     logger.error(
       '[book-links] automatic pass failed',
-      reportableError('BookLinkPassFailed', error, { tags: { 'links.matcher': String(BOOK_LINK_MATCHER_VERSION) } }),
+      reportableError('BookLinkPassFailed', error, {
+        tags: { 'links.matcher': String(BOOK_LINK_MATCHER_VERSION) },
+      }),
     )
     return null
   }

@@ -121,11 +121,16 @@ export function LinkedList<Item>({
         estimatedItemSize={84}
         style={{ flex: 1 }}
         contentContainerStyle={{ paddingBottom: MINI_PLAYER_RESERVED_HEIGHT }}
-        ListHeaderComponent={header && <ContentColumn>{header}</ContentColumn>}
-        ListEmptyComponent={
-          <Text variant="muted" className="px-8 py-16 text-center">
-            {emptyText}
-          </Text>
+        // the list's own empty view would lie over its header
+        ListHeaderComponent={
+          <ContentColumn>
+            {header}
+            {!items.length && (
+              <Text variant="muted" className="px-8 py-16 text-center">
+                {emptyText}
+              </Text>
+            )}
+          </ContentColumn>
         }
         renderItem={({ item, index }) => (
           <ContentColumn>

@@ -1,0 +1,31 @@
+import { ICloudSync, isICloudSyncAvailable, onDriveDownloadProgress } from '#app/platform/cloud.ts'
+
+/* Backups in the cloud drive. Without a cloud there are none, and nothing is stored. */
+
+export type DriveBackupEntry = Awaited<ReturnType<typeof listDriveBackups>>[number]
+
+export const isICloudDriveAvailable = async (): Promise<boolean> =>
+  isICloudSyncAvailable() && ICloudSync.driveAvailable().catch(() => false)
+
+/** Newest first, with their sidecar files. */
+export const listDriveBackups = async () =>
+  isICloudSyncAvailable()
+    ? (await ICloudSync.listDriveBackups()).toSorted((a, b) => b.modifiedAtMs - a.modifiedAtMs)
+    : []
+
+export async function uploadDriveBackup(localUri: string, name: string): Promise<boolean> {
+  if (isICloudSyncAvailable()) await ICloudSync.uploadDriveBackup(localUri, name)
+  return isICloudSyncAvailable()
+}
+
+export async function downloadDriveBackup(name: string, localUri: string): Promise<boolean> {
+  if (isICloudSyncAvailable()) await ICloudSync.downloadDriveBackup(name, localUri)
+  return isICloudSyncAvailable()
+}
+
+export async function deleteDriveBackup(name: string): Promise<void> {
+  if (isICloudSyncAvailable()) await ICloudSync.deleteDriveBackup(name)
+}
+
+export const addDriveDownloadProgressListener = (listener: Parameters<typeof onDriveDownloadProgress>[0]) =>
+  isICloudSyncAvailable() ? { remove: onDriveDownloadProgress(listener) } : null

@@ -1,0 +1,152 @@
+import { debounce } from 'es-toolkit/function'
+import { logger } from '#app/core/logging/logger.ts'
+import { onTableWrite } from '#app/database/connection/read-cache.ts'
+import { onLinkPushRequested } from '#app/database/links/link-outbox.ts'
+import { getCurrentlyPlayingBookUuid } from '#app/features/playback/selectors.ts'
+import { throttle } from '#app/lib/throttle.ts'
+import { onNetworkChange } from '#app/platform/network-state.ts'
+import {
+  appBackgrounded,
+  appForegrounded,
+  migrationsComplete,
+  positionStored,
+  sourceSynced,
+} from '#app/store/actions.ts'
+import { startAppListening } from '#app/store/listening.ts'
+import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
+import type { AppDispatch, RootState } from '#app/store/types.ts'
+import { hasCloudSync, isCloudSyncOn } from './cloud-records.ts'
+import type { PassName } from './passes.ts'
+import { isSyncablePreference } from './preference-scopes.ts'
+
+const pushDelayMs = 3000
+const foregroundGapMs = 300_000
+const positionPushMs = 15_000
+
+const passOfTable = new Map<string, PassName>([
+  ['book_to_status', 'status'],
+  ['list', 'lists'],
+  ['book_to_list', 'lists'],
+  ['server', 'server'],
+  ['server_library', 'server'],
+  ['opds_library_index', 'server'],
+])
+
+/** The passes load only for somebody who syncs. Without names, all of them run. */
+async function runPasses(dispatch: AppDispatch, names?: readonly PassName[]) {
+  if (!(await isCloudSyncOn())) return
+  const { ALL_PASSES, runSyncPasses } = await import('./passes.ts')
+  await runSyncPasses(names ?? ALL_PASSES, dispatch)
+}
+async function pullBook(bookUuid: string | null | undefined, dispatch: AppDispatch) {
+  if (bookUuid && (await isCloudSyncOn()))
+    await (await import('./book-progress.ts')).pullBookProgress(bookUuid, dispatch)
+}
+async function pushBook(bookUuid: string | null | undefined) {
+  if (bookUuid && (await isCloudSyncOn()))
+    await (await import('./records/positions.ts')).pushProgressForBook(bookUuid)
+}
+
+const openBookOf = (dispatch: AppDispatch) =>
+  dispatch((_, getState: () => RootState) => getCurrentlyPlayingBookUuid(getState()))
+
+function startDriver(dispatch: AppDispatch) {
+  let lastFullRun = 0
+  async function runAll() {
+    lastFullRun = Date.now()
+    await runPasses(dispatch)
+  }
+  async function start() {
+    await pullBook(openBookOf(dispatch), dispatch)
+    await runAll()
+    if (await isCloudSyncOn()) await (await import('./passphrase.ts')).syncPassphraseUp()
+  }
+
+  const timers = new Map<PassName, () => void>()
+  function schedule(name: PassName) {
+    if (!timers.has(name))
+      timers.set(
+        name,
+        debounce(() => void runPasses(dispatch, [name]), pushDelayMs),
+      )
+    timers.get(name)!()
+  }
+  onTableWrite((table) => {
+    const name = passOfTable.get(table)
+    if (name) schedule(name)
+  })
+  onLinkPushRequested(() => schedule('links'))
+
+  let offline = false
+  onNetworkChange(({ isConnected }) => {
+    if (isConnected && offline) {
+      logger.info('[icloud-sync] network restored - running a pass')
+      void runAll()
+    }
+    offline = !isConnected
+  })
+  startAppListening({
+    matcher: preferenceEndpoints.endpoints.updateGlobalPreference.matchFulfilled,
+    async effect({ meta }) {
+      const { name, value } = meta.arg.originalArgs
+      if (name === 'icloudSync' && value) await start()
+      else if (isSyncablePreference(name)) schedule('settings')
+    },
+  })
+  startAppListening({
+    actionCreator: appForegrounded,
+    async effect() {
+      await pullBook(openBookOf(dispatch), dispatch)
+      if (Date.now() - lastFullRun >= foregroundGapMs) await runAll()
+    },
+  })
+  // lists, statuses, links and places may have been waiting for the books that came
+  startAppListening({
+    actionCreator: sourceSynced,
+    effect: () => runPasses(dispatch, ['lists', 'server', 'status', 'links', 'progress']),
+  })
+  return start()
+}
+
+function startOpenBookSync() {
+  startAppListening({
+    predicate: (_, state, before) =>
+      getCurrentlyPlayingBookUuid(state) !== getCurrentlyPlayingBookUuid(before),
+    async effect(_, listener) {
+      const { dispatch } = listener
+      await Promise.all([
+        pushBook(getCurrentlyPlayingBookUuid(listener.getOriginalState())),
+        pullBook(openBookOf(dispatch), dispatch),
+      ])
+    },
+  })
+  startAppListening({
+    actionCreator: appBackgrounded,
+    effect: (_, { dispatch }) => pushBook(openBookOf(dispatch)),
+  })
+  const pushes = new Map<string, () => unknown>()
+  startAppListening({
+    actionCreator: positionStored,
+    async effect({ payload: { bookUuid, urgent } }) {
+      if (urgent) return pushBook(bookUuid)
+      if (!pushes.has(bookUuid))
+        pushes.set(
+          bookUuid,
+          throttle(() => void pushBook(bookUuid), positionPushMs),
+        )
+      pushes.get(bookUuid)!()
+    },
+  })
+}
+
+export function startCloudSyncListeners(): void {
+  startAppListening({
+    actionCreator: migrationsComplete,
+    async effect(_, listener) {
+      listener.unsubscribe()
+      if (!hasCloudSync()) return
+      startOpenBookSync()
+      await startDriver(listener.dispatch)
+    },
+  })
+}

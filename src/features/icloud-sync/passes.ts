@@ -1,0 +1,76 @@
+import pLimit from 'p-limit'
+import { withSharedBookKeyRows } from '#app/database/books/lookups.ts'
+import { applyAppIconFromPreferences } from '#app/features/appearance/app-icon.ts'
+import { applyThemeFromPreferences } from '#app/features/appearance/theme.ts'
+import { getCurrentlyPlayingBookUuid } from '#app/features/playback/selectors.ts'
+import { localApi, type Tag } from '#app/store/local-api.ts'
+import type { AppDispatch, RootState } from '#app/store/types.ts'
+import { getICloudAccountStatus, isCloudSyncOn, logICloudFailure } from './cloud-records.ts'
+import { syncLinksOnce } from './records/links.ts'
+import { syncListsOnce } from './records/lists.ts'
+import { runProgressReconcileSweep } from './records/positions.ts'
+import { syncServersOnce } from './records/servers.ts'
+import { syncSettingsOnce } from './records/settings.ts'
+import { syncStatusesOnce } from './records/statuses.ts'
+
+/** In the order in which they run. Each returns the tags of what it changed. */
+const passes = {
+  async settings(dispatch) {
+    const { pulledKeys } = await syncSettingsOnce(dispatch)
+    if (!pulledKeys.length) return []
+    await Promise.all([
+      applyThemeFromPreferences(),
+      pulledKeys.includes('appIconSelection') && applyAppIconFromPreferences(),
+    ])
+    return ['Preferences']
+  },
+  async lists(dispatch) {
+    const { pulled, deletedLocally, attached } = await syncListsOnce(dispatch)
+    return pulled + deletedLocally + attached ? ['Lists', 'Books'] : []
+  },
+  async server(dispatch) {
+    const { applied, created, deletedLocally } = await syncServersOnce(dispatch)
+    return applied + created + deletedLocally
+      ? ['Servers', 'ServerLibraries', 'ServerConnections', 'Books']
+      : []
+  },
+  status: async () => ((await syncStatusesOnce()).applied ? ['Books'] : []),
+  links: async () => ((await syncLinksOnce()).changed ? ['Books', 'BookLinks'] : []),
+  async progress(dispatch) {
+    const openBook = () => dispatch((_, getState: () => RootState) => getCurrentlyPlayingBookUuid(getState()))
+    return (await runProgressReconcileSweep(openBook)).applied ? ['Books'] : []
+  },
+} satisfies Record<string, (dispatch: AppDispatch) => Promise<Tag[]>>
+
+export type PassName = keyof typeof passes
+export const ALL_PASSES = Object.keys(passes) as PassName[]
+
+const oneRunAtATime = pLimit(1)
+const waiting = new Set<PassName>()
+
+/**
+ * Runs these passes, after any that are running, and then refreshes what they changed. Requests that wait share one run.
+ * A pass that fails is logged and stops no other.
+ */
+export function runSyncPasses(names: readonly PassName[], dispatch: AppDispatch): Promise<void> {
+  for (const name of names) waiting.add(name)
+  return oneRunAtATime(async () => {
+    const due = ALL_PASSES.filter((name) => waiting.delete(name))
+    if (!due.length || !(await isCloudSyncOn()) || (await getICloudAccountStatus()) !== 'available') return
+    const tags = new Set<Tag>()
+    const run = async (name: PassName) => {
+      try {
+        for (const tag of await passes[name](dispatch)) tags.add(tag)
+      } catch (error) {
+        logICloudFailure(name, `[icloud-sync] ${name} pass failed`, error)
+      }
+    }
+    // the server pass can delete books, so only those after it share one read of them
+    const afterServers = due.filter((name) => ALL_PASSES.indexOf(name) > ALL_PASSES.indexOf('server'))
+    for (const name of due) if (!afterServers.includes(name)) await run(name)
+    await withSharedBookKeyRows(async () => {
+      for (const name of afterServers) await run(name)
+    })
+    if (tags.size) dispatch(localApi.util.invalidateTags([...tags]))
+  })
+}

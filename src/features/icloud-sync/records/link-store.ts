@@ -1,0 +1,176 @@
+import { sql } from 'kysely'
+import { logSkippedWrite } from '#app/database/guarded-writes.ts'
+import { db } from '#app/database/handles.ts'
+import { insertRows, orSkip } from '#app/database/insert-rows.ts'
+import { bookKeySql, linkKeySql } from '#app/database/links/book-keys.ts'
+import { splitVetoPairKey, vetoPairKey } from '#app/database/links/link-plans.ts'
+import { electPrimary, selfHealGroups } from '#app/database/links/primary-election.ts'
+import { revertUnsettledMoves } from '#app/database/positions/positions.ts'
+import { randomUUID } from '#app/platform/random.ts'
+import { type Choices, LINK_FORMATS } from './link-rules.ts'
+import { parseDbTimestamp } from './pass-helpers.ts'
+
+/* Link writes that come from the cloud record. Unlike the user's own, they ask for no push. */
+
+export type SyncableGroup = Awaited<ReturnType<typeof listSyncableGroups>>[number]
+
+/** Groups that a person made. Automatic links never travel: each device makes its own. */
+export async function listSyncableGroups() {
+  const rows = await db
+    .selectFrom('bookGroup')
+    .innerJoin('bookLink', 'bookLink.groupUuid', 'bookGroup.uuid')
+    .leftJoin('book', 'book.uuid', 'bookLink.bookUuid')
+    .select([
+      'bookLink.groupUuid',
+      'pinnedPrimaryBookUuid',
+      'bookGroup.updatedAt',
+      'bookLink.bookUuid',
+      'bookLink.origin',
+      'bookLink.preferredFormats',
+      sql<string | null>`coalesce(${bookKeySql}, book_link.book_key)`.as('bookKey'),
+    ])
+    .execute()
+  return [...Map.groupBy(rows, ({ groupUuid }) => groupUuid)].flatMap(([uuid, members]) => {
+    const origin = (['manual', 'derived'] as const).find((each) =>
+      members.some((member) => member.origin === each),
+    )
+    const { pinnedPrimaryBookUuid, updatedAt } = members[0]!
+    return origin
+      ? { uuid, origin, pinnedPrimaryBookUuid, updatedAt: parseDbTimestamp(updatedAt), members }
+      : []
+  })
+}
+
+/** By pair key, when each veto was made. */
+export async function listVetoRows(): Promise<Map<string, number>> {
+  const rows = await db.selectFrom('bookLinkVeto').select(['bookKeyA', 'bookKeyB', 'createdAt']).execute()
+  return new Map(
+    rows.map(({ bookKeyA, bookKeyB, createdAt }) => [
+      vetoPairKey(bookKeyA, bookKeyB),
+      parseDbTimestamp(createdAt),
+    ]),
+  )
+}
+
+type RemoteGroupRequest = {
+  groupUuid: string
+  memberUuids: readonly string[]
+  pinnedUuid: string | null
+  origin: 'manual' | 'derived'
+  /** Without it, the members keep the preferred formats that they have in this group. */
+  chosenUuids?: Choices
+}
+
+/** Returns false when there was nothing to write. */
+export async function applyRemoteGroup({
+  groupUuid,
+  memberUuids,
+  pinnedUuid,
+  origin,
+  chosenUuids,
+}: RemoteGroupRequest): Promise<boolean> {
+  const members = [...new Set(memberUuids)]
+  if (members.length < 2) return false
+  const wrote = await db.transaction().execute(async (transaction) => {
+    const group = await transaction
+      .selectFrom('bookGroup')
+      .selectAll()
+      .where('uuid', '=', groupUuid)
+      .executeTakeFirst()
+    const links = await transaction
+      .selectFrom('bookLink')
+      .selectAll()
+      .where('groupUuid', '=', groupUuid)
+      .execute()
+    const preferredOf = (bookUuid: string) =>
+      (chosenUuids
+        ? LINK_FORMATS.filter((format) => chosenUuids[format] === bookUuid).join(',')
+        : links.find((link) => link.bookUuid === bookUuid)?.preferredFormats) || null
+    const inPlace =
+      group?.pinnedPrimaryBookUuid === pinnedUuid &&
+      links.length === members.length &&
+      links.every(
+        (link) =>
+          members.includes(link.bookUuid) &&
+          link.origin === origin &&
+          link.preferredFormats === preferredOf(link.bookUuid),
+      )
+    if (inPlace) return false
+
+    const now = new Date().toISOString()
+    const columns = { pinnedPrimaryBookUuid: pinnedUuid, updatedAt: now }
+    await transaction
+      .insertInto('bookGroup')
+      .values({ uuid: groupUuid, createdAt: now, ...columns })
+      .onConflict((conflict) => conflict.column('uuid').doUpdateSet(columns))
+      .execute()
+    await transaction
+      .deleteFrom('bookLink')
+      .where((where) => where('bookUuid', 'in', members).or('groupUuid', '=', groupUuid))
+      .execute()
+    const books = await transaction
+      .selectFrom('book')
+      .select(['uuid', linkKeySql.as('bookKey')])
+      .where('uuid', 'in', members)
+      .execute()
+    if (books.length < members.length) logSkippedWrite('applyRemoteGroup link', 'book')
+    const rows = books.map(({ uuid: bookUuid, bookKey }) => ({
+      uuid: randomUUID(),
+      groupUuid,
+      bookUuid,
+      bookKey,
+      origin,
+      reason: 'Linked on another device',
+      createdAt: now,
+      preferredFormats: preferredOf(bookUuid),
+    }))
+    await insertRows(transaction, 'bookLink', rows)
+    return true
+  })
+  if (!wrote) return false
+  // a group that gave up members may have too few left
+  await selfHealGroups()
+  await electPrimary(groupUuid)
+  return true
+}
+
+export async function deleteGroup(groupUuid: string): Promise<void> {
+  const links = await db
+    .selectFrom('bookLink')
+    .select('bookUuid')
+    .where('groupUuid', '=', groupUuid)
+    .execute()
+  await db.deleteFrom('bookGroup').where('uuid', '=', groupUuid).execute()
+  await revertUnsettledMoves(links.map(({ bookUuid }) => bookUuid))
+}
+
+/** A time from a record can lie beyond what a date can hold. */
+const isoTime = (at: number) => new Date(Math.min(Math.max(at, 0), 8.64e15)).toISOString()
+
+export async function setGroupUpdatedAt(groupUuid: string, at: number): Promise<void> {
+  await db
+    .updateTable('bookGroup')
+    .set({ updatedAt: isoTime(at) })
+    .where('uuid', '=', groupUuid)
+    .execute()
+}
+
+export async function applyVetoByPairKey(pairKey: string, at: number): Promise<void> {
+  const pair = splitVetoPairKey(pairKey)
+  if (!pair) return
+  const [bookKeyA, bookKeyB] = pair
+  await insertRows(
+    db,
+    'bookLinkVeto',
+    [
+      {
+        uuid: randomUUID(),
+        bookKeyA,
+        bookKeyB,
+        reason: 'Unlinked on another device',
+        createdAt: isoTime(at),
+      },
+    ],
+    orSkip,
+  )
+}

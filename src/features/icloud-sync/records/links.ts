@@ -1,0 +1,168 @@
+import { logger } from '#app/core/logging/logger.ts'
+import { removeVetoByPairKey } from '#app/database/links/link-vetoes.ts'
+import { parsePreferred } from '#app/database/servers/preferred-formats.ts'
+import { fetchRecord, putRecord } from '#app/features/icloud-sync/cloud-records.ts'
+import {
+  choicesOf,
+  decodeLinkGroups,
+  decodeVetoes,
+  reconcileLinkGroup,
+  reconcileVetoes,
+  type SyncedLinkGroup,
+} from './link-rules.ts'
+import {
+  applyRemoteGroup,
+  applyVetoByPairKey,
+  deleteGroup,
+  listSyncableGroups,
+  listVetoRows,
+  setGroupUpdatedAt,
+  type SyncableGroup,
+} from './link-store.ts'
+import {
+  type BookKeyMaps,
+  bookKeyMaps,
+  countsLine,
+  encodeEntries,
+  type Notes,
+  openNotes,
+  sortedUnion,
+} from './pass-helpers.ts'
+
+const LINKS_RECORD_NAME = 'BookLinks'
+
+/** `pending` has all keys of the groups that were pulled while some of their books were missing here. */
+type Pass = BookKeyMaps & { pending: Notes<string[]>; tombstones: Notes<number> }
+
+const booksOf = (keys: readonly string[], { uuidByKey }: Pass) =>
+  keys.flatMap((key) => uuidByKey.get(key) ?? [])
+
+/** Adds books that have arrived since their group was pulled. Returns whether any had. */
+async function attachPendingLinkMembers(pass: Pass): Promise<boolean> {
+  if (!pass.pending.size) return false
+  const groups = await listSyncableGroups()
+  let attached = false
+  for (const [groupUuid, keys] of pass.pending) {
+    const group = groups.find(({ uuid }) => uuid === groupUuid)
+    const members = group?.members.map(({ bookUuid }) => bookUuid) ?? []
+    const present = booksOf(keys, pass)
+    // a group that isn't here yet is placed by the pull, with its pin and choices
+    if (group && present.some((uuid) => !members.includes(uuid))) {
+      await applyRemoteGroup({
+        groupUuid,
+        memberUuids: [...members, ...present],
+        pinnedUuid: group.pinnedPrimaryBookUuid,
+        origin: group.origin,
+      })
+      // catching up is no edit, and must not win against one
+      await setGroupUpdatedAt(groupUuid, group.updatedAt)
+      attached = true
+    }
+    if (present.length === keys.length) pass.pending.delete(groupUuid)
+  }
+  return attached
+}
+
+/** Returns undefined for a group with fewer than two keys. Copies that this device can't see stay in it. */
+function toSyncedGroup(
+  { uuid, members, pinnedPrimaryBookUuid, origin, updatedAt }: SyncableGroup,
+  { keyByUuid, uuidByKey, pending }: Pass,
+): SyncedLinkGroup | undefined {
+  const bookKeys = sortedUnion(
+    members.flatMap(({ bookKey }) => bookKey ?? []),
+    pending.get(uuid)?.filter((key) => !uuidByKey.has(key)) ?? [],
+  )
+  if (bookKeys.length < 2) return undefined
+  const chosen = choicesOf(
+    (format) =>
+      members.findLast((member) => member.bookKey && parsePreferred(member.preferredFormats).has(format))
+        ?.bookKey,
+  )
+  return {
+    bookKeys,
+    pinnedBookKey: keyByUuid.get(pinnedPrimaryBookUuid ?? '') ?? null,
+    chosen,
+    origin,
+    updatedAt,
+  }
+}
+
+async function applyPulledGroup(
+  groupUuid: string,
+  group: SyncedLinkGroup,
+  pass: Pass,
+): Promise<'pulled' | 'unchanged' | 'unplaceable'> {
+  const { bookKeys, pinnedBookKey, origin, chosen } = group
+  const memberUuids = booksOf(bookKeys, pass)
+  if (memberUuids.length < bookKeys.length) pass.pending.set(groupUuid, bookKeys)
+  else pass.pending.delete(groupUuid)
+  if (memberUuids.length < 2) return 'unplaceable'
+  const bookOf = (key: string | null | undefined) => pass.uuidByKey.get(key ?? '') ?? null
+  const wrote = await applyRemoteGroup({
+    groupUuid,
+    memberUuids,
+    pinnedUuid: bookOf(pinnedBookKey),
+    origin,
+    chosenUuids: chosen && choicesOf((format) => bookOf(chosen[format])),
+  })
+  await setGroupUpdatedAt(groupUuid, group.updatedAt)
+  return wrote ? 'pulled' : 'unchanged'
+}
+
+export async function syncLinksOnce() {
+  const [maps, pending, tombstones, removals] = await Promise.all([
+    bookKeyMaps(),
+    openNotes<string[]>('icloudLinkPendingKeys'),
+    openNotes<number>('icloudLinkTombstones'),
+    openNotes<number>('icloudLinkVetoRemovals'),
+  ])
+  const pass: Pass = { ...maps, pending, tombstones }
+  const attached = await attachPendingLinkMembers(pass)
+  const record = await fetchRecord(LINKS_RECORD_NAME)
+  const [remoteGroups, remoteVetoes] = [decodeLinkGroups(record?.groups), decodeVetoes(record?.vetoes)]
+  const localGroups = new Map(
+    (await listSyncableGroups()).map((group) => [group.uuid, toSyncedGroup(group, pass)]),
+  )
+
+  const groups = new Map(remoteGroups)
+  const counts = { pushed: 0, pulled: 0, unchanged: 0, deletedLocally: 0, tombstoned: 0 }
+  for (const uuid of sortedUnion(localGroups.keys(), remoteGroups.keys(), tombstones.keys())) {
+    const [local, remote] = [localGroups.get(uuid), remoteGroups.get(uuid)]
+    // a group that exists here isn't gone
+    const unlinkedAt = local ? undefined : tombstones.get(uuid)
+    const action = reconcileLinkGroup(local, remote, unlinkedAt)
+    if (action === 'push' && local) {
+      groups.set(uuid, local)
+      counts.pushed++
+    } else if (action === 'pull' && remote && 'bookKeys' in remote) {
+      const outcome = await applyPulledGroup(uuid, remote, pass)
+      if (outcome !== 'unplaceable') counts[outcome]++
+    } else if (action === 'delete-local') {
+      await deleteGroup(uuid)
+      pending.delete(uuid)
+      counts.deletedLocally++
+    } else if (action === 'push-tombstone') {
+      groups.set(uuid, { deletedAt: unlinkedAt ?? Date.now() })
+      pending.delete(uuid)
+      counts.tombstoned++
+    }
+    tombstones.delete(uuid)
+  }
+
+  const vetoes = reconcileVetoes(await listVetoRows(), removals, remoteVetoes)
+  for (const [key, { timestamp }] of vetoes.applyActive) await applyVetoByPairKey(key, timestamp)
+  for (const key of vetoes.applyRemoved) await removeVetoByPairKey(key)
+  const vetoesApplied = vetoes.applyActive.length + vetoes.applyRemoved.length
+
+  const fields = { groups: encodeEntries(groups), vetoes: encodeEntries(vetoes.record) }
+  if (fields.groups !== encodeEntries(remoteGroups) || fields.vetoes !== encodeEntries(remoteVetoes))
+    await putRecord(LINKS_RECORD_NAME, LINKS_RECORD_NAME, { ...fields, updatedAt: Date.now() })
+  removals.clear()
+  for (const notes of [tombstones, pending, removals]) await notes.save()
+  logger.info(`[icloud-sync] links pass: ${countsLine({ ...counts, vetoes: vetoesApplied })}`)
+  return {
+    ...counts,
+    vetoesApplied,
+    changed: attached || counts.pulled + counts.deletedLocally + vetoesApplied > 0,
+  }
+}

@@ -1,0 +1,136 @@
+import { omit } from 'es-toolkit/object'
+import { isEqual } from 'es-toolkit/predicate'
+import type { Bit } from '#app/database/schema.ts'
+import type { CloudFields } from '#app/platform/cloud.ts'
+import { decodeStringArray, numberOf, textOrNull } from './pass-helpers.ts'
+
+/** The columns of a list that travel. */
+export type ListSettings = {
+  name: string
+  shortName: string | null
+  icon: string | null
+  color: string | null
+  sortOrder: number
+  manualOrder: number
+  showOnHome: Bit
+  autoDownload: Bit
+  autoDelete: Bit
+  autoGenerateNarration: Bit
+  autoRemoveCompleted: Bit
+}
+export type ComparableList = { settings: ListSettings; bookKeys: string[]; updatedAt: number }
+export type RemoteList = ComparableList | { deletedAt: number }
+
+/** Returns null for a missing record, and for one without a name. */
+export function parseRemoteList(record: CloudFields | null): RemoteList | null {
+  if (numberOf(record?.deletedAt) > 0) return { deletedAt: numberOf(record?.deletedAt) }
+  if (typeof record?.name !== 'string') return null
+  const bit = (value: unknown): Bit => (Number(value) === 1 ? 1 : 0)
+  return {
+    settings: {
+      name: record.name,
+      shortName: textOrNull(record.shortName) || null,
+      icon: textOrNull(record.icon) || null,
+      color: textOrNull(record.color) || null,
+      sortOrder: numberOf(record.sortOrder),
+      manualOrder: bit(record.manualOrder),
+      showOnHome: bit(record.showOnHome ?? 1),
+      autoDownload: bit(record.autoDownload),
+      autoDelete: bit(record.autoDelete),
+      autoGenerateNarration: bit(record.autoGenerateNarration),
+      autoRemoveCompleted: bit(record.autoRemoveCompleted),
+    },
+    bookKeys: decodeStringArray(record.bookKeys),
+    updatedAt: numberOf(record.updatedAt),
+  }
+}
+
+export const listToFields = ({ settings, bookKeys, updatedAt }: ComparableList): CloudFields => ({
+  ...settings,
+  shortName: settings.shortName ?? '',
+  icon: settings.icon ?? '',
+  color: settings.color ?? '',
+  bookKeys: JSON.stringify(bookKeys),
+  updatedAt,
+  deletedAt: 0,
+})
+
+/** A removal on either side since `base` wins, an addition on either side survives, and the order is the newer side's. */
+export function mergeBookKeys(
+  base: readonly string[] | undefined,
+  local: readonly string[],
+  remote: readonly string[],
+  localNewer: boolean,
+): string[] {
+  const [before, here] = [new Set(base), new Set(local)]
+  const kept = new Set([
+    ...remote.filter((key) => here.has(key) || !before.has(key)),
+    ...local.filter((key) => !before.has(key)),
+  ])
+  return [...new Set(localNewer ? [...local, ...remote] : [...remote, ...local])].filter((key) =>
+    kept.has(key),
+  )
+}
+
+/** While a list waits for books that this device lacks, their keys keep their places in it. */
+export function mergePendingKeys(
+  local: readonly string[],
+  pending: readonly string[] | undefined,
+  hasBook: (key: string) => boolean,
+): string[] {
+  if (!pending || pending.every(hasBook)) return [...local]
+  const here = new Set(local)
+  return [...new Set([...pending.filter((key) => !hasBook(key) || here.has(key)), ...local])]
+}
+
+export function sameListContent(
+  a: ComparableList,
+  b: ComparableList,
+  syncDownloadSettings: boolean,
+): boolean {
+  const compared = ({ settings }: ComparableList) =>
+    syncDownloadSettings ? settings : omit(settings, ['autoDownload', 'autoDelete'])
+  return isEqual(compared(a), compared(b)) && isEqual(a.bookKeys, b.bookKeys)
+}
+
+export type ListDecision =
+  | { action: 'noop' | 'delete-local' }
+  | { action: 'push-tombstone'; deletedAt: number }
+  /** `list` is what both sides hold afterwards. */
+  | { action: 'merge'; list: ComparableList; push: boolean; apply: boolean }
+
+export function reconcileList(
+  local: ComparableList | undefined,
+  remote: RemoteList | null,
+  {
+    syncDownloadSettings,
+    locallyDeletedAt,
+    baseKeys,
+  }: { syncDownloadSettings: boolean; locallyDeletedAt?: number; baseKeys?: readonly string[] },
+): ListDecision {
+  if (!remote || 'deletedAt' in remote) {
+    if (!local)
+      return !remote && locallyDeletedAt !== undefined
+        ? { action: 'push-tombstone', deletedAt: locallyDeletedAt }
+        : { action: 'noop' }
+    return remote && local.updatedAt <= remote.deletedAt
+      ? { action: 'delete-local' }
+      : { action: 'merge', list: local, push: true, apply: false }
+  }
+  if (locallyDeletedAt !== undefined && locallyDeletedAt >= remote.updatedAt)
+    // of two records with one time, either could win in the cloud
+    return { action: 'push-tombstone', deletedAt: Math.max(locallyDeletedAt, remote.updatedAt + 1) }
+  if (!local) return { action: 'merge', list: remote, push: false, apply: true }
+  const localNewer = local.updatedAt > remote.updatedAt
+  const list = {
+    ...(localNewer ? local : remote),
+    bookKeys: mergeBookKeys(baseKeys, local.bookKeys, remote.bookKeys, localNewer),
+  }
+  const push = !sameListContent(list, remote, syncDownloadSettings)
+  return {
+    action: 'merge',
+    list: push ? list : remote,
+    push,
+    apply: !sameListContent(list, local, syncDownloadSettings),
+  }
+}

@@ -1,0 +1,106 @@
+import { isEqual, isPlainObject } from 'es-toolkit/predicate'
+import type { GlobalPreferences } from '#app/core/preferences/default-preferences.ts'
+import { getBookKeyRows } from '#app/database/books/lookups.ts'
+import { decodeJsonColumn, decodeJsonObject } from '#app/database/json-columns.ts'
+import { bookKeyOf } from '#app/database/links/book-keys.ts'
+import { changePreference, getPreferences } from '#app/database/preferences.ts'
+
+/** Books travel by their keys. One that was imported on the device has none, and of several with one key the first counts. */
+export async function bookKeyMaps() {
+  const keyByUuid = new Map<string, string>()
+  const uuidByKey = new Map<string, string>()
+  for (const book of await getBookKeyRows()) {
+    const key = bookKeyOf(book)
+    if (!key) continue
+    keyByUuid.set(book.uuid, key)
+    if (!uuidByKey.has(key)) uuidByKey.set(key, book.uuid)
+  }
+  return { keyByUuid, uuidByKey }
+}
+export type BookKeyMaps = Awaited<ReturnType<typeof bookKeyMaps>>
+
+type NotesName = Extract<
+  keyof GlobalPreferences,
+  `icloud${string}${'State' | 'Aliases' | 'Tombstones' | 'Keys' | 'Removals'}`
+>
+
+/**
+ * A working copy of one of the maps in which a pass keeps its notes. `save` writes only the entries that the pass
+ * changed, so that what the user deleted meanwhile isn't forgotten.
+ */
+export async function openNotes<Value>(name: NotesName) {
+  const before = new Map(Object.entries((await getPreferences())[name])) as Map<string, Value>
+  const notes = new Map(before)
+  async function save(): Promise<void> {
+    const changed = [...new Set([...before.keys(), ...notes.keys()])].filter(
+      (key) => !isEqual(before.get(key), notes.get(key)),
+    )
+    if (!changed.length) return
+    await changePreference(name, (stored) => {
+      const next = new Map(Object.entries(stored))
+      for (const key of changed)
+        if (notes.has(key)) next.set(key, notes.get(key))
+        else if (isEqual(next.get(key), before.get(key))) next.delete(key)
+      return Object.fromEntries(next)
+    })
+  }
+  return Object.assign(notes, { save })
+}
+export type Notes<Value> = Awaited<ReturnType<typeof openNotes<Value>>>
+
+/** The text last pushed or pulled for a record, and the record's time. */
+export type Snapshot = { value: string; timestamp: number }
+export async function openSnapshots(
+  name: 'icloudSyncState' | 'icloudServerSyncState',
+): Promise<Notes<Snapshot>> {
+  const snapshots = await openNotes<Snapshot>(name)
+  // earlier versions stored some values decoded
+  for (const [key, entry] of snapshots)
+    if (typeof entry.value !== 'string')
+      snapshots.set(key, { ...entry, value: JSON.stringify(entry.value ?? null) })
+  return snapshots
+}
+
+// Records come from other devices: whatever in them has the wrong shape reads as missing
+
+export const numberOf = (value: unknown): number => Number(value) || 0
+export const textOrNull = (value: unknown): string | null => (typeof value === 'string' ? value : null)
+
+export function decodeStringArray(field: unknown): string[] {
+  const value = decodeJsonColumn(field)
+  return Array.isArray(value) ? value.filter((item) => typeof item === 'string') : []
+}
+
+/** A JSON object of entries, of which `read` keeps those that it understands. */
+export function decodeEntries<Entry>(
+  field: unknown,
+  read: (entry: Record<string, unknown>) => Entry | null,
+): Map<string, Entry> {
+  const entries = new Map<string, Entry>()
+  for (const [key, value] of Object.entries(decodeJsonObject(field) ?? {})) {
+    const entry = isPlainObject(value) ? read(value) : null
+    if (entry) entries.set(key, entry)
+  }
+  return entries
+}
+/** Sorted by key, so that equal maps have equal texts. */
+export const encodeEntries = (entries: ReadonlyMap<string, object>): string =>
+  `{${[...entries.keys()]
+    .toSorted()
+    .map((key) => `${JSON.stringify(key)}:${JSON.stringify(entries.get(key))}`)
+    .join(',')}}`
+
+export const sortedUnion = (...lists: Iterable<string>[]): string[] =>
+  [...new Set(lists.flatMap((list) => [...list]))].toSorted()
+
+/** Reads both ISO times and the database's own, which name no zone and mean UTC. Returns 0 for anything else. */
+export function parseDbTimestamp(text: string | null | undefined): number {
+  if (!text) return 0
+  return Date.parse(/[TZ]|[+-]\d\d:\d\d$/.test(text) ? text : `${text.replace(' ', 'T')}Z`) || 0
+}
+
+/** "pushed=1 pulled=0", for a pass's line in the log. */
+export const countsLine = (counts: Record<string, number>): string =>
+  Object.entries(counts)
+    .map(([name, count]) => `${name}=${count}`)
+    .join(' ')

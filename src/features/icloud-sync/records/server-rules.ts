@@ -1,0 +1,122 @@
+import { isPlainObject } from 'es-toolkit/predicate'
+import { decodeJsonObject } from '#app/database/json-columns.ts'
+import type { ServerProvider } from '#app/database/schema.ts'
+import type { Server } from '#app/database/servers/servers.ts'
+import { type Snapshot, textOrNull } from './pass-helpers.ts'
+
+export const AUTH_REQUIRED_PROVIDERS: readonly ServerProvider[] = [
+  'storyteller_manual',
+  'plex_manual',
+  'audiobookshelf_manual',
+  'bookorbit_manual',
+  'patreon_manual',
+]
+const syncableProviders: readonly ServerProvider[] = [...AUTH_REQUIRED_PROVIDERS, 'opds_manual']
+
+export type SyncedLibrary = { enabled: boolean; indexEnabled: boolean; key: string; label: string }
+/** What travels of a server. Never a token or a password. */
+export type SyncedServer = Pick<
+  Server,
+  | 'baseUrl'
+  | 'color'
+  | 'name'
+  | 'plexLibraryTitle'
+  | 'plexMachineIdentifier'
+  | 'plexSectionId'
+  | 'plexServerName'
+  | 'preferredFormats'
+  | 'provider'
+  | 'username'
+> & {
+  libraries: SyncedLibrary[]
+}
+
+export const isSyncableServer = ({ managed, provider }: Server): boolean =>
+  managed !== 'true' && provider !== 'lectern_cloud'
+
+/** Servers are compared by this text, so the order of its keys is fixed. */
+export const encodeSyncedServer = (server: SyncedServer): string =>
+  JSON.stringify({
+    baseUrl: server.baseUrl,
+    color: server.color,
+    libraries: server.libraries
+      .toSorted((a, b) => (a.key < b.key ? -1 : 1))
+      .map(({ enabled, indexEnabled, key, label }) => ({ enabled, indexEnabled, key, label })),
+    name: server.name,
+    plexLibraryTitle: server.plexLibraryTitle,
+    plexMachineIdentifier: server.plexMachineIdentifier,
+    plexSectionId: server.plexSectionId,
+    plexServerName: server.plexServerName,
+    preferredFormats: server.preferredFormats || undefined,
+    provider: server.provider,
+    username: server.username,
+  })
+
+/** Returns null for a tombstone's empty text, and for a kind of server that this version doesn't know. */
+export function decodeSyncedServer(text: unknown): SyncedServer | null {
+  const value = decodeJsonObject(text)
+  const provider = syncableProviders.find((known) => known === value?.provider)
+  if (typeof value?.baseUrl !== 'string' || !provider) return null
+  const libraries: unknown[] = Array.isArray(value.libraries) ? value.libraries : []
+  return {
+    baseUrl: value.baseUrl,
+    provider,
+    color: textOrNull(value.color),
+    name: textOrNull(value.name),
+    username: textOrNull(value.username),
+    plexLibraryTitle: textOrNull(value.plexLibraryTitle),
+    plexMachineIdentifier: textOrNull(value.plexMachineIdentifier),
+    plexSectionId: textOrNull(value.plexSectionId),
+    plexServerName: textOrNull(value.plexServerName),
+    preferredFormats: textOrNull(value.preferredFormats) || null,
+    libraries: libraries.filter(isPlainObject).flatMap(({ key, label, enabled, indexEnabled }) =>
+      typeof key === 'string'
+        ? {
+            key,
+            label: textOrNull(label) ?? key,
+            enabled: enabled === true,
+            indexEnabled: indexEnabled === true,
+          }
+        : [],
+    ),
+  }
+}
+
+const comparableUrl = (url: string) => url.replace(/\/+$/, '').toLowerCase()
+/** The same server, added on this device by hand. */
+export const matchLocalServer = (
+  { provider, baseUrl }: SyncedServer,
+  servers: readonly Server[],
+): Server | undefined =>
+  servers.find(
+    (server) => server.provider === provider && comparableUrl(server.baseUrl) === comparableUrl(baseUrl),
+  )
+
+export type RemoteServer = { server: SyncedServer | null; updatedAt: number; deletedAt: number }
+export type ServerAction = 'noop' | 'push' | 'apply' | 'create-local' | 'delete-local' | 'push-tombstone'
+
+/** `local` is the encoded server of this device, `deletedAt` when it was deleted here. */
+export function reconcileServer(
+  local: string | null,
+  snapshot: Snapshot | undefined,
+  remote: RemoteServer | null,
+  deletedAt: number | undefined,
+  now: number,
+): ServerAction {
+  const localChanged = local !== snapshot?.value
+  if (!remote) {
+    if (deletedAt !== undefined) return 'push-tombstone'
+    return local === null ? 'noop' : 'push'
+  }
+  if (remote.deletedAt > 0) {
+    if (local === null) return 'noop'
+    return localChanged && now > remote.deletedAt ? 'push' : 'delete-local'
+  }
+  if (deletedAt !== undefined && deletedAt >= remote.updatedAt) return 'push-tombstone'
+  // a newer version may have written it
+  if (!remote.server) return 'noop'
+  if (local === null) return 'create-local'
+  const remoteChanged = encodeSyncedServer(remote.server) !== (snapshot?.value ?? local)
+  if (!remoteChanged) return localChanged ? 'push' : 'noop'
+  return !snapshot || remote.updatedAt > snapshot.timestamp ? 'apply' : 'push'
+}

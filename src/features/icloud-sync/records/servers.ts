@@ -1,0 +1,200 @@
+import { isEqual } from 'es-toolkit/predicate'
+import { logger } from '#app/core/logging/logger.ts'
+import { firstThisLaunch } from '#app/core/reporting/report-helpers.ts'
+import { db } from '#app/database/handles.ts'
+import { selfHealGroups } from '#app/database/links/primary-election.ts'
+import { upsertPrimaryServerConnection } from '#app/database/servers/connections.ts'
+import { insertServerLibraryIfServerExists } from '#app/database/servers/libraries.ts'
+import {
+  createServer,
+  deleteServer,
+  getServer,
+  getServers,
+  type Server,
+  updateServer,
+} from '#app/database/servers/servers.ts'
+import { fetchRecord, logICloudFailure, putRecord } from '#app/features/icloud-sync/cloud-records.ts'
+import { markServerNeedsReauth } from '#app/features/library/slice.ts'
+import { randomUUID } from '#app/platform/random.ts'
+import type { AppDispatch } from '#app/store/types.ts'
+import {
+  countsLine,
+  decodeStringArray,
+  numberOf,
+  openNotes,
+  openSnapshots,
+  sortedUnion,
+} from './pass-helpers.ts'
+import {
+  AUTH_REQUIRED_PROVIDERS,
+  decodeSyncedServer,
+  encodeSyncedServer,
+  isSyncableServer,
+  matchLocalServer,
+  reconcileServer,
+  type SyncedServer,
+} from './server-rules.ts'
+
+const SERVER_INDEX_RECORD_NAME = 'ServerIndex'
+const serverSyncRecordName = (id: string) => `Server_${id}`
+
+const selectLibraries = (serverUuid: string) =>
+  db
+    .selectFrom('serverLibrary')
+    .leftJoin('opdsLibraryIndex as index', 'index.libraryUuid', 'serverLibrary.uuid')
+    .select([
+      'serverLibrary.uuid',
+      'key',
+      'label',
+      'serverLibrary.enabled',
+      'index.enabled as indexEnabled',
+      'index.rootUrl',
+    ])
+    .where('serverLibrary.serverUuid', '=', serverUuid)
+    .execute()
+
+async function encodeLocalServer(server: Server): Promise<string> {
+  const libraries = (await selectLibraries(server.uuid)).map(({ key, label, enabled, indexEnabled }) => ({
+    key,
+    label,
+    enabled: enabled === 'true',
+    indexEnabled: indexEnabled ? indexEnabled === 'true' : server.provider === 'opds_manual',
+  }))
+  return encodeSyncedServer({ ...server, libraries })
+}
+
+/** Libraries that the description lacks are left alone, and so is the provider. */
+async function applySyncedServer(
+  serverUuid: string,
+  synced: SyncedServer,
+  dispatch: AppDispatch,
+): Promise<void> {
+  const { libraries, provider: _, color, ...columns } = synced
+  await updateServer(serverUuid, { ...columns, ...(color !== null && { color }) })
+  const stored = await selectLibraries(serverUuid)
+  for (const { key, label, enabled: on, indexEnabled } of libraries) {
+    const enabled = on ? 'true' : 'false'
+    const library = stored.find((each) => each.key === key)
+    const uuid = library?.uuid ?? randomUUID()
+    if (!library) {
+      const outcome = await insertServerLibraryIfServerExists(
+        { uuid, serverUuid, key, label, enabled },
+        'applySyncedServer',
+      )
+      if (outcome === 'server-missing') return
+      if (outcome === 'exists') continue
+    } else if (library.label !== label || library.enabled !== enabled)
+      await db.updateTable('serverLibrary').set({ label, enabled }).where('uuid', '=', uuid).execute()
+    if (synced.provider === 'opds_manual' && library?.indexEnabled !== String(indexEnabled))
+      await switchIndex(
+        { serverUuid, libraryUuid: uuid, rootUrl: library?.rootUrl ?? synced.baseUrl },
+        indexEnabled,
+        dispatch,
+      )
+  }
+}
+
+async function createFromSynced(uuid: string, synced: SyncedServer, dispatch: AppDispatch): Promise<void> {
+  const { libraries: _, ...columns } = synced
+  await createServer({ ...columns, uuid, managed: 'false', enabled: 'true' })
+  await upsertPrimaryServerConnection({ serverUuid: uuid, url: synced.baseUrl })
+  await applySyncedServer(uuid, synced, dispatch)
+  const needsLogin = AUTH_REQUIRED_PROVIDERS.includes(synced.provider)
+  if (needsLogin) dispatch(markServerNeedsReauth(uuid))
+  logger.info(
+    `[icloud-sync] created synced server "${synced.name ?? synced.baseUrl}" (${synced.provider})${needsLogin ? ', needs login' : ''}`,
+  )
+}
+
+export async function syncServersOnce(dispatch: AppDispatch) {
+  const [snapshots, aliases, tombstones, all] = await Promise.all([
+    openSnapshots('icloudServerSyncState'),
+    // by record id, the server that stands for it here under a uuid of its own
+    openNotes<string>('icloudServerAliases'),
+    openNotes<number>('icloudServerTombstones'),
+    getServers(),
+  ])
+  const servers = all.filter(isSyncableServer)
+  const aliasOf = (uuid: string) => [...aliases].find(([, local]) => local === uuid)?.[0]
+  const counts = { pushed: 0, applied: 0, created: 0, deletedLocally: 0, tombstoned: 0, failed: 0 }
+  const indexed = decodeStringArray((await fetchRecord(SERVER_INDEX_RECORD_NAME))?.serverUuids)
+
+  function localServerFor(id: string, remote: SyncedServer | null | undefined): Server | undefined {
+    const known =
+      servers.find(({ uuid }) => uuid === aliases.get(id)) ?? servers.find(({ uuid }) => uuid === id)
+    if (known || !remote) return known
+    const same = matchLocalServer(remote, servers)
+    if (!same || aliasOf(same.uuid)) return undefined
+    aliases.set(id, same.uuid)
+    return same
+  }
+
+  async function syncServer(id: string) {
+    const record = await fetchRecord(serverSyncRecordName(id))
+    const remote = record && {
+      server: decodeSyncedServer(record.value),
+      updatedAt: numberOf(record.updatedAt),
+      deletedAt: numberOf(record.deletedAt),
+    }
+    const server = localServerFor(id, remote?.server)
+    if (server) tombstones.delete(id)
+    // read anew: another record may stand for the same server
+    const local = server ? await encodeLocalServer(await getServer(server.uuid)) : null
+    const action = reconcileServer(local, snapshots.get(id), remote, tombstones.get(id), Date.now())
+    const afterRecord = (time: number) => Math.max(time, (remote?.updatedAt ?? 0) + 1)
+    if (action === 'push' && local) {
+      const updatedAt = afterRecord(Date.now())
+      await putRecord(serverSyncRecordName(id), 'Server', { value: local, updatedAt, deletedAt: 0 })
+      snapshots.set(id, { value: local, timestamp: updatedAt })
+      counts.pushed++
+    } else if (action === 'push-tombstone') {
+      const deletedAt = afterRecord(tombstones.get(id) ?? Date.now())
+      await putRecord(serverSyncRecordName(id), 'Server', { value: '', updatedAt: deletedAt, deletedAt })
+      snapshots.delete(id)
+      counts.tombstoned++
+    } else if (action === 'delete-local' && server) {
+      await deleteServer(server.uuid)
+      await selfHealGroups()
+      servers.splice(servers.indexOf(server), 1)
+      aliases.delete(id)
+      snapshots.delete(id)
+      counts.deletedLocally++
+    } else if (action !== 'noop' && remote?.server) {
+      if (server) {
+        await applySyncedServer(server.uuid, remote.server, dispatch)
+        logger.info(`[icloud-sync] applied server "${remote.server.name ?? remote.server.baseUrl}"`)
+      } else await createFromSynced(id, remote.server, dispatch)
+      snapshots.set(id, { value: encodeSyncedServer(remote.server), timestamp: remote.updatedAt })
+      counts[server ? 'applied' : 'created']++
+    }
+    if (action !== 'noop') tombstones.delete(id)
+  }
+
+  const visited = new Set<string>()
+  async function visit(ids: readonly string[]) {
+    for (const id of ids)
+      if (!visited.has(id) && visited.add(id))
+        await syncServer(id).catch((error: unknown) => {
+          counts.failed++
+          logger.warn(`[icloud-sync] server "${id}" failed`)
+          if (firstThisLaunch('icloud:server:record'))
+            logICloudFailure('server', '[icloud-sync] server record failed', error)
+        })
+  }
+  await visit(indexed)
+  // only now: a server that has just been matched with a record must not get a second one, which would double it everywhere
+  await visit([...servers.map(({ uuid }) => aliasOf(uuid) ?? uuid), ...tombstones.keys()])
+
+  const serverUuids = sortedUnion(visited)
+  if (!isEqual(serverUuids, indexed.toSorted()))
+    await putRecord(SERVER_INDEX_RECORD_NAME, SERVER_INDEX_RECORD_NAME, {
+      serverUuids: JSON.stringify(serverUuids),
+      updatedAt: Date.now(),
+    }).catch((error: unknown) => {
+      counts.failed++
+      logICloudFailure('server', '[icloud-sync] server index publish failed', error)
+    })
+  for (const notes of [aliases, tombstones, snapshots]) await notes.save()
+  logger.info(`[icloud-sync] server pass: ${countsLine(counts)}`)
+  return counts
+}

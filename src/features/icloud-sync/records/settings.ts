@@ -1,0 +1,108 @@
+import { logger } from '#app/core/logging/logger.ts'
+import { defaultPreferences } from '#app/core/preferences/default-preferences.ts'
+import { getPreferences, mergeStoredPreferences } from '#app/database/preferences.ts'
+import { fetchRecord, logICloudFailure, putRecord } from '#app/features/icloud-sync/cloud-records.ts'
+import {
+  mergePulledValue,
+  type PreferenceName,
+  preferenceRecordName,
+  syncablePreferenceKeys,
+  syncableValue,
+} from '#app/features/icloud-sync/preference-scopes.ts'
+import { type PreferenceChange, preferenceEndpoints } from '#app/store/preference-endpoints.ts'
+import type { AppDispatch } from '#app/store/types.ts'
+import { countsLine, numberOf, openSnapshots, type Snapshot } from './pass-helpers.ts'
+
+const ABORT_AFTER_CONSECUTIVE_FAILURES = 3
+
+const encodeSettingValue = (name: string, value: unknown) =>
+  JSON.stringify(syncableValue(name, value) ?? null)
+
+/** When both sides changed the record wins, so that the least-used device can't overwrite the others. */
+export function reconcileSetting(
+  local: string,
+  snapshot: Snapshot | undefined,
+  remote: Snapshot | undefined,
+): 'push' | 'pull' | 'noop' {
+  const localChanged = local !== snapshot?.value
+  const remoteChanged = !!remote && (!snapshot || remote.timestamp > snapshot.timestamp)
+  if (remoteChanged) return localChanged || remote.value !== local ? 'pull' : 'noop'
+  return localChanged ? 'push' : 'noop'
+}
+
+/** Throws for a text that isn't JSON. A value of the wrong kind gives way to the default, as a stored one does. */
+function decodeSetting(name: PreferenceName, text: string, local: unknown): unknown {
+  const pulled = mergePulledValue(name, JSON.parse(text), local)
+  const byDefault: unknown = defaultPreferences[name]
+  if (pulled instanceof Object && byDefault !== null && !(byDefault instanceof Object)) return byDefault
+  return mergeStoredPreferences([{ name, value: JSON.stringify(pulled) }])[name]
+}
+
+export async function syncSettingsOnce(dispatch: AppDispatch) {
+  const [preferences, snapshots] = await Promise.all([getPreferences(), openSnapshots('icloudSyncState')])
+  const snapshotIn = snapshots.size
+  const counts = { pushed: 0, pulled: 0, skipped: 0, failed: 0, remoteMissing: 0 }
+  const pulled: PreferenceChange[] = []
+
+  async function syncSetting(name: PreferenceName) {
+    const recordName = preferenceRecordName(name)!
+    const local = encodeSettingValue(name, preferences[name])
+    const record = await fetchRecord(recordName)
+    const remote =
+      typeof record?.value === 'string'
+        ? { value: record.value, timestamp: numberOf(record.timestamp) }
+        : undefined
+    if (!remote) counts.remoteMissing++
+    const action = reconcileSetting(local, snapshots.get(recordName), remote)
+    if (action === 'push') {
+      logger.info(`[icloud-sync] push "${name}"`)
+      // later than the record, also when that came from a device whose clock is ahead
+      const written = { value: local, timestamp: Math.max(Date.now(), (remote?.timestamp ?? 0) + 1) }
+      await putRecord(recordName, 'Setting', written)
+      snapshots.set(recordName, written)
+      counts.pushed++
+    } else if (action === 'pull' && remote)
+      try {
+        const value = decodeSetting(name, remote.value, preferences[name])
+        if (encodeSettingValue(name, value) !== local) pulled.push({ name, value } as PreferenceChange)
+        // as this device writes it: with its own defaults filled in, it must not look changed here
+        snapshots.set(recordName, { value: encodeSettingValue(name, value), timestamp: remote.timestamp })
+        counts.pulled++
+      } catch {
+        logICloudFailure(
+          'settings',
+          `[icloud-sync] undecodable remote value for "${name}", leaving local value alone`,
+        )
+        counts.failed++
+      }
+    else counts.skipped++
+  }
+
+  let failuresInARow = 0
+  for (const name of syncablePreferenceKeys()) {
+    if (failuresInARow >= ABORT_AFTER_CONSECUTIVE_FAILURES) {
+      logICloudFailure(
+        'settings',
+        `[icloud-sync] settings pass aborted after ${failuresInARow} consecutive failures, CloudKit unreachable?`,
+      )
+      counts.failed++
+      break
+    }
+    try {
+      await syncSetting(name)
+      failuresInARow = 0
+    } catch (error) {
+      logICloudFailure('settings', `[icloud-sync] key "${name}" failed`, error)
+      counts.failed++
+      failuresInARow++
+    }
+  }
+  // like a change by the user, so that theme, icon and everything else that listens follow
+  for (const change of pulled)
+    await dispatch(preferenceEndpoints.endpoints.updateGlobalPreference.initiate(change)).unwrap()
+  await snapshots.save()
+  logger.info(
+    `[icloud-sync] settings pass: ${countsLine({ ...counts, snapshotIn, snapshotOut: snapshots.size })}`,
+  )
+  return { ...counts, pulledKeys: pulled.map(({ name }) => name) }
+}

@@ -1,0 +1,96 @@
+import { sql } from 'kysely'
+import { logger } from '#app/core/logging/logger.ts'
+import { db } from '#app/database/handles.ts'
+import { insertRows } from '#app/database/insert-rows.ts'
+import { fetchRecord, putRecord } from '#app/features/icloud-sync/cloud-records.ts'
+import { randomUUID } from '#app/platform/random.ts'
+import { bookKeyMaps, decodeEntries, encodeEntries, numberOf, openNotes } from './pass-helpers.ts'
+
+const STATUS_RECORD_NAME = 'Statuses'
+const DEFAULT_STATUS = 'Unread'
+
+type StatusEntry = { status: string; timestamp: number }
+type Entries = ReadonlyMap<string, StatusEntry>
+
+/**
+ * `local` has the status of every book key that this device knows, `snapshot` the entries that it last published or
+ * adopted. A remote change since then wins over a local one.
+ */
+export function reconcileStatuses(
+  local: ReadonlyMap<string, string>,
+  snapshot: Entries,
+  remote: Entries,
+  now: number,
+) {
+  const record = new Map([...snapshot, ...remote])
+  const adopted = new Map<string, StatusEntry>()
+  const applies: (StatusEntry & { bookKey: string })[] = []
+  let pushed = 0
+  for (const [bookKey, status] of local) {
+    const [last, theirs] = [snapshot.get(bookKey), remote.get(bookKey)]
+    if (theirs && (!last || theirs.timestamp > last.timestamp)) {
+      if (theirs.status !== status) applies.push({ bookKey, ...theirs })
+    } else if (status !== (last?.status ?? DEFAULT_STATUS)) {
+      // later than what it replaces, also when that came from a device whose clock is ahead
+      record.set(bookKey, { status, timestamp: Math.max(now, (last?.timestamp ?? 0) + 1) })
+      pushed++
+    }
+    const entry = record.get(bookKey)
+    if (entry) adopted.set(bookKey, entry)
+  }
+  return { record, applies, adopted, pushed }
+}
+
+/** Marked dirty, so that the book's server hears of it like of a status that the user set. Returns how many it applied. */
+async function applyStatuses(
+  applies: readonly { bookKey: string; status: string }[],
+  uuidByKey: ReadonlyMap<string, string>,
+): Promise<number> {
+  if (!applies.length) return 0
+  const statuses = new Map(
+    (await db.selectFrom('status').select(['name', 'uuid']).execute()).map(({ name, uuid }) => [name, uuid]),
+  )
+  const rows = applies.flatMap(({ bookKey, status }) => {
+    const statusUuid = statuses.get(status)
+    return statusUuid
+      ? { uuid: randomUUID(), bookUuid: uuidByKey.get(bookKey)!, statusUuid, dirty: 'true' as const }
+      : []
+  })
+  await insertRows(
+    db,
+    'bookToStatus',
+    rows,
+    sql`on conflict (book_uuid) do update set status_uuid = excluded.status_uuid, dirty = 'true'`,
+  )
+  return rows.length
+}
+
+export async function syncStatusesOnce(): Promise<{ pushed: number; applied: number }> {
+  const [{ keyByUuid, uuidByKey }, assignments, snapshot] = await Promise.all([
+    bookKeyMaps(),
+    db
+      .selectFrom('bookToStatus')
+      .innerJoin('status', 'status.uuid', 'bookToStatus.statusUuid')
+      .select(['bookUuid', 'status.name'])
+      .execute(),
+    openNotes<StatusEntry>('icloudStatusSyncState'),
+  ])
+  const statusOf = new Map(assignments.map(({ bookUuid, name }) => [bookUuid, name]))
+  const local = new Map<string, string>()
+  for (const [uuid, key] of keyByUuid)
+    if ((local.get(key) ?? DEFAULT_STATUS) === DEFAULT_STATUS)
+      local.set(key, statusOf.get(uuid) ?? DEFAULT_STATUS)
+
+  const remote = decodeEntries((await fetchRecord(STATUS_RECORD_NAME))?.entries, ({ status, timestamp }) =>
+    typeof status === 'string' ? { status, timestamp: numberOf(timestamp) } : null,
+  )
+  const { record, applies, adopted, pushed } = reconcileStatuses(local, snapshot, remote, Date.now())
+  const applied = await applyStatuses(applies, uuidByKey)
+  const entries = encodeEntries(record)
+  if (entries !== encodeEntries(remote))
+    await putRecord(STATUS_RECORD_NAME, STATUS_RECORD_NAME, { entries, updatedAt: Date.now() })
+  for (const [key, entry] of adopted) snapshot.set(key, entry)
+  await snapshot.save()
+  logger.info(`[icloud-sync] status pass: pushed=${pushed} applied=${applied} entries=${record.size}`)
+  return { pushed, applied }
+}
