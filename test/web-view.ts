@@ -51,6 +51,7 @@ export async function webViewWindow(dataFolder: string, urlPart = 'http') {
       for (const [name, text] of Object.entries(fields)) await fill(`[name="${name}"]`, text)
       await click('form button, form [type=submit]')
     },
-    close: () => fetch(`${origin}/json/close/${target.id}`),
+    // repeated until the window is gone: the browser drops the request in the middle of a navigation
+    close: () => vi.waitUntil(async () => !(await fetch(`${origin}/json/close/${target.id}`)).ok, PATIENCE),
   }
 }

@@ -12,6 +12,7 @@ import { findChromium } from './find-browser.ts'
 const NO_BROWSER = 'This needs Chrome, Edge, Brave or Chromium on this computer'
 const START_TIMEOUT_MS = 30_000
 const CLOSE_TIMEOUT_MS = 2500
+const CLOSE_AGAIN_MS = 500
 const WINDOW_SIZE = { width: 520, height: 800 }
 
 export type Page = Session & { targetId: string; closed: Promise<void>; close: () => Promise<unknown> }
@@ -104,9 +105,7 @@ export async function startBrowser() {
     clearTimeout(watchdog)
   }
 
-  async function openPage(kind: 'window' | 'minimized' | 'hidden'): Promise<Page> {
-    // the browser makes a hidden page only while another page exists
-    const firstPage = kind === 'hidden' && !pages.size ? await openPage('minimized') : null
+  async function createPage(kind: 'window' | 'minimized' | 'hidden'): Promise<Page> {
     const place = {
       window: { newWindow: true, ...WINDOW_SIZE },
       minimized: { newWindow: true, windowState: 'minimized' as const },
@@ -120,11 +119,26 @@ export async function startBrowser() {
         return targetId
       })
     creating = Promise.allSettled([creating, created])
-    const targetId = await created.finally(() => void firstPage?.close())
+    const targetId = await created
     const { sessionId } = await root.send('Target.attachToTarget', { targetId, flatten: true })
-    const close = () => ignoreFailure(root.send('Target.closeTarget', { targetId }))
+    /** The browser drops the request when it comes in the middle of a navigation, so it is repeated. */
+    async function close() {
+      const ask = () => void ignoreFailure(root.send('Target.closeTarget', { targetId }))
+      const timer = setInterval(ask, CLOSE_AGAIN_MS)
+      ask()
+      await closed.promise
+      clearInterval(timer)
+    }
     return { ...devTools.session(sessionId), targetId, closed: closed.promise, close }
   }
+
+  /** The browser makes a hidden page only while another page exists, so a minimised window helps out. */
+  const createHiddenPage = () =>
+    createPage('hidden').catch(async () => {
+      const helper = await createPage('minimized')
+      return createPage('hidden').finally(helper.close)
+    })
+  const openPage = ({ hidden }: { hidden?: boolean }) => (hidden ? createHiddenPage() : createPage('window'))
 
   async function end(): Promise<void> {
     const timer = setTimeout(() => child.kill('SIGKILL'), CLOSE_TIMEOUT_MS)

@@ -81,7 +81,7 @@ function filterRequests(page: Page, { allow, emit }: Owner) {
 /** One web view: a browser window, or a hidden page with the same cookies. It is blank until `load`. */
 export async function openView(browser: Browser, { hidden, script, userAgent }: ViewOptions, owner: Owner) {
   const { allow, emit } = owner
-  const page = await browser.openPage(hidden ? 'hidden' : 'window')
+  const page = await browser.openPage({ hidden })
   const top = { url: '', contextId: 0 }
 
   const load = (url: string) => ignoreFailure(isWeb(url) ? page.send('Page.navigate', { url }) : allow(url))

@@ -67,3 +67,5 @@ export const crashReportsDsn = () =>
 /** Empty: no Hardcover account can be linked. */
 export const hardcoverClientId = () =>
   readServiceSetting('HARDCOVER_CLIENT_ID', process.env.EXPO_PUBLIC_HARDCOVER_CLIENT_ID)
+export const supportEmail = () =>
+  readServiceSetting('SUPPORT_EMAIL', process.env.EXPO_PUBLIC_SUPPORT_EMAIL, 'support@lecternvoduro.example')

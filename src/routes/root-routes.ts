@@ -44,7 +44,11 @@ export const rootRoutes: Routes = {
   // a stack of its own
   'book-edit/[uuid]': sheet,
   'finish-book/[uuid]': titledSheet,
-  'delete-account': sheet,
+  'delete-account': {
+    ...sheet,
+    load: async () =>
+      (await import('#app/services/lectern-cloud/delete-account-screen.tsx')).DeleteAccountScreen,
+  },
   'app-icon': sheet,
   log: {
     ...sheet,
@@ -64,7 +68,7 @@ export const rootRoutes: Routes = {
   share: { load: async () => (await import('./share.tsx')).ShareRoute },
   'import-file': { load: async () => (await import('./import-file.tsx')).ImportFileRoute },
   'plex-libraries': {},
-  server: {},
+  server: { load: async () => (await import('./servers/add-server-screen.tsx')).ServerPage },
 }
 
 /** The pages of a stack that opens as one. */

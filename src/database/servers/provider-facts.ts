@@ -36,6 +36,13 @@ export function providerRank(provider: ServerProvider | null): number {
   return rank < 0 ? PROVIDER_ORDER.length : rank
 }
 
+/** The rows that the user sees as one source: all Plex servers together, any other server alone. */
+export const serversOfSource = <Server extends { provider: ServerProvider }>(
+  server: Server,
+  all: readonly Server[],
+): Server[] =>
+  server.provider === 'plex_manual' ? all.filter(({ provider }) => provider === 'plex_manual') : [server]
+
 type Sortable = { provider: ServerProvider; enabled?: Flag | boolean }
 /** Servers that are switched off come last. */
 export function sortServersByProvider<Server extends Sortable>(servers: readonly Server[]): Server[] {

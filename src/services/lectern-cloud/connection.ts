@@ -64,12 +64,16 @@ async function saveBookhost(dispatch: AppDispatch, grant: BookhostGrant): Promis
   const renewAt = renewAtFor(grant.tokenExpiresAt, Date.now())
   await saveBookhostRenewAt(renewAt)
   dispatch(lecternCloudSessionSaved({ renewAt }))
+  invalidateLecternCloud(dispatch)
+}
+
+export function invalidateLecternCloud(dispatch: AppDispatch): void {
   dispatch(
     localApi.util.invalidateTags([
       'Servers',
       'ServerAccessTokens',
       'ServerHealth',
-      { type: 'ServerConnections', id: uuid },
+      { type: 'ServerConnections', id: LECTERN_CLOUD_SERVER_UUID },
     ]),
   )
 }

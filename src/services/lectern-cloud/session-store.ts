@@ -14,6 +14,14 @@ export const USER_KEY = 'lectern.user.uuid'
 const RENEW_AT_KEY = 'lectern.bookhost.renewAt'
 const DELETED_AT_KEY = 'lectern.cloud.deletedAt'
 export const CLOUD_SERVER_TOKEN_KEY = serverTokenKey(LECTERN_CLOUD_SERVER_UUID)
+/** All but the device's own id. */
+export const KEYS_CLEARED_ON_DELETE = [
+  REFRESH_KEY,
+  ACCESS_KEY,
+  USER_KEY,
+  RENEW_AT_KEY,
+  CLOUD_SERVER_TOKEN_KEY,
+]
 
 /** A token in its last minute may expire on its way. */
 const EXPIRY_MARGIN_MS = 60_000

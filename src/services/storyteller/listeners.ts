@@ -14,6 +14,7 @@ import { sourceSynced } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import type { StorytellerBook } from './book-record.ts'
+import { refreshPermissions } from './permission-refresh.ts'
 import { serverApi } from './server-api.ts'
 
 const runningReconciles = new Map<string, Promise<boolean>>()
@@ -84,6 +85,10 @@ export function startStorytellerListeners(): void {
       if (!meta.aborted && payload?.status !== 401)
         dispatch(markServerSyncError({ serverUuid, message: syncErrorMessage(payload ?? error) }))
     },
+  })
+  startAppListening({
+    matcher: listBooks.matchFulfilled,
+    effect: ({ meta }, { dispatch }) => refreshPermissions(meta.arg.originalArgs.serverUuid, dispatch),
   })
   startAppListening({
     matcher: listBooks.matchFulfilled,

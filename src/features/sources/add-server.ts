@@ -1,0 +1,111 @@
+import { ABS_ADD_ENABLED } from '#app/core/build-flags.ts'
+import { logger } from '#app/core/logging/logger.ts'
+import type { ServerProvider } from '#app/database/schema.ts'
+import { getServerDisplayName, PROVIDER_DISPLAY_NAME } from '#app/database/servers/provider-facts.ts'
+import type { Server } from '#app/database/servers/servers.ts'
+import { clearServerReauth, markServerSyncError } from '#app/features/library/slice.ts'
+import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { showAlert } from '#app/platform/display/dialogs.ts'
+import { randomUUID } from '#app/platform/random.ts'
+import { loadProvider } from '#app/services/providers.ts'
+import type { AppDispatch } from '#app/store/types.ts'
+import { connectionEndpoints } from './health/connection-endpoints.ts'
+import { serversEndpoints } from './server-endpoints.ts'
+import {
+  type AcceptedServer,
+  retryRefusedDownloads,
+  type SignInForm,
+  type SsoProvider,
+} from './source-sign-in.ts'
+
+export const canAddServerOf = (provider: ServerProvider): boolean =>
+  provider !== 'audiobookshelf_manual' || ABS_ADD_ENABLED
+
+type NewServer = Omit<SignInForm, 'ssoSlug'> & {
+  provider: ServerProvider
+  baseUrl: string
+  name?: string
+  sso?: SsoProvider
+}
+
+function describeRefusal({ provider, sso }: NewServer): { step: string; title: string } {
+  if (sso) return { step: 'single sign-on', title: `Couldn't sign in with ${sso.name}` }
+  if (provider === 'opds_manual') return { step: 'check before add', title: "Couldn't find an OPDS feed" }
+  return { step: 'sign-in', title: `Couldn't sign in to ${PROVIDER_DISPLAY_NAME[provider]}` }
+}
+
+/**
+ * Stores a server once its source has accepted the address and the credentials. Shows every failure as an alert.
+ * Returns the new server's uuid, or null when none was added.
+ */
+export async function addServer(form: NewServer, dispatch: AppDispatch): Promise<string | null> {
+  const { provider, baseUrl, name, username, password, sso } = form
+  const source = PROVIDER_DISPLAY_NAME[provider]
+  const uuid = randomUUID()
+  if (!URL.canParse(baseUrl)) {
+    void showAlert("Couldn't add server", 'Enter a valid address.')
+    return null
+  }
+
+  let accepted: Partial<AcceptedServer> | null
+  try {
+    const { signIn } = (await loadProvider(provider)) ?? {}
+    accepted = signIn
+      ? await signIn.connect({ uuid, baseUrl }, { username, password, ssoSlug: sso?.slug })
+      : {}
+  } catch (error) {
+    const { step, title } = describeRefusal(form)
+    logger.warn(`[ServerScreen] ${source} ${step} failed: ${syncErrorMessage(error)}`)
+    void showAlert(title, syncErrorMessage(error))
+    return null
+  }
+  if (!accepted) return null
+
+  const { error: refusal } = await dispatch(
+    serversEndpoints.endpoints.createSourceServer.initiate({
+      uuid,
+      provider,
+      name,
+      baseUrl: accepted.baseUrl ?? baseUrl,
+      username: (accepted.username ?? username) || undefined,
+    }),
+  )
+  if (refusal) {
+    void accepted.abandon?.().catch(() => {})
+    void showAlert("Couldn't add server", syncErrorMessage(refusal) || 'Could not add this server.')
+    return null
+  }
+
+  try {
+    await accepted.finish?.(dispatch)
+  } catch (error) {
+    const message = syncErrorMessage(error)
+    dispatch(markServerSyncError({ serverUuid: uuid, message }))
+    logger.warn(`[ServerScreen] ${source} discovery failed: ${message}`)
+    void showAlert(`${source} connection saved`, message)
+  }
+  return uuid
+}
+
+/** Replaces a server's credentials and nothing else. Shows a failure as an alert, and returns whether it succeeded. */
+export async function signInAgain(server: Server, form: SignInForm, dispatch: AppDispatch): Promise<boolean> {
+  const serverUuid = server.uuid
+  try {
+    const signedIn = await (await loadProvider(server.provider))?.signIn?.signInAgain(server, form, dispatch)
+    if (!signedIn) return false
+    const username = signedIn.username ?? form.username
+    if (username !== (server.username ?? ''))
+      await dispatch(
+        serversEndpoints.endpoints.updateServer.initiate({ uuid: serverUuid, username: username || null }),
+      ).unwrap()
+    dispatch(clearServerReauth(serverUuid))
+    void dispatch(connectionEndpoints.endpoints.checkServerConnectionsHealth.initiate({ serverUuid }))
+    signedIn.resume?.()
+    void retryRefusedDownloads(serverUuid, dispatch)
+    return true
+  } catch (error) {
+    logger.warn(`[ServerSignIn] ${server.provider} sign-in failed: ${syncErrorMessage(error)}`)
+    void showAlert(`Couldn't sign in to ${getServerDisplayName(server)}`, syncErrorMessage(error))
+    return false
+  }
+}

@@ -1,0 +1,183 @@
+import { type ReactNode, useRef, useState } from 'react'
+import { View } from 'react-native'
+import Swipeable from 'react-native-gesture-handler/ReanimatedSwipeable'
+import type { Server } from '#app/database/servers/servers.ts'
+import {
+  type ServerConnectionView,
+  useAddServerConnectionMutation,
+  useCheckServerConnectionsHealthMutation,
+  useDeleteServerConnectionMutation,
+  useUpdateServerConnectionMutation,
+} from '#app/features/sources/health/connection-endpoints.ts'
+import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { IS_ANDROID } from '#app/platform/system.ts'
+import { Field } from '#app/routes/servers/form-fields.tsx'
+import { Button, type ButtonVariant } from '#app/ui/button.tsx'
+import { AndroidDialogActions } from '#app/ui/controls/form-actions.tsx'
+import { ToolbarSwipeDeleteAction } from '#app/ui/lists/swipe-delete.tsx'
+import { BottomSheet } from '#app/ui/sheets/bottom-sheet.tsx'
+import { SheetFrame } from '#app/ui/sheets/sheet-frames.tsx'
+import type { SheetHandle } from '#app/ui/sheets/true-sheet.tsx'
+import { Text } from '#app/ui/text.tsx'
+import { alertFailure, confirmRemoval } from './server-actions.ts'
+
+export const SmallButton = ({
+  label,
+  variant = 'outline',
+  ...button
+}: {
+  label: string
+  variant?: ButtonVariant
+  disabled?: boolean
+  onPress: () => void
+}) => (
+  <Button size="sm" variant={variant} {...button}>
+    <Text>{label}</Text>
+  </Button>
+)
+
+export const InsecureLabel = () => (
+  <Text className="text-xs text-orange-700 dark:text-orange-400">Insecure</Text>
+)
+
+/** Mounted anew each time that its sheet opens. A refused address keeps the sheet open, with the reason. */
+function ConnectionForm({
+  server,
+  editing,
+  close,
+}: {
+  server: Server
+  editing?: ServerConnectionView
+  close: () => void
+}) {
+  const [label, setLabel] = useState(editing?.label ?? '')
+  const [url, setUrl] = useState(editing?.url ?? '')
+  const [healthUrl, setHealthUrl] = useState(editing?.healthCheckUrl ?? '')
+  const [add, adding] = useAddServerConnectionMutation()
+  const [update, updating] = useUpdateServerConnectionMutation()
+  const [checkHealth] = useCheckServerConnectionsHealthMutation()
+  const { error, isLoading } = editing ? updating : adding
+  const confirmLabel = editing ? 'Save' : 'Add'
+  const disabled = !url.trim() || isLoading
+
+  async function save() {
+    if (disabled) return
+    const serverUuid = server.uuid
+    const address = {
+      serverUuid,
+      url: url.trim(),
+      label: label.trim() || null,
+      healthCheckUrl: healthUrl.trim() || null,
+    }
+    const result = await (editing ? update({ ...address, connectionUuid: editing.uuid }) : add(address))
+    if (result.error) return
+    close()
+    if (!editing) void checkHealth({ serverUuid, forceActive: server.provider === 'storyteller_manual' })
+    else if (editing.isActive === 'true') void checkHealth({ serverUuid })
+  }
+  const confirm = () => void save()
+
+  return (
+    <SheetFrame className="gap-4">
+      <Text role="heading" variant="large">
+        {editing ? 'Edit Connection' : 'Add Connection'}
+      </Text>
+      <Field
+        label="Name"
+        placeholder="e.g. Home LAN, VPN, Tailscale"
+        autoCapitalize="words"
+        value={label}
+        onChangeText={setLabel}
+      />
+      <Field
+        label="URL"
+        placeholder="https://..."
+        inputMode="url"
+        value={url}
+        onChangeText={setUrl}
+        onSubmitEditing={confirm}
+      />
+      <Field
+        label="Health endpoint (optional)"
+        placeholder="Custom health check URL"
+        inputMode="url"
+        value={healthUrl}
+        onChangeText={setHealthUrl}
+      />
+      {error && (
+        <Text role="alert" className="text-destructive text-sm">
+          {syncErrorMessage(error)}
+        </Text>
+      )}
+      {IS_ANDROID ? (
+        <AndroidDialogActions
+          confirmLabel={confirmLabel}
+          confirmDisabled={disabled}
+          onConfirm={confirm}
+          onCancel={close}
+        />
+      ) : (
+        <View className="flex-row gap-3">
+          <Button className="flex-1" disabled={disabled} onPress={confirm}>
+            <Text>{confirmLabel}</Text>
+          </Button>
+          <Button className="flex-1" variant="secondary" onPress={close}>
+            <Text>Cancel</Text>
+          </Button>
+        </View>
+      )}
+    </SheetFrame>
+  )
+}
+
+/** The screen places `sheet`; `edit` opens it on an address, or empty to add one. */
+export function useConnectionEditor(server: Server) {
+  const ref = useRef<SheetHandle>(null)
+  const [opened, setOpened] = useState<{ count: number; editing?: ServerConnectionView }>({ count: 0 })
+  function edit(editing?: ServerConnectionView) {
+    setOpened({ count: opened.count + 1, editing })
+    ref.current?.present()
+  }
+  const sheet = (
+    <BottomSheet ref={ref} detents={['auto']}>
+      <ConnectionForm
+        key={opened.count}
+        server={server}
+        editing={opened.editing}
+        close={() => void ref.current?.dismiss()}
+      />
+    </BottomSheet>
+  )
+  return { edit, sheet }
+}
+
+/** Shows a remove button when it is swiped aside. A server's only address has none. */
+export function RemovableConnection({
+  connection,
+  isOnlyOne,
+  consequence,
+  children,
+}: {
+  connection: ServerConnectionView
+  isOnlyOne: boolean
+  /** Ends the question. */
+  consequence: string
+  /** Gets the same action, for a button that a mouse or keyboard can reach. */
+  children: (removeButton: ReactNode) => ReactNode
+}) {
+  const [deleteConnection] = useDeleteServerConnectionMutation()
+  const { serverUuid, uuid, label, url } = connection
+  async function confirmAndRemove() {
+    if (await confirmRemoval('Remove connection', `Remove ${label || url}? ${consequence}`))
+      await deleteConnection({ serverUuid, connectionUuid: uuid }).unwrap()
+  }
+  const remove = () => void confirmAndRemove().catch(alertFailure("Couldn't remove this connection"))
+  if (isOnlyOne) return children(null)
+  return (
+    <Swipeable renderRightActions={() => <ToolbarSwipeDeleteAction what="connection" onPress={remove} />}>
+      <View className="bg-card">
+        {children(<SmallButton label="Remove" variant="ghost" onPress={remove} />)}
+      </View>
+    </Swipeable>
+  )
+}

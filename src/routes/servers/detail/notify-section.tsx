@@ -1,0 +1,73 @@
+import { useFocusEffect } from 'expo-router'
+import { useCallback, useState } from 'react'
+import {
+  NOTIFICATION_FORMAT_CHOICES,
+  type NotificationFormat,
+  notificationFormatLabel,
+} from '#app/features/notifications/follow-formats.ts'
+import {
+  getServerSubscriptionFormat,
+  subscribeToServer,
+  unsubscribeFromServer,
+} from '#app/features/notifications/follows.ts'
+import { requestNotificationOptIn } from '#app/features/notifications/opt-in.ts'
+import { Switch } from '#app/ui/controls/switch.tsx'
+import { Icon } from '#app/ui/icon.tsx'
+import { ListRow } from '#app/ui/lists/list-row.tsx'
+import { ListSection } from '#app/ui/lists/list-section.tsx'
+import { ChoiceMenu } from '#app/ui/menus/choice-menu.tsx'
+
+const FORMAT_OPTIONS = NOTIFICATION_FORMAT_CHOICES.map(({ format, label }) => ({ value: format, label }))
+const TITLE = 'Notify me about new books'
+
+export function ServerNotifySection({
+  serverUuid,
+  serverLabel,
+}: {
+  serverUuid: string
+  serverLabel: string
+}) {
+  // undefined: not subscribed; null: any format
+  const [format, setFormat] = useState<NotificationFormat | undefined>()
+  useFocusEffect(
+    useCallback(() => void getServerSubscriptionFormat(serverUuid).then(setFormat), [serverUuid]),
+  )
+
+  async function subscribe(wanted: NotificationFormat): Promise<boolean> {
+    if (!(await requestNotificationOptIn())) return false
+    await subscribeToServer(serverUuid, serverLabel, wanted)
+    setFormat(wanted)
+    return true
+  }
+  async function unsubscribe() {
+    await unsubscribeFromServer(serverUuid)
+    setFormat(undefined)
+  }
+
+  return (
+    <ListSection header="Notifications">
+      <ListRow
+        title={TITLE}
+        subtitle="Get a notification when a new book is added to this server"
+        allowMultilineSubtitle
+        trailing={
+          <Switch
+            accessibilityLabel={TITLE}
+            checked={format !== undefined}
+            onCheckedChange={(on) => (on ? subscribe(null) : unsubscribe())}
+          />
+        }
+      />
+      {format !== undefined && (
+        <ChoiceMenu options={FORMAT_OPTIONS} selected={format} onSelect={subscribe}>
+          <ListRow
+            title="Formats"
+            subtitle={notificationFormatLabel(format)}
+            accessibilityLabel={`Formats, ${notificationFormatLabel(format)}`}
+            trailing={<Icon name="chevron.right" className="text-muted-foreground" />}
+          />
+        </ChoiceMenu>
+      )}
+    </ListSection>
+  )
+}

@@ -1,0 +1,38 @@
+import { useCallback, useRef, useState } from 'react'
+import { logger } from '#app/core/logging/logger.ts'
+import type { ServerProvider } from '#app/database/schema.ts'
+import { PROVIDER_DISPLAY_NAME } from '#app/database/servers/provider-facts.ts'
+import type { LoginOptions } from '#app/features/sources/source-sign-in.ts'
+import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { loadProvider } from '#app/services/providers.ts'
+
+/**
+ * The ways to sign in that the server at `url` offers, once `load` has asked it. They stay unknown for a source that
+ * has only one way, and when the server can't tell.
+ */
+export function useLoginOptions(provider: ServerProvider, url: string, logPrefix: string) {
+  const [loaded, setLoaded] = useState<{ url: string; options?: LoginOptions }>()
+  const lastAsked = useRef<{ url: string; answer: Promise<LoginOptions | undefined> }>(null)
+
+  const load = useCallback(async () => {
+    if (!url) return undefined
+    if (lastAsked.current?.url === url) return lastAsked.current.answer
+    const answer = loadProvider(provider)
+      .then((source) => source?.signIn?.loginOptions?.(url))
+      .then((options) => {
+        if (lastAsked.current?.url === url) setLoaded({ url, options })
+        return options
+      })
+      .catch((error: unknown) => {
+        if (lastAsked.current?.url === url) lastAsked.current = null
+        logger.info(
+          `${logPrefix} ${PROVIDER_DISPLAY_NAME[provider]} sign-in options unavailable: ${syncErrorMessage(error)}`,
+        )
+        return undefined
+      })
+    lastAsked.current = { url, answer }
+    return answer
+  }, [provider, url, logPrefix])
+
+  return { options: loaded?.url === url ? loaded.options : undefined, load }
+}

@@ -1,0 +1,65 @@
+import { supportEmail } from '#app/core/build-flags.ts'
+import { logger } from '#app/core/logging/logger.ts'
+import { findServer } from '#app/database/servers/servers.ts'
+import { LECTERN_CLOUD_SERVER_UUID } from '#app/database/servers/sources.ts'
+import { serversEndpoints } from '#app/features/sources/server-endpoints.ts'
+import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { secureStore } from '#app/platform/storage/secure-store.ts'
+import type { AppDispatch } from '#app/store/types.ts'
+import { invalidateLecternCloud, orchestratorAccessToken } from './connection.ts'
+import { clientConfig, deleteAccount, LecternCloudApiError } from './orchestrator.ts'
+import { KEYS_CLEARED_ON_DELETE, markLecternCloudDeleted } from './session-store.ts'
+
+export type DeletionOutcome = { kind: 'deleted'; booksDeleted: number } | { kind: 'nothing' }
+
+/** Books that were downloaded stay, as books of the device. */
+async function forgetLecternCloud(dispatch: AppDispatch): Promise<void> {
+  // first, so that a request that is refused meanwhile doesn't set up a new account
+  await markLecternCloudDeleted()
+  const uuid = LECTERN_CLOUD_SERVER_UUID
+  if (await findServer(uuid)) {
+    const { error } = await dispatch(serversEndpoints.endpoints.deleteServer.initiate({ uuid }))
+    if (error) throw new Error(syncErrorMessage(error))
+  }
+  for (const key of KEYS_CLEARED_ON_DELETE) await secureStore.remove(key)
+  invalidateLecternCloud(dispatch)
+}
+
+export async function deleteLecternCloudAccount(dispatch: AppDispatch): Promise<DeletionOutcome> {
+  const config = clientConfig()
+  // the token is the only proof of identity here: sent without it, the service would find "nothing to delete"
+  const accessToken = await orchestratorAccessToken(clientConfig())
+  const { deleted, booksDeleted, correlationId } = await deleteAccount(config, { accessToken })
+  await forgetLecternCloud(dispatch)
+  logger.info('Lectern Cloud account deletion', { deleted, correlationId })
+  return deleted ? { kind: 'deleted', booksDeleted } : { kind: 'nothing' }
+}
+
+export function deletionDoneMessage(outcome: DeletionOutcome): string {
+  if (outcome.kind === 'nothing')
+    return 'There was no Lectern Cloud account to delete for this Apple Account.'
+  const count = outcome.booksDeleted
+  if (!(count > 0)) return 'Your Lectern Cloud account is deleted.'
+  const books = count === 1 ? '1 book' : `${count.toLocaleString('en-US')} books`
+  return `Your Lectern Cloud account and ${books} stored in it are deleted.`
+}
+
+export function deletionErrorMessage(failure: unknown): string {
+  if (!(failure instanceof LecternCloudApiError))
+    return (
+      (failure instanceof Error && failure.message) || 'Something went wrong. Nothing was deleted. Try again.'
+    )
+  switch (failure.code) {
+    case 'network_error':
+      return 'Lectern Cloud could not be reached. Check your connection and try again.'
+    case 'os_unsupported':
+      return 'Lectern Cloud needs iOS 18.4 or later to confirm your account.'
+    case 'unauthorized':
+    case 'invalid_assertion':
+      return `The App Store could not confirm this account. Try again, or email ${supportEmail()}.`
+    case 'rate_limited':
+      return 'Too many tries. Wait a minute and try again.'
+    default:
+      return 'Lectern Cloud could not delete the account right now. Nothing was deleted. Try again in a few minutes.'
+  }
+}

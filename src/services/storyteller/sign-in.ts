@@ -1,0 +1,104 @@
+import { logger } from '#app/core/logging/logger.ts'
+import { decodeJsonObject } from '#app/database/json-columns.ts'
+import { connectionEndpoints } from '#app/features/sources/health/connection-endpoints.ts'
+import { saveServerSession } from '#app/features/sources/server-credentials.ts'
+import { retryRefusedDownloads } from '#app/features/sources/source-sign-in.ts'
+import { syncServerByProvider } from '#app/features/sources/sync-dispatch.ts'
+import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { showAlert } from '#app/platform/display/dialogs.ts'
+import { deviceFetch } from '#app/platform/network.ts'
+import { openWebSignIn } from '#app/platform/web/web-sign-in.ts'
+import type { AppDispatch } from '#app/store/types.ts'
+
+const SIGN_IN_PATH = '/api/v2/token/app'
+/** Where the server's page sends the browser, with the short-lived token. */
+const REDIRECT_URL = 'storyteller://settings'
+const EXCHANGE_TIMEOUT_MS = 30_000
+
+/** The `sub` claim of a JSON Web Token. It isn't verified here: the server does that in the exchange. */
+function subjectOf(token: string): string | null {
+  const payload = (token.split('.')[1] ?? '').replaceAll('-', '+').replaceAll('_', '/')
+  const bytes = Uint8Array.from(atob(payload), (character) => character.charCodeAt(0))
+  const subject = decodeJsonObject(new TextDecoder().decode(bytes))?.sub
+  return typeof subject === 'string' ? subject : null
+}
+
+async function askBrowserForToken(signInUrl: string): Promise<string> {
+  const result = await openWebSignIn(signInUrl, REDIRECT_URL)
+  if (result.type !== 'success') {
+    logger.error(`LoginButton: Auth session failed - ${result.type}`)
+    const reason = result.type === 'error' ? `. ${result.message}` : ''
+    throw new Error(`Auth session result - ${result.type}${reason}`)
+  }
+  const token = URL.parse(result.url)?.searchParams.get('token')
+  logger.info(`LoginButton: token extracted: ${Boolean(token)}`)
+  if (token) return token
+  logger.error('LoginButton: Server did not return an auth token')
+  // the query could hold a secret under another name
+  logger.info(`LoginButton: result.url=${result.url.split(/[?#]/)[0]}`)
+  throw new Error('Server did not return an auth token')
+}
+
+async function exchangeToken(signInUrl: string, token: string): Promise<{ access_token: string }> {
+  const response = await deviceFetch(signInUrl, {
+    method: 'POST',
+    body: JSON.stringify({ token }),
+    signal: AbortSignal.timeout(EXCHANGE_TIMEOUT_MS),
+  })
+  logger.info(`LoginButton: Response status: ${response.status}`)
+  const body = await response.text()
+  if (!response.ok) {
+    logger.error(`LoginButton: Failed to get session token: ${response.status} - ${body}`)
+    throw new Error(`${response.status} - ${body}`)
+  }
+  const accessToken = decodeJsonObject(body)?.access_token
+  if (typeof accessToken !== 'string' || !accessToken)
+    throw new Error('Server did not return a session token')
+  return { access_token: accessToken }
+}
+
+/** The old refusal must not linger in the server's status, its book list or its downloads. */
+async function resumeAfterSignIn(serverUuid: string, dispatch: AppDispatch): Promise<void> {
+  const { checkServerConnectionsHealth } = connectionEndpoints.endpoints
+  await dispatch(checkServerConnectionsHealth.initiate({ serverUuid, forceActive: true }))
+  await Promise.all([
+    syncServerByProvider(dispatch, 'storyteller_manual', serverUuid),
+    retryRefusedDownloads(serverUuid, dispatch),
+  ])
+}
+
+/**
+ * Signs in on the server's own page, and adds the server unless it is known by `serverUuid` or its address.
+ * Shows every failure as an alert, and returns whether it succeeded.
+ */
+export async function signInToStoryteller(
+  { serverUrl, serverUuid }: { serverUrl: string; serverUuid?: string },
+  dispatch: AppDispatch,
+): Promise<boolean> {
+  logger.info('LoginButton: Starting auth flow')
+  logger.info(`LoginButton: serverUrl=${serverUrl}, serverUuid=${serverUuid}`)
+  logger.info(`LoginButton: redirectUrl=${REDIRECT_URL}`)
+  const signInUrl = URL.parse(SIGN_IN_PATH, serverUrl)?.href
+  if (!signInUrl || !/^https?:/.test(signInUrl)) {
+    void showAlert("Enter your Storyteller server's address first.")
+    return false
+  }
+  try {
+    const token = await askBrowserForToken(signInUrl)
+    const username = subjectOf(token)
+    if (!username) {
+      logger.error('Failed to log in: Auth token is missing username')
+      throw new Error('Auth token is missing username')
+    }
+    logger.info(`LoginButton: Fetching session token from ${serverUrl}`)
+    const sessionToken = await exchangeToken(signInUrl, token)
+    logger.info(`LoginButton: Session token received, username=${username}`)
+    logger.info('LoginButton: Calling saveServerSession')
+    const uuid = await saveServerSession({ serverUrl, sessionToken, username, serverUuid }, dispatch)
+    void resumeAfterSignIn(uuid, dispatch)
+    return true
+  } catch (error) {
+    void showAlert(`Failed to log in: ${syncErrorMessage(error)}`)
+    return false
+  }
+}
