@@ -85,6 +85,7 @@ export type Provider = {
 const providers: Partial<Record<ServerProvider, () => Promise<{ provider: Provider }>>> = {
   storyteller_manual: () => import('./storyteller/provider.ts'),
   lectern_cloud: () => import('./lectern-cloud/provider.ts'),
+  opds_manual: () => import('./opds/provider.ts'),
 }
 
 /** Returns null for the device's own books. */

@@ -21,9 +21,13 @@ export async function deleteArchive(job: DownloadJob): Promise<void> {
 }
 
 /** Transfers the archive, replacing one that is there. */
-export async function fetchArchive(job: DownloadJob, { headers, ...request }: ArchiveRequest): Promise<void> {
+export async function fetchArchive(
+  job: DownloadJob,
+  { headers, ...request }: ArchiveRequest,
+  stage = 'downloading_archive',
+): Promise<void> {
   const start = Date.now()
-  job.stage = 'downloading_archive'
+  job.stage = stage
   downloadStage(job, 'fetching')
   const status = await downloadFileCrossPlatform(job, {
     ...request,

@@ -1,0 +1,73 @@
+import { getLocalBookArchiveUrl } from '#app/core/files/storage-layout.ts'
+import { prepareAuthorization } from '#app/core/http-authentication.ts'
+import { logger } from '#app/core/logging/logger.ts'
+import { getBookSourceUrl } from '#app/database/servers/servers.ts'
+import { deleteArchive, fetchArchive, installArchive } from '#app/features/downloads/runners/archive.ts'
+import {
+  describeTarget,
+  type DownloadJob,
+  type SourceDownloader,
+} from '#app/features/downloads/runners/download-job.ts'
+import { bearerHeader, fileSize } from '#app/features/downloads/runners/transfer.ts'
+import { readBasicCredentials } from '#app/features/sources/server-credentials.ts'
+import { files } from '#app/platform/storage/files.ts'
+import { loginFor } from './addresses.ts'
+import { getOpdsAcquisitionUrl } from './download-endpoints.ts'
+import { type BearerToken, LCP_NOT_YET_MESSAGE, looksLikeLcpLicense, parseBearerToken } from './loans.ts'
+
+type LoanHandoff = { kind: 'bearer'; token: BearerToken } | { kind: 'lcp' }
+const MAX_HANDOFF_BYTES = 65_536
+
+/** A library may send a small JSON document in place of the book. Null when the file is no such thing. */
+async function readLoanHandoff(path: string): Promise<LoanHandoff | null> {
+  if (((await fileSize(path)) ?? Infinity) > MAX_HANDOFF_BYTES) return null
+  const text = await files.readText(path).catch(() => '')
+  const token = parseBearerToken(text)
+  if (token) return { kind: 'bearer', token }
+  return looksLikeLcpLicense(text) ? { kind: 'lcp' } : null
+}
+
+async function catalogHeaders({ server, tags }: DownloadJob, url: string): Promise<Record<string, string>> {
+  const stored = await readBasicCredentials(server)
+  const login = loginFor(url, server.baseUrl, stored)
+  if (!login) {
+    tags['download.auth'] = server.username && !stored ? 'no-password' : 'none'
+    return {}
+  }
+  const authorization = await prepareAuthorization(url, login)
+  tags['download.auth'] = /^digest\s/i.test(authorization) ? 'digest' : 'basic'
+  return { Authorization: authorization }
+}
+
+async function fetchOpdsBook(job: DownloadJob): Promise<void> {
+  const { bookUuid, format, logPrefix } = job
+  job.stage = 'resolving_acquisition_url'
+  const url = getOpdsAcquisitionUrl(job) ?? (await getBookSourceUrl(bookUuid, format))
+  if (!url) throw new Error(`No acquisition URL found for OPDS book ${describeTarget(job)}`)
+  job.stage = 'resolving_server'
+  const headers = await catalogHeaders(job, url)
+  logger.info(`${logPrefix} HTTP GET ${url}`)
+  await fetchArchive(job, { url, headers })
+
+  job.stage = 'reading_loan_handoff'
+  const handoff = await readLoanHandoff(getLocalBookArchiveUrl(bookUuid, format))
+  if (handoff) {
+    await deleteArchive(job)
+    if (handoff.kind === 'lcp') throw new Error(LCP_NOT_YET_MESSAGE)
+    const { location, accessToken } = handoff.token
+    logger.info(`${logPrefix} following the library's download token to ${URL.parse(location)?.origin}`)
+    await fetchArchive(job, { url: location, headers: bearerHeader(accessToken) }, 'downloading_loan')
+  }
+  await installArchive(job)
+}
+
+export const opdsDownloader: SourceDownloader = {
+  source: 'opds',
+  logPrefix: '[opdsDownloadListener]',
+  async accept(request) {
+    const format = request.format === 'audiobook' ? 'audiobook' : 'ebook'
+    const url = await getBookSourceUrl(request.bookUuid, format)
+    return url ? { format } : { error: 'No download URL found for this book.' }
+  },
+  fetch: fetchOpdsBook,
+}

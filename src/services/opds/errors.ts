@@ -1,0 +1,42 @@
+export const OPDS_NOT_A_FEED_MESSAGE =
+  "This address isn't an OPDS feed. It opened a web page instead. Calibre and Calibre-Web feeds usually end in /opds."
+export const OPDS_NO_FEED_FOUND_MESSAGE =
+  "This address isn't an OPDS feed, and there's no feed at /opds either. Calibre and Calibre-Web feeds usually end in /opds. For Kavita or Komga, copy the OPDS address from the server's settings."
+export const OPDS_SIGN_IN_REQUIRED_MESSAGE =
+  'The catalog asked for a username and password. Sign in with Re-authenticate on this page, and indexing restarts.'
+
+type Failure = 'network' | 'http' | 'parse' | 'body'
+
+export class OpdsFetchError extends Error {
+  override name = 'OpdsFetchError'
+  readonly statusCode: number | null
+  /** As requested, not where a redirect led. */
+  readonly url: string
+  readonly failure: Failure
+  constructor(message: string, statusCode: number | null, url: string, failure?: Failure) {
+    super(message)
+    this.statusCode = statusCode
+    this.url = url
+    this.failure = failure ?? (statusCode === null ? 'network' : 'http')
+  }
+}
+
+export class OpdsNotAFeedError extends OpdsFetchError {
+  override name = 'OpdsNotAFeedError'
+  /** The feeds that the web page announced. */
+  readonly alternates: string[]
+  constructor(url: string, alternates: string[]) {
+    super(OPDS_NOT_A_FEED_MESSAGE, null, url, 'parse')
+    this.alternates = alternates
+  }
+}
+
+export class OpdsNoFeedFoundError extends OpdsFetchError {
+  override name = 'OpdsNoFeedFoundError'
+  constructor(url: string) {
+    super(OPDS_NO_FEED_FOUND_MESSAGE, null, url, 'parse')
+  }
+}
+
+export const isOpdsSignInFailure = (error: unknown, { orForbidden = false } = {}): boolean =>
+  error instanceof OpdsFetchError && (error.statusCode === 401 || (orForbidden && error.statusCode === 403))

@@ -1,0 +1,90 @@
+import { Parser } from 'htmlparser2'
+import { type Credentials, fetchWithAuth } from '#app/core/http-authentication.ts'
+import { logger } from '#app/core/logging/logger.ts'
+import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { feedToInput } from './atom.ts'
+import { OpdsFetchError, OpdsNotAFeedError } from './errors.ts'
+import { adaptFeedToResult, type OpdsFeedResult } from './feed-adapter.ts'
+import { readFeedLoanInfo } from './loan-links.ts'
+import { parseXml, type XmlElement } from './xml.ts'
+
+export type FeedRequest = { url: string; basicAuth?: Credentials | null; timeoutMs?: number }
+
+export const DEFAULT_TIMEOUT_MS = 10_000
+const LOAN_MARKERS =
+  /indirectAcquisition|opds-spec\.org\/(acquisition\/borrow|auth\/document)|librarysimplified\.org\/terms\/rel\/revoke/
+
+export function looksLikeHtml(body: string, contentType: string): boolean {
+  const start = body.trimStart().slice(0, 512)
+  if (/^(<!doctype\s+html|<html[\s>])/i.test(start)) return true
+  return !/^(<\?xml|<feed)/i.test(start) && /text\/html/i.test(contentType)
+}
+
+/** The OPDS feeds that a web page announces in its link tags. */
+export function discoverFeedLinks(html: string, baseUrl: string): string[] {
+  const found = new Set<string>()
+  new Parser({
+    onopentag(name, { type = '', href }) {
+      const address =
+        name === 'link' && /profile=opds-catalog/i.test(type) && href && URL.parse(href, baseUrl)
+      if (address) found.add(address.href)
+    },
+  }).end(html)
+  return [...found]
+}
+
+function attachLoanInfo(feed: OpdsFeedResult, root: XmlElement, url: string): OpdsFeedResult {
+  if (feed.kind !== 'acquisition') return feed
+  const { entries: loans, ...addresses } = readFeedLoanInfo(root, url)
+  return {
+    ...feed,
+    ...addresses,
+    entries: feed.entries.map((entry) => ({ ...entry, loan: loans.get(entry.id) })),
+  }
+}
+
+/** The time limit covers the body too, and `deviceFetch` gives up the moment it is reached. */
+async function fetchText({ url, basicAuth, timeoutMs = DEFAULT_TIMEOUT_MS }: FeedRequest) {
+  const headers = { Accept: 'application/atom+xml, application/xml, text/xml' }
+  const signal = AbortSignal.timeout(timeoutMs)
+  const response = await fetchWithAuth(url, { headers, signal }, basicAuth).catch((error: unknown) => {
+    const message = syncErrorMessage(error)
+    logger.error(`[OPDS] fetch error url=${url} message=${message}`)
+    throw new OpdsFetchError(message, null, url)
+  })
+  if (!response.ok)
+    throw new OpdsFetchError(`HTTP ${response.status}: ${response.statusText}`, response.status, url)
+  const body = await response.text().catch((error: unknown) => {
+    const message = syncErrorMessage(error)
+    logger.error(`[OPDS] body read error url=${url} message=${message}`)
+    throw new OpdsFetchError(`Body read failed: ${message}`, null, url, 'body')
+  })
+  return { response, body }
+}
+
+/** Reads one page of a catalog. Every failure is an `OpdsFetchError`. The caller decides whether the login may go to `url`. */
+export async function fetchOpdsFeed(request: FeedRequest): Promise<OpdsFeedResult> {
+  const { url } = request
+  const { response, body } = await fetchText(request)
+  const contentType = response.headers.get('content-type') ?? ''
+  const answer = `status=${response.status} contentType=${contentType || 'none'}`
+  const preview = body.slice(0, 200).replace(/\s+/g, ' ')
+
+  if (looksLikeHtml(body, contentType)) {
+    const finalUrl = response.url || url
+    const alternates = discoverFeedLinks(body, finalUrl)
+    logger.error(
+      `[OPDS] not a feed url=${url} finalUrl=${finalUrl} ${answer} alternates=${alternates.length} preview=${preview}`,
+    )
+    throw new OpdsNotAFeedError(url, alternates)
+  }
+  try {
+    const root = await parseXml(body)
+    const feed = adaptFeedToResult(feedToInput(root), url)
+    return LOAN_MARKERS.test(body) ? attachLoanInfo(feed, root, url) : feed
+  } catch (error) {
+    const message = syncErrorMessage(error)
+    logger.error(`[OPDS] xml parse error url=${url} ${answer} message=${message} preview=${preview}`)
+    throw new OpdsFetchError(`XML parse failed: ${message}`, null, url, 'parse')
+  }
+}

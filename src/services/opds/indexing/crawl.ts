@@ -1,0 +1,124 @@
+import type { Credentials } from '#app/core/http-authentication.ts'
+import { isRecord } from '#app/lib/is-record.ts'
+import { loginFor } from '#app/services/opds/addresses.ts'
+import { isOpdsSignInFailure, OpdsFetchError } from '#app/services/opds/errors.ts'
+import type { OpdsEntry } from '#app/services/opds/feed-adapter.ts'
+import { fetchOpdsFeed } from '#app/services/opds/fetch-feed.ts'
+
+export type OpdsCrawlCheckpoint = { queue: string[]; visited: string[]; failedPasses?: number }
+export type OpdsCrawlResult = {
+  /** Every page was read, so a book that wasn't seen is gone. */
+  complete: boolean
+  /** Only when pages are left for a later run. */
+  remaining?: OpdsCrawlCheckpoint
+  failedRetryable: number
+}
+export type OpdsDeltaResult =
+  | { kind: 'navigation' | 'too-stale' }
+  | { kind: 'delta'; newEntries: OpdsEntry[] }
+/** `basicAuth` goes only to the origin of `rootUrl`. */
+export type CrawlStart = { rootUrl: string; basicAuth?: Credentials; signal: AbortSignal }
+
+const MAX_PAGES = 5000
+const PAGES_AT_ONCE = 6
+const PAGES_PER_CHECKPOINT = 25
+const PAGE_TIMEOUT_MS = 20_000
+
+export class OpdsCrawlAbortedError extends Error {
+  override name = 'OpdsCrawlAbortedError'
+  constructor() {
+    super('OPDS crawl aborted')
+  }
+}
+export function throwIfCancelled(signal: AbortSignal): void {
+  if (signal.aborted) throw new OpdsCrawlAbortedError()
+}
+
+export function isRetryableCrawlFailure(error: unknown): boolean {
+  if (!(error instanceof OpdsFetchError)) return true
+  const { failure, statusCode } = error
+  return failure !== 'parse' && (statusCode === null || statusCode >= 500 || [408, 429].includes(statusCode))
+}
+
+/** Undefined for a stored value that is no checkpoint, or one with nothing left to fetch. */
+export function readCheckpoint(stored: unknown): OpdsCrawlCheckpoint | undefined {
+  const { queue, visited, failedPasses } = isRecord(stored) ? stored : {}
+  if (!Array.isArray(queue) || !queue.length || !Array.isArray(visited)) return undefined
+  return { queue, visited, failedPasses: typeof failedPasses === 'number' ? failedPasses : undefined }
+}
+
+type FullCrawl = CrawlStart & {
+  resume?: OpdsCrawlCheckpoint
+  /** Calls for the pages of one batch overlap. A failure counts as a failure of the page. */
+  onBatch: (entries: OpdsEntry[]) => Promise<void>
+  onCheckpoint?: (checkpoint: OpdsCrawlCheckpoint) => Promise<void>
+  maxPages?: number
+}
+
+/** Visits the catalog breadth first. Rejects only when it is cancelled or the login is refused. */
+export async function crawlOpdsLibraryFull(crawl: FullCrawl): Promise<OpdsCrawlResult> {
+  const { rootUrl, basicAuth, signal, resume, onBatch, onCheckpoint, maxPages = MAX_PAGES } = crawl
+  const visited = new Set(resume?.visited)
+  const queue = new Set(resume?.queue ?? [rootUrl]).difference(visited)
+  const retries = new Set<string>()
+  let pagesFetched = 0
+  let pagesSinceCheckpoint = 0
+  let hasFailedPage = false
+  const snapshot = () => ({ queue: [...retries, ...queue], visited: [...visited.difference(retries)] })
+
+  async function visit(url: string) {
+    const page = await fetchOpdsFeed({
+      url,
+      basicAuth: loginFor(url, rootUrl, basicAuth),
+      timeoutMs: PAGE_TIMEOUT_MS,
+    })
+    throwIfCancelled(signal)
+    pagesFetched++
+    if (page.kind === 'acquisition' && page.entries.length) await onBatch(page.entries)
+    const sections = page.kind === 'navigation' ? page.entries.map(({ href }) => href) : []
+    for (const link of [...sections, page.pagination.nextHref])
+      if (link && !visited.has(link)) queue.add(link)
+  }
+
+  while (queue.size && pagesFetched < maxPages) {
+    throwIfCancelled(signal)
+    const batch = [...queue.values().take(Math.min(PAGES_AT_ONCE, maxPages - pagesFetched))]
+    for (const url of batch) {
+      queue.delete(url)
+      visited.add(url)
+    }
+    // all of them, so that nothing is written after the run's failure has been recorded
+    const outcomes = await Promise.allSettled(batch.map(visit))
+    throwIfCancelled(signal)
+    for (const [index, outcome] of outcomes.entries()) {
+      if (outcome.status === 'fulfilled') continue
+      if (isOpdsSignInFailure(outcome.reason)) throw outcome.reason
+      hasFailedPage = true
+      if (isRetryableCrawlFailure(outcome.reason)) retries.add(batch[index]!)
+    }
+    pagesSinceCheckpoint += batch.length
+    if (pagesSinceCheckpoint >= PAGES_PER_CHECKPOINT) {
+      pagesSinceCheckpoint = 0
+      await onCheckpoint?.(snapshot())
+    }
+  }
+  return {
+    complete: !queue.size && !hasFailedPage,
+    remaining: retries.size || queue.size ? snapshot() : undefined,
+    failedRetryable: retries.size,
+  }
+}
+
+/** Reads the first page of a feed of recent books. "too-stale": all are new, so there may be more beyond the page. */
+export async function crawlOpdsLibraryDelta(
+  { rootUrl: url, basicAuth, signal }: CrawlStart,
+  filterKnown: (ids: string[]) => Promise<Set<string>>,
+): Promise<OpdsDeltaResult> {
+  throwIfCancelled(signal)
+  const page = await fetchOpdsFeed({ url, basicAuth })
+  throwIfCancelled(signal)
+  if (page.kind === 'navigation') return { kind: 'navigation' }
+  const known = await filterKnown(page.entries.map(({ id }) => id))
+  if (page.entries.length && !known.size) return { kind: 'too-stale' }
+  return { kind: 'delta', newEntries: page.entries.filter(({ id }) => !known.has(id)) }
+}

@@ -1,0 +1,92 @@
+import { getServerBasicAuth } from '#app/services/opds/catalog-login.ts'
+import { isOpdsSignInFailure, OpdsNotAFeedError } from '#app/services/opds/errors.ts'
+import { attempt } from '#app/store/attempts.ts'
+import { localApi, type Tag } from '#app/store/local-api.ts'
+import { discoverOpdsFeeds } from './discovery.ts'
+import {
+  ensureOpdsLibraryIndex,
+  getOpdsLibraryIndex,
+  type IndexedLibrary,
+  listAllOpdsLibraryIndexes,
+  type OpdsLibraryIndex,
+  resetOpdsLibraryIndexProgress,
+  setOpdsIndexEnabled,
+  updateOpdsLibraryIndex,
+} from './queries.ts'
+import { cancelOpdsIndex, isIndexFinished, startOpdsIndexRun } from './runs.ts'
+
+export const OPDS_UNINDEXABLE = 'OPDS_UNINDEXABLE'
+export const OPDS_SIGN_IN_REQUIRED = 'OPDS_SIGN_IN_REQUIRED'
+
+type Catalog = IndexedLibrary & { rootUrl: string }
+
+const indexTags = ({ libraryUuid }: IndexedLibrary): Tag[] => [
+  { type: 'OpdsIndex', id: libraryUuid },
+  { type: 'OpdsIndex', id: 'LIST' },
+]
+
+/** Throws an error whose message is one of the two codes, or the failure of the request. */
+async function assertIndexable({ serverUuid, rootUrl }: Catalog): Promise<void> {
+  const basicAuth = await getServerBasicAuth(serverUuid, rootUrl)
+  const feeds = await discoverOpdsFeeds(rootUrl, basicAuth).catch((error: unknown) => {
+    if (error instanceof OpdsNotAFeedError) return null
+    throw isOpdsSignInFailure(error, { orForbidden: true }) ? new Error(OPDS_SIGN_IN_REQUIRED) : error
+  })
+  if (!feeds?.fullUrl) throw new Error(OPDS_UNINDEXABLE)
+}
+
+/** A mutation answers as soon as its run has started; the outcome arrives in the index row. */
+export const opdsIndexEndpoints = localApi.injectEndpoints({
+  endpoints: (build) => ({
+    getOpdsLibraryIndex: build.query<OpdsLibraryIndex, IndexedLibrary>({
+      queryFn: (library) => attempt(() => ensureOpdsLibraryIndex(library)),
+      providesTags: (_row, _error, { libraryUuid: id }) => [{ type: 'OpdsIndex', id }],
+    }),
+    listOpdsLibraryIndexes: build.query<OpdsLibraryIndex[], void>({
+      queryFn: () => attempt(listAllOpdsLibraryIndexes),
+      providesTags: [{ type: 'OpdsIndex', id: 'LIST' }],
+    }),
+    setOpdsIndexEnabled: build.mutation<OpdsLibraryIndex, Catalog & { enabled: boolean }>({
+      queryFn: ({ enabled, ...catalog }, { dispatch }) =>
+        attempt(async () => {
+          const { libraryUuid, serverUuid, rootUrl } = catalog
+          if (enabled) await assertIndexable(catalog)
+          const row = await setOpdsIndexEnabled({ libraryUuid, serverUuid, enabled })
+          if (enabled) {
+            await updateOpdsLibraryIndex(libraryUuid, { rootUrl })
+            startOpdsIndexRun({ ...catalog, mode: 'full', force: true }, dispatch)
+          } else cancelOpdsIndex(libraryUuid)
+          return row
+        }),
+      invalidatesTags: (_row, _error, library) => [...indexTags(library), 'Books'],
+    }),
+    reindexOpdsLibrary: build.mutation<{ ok: true }, Catalog>({
+      queryFn: (catalog, { dispatch }) =>
+        attempt(async () => {
+          const { libraryUuid, rootUrl } = catalog
+          // first, or the old run could write its checkpoint over the reset
+          cancelOpdsIndex(libraryUuid)
+          await resetOpdsLibraryIndexProgress(libraryUuid)
+          await updateOpdsLibraryIndex(libraryUuid, { rootUrl })
+          startOpdsIndexRun({ ...catalog, mode: 'full', force: true }, dispatch)
+          return { ok: true as const }
+        }),
+      invalidatesTags: (_result, _error, library) => [...indexTags(library), 'Books'],
+    }),
+    refreshOpdsLibraryIndex: build.mutation<{ started: boolean }, Catalog & { full: boolean }>({
+      queryFn: ({ full, ...catalog }, { dispatch }) =>
+        attempt(async () => {
+          const { libraryUuid, rootUrl } = catalog
+          const row = await getOpdsLibraryIndex(libraryUuid)
+          if (row?.enabled !== 'true') return { started: false }
+          if (row.rootUrl !== rootUrl) await updateOpdsLibraryIndex(libraryUuid, { rootUrl })
+          startOpdsIndexRun({ ...catalog, mode: !full && isIndexFinished(row) ? 'delta' : 'full' }, dispatch)
+          return { started: true }
+        }),
+      invalidatesTags: (_result, _error, library) => indexTags(library),
+    }),
+  }),
+})
+
+export const { useGetOpdsLibraryIndexQuery, useSetOpdsIndexEnabledMutation, useReindexOpdsLibraryMutation } =
+  opdsIndexEndpoints

@@ -1,0 +1,92 @@
+import { chunk, uniqBy } from 'es-toolkit/array'
+import type { RemoteBook } from '#app/features/sources/catalog-import.ts'
+import type { OpdsEntry } from '#app/services/opds/feed-adapter.ts'
+import {
+  crawlOpdsLibraryDelta,
+  crawlOpdsLibraryFull,
+  type CrawlStart,
+  type OpdsCrawlCheckpoint,
+  type OpdsCrawlResult,
+  throwIfCancelled,
+} from './crawl.ts'
+import { NO_PROGRESS, type OpdsIndexChange } from './queries.ts'
+import { indexableBooks } from './remote-books.ts'
+
+/** The books of one server, and the index row of one of its libraries. */
+export type IndexStore = {
+  upsert: (books: RemoteBook[]) => Promise<void>
+  /** Removes the books whose remote id is not among these. */
+  trim: (keep: ReadonlySet<string>) => Promise<void>
+  filterKnown: (remoteIds: string[]) => Promise<Set<string>>
+  setState: (changes: OpdsIndexChange) => Promise<void>
+}
+
+/** After so many runs in a row that left pages to retry, the index counts as failed. */
+const OPDS_MAX_FAILED_PASSES = 5
+/** A crawlable feed may hold a whole catalog on one page. */
+const ENTRIES_PER_WRITE = 500
+
+const ready = () => ({ status: 'READY', lastIndexedAt: new Date().toISOString(), lastError: null }) as const
+
+function outcomeOf(
+  { remaining, failedRetryable }: OpdsCrawlResult,
+  earlierFailedPasses = 0,
+): OpdsIndexChange {
+  if (!remaining) return { ...ready(), progress: 1, nextUrl: null }
+  const failedPasses = failedRetryable ? earlierFailedPasses + 1 : 0
+  const unfinished = { ...ready(), progress: 0, nextUrl: JSON.stringify({ ...remaining, failedPasses }) }
+  if (failedPasses < OPDS_MAX_FAILED_PASSES) return unfinished
+  const lastError = `${failedRetryable} catalog pages could not be read. Pull to refresh to try them again.`
+  return { ...unfinished, status: 'ERROR', lastError }
+}
+
+/** Writes every book of the catalog. Only a run that saw all pages itself removes the books that were not on them. */
+export async function runOpdsFullIndex(
+  store: IndexStore,
+  {
+    priorEntriesIndexed = 0,
+    ...crawl
+  }: CrawlStart & { resume?: OpdsCrawlCheckpoint; priorEntriesIndexed?: number },
+): Promise<void> {
+  const { resume, signal } = crawl
+  const seen = new Set<string>()
+  let count = resume ? priorEntriesIndexed : 0
+  await store.setState({ status: 'INDEXING', lastError: null, ...(!resume && NO_PROGRESS) })
+
+  async function writeEntries(entries: OpdsEntry[]) {
+    throwIfCancelled(signal)
+    const books = uniqBy(indexableBooks(entries), ({ remoteId }) => remoteId).filter(
+      ({ remoteId }) => !seen.has(remoteId),
+    )
+    const ids = books.map(({ remoteId }) => remoteId)
+    for (const id of ids) seen.add(id)
+    const countedBefore = resume ? (await store.filterKnown(ids)).size : 0
+    await store.upsert(books)
+    count += books.length - countedBefore
+    await store.setState({ entriesIndexed: count })
+  }
+
+  const result = await crawlOpdsLibraryFull({
+    ...crawl,
+    async onBatch(entries) {
+      for (const part of chunk(entries, ENTRIES_PER_WRITE)) await writeEntries(part)
+    },
+    onCheckpoint: (checkpoint) => store.setState({ nextUrl: JSON.stringify(checkpoint) }),
+  })
+  if (result.complete && !resume) await store.trim(seen)
+  await store.setState({
+    ...outcomeOf(result, resume?.failedPasses),
+    entriesIndexed: count,
+    entriesTotal: count,
+  })
+}
+
+/** Adds the newest books. Returns "too-stale" when only a full run can catch up. */
+export async function runOpdsDeltaIndex(store: IndexStore, start: CrawlStart): Promise<'done' | 'too-stale'> {
+  const result = await crawlOpdsLibraryDelta(start, store.filterKnown)
+  if (result.kind === 'delta') {
+    await store.upsert(indexableBooks(result.newEntries))
+    await store.setState(ready())
+  }
+  return result.kind === 'too-stale' ? 'too-stale' : 'done'
+}

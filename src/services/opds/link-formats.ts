@@ -1,0 +1,35 @@
+export type FileLink = { type: string; href: string }
+export type OpdsFormat = 'ebook' | 'audiobook'
+
+export const isKepubLink = ({ type, href }: FileLink): boolean =>
+  /kepub|kobo/i.test(type) || /[./]kepub(\.epub)?([/?#]|$)/i.test(href)
+
+/** Whether the app can download and open what the link delivers. */
+export function isSupportedAcquisition(link: FileLink): boolean {
+  if (/epub|cbz|comicbook\+zip|audiobook/i.test(link.type) || isKepubLink(link)) return true
+  const isUntyped = !link.type || /octet-stream|application\/zip/i.test(link.type)
+  return isUntyped && /^[^?#]*\.(epub|cbz)([?#]|$)/i.test(link.href)
+}
+
+export const opdsFormatFromMime = (type: string): OpdsFormat =>
+  type.includes('audiobook') ? 'audiobook' : 'ebook'
+
+const LABELS: [type: RegExp, label: string][] = [
+  [/epub/, 'EPUB'],
+  [/pdf/, 'PDF'],
+  [/audiobook/, 'Audiobook'],
+  [/mobi/, 'MOBI'],
+  [/cbz|comicbook\+zip/, 'CBZ'],
+  [/cbr|comicbook-rar/, 'CBR'],
+]
+export const formatLabel = (link: FileLink): string =>
+  isKepubLink(link) ? 'KEPUB' : (LABELS.find(([type]) => type.test(link.type))?.[1] ?? link.type)
+
+/** What to say of the links that the app can't open; undefined when there are none. */
+export function otherFormatsNote(links: readonly FileLink[]): string | undefined {
+  const labels = [...new Set(links.filter((link) => !isSupportedAcquisition(link)).map(formatLabel))]
+  if (!labels.length) return undefined
+  return links.some(isSupportedAcquisition)
+    ? `Also available as ${labels.join(', ')}, which Lectern Voduro can't open yet.`
+    : `Lectern Voduro can't open ${labels.join(' or ')} files yet.`
+}

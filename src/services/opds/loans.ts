@@ -1,0 +1,132 @@
+import { attempt } from 'es-toolkit/util'
+import { type Credentials, fetchWithAuth } from '#app/core/http-authentication.ts'
+import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { isRecord } from '#app/lib/is-record.ts'
+import { bestLoanLink, type LoanLinkPlan, readFeedLoanInfo } from './loan-links.ts'
+import { parseXml } from './xml.ts'
+
+export const LCP_NOT_YET_MESSAGE =
+  "This loan is protected with library DRM (Readium LCP). Lectern Voduro can borrow it but can't open protected copies yet."
+const BASIC_AUTH_TYPE = 'http://opds-spec.org/auth/basic'
+const AUTH_DOCUMENT_TYPE = 'application/vnd.opds.authentication.v1.0+json'
+const PROBLEM_DETAIL_TYPE = 'application/api-problem+json'
+const ACCEPT_ENTRY = `application/atom+xml;type=entry;profile=opds-catalog, application/atom+xml, ${PROBLEM_DETAIL_TYPE};q=0.9, */*;q=0.1`
+/** Generous, since a library may have to ask its distributor. */
+const TIMEOUT_MS = 60_000
+
+export type BorrowResult = { revokeHref?: string } & (
+  | { kind: 'loan'; fulfill: LoanLinkPlan | null; until?: string }
+  | { kind: 'hold'; ready: boolean; position?: number }
+)
+export type LibraryAuthentication = {
+  title?: string
+  basic?: { loginLabel: string; passwordLabel: string; needsPassword: boolean }
+  otherTypes: string[]
+}
+export type BearerToken = { accessToken: string; location: string; expiresIn?: number }
+
+export class LibraryLoanError extends Error {
+  override name = 'LibraryLoanError'
+  readonly kind: 'sign-in' | 'problem' | 'http' | 'body'
+  readonly statusCode: number | null
+  constructor(message: string, kind: LibraryLoanError['kind'], statusCode: number | null = null) {
+    super(message)
+    this.kind = kind
+    this.statusCode = statusCode
+  }
+}
+
+const recordOf = (value: unknown) => (isRecord(value) ? value : {})
+const trimmed = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
+const parseJsonRecord = (text: string) => recordOf(attempt((): unknown => JSON.parse(text.trim()))[1])
+
+async function loanError(response: Response): Promise<LibraryLoanError> {
+  const { status } = response
+  if (status === 401)
+    return new LibraryLoanError("The library didn't accept this card and PIN.", 'sign-in', status)
+  const { title, detail } = parseJsonRecord(await response.text().catch(() => ''))
+  const problem = [title, detail].map(trimmed).filter(Boolean).join(': ')
+  return problem
+    ? new LibraryLoanError(problem, 'problem', status)
+    : new LibraryLoanError(`The library answered HTTP ${status}.`, 'http', status)
+}
+
+const askLibrary = (url: string, card?: Credentials, accept = ACCEPT_ENTRY) =>
+  fetchWithAuth(url, { headers: { Accept: accept }, signal: AbortSignal.timeout(TIMEOUT_MS) }, card)
+
+export async function borrowResultFromXml(xml: string, baseUrl: string): Promise<BorrowResult> {
+  const root = await parseXml(xml).catch((error: unknown) => {
+    throw new LibraryLoanError(`The library's answer wasn't an OPDS entry: ${String(error)}`, 'body')
+  })
+  const [loan] = readFeedLoanInfo(root, baseUrl).entries.values()
+  if (!loan) throw new LibraryLoanError("The library answered without the book's loan details.", 'body')
+  const { borrowLinks, fulfillLinks, revokeHref } = loan
+  const hold = borrowLinks.find(({ availability }) => /^(reserved|ready)$/.test(availability?.status ?? ''))
+  if (hold && !fulfillLinks.length)
+    return {
+      kind: 'hold',
+      ready: hold.availability?.status === 'ready',
+      position: hold.holds?.position,
+      revokeHref,
+    }
+  const fulfill = bestLoanLink(fulfillLinks)
+  return { kind: 'loan', fulfill, until: fulfill?.link.availability?.until, revokeHref }
+}
+
+/** Borrows the book, or places a hold. Pass the card through `loginFor`. */
+export async function borrowLoan(url: string, card: Credentials | undefined): Promise<BorrowResult> {
+  const response = await askLibrary(url, card).catch((error: unknown) => {
+    throw new LibraryLoanError(syncErrorMessage(error), 'http')
+  })
+  if (!response.ok) throw await loanError(response)
+  const xml = await response.text().catch((error: unknown) => {
+    throw new LibraryLoanError(
+      `Couldn't read the library's answer: ${String(error)}`,
+      'body',
+      response.status,
+    )
+  })
+  return borrowResultFromXml(xml, response.url || url)
+}
+
+/** Returns a loan or cancels a hold. Pass the card through `loginFor`. */
+export async function returnLoan(url: string, card: Credentials | undefined): Promise<void> {
+  const response = await askLibrary(url, card)
+  if (!response.ok) throw await loanError(response)
+}
+
+export function parseAuthenticationDocument(document: unknown): LibraryAuthentication {
+  const { title, authentication } = recordOf(document)
+  const flows = Array.isArray(authentication) ? authentication.filter(isRecord) : []
+  const basic = flows.find(({ type }) => type === BASIC_AUTH_TYPE)
+  const labels = recordOf(basic?.labels)
+  return {
+    title: typeof title === 'string' ? title : undefined,
+    basic: basic && {
+      loginLabel: trimmed(labels.login) || 'Library card',
+      passwordLabel: trimmed(labels.password) || 'PIN',
+      needsPassword: recordOf(recordOf(basic.inputs).password).keyboard !== 'No input',
+    },
+    otherTypes: flows.map(({ type }) => trimmed(type)).filter((type) => type && type !== BASIC_AUTH_TYPE),
+  }
+}
+
+export async function fetchLibraryAuth(url: string): Promise<LibraryAuthentication> {
+  const response = await askLibrary(url, undefined, `${AUTH_DOCUMENT_TYPE}, application/json`)
+  if (!response.ok) throw await loanError(response)
+  return parseAuthenticationDocument(await response.json())
+}
+
+export function parseBearerToken(text: string): BearerToken | null {
+  const { token_type: type, access_token: accessToken, location, expires_in: expiry } = parseJsonRecord(text)
+  if (trimmed(type).toLowerCase() !== 'bearer' || typeof accessToken !== 'string') return null
+  if (typeof location !== 'string' || !/^https?:\/\//i.test(location)) return null
+  return { accessToken, location, expiresIn: typeof expiry === 'number' ? expiry : undefined }
+}
+
+export function looksLikeLcpLicense(text: string): boolean {
+  const { links, encryption } = parseJsonRecord(text)
+  return (
+    isRecord(encryption) && Array.isArray(links) && links.some((link) => recordOf(link).rel === 'publication')
+  )
+}

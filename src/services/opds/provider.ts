@@ -1,0 +1,34 @@
+import { listServerLibraries } from '#app/database/servers/libraries.ts'
+import { getServer, type Server } from '#app/database/servers/servers.ts'
+import { connectionEndpoints } from '#app/features/sources/health/connection-endpoints.ts'
+import type { Provider } from '#app/services/providers.ts'
+import type { AppDispatch } from '#app/store/types.ts'
+import { opdsDownloader } from './download.ts'
+import { opdsIndexEndpoints } from './indexing/endpoints.ts'
+import { enableIndexForNewOpdsServer } from './indexing/queries.ts'
+
+/** Resolves once the runs have started. Each dispatches `sourceSynced` when it has written books. */
+async function refreshIndexes(
+  { uuid: serverUuid, baseUrl: rootUrl }: Server,
+  dispatch: AppDispatch,
+  full = false,
+) {
+  const { refreshOpdsLibraryIndex } = opdsIndexEndpoints.endpoints
+  for (const { uuid: libraryUuid } of await listServerLibraries(serverUuid))
+    await dispatch(
+      refreshOpdsLibraryIndex.initiate({ libraryUuid, serverUuid, rootUrl, full }, { track: false }),
+    ).unwrap()
+}
+
+export const provider: Provider = {
+  async sync(serverUuid, dispatch, { force } = {}) {
+    if (force) return refreshIndexes(await getServer(serverUuid), dispatch, true)
+    const { checkServerConnectionsHealth } = connectionEndpoints.endpoints
+    return dispatch(checkServerConnectionsHealth.initiate({ serverUuid }, { track: false })).unwrap()
+  },
+  startIndexing: refreshIndexes,
+  async afterCreate({ uuid: serverUuid, baseUrl: rootUrl }) {
+    await enableIndexForNewOpdsServer({ serverUuid, rootUrl })
+  },
+  download: opdsDownloader,
+}

@@ -1,0 +1,18 @@
+export const ACQUISITION_REL = 'http://opds-spec.org/acquisition'
+export const OPEN_ACCESS_REL = `${ACQUISITION_REL}/open-access`
+export const BORROW_REL = `${ACQUISITION_REL}/borrow`
+export const IMAGE_REL = 'http://opds-spec.org/image'
+export const THUMBNAIL_REL = `${IMAGE_REL}/thumbnail`
+export const CRAWLABLE_REL = 'http://opds-spec.org/crawlable'
+export const SHELF_REL = 'http://opds-spec.org/shelf'
+export const AUTH_DOCUMENT_REL = 'http://opds-spec.org/auth/document'
+export const REVOKE_REL = 'http://librarysimplified.org/terms/rel/revoke'
+
+export type AcquisitionRel = 'acquisition' | 'open-access' | 'borrow' | 'buy' | 'sample' | 'subscribe'
+/** The short name of each acquisition relation. */
+export const ACQUISITION_RELS = new Map<string, AcquisitionRel>([
+  [ACQUISITION_REL, 'acquisition'],
+  ...(['open-access', 'borrow', 'buy', 'sample', 'subscribe'] as const).map(
+    (name) => [`${ACQUISITION_REL}/${name}`, name] as const,
+  ),
+])

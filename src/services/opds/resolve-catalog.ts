@@ -1,0 +1,51 @@
+import { uniqBy } from 'es-toolkit/array'
+import type { Credentials } from '#app/core/http-authentication.ts'
+import { logger } from '#app/core/logging/logger.ts'
+import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { loginFor } from './addresses.ts'
+import { isOpdsSignInFailure, OpdsFetchError, OpdsNoFeedFoundError, OpdsNotAFeedError } from './errors.ts'
+import type { OpdsFeedResult } from './feed-adapter.ts'
+import { fetchOpdsFeed } from './fetch-feed.ts'
+
+const withoutTrailingSlashes = (url: string) => url.replace(/\/+$/, '')
+
+/** The addresses to try after `url` turned out to be no feed. */
+export function opdsCandidateUrls(url: string, alternates: readonly string[] = []): string[] {
+  const origin = URL.parse(url)?.origin
+  const nearby = origin ? [`${origin}/opds`, `${origin}/opds/v1.2/catalog`] : []
+  const all = [url, ...alternates, `${withoutTrailingSlashes(url)}/opds`, ...nearby]
+  return uniqBy(all, withoutTrailingSlashes).slice(1)
+}
+
+const worthLookingNearby = (error: unknown): error is OpdsFetchError =>
+  error instanceof OpdsFetchError &&
+  (error.failure === 'parse' || error.statusCode === 404 || error.statusCode === 405)
+
+/** People type the address of their server, not of its feed. Returns the address at which a feed answers. */
+export async function resolveOpdsCatalog(
+  url: string,
+  { basicAuth }: { basicAuth?: Credentials | null } = {},
+): Promise<{ url: string; feed: OpdsFeedResult }> {
+  const open = async (address: string) => ({
+    url: address,
+    feed: await fetchOpdsFeed({ url: address, basicAuth: loginFor(address, url, basicAuth) }),
+  })
+  try {
+    return await open(url)
+  } catch (first) {
+    if (!worthLookingNearby(first)) throw first
+    const isWebPage = first instanceof OpdsNotAFeedError
+    for (const candidate of opdsCandidateUrls(url, isWebPage ? first.alternates : [])) {
+      logger.warn(`[OPDS] resolve: ${url} is not a feed (${first.message}); trying ${candidate}`)
+      try {
+        const found = await open(candidate)
+        logger.warn(`[OPDS] resolve: found the feed at ${candidate}`)
+        return found
+      } catch (error) {
+        if (isOpdsSignInFailure(error, { orForbidden: true })) throw error
+        logger.warn(`[OPDS] resolve: ${candidate} failed (${syncErrorMessage(error)})`)
+      }
+    }
+    throw isWebPage ? new OpdsNoFeedFoundError(url) : first
+  }
+}
