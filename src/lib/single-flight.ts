@@ -13,3 +13,13 @@ export function createSingleFlight<T>() {
     },
   }
 }
+
+/** The same for each key: returns a function that joins the key's running operation, or starts this one. */
+export function createKeyedSingleFlight<T>() {
+  const running = new Map<string, Promise<T>>()
+  return function run(key: string, operation: () => Promise<T>): Promise<T> {
+    const flight = running.get(key) ?? operation().finally(() => running.delete(key))
+    running.set(key, flight)
+    return flight
+  }
+}

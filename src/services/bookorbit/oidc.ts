@@ -1,0 +1,66 @@
+import { sha256 } from '@noble/hashes/sha2.js'
+import type { BookOrbitSsoProvider } from './records.ts'
+import { fail, webUrlOrNull } from './validators.ts'
+
+export type OidcAttempt = { codeVerifier: string; codeChallenge: string; nonce: string }
+export type OidcCallback = { kind: 'code'; code: string; state: string } | { kind: 'error'; message: string }
+
+const base64Url = (bytes: Uint8Array) =>
+  btoa(String.fromCharCode(...bytes))
+    .replaceAll('+', '-')
+    .replaceAll('/', '_')
+    .replace(/=+$/, '')
+const randomText = (byteCount: number) => base64Url(crypto.getRandomValues(new Uint8Array(byteCount)))
+const withoutTrailingSlashes = (text: string) => text.replace(/\/+$/, '')
+
+/** PKCE with the S256 method (RFC 7636). */
+export function createOidcAttempt(): OidcAttempt {
+  const codeVerifier = randomText(32)
+  const codeChallenge = base64Url(sha256(new TextEncoder().encode(codeVerifier)))
+  return { codeVerifier, codeChallenge, nonce: randomText(16) }
+}
+
+/** A page of the BookOrbit server itself. The sign-in window is stopped before it loads it. */
+export const oidcRedirectUri = (baseUrl: string): string =>
+  `${withoutTrailingSlashes(baseUrl)}/oauth2-callback`
+
+export function buildAuthorizeUrl(
+  authorizationEndpoint: string,
+  provider: BookOrbitSsoProvider,
+  {
+    redirectUri,
+    codeChallenge,
+    state,
+    nonce,
+  }: Record<'redirectUri' | 'codeChallenge' | 'state' | 'nonce', string>,
+): string {
+  const url = new URL(
+    webUrlOrNull(authorizationEndpoint) ?? fail('BookOrbit returned an invalid sign-in address.'),
+  )
+  const parameters = {
+    response_type: 'code',
+    client_id: provider.clientId,
+    redirect_uri: redirectUri,
+    scope: provider.scopes,
+    code_challenge: codeChallenge,
+    code_challenge_method: 'S256',
+    state,
+    nonce,
+  }
+  for (const [name, value] of Object.entries(parameters)) url.searchParams.set(name, value)
+  return url.href
+}
+
+/** Returns null when the address isn't the redirect URI: the page may go on loading. */
+export function readOidcCallback(address: string, redirectUri: string): OidcCallback | null {
+  const url = URL.parse(address)
+  const expected = URL.parse(redirectUri)
+  if (!url || url.origin !== expected?.origin || withoutTrailingSlashes(url.pathname) !== expected.pathname)
+    return null
+  const { error, error_description: description, code, state } = Object.fromEntries(url.searchParams)
+  if (error === 'access_denied') return { kind: 'error', message: 'Sign-in was cancelled.' }
+  if (error) return { kind: 'error', message: description || `Sign-in failed (${error}).` }
+  return code && state
+    ? { kind: 'code', code, state }
+    : { kind: 'error', message: 'Sign-in did not return a code.' }
+}
