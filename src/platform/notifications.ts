@@ -1,5 +1,88 @@
-export const notificationsPermitted = (): boolean => globalThis.Notification?.permission === 'granted'
+import { randomUUID } from './random.ts'
 
-/** Asks the reader, unless that question was answered before. "default": it was only put off. */
-export const requestNotifications = async (): Promise<NotificationPermission> =>
-  globalThis.Notification ? Notification.requestPermission() : 'denied'
+/* The browser's own notifications. Scheduled ones fire only while the page is open. */
+
+export type NotificationPermissions = { granted: boolean; canAskAgain: boolean }
+export type NotificationResponse = { identifier: string; data: unknown }
+
+/** Timers stand still while the computer sleeps, so the clock is read again at least this often. */
+const CLOCK_CHECK_MS = 30_000
+/** A reminder that was slept through for longer is skipped. */
+const MAX_LATENESS_MS = 3_600_000
+
+const listeners = new Set<(response: NotificationResponse) => void>()
+const timers = new Map<symbol, ReturnType<typeof setTimeout>>()
+let lastResponse: NotificationResponse | null = null
+
+const permissionsOf = (permission: NotificationPermission): NotificationPermissions => ({
+  granted: permission === 'granted',
+  canAskAgain: permission !== 'denied',
+})
+
+/** The first such local time after `now`. Weekday 1 is Sunday. */
+export function nextWeeklyTime(now: number, weekday: number, hour: number, minute: number): number {
+  const today = new Date(now)
+  const inDays = (days: number) =>
+    new Date(today.getFullYear(), today.getMonth(), today.getDate() + days, hour, minute).getTime()
+  const days = (weekday - 1 - today.getDay() + 7) % 7
+  return inDays(days) > now ? inDays(days) : inDays(days + 7)
+}
+
+function show(title: string, body: string, data: string): void {
+  const notification = new Notification(title, { body, icon: '/icon.svg' })
+  const response: NotificationResponse = { identifier: randomUUID(), data: JSON.parse(data) }
+  notification.addEventListener('click', () => {
+    globalThis.focus?.()
+    notification.close()
+    lastResponse = response
+    for (const listener of listeners) listener(response)
+  })
+}
+
+const browserNotifications = {
+  getPermissions: async () => permissionsOf(Notification.permission),
+  requestPermissions: async () => permissionsOf(await Notification.requestPermission()),
+  // The category isn't used as the tag: a notification would replace an unread one about another book
+  postNotification: async (title: string, body: string, data: string, _category: string | null) =>
+    show(title, body, data),
+  async scheduleWeeklyNotification(
+    title: string,
+    body: string,
+    data: string,
+    ...time: [weekday: number, hour: number, minute: number]
+  ): Promise<void> {
+    const id = Symbol(title)
+    let due = nextWeeklyTime(Date.now(), ...time)
+    const check = () => {
+      const now = Date.now()
+      const lateness = now - due
+      due = nextWeeklyTime(now, ...time)
+      timers.set(id, setTimeout(check, Math.min(due - now, CLOCK_CHECK_MS)))
+      if (lateness >= 0 && lateness < MAX_LATENESS_MS) show(title, body, data)
+    }
+    check()
+  },
+  async cancelAllScheduled(): Promise<void> {
+    for (const timer of timers.values()) clearTimeout(timer)
+    timers.clear()
+  },
+  getLastNotificationResponse: async () => lastResponse,
+  addListener(_event: 'onNotificationResponse', listener: (response: NotificationResponse) => void) {
+    listeners.add(listener)
+    return {
+      remove() {
+        listeners.delete(listener)
+      },
+    }
+  },
+}
+
+/** Undefined in a browser without notifications. */
+export const localNotifications = () => ('Notification' in globalThis ? browserNotifications : undefined)
+
+/** A browser lets no page open its settings, by either way. */
+export const systemSettings = {
+  openSettings: (): Promise<void> => Promise.reject(new Error('No settings page to open')),
+  openURL: (url: string): Promise<void> => Promise.reject(new Error(`Nothing opens ${url}`)),
+  directions: 'In a browser, open the site settings from the icon at the start of the address bar.',
+}

@@ -6,7 +6,9 @@ import { getPreferences } from '#app/database/preferences.ts'
 import { getServers, type Server } from '#app/database/servers/servers.ts'
 import { canDownloadNow } from '#app/core/network-policy.ts'
 import { defineTask, registerTask } from '#app/platform/background-tasks.ts'
-import { notificationsPermitted } from '#app/platform/notifications.ts'
+import { beginNotificationBatch, endNotificationBatch } from '#app/features/notifications/batch.ts'
+import { whenNewBooksEvaluated } from '#app/features/notifications/listeners.ts'
+import { hasNotificationPermission } from '#app/features/notifications/local-notifications.ts'
 import { hasAnyNewBookSubscription } from '#app/features/notifications/follows.ts'
 import { loadProvider } from '#app/services/providers.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
@@ -37,12 +39,18 @@ export const checkForNewBooks = task('backgroundNewBookCheck', async () => {
   const { anyNewBook, bookOrbitRequests, bookOrbitMyRequests } = notifications
   if (!anyNewBook && !bookOrbitRequests && !bookOrbitMyRequests && !(await hasAnyNewBookSubscription()))
     return
-  if (!notificationsPermitted()) return
+  if (!(await hasNotificationPermission())) return
   const servers = (await getServers()).filter(
     // with its serials switched on, Patreon's posts have a check of their own
     ({ enabled, provider }) => enabled === 'true' && !(showPatreon && provider === 'patreon_manual'),
   )
-  await visitServers(servers, serverBudgetMs)
+  beginNotificationBatch()
+  try {
+    await visitServers(servers, serverBudgetMs)
+    await whenNewBooksEvaluated()
+  } finally {
+    await endNotificationBatch()
+  }
 })
 
 /** The next download starts though the reader is elsewhere. */

@@ -1,14 +1,40 @@
 import { showAlert } from '#app/platform/display/dialogs.ts'
-import { requestNotifications } from '#app/platform/notifications.ts'
+import { systemSettings } from '#app/platform/notifications.ts'
+import { ensureNotificationPermissionOutcome } from './local-notifications.ts'
 
-/** For whatever tells the reader of something later. Gives whether it may. */
+const SETTINGS_FALLBACK_URL = 'app-settings:'
+const SETTINGS_FAILED_TITLE = "Couldn't open Settings"
+const SETTINGS_FAILED_MESSAGE = 'Open the Settings app and tap Lectern Voduro.'
+
+export async function openAppSettingsWith(system: {
+  openSettings: () => Promise<unknown>
+  openURL: (url: string) => Promise<unknown>
+  alert: (title: string, message: string) => void
+}): Promise<boolean> {
+  try {
+    await system.openSettings().catch(() => system.openURL(SETTINGS_FALLBACK_URL))
+    return true
+  } catch {
+    system.alert(SETTINGS_FAILED_TITLE, SETTINGS_FAILED_MESSAGE)
+    return false
+  }
+}
+
+/** Opens the app's page of the system's settings, or says how to get there. */
+export const openAppSettings = (): Promise<boolean> =>
+  openAppSettingsWith({
+    ...systemSettings,
+    alert: (title, message) => void showAlert(title, `${message}\n\n${systemSettings.directions}`),
+  })
+
+/** Call before switching on anything that notifies. Returns whether notifications are allowed. */
 export async function requestNotificationOptIn(): Promise<boolean> {
-  const answer = await requestNotifications()
-  // a browser lets no page open its settings
-  if (answer === 'denied')
+  const outcome = await ensureNotificationPermissionOutcome()
+  if (outcome === 'blocked')
     void showAlert(
       'Notifications are off',
       'Turn on notifications for Lectern Voduro in Settings to get new-book alerts.',
-    )
-  return answer === 'granted'
+      [{ text: 'Not now', style: 'cancel' }, { text: 'Open Settings' }],
+    ).then((answer) => answer === 'Open Settings' && openAppSettings())
+  return outcome === 'granted'
 }

@@ -8,6 +8,7 @@ import { perfSince } from '#app/core/performance/marks.ts'
 import { pruneOldLogs } from '#app/core/logging/log-pruning.ts'
 import { useNavArrivalTiming } from '#app/core/performance/use-nav-timing.ts'
 import { installDiagnostics } from '#app/features/diagnostics/install.ts'
+import { NotificationResponseHandler } from '#app/features/notifications/tap-routing.ts'
 import { AppProvider } from '#app/startup/app-provider.tsx'
 import {
   registerBackgroundDownloadAdvanceTask,
@@ -42,6 +43,7 @@ export function RootLayout() {
           <SafeAreaProvider initialMetrics={initialWindowMetrics}>
             <View className="bg-background flex-1">
               <AppProvider>
+                <NotificationResponseHandler />
                 <PortalHost>
                   <Slot />
                 </PortalHost>

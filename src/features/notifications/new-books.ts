@@ -1,0 +1,118 @@
+import { sql } from 'kysely'
+import { logger } from '#app/core/logging/logger.ts'
+import { db } from '#app/database/handles.ts'
+import { bookKeySql } from '#app/database/links/book-keys.ts'
+import { claimNewBookKeys, hasSeededServer } from '#app/database/links/new-book-baseline.ts'
+import { getPreferences } from '#app/database/preferences.ts'
+import { getServerDisplayName } from '#app/database/servers/provider-facts.ts'
+import { getServer } from '#app/database/servers/servers.ts'
+import { valueList } from '#app/database/value-list.ts'
+import { errorText } from '#app/lib/error-text.ts'
+import { addToNotificationBatch, isNotificationBatchActive } from './batch.ts'
+import { getSubscribedAuthorRules, getSubscribedServerRules } from './follows.ts'
+import { hasNotificationPermission } from './local-notifications.ts'
+import {
+  type MemberVerdict,
+  type NewBookCandidate,
+  pickNewEntries,
+  selectMatchingBooks,
+} from './new-book-rules.ts'
+import { postAggregatedNewBooksNotification } from './posting.ts'
+
+const isUnseen = sql<boolean>`(${bookKeySql} is not null
+  and not exists (select 1 from notification_state where book_key = ${bookKeySql}))`
+const hasFormat = (table: string) =>
+  sql<number>`exists (select 1 from ${sql.table(table)} where book_uuid = book.uuid)`
+
+async function readCandidates(serverUuid: string): Promise<NewBookCandidate[]> {
+  const books = await db
+    .selectFrom('book')
+    .select([
+      'uuid',
+      'title',
+      bookKeySql.as('bookKey'),
+      hasFormat('ebook').as('hasEbook'),
+      hasFormat('audiobook').as('hasAudiobook'),
+      hasFormat('readaloud').as('hasReadaloud'),
+    ])
+    .where('serverUuid', '=', serverUuid)
+    .where(isUnseen)
+    .execute()
+  if (!books.length) return []
+  const authors = await db
+    .selectFrom('bookToCreator')
+    .innerJoin('creator', 'creator.uuid', 'bookToCreator.creatorUuid')
+    .select(['bookToCreator.bookUuid', 'creator.name'])
+    .where('bookToCreator.role', '=', 'aut')
+    .where('bookToCreator.bookUuid', 'in', valueList(books.map(({ uuid }) => uuid)))
+    .execute()
+  const authorsByBook = Map.groupBy(authors, ({ bookUuid }) => bookUuid)
+  return books.flatMap(({ uuid, title, bookKey, hasEbook, hasAudiobook, hasReadaloud }) => {
+    if (!bookKey) return []
+    const authorNames = authorsByBook.get(uuid)?.map(({ name }) => name) ?? []
+    const formats = { ebook: !!hasEbook, audiobook: !!hasAudiobook, readaloud: !!hasReadaloud }
+    return { bookKey, bookUuid: uuid, title, authorNames, formats }
+  })
+}
+
+/** A copy is new itself when it came within the last day to a server that has a baseline, and hasn't been seen. */
+async function readMemberVerdicts(candidates: readonly NewBookCandidate[]): Promise<MemberVerdict[]> {
+  const isNew = sql<number>`(${isUnseen} and datetime(book.created_at) >= datetime('now', '-1 day')
+    and exists (select 1 from notification_state where server_uuid = book.server_uuid))`
+  const members = await db
+    .selectFrom('bookEntryMember as entry')
+    .innerJoin('book', 'book.uuid', 'entry.memberUuid')
+    .select(['entry.bookUuid as candidateUuid', 'entry.memberUuid', isNew.as('isNew')])
+    .where('entry.bookUuid', 'in', valueList(candidates.map(({ bookUuid }) => bookUuid)))
+    .execute()
+  return members.map((member) => ({ ...member, owned: !member.isNew }))
+}
+
+async function evaluate(serverUuid: string): Promise<void> {
+  const [{ notifications }, subscribedServers, subscribedAuthors] = await Promise.all([
+    getPreferences(),
+    getSubscribedServerRules(),
+    getSubscribedAuthorRules(),
+  ])
+  const { anyNewBook } = notifications
+  const serverFormat = subscribedServers.get(serverUuid)
+  if (!anyNewBook && serverFormat === undefined && !subscribedAuthors.size) return
+  if (!(await hasNotificationPermission())) return
+
+  const seeded = await hasSeededServer(serverUuid)
+  const candidates = await readCandidates(serverUuid)
+  if (!candidates.length) return
+  const claimAll = () => claimNewBookKeys(candidates.map(({ bookKey }) => ({ bookKey, serverUuid })))
+  if (!seeded) {
+    await claimAll()
+    logger.info(
+      `[notifications] baseline-seeded ${candidates.length} book(s) for first-seen server ${serverUuid}`,
+    )
+    return
+  }
+
+  const entries = pickNewEntries(candidates, await readMemberVerdicts(candidates))
+  // a key that another evaluation claimed meanwhile is announced by that one
+  const claimed = await claimAll()
+  const books = selectMatchingBooks(entries, { anyNewBook, serverFormat, subscribedAuthors }).filter(
+    ({ bookKey }) => claimed.has(bookKey),
+  )
+  if (!books.length) return
+
+  const serverName = getServerDisplayName(await getServer(serverUuid))
+  const group = { serverUuid, serverName, serverMatched: books.some((book) => book.serverMatched), books }
+  const batched = isNotificationBatchActive()
+  if (batched) addToNotificationBatch(group)
+  else await postAggregatedNewBooksNotification([group])
+  logger.info(
+    `[notifications] ${books.length} new-book notification(s) for server ${serverUuid} (${batched ? 'batched' : 'posted'})`,
+  )
+}
+
+/** Announces the server's books that are new and asked for, each at most once. Links must be up to date. Never fails. */
+export const evaluateNewBookNotifications = (serverUuid: string): Promise<void> =>
+  evaluate(serverUuid).catch((error: unknown) =>
+    logger.error(
+      `[notifications] evaluate failed for server ${serverUuid}: ${(error instanceof Error && error.stack) || errorText(error)}`,
+    ),
+  )
