@@ -48,7 +48,6 @@ export function RemoteCover({
         <CachedImage
           uri={uri}
           headers={headers}
-          contentFit="cover"
           onError={() => setFailedUri(uri)}
           style={{ width, height }}
         />
