@@ -69,3 +69,16 @@ export const hardcoverClientId = () =>
   readServiceSetting('HARDCOVER_CLIENT_ID', process.env.EXPO_PUBLIC_HARDCOVER_CLIENT_ID)
 export const supportEmail = () =>
   readServiceSetting('SUPPORT_EMAIL', process.env.EXPO_PUBLIC_SUPPORT_EMAIL, 'support@lecternvoduro.example')
+/** Receives feature requests. */
+export const featureRequestAddress = () =>
+  readServiceSetting('SUPPORT_EMAIL', process.env.EXPO_PUBLIC_SUPPORT_EMAIL, 'support@lecternvoduro.example')
+export const communityChatUrl = () =>
+  readServiceSetting(
+    'COMMUNITY_URL',
+    process.env.EXPO_PUBLIC_COMMUNITY_URL,
+    'https://chat.lecternvoduro.example',
+  )
+/** The app's key for the store's purchase service. Empty: no tips are offered. */
+export const purchasesKey = () => readServiceSetting('PURCHASES_KEY', process.env.EXPO_PUBLIC_PURCHASES_KEY)
+/** `LECTERN_WHATS_NEW=off` keeps the release notes from opening by themselves, for scripts that drive the app. */
+export const showsWhatsNewAtLaunch = () => readServiceSetting('WHATS_NEW', undefined) !== 'off'

@@ -17,7 +17,10 @@ export const detailRoutes: Routes = {
     title: 'Listening',
     load: async () => (await import('#app/features/player/playback-settings-screen.tsx')).PlaybackSettings,
   },
-  'settings/podcasts': { title: 'Podcasts' },
+  'settings/podcasts': {
+    title: 'Podcasts',
+    load: async () => (await import('#app/features/podcasts/settings-screens.tsx')).PodcastsSettings,
+  },
   'settings/narration': { title: 'Narration' },
   'settings/appearance': { title: 'Appearance' },
   'settings/books-lists-downloads': { title: 'Books, Lists & Downloads' },
@@ -134,7 +137,11 @@ export const detailRoutes: Routes = {
       (await import('#app/services/lectern-cloud/lectern-cloud-screen.tsx')).LecternCloudScreen,
   },
   'opds-catalog/[uuid]': { title: 'Catalog' },
-  'abs-library/[uuid]': { title: 'Library' },
+  'abs-library/[uuid]': {
+    title: 'Library',
+    load: async () =>
+      (await import('#app/services/audiobookshelf/screens/library-screen.tsx')).AbsLibraryScreen,
+  },
   'plex-library/[uuid]': { title: 'Library' },
   'server-books/[uuid]': { title: 'Books' },
   'bookorbit-requests/[uuid]': { title: 'Requests' },

@@ -13,7 +13,12 @@ const over = { transparent: true, animated: false }
 
 /** Pages above the tabs, in the order in which the root stack knows them. A page that says nothing covers all, without a header. */
 export const rootRoutes: Routes = {
-  'podcast-settings/[uuid]': { title: 'Podcast Settings', backTitle: 'Back', headerShown: true },
+  'podcast-settings/[uuid]': {
+    title: 'Podcast Settings',
+    backTitle: 'Back',
+    headerShown: true,
+    load: async () => (await import('#app/features/podcasts/settings-screens.tsx')).PodcastSettingsScreen,
+  },
   'read/[uuid]': { animated: false, swipeBack: false, load: async () => (await mediaForward()).ReadRedirect },
   'media/[uuid]': { ...over, load: async () => (await import('./media/media-screen.tsx')).MediaScreen },
   'listen/[uuid]': { ...over, load: async () => (await mediaForward()).ListenRedirect },

@@ -175,9 +175,7 @@ export function RemovableConnection({
   if (isOnlyOne) return children(null)
   return (
     <Swipeable renderRightActions={() => <ToolbarSwipeDeleteAction what="connection" onPress={remove} />}>
-      <View className="bg-card">
-        {children(<SmallButton label="Remove" variant="ghost" onPress={remove} />)}
-      </View>
+      <View>{children(<SmallButton label="Remove" variant="ghost" onPress={remove} />)}</View>
     </Swipeable>
   )
 }

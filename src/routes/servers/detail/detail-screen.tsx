@@ -99,7 +99,7 @@ function ReauthenticateRow({
     <ListRow
       title="Re-authenticate"
       subtitle={isRetrying ? 'Trying the saved sign-in again' : subtitle}
-      icon="key"
+      icon="lock"
       trailing={isRetrying && <ActivityIndicator accessibilityLabel="Trying to reconnect" />}
       onPress={() =>
         server.provider === 'storyteller_manual'
@@ -125,7 +125,7 @@ function AvailabilitySections({ server }: { server: Server }) {
       <ListSection footer="When off, books from this server are hidden from your library and it stops syncing. Nothing is deleted. Your downloads and progress return when you turn it back on.">
         <ListRow
           title="Server Enabled"
-          icon="power"
+          icon="eye"
           trailing={
             <Switch
               accessibilityLabel="Server enabled"

@@ -108,7 +108,7 @@ export function StorytellerContent({ server: { uuid, username, baseUrl }, connec
     <>
       <ListSection>
         {username && connection?.lastStatus !== 'auth_failed' ? (
-          <ListRow title="Account" subtitle={`Logged in as ${username}`} icon="person" />
+          <ListRow title="Account" subtitle={`Logged in as ${username}`} icon="person.crop.circle" />
         ) : (
           <View className="px-5 py-3">
             <LoginButton serverUrl={connection?.url ?? baseUrl} serverUuid={uuid} />

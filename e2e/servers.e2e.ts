@@ -1,0 +1,192 @@
+import { afterAll, expect, test, vi } from 'vitest'
+import { epub } from '../test/epub.ts'
+import { startLecternCloud } from '../test/servers/lectern-cloud.ts'
+import { startStoryteller } from '../test/servers/storyteller.ts'
+import { webViewWindow } from '../test/web-view.ts'
+import { seen, startApp } from './app.ts'
+
+vi.setConfig({ testTimeout: 120_000 })
+const [peer, cloud] = await Promise.all([startStoryteller(), startLecternCloud()])
+const { page, host } = await startApp({ env: { LECTERN_CLOUD_URL: cloud.url } })
+afterAll(() => Promise.all([peer.stop(), cloud.stopAll()]))
+
+const inFront = page.locator(':not([inert] *)').filter({ visible: true })
+const find = (role: 'button' | 'radio' | 'menuitem' | 'switch' | 'textbox', name: string | RegExp) =>
+  page.getByRole(role, { name, exact: true }).and(inFront).first()
+const press = (name: string | RegExp) => find('button', name).click()
+const answer = (name: string) =>
+  page.locator('[role=dialog], [role=alertdialog]').getByRole('button', { name, exact: true }).last().click()
+const open = (path: string) => page.goto(`${host.origin}/${path}`)
+const soon = <T>(read: () => T) => expect.poll(read, { timeout: 20_000 })
+const cover = (title: string) => page.locator(`[aria-label^="${title}"]`).and(inFront).first()
+
+const line = '<p>The tide came in over the flats, and the lamps along the causeway went out one by one.</p>'
+const ebookOf = (title: string) =>
+  epub({
+    title,
+    pages: ['Low Water', 'The Causeway', 'Spring Tide'].map((chapter, index) => ({
+      name: `c${index}`,
+      title: chapter,
+      body: `<h1>${chapter}</h1>${line.repeat(40)}`,
+    })),
+  })
+for (const title of ['The Salt Road', 'Alder', 'Birch'])
+  peer.addBook({ uuid: title, title, ebook: ebookOf(title) })
+peer.addBook({ title: 'Cedar' }).readaloud = {
+  uuid: 'r',
+  status: 'PROCESSING',
+  currentStage: 'TRANSCRIBE_CHAPTERS',
+  stageProgress: 0.425,
+}
+
+async function signInInWindow(password = peer.password) {
+  await (await webViewWindow(host.data, peer.url)).submit({ username: peer.username, password })
+}
+async function openBook(title: string) {
+  await open('home')
+  await cover(title).click()
+  await page.waitForURL('**/book/*')
+}
+async function download(title: string) {
+  await openBook(title)
+  await find('radio', 'Formats').click()
+  await press(/^Download /)
+  await seen(page, /^On this device/).waitFor()
+}
+async function openServerPage() {
+  await open('home/servers')
+  await page.getByTestId('server-row-storyteller_manual').click()
+  await page.waitForURL('**/source/*')
+  await page.goto(page.url().replace('/source/', '/server-detail/'))
+}
+
+test('a server is added by signing in on its own page, and its books arrive with their covers', async () => {
+  await seen(page, 'Add Books & Sources').click()
+  await press('Storyteller')
+  await find('textbox', 'Server URL').fill(` ${peer.url}/ `)
+  await press('Login')
+  await (await webViewWindow(host.data, peer.url)).close()
+  await seen(page, 'Failed to log in: Auth session result - cancel').waitFor()
+  await answer('OK')
+
+  await press('Login')
+  await signInInWindow('wrong-password')
+  await soon(() => peer.received('GET /api/v2/token/app')).toHaveLength(3)
+  await signInInWindow()
+  await seen(page, '1 library · reader').waitFor()
+  await seen(page, 'Transcribing 43%').waitFor()
+  await page.getByRole('img', { name: 'Connected' }).waitFor()
+
+  await open('home')
+  await soon(() =>
+    cover('Alder')
+      .locator('img')
+      .last()
+      .evaluate((image: HTMLImageElement) => image.naturalWidth),
+  ).toBeGreaterThan(0)
+})
+
+test('a place read while the server is down arrives there later, and a newer place there arrives here', async () => {
+  const pageLabel = seen(page, /^Page \d+ of \d+$/)
+  await download('The Salt Road')
+  await peer.stop()
+  await press('Start Reading')
+  await seen(page, /^Page 1 of/).waitFor()
+  for (const key of ['ArrowRight', 'ArrowRight']) await page.keyboard.press(key)
+  await soon(() => pageLabel.innerText()).not.toMatch(/^Page 1 /)
+  await page.goBack()
+  await find('button', /^(Continue|Resume)/).waitFor()
+  expect(peer.positions.size).toBe(0)
+
+  await peer.start()
+  await press(/^(Continue|Resume)/)
+  await pageLabel.waitFor()
+  await page.goBack()
+  await soon(() => peer.positions.size).toBe(1)
+  const { locator } = peer.positions.get('The Salt Road')!
+  expect(locator).toMatchObject({
+    href: expect.stringContaining('c0'),
+    locations: { progression: expect.toSatisfy((at) => at > 0) },
+  })
+
+  const elsewhere = { ...JSON.parse(JSON.stringify(locator).replace('c0', 'c2')), text: undefined }
+  peer.positions.set('The Salt Road', {
+    locator: { ...elsewhere, locations: { progression: 0, totalProgression: 0.67 } },
+    // a place counts as newer only by a minute or more
+    timestamp: Date.now() + 90_000,
+  })
+  await press(/^(Continue|Resume)/)
+  await soon(() =>
+    page.locator('iframe').filter({ visible: true }).first().contentFrame().locator('h1').innerText(),
+  ).toBe('Spring Tide')
+})
+
+test('an expired sign-in is shown and renewed, and a second address is added and removed', async () => {
+  peer.tokens.expire()
+  await openServerPage()
+  await seen(page, 'The saved sign-in stopped working').waitFor()
+  await press('Login')
+  await signInInWindow()
+  await seen(page, '1 library · reader').waitFor()
+  await page.getByRole('img', { name: 'Connected' }).waitFor()
+
+  await openServerPage()
+  await seen(page, 'Transcribing chapters, 42.5%').waitFor()
+  await press('Name')
+  await page.keyboard.type('Attic')
+  await answer('Save')
+  await page.getByRole('heading', { name: 'Attic' }).first().waitFor()
+  await press('Connections')
+  await press('Add address')
+  await find('textbox', 'URL').fill(`${peer.url}/`)
+  await answer('Add')
+  await seen(page, 'This server already has that address.').waitFor()
+  await find('textbox', 'URL').fill('http://127.0.0.1:2')
+  await answer('Add')
+  await seen(page, 'Unreachable').waitFor()
+  await page.getByRole('button', { name: 'Remove', exact: true }).last().click()
+  await answer('Remove')
+  await seen(page, 'Unreachable').waitFor({ state: 'detached' })
+})
+
+test('a finished book is deleted by itself, and removing the server keeps only what is downloaded', async () => {
+  await open('home/settings/auto-delete')
+  await find('switch', 'Auto-delete finished books').click()
+  await answer('Turn On')
+  await soon(() => find('switch', 'Auto-delete finished books').isChecked()).toBe(true)
+  await download('Alder')
+  await press('More options')
+  await find('menuitem', 'Mark as finished').click()
+  await answer('OK')
+  await find('button', /^Download /).waitFor()
+
+  await openServerPage()
+  await press('Remove Server')
+  await answer('Remove')
+  await seen(page, '1 book imported from this device').waitFor()
+  await openBook('The Salt Road')
+  await press(/^(Continue|Resume)/)
+  await seen(page, /^Page \d+ of \d+$/).waitFor()
+})
+
+test('the hosted service is set up, gives a book despite an expired token, and is deleted', async () => {
+  for (const title of ['Damson', 'Elm']) cloud.bookhost.addBook({ title, ebook: ebookOf(title) })
+  await open('home/servers')
+  await press('Lectern Cloud')
+  await press('Set up Lectern Cloud')
+  await seen(page, 'Support ID').waitFor()
+  await press('Queue')
+  await seen(page, 'Nothing is waiting or being processed.').waitFor()
+
+  cloud.bookhost.fail('GET /api/v2/books/:id/files', { reply: { status: 401 }, times: 1 })
+  await download('Damson')
+  expect(cloud.received('/v2/mobile/bookhost/token')).toHaveLength(1)
+
+  await open('delete-account')
+  await press('Delete Account')
+  await answer('Delete Account')
+  await seen(page, 'Your Lectern Cloud account and 2 books stored in it are deleted.').waitFor()
+  await open('home/servers')
+  await seen(page, 'Tap to set up your Lectern Cloud library.').waitFor()
+  await seen(page, '2 books imported from this device').waitFor()
+})
