@@ -12,7 +12,11 @@ export const detailRoutes: Routes = {
   'series/[uuid]': { largeTitle: true },
   'universe/[uuid]': { largeTitle: true },
   'tag/[uuid]': { largeTitle: true },
-  'settings/index': { title: 'Settings', largeTitle: true },
+  'settings/index': {
+    title: 'Settings',
+    largeTitle: true,
+    load: async () => (await import('./settings/settings-screen.tsx')).Settings,
+  },
   'settings/playback': {
     title: 'Listening',
     load: async () => (await import('#app/features/player/playback-settings-screen.tsx')).PlaybackSettings,
@@ -22,10 +26,22 @@ export const detailRoutes: Routes = {
     load: async () => (await import('#app/features/podcasts/settings-screens.tsx')).PodcastsSettings,
   },
   'settings/narration': { title: 'Narration' },
-  'settings/appearance': { title: 'Appearance' },
-  'settings/books-lists-downloads': { title: 'Books, Lists & Downloads' },
-  'settings/sync-notifications': { title: 'Sync & Notifications' },
-  'settings/help-account': { title: 'Help & Account' },
+  'settings/appearance': {
+    title: 'Appearance',
+    load: async () => (await import('./settings/appearance-screen.tsx')).AppearanceSettings,
+  },
+  'settings/books-lists-downloads': {
+    title: 'Books, Lists & Downloads',
+    load: async () => (await import('./settings/hub-screens.tsx')).BooksListsDownloadsSettings,
+  },
+  'settings/sync-notifications': {
+    title: 'Sync & Notifications',
+    load: async () => (await import('./settings/hub-screens.tsx')).SyncNotificationsSettings,
+  },
+  'settings/help-account': {
+    title: 'Help & Account',
+    load: async () => (await import('./settings/about/help-screens.tsx')).HelpAccountSettings,
+  },
   'settings/dev-qa': { title: 'Dev and QA builds only' },
   'settings/typography': {
     title: 'Reading',
@@ -51,34 +67,61 @@ export const detailRoutes: Routes = {
     load: async () =>
       (await import('#app/features/diagnostics/screens/footprint-screen.tsx')).FootprintScreen,
   },
-  'settings/getting-started': { title: 'Getting Started' },
+  'settings/getting-started': {
+    title: 'Getting Started',
+    load: async () => (await import('./settings/about/getting-started-screen.tsx')).GettingStartedScreen,
+  },
   'settings/auto-delete': {
     title: 'Auto-Delete',
     load: async () =>
       (await import('#app/features/downloads/screens/auto-delete-screen.tsx')).AutoDeleteSettings,
   },
-  'settings/reading-home': { title: 'Home & Navigation' },
-  'settings/reading-listening': { title: 'Reading & Listening' },
+  'settings/reading-home': {
+    title: 'Home & Navigation',
+    load: async () => (await import('./settings/home-navigation.tsx')).HomeNavigationSettings,
+  },
+  'settings/reading-listening': {
+    title: 'Reading & Listening',
+    load: async () => (await import('./settings/hub-screens.tsx')).ReadingListeningSettings,
+  },
   'settings/list-management/index': { title: 'List Management' },
   'settings/list-management/[uuid]': { title: 'List' },
   'settings/home-shelf-order': {
     title: 'Shelf Order',
     load: async () => (await import('./home/shelf-order-screen.tsx')).HomeShelfOrderSettings,
   },
-  'settings/book-cards': { title: 'Book Detail Cards' },
-  'settings/tab-bar': { title: 'Tab Bar' },
-  'settings/sync-network': { title: 'Sync & Network' },
+  'settings/book-cards': {
+    title: 'Book Detail Cards',
+    load: async () => (await import('./settings/book-cards-screen.tsx')).BookMetadataCardOrderScreen,
+  },
+  'settings/tab-bar': {
+    title: 'Tab Bar',
+    load: async () => (await import('./settings/tab-bar-screen.tsx')).TabBarSettings,
+  },
+  'settings/sync-network': {
+    title: 'Sync & Network',
+    load: async () => (await import('./settings/sync-network-screen.tsx')).SyncNetworkSettings,
+  },
   'settings/reading-accounts/index': { title: 'Reading Accounts' },
   'settings/reading-accounts/[uuid]': { title: 'Account' },
-  'settings/lectern-cloud': { title: 'Lectern Cloud' },
-  'settings/lectern-labs': { title: 'Lectern Labs' },
+  'settings/lectern-cloud': {
+    title: 'Lectern Cloud',
+    load: async () => (await import('./settings/about/cloud-preview-screen.tsx')).LecternCloudSettingsScreen,
+  },
+  'settings/lectern-labs': {
+    title: 'Lectern Labs',
+    load: async () => (await import('./settings/about/labs-screen.tsx')).LecternLabsSettings,
+  },
   'settings/developer': { title: 'Developer' },
   'settings/logging': {
     title: 'Logging',
     load: async () =>
       (await import('#app/features/diagnostics/screens/diagnostics-screens.tsx')).LoggingSettings,
   },
-  'settings/help': { title: 'Help' },
+  'settings/help': {
+    title: 'Help',
+    load: async () => (await import('./settings/about/help-screens.tsx')).HelpSettings,
+  },
   'settings/linked-books': {
     title: 'Linked Books',
     load: async () =>
@@ -102,8 +145,14 @@ export const detailRoutes: Routes = {
     load: async () =>
       (await import('#app/features/diagnostics/screens/diagnostics-screens.tsx')).DiagnosticsSettings,
   },
-  'settings/about': { title: 'About' },
-  'settings/support': { title: 'Support Lectern Voduro' },
+  'settings/about': {
+    title: 'About',
+    load: async () => (await import('./settings/about/about-screen.tsx')).AboutSettings,
+  },
+  'settings/support': {
+    title: 'Support Lectern Voduro',
+    load: async () => (await import('./settings/about/support-screen.tsx')).SupportSettings,
+  },
   'settings/backups': { title: 'All Backups' },
   'settings/backup-detail': { title: 'Backup' },
   'settings/backup-contents': { title: 'What to Back Up' },
@@ -164,10 +213,20 @@ export const detailRoutes: Routes = {
     largeTitle: true,
     load: async () => (await import('./servers/detail/connections-screen.tsx')).ServerConnectionsScreen,
   },
-  'settings/attributions': {},
-  'settings/licenses': {},
+  'settings/attributions': {
+    title: 'Attributions',
+    load: async () => (await import('./settings/about/attributions-screen.tsx')).AttributionsScreen,
+  },
+  'settings/licenses': {
+    title: 'Open source licenses',
+    load: async () => (await import('./settings/about/licenses-screen.tsx')).LicensesScreen,
+  },
   'settings/narration-voice': {},
-  'settings/notifications': {},
+  'settings/notifications': {
+    title: 'Notifications',
+    load: async () =>
+      (await import('#app/features/notifications/notifications-screen.tsx')).NotificationsSettings,
+  },
   'settings/prologue-import': {},
   'settings/reading-accounts/needs-match': {},
   'settings/recap-bench': {},

@@ -33,10 +33,24 @@ export const rootRoutes: Routes = {
     title: 'Media Info',
     load: async () => (await import('./media/media-info-sheet.tsx')).MediaInfoSheet,
   },
-  'custom-theme/index': sheet,
-  'custom-theme/new': sheet,
-  'custom-theme/[name]': sheet,
-  'custom-fonts': sheet,
+  'custom-theme/index': {
+    ...sheet,
+    load: async () => (await import('#app/features/appearance/theme-list-screen.tsx')).CustomThemeListScreen,
+  },
+  'custom-theme/new': {
+    ...sheet,
+    title: 'New theme',
+    load: async () => (await import('#app/features/appearance/theme-editor.tsx')).NewCustomThemeScreen,
+  },
+  'custom-theme/[name]': {
+    ...sheet,
+    title: 'Edit theme',
+    load: async () => (await import('#app/features/appearance/theme-editor.tsx')).EditCustomThemeScreen,
+  },
+  'custom-fonts': {
+    ...sheet,
+    load: async () => (await import('#app/features/appearance/custom-fonts-screen.tsx')).CustomFontListScreen,
+  },
   'book-link/[uuid]': {
     ...titledSheet,
     load: async () =>
@@ -54,7 +68,10 @@ export const rootRoutes: Routes = {
     load: async () =>
       (await import('#app/services/lectern-cloud/delete-account-screen.tsx')).DeleteAccountScreen,
   },
-  'app-icon': sheet,
+  'app-icon': {
+    ...sheet,
+    load: async () => (await import('#app/features/appearance/app-icon-screen.tsx')).AppIconScreen,
+  },
   log: {
     ...sheet,
     load: async () => (await import('#app/features/diagnostics/screens/log-screen.tsx')).LogScreen,

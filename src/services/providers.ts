@@ -68,6 +68,8 @@ export type Provider = {
   openStream?: (request: StreamRequest, dispatch: AppDispatch) => Promise<StreamOpening>
   /** Fetches and stores the episode list of a show that has no manifest yet. */
   podcastManifest?: (server: Server, book: EntryBook) => Promise<AudiobookManifest | null>
+  /** Returns the function that gives the address from which the player streams an episode. */
+  episodeAddresses?: (server: Server) => Promise<(href: string) => string>
   /** Runs once one of its books is queued in the player. Nothing waits for it, and its failure is ignored. */
   afterAudioOpen?: (book: EntryBook, dispatch: AppDispatch) => Promise<void>
   /** Told why one of its books failed to open. */
@@ -84,6 +86,7 @@ export type Provider = {
 /** A source's code loads when it is first needed. Each module exports its `provider`. */
 const providers: Partial<Record<ServerProvider, () => Promise<{ provider: Provider }>>> = {
   storyteller_manual: () => import('./storyteller/provider.ts'),
+  audiobookshelf_manual: () => import('./audiobookshelf/provider.ts'),
   lectern_cloud: () => import('./lectern-cloud/provider.ts'),
   opds_manual: () => import('./opds/provider.ts'),
 }

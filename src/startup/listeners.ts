@@ -30,6 +30,8 @@ import {
   startReaderFollowListeners,
 } from '#app/features/readalong/linked-play.ts'
 import { startVoduroEvictionListeners } from '#app/features/reader/listeners.ts'
+import { startPodcastListeners } from '#app/features/podcasts/listeners.ts'
+import { startAudiobookshelfListeners } from '#app/services/audiobookshelf/listeners.ts'
 import { startForegroundListeners } from './foreground.ts'
 import { startLaunchCacheListeners } from './launch-cache-validity.ts'
 import { startSourceListeners } from '#app/features/sources/listeners.ts'
@@ -64,6 +66,8 @@ export function startListeners(): void {
   startLecternCloudListeners()
   startSourceListeners()
   startStorytellerListeners()
+  startAudiobookshelfListeners()
+  startPodcastListeners()
   startLinkingListeners()
   startNotificationListeners()
   startCloudSyncListeners()

@@ -37,7 +37,7 @@ export const listMembershipsArrived = createAction<{ memberships: { bookUuid: st
 // Sources
 /** Every source sends this when a sync of one of its servers has ended well. */
 export const sourceSynced = createAction<{ serverUuid: string; provider: ServerProvider }>('sourceSynced')
-export const absSyncRequested = createAction<{ reason: string }>('abs/syncRequested')
+export const absSyncRequested = createAction<{ serverUuid?: string; reason?: string }>('abs/syncRequested')
 export const bookOrbitSyncRequested = createAction<{ reason: string }>('bookorbit/syncRequested')
 export const plexSyncRequested = createAction<{ reason: string }>('plex/syncRequested')
 

@@ -44,6 +44,10 @@ async function writeShowStatus(bookUuid: string, { evenWhileQueued }: { evenWhil
 export const syncShowDownloadStatus = (bookUuid: string): Promise<void> =>
   writeShowStatus(bookUuid, { evenWhileQueued: false })
 
+/** Takes the show's row out of the queue, to the state that its episodes give it. */
+export const settleShowDownload = (bookUuid: string): Promise<void> =>
+  writeShowStatus(bookUuid, { evenWhileQueued: true })
+
 async function deleteFiles(bookUuid: string, episodes: readonly EpisodeFile[], failure: string) {
   for (const episode of episodes)
     try {
@@ -64,7 +68,7 @@ export async function cancelShowDownload(bookUuid: string): Promise<void> {
     ({ downloadStatus }) => downloadStatus === 'WANTED',
   )
   await deleteFiles(bookUuid, wanted, '[podcasts] could not delete a partial episode')
-  await writeShowStatus(bookUuid, { evenWhileQueued: true })
+  await settleShowDownload(bookUuid)
 }
 
 export async function removeEpisodeFiles(bookUuid: string, episodeIds: readonly string[]): Promise<void> {

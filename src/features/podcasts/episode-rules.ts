@@ -113,7 +113,7 @@ export function episodeLocalFilename({
   return `episode-${name}${extension && /^\.[a-z\d]{1,5}$/i.test(extension) ? extension.toLowerCase() : '.mp3'}`
 }
 
-/** A show's hrefs are its episodes' addresses with a token as query and a time as fragment. */
+/** An episode's address can come with a token as query and a time as fragment. */
 export const hrefKey = (href: string): string => href.split(/[#?]/, 1)[0]!
 
 export function episodeForHref<Episode extends { audioUrl: string }>(

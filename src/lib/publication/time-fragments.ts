@@ -13,3 +13,6 @@ export const splitTimeFragment = (href: string): { baseHref: string; seconds: nu
   seconds: parseTimeFragment(href),
 })
 export const withTimeFragment = (href: string, seconds: number): string => `${href}${TIME_MARK}${seconds}`
+/** To the millisecond, and never before the track's start. */
+export const withRoundedTimeFragment = (href: string, seconds: number): string =>
+  withTimeFragment(href, Math.round(Math.max(0, seconds) * 1000) / 1000)

@@ -33,6 +33,7 @@ import { useCreationInput } from './format-controls.ts'
 import { BookDetailsHeaderMenu, BookDetailsScreenShell, BookDetailsTabs, BookNotFoundView } from './frame.tsx'
 import { BookNotices } from './notices.tsx'
 import { LOG_PREFIX, createOpenActions } from './open-actions.ts'
+import { PodcastDetailScreen } from './podcast/podcast-screen.tsx'
 import { BookPrimaryActions } from './primary-actions.tsx'
 import { BookHeroSection } from './sections/hero.tsx'
 import { BookMetadataCards, type DownloadCardInfo } from './sections/metadata-cards.tsx'
@@ -57,6 +58,7 @@ export function BookDetailsRoute() {
   useAnchorUnderLonePage()
   useNavReadyTiming(book !== undefined)
   if (book === null) return <BookNotFoundView onGoBack={() => router.back()} />
+  if (book?.podcast) return <PodcastDetailScreen key={book.uuid} book={book} />
   if (book) return <BookDetailsScreen book={book} tab={tab} copy={copy} />
   if (isError)
     return (

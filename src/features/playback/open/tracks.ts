@@ -8,7 +8,7 @@ import { episodeForHref } from '#app/features/podcasts/episode-rules.ts'
 import type { AudioContentsEntry, AudioTrack } from '#app/lib/publication/manifests.ts'
 import type { PlayerTrack, TrackChapter } from '#app/lib/publication/player-track.ts'
 import { parseTimeFragment } from '#app/lib/publication/time-fragments.ts'
-import type { OpenedStream } from '#app/services/providers.ts'
+import { loadProvider, type OpenedStream } from '#app/services/providers.ts'
 import { resolveArtwork } from './artwork.ts'
 import { findServer, openLog, storedAudioManifest } from './open-context.ts'
 
@@ -37,7 +37,11 @@ const joinNames = (people: readonly { name: string }[]) => people.map(({ name })
 async function trackAddresses(book: EntryBook, format: AudioFormat, stream: OpenedStream | null) {
   if (format === 'audiobook' && book.podcast) {
     const episodes = await getPodcastEpisodes(book.uuid)
-    return (href: string) => downloadedEpisodeUri(book.uuid, episodeForHref(episodes, href)) ?? href
+    const downloaded = episodes.filter(({ downloadStatus }) => downloadStatus === 'DOWNLOADED')
+    const server = await findServer(book)
+    const streamUri = server && (await (await loadProvider(server.provider))?.episodeAddresses?.(server))
+    return (href: string) =>
+      downloadedEpisodeUri(book.uuid, episodeForHref(downloaded, href)) ?? streamUri?.(href) ?? href
   }
   return (href: string) =>
     stream ? (stream.trackUri?.(href) ?? href) : encodeURI(getLocalBookFileUrl(book.uuid, format, href))

@@ -1,0 +1,56 @@
+import { serverIsOn } from '#app/database/storage/download-sources.ts'
+import type { PodcastEpisodeRecord } from './episode-queries.ts'
+import type { PodcastShowSource } from './queries.ts'
+
+export const PODCAST_AUTO_DOWNLOAD_DEFAULT = 0
+export const PODCAST_AUTO_DOWNLOAD_CHOICES = [0, 1, 2, 3, 5, 10]
+const MAX_AUTO_DOWNLOAD_COUNT = 50
+
+export const autoDownloadCount = (stored: unknown, fallback = PODCAST_AUTO_DOWNLOAD_DEFAULT): number =>
+  typeof stored === 'number' && Number.isFinite(stored) && stored >= 0
+    ? Math.min(Math.floor(stored), MAX_AUTO_DOWNLOAD_COUNT)
+    : fallback
+
+export function autoDownloadLabel(count: number): string {
+  if (count <= 0) return 'Off'
+  return count === 1 ? 'Newest Episode' : `Newest ${count} Episodes`
+}
+
+export const showSourceIsOn = (show: PodcastShowSource): boolean =>
+  show.serverUuid === null ? show.source !== 'audiobookshelf' : serverIsOn(show)
+
+type Planned = Pick<
+  PodcastEpisodeRecord,
+  | 'episodeId'
+  | 'publishedAt'
+  | 'addedAt'
+  | 'downloadStatus'
+  | 'downloadOrigin'
+  | 'finishedAt'
+  | 'positionSeconds'
+>
+
+const newestFirst = (a: Planned, b: Planned) =>
+  (b.publishedAt ?? b.addedAt) - (a.publishedAt ?? a.addedAt) || (a.episodeId < b.episodeId ? -1 : 1)
+const idsOf = (episodes: readonly Planned[]) => episodes.map(({ episodeId }) => episodeId)
+
+/** Keeps the newest `count` episodes. Only what was downloaded automatically and isn't being heard is removed. */
+export function planAutoDownloads(
+  episodes: readonly Planned[],
+  count: number,
+  { playingEpisodeId }: { playingEpisodeId?: string | null } = {},
+): { download: string[]; remove: string[] } {
+  const older = episodes.toSorted(newestFirst)
+  const newest = older.splice(0, Math.max(0, count))
+  const isRemovable = (episode: Planned) =>
+    episode.downloadStatus === 'DOWNLOADED' &&
+    episode.downloadOrigin === 'auto' &&
+    (episode.finishedAt !== null || episode.positionSeconds <= 0) &&
+    episode.episodeId !== playingEpisodeId
+  return {
+    download: idsOf(
+      newest.filter(({ downloadStatus, finishedAt }) => downloadStatus === 'NONE' && finishedAt === null),
+    ),
+    remove: idsOf(older.filter(isRemovable)),
+  }
+}

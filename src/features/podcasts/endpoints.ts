@@ -1,0 +1,108 @@
+import { sumBy } from 'es-toolkit/math'
+import { updateBookPreference } from '#app/database/book-preferences.ts'
+import { getPreferences } from '#app/database/preferences.ts'
+import type { DownloadOrigin } from '#app/database/schema.ts'
+import { limitRefusesBytes, loadBudgetState } from '#app/database/storage/download-budget.ts'
+import { isDownloadInFlight } from '#app/features/downloads/claims.ts'
+import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
+import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { attempt, attemptWrite } from '#app/store/attempts.ts'
+import { type EndpointError, localApi } from '#app/store/local-api.ts'
+import type { AppDispatch, RootState } from '#app/store/types.ts'
+import { episodesTag, showDownloadTags } from './cache-tags.ts'
+import { removeEpisodeFiles } from './episode-files.ts'
+import {
+  getPodcastEpisodes,
+  type PodcastEpisodeRecord,
+  setEpisodeDownloadStatus,
+  setEpisodePlayed,
+} from './episode-queries.ts'
+import { countPodcastShowsOnServer } from './queries.ts'
+
+export type StoreAccess = { dispatch: AppDispatch; getState: () => RootState }
+type OfEpisodes = { bookUuid: string; episodeIds: readonly string[] }
+
+async function exceedsLimit(episodes: readonly PodcastEpisodeRecord[], state: RootState): Promise<boolean> {
+  const limitBytes = (await getPreferences()).downloadLimit.bytes
+  if (limitBytes === null) return false
+  const budget = await loadBudgetState(state.bookshelf.currentlyPlayingBookUuid)
+  // episodes that are wanted already count in the budget
+  const addBytes = sumBy(episodes, (episode) => (episode.downloadStatus === 'NONE' && episode.sizeBytes) || 0)
+  return limitRefusesBytes({ limitBytes, ...budget, addBytes })
+}
+
+/** The one way to ask for episodes. Returns the refusal, or null when the request was taken. */
+export async function requestEpisodeDownloads(
+  { dispatch, getState }: StoreAccess,
+  { bookUuid, episodeIds, origin }: OfEpisodes & { origin: DownloadOrigin },
+): Promise<EndpointError | null> {
+  const requested = new Set(episodeIds)
+  const episodes = (await getPodcastEpisodes(bookUuid)).filter(
+    ({ episodeId, downloadStatus }) =>
+      requested.has(episodeId) &&
+      (downloadStatus === 'NONE' || (downloadStatus === 'WANTED' && origin === 'manual')),
+  )
+  if (!episodes.length) return null
+  if (await exceedsLimit(episodes, getState()))
+    return { error: 'Your download limit is full.', code: 'DOWNLOAD_LIMIT_FULL' }
+
+  const ids = episodes.map(({ episodeId }) => episodeId)
+  async function mark(status: 'WANTED' | 'NONE') {
+    await setEpisodeDownloadStatus(bookUuid, ids, status, origin)
+    dispatch(localApi.util.invalidateTags([episodesTag(bookUuid)]))
+  }
+  await mark('WANTED')
+  if (isDownloadInFlight(bookUuid, 'audiobook')) return null
+  const request = { bookUuid, format: 'audiobook', origin, silentPolicyBlock: origin === 'auto' } as const
+  const { error } = await dispatch(
+    bookDownloadEndpoints.endpoints.downloadBook.initiate(request, { track: false }),
+  )
+  if (!error) return null
+  await mark('NONE')
+  return { error: syncErrorMessage(error), code: error.code }
+}
+
+export const podcastEndpoints = localApi.injectEndpoints({
+  endpoints: (build) => ({
+    getPodcastEpisodes: build.query<PodcastEpisodeRecord[], { bookUuid: string }>({
+      queryFn: ({ bookUuid }) => attempt(() => getPodcastEpisodes(bookUuid)),
+      providesTags: (_episodes, _error, { bookUuid }) => [episodesTag(bookUuid)],
+    }),
+    getServerPodcastShowCount: build.query<number, { serverUuid: string }>({
+      queryFn: ({ serverUuid }) => attempt(() => countPodcastShowsOnServer(serverUuid)),
+      providesTags: (_count, _error, { serverUuid }) => [{ type: 'Servers', id: serverUuid }],
+    }),
+    setPodcastEpisodesPlayed: build.mutation<null, OfEpisodes & { played: boolean }>({
+      queryFn: ({ bookUuid, episodeIds, played }) =>
+        attemptWrite(() => setEpisodePlayed(bookUuid, episodeIds, played, Date.now())),
+      invalidatesTags: (_result, _error, { bookUuid }) => [episodesTag(bookUuid), 'Books'],
+    }),
+    downloadPodcastEpisodes: build.mutation<null, OfEpisodes>({
+      async queryFn(episodes, { dispatch, getState }) {
+        const store = { dispatch, getState: () => getState() as RootState }
+        const answer = await attempt(() => requestEpisodeDownloads(store, { ...episodes, origin: 'manual' }))
+        const error = answer.error ?? answer.data
+        return error ? { error } : { data: null }
+      },
+      invalidatesTags: (_result, _error, { bookUuid }) => showDownloadTags(bookUuid),
+    }),
+    removePodcastEpisodeDownloads: build.mutation<null, OfEpisodes>({
+      queryFn: ({ bookUuid, episodeIds }) => attemptWrite(() => removeEpisodeFiles(bookUuid, episodeIds)),
+      invalidatesTags: (_result, _error, { bookUuid }) => [...showDownloadTags(bookUuid), 'Books'],
+    }),
+    setPodcastAutoDownload: build.mutation<null, { bookUuid: string; count: number }>({
+      queryFn: ({ bookUuid, count }) =>
+        attemptWrite(() => updateBookPreference(bookUuid, 'podcastAutoDownload', count)),
+      invalidatesTags: (_result, _error, { bookUuid }) => [{ type: 'BookPreferences', id: bookUuid }],
+    }),
+  }),
+})
+
+export const {
+  useGetPodcastEpisodesQuery,
+  useGetServerPodcastShowCountQuery,
+  useSetPodcastEpisodesPlayedMutation,
+  useDownloadPodcastEpisodesMutation,
+  useRemovePodcastEpisodeDownloadsMutation,
+  useSetPodcastAutoDownloadMutation,
+} = podcastEndpoints

@@ -1,0 +1,56 @@
+import { sumBy } from 'es-toolkit/math'
+import { db } from '#app/database/handles.ts'
+import { createAudiobookManifest } from '#app/lib/publication/audiobook-profile.ts'
+import type { AudiobookManifest } from '#app/lib/publication/manifests.ts'
+import { withRoundedTimeFragment } from '#app/lib/publication/time-fragments.ts'
+import { getPodcastEpisodes, type PodcastEpisodeRecord } from './episode-queries.ts'
+import type { PodcastShowFacts } from './queries.ts'
+
+type ShowTitles = Pick<PodcastShowFacts, 'title' | 'author' | 'description' | 'language'>
+
+/** One track for each episode. An episode without chapters is one entry of the table of contents. */
+export const podcastManifest = (
+  { title, author, language, description }: ShowTitles,
+  episodes: readonly PodcastEpisodeRecord[],
+): AudiobookManifest =>
+  createAudiobookManifest(
+    {
+      title,
+      author,
+      language,
+      duration: sumBy(episodes, ({ durationSeconds }) => durationSeconds),
+      description,
+    },
+    episodes.map((episode) => ({
+      href: episode.audioUrl,
+      localHref: episode.localFilename,
+      type: episode.mimeType,
+      duration: episode.durationSeconds,
+      title: episode.title,
+    })),
+    episodes.flatMap((episode) =>
+      (episode.chapters.length ? episode.chapters : [{ start: 0, title: episode.title }]).map((chapter) => ({
+        href: withRoundedTimeFragment(episode.audioUrl, chapter.start),
+        title: chapter.title,
+      })),
+    ),
+  )
+
+/** Builds the manifest from the stored episodes, which include downloaded ones that left the server. */
+export async function writePodcastManifest(
+  bookUuid: string,
+  show: ShowTitles,
+  at: number,
+): Promise<AudiobookManifest> {
+  const manifest = podcastManifest(show, await getPodcastEpisodes(bookUuid))
+  await db
+    .updateTable('audiobook')
+    .set({
+      manifest: JSON.stringify(manifest),
+      durationSeconds: manifest.metadata?.duration,
+      chaptersSyncedAt: at,
+    })
+    .where('bookUuid', '=', bookUuid)
+    .execute()
+  return manifest
+}

@@ -1,0 +1,36 @@
+import type { ServerProvider } from '#app/database/schema.ts'
+import { useGetLibraryBookCountQuery } from '#app/features/library/index-endpoints.ts'
+import { useTabRouter } from '#app/features/navigation/tab-router.ts'
+import { ListRow } from '#app/ui/lists/list-row.tsx'
+
+const SYNCED = { title: 'Synced Books', none: 'No books synced yet', filter: {} }
+const ROWS: Partial<Record<ServerProvider, typeof SYNCED>> = {
+  bookorbit_manual: { ...SYNCED, title: 'Library' },
+  opds_manual: {
+    title: 'Downloaded Books',
+    none: 'No downloaded books yet',
+    filter: { download: 'downloaded', downloadScope: 'server' },
+  },
+}
+
+/** Leads to the library's books from this server. */
+export function ServerBooksRow({
+  serverUuid,
+  providerType,
+}: {
+  serverUuid: string
+  providerType: ServerProvider
+}) {
+  const { tabPush } = useTabRouter()
+  const { title, none, filter } = ROWS[providerType] ?? SYNCED
+  const { currentData: count } = useGetLibraryBookCountQuery({ serverUuid, ...filter })
+  const counted = count ? `${count.toLocaleString()} ${count === 1 ? 'book' : 'books'}` : undefined
+  return (
+    <ListRow
+      title={title}
+      subtitle={count === 0 ? none : counted}
+      icon="books.vertical"
+      onPress={() => tabPush(`server-books/${serverUuid}`)}
+    />
+  )
+}

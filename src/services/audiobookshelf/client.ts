@@ -1,0 +1,190 @@
+import { diagnosticLogging, logger } from '#app/core/logging/logger.ts'
+import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { retryTransientNetworkError } from '#app/lib/transient-retry.ts'
+import { type DeviceRequest, deviceFetch } from '#app/platform/network.ts'
+import type {
+  AbsAuthor,
+  AbsFilterData,
+  AbsItem,
+  AbsLibrary,
+  AbsPage,
+  AbsProgress,
+  AbsSeries,
+  AbsUserAnswer,
+} from './records.ts'
+import { itemPath, normalizeBaseUrl } from './urls.ts'
+
+/* The only code that talks to an Audiobookshelf server. It keeps no state. */
+
+const DEFAULT_TIMEOUT_MS = 15_000
+const SYNC_PAGE_SIZE = 100
+
+export class AbsFetchError extends Error {
+  override name = 'AbsFetchError'
+  /** Null when no answer arrived, or its body is not JSON. */
+  readonly statusCode: number | null
+  readonly url: string
+
+  constructor(message: string, statusCode: number | null, url: string) {
+    super(message)
+    this.statusCode = statusCode
+    this.url = url
+  }
+}
+export const absStatusOf = (error: unknown): number | null =>
+  error instanceof AbsFetchError ? error.statusCode : null
+
+export type AbsAuth = { baseUrl: string; token: string }
+type Call = AbsAuth & { timeoutMs?: number; signal?: AbortSignal }
+type OfLibrary = Call & { libraryId: string }
+type OfItem = Call & { itemId: string }
+type Query = Record<string, string | number | false | undefined>
+type Options = { method?: string; query?: Query; body?: unknown }
+
+function requestUrl(baseUrl: string, path: string, query: Query = {}): string {
+  const given = Object.entries(query).flatMap(([key, value]) =>
+    value === undefined || value === false ? [] : [[key, String(value)]],
+  )
+  return `${normalizeBaseUrl(baseUrl)}${path}${given.length ? `?${new URLSearchParams(given)}` : ''}`
+}
+
+const httpError = ({ status, statusText }: Response, url: string) =>
+  new AbsFetchError(`HTTP ${status}: ${statusText}`, status, url)
+
+/** One attempt. The time limit goes on while the caller reads the body. */
+async function send(
+  { baseUrl, token, timeoutMs = DEFAULT_TIMEOUT_MS, signal }: Call,
+  path: string,
+  { method = 'GET', query, body }: Options,
+): Promise<{ response: Response; url: string }> {
+  const url = requestUrl(baseUrl, path, query)
+  if (diagnosticLogging()) logger.info(`[ABS] ${method} ${url}`)
+  const timeout = AbortSignal.timeout(timeoutMs)
+  const response = await deviceFetch(url, {
+    method,
+    headers: { ...(token && { Authorization: `Bearer ${token}` }), 'Content-Type': 'application/json' },
+    body: body === undefined ? undefined : JSON.stringify(body),
+    signal: signal ? AbortSignal.any([signal, timeout]) : timeout,
+  }).catch((error: unknown) => {
+    const message = syncErrorMessage(error)
+    if (!signal?.aborted) logger.error(`[ABS] fetch error url=${url} message=${message}`)
+    throw new AbsFetchError(message, null, url)
+  })
+  if (!response.ok) throw httpError(response, url)
+  return { response, url }
+}
+
+async function requestOnce<Answer>(call: Call, path: string, options: Options): Promise<Answer> {
+  const { response, url } = await send(call, path, options)
+  return response.json().catch((error: unknown) => {
+    throw new AbsFetchError(`JSON parse failed: ${syncErrorMessage(error)}`, null, url)
+  })
+}
+
+const get = <Answer>(call: Call, path: string, query?: Query): Promise<Answer> =>
+  retryTransientNetworkError(() => requestOnce<Answer>(call, path, { query }), {
+    onRetry: (error, retry) =>
+      logger.info(`[ABS] connection dropped, retry ${retry}: ${syncErrorMessage(error)}`),
+  })
+
+const getOfLibrary = <Answer>(call: OfLibrary, resource: string, query?: Query) =>
+  get<Answer>(call, `/api/libraries/${encodeURIComponent(call.libraryId)}/${resource}`, query)
+
+export function absLogin(
+  baseUrl: string,
+  credentials: { username: string; password: string },
+  timeoutMs?: number,
+): Promise<AbsUserAnswer> {
+  logger.warn(`[ABS] POST ${requestUrl(baseUrl, '/login')}`)
+  return requestOnce({ baseUrl, token: '', timeoutMs }, '/login', { method: 'POST', body: credentials })
+}
+
+export const absAuthorize = (call: Call): Promise<AbsUserAnswer> =>
+  requestOnce(call, '/api/authorize', { method: 'POST', body: {} })
+
+export const absPing = (baseUrl: string, token: string, timeoutMs = 5000): Promise<unknown> =>
+  get({ baseUrl, token, timeoutMs }, '/ping')
+
+export const absGetLibraries = (call: Call) => get<{ libraries: AbsLibrary[] }>(call, '/api/libraries')
+
+export type AbsItemsQuery = { limit?: number; page?: number; sort?: string; desc?: boolean; filter?: string }
+
+export function absGetLibraryItems(call: OfLibrary & AbsItemsQuery): Promise<AbsPage<AbsItem>> {
+  const { limit = 50, page = 0, sort, desc, filter } = call
+  const query = { limit, page, sort: sort || undefined, desc: desc && 1, filter: filter || undefined }
+  return getOfLibrary(call, 'items', query)
+}
+
+/** Every item of a library of books or of podcasts. */
+export async function absGetAllItems(call: OfLibrary): Promise<AbsItem[]> {
+  const items = new Map<string, AbsItem>()
+  for (let page = 0; ; page++) {
+    const { results } = await absGetLibraryItems({ ...call, limit: SYNC_PAGE_SIZE, page })
+    const before = items.size
+    for (const item of results) items.set(item.id, item)
+    // a proxy that drops the query would answer the same page for ever
+    if (results.length < SYNC_PAGE_SIZE || items.size === before) return [...items.values()]
+  }
+}
+
+export const absGetSeries = ({
+  limit = 100,
+  page = 0,
+  ...call
+}: OfLibrary & { limit?: number; page?: number }) =>
+  getOfLibrary<AbsPage<AbsSeries>>(call, 'series', { limit, page, sort: 'name' })
+
+export const absGetAuthors = (call: OfLibrary) => getOfLibrary<{ authors: AbsAuthor[] }>(call, 'authors')
+
+export const absGetFilterData = (call: OfLibrary) => getOfLibrary<AbsFilterData>(call, 'filterdata')
+
+export const absSearch = (call: OfLibrary & { query: string; limit?: number }) =>
+  getOfLibrary<{ authors?: AbsAuthor[] }>(call, 'search', { q: call.query, limit: call.limit || undefined })
+
+export const absGetItem = (call: OfItem) =>
+  get<AbsItem>(call, itemPath(call.itemId), { expanded: 1, include: 'progress' })
+
+export const absGetPodcastItem = (call: OfItem) => get<AbsItem>(call, itemPath(call.itemId), { expanded: 1 })
+
+export const absGetAuthor = (call: Call & { authorId: string }) =>
+  get<AbsAuthor>(call, `/api/authors/${encodeURIComponent(call.authorId)}`)
+
+const progressPath = (itemId: string) => `/api/me/progress/${encodeURIComponent(itemId)}`
+
+/** Null when the user has no progress on the item. */
+export const absGetProgress = (call: OfItem): Promise<AbsProgress | null> =>
+  get<AbsProgress>(call, progressPath(call.itemId)).catch((error: unknown) => {
+    if (absStatusOf(error) === 404) return null
+    throw error
+  })
+
+export async function absUpdateProgress(call: OfItem & { progress: AbsProgress }): Promise<void> {
+  await send(call, progressPath(call.itemId), { method: 'PATCH', body: call.progress })
+}
+
+export const absUpdateMedia = (call: OfItem & { payload: object }): Promise<unknown> =>
+  requestOnce(call, `${itemPath(call.itemId)}/media`, { method: 'PATCH', body: call.payload })
+
+/** The server takes a file only when its name has an image extension. */
+type CoverSource = { url: string } | { file: { uri: string; name: string; type: string } }
+
+export async function absUploadCover({
+  baseUrl,
+  token,
+  itemId,
+  source,
+}: AbsAuth & { itemId: string; source: CoverSource }): Promise<void> {
+  const url = requestUrl(baseUrl, `${itemPath(itemId)}/cover`)
+  const authorization = { Authorization: `Bearer ${token}` }
+  const content: DeviceRequest =
+    'url' in source
+      ? {
+          headers: { ...authorization, 'Content-Type': 'application/json' },
+          body: JSON.stringify({ url: source.url }),
+        }
+      : { headers: authorization, form: [['cover', source.file]] }
+  const response = await deviceFetch(url, { method: 'POST', ...content })
+  if (response.status === 403)
+    throw new AbsFetchError("Your account can't upload covers on this server.", 403, url)
+  if (!response.ok) throw httpError(response, url)
+}

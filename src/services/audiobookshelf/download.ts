@@ -1,0 +1,74 @@
+import { logger } from '#app/core/logging/logger.ts'
+import { getBookServerFields } from '#app/database/books/lookups.ts'
+import { downloadAudioFiles } from '#app/features/downloads/runners/audio-files.ts'
+import { ensureLocalCovers } from '#app/features/downloads/runners/covers.ts'
+import type { DownloadJob, SourceDownloader } from '#app/features/downloads/runners/download-job.ts'
+import { storeAudiobookManifest } from '#app/features/downloads/runners/prepare.ts'
+import { bearerHeader } from '#app/features/downloads/runners/transfer.ts'
+import {
+  downloadWantedEpisodes,
+  finishPodcastDownload,
+  releaseWantedEpisodes,
+} from '#app/features/podcasts/episode-runner.ts'
+import { absAuth } from './auth.ts'
+import { type AbsAuth, absGetItem } from './client.ts'
+import { absDownloadedManifest, absLocalNames, sortedAbsAudioFiles } from './manifest.ts'
+import { absItemIdOf } from './stream.ts'
+import { absAudioFileUrl, absCoverUrl, rehostAudioUrl } from './urls.ts'
+
+const NO_ITEM_ID = 'This Audiobookshelf book is missing its item id. Sync the server and try again.'
+
+const transferOptions = ({ token }: AbsAuth) => ({
+  source: 'abs',
+  credentials: () => ({ headers: bearerHeader(token) }),
+})
+
+async function fetchBook(job: DownloadJob, auth: AbsAuth, itemId: string): Promise<void> {
+  job.stage = 'fetching_item_details'
+  const item = await absGetItem({ ...auth, itemId, signal: job.signal })
+  const files = sortedAbsAudioFiles(item)
+  if (item.isMissing) throw new Error(`ABS item ${itemId} has no audio files: they are missing on the server`)
+  if (!files.length) throw new Error(`ABS item ${itemId} has no audio files`)
+  const localNameOf = absLocalNames(item)
+  const transfers = files.map((file) => ({
+    remoteUrl: absAudioFileUrl(auth.baseUrl, itemId, file.ino),
+    localName: localNameOf(file),
+    size: file.metadata.size ?? null,
+  }))
+  await downloadAudioFiles(job, transfers, transferOptions(auth))
+  job.stage = 'building_manifest'
+  await storeAudiobookManifest(job.bookUuid, absDownloadedManifest(item))
+}
+
+const fetchEpisodes = (job: DownloadJob, auth: AbsAuth) =>
+  downloadWantedEpisodes(job, {
+    ...transferOptions(auth),
+    remoteUrlOf({ audioUrl, episodeId }) {
+      const url = rehostAudioUrl(audioUrl, auth.baseUrl)
+      if (!url) throw new Error(`No download URL found for episode ${episodeId}`)
+      return url
+    },
+  })
+
+export const absDownloader: SourceDownloader = {
+  source: 'abs',
+  logPrefix: '[absDownloadListener]',
+  async accept({ bookUuid }) {
+    const book = await getBookServerFields(bookUuid)
+    if (book && absItemIdOf(book)) return { format: 'audiobook' }
+    logger.warn(`[downloadBook] ABS book ${bookUuid} has no opdsEntryId; cannot route to the ABS downloader`)
+    return { error: NO_ITEM_ID }
+  },
+  async fetch(job) {
+    job.stage = 'resolving_download_info'
+    const itemId = absItemIdOf(job.book)
+    if (!itemId) throw new Error('No download URL found for this book.')
+    const auth = await absAuth(job.server.uuid)
+    await (job.book.podcast ? fetchEpisodes(job, auth) : fetchBook(job, auth, itemId))
+    return () => ensureLocalCovers(job, () => absCoverUrl(auth.baseUrl, itemId), bearerHeader(auth.token))
+  },
+  finish: (job) => (job.book.podcast ? finishPodcastDownload(job) : null),
+  async onFailed(job) {
+    if (job.book.podcast) await releaseWantedEpisodes(job)
+  },
+}

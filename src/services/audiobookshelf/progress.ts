@@ -1,0 +1,82 @@
+import { clamp, round } from 'es-toolkit/math'
+import type { ProgressSource } from '#app/features/positions/server-sync/progress-source.ts'
+import type { SyncPlace } from '#app/features/positions/server-sync/sync-rules.ts'
+import { getPodcast } from '#app/features/podcasts/queries.ts'
+import { findAbsAuth } from './auth.ts'
+import { absGetProgress, absUpdateProgress } from './client.ts'
+import type { AbsProgress } from './records.ts'
+import { getTotalDuration } from '#app/lib/publication/locator-fractions.ts'
+import { ownManifest } from '#app/lib/publication/toc.ts'
+
+type CopyKind = 'text' | 'audio'
+
+const FINISHED_FRACTION = 0.985
+
+function audioFraction({ duration, currentTime, progress }: AbsProgress, localSeconds: number) {
+  const seconds = duration && duration > 0 ? duration : localSeconds
+  return seconds > 0 && typeof currentTime === 'number' ? currentTime / seconds : progress
+}
+
+export function absPlaceFromProgress(
+  record: AbsProgress,
+  kind: CopyKind,
+  localSeconds: number,
+): SyncPlace | null {
+  if (record.episodeId || !record.lastUpdate) return null
+  const finished = record.isFinished === true
+  const fraction = (kind === 'text' ? record.ebookProgress : audioFraction(record, localSeconds)) ?? NaN
+  if (Number.isFinite(fraction)) return { fraction: clamp(fraction, 0, 1), at: record.lastUpdate, finished }
+  return finished ? { fraction: 1, at: record.lastUpdate, finished } : null
+}
+
+/**
+ * An audio place never says `isFinished: false`: the server would reset a finished item to 0 and ignore `progress`.
+ * Without the flag it reopens the item at the time sent.
+ */
+export function absUpdateBody(
+  fraction: number,
+  kind: CopyKind,
+  localSeconds: number,
+  lastUpdate: number,
+): AbsProgress {
+  const progress = clamp(fraction, 0, 1)
+  const isFinished = progress >= FINISHED_FRACTION
+  if (kind === 'text') return { ebookProgress: progress, isFinished, lastUpdate }
+  return {
+    ...(localSeconds > 0 && { currentTime: round(progress * localSeconds, 3), duration: localSeconds }),
+    progress,
+    ...(isFinished && { isFinished }),
+    lastUpdate,
+  }
+}
+
+/** The server keeps progress for each episode, and refuses a place for a whole show. */
+const NO_PLACE = { read: async () => null, write: async () => false }
+
+export const absProgress: ProgressSource = async ({ bookUuid, server, serverBookUuid: itemId, book }) => {
+  const auth = await findAbsAuth(server)
+  if (!auth) return null
+  if (await getPodcast(bookUuid)) return NO_PLACE
+
+  async function describeCopy(): Promise<[CopyKind, number]> {
+    const row = await book()
+    // a book that was never opened has no manifest, and the server reads `progress` only along with a time
+    const seconds =
+      getTotalDuration(ownManifest(row, 'audio')?.readingOrder) || row.audiobook?.durationSeconds
+    return [row.audiobook ? 'audio' : 'text', seconds ?? 0]
+  }
+  return {
+    async read() {
+      const record = await absGetProgress({ ...auth, itemId })
+      return record && absPlaceFromProgress(record, ...(await describeCopy()))
+    },
+    async write({ fraction, at }) {
+      await absUpdateProgress({
+        ...auth,
+        itemId,
+        progress: absUpdateBody(fraction, ...(await describeCopy()), at),
+      })
+      return true
+    },
+  }
+}

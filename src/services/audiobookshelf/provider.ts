@@ -1,0 +1,23 @@
+import type { Provider } from '#app/services/providers.ts'
+import { absSignIn } from './auth.ts'
+import { absAuthorInfo, refreshAbsBook } from './book-info.ts'
+import { absStatusOf } from './client.ts'
+import { absDownloader } from './download.ts'
+import { absProgress } from './progress.ts'
+import { absEpisodeAddresses, absPodcastManifest, openAbsStream, synthesizeAbsManifest } from './stream.ts'
+import { runAbsSync } from './sync-endpoints.ts'
+
+export const provider: Provider = {
+  sync: runAbsSync,
+  reindex: ({ uuid }, dispatch) => runAbsSync(uuid, dispatch),
+  signIn: absSignIn,
+  needsSignIn: (error) => absStatusOf(error) === 401,
+  download: absDownloader,
+  progress: absProgress,
+  audioManifest: synthesizeAbsManifest,
+  openStream: openAbsStream,
+  podcastManifest: absPodcastManifest,
+  episodeAddresses: absEpisodeAddresses,
+  refreshBook: refreshAbsBook,
+  authorInfo: absAuthorInfo,
+}

@@ -1,0 +1,99 @@
+/* What an Audiobookshelf server answers, as far as the app reads it. An absent value can be missing, null or "". */
+
+type Maybe<T> = T | null | undefined
+
+export type AbsPermissions = { update?: boolean }
+export type AbsUserAnswer = { user?: { token?: string; permissions?: AbsPermissions } }
+export type AbsLibrary = { id: string; name: string; mediaType: string }
+export type AbsPage<Entry> = { results: Entry[]; total: number }
+
+export type AbsAudioFile = {
+  index: number
+  /** Changes when the file is replaced on the server's disk. */
+  ino: string
+  mimeType?: Maybe<string>
+  duration?: Maybe<number>
+  /** The server's owner left the file out of the book. */
+  exclude?: boolean
+  metadata: { filename: string; ext?: Maybe<string>; size?: Maybe<number> }
+}
+export type AbsChapter = { start: number; end: number; title?: Maybe<string> }
+type AbsSeriesEntry = { name?: Maybe<string>; sequence?: Maybe<string> }
+
+type TextMember =
+  | 'title'
+  | 'subtitle'
+  | 'description'
+  | 'language'
+  | 'publishedDate'
+  | 'publishedYear'
+  | 'publisher'
+  | 'authorName'
+  | 'narratorName'
+  | 'seriesName'
+  | 'isbn'
+  | 'asin'
+  // of podcasts
+  | 'author'
+  | 'feedUrl'
+  | 'type'
+export type AbsMetadata = { [Member in TextMember]?: Maybe<string> } & {
+  /** One record in place of a list when the items were filtered by series. */
+  series?: Maybe<AbsSeriesEntry[] | AbsSeriesEntry>
+  explicit?: boolean
+}
+
+export type AbsEpisode = {
+  [
+    Member in 'guid' | 'title' | 'subtitle' | 'description' | 'pubDate' | 'season' | 'episode' | 'episodeType'
+  ]?: Maybe<string>
+} & {
+  id: string
+  publishedAt?: Maybe<number>
+  duration?: Maybe<number>
+  size?: Maybe<number>
+  enclosure?: Maybe<{ type?: Maybe<string> }>
+  audioFile?: Maybe<AbsAudioFile>
+  chapters?: Maybe<AbsChapter[]>
+}
+
+/** A book or a podcast show. Files, chapters and episodes come only with the expanded item. */
+export type AbsItem = {
+  id: string
+  mediaType?: string
+  updatedAt?: number
+  addedAt?: number
+  /** Its folder is gone from the server's disk. */
+  isMissing?: boolean
+  media: {
+    metadata: AbsMetadata
+    coverPath?: Maybe<string>
+    size?: Maybe<number>
+    duration?: Maybe<number>
+    numAudioFiles?: number
+    numEpisodes?: number
+    audioFiles?: AbsAudioFile[]
+    chapters?: AbsChapter[]
+    episodes?: AbsEpisode[]
+  }
+}
+
+export type AbsSeries = { id: string; name: string; books?: unknown[] }
+export type AbsAuthor = {
+  id: string
+  name: string
+  numBooks?: number
+  imagePath?: Maybe<string>
+  description?: Maybe<string>
+}
+export type AbsFilterData = { series?: { name: string }[]; genres?: string[]; narrators?: string[] }
+
+export type AbsProgress = {
+  episodeId?: Maybe<string>
+  lastUpdate?: Maybe<number>
+  isFinished?: boolean
+  progress?: Maybe<number>
+  currentTime?: Maybe<number>
+  duration?: Maybe<number>
+  ebookProgress?: Maybe<number>
+}

@@ -1,0 +1,158 @@
+import { useMemo, useState } from 'react'
+import {
+  bookCount,
+  BrowseCoverGrid,
+  BrowseNameList,
+  usePagedRows,
+} from '#app/features/shelves/grids/browse-stack.tsx'
+import { syncErrorMessage } from '#app/lib/error-text.ts'
+import {
+  type OfAbsLibrary,
+  useGetAbsAuthorsQuery,
+  useGetAbsFilterDataQuery,
+  useGetAbsLibraryItemsQuery,
+  useGetAbsSeriesQuery,
+} from '#app/services/audiobookshelf/browse-endpoints.ts'
+import type { AbsAuth } from '#app/services/audiobookshelf/client.ts'
+import type { AbsItem } from '#app/services/audiobookshelf/records.ts'
+import { absItemCoverUrl, absItemTitle, lacksAudio } from '#app/services/audiobookshelf/remote-books.ts'
+import { absFilterParam } from '#app/services/audiobookshelf/urls.ts'
+import { PageMessage } from '#app/ui/page-message.tsx'
+import { BY_TITLE, type ItemsLevel, type Level, type ValueGroup } from './levels.ts'
+
+type ListProps = OfAbsLibrary & { onNavigate: (level: Level) => void }
+
+export const LoadFailed = ({ error, refetch }: { error?: unknown; refetch: () => unknown }) => (
+  <PageMessage
+    title="Couldn't load from the server"
+    text={syncErrorMessage(error)}
+    button={{ label: 'Try again', press: () => void refetch() }}
+  />
+)
+
+/** For pictures on screen only: this address is never stored. */
+export function browseCoverUrl(item: AbsItem, { baseUrl, token }: AbsAuth): string | null {
+  const url = absItemCoverUrl(item, baseUrl)
+  return url && `${url}&token=${encodeURIComponent(token)}`
+}
+
+type PageQuery = { isFetching: boolean; isError: boolean; refetch: () => unknown }
+
+/** At the list's end: asks for a failed page again, else for the next. */
+function loadMore(query: PageQuery, hasMore: boolean, nextPage: () => void) {
+  if (query.isFetching) return
+  if (query.isError) void query.refetch()
+  else if (hasMore) nextPage()
+}
+
+export function SeriesListView({ serverUuid, libraryId, onNavigate }: ListProps) {
+  const [page, setPage] = useState(0)
+  const query = useGetAbsSeriesQuery({ serverUuid, libraryId, page, limit: 100 })
+  const { rows, hasMore } = usePagedRows(page, query.currentData)
+  const names = useMemo(
+    () =>
+      rows.map(({ id, name, books }) => ({
+        key: id,
+        title: name,
+        subtitle: books && bookCount(books.length),
+      })),
+    [rows],
+  )
+  if (query.isError && !rows.length) return <LoadFailed {...query} />
+  return (
+    <BrowseNameList
+      rows={names}
+      isLoading={query.isFetching}
+      onEndReached={() => loadMore(query, hasMore, () => setPage(page + 1))}
+      onPress={({ key, title }) =>
+        onNavigate({ kind: 'items', libraryId, title, filter: absFilterParam('series', key) })
+      }
+    />
+  )
+}
+
+const filteredBy = (
+  libraryId: string,
+  group: string,
+  { key, title }: { key: string; title: string },
+): Level => ({
+  kind: 'items',
+  libraryId,
+  title,
+  sort: BY_TITLE,
+  filter: absFilterParam(group, key),
+})
+
+export function AuthorListView({ serverUuid, libraryId, onNavigate }: ListProps) {
+  const query = useGetAbsAuthorsQuery({ serverUuid, libraryId })
+  const rows = useMemo(
+    () =>
+      (query.data ?? []).map(({ id, name, numBooks }) => ({
+        key: id,
+        title: name,
+        subtitle: numBooks ? bookCount(numBooks) : undefined,
+      })),
+    [query.data],
+  )
+  if (query.isError) return <LoadFailed {...query} />
+  return (
+    <BrowseNameList
+      rows={rows}
+      isLoading={query.isFetching}
+      onPress={(row) => onNavigate(filteredBy(libraryId, 'authors', row))}
+    />
+  )
+}
+
+export function FilterValueListView({
+  serverUuid,
+  libraryId,
+  group,
+  onNavigate,
+}: ListProps & { group: ValueGroup }) {
+  const query = useGetAbsFilterDataQuery({ serverUuid, libraryId })
+  const rows = useMemo(
+    () => (query.data?.[group] ?? []).map((value) => ({ key: value, title: value })),
+    [query.data, group],
+  )
+  if (query.isError) return <LoadFailed {...query} />
+  return (
+    <BrowseNameList
+      rows={rows}
+      isLoading={query.isFetching}
+      onPress={(row) => onNavigate(filteredBy(libraryId, group, row))}
+    />
+  )
+}
+
+export function ItemGridView({
+  serverUuid,
+  level: { libraryId, sort, desc, filter },
+  auth,
+  onNavigate,
+}: Omit<ListProps, 'libraryId'> & { level: ItemsLevel; auth: AbsAuth }) {
+  const [page, setPage] = useState(0)
+  const query = useGetAbsLibraryItemsQuery({ serverUuid, libraryId, page, limit: 50, sort, desc, filter })
+  const { rows, hasMore } = usePagedRows(page, query.currentData)
+  const cells = useMemo(
+    () =>
+      rows.map((item) => ({
+        item,
+        id: item.id,
+        title: absItemTitle(item),
+        author: item.media.metadata.authorName,
+        coverUri: browseCoverUrl(item, auth),
+        formats: { audio: !lacksAudio(item) },
+      })),
+    [rows, auth],
+  )
+  if (query.isError && !rows.length) return <LoadFailed {...query} />
+  return (
+    <BrowseCoverGrid
+      items={cells}
+      isLoading={query.isFetching}
+      onEndReached={() => loadMore(query, hasMore, () => setPage(page + 1))}
+      onPress={({ item, title }) => onNavigate({ kind: 'item', item, title })}
+    />
+  )
+}

@@ -1,0 +1,88 @@
+import { createTimeSlicer } from '#app/core/idle.ts'
+import { logger } from '#app/core/logging/logger.ts'
+import { enterPhase } from '#app/core/performance/marks.ts'
+import { setServerLastSyncedAt } from '#app/database/servers/servers.ts'
+import { bearerHeader } from '#app/features/downloads/runners/transfer.ts'
+import {
+  filterKnownServerBookIds,
+  type ImportReport,
+  type RemoteBook,
+  upsertServerLibraryBooks,
+} from '#app/features/sources/catalog-import.ts'
+import { trimServerLibraryBooks } from '#app/features/sources/catalog-prune.ts'
+import { prefetch } from '#app/platform/display/images.ts'
+import { absAuth } from './auth.ts'
+import { type AbsAuth, absGetAllItems, absGetFilterData, absGetLibraries } from './client.ts'
+import { syncAbsPodcastEpisodes } from './podcast-sync.ts'
+import type { AbsItem } from './records.ts'
+import { absPodcastRemoteBook, absRemoteBook, lacksAudio } from './remote-books.ts'
+
+export type AbsSyncResult = {
+  synced: number
+  changed: boolean
+  membershipChanged?: boolean
+  updatedUuids?: string[]
+}
+
+async function listCatalog(auth: AbsAuth) {
+  const { libraries } = await absGetLibraries(auth)
+  const items: AbsItem[][] = []
+  const shows: AbsItem[][] = []
+  const seriesNames = new Set<string>()
+  for (const { id: libraryId, mediaType } of libraries) {
+    const library = { ...auth, libraryId }
+    if (mediaType === 'podcast') shows.push(await absGetAllItems(library))
+    if (mediaType !== 'book') continue
+    const filterData = await absGetFilterData(library).catch(() => null)
+    for (const { name } of filterData?.series ?? []) seriesNames.add(name)
+    items.push(await absGetAllItems(library))
+  }
+  return { items: items.flat(), shows: shows.flat(), seriesNames }
+}
+
+/** Nothing is written or pruned unless the whole catalog could be listed. */
+export async function syncAbsLibrary(
+  serverUuid: string,
+  { force, phase }: { force: boolean; phase: string },
+): Promise<AbsSyncResult> {
+  const auth = await absAuth(serverUuid)
+  const { items, shows, seriesNames } = await listCatalog(auth)
+  const listedIds = [...items, ...shows].map(({ id }) => id)
+
+  const slicer = createTimeSlicer(undefined, undefined, 'abs sync')
+  const records: RemoteBook[] = []
+  for (const item of items) {
+    await slicer.breathe()
+    if (!lacksAudio(item)) records.push(absRemoteBook(item, auth.baseUrl, seriesNames))
+  }
+  slicer.finish()
+  records.push(...shows.map((show) => absPodcastRemoteBook(show, auth.baseUrl)))
+  const knownIds = await filterKnownServerBookIds(serverUuid, listedIds)
+
+  enterPhase(phase, 'abs upsert')
+  const report: ImportReport = { created: [], updated: [] }
+  const synced = await upsertServerLibraryBooks(
+    serverUuid,
+    force ? records.map((record) => ({ ...record, changeStamp: null })) : records,
+    report,
+  )
+  logger.info(`[ABS] sync ${serverUuid}: ${items.length} items, ${shows.length} shows, ${synced} written`)
+
+  enterPhase(phase, 'abs podcast episodes')
+  const writtenShows = await syncAbsPodcastEpisodes({ ...auth, serverUuid, shows, force })
+  const pruned = await trimServerLibraryBooks(serverUuid, new Set(listedIds))
+
+  const newCovers = records.flatMap(({ remoteId, audiobookCoverUrl }) =>
+    audiobookCoverUrl && !knownIds.has(remoteId) ? [audiobookCoverUrl] : [],
+  )
+  // a cover that fails here is fetched again when it is shown
+  if (newCovers.length) prefetch(newCovers, bearerHeader(auth.token)).catch(() => {})
+  await setServerLastSyncedAt(serverUuid)
+
+  return {
+    synced,
+    changed: synced + pruned + writtenShows.length > 0,
+    membershipChanged: force || report.created.length + pruned > 0,
+    updatedUuids: [...new Set([...report.updated, ...writtenShows])],
+  }
+}

@@ -1,0 +1,38 @@
+/*
+ * Addresses on an Audiobookshelf server. Stored ones never hold the token: they reach positions, backups and other
+ * devices. Covers are requested with the server's authorization, and audio gets the token when it is played.
+ */
+
+export const normalizeBaseUrl = (baseUrl: string): string => baseUrl.replace(/\/+$/, '')
+export const itemPath = (itemId: string): string => `/api/items/${encodeURIComponent(itemId)}`
+
+/** `stamp` is the item's `updatedAt`, so that a changed cover gets a new address. */
+export function absCoverUrl(baseUrl: string, itemId: string, width = 400, stamp?: number): string {
+  const version = stamp && Number.isFinite(stamp) && stamp > 0 ? `&v=${Math.trunc(stamp)}` : ''
+  return `${normalizeBaseUrl(baseUrl)}${itemPath(itemId)}/cover?width=${width}${version}`
+}
+
+export const absAudioFileUrl = (baseUrl: string, itemId: string, ino: string): string =>
+  `${normalizeBaseUrl(baseUrl)}${itemPath(itemId)}/file/${encodeURIComponent(ino)}`
+
+export const absAuthorImageUrl = (baseUrl: string, authorId: string): string =>
+  `${normalizeBaseUrl(baseUrl)}/api/authors/${encodeURIComponent(authorId)}/image`
+
+const FILE_PATH = /\/api\/items\/[^/?#]+\/file\/[^/?#]+/
+
+/** A stored audio address at the server's present address. Null for an address that is no file of an item. */
+export function rehostAudioUrl(href: string, baseUrl: string): string | null {
+  const path = FILE_PATH.exec(href)?.[0]
+  return path ? normalizeBaseUrl(baseUrl) + path : null
+}
+
+/** What the player opens for a stored audio address. The token goes only to the server's own address. */
+export function absStreamUrl(href: string, { baseUrl, token }: { baseUrl: string; token: string }): string {
+  const url = rehostAudioUrl(href, baseUrl)
+  return url ? `${url}?token=${encodeURIComponent(token)}` : href
+}
+
+export const base64Utf8 = (text: string): string =>
+  btoa(Array.from(new TextEncoder().encode(text), (byte) => String.fromCharCode(byte)).join(''))
+
+export const absFilterParam = (group: string, value: string): string => `${group}.${base64Utf8(value)}`

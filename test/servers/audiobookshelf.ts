@@ -1,0 +1,243 @@
+import { mp3, png } from '../media.ts'
+import { createTokens, file, json, type Reply, startTestServer, type TestRequest } from './base.ts'
+
+/* An Audiobookshelf server, with the habits of version 2.36 that a client must cope with. */
+
+export type AbsTestFile = { name: string; seconds: number; ino: string; bytes: Uint8Array }
+export type AbsTestEpisode = { id: string; title: string; publishedAt: number; audio: AbsTestFile }
+export type AbsTestItem = {
+  id: string
+  title: string
+  author?: string
+  narrator?: string
+  description?: string
+  series?: { name: string; sequence: string }
+  hasCover?: boolean
+  isMissing?: boolean
+  updatedAt: number
+  files: AbsTestFile[]
+  chapters?: { start: number; end: number; title: string }[]
+  /** Makes it a podcast show. */
+  episodes?: AbsTestEpisode[]
+}
+type Progress = {
+  currentTime: number
+  duration: number
+  progress: number
+  isFinished: boolean
+  lastUpdate: number
+}
+
+export const ABS_ACCOUNT = { username: 'reader', password: 'right-password' }
+const FRAME_SECONDS = 0.036
+const FINISH_MARGIN_SECONDS = 10
+const ADDED_AT = Date.UTC(2024, 4, 1)
+const COVER = png(120, 120, [30, 90, 140], [220, 160, 60])
+
+let lastIno = 3_000_000
+/** A playable MP3 under a new inode number, as a file that was put on the server's disk. */
+export const absFile = (name: string, seconds: number): AbsTestFile => ({
+  name,
+  seconds,
+  ino: String(++lastIno),
+  bytes: mp3(Array.from({ length: Math.round(seconds / FRAME_SECONDS) }, () => 32)),
+})
+
+const text = (status: number, body: string): Reply => ({ status, body })
+const sum = (numbers: number[]) => numbers.reduce((total, number) => total + number, 0)
+const filesOf = ({ files, episodes }: AbsTestItem) => episodes?.map(({ audio }) => audio) ?? files
+
+const audioFileRecord = ({ name, ino, seconds, bytes }: AbsTestFile, at = 0) => ({
+  index: at + 1,
+  ino,
+  metadata: { filename: name, ext: '.mp3', size: bytes.length },
+  exclude: false,
+  duration: seconds,
+  mimeType: 'audio/mpeg',
+})
+
+const episodeRecord = ({ audio, ...episode }: AbsTestEpisode) => ({
+  ...episode,
+  ...Object.fromEntries(
+    ['guid', 'season', 'episodeType', 'description', 'enclosure'].map((name) => [name, null]),
+  ),
+  chapters: [],
+  audioFile: audioFileRecord(audio),
+  duration: audio.seconds,
+})
+
+function itemRecord(item: AbsTestItem, { expanded }: { expanded: boolean }) {
+  const { id, title, author = '', description = null, series, files, episodes } = item
+  const media = episodes
+    ? {
+        metadata: { title, author, description, feedUrl: null, type: 'episodic', explicit: false },
+        numEpisodes: episodes.length,
+        ...(expanded && { episodes: episodes.map(episodeRecord) }),
+      }
+    : {
+        metadata: {
+          title,
+          description,
+          subtitle: null,
+          authorName: author,
+          narratorName: item.narrator ?? '',
+          seriesName: series ? `${series.name} #${series.sequence}` : '',
+          ...(expanded && { series: series ? [series] : [] }),
+        },
+        numAudioFiles: files.length,
+        duration: sum(files.map(({ seconds }) => seconds)),
+        ...(expanded && { audioFiles: files.map(audioFileRecord), chapters: item.chapters ?? [] }),
+      }
+  return {
+    id,
+    addedAt: ADDED_AT,
+    updatedAt: item.updatedAt,
+    isMissing: item.isMissing ?? false,
+    mediaType: episodes ? 'podcast' : 'book',
+    media: {
+      ...media,
+      coverPath: item.hasCover ? `/metadata/items/${id}/cover.png` : null,
+      size: sum(filesOf(item).map(({ bytes }) => bytes.length)),
+    },
+  }
+}
+
+/** The server's own rules for a write, two of which lose what was sent. */
+function applyProgress(held: Progress | undefined, sent: Partial<Progress>): Progress {
+  const next = {
+    currentTime: 0,
+    duration: 0,
+    progress: 0,
+    isFinished: false,
+    lastUpdate: 0,
+    ...held,
+    ...sent,
+  }
+  if (!held) return { ...next, lastUpdate: Date.now() }
+  if (sent.isFinished === false && held.isFinished) return { ...next, currentTime: 0, progress: 0 }
+  if (sent.isFinished !== undefined) next.progress = held.progress
+  const nearEnd = next.duration > 0 && next.duration - next.currentTime < FINISH_MARGIN_SECONDS
+  return { ...next, isFinished: nearEnd || sent.isFinished === true }
+}
+
+function pageOf<Entry>(entries: Entry[], { query }: TestRequest) {
+  const limit = Number(query.get('limit')) || entries.length
+  const start = Number(query.get('page')) * limit
+  return { results: entries.slice(start, start + limit), total: entries.length }
+}
+
+/** Authors and series have their name as id. */
+const FILTERS: Record<string, (item: AbsTestItem) => string | undefined> = {
+  authors: (item) => item.author,
+  narrators: (item) => item.narrator,
+  series: (item) => item.series?.name,
+}
+
+export async function startAudiobookshelf() {
+  const tokens = createTokens('abs')
+  const items = new Map<string, AbsTestItem>()
+  const progress = new Map<string, Progress>()
+  const permissions = { download: true, update: false, upload: false }
+
+  const itemsOf = (libraryId?: string) =>
+    [...items.values()].filter(({ episodes }) => !!episodes === (libraryId === 'podcasts'))
+  const valuesOf = (group: string) =>
+    [...Map.groupBy(itemsOf('books'), FILTERS[group]!)].flatMap(([name, books]) =>
+      name ? [{ id: name, name, books }] : [],
+    )
+  const authors = () =>
+    valuesOf('authors').map(({ id, name, books }) => ({ id, name, numBooks: books.length }))
+
+  const signedIn = (answer: (request: TestRequest) => Reply) => (request: TestRequest) =>
+    tokens.accepts(request.bearer ?? request.query.get('token')) ? answer(request) : text(401, 'Unauthorized')
+  const ofItem = (answer: (item: AbsTestItem, request: TestRequest) => Reply) =>
+    signedIn((request) => {
+      const item = items.get(request.params.id!)
+      return item ? answer(item, request) : text(404, 'Not Found')
+    })
+
+  const server = await startTestServer({
+    'GET /healthcheck': () => text(200, 'OK'),
+    'GET /ping': () => json({ success: true }),
+    'POST /login'(request) {
+      const { username, password } = request.json<typeof ABS_ACCOUNT>()
+      if (username !== ABS_ACCOUNT.username || password !== ABS_ACCOUNT.password)
+        return text(401, 'Unauthorized')
+      return json({ user: { username, token: tokens.issue(), accessToken: 'lasts-an-hour', permissions } })
+    },
+    'POST /api/authorize': signedIn(() => json({ user: { permissions } })),
+    'GET /api/libraries': signedIn(() =>
+      json({
+        libraries: [
+          { id: 'books', name: 'Books', mediaType: 'book' },
+          { id: 'podcasts', name: 'Podcasts', mediaType: 'podcast' },
+        ],
+      }),
+    ),
+    'GET /api/libraries/:library/items': signedIn((request) => {
+      const [group, value] = request.query.get('filter')?.split('.') ?? []
+      const wanted = Buffer.from(value ?? '', 'base64').toString()
+      const listed = itemsOf(request.params.library).filter(
+        (item) => !group || FILTERS[group]?.(item) === wanted,
+      )
+      const { results, total } = pageOf(listed, request)
+      return json({ results: results.map((item) => itemRecord(item, { expanded: false })), total })
+    }),
+    'GET /api/libraries/:library/series': signedIn((request) =>
+      json(
+        pageOf(
+          valuesOf('series').map((series) => ({ ...series, books: series.books.map(({ id }) => ({ id })) })),
+          request,
+        ),
+      ),
+    ),
+    'GET /api/libraries/:library/authors': signedIn(() => json({ authors: authors() })),
+    'GET /api/libraries/:library/search': signedIn(() => json({ book: [], authors: authors() })),
+    'GET /api/libraries/:library/filterdata': signedIn(() =>
+      json({
+        genres: [],
+        series: valuesOf('series').map(({ id, name }) => ({ id, name })),
+        narrators: valuesOf('narrators').map(({ name }) => name),
+      }),
+    ),
+    'GET /api/authors/:id': signedIn(({ params: { id } }) =>
+      json({ id, name: id, imagePath: null, description: ` About ${id}. ` }),
+    ),
+    'GET /api/items/:id': ofItem((item) => json(itemRecord(item, { expanded: true }))),
+    'GET /api/items/:id/cover': ({ params }) =>
+      items.get(params.id!)?.hasCover
+        ? { headers: { 'content-type': 'image/png' }, body: COVER }
+        : text(404, 'Not Found'),
+    'GET /api/items/:id/file/:ino': ofItem((item, request) => {
+      const found = !item.isMissing && filesOf(item).find(({ ino }) => ino === request.params.ino)
+      return found ? file(request, found.bytes, 'audio/mpeg') : text(404, 'Not Found')
+    }),
+    'GET /api/me/progress/:id': ofItem(({ id }) =>
+      progress.has(id) ? json({ episodeId: null, ...progress.get(id) }) : text(404, 'Not Found'),
+    ),
+    'PATCH /api/me/progress/:id': ofItem(({ id, episodes }, request) => {
+      if (episodes) return text(400, 'Library item is not a book')
+      progress.set(id, applyProgress(progress.get(id), request.json()))
+      return text(200, 'OK')
+    }),
+  })
+
+  let lastUpdate = ADDED_AT
+  return {
+    ...server,
+    tokens,
+    items,
+    progress,
+    permissions,
+    /** Adds an item, or changes the one with that id. */
+    put(item: Partial<AbsTestItem> & { id: string }): void {
+      items.set(item.id, {
+        title: item.id,
+        files: [],
+        ...items.get(item.id),
+        ...item,
+        updatedAt: ++lastUpdate,
+      })
+    },
+  }
+}
