@@ -1,14 +1,15 @@
 import { afterAll, expect, test, vi } from 'vitest'
 import { epub } from '../test/epub.ts'
+import { ABS_ACCOUNT, absFile, startAudiobookshelf } from '../test/servers/audiobookshelf.ts'
 import { startLecternCloud } from '../test/servers/lectern-cloud.ts'
 import { startStoryteller } from '../test/servers/storyteller.ts'
 import { webViewWindow } from '../test/web-view.ts'
 import { seen, startApp } from './app.ts'
 
 vi.setConfig({ testTimeout: 120_000 })
-const [peer, cloud] = await Promise.all([startStoryteller(), startLecternCloud()])
+const [peer, cloud, abs] = await Promise.all([startStoryteller(), startLecternCloud(), startAudiobookshelf()])
 const { page, host } = await startApp({ env: { LECTERN_CLOUD_URL: cloud.url } })
-afterAll(() => Promise.all([peer.stop(), cloud.stopAll()]))
+afterAll(() => Promise.all([peer.stop(), cloud.stopAll(), abs.stop()]))
 
 const inFront = page.locator(':not([inert] *)').filter({ visible: true })
 const find = (role: 'button' | 'radio' | 'menuitem' | 'switch' | 'textbox', name: string | RegExp) =>
@@ -189,4 +190,30 @@ test('the hosted service is set up, gives a book despite an expired token, and i
   await open('home/servers')
   await seen(page, 'Tap to set up your Lectern Cloud library.').waitFor()
   await seen(page, '2 books imported from this device').waitFor()
+})
+
+test('a server is added by password, and signed in to again when its token has expired', async () => {
+  async function submitPassword(password: string) {
+    await page.getByPlaceholder('password').and(inFront).fill(password)
+    await page.keyboard.press('Enter')
+  }
+  abs.put({ id: 'fir', title: 'Fir', files: [absFile('fir.wav', 1)] })
+  await open('home/servers')
+  await press('Audiobookshelf')
+  await find('textbox', 'Server URL').fill(abs.url)
+  await find('textbox', 'Username').fill(` ${ABS_ACCOUNT.username} `)
+  await submitPassword('wrong-password')
+  await seen(page, "Couldn't sign in to Audiobookshelf").waitFor()
+  await answer('OK')
+  await submitPassword(ABS_ACCOUNT.password)
+  await seen(page, / · reader$/).waitFor()
+  expect(await page.getByTestId('server-row-audiobookshelf_manual').count()).toBe(1)
+  await press('Back')
+  await cover('Fir').waitFor()
+
+  abs.tokens.expire()
+  await open('home/servers')
+  await find('button', 'Sign in again').click({ timeout: 40_000 })
+  await submitPassword(ABS_ACCOUNT.password)
+  await page.getByRole('img', { name: 'Connected' }).waitFor()
 })

@@ -115,6 +115,25 @@ test('a link to audio becomes a download that the app takes over', async () => {
   view.close()
 })
 
+test('a cancelled download says so and leaves no file', async () => {
+  site.route('GET /long.mp3', () => ({
+    headers: { 'content-type': 'audio/mpeg' },
+    body: new Uint8Array(5e6),
+  }))
+  site.fail('GET /long.mp3', { bytesPerSecond: 100_000 })
+  const link = Promise.withResolvers<string>()
+  const view = openWebView({ url: via('redirect', '/long.mp3'), onFileDownload: link.resolve })
+  const stopListening = browserDownloads.onProgress(({ id }) => void browserDownloads.cancel(id))
+  await expect(
+    browserDownloads.download('two', await link.promise, folderUri(folders.cache)),
+  ).rejects.toMatchObject({
+    code: 'ERR_BROWSER_DOWNLOAD_CANCELLED',
+  })
+  await expect.poll(() => readdirSync(join(folders.own, 'web-view-downloads'))).toEqual([])
+  stopListening()
+  view.close()
+})
+
 test('without a browser the sign-in says what is needed', async () => {
   await endBrowser()
   vi.stubEnv('CHROMIUM', 'no-such-browser')
