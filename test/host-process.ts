@@ -23,7 +23,7 @@ export async function startHost({
   const given = ['--no-open', '--port', String(port), '--data', data, '--app', app, ...options]
   const child = spawn(process.execPath, [...program, ...given], {
     cwd: root,
-    env: { ...process.env, WEB_VIEW_FLAGS, ...env },
+    env: { ...process.env, WEB_VIEW_FLAGS, LECTERN_WHATS_NEW: 'off', ...env },
     stdio: ['pipe', 'pipe', 'inherit'],
   })
   const ended = new Promise<number | null>((done) => child.once('exit', done))

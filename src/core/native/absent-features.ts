@@ -1,5 +1,5 @@
 /*
- * What other devices have and this one lacks: home-screen widgets, a second icon, a car display, narration
+ * What other devices have and this one lacks: home-screen widgets, a car display, narration
  * by the system. Callers need no questions about the platform: nothing happens, and answers say that nothing is there.
  */
 
@@ -20,9 +20,6 @@ export const forceDonatePlayback = async (..._given: unknown[]): Promise<string>
 export const setQuickActions = nothing
 /** Leads to what was chosen there. */
 export const useQuickActionRouting = (): void => {}
-
-export const setAlternateAppIcon = nothing
-export const getAlternateAppIcon = async (): Promise<null> => null
 
 export const isCarPlayActive = (): boolean => false
 export const setCarPlayNarration = nothing

@@ -23,7 +23,7 @@ import type { RootState } from '#app/store/types.ts'
 let page: typeof pageColors | undefined
 /** They live in a page alone, so the page hands them over. */
 export const setPageColors = (colors: typeof pageColors): void => {
-page = colors
+  page = colors
 }
 
 export const isDynamicColorAvailable = (): boolean => dynamicColors !== undefined
@@ -75,29 +75,29 @@ const shownPreferences = (state: RootState) => getGlobalPreferences.select()(sta
 const coloring = ['dynamicColor', 'accentColor', 'lightTheme', 'darkTheme'] as const
 
 export function startAppearanceListeners(): void {
-startAppListening({ actionCreator: migrationsComplete, effect: applyThemeFromPreferences })
+  startAppListening({ actionCreator: migrationsComplete, effect: applyThemeFromPreferences })
 
-// another wallpaper may have been chosen meanwhile
-onAppState(async (state) => {
-  if (state !== 'active' || !isDynamicColorAvailable()) return
-  const preferences = await getPreferences().catch(() => null)
-  if (preferences?.dynamicColor) applyAndroidTheme(preferences)
-})
+  // another wallpaper may have been chosen meanwhile
+  onAppState(async (state) => {
+    if (state !== 'active' || !isDynamicColorAvailable()) return
+    const preferences = await getPreferences().catch(() => null)
+    if (preferences?.dynamicColor) applyAndroidTheme(preferences)
+  })
 
-// a choice shows at once, before it is stored
-startAppListening({
-  matcher: updateGlobalPreference.matchPending,
-  effect({ meta }, store) {
-    const before = shownPreferences(store.getOriginalState())
-    const after = shownPreferences(store.getState())
-    if (!after) return
-    if (before?.darkMode !== after.darkMode) page?.show(themeForDarkMode(after.darkMode))
-    if (
-      !before ||
-      meta.arg.originalArgs.name === 'colorThemes' ||
-      coloring.some((name) => before[name] !== after[name])
-    )
-      applyAndroidTheme(after)
-  },
-})
+  // a choice shows at once, before it is stored
+  startAppListening({
+    matcher: updateGlobalPreference.matchPending,
+    effect({ meta }, store) {
+      const before = shownPreferences(store.getOriginalState())
+      const after = shownPreferences(store.getState())
+      if (!after) return
+      if (before?.darkMode !== after.darkMode) page?.show(themeForDarkMode(after.darkMode))
+      if (
+        !before ||
+        meta.arg.originalArgs.name === 'colorThemes' ||
+        coloring.some((name) => before[name] !== after[name])
+      )
+        applyAndroidTheme(after)
+    },
+  })
 }

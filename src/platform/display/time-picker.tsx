@@ -5,17 +5,20 @@ export function TimePicker({
   value,
   onChange,
   label,
+  compact = false,
 }: {
   value: Date
   onChange: (time: Date) => void
   label: string
+  /** Small enough for the end of a row. */
+  compact?: boolean
 }) {
   return (
     <input
       type="time"
       required
       aria-label={label}
-      className="bg-secondary text-foreground self-center rounded-2xl px-5 py-3 font-sans text-4xl tabular-nums dark:scheme-dark"
+      className={`bg-secondary text-foreground self-center font-sans tabular-nums dark:scheme-dark ${compact ? 'rounded-lg px-3 py-1.5 text-base' : 'rounded-2xl px-5 py-3 text-4xl'}`}
       // not controlled: a half-typed time has no value, and would be overwritten
       defaultValue={`${twoDigits(value.getHours())}:${twoDigits(value.getMinutes())}`}
       onChange={({ target }) => {

@@ -66,7 +66,12 @@ export const tabStacks: Record<TabName, TabStack> = {
   },
   podcasts: { title: 'Podcasts', searchPlaceholder: 'Search podcasts' },
   stats: { title: 'Stats' },
-  settings: { title: 'Settings', indexLargeTitle: true, routes: homeAndSettings },
+  settings: {
+    title: 'Settings',
+    indexLargeTitle: true,
+    load: detailRoutes['settings/index']?.load,
+    routes: homeAndSettings,
+  },
 }
 
 /** All pages of a tab but its first. Its own come first, and hold over those that every tab has. */

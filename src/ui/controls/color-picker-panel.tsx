@@ -24,9 +24,12 @@ const SWATCHES = [
 export default function ColorPickerPanel({
   value,
   onChange,
+  textColor,
 }: {
   value: string
   onChange: (hex: string) => void
+  /** For a panel that doesn't stand on the app's background. */
+  textColor?: string
 }) {
   const { foreground, mutedForeground } = useColorTheme()
   const fontFamily = String(useCSSVariable('--font-sans'))
@@ -50,8 +53,14 @@ export default function ColorPickerPanel({
       <InputWidget
         formats={['HEX']}
         disableAlphaChannel
-        inputStyle={{ fontFamily, color: foreground, minHeight: 44, fontSize: 17, borderRadius: 12 }}
-        inputTitleStyle={{ fontFamily, color: mutedForeground }}
+        inputStyle={{
+          fontFamily,
+          color: textColor ?? foreground,
+          minHeight: 44,
+          fontSize: 17,
+          borderRadius: 12,
+        }}
+        inputTitleStyle={{ fontFamily, color: textColor ?? mutedForeground }}
       />
     </ColorPicker>
   )

@@ -7,6 +7,8 @@ import { cn } from '#app/ui/variants.ts'
 type Props<Item> = {
   items: readonly Item[]
   keyOf: (item: Item) => string
+  /** Tells the handles apart for screen readers. */
+  labelOf?: (item: Item) => string
   /** The row without its drag handle, which the list puts at the end. */
   renderItem: (item: Item) => ReactNode
   onReorder: (items: Item[]) => void
@@ -16,7 +18,7 @@ type Drag = { from: number; startY: number; offset: number }
 const arrowSteps: Partial<Record<string, number>> = { ArrowUp: -1, ArrowDown: 1 }
 
 /** Rows of about equal height, moved by dragging their handle or with the arrow keys while it has the focus. */
-export function ReorderableList<Item>({ items, keyOf, renderItem, onReorder }: Props<Item>) {
+export function ReorderableList<Item>({ items, keyOf, labelOf, renderItem, onReorder }: Props<Item>) {
   const [drag, setDrag] = useState<Drag | null>(null)
   const [height, setHeight] = useState(0)
   const focusAfterMove = useRef<string | null>(null)
@@ -50,7 +52,7 @@ export function ReorderableList<Item>({ items, keyOf, renderItem, onReorder }: P
           {renderItem(item)}
           <button
             type="button"
-            aria-label="Drag to reorder"
+            aria-label={labelOf ? `Drag to reorder ${labelOf(item)}` : 'Drag to reorder'}
             className="flex cursor-grab touch-none items-center self-stretch px-4"
             ref={(handle) => {
               // The browser drops the focus of an element that is moved

@@ -8,7 +8,7 @@ export const ChoiceMenu = <Value,>({
   onSelect,
   children,
 }: {
-  options: readonly { value: Value; label: string }[]
+  options: readonly { value: Value; label: string; subtitle?: string }[]
   selected: Value
   onSelect: (value: Value) => unknown
   children: ReactNode
@@ -16,13 +16,14 @@ export const ChoiceMenu = <Value,>({
   <DropdownMenu.Root>
     <DropdownMenu.Trigger>{children}</DropdownMenu.Trigger>
     <DropdownMenu.Content>
-      {options.map(({ value, label }) => (
+      {options.map(({ value, label, subtitle }) => (
         <DropdownMenu.CheckboxItem
           key={label}
           value={value === selected ? 'on' : 'off'}
           onValueChange={() => value !== selected && onSelect(value)}
         >
           <DropdownMenu.ItemTitle>{label}</DropdownMenu.ItemTitle>
+          {!!subtitle && <DropdownMenu.ItemSubtitle>{subtitle}</DropdownMenu.ItemSubtitle>}
         </DropdownMenu.CheckboxItem>
       ))}
     </DropdownMenu.Content>

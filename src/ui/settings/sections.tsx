@@ -74,13 +74,14 @@ export const SettingsSection = ({
 export const SettingsControlRow = ({
   label,
   control,
-  density,
+  ...row
 }: {
   label: string
   control: ReactNode
   density?: Density
+  className?: string
 }) => (
-  <SettingsRow density={density}>
+  <SettingsRow {...row}>
     <Text className={cn(SETTINGS_LABEL_CLASS, 'min-w-0 shrink')}>{label}</Text>
     <View className="shrink items-end">{control}</View>
   </SettingsRow>

@@ -1,0 +1,56 @@
+import type { ColorTheme, GlobalPreferences } from '#app/core/preferences/default-preferences.ts'
+
+/* Everything refers to a theme by its name. These rules keep those references sound when a theme changes or goes. */
+
+type References = Pick<GlobalPreferences, 'lightTheme' | 'darkTheme' | 'voduro'>
+
+const KINDS = [
+  { isDark: false, slot: 'lightTheme', pageKey: 'pageLightTheme' },
+  { isDark: true, slot: 'darkTheme', pageKey: 'pageDarkTheme' },
+] as const
+
+export const themeSlot = ({ isDark }: ColorTheme) => (isDark ? 'darkTheme' : 'lightTheme')
+export const isThemeSelected = (theme: ColorTheme, preferences: References) =>
+  preferences[themeSlot(theme)] === theme.name
+
+/** `successor` is the theme as edited, or undefined when it was deleted. */
+function moveReferences(
+  preferences: References,
+  themes: readonly ColorTheme[],
+  oldName: string,
+  successor?: ColorTheme,
+): Partial<References> {
+  const slots: Partial<References> = {}
+  const pageKeys: Partial<References['voduro']> = {}
+  for (const { isDark, slot, pageKey } of KINDS) {
+    const keptName = successor?.isDark === isDark ? successor.name : null
+    const slotName = keptName ?? (themes.find((theme) => theme.isDark === isDark) ?? successor)?.name
+    if (preferences[slot] === oldName && slotName !== undefined) slots[slot] = slotName
+    if (preferences.voduro[pageKey] === oldName) pageKeys[pageKey] = keptName
+  }
+  return Object.keys(pageKeys).length ? { ...slots, voduro: { ...preferences.voduro, ...pageKeys } } : slots
+}
+
+/** The preferences that named the theme, with their values after the edit. `themes` is the edited list. */
+export const retargetThemeReferences = (
+  preferences: References,
+  themes: readonly ColorTheme[],
+  before: ColorTheme,
+  edited: ColorTheme,
+) => moveReferences(preferences, themes, before.name, edited)
+
+/** The same for a deletion. `themes` is the list without the theme. */
+export const releaseThemeReferences = (
+  preferences: References,
+  themes: readonly ColorTheme[],
+  deleted: ColorTheme,
+) => moveReferences(preferences, themes, deleted.name)
+
+export function isThemeNameAvailable(
+  themes: readonly ColorTheme[],
+  candidate: string,
+  originalName: string,
+): boolean {
+  const name = candidate.trim()
+  return name !== '' && (name === originalName || !themes.some((theme) => theme.name === name))
+}

@@ -1,0 +1,70 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { syncServerByProvider } from '#app/features/sources/sync-dispatch.ts'
+import { checkForNewBooks } from '#app/startup/background-tasks.ts'
+import { store } from '#app/startup/store.ts'
+import { installNotifications } from '../../../test/browser-notifications.ts'
+import { openLibrary } from '../../../test/library.ts'
+import { addSignedInServer } from '../../../test/servers/add-server.ts'
+import { startStoryteller } from '../../../test/servers/storyteller.ts'
+import { subscribeToAuthor, subscribeToServer } from './follows.ts'
+import { whenNewBooksEvaluated } from './listeners.ts'
+import { pickNewEntries, selectMatchingBooks } from './new-book-rules.ts'
+
+const shown = installNotifications()
+const [home, work] = await Promise.all([startStoryteller(), startStoryteller()])
+beforeAll(openLibrary)
+afterAll(() => Promise.all([home.stop(), work.stop()]))
+
+async function sync({ uuid }: { uuid: string }) {
+  await syncServerByProvider(store.dispatch, 'storyteller_manual', uuid, true)
+  await whenNewBooksEvaluated()
+  return shown.splice(0)
+}
+
+test('only books that arrive after a follow are announced, once, and a background run gathers all servers', async () => {
+  await subscribeToAuthor('ann marsh')
+  const homeServer = await addSignedInServer(home, { provider: 'storyteller_manual', name: 'Home' })
+  home.addBook({ title: 'The Old Lighthouse', authors: ['Ann Marsh'] })
+  expect(await sync(homeServer)).toEqual([])
+
+  home.addBook({ title: 'Tide Tables', authors: ['Ann Marsh'] })
+  home.addBook({ title: 'Unwanted', authors: ['Bo Dean'] })
+  expect(await sync(homeServer)).toEqual(['New book by Ann Marsh: Tide Tables was added to Home.'])
+  expect(await sync(homeServer)).toEqual([])
+
+  const workServer = await addSignedInServer(work, { provider: 'storyteller_manual', name: 'Work' })
+  work.addBook({ title: 'Ledgers', authors: ['Cy Penn'] })
+  await sync(workServer)
+  await subscribeToServer(workServer.uuid, 'Work')
+  // a second copy of a book that the user has is no news
+  work.addBook({ title: 'The Old Lighthouse', authors: ['Ann Marsh'] })
+  expect(await sync(workServer)).toEqual([])
+
+  home.addBook({ title: 'Salt', authors: ['Ann Marsh'] })
+  work.addBook({ title: 'Minutes', authors: ['Cy Penn'] })
+  await checkForNewBooks()
+  expect(shown).toEqual(['New books added: 2 new books were added to Home and Work.'])
+}, 60_000)
+
+test('copies that arrive together are one line, which a follow of either format selects', () => {
+  const copy = (bookUuid: string, ebook: boolean) => ({
+    bookUuid,
+    bookKey: bookUuid,
+    title: 'Tide',
+    authorNames: ['Ann'],
+    formats: { ebook, audiobook: !ebook, readaloud: false },
+  })
+  const verdicts = [
+    { candidateUuid: 'a', memberUuid: 'b', owned: true },
+    { candidateUuid: 'b', memberUuid: 'a', owned: true },
+  ]
+  const entries = pickNewEntries([copy('a', true), copy('b', false)], verdicts)
+  const selected = (format: 'audiobook' | 'readaloud') =>
+    selectMatchingBooks(entries, {
+      anyNewBook: false,
+      serverFormat: undefined,
+      subscribedAuthors: new Map([['ann', format]]),
+    })
+  expect(selected('audiobook')).toMatchObject([{ bookUuid: 'a', matchedAuthors: ['Ann'] }])
+  expect(selected('readaloud')).toEqual([])
+})

@@ -1,0 +1,29 @@
+import { useMemo } from 'react'
+import { LECTERN_LABS_ENABLED, READING_ACCOUNTS_ENABLED } from '#app/core/build-flags.ts'
+import { useDevFeatures } from '#app/features/navigation/dev-features.ts'
+import {
+  outerCoverOffered,
+  pageCurlOffered,
+  useOffersTwoPageSpread,
+} from '#app/features/reader/settings/offers.ts'
+import { IS_ANDROID } from '#app/platform/system.ts'
+import type { SettingsAvailability } from './registry.ts'
+
+/** What this build and this device offer. */
+export function useSettingsAvailability(): SettingsAvailability {
+  const { devFeaturesEnabled: devFeatures } = useDevFeatures()
+  const twoPageSpread = useOffersTwoPageSpread()
+  return useMemo(
+    () => ({
+      devFeatures,
+      narration: !IS_ANDROID,
+      readingAccounts: READING_ACCOUNTS_ENABLED,
+      labs: LECTERN_LABS_ENABLED,
+      devQa: LECTERN_LABS_ENABLED || devFeatures,
+      twoPageSpread,
+      pageCurl: pageCurlOffered(),
+      outerCover: outerCoverOffered(),
+    }),
+    [devFeatures, twoPageSpread],
+  )
+}

@@ -1,0 +1,56 @@
+import { once } from 'es-toolkit/function'
+import { SETTINGS_REGISTRY, type SettingsAvailability, type SettingsRegistryEntry } from './registry.ts'
+
+export const foldForSearch = (text: string): string =>
+  text
+    .normalize('NFD')
+    .toLowerCase()
+    .replace(/[\u0300-\u036f]|['‘’]/g, '')
+    .replace(/[^a-z0-9]+/g, ' ')
+    .trim()
+
+export const isSettingAvailable = ({ requires }: SettingsRegistryEntry, availability: SettingsAvailability) =>
+  !requires || availability[requires]
+
+export const settingsBreadcrumb = ({ breadcrumb }: SettingsRegistryEntry) =>
+  breadcrumb.join(' › ') || 'Settings'
+
+function indexItem(entry: SettingsRegistryEntry) {
+  const title = foldForSearch(entry.title)
+  const texts = [title, ...entry.keywords.map(foldForSearch)]
+  const allWords = texts.flatMap((text) => text.split(' '))
+  return { entry, title, titleWords: title.split(' '), allWords, haystack: texts.join(' | ') }
+}
+const registryIndex = once(() => SETTINGS_REGISTRY.map(indexItem))
+
+/** 0 is the best match, -1 none. */
+function rankOf(
+  { title, titleWords, allWords, haystack }: ReturnType<typeof indexItem>,
+  query: string,
+): number {
+  const queryWords = query.split(' ')
+  const allBegin = (words: string[]) =>
+    queryWords.every((start) => words.some((word) => word.startsWith(start)))
+  return [
+    title.startsWith(query),
+    allBegin(titleWords),
+    allBegin(allWords),
+    queryWords.every((word) => haystack.includes(word)),
+  ].indexOf(true)
+}
+
+/** The available entries that match, best first. */
+export function searchSettings(
+  query: string,
+  availability: SettingsAvailability,
+  entries = SETTINGS_REGISTRY,
+): SettingsRegistryEntry[] {
+  const folded = foldForSearch(query)
+  if (!folded) return []
+  return (entries === SETTINGS_REGISTRY ? registryIndex() : entries.map(indexItem))
+    .filter(({ entry }) => isSettingAvailable(entry, availability))
+    .map((item) => ({ entry: item.entry, rank: rankOf(item, folded) }))
+    .filter(({ rank }) => rank >= 0)
+    .toSorted((a, b) => a.rank - b.rank)
+    .map(({ entry }) => entry)
+}

@@ -1,0 +1,142 @@
+type Credit = { name: string; role: string; license: string; url?: string; note?: string }
+
+const OFL = 'SIL Open Font License 1.1'
+
+/** Kept by hand: only what the app really uses or speaks to. The list of every package is generated. */
+export const ATTRIBUTIONS: readonly { id: string; title: string; items: readonly Credit[] }[] = [
+  {
+    id: 'storyteller',
+    title: 'Readalouds',
+    items: [
+      {
+        name: 'Storyteller',
+        role: 'The self-hosted server that aligns ebooks with their narration, whose interface the app speaks.',
+        license: 'MIT',
+      },
+    ],
+  },
+  {
+    id: 'platform',
+    title: 'Platform & frameworks',
+    items: [
+      {
+        name: 'React Native',
+        role: 'Draws the interface; in a browser, through React Native for Web.',
+        license: 'MIT',
+        url: 'https://reactnative.dev',
+      },
+      {
+        name: 'React',
+        role: 'The component model of every screen.',
+        license: 'MIT',
+        url: 'https://react.dev',
+      },
+      {
+        name: 'Expo',
+        role: 'Build tooling, modules and navigation.',
+        license: 'MIT',
+        url: 'https://expo.dev',
+      },
+      {
+        name: 'Node.js',
+        role: 'Runs the part of the app that keeps your files and database.',
+        license: 'MIT',
+        url: 'https://nodejs.org',
+      },
+    ],
+  },
+  {
+    id: 'reading-engine',
+    title: 'Reading & audio engine',
+    items: [
+      {
+        name: 'foliate-js',
+        role: 'Shows fixed-layout books and reads EPUB locations.',
+        license: 'MIT',
+        url: 'https://github.com/johnfactotum/foliate-js',
+      },
+      {
+        name: 'music-metadata',
+        role: 'Reads the tags, covers and chapters of audio files.',
+        license: 'MIT',
+        url: 'https://github.com/Borewit/music-metadata',
+      },
+      {
+        name: 'SQLite',
+        role: 'The database that holds your library.',
+        license: 'Public Domain',
+        url: 'https://sqlite.org',
+      },
+    ],
+  },
+  {
+    id: 'ecosystem',
+    title: 'Ecosystem & compatibility',
+    items: [
+      {
+        name: 'Audiobookshelf',
+        role: 'A self-hosted audiobook and podcast server that the app connects to.',
+        note: 'None of its code is included.',
+        license: 'GPL-3.0',
+        url: 'https://www.audiobookshelf.org',
+      },
+      {
+        name: 'Plex',
+        role: 'A media server whose audiobook libraries the app can play.',
+        note: 'Plex is a trademark of its owner.',
+        license: 'Proprietary (interoperability only, not bundled)',
+        url: 'https://www.plex.tv',
+      },
+      {
+        name: 'OPDS',
+        role: 'The open standard for book catalogs.',
+        license: 'Open specification',
+        url: 'https://opds.io',
+      },
+    ],
+  },
+  {
+    id: 'fonts',
+    title: 'Fonts',
+    items: [
+      {
+        name: 'Literata',
+        role: 'The default reading typeface.',
+        license: OFL,
+        url: 'https://github.com/googlefonts/literata',
+      },
+      {
+        name: 'Source Serif 4',
+        role: 'A reading typeface.',
+        note: 'Offered as Rozove.',
+        license: OFL,
+        url: 'https://github.com/adobe-fonts/source-serif',
+      },
+      {
+        name: 'Source Sans 3',
+        role: 'The typeface of the interface.',
+        note: 'Offered for reading as Ravurozur.',
+        license: OFL,
+        url: 'https://github.com/adobe-fonts/source-sans',
+      },
+      {
+        name: 'OpenDyslexic',
+        role: 'A reading typeface for readers with dyslexia.',
+        license: OFL,
+        url: 'https://opendyslexic.org',
+      },
+      {
+        name: 'Young Serif',
+        role: 'The typeface of headings.',
+        license: OFL,
+        url: 'https://github.com/noirblancrouge/YoungSerif',
+      },
+      {
+        name: 'Material Symbols',
+        role: 'The icons.',
+        license: 'Apache-2.0',
+        url: 'https://fonts.google.com/icons',
+      },
+    ],
+  },
+]

@@ -1,0 +1,21 @@
+import { Linking } from 'react-native'
+import { featureRequestAddress } from '#app/core/build-flags.ts'
+
+const FEATURE_REQUEST_SUBJECT = 'Lectern Voduro feature request'
+const FEATURE_REQUEST_TEMPLATE = 'What would you like Lectern Voduro to do?\n\n\nHow would this help you?\n\n'
+
+const featureRequestMailto = (): string =>
+  `mailto:${featureRequestAddress()}?subject=${encodeURIComponent(FEATURE_REQUEST_SUBJECT)}&body=${encodeURIComponent(FEATURE_REQUEST_TEMPLATE)}`
+
+let opening = false
+
+/** Rejects when no mail app takes the link. A second tap meanwhile does nothing. */
+export async function requestFeature(): Promise<void> {
+  if (opening) return
+  opening = true
+  try {
+    await Linking.openURL(featureRequestMailto())
+  } finally {
+    opening = false
+  }
+}

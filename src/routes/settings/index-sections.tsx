@@ -1,0 +1,92 @@
+import { useMemo } from 'react'
+import { ActivityIndicator, View } from 'react-native'
+import { LECTERN_CLOUD_ENABLED } from '#app/core/build-flags.ts'
+import { resolveVisibleTabs, TAB_META } from '#app/core/preferences/tab-model.ts'
+import { useTabRouter } from '#app/features/navigation/tab-router.ts'
+import { LinkRow } from '#app/features/settings/rows.tsx'
+import { useSettings } from '#app/features/settings/use-settings.ts'
+import { useListServersQuery } from '#app/features/sources/server-endpoints.ts'
+import { IS_ANDROID } from '#app/platform/system.ts'
+import { useTabFeatures } from '#app/routes/layouts/tab-layout.tsx'
+import { useAppSelector } from '#app/store/hooks.ts'
+import { ListRow } from '#app/ui/lists/list-row.tsx'
+import { ListSection } from '#app/ui/lists/list-section.tsx'
+import { Text } from '#app/ui/text.tsx'
+import { cn } from '#app/ui/variants.ts'
+import { lastSyncedLabel, syncStatusRows } from './sync-status.ts'
+
+const BROWSE_TABS = ['library', 'authors', 'lists', 'stats'] as const
+
+export const lecternCloudRoute = LECTERN_CLOUD_ENABLED ? 'lectern-cloud' : 'settings/lectern-cloud'
+
+function useSyncStatusRows() {
+  const { data: servers } = useListServersQuery()
+  const serversSyncing = useAppSelector((state) => state.library.serversSyncing)
+  const serverSyncErrors = useAppSelector((state) => state.library.serverSyncErrors)
+  return useMemo(
+    () => syncStatusRows(servers ?? [], { serversSyncing, serverSyncErrors }, []),
+    [servers, serversSyncing, serverSyncErrors],
+  )
+}
+
+export function SyncStatusSection() {
+  const rows = useSyncStatusRows()
+  if (!rows.length) return null
+  const textSize = !IS_ANDROID && 'text-sm'
+  return (
+    <ListSection header="Sync Status">
+      {rows.map((row) => (
+        <View
+          key={row.provider}
+          className={cn('flex-row items-center gap-2 px-5', IS_ANDROID ? 'min-h-16' : 'min-h-11')}
+        >
+          <Text className={cn('me-auto', textSize)}>{row.label}</Text>
+          {row.syncing && <ActivityIndicator aria-hidden size={14} />}
+          <Text
+            className={cn(
+              'shrink tabular-nums',
+              textSize,
+              row.syncError && !row.syncing ? 'text-destructive' : 'text-muted-foreground',
+            )}
+          >
+            {lastSyncedLabel(row)}
+          </Text>
+        </View>
+      ))}
+    </ListSection>
+  )
+}
+
+export function LecternCloudSourceRow() {
+  const { tabPush } = useTabRouter()
+  return (
+    <ListRow
+      title="Lectern Cloud"
+      subtitle={LECTERN_CLOUD_ENABLED ? 'Manage your books & data' : "Coming soon! See what's on the way"}
+      icon="cloud"
+      allowMultilineSubtitle
+      className="bg-primary/10"
+      onPress={() => tabPush(lecternCloudRoute)}
+    />
+  )
+}
+
+/** The way to the pages of tabs that aren't in the bar. */
+export function BrowseHiddenTabsSection() {
+  const { router } = useTabRouter()
+  const visible = resolveVisibleTabs(useSettings().preferences.tabs, useTabFeatures())
+  return (
+    <ListSection header="Browse">
+      <ListRow title="Storefronts" icon="storefront" onPress={() => router.push('/settings/storefront')} />
+      {BROWSE_TABS.filter((tab) => !visible.includes(tab)).map((tab) => (
+        <LinkRow
+          key={tab}
+          href={`browse/${tab}`}
+          title={TAB_META[tab].label}
+          subtitle={TAB_META[tab].subtitle}
+          icon={TAB_META[tab].icon}
+        />
+      ))}
+    </ListSection>
+  )
+}

@@ -1,0 +1,8 @@
+/** "None", "1 book", "2 books". */
+export const countLabel = (count: number, noun: string): string =>
+  count ? `${count} ${noun}${count === 1 ? '' : 's'}` : 'None'
+
+export function readingGoalLabel(minutes: number | null): string {
+  if (!minutes) return 'Off'
+  return `${minutes % 60 ? `${minutes} minutes` : countLabel(minutes / 60, 'hour')} a day`
+}

@@ -1,0 +1,88 @@
+import { maxBy } from 'es-toolkit/array'
+import type { ServerProvider } from '#app/database/schema.ts'
+import { PROVIDER_DISPLAY_NAME } from '#app/database/servers/provider-facts.ts'
+
+type SyncError = { message: string; at: number }
+type OpdsIndex = { enabled: string; status: string; entriesIndexed: number; lastIndexedAt: string | null }
+export type SyncStatusRow = {
+  provider: ServerProvider
+  label: string
+  lastSyncedAt: number | null
+  browseOnly: boolean
+  syncing: boolean
+  syncError?: SyncError
+  indexing?: boolean
+  indexedCount?: number
+}
+
+/** The hosted service has a row of its own. */
+const LISTED_PROVIDERS: readonly ServerProvider[] = [
+  'storyteller_manual',
+  'bookorbit_manual',
+  'audiobookshelf_manual',
+  'plex_manual',
+  'opds_manual',
+  'patreon_manual',
+]
+
+const latest = (times: (number | null)[]) => Math.max(0, ...times.map((time) => time || 0)) || null
+
+export const isIndexWorking = ({ enabled, status }: OpdsIndex): boolean =>
+  enabled === 'true' && status !== 'READY' && status !== 'ERROR'
+
+function opdsStatus(allIndexes: readonly OpdsIndex[]): Partial<SyncStatusRow> {
+  const indexes = allIndexes.filter(({ enabled }) => enabled === 'true')
+  if (!indexes.length) return { browseOnly: true }
+  return {
+    indexing: indexes.some(({ status }) => status === 'INDEXING'),
+    indexedCount: indexes.reduce((sum, { entriesIndexed }) => sum + entriesIndexed, 0),
+    lastSyncedAt: latest(indexes.map(({ lastIndexedAt }) => Date.parse(lastIndexedAt ?? ''))),
+  }
+}
+
+/** One row for each kind of source that has a server. */
+export const syncStatusRows = (
+  servers: readonly { uuid: string; provider: ServerProvider; lastSyncedAt: number | null }[],
+  syncs: { serversSyncing: readonly string[]; serverSyncErrors: Partial<Record<string, SyncError>> },
+  opdsIndexes: readonly OpdsIndex[],
+): SyncStatusRow[] =>
+  LISTED_PROVIDERS.flatMap((provider) => {
+    const own = servers.filter((server) => server.provider === provider)
+    if (!own.length) return []
+    return {
+      provider,
+      label: PROVIDER_DISPLAY_NAME[provider],
+      lastSyncedAt: latest(own.map(({ lastSyncedAt }) => lastSyncedAt)),
+      browseOnly: false,
+      syncing: own.some(({ uuid }) => syncs.serversSyncing.includes(uuid)),
+      syncError: maxBy(
+        own.flatMap(({ uuid }) => syncs.serverSyncErrors[uuid] ?? []),
+        ({ at }) => at,
+      ),
+      ...(provider === 'opds_manual' && opdsStatus(opdsIndexes)),
+    }
+  })
+
+const UNIT_MINUTES = [
+  ['year', 525_600],
+  ['month', 43_200],
+  ['day', 1440],
+  ['hour', 60],
+  ['minute', 1],
+] as const
+
+function timeAgo(time: number, now: number): string {
+  const minutes = (now - time) / 60_000
+  const unit = UNIT_MINUTES.find(([, length]) => minutes >= length)
+  return unit
+    ? new Intl.RelativeTimeFormat('en').format(-Math.floor(minutes / unit[1]), unit[0])
+    : 'less than a minute ago'
+}
+
+export function lastSyncedLabel(row: SyncStatusRow, now = Date.now()): string {
+  if (row.syncing) return 'Syncing…'
+  if (row.indexing) return row.indexedCount ? `Indexing… ${row.indexedCount} books` : 'Indexing…'
+  if (row.syncError) return `Sync failed ${timeAgo(row.syncError.at, now)}`
+  if (row.browseOnly) return 'Browse only'
+  return row.lastSyncedAt ? `Synced ${timeAgo(row.lastSyncedAt, now)}` : 'Not synced yet'
+}
