@@ -82,3 +82,9 @@ export const communityChatUrl = () =>
 export const purchasesKey = () => readServiceSetting('PURCHASES_KEY', process.env.EXPO_PUBLIC_PURCHASES_KEY)
 /** `LECTERN_WHATS_NEW=off` keeps the release notes from opening by themselves, for scripts that drive the app. */
 export const showsWhatsNewAtLaunch = () => readServiceSetting('WHATS_NEW', undefined) !== 'off'
+/** The Curios store's site, without a trailing slash. */
+export const curiosSite = () =>
+  readServiceSetting('CURIOS_SITE', process.env.EXPO_PUBLIC_CURIOS_SITE, 'https://www.curios.com')
+/** The host on which Curios keeps the files that it sells. */
+export const curiosFileHost = () =>
+  readServiceSetting('CURIOS_FILE_HOST', process.env.EXPO_PUBLIC_CURIOS_FILE_HOST, 'storage.googleapis.com')

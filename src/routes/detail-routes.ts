@@ -185,7 +185,10 @@ export const detailRoutes: Routes = {
     load: async () =>
       (await import('#app/services/lectern-cloud/lectern-cloud-screen.tsx')).LecternCloudScreen,
   },
-  'opds-catalog/[uuid]': { title: 'Catalog' },
+  'opds-catalog/[uuid]': {
+    title: 'Catalog',
+    load: async () => (await import('#app/services/opds/screens/catalog-screen.tsx')).OpdsCatalogScreen,
+  },
   'abs-library/[uuid]': {
     title: 'Library',
     load: async () =>
@@ -236,8 +239,19 @@ export const detailRoutes: Routes = {
       (await import('#app/features/diagnostics/screens/report-bug-screen.tsx')).ReportBugScreen,
   },
   'settings/server-backup': {},
-  'storefront/index': {},
-  'storefront/[store]/index': {},
-  'storefront/[store]/browse': {},
-  'storefront/[store]/[id]': {},
+  'storefront/index': {
+    title: 'Storefronts',
+    load: async () => (await import('#app/services/stores/screens/store-list-screen.tsx')).StorefrontScreen,
+  },
+  'storefront/[store]/index': {
+    load: async () => (await import('#app/services/stores/screens/store-screen.tsx')).StoreCatalogScreen,
+  },
+  'storefront/[store]/browse': {
+    load: async () =>
+      (await import('#app/services/stores/screens/store-browser-screen.tsx')).StoreBrowserScreen,
+  },
+  'storefront/[store]/[id]': {
+    load: async () =>
+      (await import('#app/services/stores/screens/import-guide-screen.tsx')).StoreBookDetailScreen,
+  },
 }

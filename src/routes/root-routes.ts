@@ -78,7 +78,11 @@ export const rootRoutes: Routes = {
   },
   'royal-road-page': titledSheet,
   'bookorbit-sign-in': titledSheet,
-  curios: { ...titledSheet, title: 'Curios' },
+  curios: {
+    ...titledSheet,
+    title: 'Curios',
+    load: async () => (await import('#app/services/stores/curios/curios-screen.tsx')).CuriosScreen,
+  },
   index: { animated: false, Screen: RootIndex },
   'add-server': { load: async () => (await forwarders()).AddServerRoute },
   'author/[uuid]': { load: async () => (await forwarders()).RootAuthorForward },

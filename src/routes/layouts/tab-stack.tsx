@@ -26,10 +26,6 @@ const addBooks: Routes = {
 const homeAndSettings: Routes = {
   'shelf/[shelfKey]': { load: async () => (await import('#app/routes/home/shelf-screen.tsx')).ShelfScreen },
   'list/[uuid]': { largeTitle: true },
-  'storefront/index': { title: 'Storefront' },
-  'storefront/[store]/index': { title: 'Storefront' },
-  'storefront/[store]/[id]': {},
-  'storefront/[store]/browse': {},
 }
 
 type TabStack = {

@@ -6,6 +6,7 @@ import type { AppDispatch } from '#app/store/types.ts'
 import { opdsDownloader } from './download.ts'
 import { opdsIndexEndpoints } from './indexing/endpoints.ts'
 import { enableIndexForNewOpdsServer } from './indexing/queries.ts'
+import { opdsSignIn } from './sign-in.ts'
 
 /** Resolves once the runs have started. Each dispatches `sourceSynced` when it has written books. */
 async function refreshIndexes(
@@ -30,5 +31,6 @@ export const provider: Provider = {
   async afterCreate({ uuid: serverUuid, baseUrl: rootUrl }) {
     await enableIndexForNewOpdsServer({ serverUuid, rootUrl })
   },
+  signIn: opdsSignIn,
   download: opdsDownloader,
 }

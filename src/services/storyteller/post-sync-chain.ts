@@ -19,6 +19,13 @@ async function runStep<Result>(
   }
 }
 
+async function keepUpOpdsIndexes(dispatch: AppDispatch): Promise<void> {
+  const { enableIndexForUnsetOpdsCatalogs } = await import('#app/services/opds/indexing/queries.ts')
+  const { resumeStalledOpdsIndexes } = await import('#app/services/opds/indexing/runs.ts')
+  await enableIndexForUnsetOpdsCatalogs().catch(() => [])
+  await resumeStalledOpdsIndexes(dispatch)
+}
+
 /** The work that depends on which books exist, after a sync has changed that. The order of its steps matters. */
 export async function runPostSyncChain(serverUuid: string, dispatch: AppDispatch): Promise<void> {
   const positions = await runStep('reattachOrphanedPositions', reattachOrphanedPositions)
@@ -28,6 +35,8 @@ export async function runPostSyncChain(serverUuid: string, dispatch: AppDispatch
     reattachOrphanedLinks,
     '[BookSync] reattaching links failed',
   )
+
+  void runStep('opdsIndexUpkeep', () => keepUpOpdsIndexes(dispatch))
 
   const changes = [positions, links]
   const tags: Tag[] = [{ type: 'Lists', id: 'LIST' }, 'Books', 'BookLinks']

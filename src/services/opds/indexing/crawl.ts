@@ -64,6 +64,7 @@ export async function crawlOpdsLibraryFull(crawl: FullCrawl): Promise<OpdsCrawlR
   let pagesFetched = 0
   let pagesSinceCheckpoint = 0
   let hasFailedPage = false
+  const pagesLeft = () => maxPages - pagesFetched
   const snapshot = () => ({ queue: [...retries, ...queue], visited: [...visited.difference(retries)] })
 
   async function visit(url: string) {
@@ -80,9 +81,9 @@ export async function crawlOpdsLibraryFull(crawl: FullCrawl): Promise<OpdsCrawlR
       if (link && !visited.has(link)) queue.add(link)
   }
 
-  while (queue.size && pagesFetched < maxPages) {
+  while (queue.size && pagesLeft()) {
     throwIfCancelled(signal)
-    const batch = [...queue.values().take(Math.min(PAGES_AT_ONCE, maxPages - pagesFetched))]
+    const batch = [...queue.values().take(Math.min(PAGES_AT_ONCE, pagesLeft()))]
     for (const url of batch) {
       queue.delete(url)
       visited.add(url)

@@ -1,0 +1,119 @@
+import { extensionOf } from '#app/lib/file-extensions.ts'
+import { downloadAsync } from '#app/platform/downloads.ts'
+import { randomUUID } from '#app/platform/random.ts'
+import { files } from '#app/platform/storage/files.ts'
+import { cacheDirectory } from '#app/platform/storage/folders.ts'
+import { keyValues } from '#app/platform/storage/key-value.ts'
+import { isSuccess } from '#app/features/downloads/runners/transfer.ts'
+import { isWebPageType } from '#app/services/stores/download-import.ts'
+import { audiobookImported, bookImported } from '#app/store/actions.ts'
+import type { AppDispatch } from '#app/store/types.ts'
+import { downloadExtension, isCuriosDownload } from './addresses.ts'
+import { type CuriosAsset, type CuriosBook, type CuriosWebClient, failureKind } from './client.ts'
+
+type Outcome = 'added' | 'alreadyInLibrary' | 'noFile' | 'failed'
+export type CuriosSyncReport = Record<Outcome, CuriosBook[]>
+
+const IMPORTED_KEY = 'curios.imported'
+const AUDIO_EXTENSIONS = ['mp3', 'm4b', 'm4a']
+
+/** Empty when the entry is missing or damaged. */
+export async function loadImportedCuriosIds(): Promise<Set<string>> {
+  try {
+    const ids: unknown = JSON.parse((await keyValues.get(IMPORTED_KEY)) ?? '[]')
+    return new Set(Array.isArray(ids) ? ids.filter((id) => typeof id === 'string') : [])
+  } catch {
+    return new Set()
+  }
+}
+
+const markCuriosIdImported = async (id: string) =>
+  keyValues.set(IMPORTED_KEY, JSON.stringify([...(await loadImportedCuriosIds()).add(id)]))
+
+function assetKind({ extension, url }: CuriosAsset): 'epub' | 'audio' | null {
+  const own = extension ?? extensionOf(url)?.slice(1) ?? ''
+  if (own === 'epub') return own
+  return AUDIO_EXTENSIONS.includes(own) ? 'audio' : null
+}
+
+/** Returns the address of a file in the cache folder, or null when the asset can't be had. */
+async function downloadCuriosAsset(asset: CuriosAsset): Promise<string | null> {
+  if (!isCuriosDownload(asset.url)) return null
+  const stem = `${cacheDirectory}curios-${randomUUID()}`
+  const partial = `${stem}.download`
+  try {
+    const answer = await downloadAsync(asset.url, partial)
+    const headers = new Headers(answer.headers)
+    const extension = downloadExtension(asset.url, headers) ?? (assetKind(asset) && asset.extension)
+    if (!isSuccess(answer.status) || isWebPageType(headers.get('content-type')) || !extension) return null
+    await files.moveAsync({ from: partial, to: `${stem}.${extension}` })
+    return `${stem}.${extension}`
+  } catch {
+    return null
+  } finally {
+    await files.deleteAsync(partial, { idempotent: true })
+  }
+}
+
+/** All of them, or none: an audiobook with a hole is not imported. */
+async function downloadAll(assets: CuriosAsset[]): Promise<string[]> {
+  const uris: string[] = []
+  for (const asset of assets) {
+    const uri = await downloadCuriosAsset(asset)
+    if (!uri) {
+      await Promise.all(uris.map((fetched) => files.deleteAsync(fetched, { idempotent: true })))
+      return []
+    }
+    uris.push(uri)
+  }
+  return uris
+}
+
+async function addBook(
+  client: CuriosWebClient,
+  { id, title }: CuriosBook,
+  dispatch: AppDispatch,
+): Promise<Outcome> {
+  const assets = await client.bookAssets(id)
+  const epub = assets.find((asset) => assetKind(asset) === 'epub')
+  const audio = assets
+    .filter((asset) => assetKind(asset) === 'audio')
+    .toSorted((a, b) => a.sortOrder - b.sortOrder)
+  if (!epub && !audio.length) return 'noFile'
+  const url = epub && (await downloadCuriosAsset(epub))
+  if (url) dispatch(bookImported({ url, source: 'explicit' }))
+  const urls = await downloadAll(audio)
+  if (urls.length) dispatch(audiobookImported({ mode: 'files', urls, title }))
+  if (!url && !urls.length) return 'failed'
+  await markCuriosIdImported(id)
+  return 'added'
+}
+
+/** Hands the owned books that weren't added before to the import. A lost sign-in ends it; other failures count against one book. */
+export async function syncCuriosLibrary(
+  client: CuriosWebClient,
+  dispatch: AppDispatch,
+  onlyIds?: ReadonlySet<string>,
+): Promise<CuriosSyncReport> {
+  const report: CuriosSyncReport = { added: [], alreadyInLibrary: [], noFile: [], failed: [] }
+  const [owned, imported] = await Promise.all([client.ownedBooks(), loadImportedCuriosIds()])
+  for (const book of owned.filter(({ id }) => onlyIds?.has(id) ?? true)) {
+    try {
+      report[imported.has(book.id) ? 'alreadyInLibrary' : await addBook(client, book, dispatch)].push(book)
+    } catch (error) {
+      if (failureKind(error) === 'auth') throw error
+      report.failed.push(book)
+    }
+  }
+  return report
+}
+
+export const describeSync = ({ added, noFile, failed }: CuriosSyncReport): string =>
+  [
+    added.length ? `Added ${added.length} to your library.` : 'Nothing new to add.',
+    noFile.length &&
+      `${noFile.length} ${noFile.length === 1 ? 'has' : 'have'} no EPUB or audiobook file on Curios.`,
+    failed.length && `${failed.length} couldn’t be downloaded. Try again later.`,
+  ]
+    .filter(Boolean)
+    .join('\n')

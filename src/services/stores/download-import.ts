@@ -1,0 +1,136 @@
+import { sanitizeForFilename } from '#app/core/files/storage-layout.ts'
+import { logger } from '#app/core/logging/logger.ts'
+import {
+  importKindFor,
+  lastSegmentOf,
+  normalizeMimeType,
+  withoutExtension,
+} from '#app/features/import/file-kinds.ts'
+import { blockedFileReason, unreadableImportAlert } from '#app/features/import/refusals.ts'
+import { dispatchImport } from '#app/features/import/route-import.ts'
+import { extensionOf, isAudioExtension } from '#app/lib/file-extensions.ts'
+import { isRecord } from '#app/lib/is-record.ts'
+import { files } from '#app/platform/storage/files.ts'
+import type { AppDispatch } from '#app/store/types.ts'
+
+export type DownloadedFile = {
+  uri: string
+  mimeType?: string | null
+  suggestedName?: string | null
+  size: number
+}
+export type DownloadOutcome =
+  | { kind: 'refused' | 'failed'; title: string; message: string }
+  | { kind: 'cancelled' }
+  | { kind: 'imported'; as: 'ebook' | 'audio' }
+
+const MIME_TYPES = {
+  '.epub': ['application/epub+zip', 'image/epub'],
+  '.m4b': ['audio/x-m4b', 'audio/m4b', 'audio/mp4'],
+  '.m4a': ['audio/x-m4a', 'audio/m4a'],
+  '.mp3': ['audio/mpeg', 'audio/mp3'],
+  '.pdf': ['application/pdf'],
+  '.zip': ['application/zip', 'application/x-zip-compressed'],
+  '.acsm': ['application/vnd.adobe.adept+xml'],
+}
+const REFUSALS = {
+  zip: {
+    title: 'This download is a ZIP',
+    message:
+      "Lectern imports one file per book. Choose the store's EPUB or M4B download instead. A ZIP of MP3s can still be extracted in Files and imported with Library → + → Import a Multi-File Audiobook.",
+  },
+  unknown: {
+    title: "Lectern can't import this file",
+    message:
+      "Lectern Voduro imports DRM-free EPUB books and audiobooks (m4b, m4a, mp3). Look for one of those downloads on the store's page.",
+  },
+}
+
+const refused = (reason: 'zip' | 'pdf' | 'acsm' | 'unknown'): DownloadOutcome => ({
+  kind: 'refused',
+  ...(reason === 'pdf' || reason === 'acsm'
+    ? unreadableImportAlert(reason, { isAndroid: false })
+    : REFUSALS[reason]),
+})
+const failed = (message: string): DownloadOutcome => ({
+  kind: 'failed',
+  title: "Download didn't import",
+  message,
+})
+
+/** What a site sends in place of a file when the user is not signed in. */
+export const isWebPageType = (mimeType: string | null | undefined): boolean =>
+  ['text/html', 'application/json'].includes(normalizeMimeType(mimeType))
+
+const ifKnown = (extension: string | null) =>
+  extension && (extension in MIME_TYPES || extension === '.cbz' || isAudioExtension(extension))
+    ? extension
+    : null
+
+export function downloadNameFor({
+  suggestedName,
+  mimeType,
+  url,
+}: Pick<DownloadedFile, 'suggestedName' | 'mimeType'> & { url: string }): string {
+  const suggested = suggestedName?.trim()
+  // in a file's name these two signs end nothing
+  const own = extensionOf(suggested?.replace(/[?#]/g, '_'))
+  const ofLink = extensionOf(url)
+  const ofType = Object.entries(MIME_TYPES).find(([, types]) =>
+    types.includes(normalizeMimeType(mimeType)),
+  )?.[0]
+  const name = suggested || lastSegmentOf(url)
+  const base = (suggested ? own : ofLink) ? withoutExtension(name) : name
+  return sanitizeForFilename(base, 'Download') + (ifKnown(own) ?? ofType ?? ifKnown(ofLink) ?? own ?? '')
+}
+
+async function importDownloadedFile(
+  file: DownloadedFile,
+  id: string,
+  url: string,
+  dispatch: AppDispatch,
+): Promise<DownloadOutcome> {
+  if (isWebPageType(file.mimeType))
+    return failed(
+      "The store sent a web page instead of a file. You may need to sign in on the store's page first, then tap the download again.",
+    )
+  const name = downloadNameFor({ ...file, url })
+  const description = { uri: name, name, mimeType: file.mimeType, size: file.size }
+  const kind = importKindFor(description)
+  const reason = blockedFileReason(description)
+  if (reason || kind === 'unknown') return refused(reason ?? 'unknown')
+
+  const uri = new URL(encodeURIComponent(`${id}-${name}`), file.uri).href
+  try {
+    await files.moveAsync({ from: file.uri, to: uri })
+  } catch (error) {
+    logger.warn('[storefront] could not name the download', String(error))
+    return failed("Lectern couldn't save the download. Try again.")
+  }
+  dispatchImport(dispatch, { ...description, uri }, { url: uri, source: 'explicit', moveSource: true })
+  return { kind: 'imported', as: kind }
+}
+
+/** Fetches a store's download with `download` and hands it to the import. Of a refused file nothing stays behind. */
+export async function importBrowserDownload(
+  { id, url }: { id: string; url: string },
+  download: () => Promise<DownloadedFile>,
+  dispatch: AppDispatch,
+): Promise<DownloadOutcome> {
+  const reason = blockedFileReason({ uri: url })
+  if (reason) return refused(reason)
+  let file: DownloadedFile
+  try {
+    file = await download()
+  } catch (error) {
+    const code = isRecord(error) ? error.code : undefined
+    if (code === 'ERR_BROWSER_DOWNLOAD_CANCELLED') return { kind: 'cancelled' }
+    logger.warn('[storefront] browser download failed', code)
+    return failed(
+      "The download didn't finish. Check your connection and try the store's download link again.",
+    )
+  }
+  const outcome = await importDownloadedFile(file, id, url, dispatch)
+  if (outcome.kind !== 'imported') await files.deleteAsync(file.uri, { idempotent: true })
+  return outcome
+}
