@@ -6,16 +6,17 @@ import { isBefore, recordedLocator, type Place } from './places.ts'
 import { currentRate, here, isPlaying, lastStop, loadedTracks, pause, stoppedAt } from './sound.ts'
 
 const host = service('player')
-const everyMs = 5000
+/** In the book's own time, so that a crash loses under five seconds of it at any speed. */
+const everyMs = 4000
 /** After a minute of playback the position overrides the stored one, even when that was further on. */
-const recordsToSettle = 12
+const settleMs = 60_000
 
-const recorder = { lastRecordedAt: 0, recordsSinceLoad: 0, rewound: false, atStartPosition: false }
+const recorder = { lastRecordedAt: 0, playedMs: 0, rewound: false, atStartPosition: false }
 
 /** For newly loaded tracks. The place they are set to before they play is the book's own: nothing to note yet. */
 export function resetRecorder(alreadyPlaced: boolean): void {
   recorder.atStartPosition = alreadyPlaced
-  recorder.recordsSinceLoad = 0
+  recorder.playedMs = 0
   recorder.rewound = false
 }
 
@@ -76,8 +77,10 @@ export function recordSeek(from: Place): void {
 
 export function startPositionRecorder(): void {
   onNativeEvent('positionChanged', () => {
-    if (!isPlaying() || Date.now() - recorder.lastRecordedAt < everyMs) return
-    if (++recorder.recordsSinceLoad === recordsToSettle) recorder.rewound = true
+    const interval = everyMs / currentRate()
+    if (!isPlaying() || Date.now() - recorder.lastRecordedAt < interval) return
+    if (recorder.playedMs < settleMs && recorder.playedMs + interval >= settleMs) recorder.rewound = true
+    recorder.playedMs += interval
     recordPosition()
   })
   onNativeEvent('trackChanged', () => isPlaying() && recordPosition())

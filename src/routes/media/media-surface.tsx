@@ -15,6 +15,7 @@ import { useTallSession } from '#app/features/player/tall-session.ts'
 import { useMediaHeaderDismissing } from '#app/features/reader/chrome/media-header.tsx'
 import { useColorTheme } from '#app/ui/color-theme.ts'
 import { projectDecel } from '#app/ui/motion.ts'
+import { ignoreClick } from '#app/ui/sheets/vertical-drag.ts'
 
 const DISMISS_FRACTION = 0.28
 const RISE_SPRING = { damping: 30, stiffness: 260, mass: 1 }
@@ -78,6 +79,7 @@ export function MediaSurface({ children, onDismiss, onReady, dragDownEnabled = t
     },
     onDeactivate: ({ velocityY }) => {
       'worklet'
+      scheduleOnRN(ignoreClick)
       const generation = dragGeneration.get()
       if (translateY.get() <= 0) {
         scheduleOnRN(settleThenRestore, dragDownEnabled ? velocityY : Math.min(0, velocityY), generation)

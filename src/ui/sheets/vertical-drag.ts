@@ -59,7 +59,7 @@ export function useVerticalDrag(handle: RefObject<HTMLElement | null>, drag: Dra
 }
 
 /** A browser ends a drag with a click on whatever it began on. */
-function ignoreClick() {
+export function ignoreClick() {
   const ignore = (event: Event) => event.stopPropagation()
   window.addEventListener('click', ignore, true)
   setTimeout(() => window.removeEventListener('click', ignore, true))

@@ -34,6 +34,7 @@ import {
   type MissingCause,
   raisePlaybackIssue,
 } from './failures.ts'
+import { syncHighlights } from '#app/features/reader/contents/endpoints.ts'
 import { loadFresh } from './fresh-load.ts'
 import { type LazyStream, openStream } from './manifests.ts'
 import {
@@ -45,6 +46,7 @@ import {
   openLog,
 } from './open-context.ts'
 import { decideSession, reuseSession } from './session-reuse.ts'
+import { isSessionOutdated } from './outdated-session.ts'
 import { seedFromLinkedCopy, writeFirstTextPosition } from './start-place.ts'
 
 async function startEbookDownload({ dispatch, bookUuid }: OpenContext) {
@@ -82,6 +84,8 @@ async function openEbook(open: OpenContext, found: EntryBook) {
   await ensurePublicationOpen(bookUuid, 'ebook')
   open.throwIfSuperseded()
   dispatch(publicationReady())
+  // a server's highlights can be placed only while the publication is open
+  void syncHighlights(bookUuid, dispatch)
   if (book.position) return
   openLog.info('[ebook-fast] no text position; creating first-position locator', { bookUuid })
   await writeFirstTextPosition(open, book)
@@ -149,8 +153,10 @@ async function openAudio(open: AudioOpenContext, found: EntryBook, seeded: boole
   }
 
   const { reuse, hydrateTracks, nativeTrack } = await decideSession(open, { streamingHost, seeded })
+  const outdated = reuse && nativeTrack !== null && (await isSessionOutdated(open, book, nativeTrack))
   open.throwIfSuperseded()
-  if (reuse && nativeTrack) return reuseSession(open, book, stream, { hydrateTracks, nativeTrack })
+  if (reuse && nativeTrack && !outdated)
+    return reuseSession(open, book, stream, { hydrateTracks, nativeTrack })
 
   const opening = (await stream?.()) ?? null
   open.throwIfSuperseded()

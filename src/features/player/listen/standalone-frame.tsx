@@ -11,6 +11,7 @@ import Animated, {
 } from 'react-native-reanimated'
 import { scheduleOnRN } from 'react-native-worklets'
 import { projectDecel } from '#app/ui/motion.ts'
+import { ignoreClick } from '#app/ui/sheets/vertical-drag.ts'
 
 /** The player shown by itself: it grows into view, and a swipe down dismisses it. */
 export function StandaloneFrame({ onSwipeDown, children }: { onSwipeDown: () => void; children: ReactNode }) {
@@ -27,6 +28,7 @@ export function StandaloneFrame({ onSwipeDown, children }: { onSwipeDown: () => 
     },
     onDeactivate: ({ velocityY }) => {
       'worklet'
+      scheduleOnRN(ignoreClick)
       offset.set(
         projectDecel(offset.get(), velocityY) > height / 2
           ? withTiming(height, { duration: 220, easing: Easing.out(Easing.quad) }, (finished) => {

@@ -47,7 +47,7 @@ export function BarFrame({
   seekBar,
 }: BarFrameProps) {
   return (
-    <GlassCardBar className={cn('w-full', seekBar ? 'rounded-[32px]' : 'shadow-lg')}>
+    <GlassCardBar className={cn('w-full max-w-140 self-center shadow-lg', !!seekBar && 'rounded-[32px]')}>
       <View
         className="flex-row items-center py-2.5"
         style={{ paddingLeft: VODURO_BAR_INSET, paddingRight: VODURO_BAR_INSET - ICON_BUTTON_SLACK }}

@@ -125,6 +125,7 @@ function ExpandingCard({
           overflow: 'hidden',
           pointerEvents: 'none',
           backgroundColor: background,
+          boxShadow: '0 0 32px rgba(0, 0, 0, 0.35)',
         },
         card,
       ]}

@@ -2,6 +2,7 @@ import { usePanGesture } from 'react-native-gesture-handler'
 import { Easing, useSharedValue, withSpring, withTiming } from 'react-native-reanimated'
 import { scheduleOnRN } from 'react-native-worklets'
 import { SMOOTH } from '#app/ui/motion.ts'
+import { ignoreClick } from '#app/ui/sheets/vertical-drag.ts'
 
 const thresholdPoints = 64
 const slidePoints = 160
@@ -30,6 +31,7 @@ export function useSwipeAway({
     },
     onDeactivate: ({ translationY, velocityY }) => {
       'worklet'
+      scheduleOnRN(ignoreClick)
       if (translationY + velocityY * carrySeconds <= thresholdPoints) {
         offset.set(withSpring(0, { ...SMOOTH, velocity: velocityY }))
         return

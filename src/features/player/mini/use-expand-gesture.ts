@@ -14,6 +14,7 @@ import {
 } from '#app/features/player/expand-store.ts'
 import { useHapticsSetting } from '#app/ui/haptics.ts'
 import { projectDecel, SMOOTH, SNAPPY } from '#app/ui/motion.ts'
+import { ignoreClick } from '#app/ui/sheets/vertical-drag.ts'
 
 /** Grows the mini player into the full one, by a tap or by a swipe up. Without a format there is nothing to open. */
 export function useExpandGesture(bookUuid: string, format: AudioFormat | null, miniBottom: number) {
@@ -51,6 +52,7 @@ export function useExpandGesture(bookUuid: string, format: AudioFormat | null, m
     },
     onDeactivate: ({ translationY, velocityY }) => {
       'worklet'
+      scheduleOnRN(ignoreClick)
       const velocity = -velocityY / growDistance
       if (projectDecel(-translationY, -velocityY) / growDistance > 0.3 || velocity > 1) {
         if (!reducedMotion) expandProgress.set(withSpring(1, { ...SNAPPY, velocity }))
