@@ -1,0 +1,139 @@
+import { bindActionCreators } from '@reduxjs/toolkit'
+import { useFocusEffect } from 'expo-router'
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
+import { buildSectionIndex } from '#app/database/books/text.ts'
+import type { LibraryIndexRow } from '#app/database/entries/library-index.ts'
+import { getServerDisplayName } from '#app/database/servers/provider-facts.ts'
+import { useListServersQuery } from '#app/features/sources/server-endpoints.ts'
+import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
+import { queryHasAnswered } from './empty-state.ts'
+import {
+  useGetLibraryBookCountQuery,
+  useListLibraryBookIndexQuery,
+  useListLibraryServerUuidsQuery,
+} from './index-endpoints.ts'
+import {
+  libraryIndexChanged,
+  type LibraryIndexSnapshot,
+  readLibraryIndexSnapshot,
+  writeLibraryIndexSnapshot,
+} from './index-snapshot.ts'
+import {
+  resetFilters,
+  setDownloadFilter,
+  setFormatFilter,
+  setQuery,
+  setSortBy,
+  setSourceFilter,
+  setStatusFilter,
+} from './slice.ts'
+
+const NO_ROWS: readonly LibraryIndexRow[] = []
+
+/** Returns the saved rows if they belong to `key`, and saves `answer` when it differs from them. */
+function useIndexSnapshot(key: string, answer: readonly LibraryIndexRow[] | undefined) {
+  const [opened, setOpened] = useState<LibraryIndexSnapshot | null>(null)
+  const remembered = useRef<LibraryIndexSnapshot | null>(null)
+  useEffect(() => {
+    let open = true
+    void (async () => {
+      const snapshot = await readLibraryIndexSnapshot()
+      if (!open || !snapshot) return
+      remembered.current ??= snapshot
+      setOpened(snapshot)
+    })()
+    return () => {
+      open = false
+    }
+  }, [])
+  useEffect(() => {
+    const last = remembered.current
+    if (!answer || (last?.key === key && !libraryIndexChanged(last.entries, answer))) return
+    remembered.current = { key, entries: answer }
+    void writeLibraryIndexSnapshot(remembered.current)
+  }, [key, answer])
+  return opened?.key === key ? opened.entries : undefined
+}
+
+/** The search, sort and filters of the library, with the ordered ids that they select. */
+export function useLibraryFilters() {
+  const dispatch = useAppDispatch()
+  const { query, sortBy, sortDirection, formatFilter, statusFilter, downloadFilter, sourceFilter } =
+    useAppSelector(({ library }) => library)
+  const [wasFocused, setWasFocused] = useState(false)
+  useFocusEffect(useCallback(() => setWasFocused(true), []))
+
+  // The order of these members is part of the snapshot's key.
+  const filter = {
+    formats: formatFilter ? [formatFilter] : [],
+    status: statusFilter,
+    feeds: 'none',
+    download: downloadFilter,
+    serverUuid: sourceFilter,
+    sortBy,
+    sortDirection,
+    terms: query.split(/\s+/).filter(Boolean),
+  }
+  const searching = filter.terms.length > 0
+  const servers = useListServersQuery()
+  const { data: totalCount = 0 } = useGetLibraryBookCountQuery({ feeds: 'none' })
+  const { data: serverUuids } = useListLibraryServerUuidsQuery()
+  const index = useListLibraryBookIndexQuery(filter, { skip: !wasFocused })
+  const savedRows = useIndexSnapshot(JSON.stringify(filter), searching ? undefined : index.currentData)
+  const bookIndex = index.data ?? savedRows ?? NO_ROWS
+
+  const sectionIndex = useMemo(
+    () => (searching || sortBy === 'recent' ? [] : buildSectionIndex(bookIndex, ({ letter }) => letter)),
+    [bookIndex, searching, sortBy],
+  )
+  const allSources = useMemo(
+    () =>
+      (serverUuids ?? [])
+        .map((uuid) => {
+          const server = servers.data?.find((candidate) => candidate.uuid === uuid)
+          return { uuid, name: server ? getServerDisplayName(server) : 'Unknown' }
+        })
+        .toSorted((a, b) => a.name.localeCompare(b.name, undefined, { sensitivity: 'base' })),
+    [serverUuids, servers.data],
+  )
+  const setters = useMemo(
+    () => ({
+      ...bindActionCreators(
+        { setQuery, setSortBy, setFormatFilter, setStatusFilter, setDownloadFilter, setSourceFilter },
+        dispatch,
+      ),
+      // Wrapped so that a press event never becomes the action's payload.
+      resetFilters: () => dispatch(resetFilters()),
+    }),
+    [dispatch],
+  )
+  const activeFilterCount = [
+    formatFilter,
+    statusFilter !== 'all',
+    downloadFilter !== 'all',
+    sourceFilter,
+  ].filter(Boolean).length
+
+  return {
+    query,
+    sortBy,
+    sortDirection,
+    formatFilter,
+    statusFilter,
+    downloadFilter,
+    sourceFilter,
+    bookIndex,
+    indexReady: index.data !== undefined,
+    sectionIndex,
+    totalCount,
+    filteredCount: bookIndex.length,
+    isUpdating: index.isFetching && index.currentData === undefined,
+    indexLoaded: queryHasAnswered(index),
+    sourcesLoaded: queryHasAnswered(servers),
+    hasSources: Boolean(servers.data?.length),
+    activeFilterCount,
+    hasActiveFilters: activeFilterCount > 0,
+    allSources,
+    ...setters,
+  }
+}
