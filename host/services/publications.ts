@@ -3,7 +3,6 @@ import { pathOf } from '../files/paths.ts'
 import { folderUri } from '../folders.ts'
 import { ask } from '../publications/ask.ts'
 import { fetchRemoteBook, type RemoteBook } from '../publications/remote.ts'
-import { read } from './secure-store.ts'
 
 /** The folder of every opened book. The app's uuid is the key: a book's own identifier isn't unique. */
 const folders = new Map<string, string>()
@@ -21,15 +20,15 @@ export async function openPublication(uuid: string, uri: string) {
   folders.set(uuid, folder)
   return manifest
 }
-async function fetchBook(serverUuid: string, book: RemoteBook) {
-  return folderUri(await fetchRemoteBook(book, await read(`server.${serverUuid}.token`)))
+async function fetchBook(token: string, book: RemoteBook) {
+  return folderUri(await fetchRemoteBook(book, token))
 }
-/** Opens a book that stays on its server, with our sign-in there. Its sound is left to the player. */
-export const openRemotePublication = async (serverUuid: string, book: RemoteBook) =>
-  openPublication(book.uuid, await fetchBook(serverUuid, book))
+/** Opens a book that stays on its server, with an access token of that server. Its sound is left to the player. */
+export const openRemotePublication = async (token: string, book: RemoteBook) =>
+  openPublication(book.uuid, await fetchBook(token, book))
 /** Fetches what the opening will need. */
-export async function prepareRemotePublication(serverUuid: string, book: RemoteBook): Promise<void> {
-  await fetchBook(serverUuid, book)
+export async function prepareRemotePublication(token: string, book: RemoteBook): Promise<void> {
+  await fetchBook(token, book)
 }
 /** What the reader view needs to show an opened book. */
 export const describePublication = async (uuid: string) => ask(opened(uuid), 'description')

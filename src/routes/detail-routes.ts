@@ -196,11 +196,37 @@ export const detailRoutes: Routes = {
   },
   'plex-library/[uuid]': { title: 'Library' },
   'server-books/[uuid]': { title: 'Books' },
-  'bookorbit-requests/[uuid]': { title: 'Requests' },
-  'bookorbit-requests-admin/[uuid]': { title: 'Manage Requests' },
-  'bookorbit-request/[uuid]': { title: 'Request' },
-  'bookorbit-request-releases/[uuid]': { title: 'Search Sources' },
-  'bookorbit-request-match/[uuid]': { title: 'Already in the Library' },
+  'bookorbit-requests/[uuid]': {
+    title: 'Requests',
+    largeTitle: true,
+    load: async () =>
+      (await import('#app/services/bookorbit/requests/screens/my-requests-screen.tsx'))
+        .BookOrbitRequestsScreen,
+  },
+  'bookorbit-requests-admin/[uuid]': {
+    title: 'Manage Requests',
+    largeTitle: true,
+    load: async () =>
+      (await import('#app/services/bookorbit/requests/screens/admin-screen.tsx'))
+        .BookOrbitRequestsAdminScreen,
+  },
+  'bookorbit-request/[uuid]': {
+    title: 'Request',
+    load: async () =>
+      (await import('#app/services/bookorbit/requests/screens/detail-screen.tsx'))
+        .BookOrbitRequestDetailScreen,
+  },
+  'bookorbit-request-releases/[uuid]': {
+    title: 'Search Sources',
+    load: async () =>
+      (await import('#app/services/bookorbit/requests/screens/release-screen.tsx'))
+        .BookOrbitReleasePickerScreen,
+  },
+  'bookorbit-request-match/[uuid]': {
+    title: 'Already in the Library',
+    load: async () =>
+      (await import('#app/services/bookorbit/requests/screens/match-screen.tsx')).BookOrbitRequestMatchScreen,
+  },
   'patreon-catalog/[uuid]': { title: 'Patreon' },
   'patreon-login': { title: 'Patreon Login' },
   'royal-road': { title: 'Royal Road' },

@@ -56,7 +56,12 @@ export const rootRoutes: Routes = {
     load: async () =>
       (await import('#app/features/linking/screens/link-picker-screen.tsx')).BookLinkPickerScreen,
   },
-  'bookorbit-request-search/[uuid]': titledSheet,
+  'bookorbit-request-search/[uuid]': {
+    ...titledSheet,
+    load: async () =>
+      (await import('#app/services/bookorbit/requests/screens/search-screen.tsx'))
+        .BookOrbitRequestSearchScreen,
+  },
   'readaloud-create/[uuid]': titledSheet,
   'character-voices/[uuid]': titledSheet,
   'reading-match/[uuid]': titledSheet,
@@ -77,7 +82,10 @@ export const rootRoutes: Routes = {
     load: async () => (await import('#app/features/diagnostics/screens/log-screen.tsx')).LogScreen,
   },
   'royal-road-page': titledSheet,
-  'bookorbit-sign-in': titledSheet,
+  'bookorbit-sign-in': {
+    ...titledSheet,
+    load: async () => (await import('#app/services/bookorbit/sign-in-screen.tsx')).BookOrbitSignInScreen,
+  },
   curios: {
     ...titledSheet,
     title: 'Curios',

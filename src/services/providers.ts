@@ -1,5 +1,6 @@
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { AudiobookManifest } from '#app/lib/publication/manifests.ts'
+import type { Locator } from '#app/lib/publication/locator.ts'
 import type { AuthorInfo } from '#app/database/books/creators.ts'
 import type { Server } from '#app/database/servers/servers.ts'
 import type { ServerProvider } from '#app/database/schema.ts'
@@ -26,6 +27,27 @@ export type StreamOpening =
   | { status: 'unreachable'; message: string }
   /** Shown as a banner with this message. */
   | { status: 'failed'; message: string; cause: string }
+
+export type NewHighlight = {
+  bookUuid: string
+  highlightId: string
+  color: string
+  locator: Locator
+  /** The format that is open in the reader. */
+  format?: 'ebook' | 'readaloud'
+}
+export type HighlightChange = { color?: string; note?: string | null; deleted?: true }
+export type UnplacedHighlight = { uuid: string; text: string; note: string | null }
+/** For a source whose servers keep highlights. Edits are queued on the device and sent by `sync`. */
+export type HighlightSync = {
+  /** Returns false when the book isn't of this source. */
+  queueNew: (highlight: NewHighlight) => Promise<boolean>
+  /** Returns the book's uuid, or null when the server doesn't know of the highlight. */
+  queueChange: (highlightId: string, change: HighlightChange) => Promise<string | null>
+  sync: (bookUuid: string) => Promise<void>
+  /** The server's highlights whose place wasn't found in these books. */
+  unplaced: (bookUuids: readonly string[]) => Promise<UnplacedHighlight[]>
+}
 
 /** What the app can ask of a source. Features name no source: they load its provider and use what it has. */
 export type Provider = {
@@ -54,6 +76,7 @@ export type Provider = {
   download?: SourceDownloader
   /** Reads and writes the server's reading place. Its label goes into `PROGRESS_SYNC_LABELS`. */
   progress?: ProgressSource
+  highlights?: HighlightSync
 
   /** Stores the tracks and chapters of an audiobook that isn't downloaded, and invalidates the book. Never rejects. */
   audioManifest?: (
@@ -87,6 +110,7 @@ export type Provider = {
 const providers: Partial<Record<ServerProvider, () => Promise<{ provider: Provider }>>> = {
   storyteller_manual: () => import('./storyteller/provider.ts'),
   audiobookshelf_manual: () => import('./audiobookshelf/provider.ts'),
+  bookorbit_manual: () => import('./bookorbit/provider.ts'),
   lectern_cloud: () => import('./lectern-cloud/provider.ts'),
   opds_manual: () => import('./opds/provider.ts'),
 }

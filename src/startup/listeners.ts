@@ -14,6 +14,7 @@ import { startPlayerReactionListeners } from '#app/features/playback/listeners/p
 import { startSleepTimerListeners } from '#app/features/playback/listeners/sleep-listeners.ts'
 import { startSourceIntegrityListeners } from '#app/features/playback/listeners/source-integrity.ts'
 import { startBookOpenListeners } from '#app/features/playback/open/open-book.ts'
+import { startStreamRecoveryListeners } from '#app/features/playback/open/outdated-session.ts'
 import { startDetailViewListeners } from '#app/features/player/listeners.ts'
 import { startCachedPositionListeners } from '#app/features/positions/cached-positions.ts'
 import { startPositionWriteListeners } from '#app/features/positions/position-writes.ts'
@@ -35,6 +36,7 @@ import { startAudiobookshelfListeners } from '#app/services/audiobookshelf/liste
 import { startForegroundListeners } from './foreground.ts'
 import { startLaunchCacheListeners } from './launch-cache-validity.ts'
 import { startSourceListeners } from '#app/features/sources/listeners.ts'
+import { startBookOrbitListeners } from '#app/services/bookorbit/listeners.ts'
 import { startLecternCloudListeners } from '#app/services/lectern-cloud/listeners.ts'
 import { startStorytellerListeners } from '#app/services/storyteller/listeners.ts'
 
@@ -47,6 +49,7 @@ export function startListeners(): void {
   startImportListeners()
   startDownloadListeners()
   startBookOpenListeners()
+  startStreamRecoveryListeners()
   startCarAudioListeners()
   startDetailViewListeners()
   startFollowWriteListeners()
@@ -66,6 +69,7 @@ export function startListeners(): void {
   startLecternCloudListeners()
   startSourceListeners()
   startStorytellerListeners()
+  startBookOrbitListeners()
   startAudiobookshelfListeners()
   startPodcastListeners()
   startLinkingListeners()

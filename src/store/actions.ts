@@ -27,6 +27,8 @@ export const audiobookImported = createAction<
   | ({ mode: 'file'; moveSource?: boolean } & ImportedFile)
 >('audiobookImported')
 export const ebookDownloadFinished = createAction<OfBook>('ebookDownloadFinished')
+/** Not sent for the episodes of a podcast. */
+export const audiobookDownloadFinished = createAction<OfBook>('audiobookDownloadFinished')
 export const readaloudDownloadFinished = createAction<OfBook>('readaloudDownloadFinished')
 export const readaloudDownloadFailed = createAction<OfBook>('readaloudDownloadFailed')
 /** Books that another device put on lists. */
@@ -38,7 +40,9 @@ export const listMembershipsArrived = createAction<{ memberships: { bookUuid: st
 /** Every source sends this when a sync of one of its servers has ended well. */
 export const sourceSynced = createAction<{ serverUuid: string; provider: ServerProvider }>('sourceSynced')
 export const absSyncRequested = createAction<{ serverUuid?: string; reason?: string }>('abs/syncRequested')
-export const bookOrbitSyncRequested = createAction<{ reason: string }>('bookorbit/syncRequested')
+export const bookOrbitSyncRequested = createAction<{ serverUuid?: string; reason?: string }>(
+  'bookorbit/syncRequested',
+)
 export const plexSyncRequested = createAction<{ reason: string }>('plex/syncRequested')
 
 // The app itself

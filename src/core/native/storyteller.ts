@@ -75,26 +75,26 @@ export const openPublication = (bookUuid: string, folder: string): Promise<Manif
 /** Opens a book whose files stay on a server: each at `fileBase`, its path and the file's id. */
 export const openRemotePublication = (
   bookUuid: string,
-  serverUuid: string,
+  accessToken: string,
   fileBase: string,
   fileId: number,
   entries: string[],
 ): Promise<Manifest> =>
   inFlight(async () => {
     const book = { uuid: bookUuid, fileBase, fileId, entries }
-    const manifest = await publications.openRemotePublication(serverUuid, book)
+    const manifest = await publications.openRemotePublication(accessToken, book)
     open.add(bookUuid)
     return manifest
   })
 /** Makes a later opening quick. */
 export async function prepareRemotePublication(
   bookUuid: string,
-  serverUuid: string,
+  accessToken: string,
   fileBase: string,
   fileId: number,
   entries: string[],
 ): Promise<boolean> {
-  await publications.prepareRemotePublication(serverUuid, { uuid: bookUuid, fileBase, fileId, entries })
+  await publications.prepareRemotePublication(accessToken, { uuid: bookUuid, fileBase, fileId, entries })
   return true
 }
 

@@ -5,7 +5,6 @@ import { expect, test, vi } from 'vitest'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { cacheDirectory } from './folders.ts'
 import { publications } from './publications.ts'
-import { secureStore } from './secure-store.ts'
 import { damaged, fixedLayout, hostile, narrated, novel, rightToLeft } from '../../../test/books.ts'
 import { type Epub, epub, unpackInto } from '../../../test/epub.ts'
 
@@ -417,15 +416,14 @@ test('a book on a server is read without its sound, with the right key, and fetc
     fileId: 7,
     entries: [...Object.keys(files), 'META-INF/encryption.xml', '../outside.xhtml'],
   }
-  await expect(publications.openRemotePublication('server', book)).rejects.toThrow('401')
+  await expect(publications.openRemotePublication('expired', book)).rejects.toThrow('401')
   asked.length = 0
-  await secureStore.write('server.server.token', 'secret')
-  await publications.prepareRemotePublication('server', book)
+  await publications.prepareRemotePublication('secret', book)
   expect(asked).toHaveLength(Object.keys(files).length)
   expect(asked).not.toContain('EPUB/voice.wav')
   expect(asked.join()).not.toContain('outside')
   asked.length = 0
-  expect((await publications.openRemotePublication('server', book)).toc).toHaveLength(3)
+  expect((await publications.openRemotePublication('secret', book)).toc).toHaveLength(3)
   expect(asked).toEqual(['META-INF/encryption.xml'])
   expect((await publications.buildAudiobookManifest('remote', null)).readingOrder).toMatchObject([
     { duration: 6.4 },

@@ -38,6 +38,7 @@ import { BookPrimaryActions } from './primary-actions.tsx'
 import { BookHeroSection } from './sections/hero.tsx'
 import { BookMetadataCards, type DownloadCardInfo } from './sections/metadata-cards.tsx'
 import { BOOK_TABS, DetailTabContent } from './tab-content.tsx'
+import { useBookOrbitBook } from './use-bookorbit-book.ts'
 import { useBookRefresh } from './use-book-refresh.ts'
 import { usePrimaryActions } from './use-primary-actions.ts'
 
@@ -83,6 +84,11 @@ function BookDetailsScreen({ book, tab, copy }: Omit<Params, 'uuid'> & { book: P
   const create = useCreationInput(book, servers)
   const state = useMemo(() => deriveBookState(book, create), [book, create])
   const { readOpenFormat, textNavigationFormat } = state
+  useBookOrbitBook(
+    book,
+    server,
+    settled && state.readaloudStreams && !state.downloadedFormats.includes('readaloud'),
+  )
   const { currentData: textPositions } = useGetBookPositionsQuery(
     textNavigationFormat ? { bookUuid: uuid, format: textNavigationFormat } : skipToken,
   )

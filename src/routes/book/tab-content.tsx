@@ -27,6 +27,7 @@ import { cn } from '#app/ui/variants.ts'
 import type { PageBook, BookState } from './book-state.ts'
 import { type ChapterOrder, chapterSourceLabel, siblingChapterList } from './chapters.ts'
 import { type BookDetailsData, buildBookmarkRows, visibleTags } from './details-data.ts'
+import { useMissingFormatRequest } from './use-bookorbit-book.ts'
 import { useFormatRowHandlers } from './format-controls.ts'
 import { LOG_PREFIX, type OpenActions } from './open-actions.ts'
 import { ChaptersSection } from './sections/chapters-section.tsx'
@@ -93,11 +94,13 @@ function About({ book, data }: TabProps) {
   )
 }
 
-function Formats({ book, state, highlightUuid }: TabProps) {
+function Formats({ book, state, servers, highlightUuid }: TabProps) {
   const handlers = useFormatRowHandlers(book)
+  const request = useMissingFormatRequest(book, servers)
   return (
     <EntryFormatsCard
-      rows={withEveryFormat(state.formatRows)}
+      rows={withEveryFormat(state.formatRows, request)}
+      onRequest={request?.ask}
       highlightUuid={highlightUuid}
       footer={<BookSourcesSection bookUuid={book.uuid} />}
       {...handlers}

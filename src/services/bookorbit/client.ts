@@ -37,7 +37,7 @@ export type RequestOptions = Pick<DeviceRequest, 'method' | 'form' | 'signal'> &
 type OidcParams = { code: string; codeVerifier: string; redirectUri: string; nonce: string; state: string }
 
 const TIMEOUT_MS = 20_000
-export const RENEW_BEFORE_EXPIRY_MS = 30_000
+const RENEW_BEFORE_EXPIRY_MS = 30_000
 const PAGE_SIZE = 100
 const MAX_PAGE_INDEX = 100_000
 const DEVICE = { clientKind: 'native', deviceLabel: 'Lectern Voduro' }

@@ -30,7 +30,7 @@ export const textsIn = (value: unknown): string[] =>
 const INVALID_LIST = 'BookOrbit returned an invalid list.'
 
 export const record = (value: unknown): Record<string, unknown> =>
-  isRecord(value) && !Array.isArray(value) ? value : fail('BookOrbit returned an unsupported response.')
+  isRecord(value) ? value : fail('BookOrbit returned an unsupported response.')
 export const string = (value: unknown): string =>
   textOrNull(value) ?? fail('BookOrbit returned an invalid text field.')
 export const optionalString = (value: unknown): string | null => (isAbsent(value) ? null : string(value))

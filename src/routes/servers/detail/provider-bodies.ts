@@ -4,6 +4,7 @@ import type { Server } from '#app/database/servers/servers.ts'
 import type { ServerConnectionView } from '#app/features/sources/health/connection-endpoints.ts'
 import { AudiobookshelfContent } from './audiobookshelf-content.tsx'
 import { OpdsContent } from './opds-content.tsx'
+import { BookOrbitContent } from './bookorbit-content.tsx'
 import { StorytellerContent } from './storyteller-content.tsx'
 
 /** `connection` is the address in use; a server that was never checked has none. */
@@ -11,6 +12,7 @@ export type ServerBodyProps = { server: Server; connection: ServerConnectionView
 
 /** The sections of a server's page that depend on its provider. */
 export const PROVIDER_BODIES: Partial<Record<ServerProvider, ComponentType<ServerBodyProps>>> = {
+  bookorbit_manual: BookOrbitContent,
   storyteller_manual: StorytellerContent,
   opds_manual: OpdsContent,
   audiobookshelf_manual: AudiobookshelfContent,

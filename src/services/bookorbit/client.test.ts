@@ -1,0 +1,107 @@
+import { afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
+import { createServerConnection } from '#app/database/servers/connections.ts'
+import { updateServer } from '#app/database/servers/servers.ts'
+import { secureStore } from '#app/platform/storage/secure-store.ts'
+import { openLibrary } from '../../../test/library.ts'
+import { addBookOrbitServer } from '../../../test/servers/add-bookorbit.ts'
+import { json } from '../../../test/servers/base.ts'
+import { type BookOrbitPeer, ORBIT_PASSWORD, startBookOrbit } from '../../../test/servers/bookorbit.ts'
+import type { BookOrbitClient } from './client.ts'
+import { bookOrbitNeedsSignIn } from './errors.ts'
+import { readOidcCallback } from './oidc.ts'
+import { bookOrbitClient } from './session.ts'
+
+let peer: BookOrbitPeer
+let client: BookOrbitClient
+let serverUuid: string
+beforeAll(openLibrary)
+beforeEach(async () => {
+  peer = await startBookOrbit()
+  ;({ client, serverUuid } = await addBookOrbitServer(peer))
+})
+afterEach(() => peer.stop())
+const renewals = () => peer.received('POST /api/v1/auth/refresh').length
+
+test('ten requests that meet a refused or nearly expired token ask for one renewal', async () => {
+  const tenRequests = () =>
+    Promise.all(Array.from({ length: 10 }, async () => (await bookOrbitClient(serverUuid)).user()))
+  peer.tokens.expire()
+  await tenRequests()
+  expect(renewals()).toBe(1)
+  await client.store.save({
+    ...(await client.session()),
+    accessTokenExpiresAt: new Date(Date.now() + 10_000).toISOString(),
+  })
+  await tenRequests()
+  expect(renewals()).toBe(2)
+
+  peer.tokens.expire()
+  peer.refreshTokens.expire()
+  expect(bookOrbitNeedsSignIn(await client.user().catch((error: unknown) => error))).toBe(true)
+})
+
+test('a renewal that ends after a sign-out stores nothing', async () => {
+  const { promise: until, resolve } = Promise.withResolvers<void>()
+  peer.fail('POST /api/v1/auth/refresh', { until })
+  const renewal = client.refresh(await client.session())
+  await expect.poll(renewals).toBe(1)
+  await client.forget()
+  resolve()
+  await expect(renewal).rejects.toThrow('was signed out')
+  expect(await client.store.load()).toBeNull()
+})
+
+test('another account is refused and signed out again; an unreadable session is replaced', async () => {
+  const session = await client.session()
+  peer.state.user.id = 2
+  await expect(client.login('other', ORBIT_PASSWORD)).rejects.toThrow('a different BookOrbit account')
+  expect(peer.received('POST /api/v1/auth/logout')).toHaveLength(1)
+  expect(await client.session()).toEqual(session)
+  await secureStore.write(client.store.key, '{broken')
+  await client.login('other', ORBIT_PASSWORD)
+  expect((await client.session()).userId).toBe(2)
+})
+
+test('the session follows the server only to one of its own addresses', async () => {
+  await updateServer(serverUuid, { baseUrl: 'https://elsewhere.invalid' })
+  await expect((await bookOrbitClient(serverUuid)).accessToken()).rejects.toThrow(
+    'this BookOrbit address again',
+  )
+  await createServerConnection({ serverUuid, url: 'https://elsewhere.invalid/' })
+  expect(peer.tokens.accepts(await (await bookOrbitClient(serverUuid)).accessToken())).toBe(true)
+})
+
+test.each([
+  [json({ message: ['too long', 'x'] }, 400), 'BookOrbit refused the request (400): too long'],
+  [
+    { status: 502, body: '<html>' },
+    /^127\.0\.0\.1:\d+ answered, but couldn't reach BookOrbit behind it \(502\)/,
+  ],
+  [json({}, 404), 'too old'],
+  [json({ passwordLoginEnabled: false }), 'single sign-on only'],
+])('a sign-in explains its failure: %#', async (reply, message) => {
+  peer.fail('GET /api/v1/auth/login-options', { reply })
+  await expect(client.login('reader', ORBIT_PASSWORD)).rejects.toThrow(message)
+})
+
+const item = (id: number) => ({ id, authors: [], files: [], addedAt: '' })
+test.each([
+  [{ items: [item(2)], total: 3, page: 1 }, 'catalog changed'],
+  [{ items: [item(1)], total: 2, page: 1 }, 'catalog changed'],
+  [{ items: [], total: 2, page: 1 }, 'incomplete catalog'],
+  [{ items: [item(2)], total: 2, page: 0 }, 'invalid catalog pagination'],
+  [{ items: [{ ...item(2), id: '2' }], total: 2, page: 1 }, 'invalid identifier'],
+])('a catalogue with a bad second page fails: %#', async (second, message) => {
+  const pages: object[] = [{ items: [item(1)], total: 2, page: 0 }, second]
+  peer.api('POST /libraries/1/books', () => json(pages.shift()))
+  await expect(Array.fromAsync(client.books(1))).rejects.toThrow(message)
+})
+
+test.each([
+  ['https://o.test/oauth2-callback/?code=c&state=s', { kind: 'code', code: 'c', state: 's' }],
+  ['https://o.test:8443/oauth2-callback?code=c&state=s', null],
+  ['https://o.test/oauth2-callback?error=bad', { kind: 'error', message: 'Sign-in failed (bad).' }],
+  ['https://o.test/oauth2-callback?code=c', { kind: 'error', message: 'Sign-in did not return a code.' }],
+])('the sign-in window at %s', (address, callback) => {
+  expect(readOidcCallback(address, 'https://o.test/oauth2-callback')).toEqual(callback)
+})

@@ -1,0 +1,195 @@
+import { sql } from 'kysely'
+import { db } from '#app/database/handles.ts'
+import type { TableRow } from '#app/database/schema.ts'
+import { valueList } from '#app/database/value-list.ts'
+import type { Locator } from '#app/lib/publication/locator.ts'
+import { readOrbitCache } from '#app/services/bookorbit/state-cache.ts'
+import { idOrNull, textOrNull } from '#app/services/bookorbit/validators.ts'
+import type { HighlightChange, NewHighlight, UnplacedHighlight } from '#app/services/providers.ts'
+import { type BookOrbitAnnotation, parseAnnotation, toLocalColor, toServerColor } from './annotations.ts'
+import { findOrbitCopy, type OrbitCopy } from './queries.ts'
+import { orbitReadaloudStream } from './readaloud-stream.ts'
+
+/*
+ * One mirror row for each annotation, under the uuid of its highlight. The user can change a highlight while a sync
+ * waits for the server, so each of the sync's statements tests again that the row is unchanged or has no pending edit.
+ */
+
+export type OrbitAnnotationEdit = {
+  create?: { cfi: string; text: string; color: string; bookFileId: number }
+  patch?: { color?: string; note?: string | null }
+  deleted?: true
+}
+export type AnnotationRow = Omit<TableRow<'bookorbitAnnotation'>, 'pending'> & {
+  pending: OrbitAnnotationEdit | null
+}
+
+const selectRows = () =>
+  db
+    .selectFrom('bookorbitAnnotation')
+    .selectAll()
+    .$narrowType<{ pending: OrbitAnnotationEdit | null }>()
+    .orderBy('remoteId')
+    .orderBy('uuid')
+const updateRow = (uuid: string) => db.updateTable('bookorbitAnnotation').where('uuid', '=', uuid)
+const hasNoPendingEdit = (uuid: string) =>
+  sql<boolean>`exists (select 1 from bookorbit_annotation where uuid = ${uuid} and pending is null)`
+
+export const annotationRows = (bookUuid: string): Promise<AnnotationRow[]> =>
+  selectRows().where('bookUuid', '=', bookUuid).execute()
+
+export async function booksWithPendingAnnotations(serverUuid: string): Promise<string[]> {
+  const rows = await db
+    .selectFrom('bookorbitAnnotation')
+    .select('bookUuid')
+    .distinct()
+    .where('serverUuid', '=', serverUuid)
+    .where('pending', 'is not', null)
+    .execute()
+  return rows.map(({ bookUuid }) => bookUuid)
+}
+
+/** The server's id of the file in which the highlight was made: the downloaded one, or the one that streams. */
+async function openFileId({ bookUuid, format }: NewHighlight, { serverUuid, remoteId }: OrbitCopy) {
+  if (!format) return null
+  const downloaded = idOrNull(await readOrbitCache(serverUuid, remoteId, `download-file:${format}`))
+  return downloaded ?? (format === 'readaloud' ? orbitReadaloudStream(bookUuid)?.fileId : null)
+}
+
+/** Returns false when the book isn't on a BookOrbit server. */
+export async function queueOrbitHighlight(highlight: NewHighlight): Promise<boolean> {
+  const { bookUuid, highlightId: uuid, color, locator } = highlight
+  const copy = await findOrbitCopy(bookUuid)
+  if (!copy) return false
+  const bookFileId = await openFileId(highlight, copy)
+  const cfi = textOrNull(locator.locations?.bookorbitCfi)
+  const text = locator.text?.highlight
+  const state =
+    cfi && text && bookFileId
+      ? { pending: JSON.stringify({ create: { cfi, text, color: toServerColor(color), bookFileId } }) }
+      : { error: 'This highlight stays on this device because its exact EPUB location is unavailable.' }
+  await db
+    .insertInto('bookorbitAnnotation')
+    .values({ uuid, bookUuid, serverUuid: copy.serverUuid, remoteBookId: copy.remoteId, ...state })
+    .onConflict((conflict) => conflict.doNothing())
+    .execute()
+  return true
+}
+
+/** Returns the book's uuid, or null when the highlight has no mirror row. */
+export const queueOrbitAnnotation = (
+  uuid: string,
+  { color, note, deleted }: HighlightChange,
+): Promise<string | null> =>
+  db.transaction().execute(async (transaction) => {
+    const row = await transaction
+      .selectFrom('bookorbitAnnotation')
+      .select(['bookUuid', 'pending', 'version'])
+      .$narrowType<{ pending: OrbitAnnotationEdit | null }>()
+      .where('uuid', '=', uuid)
+      .executeTakeFirst()
+    if (!row) return null
+    const patch = {
+      ...row.pending?.patch,
+      ...(color && { color: toServerColor(color) }),
+      ...(note !== undefined && { note }),
+    }
+    const pending: OrbitAnnotationEdit = { ...row.pending, ...(deleted ? { deleted } : { patch }) }
+    await transaction
+      .updateTable('bookorbitAnnotation')
+      .set({ pending: JSON.stringify(pending), error: null, version: row.version + 1 })
+      .where('uuid', '=', uuid)
+      .execute()
+    return row.bookUuid
+  })
+
+export async function recordPushed(
+  { uuid, version }: AnnotationRow,
+  annotation: BookOrbitAnnotation,
+): Promise<void> {
+  await updateRow(uuid)
+    .set({
+      remoteId: annotation.id,
+      remoteJson: JSON.stringify(annotation),
+      error: null,
+      pending: sql`case when version = ${version} then null else pending end`,
+    })
+    .execute()
+}
+
+export async function recordPushFailure({ uuid }: AnnotationRow, error: string): Promise<void> {
+  await updateRow(uuid).set({ error }).execute()
+}
+
+export async function deletePushedRow({ uuid, version }: AnnotationRow): Promise<void> {
+  await db.deleteFrom('bookorbitAnnotation').where('uuid', '=', uuid).where('version', '=', version).execute()
+}
+
+/** Stores the server's version, and gives its colour to the highlight if there is one. */
+export async function recordPulled(
+  uuid: string,
+  bookUuid: string,
+  serverUuid: string,
+  annotation: BookOrbitAnnotation,
+): Promise<void> {
+  const remoteJson = JSON.stringify(annotation)
+  await db.transaction().execute(async (transaction) => {
+    await transaction
+      .insertInto('bookorbitAnnotation')
+      .values({
+        uuid,
+        bookUuid,
+        serverUuid,
+        remoteBookId: annotation.bookId,
+        remoteId: annotation.id,
+        remoteJson,
+      })
+      .onConflict((conflict) =>
+        conflict.column('uuid').doUpdateSet({ remoteJson }).where('pending', 'is', null),
+      )
+      .execute()
+    await transaction
+      .updateTable('highlight')
+      .set({ color: toLocalColor(annotation.color) })
+      .where('uuid', '=', uuid)
+      .where(hasNoPendingEdit(uuid))
+      .execute()
+  })
+}
+
+export async function importResolvedOrbitHighlight(
+  uuid: string,
+  bookUuid: string,
+  color: string,
+  locator: Locator,
+): Promise<void> {
+  await sql`insert into highlight (uuid, book_uuid, color, locator)
+    select ${uuid}, ${bookUuid}, ${color}, ${JSON.stringify(locator)} where ${hasNoPendingEdit(uuid)}
+    on conflict do nothing`.execute(db)
+}
+
+/** For an annotation that was deleted on the server. */
+export const deleteMirroredHighlight = (uuid: string): Promise<void> =>
+  db.transaction().execute(async (transaction) => {
+    for (const table of ['highlight', 'bookorbitAnnotation'] as const)
+      await transaction.deleteFrom(table).where('uuid', '=', uuid).where(hasNoPendingEdit(uuid)).execute()
+  })
+
+/** The server's annotations whose place wasn't found in this copy of the book. */
+export async function unplacedOrbitHighlights(bookUuids: readonly string[]): Promise<UnplacedHighlight[]> {
+  if (!bookUuids.length) return []
+  const rows = await selectRows()
+    .where('bookUuid', 'in', valueList(bookUuids))
+    .where('remoteJson', 'is not', null)
+    .where('pending', 'is', null)
+    .where('uuid', 'not in', db.selectFrom('highlight').select('uuid'))
+    .execute()
+  return rows.flatMap(({ uuid, remoteJson }) => {
+    try {
+      const { text, note } = parseAnnotation(remoteJson)
+      return text ? [{ uuid, text, note }] : []
+    } catch {
+      return []
+    }
+  })
+}

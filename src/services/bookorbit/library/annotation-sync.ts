@@ -1,0 +1,143 @@
+import { isEqual } from 'es-toolkit/predicate'
+import { search } from '#app/core/native/storyteller.ts'
+import { getBook } from '#app/database/entries/entry-books.ts'
+import { getBookHighlights } from '#app/features/reader/contents/annotations.ts'
+import { isSameChapter } from '#app/lib/publication/hrefs.ts'
+import type { Locator } from '#app/lib/publication/locator.ts'
+import { ownManifest } from '#app/lib/publication/toc.ts'
+import { createKeyedSingleFlight } from '#app/lib/single-flight.ts'
+import { randomUUID } from '#app/platform/random.ts'
+import { type BookOrbitClient, post, withBody } from '#app/services/bookorbit/client.ts'
+import { bookOrbitClient } from '#app/services/bookorbit/session.ts'
+import { fail } from '#app/services/bookorbit/validators.ts'
+import {
+  type AnnotationRow,
+  annotationRows,
+  deleteMirroredHighlight,
+  deletePushedRow,
+  importResolvedOrbitHighlight,
+  type OrbitAnnotationEdit,
+  recordPulled,
+  recordPushed,
+  recordPushFailure,
+} from './annotation-rows.ts'
+import {
+  annotationSpine,
+  annotationsPath,
+  type BookOrbitAnnotation,
+  listAnnotations,
+  parseAnnotation,
+  sameAnnotationVersion,
+  toLocalColor,
+} from './annotations.ts'
+import { findOrbitCopy } from './queries.ts'
+import { orbitReadaloudStream } from './readaloud-stream.ts'
+
+/** Whether the server holds what the patch asks for, as after a request whose answer was lost. */
+const isApplied = (patch: OrbitAnnotationEdit['patch'], annotation: BookOrbitAnnotation) =>
+  isEqual({ ...annotation, ...patch }, annotation)
+
+async function pushRow(
+  client: BookOrbitClient,
+  row: AnnotationRow,
+  listed: readonly BookOrbitAnnotation[],
+): Promise<void> {
+  const { create, patch, deleted } = row.pending ?? {}
+  const path = annotationsPath(row.remoteBookId)
+  // a create whose answer was lost is found by its place and words, and not sent twice
+  const found = listed.find(({ id, cfi, text }) =>
+    row.remoteId === null ? cfi === create?.cfi && text === create.text : id === row.remoteId,
+  )
+  if (found && !deleted && isApplied(patch, found)) return recordPushed(row, found)
+  if (found && row.remoteJson && !sameAnnotationVersion(parseAnnotation(row.remoteJson), found))
+    fail(
+      'This annotation changed on BookOrbit. Review the server version before replacing your pending edit.',
+    )
+
+  if (deleted) {
+    if (found) await client.json(`${path}/${found.id}`, { method: 'DELETE' })
+    return deletePushedRow(row)
+  }
+  if (found)
+    return recordPushed(
+      row,
+      parseAnnotation(await client.json(`${path}/${found.id}`, withBody('PATCH', patch))),
+    )
+  if (row.remoteId !== null)
+    fail('This annotation was deleted on BookOrbit. Your local highlight has been kept.')
+  if (create) await recordPushed(row, parseAnnotation(await client.json(path, post({ ...create, ...patch }))))
+}
+
+/** Finds the annotation's words in its chapter of the open publication. Null unless they stand there exactly once. */
+async function locate(
+  bookUuid: string,
+  { cfi, text, positionStatus }: BookOrbitAnnotation,
+  readingOrder: readonly { href: string }[],
+): Promise<Locator | null> {
+  const chapter = readingOrder[annotationSpine(cfi) ?? -1]
+  if (!chapter || !text || positionStatus === 'failed') return null
+  const results = await search(bookUuid, text).catch(() => [])
+  const [match, another] = results.filter(
+    (result) => isSameChapter(result.href, chapter.href) && result.text?.highlight === text,
+  )
+  return match && !another ? { ...match, locations: { ...match.locations, bookorbitCfi: cfi } } : null
+}
+
+async function pull(
+  bookUuid: string,
+  serverUuid: string,
+  listed: readonly BookOrbitAnnotation[],
+): Promise<void> {
+  const rows = await annotationRows(bookUuid)
+  const byRemoteId = new Map(rows.map((row) => [row.remoteId, row]))
+  const colors = new Map((await getBookHighlights(bookUuid)).map(({ uuid, color }) => [uuid, color]))
+  const readingOrder =
+    (ownManifest(await getBook(bookUuid), 'text') ?? orbitReadaloudStream(bookUuid)?.epub)?.readingOrder ?? []
+  const unconfirmed = rows.flatMap(({ remoteId, pending }) => (remoteId === null && pending?.create) || [])
+
+  for (const annotation of listed) {
+    const row = byRemoteId.get(annotation.id)
+    if (row?.pending) continue
+    // our own create, whose answer was lost a moment ago: the next push takes it over
+    if (!row && unconfirmed.some(({ cfi, text }) => cfi === annotation.cfi && text === annotation.text))
+      continue
+    const uuid = row?.uuid ?? randomUUID()
+    const color = toLocalColor(annotation.color)
+    if (!isEqual(row?.remoteJson, annotation) || (colors.get(uuid) ?? color) !== color)
+      await recordPulled(uuid, bookUuid, serverUuid, annotation)
+    const locator = !colors.has(uuid) && (await locate(bookUuid, annotation, readingOrder))
+    if (locator) await importResolvedOrbitHighlight(uuid, bookUuid, color, locator)
+  }
+
+  const listedIds = new Set(listed.map(({ id }) => id))
+  for (const { uuid, remoteId, pending } of rows)
+    if (remoteId !== null && !pending && !listedIds.has(remoteId)) await deleteMirroredHighlight(uuid)
+}
+
+async function syncBook(bookUuid: string): Promise<void> {
+  const copy = await findOrbitCopy(bookUuid)
+  if (!copy) return
+  const client = await bookOrbitClient(copy.serverUuid)
+  let listed = await listAnnotations(client, copy.remoteId)
+  const edited = (await annotationRows(bookUuid)).filter(({ pending }) => pending)
+  for (const row of edited)
+    await pushRow(client, row, listed).catch((error: unknown) =>
+      recordPushFailure(row, (error instanceof Error && error.message) || 'Waiting for BookOrbit.'),
+    )
+  if (edited.length) listed = await listAnnotations(client, copy.remoteId)
+  await pull(bookUuid, copy.serverUuid, listed)
+}
+
+const oncePerBook = createKeyedSingleFlight<void>()
+const askedAgain = new Set<string>()
+
+/**
+ * Pushes a book's queued edits, then pulls the server's annotations. Rejects only when the server can't be listed.
+ * A call during a run shares it and makes it go round once more, for the edit or the open book that the call is about.
+ */
+export function syncOrbitAnnotations(bookUuid: string): Promise<void> {
+  askedAgain.add(bookUuid)
+  return oncePerBook(bookUuid, async () => {
+    while (askedAgain.delete(bookUuid)) await syncBook(bookUuid)
+  })
+}

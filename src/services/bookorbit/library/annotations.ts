@@ -1,0 +1,75 @@
+import type { BookOrbitClient } from '#app/services/bookorbit/client.ts'
+import {
+  array,
+  fail,
+  id,
+  isCount,
+  optionalString,
+  record,
+  string,
+} from '#app/services/bookorbit/validators.ts'
+
+/* BookOrbit's annotations as the server sends them. */
+
+const PAGE_SIZE = 100
+const MAX_PAGES = 10_000
+
+export type BookOrbitAnnotation = ReturnType<typeof parseAnnotation>
+export function parseAnnotation(value: unknown) {
+  const annotation = record(value)
+  return {
+    id: id(annotation.id),
+    bookId: id(annotation.bookId),
+    cfi: optionalString(annotation.cfi),
+    text: string(annotation.text),
+    color: string(annotation.color),
+    note: optionalString(annotation.note),
+    updatedAt: optionalString(annotation.updatedAt),
+    positionStatus: optionalString(annotation.positionStatus),
+  }
+}
+
+export const annotationsPath = (bookId: number): string => `/books/${bookId}/annotations`
+
+/** Throws rather than return a partial list, since a sync deletes the highlights that aren't listed. */
+export async function listAnnotations(
+  client: BookOrbitClient,
+  bookId: number,
+): Promise<BookOrbitAnnotation[]> {
+  const listed = new Map<number, BookOrbitAnnotation>()
+  let firstTotal: number | undefined
+  for (let page = 1; page <= MAX_PAGES; page++) {
+    const answer = record(
+      await client.json(
+        `${annotationsPath(bookId)}?page=${page}&pageSize=${PAGE_SIZE}&sortBy=createdAt&sortDir=asc`,
+      ),
+    )
+    const items = array(answer.items).map(parseAnnotation)
+    const { total } = answer
+    if (!isCount(total) || answer.page !== page) fail('Invalid BookOrbit annotation page.')
+    firstTotal ??= total
+    const count = listed.size + items.length
+    for (const item of items) if (item.bookId === bookId) listed.set(item.id, item)
+    if (total !== firstTotal || items.length > PAGE_SIZE || count > total || listed.size !== count)
+      fail('BookOrbit annotations changed during sync. Try again.')
+    if (count === total) return [...listed.values()]
+    if (!items.length) fail('Incomplete BookOrbit annotation response.')
+  }
+  return fail('BookOrbit annotation listing is too large.')
+}
+
+/** The index of the chapter that a CFI, a range too, points into. */
+export function annotationSpine(cfi: string | null): number | null {
+  const step = Number(/^epubcfi\(\/6\/(\d+)(?:\[(?:\^.|[^\]^])*\])?!/.exec(cfi ?? '')?.[1])
+  return step >= 2 && step % 2 === 0 ? step / 2 - 1 : null
+}
+
+export const sameAnnotationVersion = (a: BookOrbitAnnotation, b: BookOrbitAnnotation): boolean =>
+  (['updatedAt', 'text', 'note', 'color', 'cfi'] as const).every((field) => a[field] === b[field])
+
+const LOCAL_COLORS = ['yellow', 'red', 'green', 'blue', 'magenta']
+export const toServerColor = (color: string): string => (color === 'magenta' ? 'purple' : color)
+export function toLocalColor(color: string): string {
+  if (color === 'purple') return 'magenta'
+  return LOCAL_COLORS.includes(color) ? color : 'yellow'
+}

@@ -1,0 +1,77 @@
+import { reapplyMetadataOverrides } from '#app/database/books/metadata.ts'
+import { db } from '#app/database/handles.ts'
+import { getServer } from '#app/database/servers/servers.ts'
+import { upsertServerLibraryBooks } from '#app/features/sources/catalog-import.ts'
+import { createKeyedSingleFlight } from '#app/lib/single-flight.ts'
+import { type BookOrbitBook, storedAccess } from '#app/services/bookorbit/records.ts'
+import { bookOrbitClient } from '#app/services/bookorbit/session.ts'
+import { readOrbitCache, writeOrbitCache } from '#app/services/bookorbit/state-cache.ts'
+import { canEditLibrary, mapBook } from './mapping.ts'
+import { cachedBookOrbitBook, findOrbitCopy, rememberBookOrbitBooks } from './queries.ts'
+
+const DETAIL_LOADED_AT = 'detail-loaded-at'
+const DETAIL_FRESH_MS = 300_000
+
+/** Unlike a catalogue item, a detail is complete: a description or subtitle that it lacks is cleared. */
+export async function applyBookOrbitDetail(
+  serverUuid: string,
+  baseUrl: string,
+  book: BookOrbitBook,
+  writeIsbn = true,
+): Promise<void> {
+  await rememberBookOrbitBooks(serverUuid, [book])
+  const mapped = mapBook(baseUrl, book, true)
+  await upsertServerLibraryBooks(serverUuid, [mapped])
+  await db.transaction().execute(async (transaction) => {
+    const written = await transaction
+      .updateTable('book')
+      .set({
+        description: book.description,
+        subtitle: book.subtitle,
+        ...(writeIsbn && { isbn13: mapped.isbn13 }),
+      })
+      .where('serverUuid', '=', serverUuid)
+      .where('opdsEntryId', '=', mapped.remoteId)
+      .returning('uuid')
+      .execute()
+    await reapplyMetadataOverrides(
+      transaction,
+      written.map(({ uuid }) => uuid),
+    )
+  })
+  await writeOrbitCache(serverUuid, book.id, DETAIL_LOADED_AT, Date.now())
+}
+
+export async function refreshBookOrbitBook(
+  serverUuid: string,
+  remoteId: number,
+  writeIsbn = true,
+): Promise<void> {
+  const client = await bookOrbitClient(serverUuid)
+  await applyBookOrbitDetail(serverUuid, client.baseUrl, await client.book(remoteId), writeIsbn)
+}
+
+const oncePerBook = createKeyedSingleFlight<boolean>()
+/** Reads a book's detail at most once in five minutes. Returns whether it did. */
+export const ensureBookOrbitBookDetails = (bookUuid: string): Promise<boolean> =>
+  oncePerBook(bookUuid, async () => {
+    const copy = await findOrbitCopy(bookUuid)
+    if (!copy) return false
+    const loadedAt = await readOrbitCache(copy.serverUuid, copy.remoteId, DETAIL_LOADED_AT)
+    if (typeof loadedAt === 'number' && Date.now() - loadedAt < DETAIL_FRESH_MS) return false
+    await refreshBookOrbitBook(copy.serverUuid, copy.remoteId, false)
+    return true
+  })
+
+/** By the rights that the last sync stored. Never rejects. */
+export async function bookOrbitEditAllowed(bookUuid: string): Promise<boolean> {
+  try {
+    const copy = await findOrbitCopy(bookUuid)
+    if (!copy) return false
+    const book = await cachedBookOrbitBook(copy.serverUuid, copy.remoteId)
+    const access = storedAccess((await getServer(copy.serverUuid)).userPermissions)
+    return !!book && !!access && canEditLibrary(access, book.libraryId)
+  } catch {
+    return false
+  }
+}

@@ -1,0 +1,177 @@
+import { afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
+import { getLocalBookExtractedUrl } from '#app/core/files/storage-layout.ts'
+import { openPublication } from '#app/core/native/storyteller.ts'
+import { getBook } from '#app/database/entries/entry-books.ts'
+import { db } from '#app/database/handles.ts'
+import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
+import { createHighlight, getBookHighlights } from '#app/features/reader/contents/annotations.ts'
+import { annotationEndpoints } from '#app/features/reader/contents/endpoints.ts'
+import { findBookOrbitMatches } from '#app/services/bookorbit/requests/fulfilment.ts'
+import { store } from '#app/startup/store.ts'
+import { epub } from '../../../../test/epub.ts'
+import { openLibrary } from '../../../../test/library.ts'
+import { wav } from '../../../../test/media.ts'
+import { addBookOrbitServer } from '../../../../test/servers/add-bookorbit.ts'
+import { json } from '../../../../test/servers/base.ts'
+import { type BookOrbitPeer, startBookOrbit } from '../../../../test/servers/bookorbit.ts'
+import {
+  annotationRows,
+  queueOrbitAnnotation,
+  queueOrbitHighlight,
+  unplacedOrbitHighlights,
+} from './annotation-rows.ts'
+import { syncOrbitAnnotations } from './annotation-sync.ts'
+import { bookOrbitEditAllowed, ensureBookOrbitBookDetails } from './details.ts'
+import { localBookForRemote } from './queries.ts'
+import { runBookOrbitSync, syncBookOrbit } from './sync.ts'
+
+const text = epub({
+  title: 'Harbour',
+  pages: [{ name: 'one', title: 'One', body: '<p>The tide, the pier and the tide again.</p>' }],
+})
+const sound = wav([{ seconds: 1, hertz: 300 }])
+let peer: BookOrbitPeer
+let serverUuid: string
+beforeAll(openLibrary)
+beforeEach(async () => {
+  peer = await startBookOrbit([
+    { id: 1, title: 'Harbour', description: 'Boats.', files: [{ id: 10, epub: text }] },
+    { id: 2, title: 'Waves', files: [21, 20].map((id) => ({ id, wav: sound, seconds: 1 })) },
+    { id: 3, title: 'Comic', libraryId: 2, files: [] },
+  ])
+  peer.state.libraries.push({ id: 2, name: 'Comics', accessLevel: 'viewer' })
+  ;({ serverUuid } = await addBookOrbitServer(peer))
+  await syncBookOrbit(serverUuid)
+})
+afterEach(() => peer.stop())
+
+const uuidOf = async (remoteId: number) => (await localBookForRemote(serverUuid, remoteId))!
+async function download(remoteId: number, format: 'ebook' | 'audiobook') {
+  const bookUuid = await uuidOf(remoteId)
+  await store.dispatch(bookDownloadEndpoints.endpoints.downloadBook.initiate({ bookUuid, format })).unwrap()
+  await expect
+    .poll(async () => (await getBook(bookUuid))?.[format]?.downloadStatus, { timeout: 10_000 })
+    .toBe('DOWNLOADED')
+  return bookUuid
+}
+
+test('a sync writes only changes, and deletes only books that an enabled library lost', async () => {
+  expect(await syncBookOrbit(serverUuid)).toEqual({
+    report: { created: [], updated: [] },
+    removed: 0,
+    accessChanged: false,
+  })
+  await db.updateTable('serverLibrary').set({ enabled: 'false' }).where('key', '=', '2').execute()
+  peer.state.books = [{ ...peer.state.books[0]!, title: 'The Harbour' }]
+  expect(await syncBookOrbit(serverUuid)).toMatchObject({
+    report: { updated: [await uuidOf(1)] },
+    removed: 1,
+  })
+  expect([await uuidOf(2), await uuidOf(3)]).toEqual([null, expect.any(String)])
+  expect(await findBookOrbitMatches(serverUuid, 'harb WRITER')).toMatchObject([
+    { bookOrbitId: 1, author: 'Ada Writer' },
+  ])
+})
+
+test('a failed sync deletes nothing, and an ended session marks the server', async () => {
+  peer.state.books.shift()
+  peer.fail('POST /api/v1/libraries/1/books', { reply: json({}, 401) })
+  expect(await runBookOrbitSync(store.dispatch, serverUuid)).toBe(false)
+  expect(await uuidOf(1)).not.toBeNull()
+  expect(store.getState().library.serversNeedingReauth).toContain(serverUuid)
+  peer.clearFaults()
+  expect(await runBookOrbitSync(store.dispatch, serverUuid)).toBe(true)
+  expect(store.getState().library.serversNeedingReauth).not.toContain(serverUuid)
+})
+
+test('10,000 books sync', { timeout: 60_000 }, async () => {
+  peer.state.books = Array.from({ length: 10_000 }, (_, at) => ({
+    id: at + 10,
+    title: `Book ${at}`,
+    files: [{ id: at + 100, epub: text }],
+  }))
+  expect((await syncBookOrbit(serverUuid)).report.created).toHaveLength(10_000)
+})
+
+test('details are read once in a while, and editing follows the rights', async () => {
+  const bookUuid = await uuidOf(1)
+  expect([await ensureBookOrbitBookDetails(bookUuid), await ensureBookOrbitBookDetails(bookUuid)]).toEqual([
+    true,
+    false,
+  ])
+  expect((await getBook(bookUuid))?.description).toBe('Boats.')
+  expect(await bookOrbitEditAllowed(bookUuid)).toBe(false)
+  peer.state.user.permissions.push('library_edit_metadata')
+  await syncBookOrbit(serverUuid)
+  expect([await bookOrbitEditAllowed(bookUuid), await bookOrbitEditAllowed(await uuidOf(3))]).toEqual([
+    true,
+    false,
+  ])
+})
+
+test('an audiobook downloads across a refused token', async () => {
+  peer.fail('GET /api/v1/books/files/20/download', { reply: json({}, 401), times: 1 })
+  const { manifest } = (await getBook(await download(2, 'audiobook')))!.audiobook!
+  expect(manifest?.toc?.map(({ href }) => href)).toEqual(['a21.wav#t=0', 'a20.wav#t=0'])
+})
+
+const cfi = 'epubcfi(/6/2!/4/2,/1:14,/1:18)'
+async function highlight(bookUuid: string) {
+  const highlightId = `${bookUuid}-mark`
+  const locator = {
+    href: 'one.xhtml',
+    type: 'text/html',
+    locations: { bookorbitCfi: cfi },
+    text: { highlight: 'pier' },
+  }
+  await createHighlight({ uuid: highlightId, bookUuid, color: 'magenta', locator: JSON.stringify(locator) })
+  await queueOrbitHighlight({ bookUuid, highlightId, color: 'magenta', locator, format: 'ebook' })
+  return highlightId
+}
+
+test('a highlight made offline, whose answer is then lost, exists once on each side', async () => {
+  const bookUuid = await download(1, 'ebook')
+  await peer.stop()
+  const uuid = await highlight(bookUuid)
+  await expect(syncOrbitAnnotations(bookUuid)).rejects.toThrow(TypeError)
+  await peer.start()
+  peer.fail('POST /api/v1/books/1/annotations', { cutAfter: 0, times: 1 })
+  await syncBookOrbit(serverUuid)
+  await syncOrbitAnnotations(bookUuid)
+  expect(peer.state.annotations).toMatchObject([{ cfi, text: 'pier', color: 'purple', bookFileId: 10 }])
+  expect(await annotationRows(bookUuid)).toMatchObject([{ uuid, pending: null }])
+
+  await store.dispatch(annotationEndpoints.endpoints.deleteHighlight.initiate({ uuid })).unwrap()
+  await expect.poll(() => annotationRows(bookUuid)).toEqual([])
+  expect(peer.state.annotations).toEqual([])
+})
+
+test("an edit doesn't overwrite a change made on the server", async () => {
+  const bookUuid = await download(1, 'ebook')
+  const uuid = await highlight(bookUuid)
+  await syncOrbitAnnotations(bookUuid)
+  peer.state.annotations[0]!.note = 'Written elsewhere'
+  await queueOrbitAnnotation(uuid, { deleted: true })
+  await syncOrbitAnnotations(bookUuid)
+  expect(peer.state.annotations).toHaveLength(1)
+  expect((await annotationRows(bookUuid))[0]?.error).toContain('changed on BookOrbit')
+})
+
+test("the server's annotations are placed where their words stand once, and follow its changes", async () => {
+  const bookUuid = await download(1, 'ebook')
+  await openPublication(bookUuid, getLocalBookExtractedUrl(bookUuid, 'ebook'))
+  peer.state.annotations = ['pier', 'tide'].map((words, at) => ({
+    id: at + 1,
+    bookId: 1,
+    cfi,
+    text: words,
+    color: 'orange',
+  }))
+  const synced = () => syncOrbitAnnotations(bookUuid).then(() => getBookHighlights(bookUuid))
+  expect(await synced()).toMatchObject([{ color: 'yellow', locator: { text: { highlight: 'pier' } } }])
+  expect(await unplacedOrbitHighlights([bookUuid])).toMatchObject([{ text: 'tide' }])
+  peer.state.annotations[0]!.color = 'purple'
+  expect(await synced()).toMatchObject([{ color: 'magenta' }])
+  peer.state.annotations = []
+  expect(await synced()).toEqual([])
+})

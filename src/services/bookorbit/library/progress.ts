@@ -1,0 +1,110 @@
+import { maxBy, uniq } from 'es-toolkit/array'
+import { getLocalBookFileUrl } from '#app/core/files/storage-layout.ts'
+import { logger } from '#app/core/logging/logger.ts'
+import { parseTotalProgression } from '#app/database/shelves/completion.ts'
+import { fileSize } from '#app/features/downloads/runners/transfer.ts'
+import type { ProgressSource, ServerCopy } from '#app/features/positions/server-sync/progress-source.ts'
+import {
+  isSameSpot,
+  MAX_FUTURE_SKEW_MS,
+  type SyncPlace,
+} from '#app/features/positions/server-sync/sync-rules.ts'
+import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { files } from '#app/platform/storage/files.ts'
+import { bookOrbitClient } from '#app/services/bookorbit/session.ts'
+import { readOrbitCache } from '#app/services/bookorbit/state-cache.ts'
+import { bookPath, cfiAtLocator, locatorAtCfi, sizedLocatorAtFraction } from './cfi.ts'
+import { fileKind } from './mapping.ts'
+import { type OrbitBaseline, type OrbitProgress, readProgress, writeProgress } from './progress-api.ts'
+
+/** The downloaded EPUB, when it is the very file of which the server speaks. */
+async function localBookFiles(copy: ServerCopy, baseline: OrbitBaseline) {
+  if (baseline.kind !== 'text') return null
+  const { format, fileId } = baseline
+  if (
+    (await readOrbitCache(copy.server.uuid, Number(copy.serverBookUuid), `download-file:${format}`)) !==
+    fileId
+  )
+    return null
+  const { ebook, readaloud } = await copy.book()
+  const readingOrder = (format === 'ebook' ? ebook?.manifest : readaloud?.epubManifest)?.readingOrder
+  if (!readingOrder?.length) return null
+  const urlOf = (path: string) => getLocalBookFileUrl(copy.bookUuid, format, path)
+  return {
+    readingOrder,
+    read: (path: string) => files.readText(urlOf(path)).catch(() => null),
+    sizes: await Promise.all(readingOrder.map(({ href }) => fileSize(urlOf(bookPath(href))))),
+  }
+}
+
+const percent = (fraction: number) => Math.round(fraction * 100)
+
+/** Gives the server's place an exact locator in the downloaded file where it can. */
+async function bookOrbitTextPlace(
+  copy: ServerCopy,
+  place: SyncPlace,
+  { baseline, cfi }: OrbitProgress,
+): Promise<SyncPlace> {
+  if (copy.lastPushed && isSameSpot(copy.lastPushed.fraction, place.fraction)) return place
+  try {
+    const local = await localBookFiles(copy, baseline)
+    if (!local) return place
+    const exact = cfi ? await locatorAtCfi(cfi, local.readingOrder, local) : null
+    const fraction = parseTotalProgression(exact)
+    if (exact && fraction !== null) {
+      logger.info(
+        `[server-progress] ${copy.label}'s page found in the book (${percent(place.fraction)}% there, ${percent(fraction)}% here)`,
+      )
+      return { ...place, fraction, locator: exact }
+    }
+    const locator = sizedLocatorAtFraction(place.fraction, local.readingOrder, local.sizes)
+    return locator ? { ...place, locator } : place
+  } catch (error) {
+    logger.info(`[server-progress] ${copy.label} page lookup skipped: ${syncErrorMessage(error)}`)
+    return place
+  }
+}
+
+/** The CFI of the copy's live place, when that is the place being sent and lies in the baseline's file. */
+async function bookOrbitSpot(
+  copy: ServerCopy,
+  baseline: OrbitBaseline,
+  { fraction }: SyncPlace,
+): Promise<string | null> {
+  const own = parseTotalProgression(copy.current)
+  if (!copy.current || own === null || !isSameSpot(own, fraction)) return null
+  const local = await localBookFiles(copy, baseline)
+  return local && cfiAtLocator(copy.current, local)
+}
+
+/** BookOrbit keeps a place for each file of a book: the newest is read, and all are written. */
+export const bookOrbitProgress: ProgressSource = async (copy) => {
+  const client = await bookOrbitClient(copy.server.uuid)
+  if (!(await client.store.load())) return null
+  let baselines: OrbitBaseline[] = []
+  return {
+    hasOwnTimeLimit: true,
+    async read() {
+      const book = await client.book(Number(copy.serverBookUuid))
+      const formats = uniq(book.files.flatMap((file) => fileKind(file) ?? []))
+      const reads = await Promise.all(formats.map((format) => readProgress(client, book, format)))
+      baselines = reads.map(({ baseline }) => baseline)
+      const plausible = reads.filter(({ place }) => place && place.at <= Date.now() + MAX_FUTURE_SKEW_MS)
+      const newest = maxBy(plausible, ({ place }) => place?.at ?? 0)
+      return newest?.place ? bookOrbitTextPlace(copy, newest.place, newest) : null
+    },
+    async write(place) {
+      const saved = await Promise.all(
+        baselines.map(async (baseline) =>
+          writeProgress(
+            client,
+            baseline,
+            place,
+            await bookOrbitSpot(copy, baseline, place).catch(() => null),
+          ),
+        ),
+      )
+      return saved.length > 0 && saved.every(Boolean)
+    },
+  }
+}

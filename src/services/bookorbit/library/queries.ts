@@ -1,0 +1,68 @@
+import { sql } from 'kysely'
+import { db } from '#app/database/handles.ts'
+import { type BookOrbitBook, parseBook } from '#app/services/bookorbit/records.ts'
+
+export type OrbitCopy = { serverUuid: string; remoteId: number }
+
+/** Where a local book lives on BookOrbit. Null for a book of any other source. */
+export async function findOrbitCopy(bookUuid: string): Promise<OrbitCopy | null> {
+  const row = await db
+    .selectFrom('book')
+    .innerJoin('server', 'server.uuid', 'book.serverUuid')
+    .select(['server.uuid as serverUuid', 'book.opdsEntryId'])
+    .where('book.uuid', '=', bookUuid)
+    .where('server.provider', '=', 'bookorbit_manual')
+    .executeTakeFirst()
+  return row?.opdsEntryId ? { serverUuid: row.serverUuid, remoteId: Number(row.opdsEntryId) } : null
+}
+
+export async function localBookForRemote(serverUuid: string, remoteId: number): Promise<string | null> {
+  const book = await db
+    .selectFrom('book')
+    .select('uuid')
+    .where('serverUuid', '=', serverUuid)
+    .where('opdsEntryId', '=', String(remoteId))
+    .executeTakeFirst()
+  return book?.uuid ?? null
+}
+
+/** Caches the server's records, in one statement. Writes nothing when the server was deleted meanwhile. */
+export async function rememberBookOrbitBooks(
+  serverUuid: string,
+  books: readonly BookOrbitBook[],
+): Promise<void> {
+  if (!books.length) return
+  await sql`insert into bookorbit_book (server_uuid, remote_id, library_id, data)
+    select ${serverUuid}, value ->> 'id', value ->> 'libraryId', value from json_each(${JSON.stringify(books)})
+    where exists (select 1 from server where uuid = ${serverUuid})
+    on conflict (server_uuid, remote_id) do update set library_id = excluded.library_id, data = excluded.data
+    where data <> excluded.data`.execute(db)
+}
+
+export async function cachedBookOrbitBook(
+  serverUuid: string,
+  remoteId: number,
+): Promise<BookOrbitBook | null> {
+  const row = await db
+    .selectFrom('bookorbitBook')
+    .select('data')
+    .where('serverUuid', '=', serverUuid)
+    .where('remoteId', '=', remoteId)
+    .executeTakeFirst()
+  return row ? parseBook(row.data) : null
+}
+
+/** Books that a sync keeps although it doesn't list them: those of libraries that are off or gone, and annotated ones. */
+export async function unlistedIdsToKeep(serverUuid: string): Promise<string[]> {
+  const { rows } = await sql<{ opdsEntryId: string }>`select opds_entry_id from book
+    where server_uuid = ${serverUuid} and opds_entry_id <> '' and (
+      exists (select 1 from bookorbit_annotation where book_uuid = book.uuid)
+      or exists (
+        select 1 from bookorbit_book known
+        where known.server_uuid = book.server_uuid and known.remote_id = cast(book.opds_entry_id as integer)
+          and cast(known.library_id as text) not in (
+            select key from server_library where server_uuid = ${serverUuid} and enabled = 'true')))`.execute(
+    db,
+  )
+  return rows.map(({ opdsEntryId }) => opdsEntryId)
+}

@@ -1,0 +1,136 @@
+import { delay } from 'es-toolkit/promise'
+import { logger } from '#app/core/logging/logger.ts'
+import { listServerLibraries } from '#app/database/servers/libraries.ts'
+import { getServer, setServerLastSyncedAt } from '#app/database/servers/servers.ts'
+import {
+  clearServerReauth,
+  clearServerSyncError,
+  markServerNeedsReauth,
+  markServerSyncError,
+  serverSyncFinished,
+  serverSyncStarted,
+} from '#app/features/library/slice.ts'
+import { type ImportReport, upsertServerLibraryBooks } from '#app/features/sources/catalog-import.ts'
+import { trimServerLibraryBooks } from '#app/features/sources/catalog-prune.ts'
+import { connectionEndpoints } from '#app/features/sources/health/connection-endpoints.ts'
+import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { obfuscateId } from '#app/lib/redaction.ts'
+import { createKeyedSingleFlight } from '#app/lib/single-flight.ts'
+import { BookOrbitBookMovedError, bookOrbitNeedsSignIn } from '#app/services/bookorbit/errors.ts'
+import { bookOrbitSyncCompleted } from '#app/services/bookorbit/listeners.ts'
+import { bookOrbitClient } from '#app/services/bookorbit/session.ts'
+import { bookOrbitSyncRequested, sourceSynced } from '#app/store/actions.ts'
+import { syncedBookTags } from '#app/store/cache-tags.ts'
+import { localApi, type Tag } from '#app/store/local-api.ts'
+import type { AppDispatch } from '#app/store/types.ts'
+import { booksWithPendingAnnotations } from './annotation-rows.ts'
+import { syncOrbitAnnotations } from './annotation-sync.ts'
+import { warmBookOrbitCovers } from './covers.ts'
+import { accessDiffers, discoverBookOrbitLibraries, requireServer } from './discovery.ts'
+import { mapBook } from './mapping.ts'
+import { rememberBookOrbitBooks, unlistedIdsToKeep } from './queries.ts'
+
+export type BookOrbitSyncResult = { report: ImportReport; removed: number; accessChanged: boolean }
+
+const bookOrbitSyncChanged = ({ report, removed }: BookOrbitSyncResult) =>
+  report.created.length + report.updated.length + removed > 0
+
+function bookOrbitSyncTags(serverUuid: string, result: BookOrbitSyncResult): Tag[] {
+  const { report, removed, accessChanged } = result
+  return [
+    'ServerLibraries',
+    ...syncedBookTags(serverUuid, {
+      changed: accessChanged || bookOrbitSyncChanged(result),
+      membershipChanged: accessChanged || report.created.length + removed > 0,
+      updatedUuids: report.updated,
+    }),
+  ]
+}
+
+async function pushPendingAnnotations(serverUuid: string): Promise<void> {
+  for (const bookUuid of await booksWithPendingAnnotations(serverUuid)) await syncOrbitAnnotations(bookUuid)
+}
+
+async function syncPass(serverUuid: string, force: boolean): Promise<BookOrbitSyncResult> {
+  const server = await getServer(serverUuid)
+  const client = await bookOrbitClient(serverUuid)
+  const accessChanged = accessDiffers(server, await discoverBookOrbitLibraries(serverUuid))
+  // read together with the libraries: a switch flipped during the pass must not make its books look deleted
+  const hiddenBefore = await unlistedIdsToKeep(serverUuid)
+  const libraries = (await listServerLibraries(serverUuid)).filter(({ enabled }) => enabled === 'true')
+  const keep = new Set(hiddenBefore)
+  const report: ImportReport = { created: [], updated: [] }
+
+  for (const { key } of libraries)
+    for await (const books of client.books(Number(key))) {
+      await requireServer(serverUuid)
+      for (const { id } of books) keep.add(String(id))
+      await rememberBookOrbitBooks(serverUuid, books)
+      await upsertServerLibraryBooks(
+        serverUuid,
+        books.map((book) => mapBook(server.baseUrl, book, force)),
+        report,
+      )
+      await delay(0)
+    }
+
+  for (const remoteId of await unlistedIdsToKeep(serverUuid)) keep.add(remoteId)
+  const removed = await trimServerLibraryBooks(serverUuid, keep)
+  await setServerLastSyncedAt(serverUuid)
+  // the edits stay queued for the next sync
+  await pushPendingAnnotations(serverUuid).catch(() => {})
+  logger.info(
+    `[BookOrbit] Library sync completed: libraries=${libraries.length} created=${report.created.length} updated=${report.updated.length} removed=${removed}`,
+  )
+  return { report, removed, accessChanged }
+}
+
+const oncePerServer = createKeyedSingleFlight<BookOrbitSyncResult>()
+/** A caller that arrives during a pass shares it. */
+export const syncBookOrbit = (serverUuid: string, force = false): Promise<BookOrbitSyncResult> =>
+  oncePerServer(serverUuid, () => syncPass(serverUuid, force))
+
+/** Syncs a server and tells the store. Never rejects: returns false after a failure, which the server's page shows. */
+export async function runBookOrbitSync(
+  dispatch: AppDispatch,
+  serverUuid: string,
+  force = false,
+): Promise<boolean> {
+  dispatch(serverSyncStarted(serverUuid))
+  try {
+    const result = await syncBookOrbit(serverUuid, force)
+    dispatch(clearServerSyncError(serverUuid))
+    dispatch(clearServerReauth(serverUuid))
+    dispatch(localApi.util.invalidateTags(bookOrbitSyncTags(serverUuid, result)))
+    dispatch(bookOrbitSyncCompleted({ serverUuid, changed: bookOrbitSyncChanged(result) }))
+    dispatch(sourceSynced({ serverUuid, provider: 'bookorbit_manual' }))
+    void warmBookOrbitCovers(serverUuid, [...result.report.created, ...result.report.updated])
+    return true
+  } catch (error) {
+    const message = syncErrorMessage(error)
+    logger.warn(`[BookOrbit] Library sync failed for ${obfuscateId(serverUuid)}: ${message}`)
+    // the pages before the failure were written
+    dispatch(localApi.util.invalidateTags(['Books', 'Creators']))
+    if (bookOrbitNeedsSignIn(error)) dispatch(markServerNeedsReauth(serverUuid))
+    dispatch(markServerSyncError({ serverUuid, message }))
+    void dispatch(
+      connectionEndpoints.endpoints.checkServerConnectionsHealth.initiate({ serverUuid }, { track: false }),
+    )
+    return false
+  } finally {
+    dispatch(localApi.util.invalidateTags(['ServerLibraries', { type: 'ServerHealth', id: 'LIST' }]))
+    dispatch(serverSyncFinished(serverUuid))
+  }
+}
+
+/** Requests a sync when the error says that the book has moved on its server. Returns whether it did. */
+export function syncAfterBookOrbitMove(
+  dispatch: AppDispatch,
+  serverUuid: string | null,
+  error: unknown,
+): boolean {
+  if (!serverUuid || !(error instanceof BookOrbitBookMovedError)) return false
+  logger.warn(`[BookOrbit] book moved (${error.detail}); syncing the library`)
+  dispatch(bookOrbitSyncRequested({ serverUuid }))
+  return true
+}

@@ -1,0 +1,40 @@
+import { createAction } from '@reduxjs/toolkit'
+import { getServers, type Server } from '#app/database/servers/servers.ts'
+import { bookOrbitSyncRequested } from '#app/store/actions.ts'
+import { startAppListening } from '#app/store/listening.ts'
+
+export const bookOrbitSyncCompleted = createAction<{ serverUuid: string; changed: boolean }>(
+  'bookorbit/syncCompleted',
+)
+
+const LAUNCH_SYNC_INTERVAL_MS = 900_000
+const SYNC_INTERVAL_MS = 120_000
+
+/** A request that names a server always syncs it; one for all servers skips those that synced lately. */
+export function isBookOrbitSyncDue(
+  server: Pick<Server, 'uuid' | 'provider' | 'enabled' | 'lastSyncedAt'>,
+  { serverUuid, reason }: { serverUuid?: string; reason?: string },
+  now = Date.now(),
+): boolean {
+  if (server.provider !== 'bookorbit_manual' || server.enabled !== 'true') return false
+  if (serverUuid) return serverUuid === server.uuid
+  return (
+    now - (server.lastSyncedAt ?? 0) >= (reason === 'launch' ? LAUNCH_SYNC_INTERVAL_MS : SYNC_INTERVAL_MS)
+  )
+}
+
+export function startBookOrbitListeners(): void {
+  startAppListening({
+    actionCreator: bookOrbitSyncRequested,
+    async effect({ payload }, { dispatch }) {
+      for (const server of await getServers())
+        if (isBookOrbitSyncDue(server, payload))
+          await (await import('./library/sync.ts')).runBookOrbitSync(dispatch, server.uuid)
+    },
+  })
+  startAppListening({
+    actionCreator: bookOrbitSyncCompleted,
+    effect: async ({ payload }) =>
+      (await import('./requests/notifications.ts')).checkRequestNotifications(payload.serverUuid),
+  })
+}

@@ -1,0 +1,55 @@
+import { syncHighlights } from '#app/features/reader/contents/endpoints.ts'
+import { syncServerByProvider } from '#app/features/sources/sync-dispatch.ts'
+import type { Provider } from '#app/services/providers.ts'
+import { bookOrbitNeedsSignIn } from './errors.ts'
+import {
+  queueOrbitAnnotation,
+  queueOrbitHighlight,
+  unplacedOrbitHighlights,
+} from './library/annotation-rows.ts'
+import { syncOrbitAnnotations } from './library/annotation-sync.ts'
+import { refreshBookOrbitBook } from './library/details.ts'
+import { bookOrbitDownloader } from './library/download.ts'
+import { bookOrbitProgress } from './library/progress.ts'
+import { keepStreamSignedIn, openBookOrbitStream, synthesizeBookOrbitManifest } from './library/streams.ts'
+import { runBookOrbitSync, syncAfterBookOrbitMove } from './library/sync.ts'
+import { bookOrbitClient } from './session.ts'
+import { bookOrbitSignIn } from './sign-in.ts'
+
+export const provider: Provider = {
+  async sync(serverUuid, dispatch, { force } = {}) {
+    if (!(await runBookOrbitSync(dispatch, serverUuid, force)))
+      throw new Error('The BookOrbit library sync failed.')
+  },
+  reindex: ({ uuid }, dispatch) => syncServerByProvider(dispatch, 'bookorbit_manual', uuid, true),
+  async beforeDelete({ uuid }) {
+    const client = await bookOrbitClient(uuid)
+    // a server that can't be reached must still be removable
+    await client.logout().catch(() => {})
+    await client.forget()
+  },
+  accessToken: async (serverUuid) => (await bookOrbitClient(serverUuid)).accessToken(),
+  signIn: bookOrbitSignIn,
+  needsSignIn: bookOrbitNeedsSignIn,
+  download: bookOrbitDownloader,
+  progress: bookOrbitProgress,
+  highlights: {
+    queueNew: queueOrbitHighlight,
+    queueChange: queueOrbitAnnotation,
+    sync: syncOrbitAnnotations,
+    unplaced: unplacedOrbitHighlights,
+  },
+  audioManifest: synthesizeBookOrbitManifest,
+  openStream: openBookOrbitStream,
+  async afterAudioOpen({ uuid, serverUuid }, dispatch) {
+    if (serverUuid) keepStreamSignedIn(serverUuid, dispatch)
+    await syncHighlights(uuid, dispatch)
+  },
+  afterOpenFailure(error, { uuid }, dispatch) {
+    syncAfterBookOrbitMove(dispatch, uuid, error)
+  },
+  async refreshBook({ uuid }, { serverBookUuid }) {
+    await refreshBookOrbitBook(uuid, Number(serverBookUuid))
+    return true
+  },
+}

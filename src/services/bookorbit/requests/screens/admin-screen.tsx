@@ -1,0 +1,336 @@
+import { uniqBy, xor } from 'es-toolkit/array'
+import { Stack, useLocalSearchParams } from 'expo-router'
+import { useCallback, useMemo, useState } from 'react'
+import { ScrollView } from 'react-native'
+import { searchBarOptions } from '#app/features/navigation/search.tsx'
+import { useTabRouter } from '#app/features/navigation/tab-router.ts'
+import { useGetServerQuery } from '#app/features/sources/server-endpoints.ts'
+import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { showAlert } from '#app/platform/display/dialogs.ts'
+import type { BookOrbitClient } from '#app/services/bookorbit/client.ts'
+import {
+  adminViewCounts,
+  bulkAdminAction,
+  type BulkActionResult,
+  listAdminRequests,
+} from '#app/services/bookorbit/requests/api.ts'
+import {
+  ADMIN_VIEWS,
+  type AdminAction,
+  adminActions,
+  type BookOrbitRequest,
+  type RequestView,
+  storedRequestAccess,
+} from '#app/services/bookorbit/requests/request.ts'
+import {
+  adminStatusLabel,
+  dateLabel,
+  dotted,
+  lines,
+  requestMediumLabel,
+} from '#app/services/bookorbit/requests/texts.ts'
+import { FilterChip } from '#app/ui/controls/filter-chip.tsx'
+import { ListSection } from '#app/ui/lists/list-section.tsx'
+import {
+  ActionMenu,
+  HeaderButton,
+  LoadingRow,
+  RefreshablePage,
+  RequestCover,
+  RequestNotificationsSection,
+  RetrySection,
+  TextRow,
+} from './rows.tsx'
+import { confirmAction, useFocusedLoad, useServerAction } from './server-calls.ts'
+
+const ADMIN_VIEW_TITLES = {
+  needs_action: 'Needs Action',
+  in_progress: 'In Progress',
+  finished: 'Finished',
+  closed: 'Closed',
+}
+/** Those with a warning ask first. */
+const ACTIONS = {
+  approve: { verb: 'Approve', symbol: 'checkmark.circle', warning: null },
+  reject: {
+    verb: 'Reject',
+    symbol: 'xmark.circle',
+    warning: "The people who asked are told it won't be added.",
+  },
+  delete: {
+    verb: 'Delete',
+    symbol: 'trash',
+    warning: "The request is removed from everyone's history. Books already in the library stay.",
+  },
+}
+const SELECT_BUTTON = {
+  label: 'Select',
+  symbol: 'checkmark.circle',
+  accessibilityLabel: 'Select requests',
+  accessibilityHint: 'Pick several requests to approve, reject or delete at once',
+}
+const DONE_BUTTON = {
+  label: 'Done',
+  symbol: 'checkmark',
+  accessibilityLabel: 'Done selecting',
+  accessibilityHint: 'Stop selecting requests',
+}
+
+function matches({ title, authors, requesterName, seriesName }: BookOrbitRequest, search: string): boolean {
+  const text = [title, ...authors, requesterName, seriesName].join(' ').toLowerCase()
+  return search
+    .toLowerCase()
+    .split(/\s+/)
+    .every((word) => text.includes(word))
+}
+
+function subtitleOf(request: BookOrbitRequest): string {
+  const { requesterName, subscriberIds, note, decidedByName, decisionNote } = request
+  return lines(
+    dotted(requestMediumLabel(request.mediaKind), adminStatusLabel(request)),
+    dotted(
+      `Asked by ${requesterName || 'someone'}`,
+      subscriberIds.length && `+${subscriberIds.length}`,
+      dateLabel(request.createdAt, null),
+    ),
+    note && `"${note}"`,
+    decidedByName && decisionNote && `${decidedByName}: ${decisionNote}`,
+  )
+}
+
+function showRefusals({ updated, failed }: BulkActionResult): void {
+  if (!failed.length) return
+  const reasons = failed.slice(0, 5).map(({ title, reason }) => `${title}: ${reason}`)
+  void showAlert(
+    updated ? `${updated} done, ${failed.length} not` : "BookOrbit didn't do it",
+    lines(...reasons),
+  )
+}
+
+function RequesterRow({
+  requests,
+  chosenId,
+  choose,
+}: {
+  requests: readonly BookOrbitRequest[]
+  chosenId: number | null
+  choose: (userId: number | null) => void
+}) {
+  const people = uniqBy(requests, ({ userId }) => userId)
+    .map(({ userId, requesterName }) => ({ userId, title: requesterName || 'Someone' }))
+    .toSorted((a, b) => a.title.localeCompare(b.title))
+  // stays while it filters, or the filter could never be taken off
+  if (people.length < 2 && chosenId === null) return null
+  const actions = [{ userId: null, title: 'Everyone' }, ...people].map(({ userId, title }) => ({
+    title,
+    checked: userId === chosenId,
+    run: () => choose(userId),
+  }))
+  return (
+    <TextRow
+      icon="person.2"
+      title="Requested By"
+      subtitle={actions.find(({ checked }) => checked)?.title ?? 'Someone with no requests here'}
+      trailing={<ActionMenu label="Filter by who asked" title="Requested By" actions={actions} />}
+    />
+  )
+}
+
+function SelectionSection({
+  visible,
+  selected,
+  isBusy,
+  select,
+  act,
+}: {
+  visible: readonly BookOrbitRequest[]
+  selected: readonly BookOrbitRequest[]
+  isBusy: boolean
+  select: (ids: number[]) => void
+  act: (action: AdminAction) => unknown
+}) {
+  const [first] = selected
+  const shared = (first ? adminActions(first) : []).filter((action) =>
+    selected.every((request) => adminActions(request).includes(action)),
+  )
+  const isAll = !!first && selected.length === visible.length
+  const hint = first
+    ? "These requests don't share an action: pick ones in the same state."
+    : 'Tap requests to select them.'
+  return (
+    <ListSection footer={shared.length ? undefined : hint}>
+      <TextRow
+        icon="checkmark.circle"
+        title={isAll ? 'Select None' : 'Select All'}
+        chevron={false}
+        onPress={() => select(isAll ? [] : visible.map(({ id }) => id))}
+      />
+      {shared.map((action) => {
+        const { verb, symbol, warning } = ACTIONS[action]
+        return (
+          <TextRow
+            key={action}
+            icon={symbol}
+            title={`${verb} ${selected.length}`}
+            destructive={!!warning}
+            disabled={isBusy}
+            chevron={false}
+            onPress={() => act(action)}
+          />
+        )
+      })}
+    </ListSection>
+  )
+}
+
+/** Everyone's requests on one server, for those who manage them. */
+export function BookOrbitRequestsAdminScreen() {
+  const { uuid: serverUuid } = useLocalSearchParams<{ uuid: string }>()
+  const { tabPush } = useTabRouter()
+  const snapshot = useGetServerQuery({ uuid: serverUuid }).data?.userPermissions
+  const { approver } = storedRequestAccess(snapshot)
+  const [view, setView] = useState<RequestView>('needs_action')
+  const [counts, setCounts] = useState<Record<RequestView, number>>()
+  const [search, setSearch] = useState('')
+  const [requesterId, setRequesterId] = useState<number | null>(null)
+  /** Null outside selecting. */
+  const [selectedIds, setSelectedIds] = useState<number[] | null>(null)
+  const read = useCallback(
+    async (client: BookOrbitClient) => {
+      // the chips keep their earlier counts
+      adminViewCounts(client).then(setCounts, () => {})
+      return { view, requests: await listAdminRequests(client, view) }
+    },
+    [view],
+  )
+  const { data, error, reload } = useFocusedLoad(serverUuid, read)
+  const { run, isBusy } = useServerAction(serverUuid)
+  const header = useMemo(
+    () => ({ headerSearchBarOptions: searchBarOptions(setSearch, 'Title, author or person') }),
+    [],
+  )
+
+  const requests = data?.view === view ? data.requests : undefined
+  const visible =
+    requests?.filter(
+      (request) => (requesterId ?? request.userId) === request.userId && matches(request, search),
+    ) ?? []
+  const selected = visible.filter(({ id }) => selectedIds?.includes(id))
+
+  async function act(action: AdminAction, targets: readonly BookOrbitRequest[]) {
+    const { verb, warning } = ACTIONS[action]
+    const subject = targets.length === 1 ? `"${targets[0]?.title}"` : `${targets.length} requests`
+    if (warning && !(await confirmAction(`${verb} ${subject}?`, warning, verb))) return
+    const ids = targets.map(({ id }) => id)
+    if (
+      !(await run("BookOrbit didn't answer", (client) =>
+        bulkAdminAction(client, action, ids).then(showRefusals),
+      ))
+    )
+      return
+    setSelectedIds(null)
+    await reload()
+  }
+
+  function renderRow(request: BookOrbitRequest) {
+    const { id, title } = request
+    const texts = { title, subtitle: subtitleOf(request) }
+    if (selectedIds) {
+      const isSelected = selectedIds.includes(id)
+      return (
+        <TextRow
+          key={id}
+          {...texts}
+          role="checkbox"
+          aria-checked={isSelected}
+          icon={isSelected ? 'checkmark.circle.fill' : 'circle'}
+          chevron={false}
+          onPress={() => setSelectedIds(xor(selectedIds, [id]))}
+        />
+      )
+    }
+    const actions = adminActions(request).map((action) => {
+      const { verb, symbol, warning } = ACTIONS[action]
+      return {
+        title: warning ? `${verb}…` : verb,
+        symbol,
+        destructive: !!warning,
+        run: () => act(action, [request]),
+      }
+    })
+    return (
+      <TextRow
+        key={id}
+        {...texts}
+        leading={<RequestCover url={request.coverUrl} />}
+        trailing={actions.length > 0 && <ActionMenu label={`Actions for ${title}`} actions={actions} />}
+        onPress={() => tabPush(`bookorbit-request/${serverUuid}?id=${id}`)}
+      />
+    )
+  }
+
+  const emptyFooter = search || requesterId ? 'Nothing here matches.' : 'Nothing here right now.'
+  const orderFooter =
+    view === 'needs_action' ? 'Oldest first: the ones waiting longest are at the top.' : undefined
+  return (
+    <RefreshablePage refresh={reload}>
+      <Stack.Screen options={header} />
+      <HeaderButton
+        {...(selectedIds ? DONE_BUTTON : SELECT_BUTTON)}
+        onPress={() => setSelectedIds(selectedIds ? null : [])}
+      />
+      {!!snapshot && !approver && (
+        <ListSection footer="Managing requests needs the Manage book requests permission on your BookOrbit account.">
+          <TextRow title="Your account can't manage requests" />
+        </ListSection>
+      )}
+      <ListSection>
+        <ScrollView
+          horizontal
+          accessibilityLabel="Which requests"
+          showsHorizontalScrollIndicator={false}
+          contentContainerClassName="gap-2 px-4 py-3"
+        >
+          {ADMIN_VIEWS.map((each) => (
+            <FilterChip
+              key={each}
+              label={counts?.[each] ? `${ADMIN_VIEW_TITLES[each]} ${counts[each]}` : ADMIN_VIEW_TITLES[each]}
+              selected={each === view}
+              onPress={() => {
+                setView(each)
+                if (each !== view) setSelectedIds(selectedIds && [])
+              }}
+            />
+          ))}
+        </ScrollView>
+        <RequesterRow requests={requests ?? []} chosenId={requesterId} choose={setRequesterId} />
+      </ListSection>
+      {selectedIds && (
+        <SelectionSection
+          visible={visible}
+          selected={selected}
+          isBusy={isBusy}
+          select={setSelectedIds}
+          act={(action) => act(action, selected)}
+        />
+      )}
+      {!!error && (
+        <RetrySection title="Couldn't load the requests" message={syncErrorMessage(error)} retry={reload} />
+      )}
+      {!error && !requests && (
+        <ListSection>
+          <LoadingRow title="Loading requests" />
+        </ListSection>
+      )}
+      {requests && (
+        <ListSection
+          header={`${visible.length} ${visible.length === 1 ? 'request' : 'requests'}`}
+          footer={visible.length ? orderFooter : emptyFooter}
+        >
+          {visible.map(renderRow)}
+        </ListSection>
+      )}
+      {approver && <RequestNotificationsSection preference="bookOrbitRequests" serverUuid={serverUuid} />}
+    </RefreshablePage>
+  )
+}

@@ -1,0 +1,64 @@
+import { router, Stack, useLocalSearchParams } from 'expo-router'
+import { useEffect, useMemo, useState } from 'react'
+import { searchBarOptions } from '#app/features/navigation/search.tsx'
+import { showAlert } from '#app/platform/display/dialogs.ts'
+import {
+  findBookOrbitMatches,
+  fulfillWithBook,
+  type LocalBookMatch,
+} from '#app/services/bookorbit/requests/fulfilment.ts'
+import { ListSection } from '#app/ui/lists/list-section.tsx'
+import { SettingsScreen } from '#app/ui/settings/scaffold.tsx'
+import { TextRow } from './rows.tsx'
+import { useServerAction } from './server-calls.ts'
+
+/** Closes a request with a book that the server already holds. */
+export function BookOrbitRequestMatchScreen() {
+  const { uuid: serverUuid, id, q = '' } = useLocalSearchParams<{ uuid: string; id: string; q?: string }>()
+  const [query, setQuery] = useState(q)
+  const [matches, setMatches] = useState<LocalBookMatch[]>([])
+  const { run } = useServerAction(serverUuid)
+  const header = useMemo(
+    () => ({ headerSearchBarOptions: searchBarOptions(setQuery, q || 'Title or author') }),
+    [q],
+  )
+  useEffect(() => {
+    let isCurrent = true
+    void findBookOrbitMatches(serverUuid, query).then((found) => isCurrent && setMatches(found))
+    return () => {
+      isCurrent = false
+    }
+  }, [serverUuid, query])
+
+  async function closeWith({ title, bookOrbitId }: LocalBookMatch) {
+    const answer = await showAlert(
+      `Close with "${title}"?`,
+      'The request is marked as added, pointing at this book.',
+      [{ text: 'Cancel', style: 'cancel' }, { text: 'Close Request' }],
+    )
+    if (answer !== 'Close Request') return
+    if (await run("BookOrbit didn't close it", (client) => fulfillWithBook(client, Number(id), bookOrbitId)))
+      router.back()
+  }
+
+  const text = query.trim()
+  return (
+    <SettingsScreen>
+      <Stack.Screen options={header} />
+      <ListSection
+        header={text ? `Books matching "${text}"` : 'Search this library'}
+        footer="Pick the book to close the request with it. Nothing is downloaded."
+      >
+        {matches.map((match) => (
+          <TextRow
+            key={match.uuid}
+            title={match.title}
+            subtitle={match.author ?? undefined}
+            onPress={() => void closeWith(match)}
+          />
+        ))}
+        {!matches.length && <TextRow title={text ? 'No books match' : 'Type a title or author'} />}
+      </ListSection>
+    </SettingsScreen>
+  )
+}

@@ -1,0 +1,66 @@
+import { useFocusEffect } from 'expo-router'
+import { useCallback, useRef, useState } from 'react'
+import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { showAlert } from '#app/platform/display/dialogs.ts'
+import type { BookOrbitClient } from '#app/services/bookorbit/client.ts'
+import { bookOrbitClient } from '#app/services/bookorbit/session.ts'
+
+type Call<Result> = (client: BookOrbitClient) => Promise<Result>
+type Loaded<Data> = { data?: Data; error?: unknown; isLoading: boolean }
+
+/** Holds the result of the newest load. A failure keeps the data that was loaded before. */
+export function useServerLoad<Data>(serverUuid: string) {
+  const [state, setState] = useState<Loaded<Data>>({ isLoading: false })
+  const newest = useRef(0)
+  const load = useCallback(
+    async (read: Call<Data>) => {
+      const generation = ++newest.current
+      setState((before) => ({ ...before, isLoading: true }))
+      const outcome = await bookOrbitClient(serverUuid)
+        .then(read)
+        .then(
+          (data) => ({ data, error: undefined }),
+          (error: unknown) => ({ error }),
+        )
+      if (generation === newest.current) setState((before) => ({ ...before, ...outcome, isLoading: false }))
+    },
+    [serverUuid],
+  )
+  return { ...state, load }
+}
+
+/** Loads whenever the screen gains focus and whenever `read`, which must be memoised, changes. */
+export function useFocusedLoad<Data>(serverUuid: string, read: Call<Data>) {
+  const { load, ...state } = useServerLoad<Data>(serverUuid)
+  const reload = useCallback(() => load(read), [load, read])
+  useFocusEffect(useCallback(() => void reload(), [reload]))
+  return { ...state, reload }
+}
+
+/** `run` makes a call and returns whether it worked. A failure is shown in an alert with the given title. */
+export function useServerAction(serverUuid: string) {
+  const [running, setRunning] = useState(0)
+  async function run(
+    failureTitle: string,
+    call: Call<unknown>,
+    describe = syncErrorMessage,
+  ): Promise<boolean> {
+    setRunning((count) => count + 1)
+    try {
+      await call(await bookOrbitClient(serverUuid))
+      return true
+    } catch (error) {
+      void showAlert(failureTitle, describe(error))
+      return false
+    } finally {
+      setRunning((count) => count - 1)
+    }
+  }
+  return { run, isBusy: running > 0 }
+}
+
+export const confirmAction = async (title: string, message: string, button: string): Promise<boolean> =>
+  (await showAlert(title, message, [
+    { text: 'Keep', style: 'cancel' },
+    { text: button, style: 'destructive' },
+  ])) === button

@@ -1,0 +1,107 @@
+import { isRecord } from '#app/lib/is-record.ts'
+import {
+  idOrNull,
+  numberOrNull,
+  textsIn,
+  trimmedOrNull,
+  webUrlOrNull,
+} from '#app/services/bookorbit/validators.ts'
+import type { RequestMedium, RequestStatus } from './request.ts'
+
+/* Search results: one candidate for each metadata source's hit, one work for each book. */
+
+export type MediumChoice = 'ebook' | 'audiobook' | 'both'
+export const choiceKinds = (choice: MediumChoice): RequestMedium[] =>
+  choice === 'both' ? ['ebook', 'audiobook'] : [choice]
+
+export type RequestCandidate = NonNullable<ReturnType<typeof parseCandidate>>
+export type RequestWork = { key: string; lead: RequestCandidate; sources: RequestCandidate[] }
+
+export function parseCandidate(value: unknown) {
+  if (!isRecord(value)) return null
+  const provider = trimmedOrNull(value.provider)
+  const providerId = trimmedOrNull(value.providerId)
+  const title = trimmedOrNull(value.displayTitle) ?? trimmedOrNull(value.title)
+  if (!provider || !providerId || !title) return null
+  const index = numberOrNull(
+    typeof value.seriesIndex === 'string' ? Number.parseFloat(value.seriesIndex) : value.seriesIndex,
+  )
+  return {
+    provider,
+    providerId,
+    title,
+    subtitle: trimmedOrNull(value.subtitle),
+    authors: textsIn(value.authors),
+    seriesName: trimmedOrNull(value.seriesName),
+    seriesIndex: index && Math.trunc(index),
+    publishedYear: idOrNull(value.publishedYear),
+    language: trimmedOrNull(value.language),
+    isbn10: trimmedOrNull(value.isbn10),
+    isbn13: trimmedOrNull(value.isbn13),
+    coverUrl: webUrlOrNull(value.coverUrl),
+  }
+}
+
+const normalizeWorkToken = (text: string) =>
+  text
+    .toLowerCase()
+    .normalize('NFKD')
+    .replace(/[^\p{L}\p{N}]/gu, '')
+const workKey = ({ title, authors }: RequestCandidate) =>
+  `${normalizeWorkToken(title)}:${normalizeWorkToken(authors[0] ?? '')}`
+
+const FILLED_FIELDS = [
+  'coverUrl',
+  'isbn13',
+  'isbn10',
+  'seriesName',
+  'seriesIndex',
+  'publishedYear',
+  'language',
+  'subtitle',
+] as const
+
+/** The first candidate of a work leads; later ones fill in what it lacks. */
+export function groupCandidates(candidates: readonly RequestCandidate[]): RequestWork[] {
+  const works = new Map<string, RequestWork>()
+  for (const candidate of candidates) {
+    const key = workKey(candidate)
+    const work = works.get(key) ?? { key, lead: { ...candidate }, sources: [] }
+    works.set(key, work)
+    if (
+      work.sources.some(
+        ({ provider, providerId }) => provider === candidate.provider && providerId === candidate.providerId,
+      )
+    )
+      continue
+    work.sources.push(candidate)
+    for (const field of FILLED_FIELDS)
+      Object.assign(work.lead, { [field]: work.lead[field] ?? candidate[field] })
+  }
+  return [...works.values()]
+}
+
+export type RequestAvailability = {
+  ownedBookId: number | null
+  existingRequestId: number | null
+  existingRequestStatus: RequestStatus | null
+  alreadySubscribed: boolean
+}
+export type AvailabilityMap = Partial<Record<string, RequestAvailability>>
+export const availabilityKey = (key: string, medium: RequestMedium): string => `${medium}|${key}`
+
+export type RequestWorkState = 'owned' | 'requested' | 'joinable' | 'open'
+/** Null until the server has answered for every medium. */
+export function workState(
+  key: string,
+  media: readonly RequestMedium[],
+  availability: AvailabilityMap,
+): RequestWorkState | null {
+  const entries = media.map((medium) => availability[availabilityKey(key, medium)])
+  if (!entries.every((entry) => entry !== undefined)) return null
+  const wanted = entries.filter(({ ownedBookId }) => !ownedBookId)
+  if (!wanted.length) return 'owned'
+  if (wanted.every((entry) => entry.alreadySubscribed) && wanted.some((entry) => entry.existingRequestStatus))
+    return 'requested'
+  return wanted.some((entry) => entry.existingRequestId) ? 'joinable' : 'open'
+}

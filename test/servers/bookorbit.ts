@@ -1,0 +1,362 @@
+import { createHash, randomUUID } from 'node:crypto'
+import { zipSync } from 'fflate'
+import type { Epub } from '../epub.ts'
+import { createTokens, file, json, redirect, type Reply, startTestServer, type TestRequest } from './base.ts'
+
+/* A BookOrbit server with one account, "reader", who may request books and manage requests. */
+
+export type OrbitFile = { id: number; epub?: Epub; narrated?: boolean; wav?: Uint8Array; seconds?: number }
+export type OrbitBook = {
+  id: number
+  title: string
+  libraryId?: number
+  files: OrbitFile[]
+  [member: string]: unknown
+}
+type Row = { id: number; [member: string]: unknown }
+type TextProgress = { fileId: number; percentage: number; updatedAt: string; text: { cfi: string | null } }
+
+export const ORBIT_PASSWORD = 'right-password'
+const VIEWS: Record<string, unknown[]> = {
+  needs_action: ['pending', 'approved', 'needs_review', 'failed'],
+  in_progress: ['searching', 'grabbed', 'downloading', 'importing'],
+  finished: ['available'],
+  closed: ['rejected', 'cancelled'],
+}
+const refusal = (statusCode: number) => json({ statusCode, message: 'Refused' }, statusCode)
+const inMinutes = (minutes: number) => new Date(Date.now() + minutes * 60_000).toISOString()
+const bytesOf = (content: string | Uint8Array) =>
+  typeof content === 'string' ? Buffer.from(content) : content
+const zipped = new WeakMap<Epub, Uint8Array>()
+function contentOf({ epub, wav }: OrbitFile): Uint8Array {
+  if (!epub) return wav ?? new Uint8Array()
+  const bytes =
+    zipped.get(epub) ??
+    zipSync(Object.fromEntries(Object.entries(epub).map(([name, content]) => [name, bytesOf(content)])), {
+      level: 0,
+    })
+  zipped.set(epub, bytes)
+  return bytes
+}
+
+const bookRecord = ({ files, libraryId = 1, ...book }: OrbitBook) => ({
+  authors: ['Ada Writer'],
+  addedAt: '2026-08-01T10:00:00.000Z',
+  ...book,
+  libraryId,
+  files: files.map((each) => ({
+    id: each.id,
+    format: each.epub ? 'epub' : 'wav',
+    role: 'content',
+    sizeBytes: contentOf(each).length,
+    durationSeconds: each.seconds,
+    mediaOverlay: each.narrated ? { available: true } : null,
+  })),
+})
+
+function audioManifest({ id, title, files }: OrbitBook) {
+  const assets = files
+    .filter(({ wav }) => wav)
+    .map((each, sequence) => ({
+      assetId: `a${each.id}`,
+      fileId: each.id,
+      format: 'wav',
+      sequence,
+      durationMs: (each.seconds ?? 0) * 1000,
+      sizeBytes: contentOf(each).length,
+    }))
+  let totalDurationMs = 0
+  const chapters = assets.map(({ assetId, durationMs }, index) => {
+    const startMs = totalDurationMs
+    totalDurationMs += durationMs
+    return {
+      id: `c${index}`,
+      title: `Part ${index + 1}`,
+      assetId,
+      startMs,
+      endMs: totalDurationMs,
+      assetOffsetMs: 0,
+    }
+  })
+  const book = { id, title, authors: ['Ada Writer'], narrators: [] }
+  return {
+    schema: 'bookorbit.audiobook-manifest',
+    schemaVersion: 2,
+    revision: 'r1',
+    book,
+    assets,
+    chapters,
+    totalDurationMs,
+  }
+}
+
+export async function startBookOrbit(books: OrbitBook[] = []) {
+  const tokens = createTokens('access')
+  const refreshTokens = createTokens('refresh')
+  const state = {
+    books,
+    user: {
+      id: 1,
+      username: 'reader',
+      isSuperuser: false,
+      permissions: ['library_download', 'book_request_access', 'manage_book_requests'],
+    },
+    libraries: [{ id: 1, name: 'Fiction', accessLevel: 'editor' }],
+    accessMinutes: 15,
+    annotations: [] as Row[],
+    textProgress: new Map<number, TextProgress>(),
+    playback: new Map<number, Record<string, unknown>>(),
+    /** What the metadata sources find. */
+    candidates: [] as Record<string, unknown>[],
+    bookRequests: [] as Row[],
+  }
+  let lastId = 100
+  /** The PKCE challenge of each authorization code. */
+  const challenges = new Map<string, string | null>()
+
+  const issueSession = () => ({
+    user: state.user,
+    accessToken: tokens.issue(),
+    refreshToken: refreshTokens.issue(),
+    accessTokenExpiresAt: inMinutes(state.accessMinutes),
+    refreshTokenExpiresAt: inMinutes(10_000),
+    sessionId: ++lastId,
+  })
+  /** A refresh token works once. */
+  function spendRefreshToken(request: TestRequest) {
+    const { refreshToken } = request.json<{ refreshToken: string }>()
+    const isValid = refreshTokens.accepts(refreshToken)
+    refreshTokens.expire(refreshToken)
+    return isValid
+  }
+
+  const peer = await startTestServer({
+    'GET /api/v1/auth/login-options': () =>
+      json({
+        passwordLoginEnabled: true,
+        oidcProviders: [{ slug: 'family', displayName: 'Family ID', clientId: 'orbit' }],
+      }),
+    'POST /api/v1/auth/login': (request) =>
+      request.json<{ password: string }>().password === ORBIT_PASSWORD ? json(issueSession()) : refusal(401),
+    'POST /api/v1/auth/refresh': (request) =>
+      spendRefreshToken(request) ? json(issueSession()) : refusal(401),
+    'POST /api/v1/auth/logout': (request) => (spendRefreshToken(request) ? { status: 204 } : refusal(401)),
+    'POST /api/v1/auth/oidc/family/state': ({ headers }) =>
+      json({ state: randomUUID(), authorizationEndpoint: `http://${headers.host}/idp/authorize` }),
+    'GET /idp/authorize': () => ({
+      headers: { 'content-type': 'text/html' },
+      body: '<!doctype html><form method="post"><input name="login"><button>Sign in</button></form>',
+    }),
+    'POST /idp/authorize': ({ query }) => {
+      const code = randomUUID()
+      challenges.set(code, query.get('code_challenge'))
+      return redirect(`${query.get('redirect_uri')}?code=${code}&state=${query.get('state')}`)
+    },
+    'POST /api/v1/auth/oidc/callback': (request) => {
+      const { code, codeVerifier } = request.json<{ code: string; codeVerifier: string }>()
+      return challenges.get(code) === createHash('sha256').update(codeVerifier).digest('base64url')
+        ? json(issueSession())
+        : refusal(401)
+    },
+  })
+
+  /** Adds a route below "/api/v1" that needs a token. A handler that returns nothing answers 404. */
+  function api(pattern: string, handle: (request: TestRequest) => Reply | undefined) {
+    peer.route(pattern.replace(' /', ' /api/v1/'), (request) =>
+      tokens.accepts(request.bearer) ? (handle(request) ?? refusal(404)) : refusal(401),
+    )
+  }
+  const byId = <Item extends { id: number }>(items: Item[], id: string | null | undefined) =>
+    items.find((item) => String(item.id) === id)
+  const fileOf = (id: string | null | undefined) =>
+    byId(
+      state.books.flatMap(({ files }) => files),
+      id,
+    )
+  function ofItem<Item extends { id: number }>(
+    items: () => Item[],
+    handle: (item: Item, request: TestRequest) => Reply,
+  ) {
+    return (request: TestRequest) => {
+      const item = byId(items(), request.params.id)
+      return item && handle(item, request)
+    }
+  }
+  function sendFile(request: TestRequest, content: string | Uint8Array | undefined, type?: string) {
+    return content === undefined ? undefined : file(request, bytesOf(content), type)
+  }
+  const epubEntry = ({ query, params }: TestRequest) => fileOf(query.get('fileId'))?.epub?.[params.path ?? '']
+
+  api('GET /app-info', () => json({ version: '2.9.0', features: ['book-request-pairs'] }))
+  api('GET /auth/me', () => json(state.user))
+  api('GET /libraries', () => json(state.libraries))
+  api('POST /libraries/:id/books', (request) => {
+    const { page, size } = request.json<{ pagination: { page: number; size: number } }>().pagination
+    const all = state.books.filter(({ libraryId = 1 }) => String(libraryId) === request.params.id)
+    const items = all
+      .slice(page * size, (page + 1) * size)
+      .map((book) => ({ ...bookRecord(book), libraryId: undefined, description: undefined }))
+    return json({ items, total: all.length, page, size }, 201)
+  })
+  api(
+    'GET /books/:id',
+    ofItem(
+      () => state.books,
+      (book) => json(bookRecord(book)),
+    ),
+  )
+  // like the real one, it answers a range with the whole file
+  api('GET /books/files/:id/download', ({ params }) => {
+    const found = fileOf(params.id)
+    return found && { headers: { 'accept-ranges': 'bytes' }, body: contentOf(found) }
+  })
+
+  api(
+    'GET /audiobooks/:id/manifest',
+    ofItem(
+      () => state.books,
+      (book) => json(audioManifest(book)),
+    ),
+  )
+  api('GET /audiobooks/:id/assets/:asset/content', (request) =>
+    sendFile(request, fileOf(request.params.asset?.slice(1))?.wav, 'audio/wav'),
+  )
+  api('GET /epub/:id/info', ({ query }) =>
+    json({ manifest: Object.keys(fileOf(query.get('fileId'))?.epub ?? {}).map((href) => ({ href })) }),
+  )
+  api('GET /epub/:id/file/*path', (request) =>
+    sendFile(request, request.params.path === 'mimetype' ? undefined : epubEntry(request)),
+  )
+  api('GET /epub/:id/media-overlay/file/*path', (request) =>
+    sendFile(request, epubEntry(request), 'audio/wav'),
+  )
+
+  api('GET /audiobooks/:id/playback-state', ({ params }) =>
+    json(state.playback.get(Number(params.id)) ?? null),
+  )
+  api(
+    'PUT /audiobooks/:id/playback-state',
+    ofItem(
+      () => state.books,
+      (book, request) => {
+        const write = request.json<{ assetId: string; positionMs: number; baseRevision: number }>()
+        if (write.baseRevision !== (state.playback.get(book.id)?.revision ?? 0)) return refusal(409)
+        const { chapters, totalDurationMs } = audioManifest(book)
+        const startMs = chapters.find(({ assetId }) => assetId === write.assetId)?.startMs ?? 0
+        state.playback.set(book.id, {
+          ...write,
+          revision: write.baseRevision + 1,
+          percentage: ((startMs + write.positionMs) / totalDurationMs) * 100,
+        })
+        return json(state.playback.get(book.id))
+      },
+    ),
+  )
+  api('GET /reading-progress', () => json({ items: [...state.textProgress.values()] }))
+  api('PUT /reading-progress', (request) => {
+    const { writes } = request.json<{ writes: (TextProgress & { editedAt: string })[] }>()
+    for (const write of writes) state.textProgress.set(write.fileId, { ...write, updatedAt: write.editedAt })
+    return json({ results: writes.map(({ fileId }) => ({ fileId, status: 'saved' })) })
+  })
+
+  api('GET /books/:id/annotations', ({ params, query }) => {
+    const all = state.annotations.filter(({ bookId }) => String(bookId) === params.id)
+    const page = Number(query.get('page'))
+    return json({ items: all.slice((page - 1) * 100, page * 100), total: all.length, page })
+  })
+  api('POST /books/:id/annotations', (request) => {
+    const annotation = { ...request.json<object>(), id: ++lastId, bookId: Number(request.params.id) }
+    state.annotations.push(annotation)
+    return json(annotation, 201)
+  })
+  api(
+    'PATCH /books/:book/annotations/:id',
+    ofItem(
+      () => state.annotations,
+      (annotation, request) => json(Object.assign(annotation, request.json())),
+    ),
+  )
+  api(
+    'DELETE /books/:book/annotations/:id',
+    ofItem(
+      () => state.annotations,
+      (annotation) => {
+        state.annotations = state.annotations.filter((other) => other !== annotation)
+        return { status: 204 }
+      },
+    ),
+  )
+
+  function listRequests({ query }: TestRequest) {
+    const statuses = VIEWS[query.get('view') ?? ''] ?? query.getAll('status')
+    const items = state.bookRequests.filter(({ status }) => !statuses.length || statuses.includes(status))
+    return json({ items, total: items.length })
+  }
+  const changeRequest = (change: object) =>
+    ofItem(
+      () => state.bookRequests,
+      (row, request) => json(Object.assign(row, request.json(), change)),
+    )
+  api('GET /metadata-fetch/stream', () => ({
+    headers: { 'content-type': 'text/event-stream' },
+    body: state.candidates.map((each) => `data: ${JSON.stringify(each)}\n\n`).join(''),
+  }))
+  api('POST /book-requests/availability', (request) =>
+    json(
+      request
+        .json<{ items: { title: string }[] }>()
+        .items.map(({ title }) => ({ ownedBookId: state.books.find((book) => book.title === title)?.id })),
+    ),
+  )
+  api('POST /book-requests', (request) => {
+    const row = {
+      ...request.json<object>(),
+      id: ++lastId,
+      userId: 1,
+      requesterName: 'reader',
+      status: 'pending',
+      createdAt: inMinutes(0),
+    }
+    state.bookRequests.push(row)
+    return json({ request: row, subscribed: false }, 201)
+  })
+  api('GET /book-requests', listRequests)
+  api(
+    'GET /book-requests/:id',
+    ofItem(
+      () => state.bookRequests,
+      (row) => json(row),
+    ),
+  )
+  api('GET /admin/book-requests', listRequests)
+  api('GET /admin/book-requests/view-counts', () =>
+    json(
+      Object.fromEntries(
+        Object.entries(VIEWS).map(([view, statuses]) => [
+          view,
+          state.bookRequests.filter(({ status }) => statuses.includes(status)).length,
+        ]),
+      ),
+    ),
+  )
+  api('GET /admin/book-requests/:id/releases', () =>
+    json({
+      releases: [
+        { indexerId: 1, guid: 'g1', title: 'A clean copy', format: 'epub', sizeBytes: 900_000, seeders: 0 },
+      ],
+      enabledIndexerCount: 1,
+    }),
+  )
+  api('POST /admin/book-requests/:id/approve', changeRequest({ status: 'approved', decidedByName: 'reader' }))
+  api(
+    'POST /admin/book-requests/:id/grab',
+    changeRequest({
+      status: 'downloading',
+      download: { id: 1, releaseTitle: 'A clean copy', progressPercent: 40 },
+    }),
+  )
+  api('POST /admin/book-requests/:id/fulfill', changeRequest({ status: 'available' }))
+
+  return { ...peer, state, tokens, refreshTokens, api }
+}
+export type BookOrbitPeer = Awaited<ReturnType<typeof startBookOrbit>>
