@@ -148,7 +148,8 @@ export function startEpisodeProgressListeners(): void {
   // in turn: a pause right after the end must see the episode finished
   let writes = Promise.resolve()
   function record(dispatch: AppDispatch, track: PlayerTrack | null, positionSeconds: number) {
-    if (!mayBeEpisode(track)) return
+    // loading a show passes through the start of its first episode, which must keep its progress
+    if (!mayBeEpisode(track) || positionSeconds < 1) return
     writes = writes
       .then(() => write(dispatch, track, positionSeconds))
       .catch((error: unknown) =>

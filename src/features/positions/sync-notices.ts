@@ -1,7 +1,7 @@
 import { logger } from '#app/core/logging/logger.ts'
 import { getPositions } from '#app/core/native/storyteller.ts'
 import { getBookRow } from '#app/database/books/book-query.ts'
-import { getCurrentTrack } from '#app/features/playback/selectors.ts'
+import { getCurrentTrack, getIsAudioLoading } from '#app/features/playback/selectors.ts'
 import { isAudioLocator } from '#app/lib/publication/locator-fractions.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { pageForLocator } from '#app/lib/publication/pages.ts'
@@ -30,6 +30,7 @@ import { describeSpot, syncNoticeMessage } from './spot-descriptions.ts'
 /** How long a text notice waits for the reader to say on which page it landed. */
 const PAGE_WAIT_MS = 4000
 const NOTICE_MS = 8000
+const LOAD_WAIT_MS = 20_000
 
 type Notice = {
   bookUuid: string
@@ -124,6 +125,9 @@ export function startSyncNoticeListeners(): void {
     actionCreator: progressSyncedFromICloud,
     async effect({ payload }, store) {
       const targetKind = isAudioLocator(payload.next) ? 'audio' : 'text'
+      // an open that is still loading has read the older place, and would seek there after this move
+      if (targetKind === 'audio' && getIsAudioLoading(store.getState()))
+        await store.condition((_action, state) => !getIsAudioLoading(state), LOAD_WAIT_MS)
       moveTo(store, payload.bookUuid, targetKind, payload.next)
       await announce(store, { ...payload, from: payload.deviceName, targetKind })
     },

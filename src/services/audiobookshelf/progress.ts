@@ -1,3 +1,4 @@
+import { noop } from 'es-toolkit/function'
 import { clamp, round } from 'es-toolkit/math'
 import type { ProgressSource } from '#app/features/positions/server-sync/progress-source.ts'
 import type { SyncPlace } from '#app/features/positions/server-sync/sync-rules.ts'
@@ -5,6 +6,7 @@ import { getPodcast } from '#app/features/podcasts/queries.ts'
 import { findAbsAuth } from './auth.ts'
 import { absGetProgress, absUpdateProgress } from './client.ts'
 import type { AbsProgress } from './records.ts'
+import { updateAbsManifest } from './stream.ts'
 import { getTotalDuration } from '#app/lib/publication/locator-fractions.ts'
 import { ownManifest } from '#app/lib/publication/toc.ts'
 
@@ -68,6 +70,8 @@ export const absProgress: ProgressSource = async ({ bookUuid, server, serverBook
   return {
     async read() {
       const record = await absGetProgress({ ...auth, itemId })
+      // a place can only be taken into known tracks, and on a first open they may not be stored yet
+      if (record) await updateAbsManifest(bookUuid, false).catch(noop)
       return record && absPlaceFromProgress(record, ...(await describeCopy()))
     },
     async write({ fraction, at }) {

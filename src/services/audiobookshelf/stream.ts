@@ -54,7 +54,8 @@ async function storeManifest(bookUuid: string, manifest: AudiobookManifest, { lo
 
 const hrefsOf = (manifest: AudiobookManifest | null) => manifest?.readingOrder?.map(({ href }) => href)
 
-async function synthesize(bookUuid: string, force: boolean): Promise<boolean> {
+/** Returns whether it stored a new manifest. */
+export async function updateAbsManifest(bookUuid: string, force: boolean): Promise<boolean> {
   const book = await getBook(bookUuid)
   if (!book?.serverUuid) return false
   const server = await getServer(book.serverUuid)
@@ -93,7 +94,7 @@ export async function synthesizeAbsManifest(
   dispatch: AppDispatch,
   { force = false }: { force?: boolean } = {},
 ): Promise<{ updated: boolean }> {
-  const updated = await synthesize(bookUuid, force).catch((error: unknown) => {
+  const updated = await updateAbsManifest(bookUuid, force).catch((error: unknown) => {
     logger.warn(`[ABS Manifest] error: ${syncErrorMessage(error)}`)
     return false
   })

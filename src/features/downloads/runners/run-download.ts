@@ -22,6 +22,7 @@ import {
 import { activateKeepAwake, deactivateKeepAwake } from '#app/platform/keep-awake.ts'
 import { loadProvider } from '#app/services/providers.ts'
 import {
+  audiobookDownloadFinished,
   ebookDownloadFinished,
   readaloudDownloadFailed,
   readaloudDownloadFinished,
@@ -60,6 +61,7 @@ async function complete(job: DownloadJob, downloader: SourceDownloader): Promise
   downloadStage(job, 'saved')
   dispatch(localApi.util.invalidateTags([...bookTags([bookUuid]), 'Downloads']))
   if (format === 'ebook') dispatch(ebookDownloadFinished({ bookUuid }))
+  if (format === 'audiobook' && !ownFinish) dispatch(audiobookDownloadFinished({ bookUuid }))
   if (format === 'readaloud') dispatch(readaloudDownloadFinished({ bookUuid }))
   return true
 }

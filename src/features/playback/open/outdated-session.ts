@@ -1,11 +1,17 @@
 import { isEqual } from 'es-toolkit/predicate'
 import { logger } from '#app/core/logging/logger.ts'
 import { Storyteller } from '#app/core/native/storyteller.ts'
-import { type EntryBook, getBook } from '#app/database/entries/entry-books.ts'
+import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { bookOpened, playbackIssueRaised } from '#app/features/playback/bookshelf-slice.ts'
+import { readBook } from '#app/features/playback/cached-reads.ts'
+import { playbackClock } from '#app/features/playback/playback-clock.ts'
+import { indexOfTrack } from '#app/features/playback/track-records.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
+import { withRoundedTimeFragment } from '#app/lib/publication/time-fragments.ts'
+import { audiobookDownloadFinished } from '#app/store/actions.ts'
+import type { AppDispatch, RootState } from '#app/store/types.ts'
 import { startAppListening } from '#app/store/listening.ts'
-import { type AudioOpenContext, findServer, isDownloaded } from './open-context.ts'
+import { type AudioOpenContext, findServer, isDownloaded, storedAudioManifest } from './open-context.ts'
 import { generateTracks } from './tracks.ts'
 
 /* The player keeps the addresses that it was loaded with, also across a restart. They can stop being the right ones. */
@@ -36,28 +42,47 @@ export async function isSessionOutdated(
   return mayInterrupt && hasNewAddresses(book, loaded)
 }
 
-/** When a stream breaks off and its audio is now on the device or at another address, listening goes on from there. */
-export function startStreamRecoveryListener(): void {
+/** Opens the playing book again at the same second, when its audio has new addresses. */
+async function reloadStream(
+  bookUuid: string,
+  dispatch: AppDispatch,
+  getState: () => RootState,
+): Promise<void> {
+  const isOpen = () => getState().bookshelf.currentlyPlayingBookUuid === bookUuid
+  const loaded = getState().bookshelf.currentTrack
+  if (loaded?.bookUuid !== bookUuid || !isStreamed(loaded) || !isOpen()) return
+  const book = await readBook(dispatch, bookUuid, { refetch: true })
+  if (!book || !(await hasNewAddresses(book, loaded)) || !isOpen()) return
+
+  const { currentTrack, tracks, isPlaying } = getState().bookshelf
+  const order = storedAudioManifest(book, 'audiobook')?.readingOrder
+  // a download renames the tracks but keeps their order; a show keeps their names, in a list that grows
+  const renamed =
+    currentTrack && order?.length === tracks.length && order[indexOfTrack(tracks, currentTrack)]?.href
+  const href = book.podcast ? currentTrack?.relativeUri : renamed
+  logger.info('[playback] loading the streamed audio from its new place', { bookUuid })
+  dispatch(
+    bookOpened({
+      bookUuid,
+      format: 'audiobook',
+      surface: 'listen',
+      autoPlay: isPlaying,
+      seekToHref: href ? withRoundedTimeFragment(href, playbackClock.getPosition()) : undefined,
+    }),
+  )
+}
+
+export function startStreamRecoveryListeners(): void {
+  // at once, since chapters and positions are now read against the downloaded files
+  startAppListening({
+    actionCreator: audiobookDownloadFinished,
+    effect: ({ payload }, store) => reloadStream(payload.bookUuid, store.dispatch, () => store.getState()),
+  })
   startAppListening({
     actionCreator: playbackIssueRaised,
-    async effect({ payload: { bookUuid } }, listener) {
-      const { currentTrack: track, currentlyPlayingBookUuid, isPlaying } = listener.getState().bookshelf
-      if (
-        !track ||
-        !isStreamed(track) ||
-        track.bookUuid !== bookUuid ||
-        currentlyPlayingBookUuid !== bookUuid
-      )
-        return
-      listener.cancelActiveListeners()
-      const book = await listener.pause(getBook(track.bookUuid))
-      if (!book || !(await listener.pause(hasNewAddresses(book, track)))) return
-      // the user may have opened another book meanwhile
-      if (listener.getState().bookshelf.currentlyPlayingBookUuid !== bookUuid) return
-      logger.info('[playback] the stream broke off; loading the audio from its new place', { bookUuid })
-      listener.dispatch(
-        bookOpened({ bookUuid: book.uuid, format: 'audiobook', surface: 'listen', autoPlay: isPlaying }),
-      )
+    async effect({ payload: { bookUuid, cause } }, store) {
+      // an issue raised by a failed open must not start another
+      if (cause.startsWith('player-')) await reloadStream(bookUuid, store.dispatch, () => store.getState())
     },
   })
 }

@@ -1,0 +1,174 @@
+import { afterAll, expect, onTestFinished, test, vi } from 'vitest'
+import { ABS_ACCOUNT, absFile, startAudiobookshelf } from '../test/servers/audiobookshelf.ts'
+import { seen, startApp } from './app.ts'
+
+vi.setConfig({ testTimeout: 120_000 })
+const peer = await startAudiobookshelf()
+const { page, host } = await startApp()
+afterAll(() => peer.stop())
+
+const inFront = page.locator(':not([inert] *)').filter({ visible: true })
+const find = (role: Parameters<typeof page.getByRole>[0], name: string | RegExp) =>
+  page.getByRole(role, { name, exact: true }).and(inFront).last()
+const press = (name: string | RegExp) => find('button', name).click()
+const open = (path: string) => page.goto(`${host.origin}/${path}`)
+const soon = <T>(read: () => T) => expect.poll(read, { timeout: 20_000 })
+const slider = find('slider', 'Playback position')
+const position = async () => Number(await slider.getAttribute('aria-valuenow'))
+
+const PARTS = ['Low Water', 'The Keeper', 'High Water']
+peer.put({
+  id: 'harbour',
+  title: 'The Harbour',
+  author: 'Ida Marsh',
+  narrator: 'Tom Reed',
+  description: '<p>A keeper &amp; a lamp.</p>',
+  series: { name: 'Harbour Saga', sequence: '1' },
+  hasCover: true,
+  files: PARTS.map((name) => absFile(`${name}.mp3`, 120)),
+  chapters: PARTS.map((title, index) => ({ title, start: index * 120, end: (index + 1) * 120 })),
+})
+peer.put({ id: 'ebook', title: 'Only Words', author: 'Zoë Brontë' })
+const filler = [absFile('a.mp3', 1)]
+for (let number = 1; number <= 60; number++) peer.put({ id: `Filler ${number}`, files: filler })
+
+const episode = (number: number) => ({
+  id: `e${number}`,
+  title: `Episode ${number}`,
+  publishedAt: Date.UTC(2024, 4, number, 12),
+  audio: absFile(`${number}.mp3`, 180),
+})
+peer.put({
+  id: 'doors',
+  title: 'Door Talk',
+  author: 'Ida Marsh',
+  description: '<p>On doors, and what is behind them.</p>',
+  hasCover: true,
+  episodes: [1, 2, 3].map(episode),
+})
+
+let serverPage = ''
+async function openBook(title: string) {
+  await open('home')
+  await page.getByRole('searchbox').and(inFront).fill(title)
+  await page.locator(`[aria-label^="${title}"]`).and(inFront).first().click()
+  await page.waitForURL('**/book/*')
+}
+
+test('signing in syncs the library, which can also be browsed on the server', async () => {
+  await seen(page, 'Add Books & Sources').click()
+  await press('Audiobookshelf')
+  await find('textbox', 'Server URL').fill(peer.url)
+  await find('textbox', /username/i).fill(ABS_ACCOUNT.username)
+  await page.locator('input[type=password]').fill(ABS_ACCOUNT.password)
+  await page.keyboard.press('Enter')
+  await page.getByTestId('server-row-audiobookshelf_manual').click()
+  await page.waitForURL('**/source/*')
+  serverPage = page.url().replace('/source/', '/server-detail/')
+  await soon(() => peer.received('/api/items/harbour/cover').length).toBeGreaterThan(0)
+  await page.goto(serverPage)
+  await seen(page, '61 books').waitFor()
+  await seen(page, '1 show on this server, hidden while podcasts are off.').waitFor()
+
+  await press('Browse Library')
+  await press('All Books')
+  await find('button', 'Only Words, Zoë Brontë').waitFor()
+  await page.mouse.move(195, 400)
+  await soon(async () => {
+    await page.mouse.wheel(0, 2000)
+    return find('button', 'Filler 60').count()
+  }).toBe(1)
+  await press('Go back')
+  await press('Series')
+  await press('Harbour Saga')
+  await press('The Harbour, Ida Marsh')
+  await seen(page, 'A keeper & a lamp.').waitFor()
+  for (let level = 0; level < 3; level++) await press('Go back')
+  await press('Back')
+  await page.waitForURL(serverPage)
+})
+
+test('a book streams across the end of a file, downloads meanwhile, goes on offline, and its place goes both ways', async () => {
+  const elsewhere = { duration: 360, progress: 0, isFinished: false }
+  peer.progress.set('harbour', { ...elsewhere, currentTime: 112, lastUpdate: Date.now() - 600_000 })
+  await openBook('The Harbour')
+  const bookPage = page.url()
+  onTestFinished(() => peer.stop().then(() => peer.start()))
+  await press('Start Listening')
+  await soon(position).toBeGreaterThan(100)
+  await seen(page, '2/3').waitFor({ timeout: 30_000 })
+  expect(peer.received('/api/items/harbour/file/:ino').some(({ query }) => query.has('token'))).toBe(true)
+
+  await page.keyboard.press('Escape')
+  await find('radio', 'Formats').click()
+  await press(/^Download /)
+  await seen(page, /^On this device/).waitFor()
+
+  await peer.stop()
+  await page
+    .getByRole('region', { name: 'Mini player' })
+    .getByRole('button', { name: /The Keeper, 0:(0[6-9]|1)/ })
+    .click()
+  await find('tab', 'Chapters').click()
+  await press(/High Water, 2:00/)
+  await find('tab', 'Playing').click()
+  await seen(page, '3/3').waitFor()
+  await soon(position).toBeGreaterThan(2)
+  expect(await seen(page, /connection to the server was lost/).count()).toBe(0)
+
+  await peer.start()
+  await press('Pause')
+  await soon(() => peer.progress.get('harbour')?.currentTime).toBeGreaterThan(241)
+  const heard = peer.progress.get('harbour')!.currentTime - 240
+
+  await peer.stop()
+  await page.goto(bookPage)
+  await press(/^Resume/)
+  await seen(page, '3/3').waitFor()
+  await soon(position).toBeGreaterThan(heard + 1)
+  expect(await position()).toBeLessThan(heard + 10)
+  await press('Pause')
+})
+
+test('a podcast: its page, an episode played, one marked played, and new ones that download by themselves', async () => {
+  await page.goto(serverPage)
+  await press('Podcast Settings')
+  await find('switch', 'Show Podcasts').click()
+  await press('Auto-Download, Off')
+  await page.keyboard.press('Escape')
+  await openBook('Door Talk')
+  await seen(page, '3 episodes · all unplayed').waitFor()
+
+  await press(/^Episode 2, May 2, 2024 · 3 min$/)
+  await soon(position).toBeGreaterThan(1)
+  await seen(page, '2/3').waitFor()
+  await press('Pause')
+  await page.keyboard.press('Escape')
+  await find('button', 'Episode 2, May 2, 2024 · 3 min left, Downloaded').waitFor()
+
+  await press('More for Episode 1')
+  await find('menuitem', 'Mark as Played').click()
+  await seen(page, '3 episodes · 2 unplayed').waitFor()
+
+  await press('Podcast Settings')
+  await press('Auto-Download, Off')
+  await find('menuitemcheckbox', 'Newest Episode').click()
+  await press('Done')
+  await find('button', /^Episode 3, .*Downloaded$/).waitFor()
+  const showPage = page.url()
+
+  peer.put({ id: 'doors', episodes: [...peer.items.get('doors')!.episodes!, episode(4)] })
+  await page.goto(serverPage)
+  await press(/^Sync now/i)
+  await soon(() => peer.received('/api/items/doors/file/:ino').at(-1)?.path).toContain(
+    peer.items.get('doors')!.episodes![3]!.audio.ino,
+  )
+  await page.goto(showPage)
+  await find('button', /^Episode 4, .*Downloaded$/).waitFor()
+  await find('button', 'Episode 3, May 3, 2024 · 3 min').waitFor()
+  expect(peer.received('PATCH /api/me/progress/doors')).toEqual([])
+
+  await press(/^Episode 3, /)
+  await soon(position).toBeGreaterThan(0)
+  await seen(page, '2/4').waitFor()
+})

@@ -1,0 +1,181 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { getBookPreferences } from '#app/database/book-preferences.ts'
+import { getBookByOpdsEntryId } from '#app/database/books/lookups.ts'
+import { getBook } from '#app/database/entries/entry-books.ts'
+import { podcastsShown } from '#app/database/entries/podcasts-mode.ts'
+import { isDownloadInFlight } from '#app/features/downloads/claims.ts'
+import {
+  audioPositionChanged,
+  audioTrackChanged,
+  isPlayingChanged,
+  sleepTimerSet,
+} from '#app/features/playback/bookshelf-slice.ts'
+import { generateTracks } from '#app/features/playback/open/tracks.ts'
+import { runAbsSync } from '#app/services/audiobookshelf/sync-endpoints.ts'
+import { store } from '#app/startup/store.ts'
+import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
+import { openLibrary } from '../../../test/library.ts'
+import { addSignedInServer } from '../../../test/servers/add-server.ts'
+import { absFile, startAudiobookshelf } from '../../../test/servers/audiobookshelf.ts'
+import { autoDownloadCount, planAutoDownloads } from './auto-download-rules.ts'
+import { podcastEndpoints } from './endpoints.ts'
+import { getPodcastEpisodes } from './episode-queries.ts'
+import { rememberedSleepTimer, sleepTimerToArm } from './playback-rules.ts'
+
+const { dispatch } = store
+const peer = await startAudiobookshelf()
+let serverUuid = ''
+beforeAll(async () => {
+  await openLibrary()
+  serverUuid = (await addSignedInServer(peer, { provider: 'audiobookshelf_manual' })).uuid
+})
+afterAll(() => peer.stop())
+
+const soon = <T>(read: () => T | Promise<T>) => expect.poll(read, { timeout: 10_000 })
+const setPodcasts = (enabled: boolean, autoDownload = 0) =>
+  dispatch(
+    preferenceEndpoints.endpoints.updateGlobalPreference.initiate({
+      name: 'podcasts',
+      value: { enabled, autoDownload, audio: {} },
+    }),
+  )
+
+/** Adds the episodes of these days to a show and syncs. Returns the show's book uuid. */
+async function publish(id: string, ...days: number[]) {
+  const added = days.map((day) => ({
+    id: `e${day}`,
+    title: `Day ${day}`,
+    publishedAt: Date.UTC(2024, 0, day),
+    audio: absFile(`${day}.mp3`, 120),
+  }))
+  peer.put({ id, episodes: [...(peer.items.get(id)?.episodes ?? []), ...added] })
+  await runAbsSync(serverUuid, dispatch)
+  return (await getBookByOpdsEntryId(serverUuid, id))!.uuid
+}
+const downloads = async (bookUuid: string) =>
+  (await getPodcastEpisodes(bookUuid))
+    .filter(({ downloadStatus }) => downloadStatus !== 'NONE')
+    .map(
+      ({ episodeId, downloadStatus, downloadOrigin }) => `${episodeId} ${downloadStatus} ${downloadOrigin}`,
+    )
+const download = (bookUuid: string, ...episodeIds: string[]) =>
+  dispatch(podcastEndpoints.endpoints.downloadPodcastEpisodes.initiate({ bookUuid, episodeIds }))
+
+test('stored counts and timers of any shape give usable values', () => {
+  expect([0, 2.7, 120, -1, NaN, '3', undefined].map((stored) => autoDownloadCount(stored, 9))).toEqual([
+    0, 2, 50, 9, 9, 9, 9,
+  ])
+  expect(sleepTimerToArm(rememberedSleepTimer({ type: 'duration', durationMs: 20_000 }))).toEqual({
+    type: 'duration',
+    durationMs: 60_000,
+  })
+  expect(sleepTimerToArm({ kind: 'chapters', count: 2.6 })).toEqual({
+    type: 'chapters',
+    chaptersRemaining: 3,
+  })
+  expect(sleepTimerToArm({ kind: 'duration', minutes: 0 })).toBeNull()
+})
+
+test('a finished episode fills a place among the newest, and one being heard is never removed', () => {
+  const auto = { downloadStatus: 'DOWNLOADED', downloadOrigin: 'auto' } as const
+  const episodes = [
+    { finishedAt: 1 },
+    {},
+    auto,
+    { ...auto, positionSeconds: 5 },
+    auto,
+    { ...auto, downloadOrigin: 'manual' as const },
+  ].map((state, age) => ({
+    episodeId: `e${age}`,
+    publishedAt: 100 - age,
+    addedAt: 0,
+    downloadStatus: 'NONE' as const,
+    downloadOrigin: null,
+    finishedAt: null,
+    positionSeconds: 0,
+    ...state,
+  }))
+  expect(planAutoDownloads(episodes.toReversed(), 2, { playingEpisodeId: 'e4' })).toEqual({
+    download: ['e1'],
+    remove: ['e2'],
+  })
+})
+
+test('a refused or failed download leaves no episode waiting, and switching podcasts off stops a running one', async () => {
+  const show = await publish('refusals', 1, 2)
+  expect((await download(show, 'e1')).error).toEqual({
+    error: 'Podcasts are turned off in Settings.',
+    code: 'SOURCE_OFF',
+  })
+  expect(await downloads(show)).toEqual([])
+
+  await setPodcasts(true)
+  await soon(podcastsShown).toBe(true)
+  peer.fail('/api/items/:id/file/:ino', { times: 1, reply: { status: 403 } })
+  await download(show, 'e1')
+  await soon(() => downloads(show)).toEqual([])
+  await soon(() => isDownloadInFlight(show, 'audiobook')).toBe(false)
+
+  await download(show, 'e1')
+  await soon(() => downloads(show)).toEqual(['e1 DOWNLOADED manual'])
+  peer.fail('/api/items/:id/file/:ino', { times: 1, stallAfter: 100 })
+  await download(show, 'e2')
+  await soon(() => peer.received('/api/items/refusals/file/:ino').length).toBe(3)
+  await setPodcasts(false)
+  await soon(() => downloads(show)).toEqual(['e1 DOWNLOADED manual'])
+  await soon(async () => (await getBook(show))?.audiobook?.downloadStatus).toBe('DOWNLOADED')
+})
+
+test('new episodes download by themselves and push out older automatic ones; unchanged shows are not fetched', async () => {
+  await setPodcasts(true)
+  const show = await publish('daily', 1, 2, 3)
+  await download(show, 'e1')
+  await dispatch(podcastEndpoints.endpoints.setPodcastAutoDownload.initiate({ bookUuid: show, count: 1 }))
+  await soon(() => downloads(show)).toEqual(['e3 DOWNLOADED auto', 'e1 DOWNLOADED manual'])
+  await publish('daily', 4)
+  await soon(() => downloads(show)).toEqual(['e4 DOWNLOADED auto', 'e1 DOWNLOADED manual'])
+  expect(peer.received('/api/items/refusals')).toHaveLength(1)
+
+  const tracks = await generateTracks((await getBook(show))!, 'audiobook')
+  expect(tracks.map(({ uri }) => (uri.includes('?token=') ? 'stream' : 'file'))).toEqual([
+    'file',
+    'stream',
+    'stream',
+    'file',
+  ])
+})
+
+test('playing an episode downloads it, records its progress and remembers the sleep timer', async () => {
+  const show = await publish('played', 1, 2)
+  const [first, second] = await generateTracks((await getBook(show))!, 'audiobook')
+  const progress = async () =>
+    (await getPodcastEpisodes(show)).map(({ positionSeconds, finishedAt }) =>
+      finishedAt ? 'played' : positionSeconds,
+    )
+
+  dispatch(audioTrackChanged({ track: first!, index: 0, position: 0 }))
+  dispatch(isPlayingChanged({ isPlaying: true }))
+  dispatch(audioPositionChanged({ position: 20 }))
+  await soon(progress).toEqual([20, 0])
+  await soon(() => downloads(show)).toEqual(['e2 DOWNLOADED manual'])
+
+  dispatch(sleepTimerSet({ durationMs: 25 * 60_000 }))
+  await soon(async () => (await getBookPreferences(show)).sleepTimer).toEqual({
+    kind: 'duration',
+    minutes: 25,
+  })
+
+  dispatch(audioPositionChanged({ position: 119 }))
+  dispatch(audioTrackChanged({ track: second!, index: 1, position: 0 }))
+  dispatch(audioPositionChanged({ position: 7 }))
+  dispatch(isPlayingChanged({ isPlaying: false }))
+  await soon(progress).toEqual(['played', 7])
+
+  // as when the show is loaded again: the player passes through an episode's start
+  dispatch(audioTrackChanged({ track: second!, index: 1, position: 0 }))
+  dispatch(audioTrackChanged({ track: first!, index: 0, position: 30 }))
+  dispatch(isPlayingChanged({ isPlaying: false }))
+  await soon(async () => (await getPodcastEpisodes(show))[0]?.positionSeconds).toBe(30)
+  expect(await progress()).toEqual(['played', 7])
+  await soon(() => downloads(show)).toEqual(['e2 DOWNLOADED manual', 'e1 DOWNLOADED manual'])
+})

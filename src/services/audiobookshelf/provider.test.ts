@@ -1,0 +1,147 @@
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { getBookByOpdsEntryId } from '#app/database/books/lookups.ts'
+import { getBook } from '#app/database/entries/entry-books.ts'
+import { db } from '#app/database/handles.ts'
+import { getServer, type Server } from '#app/database/servers/servers.ts'
+import { absSyncRequested } from '#app/store/actions.ts'
+import { store } from '#app/startup/store.ts'
+import { openLibrary } from '../../../test/library.ts'
+import { addSignedInServer } from '../../../test/servers/add-server.ts'
+import { absFile, startAudiobookshelf } from '../../../test/servers/audiobookshelf.ts'
+import { SIGN_IN_PAGE } from '../../../test/servers/base.ts'
+import { absBrowseEndpoints } from './browse-endpoints.ts'
+import { absSyncSkipReason } from './listeners.ts'
+import { absProgress } from './progress.ts'
+import { provider } from './provider.ts'
+import { openAbsStream, synthesizeAbsManifest } from './stream.ts'
+
+const { dispatch } = store
+let peer: Awaited<ReturnType<typeof startAudiobookshelf>>
+let server: Server
+await openLibrary()
+beforeEach(async () => {
+  peer = await startAudiobookshelf()
+  server = await addSignedInServer(peer, { provider: 'audiobookshelf_manual' })
+  peer.put({ id: 'tale', author: 'Ida Marsh', files: [absFile('1.mp3', 60), absFile('2.mp3', 40)] })
+})
+afterEach(() => peer.stop())
+
+const sync = () => provider.sync(server.uuid, dispatch)
+const readBook = async (itemId = 'tale') =>
+  (await getBook((await getBookByOpdsEntryId(server.uuid, itemId))!.uuid))!
+const open = async () => openAbsStream({ server, book: await readBook(), format: 'audiobook' })
+const storedIds = async () =>
+  (await db.selectFrom('book').select('opdsEntryId').where('serverUuid', '=', server.uuid).execute()).map(
+    (book) => book.opdsEntryId,
+  )
+
+test('a sync reads every page, skips bare ebooks and unchanged books, and prunes only after a whole listing', async () => {
+  const files = [absFile('a.mp3', 1)]
+  for (let number = 0; number < 98; number++) peer.put({ id: `book-${number}`, files })
+  peer.put({ id: 'ebook' })
+  expect(await sync()).toMatchObject({ synced: 99, changed: true })
+  expect(peer.received('/api/libraries/books/items')).toHaveLength(2)
+  expect(await storedIds()).not.toContain('ebook')
+  expect(await sync()).toMatchObject({ synced: 0, changed: false })
+
+  peer.items.delete('book-1')
+  peer.put({ id: 'tale', title: 'Renamed', series: { name: 'Salt, and Ember', sequence: '2' } })
+  peer.fail('/api/libraries/podcasts/items', { times: 1, reply: SIGN_IN_PAGE })
+  await expect(sync()).rejects.toEqual({ error: expect.stringMatching(/^JSON parse failed/) })
+  expect(await storedIds()).toContain('book-1')
+  expect(await sync()).toMatchObject({ synced: 1, membershipChanged: true })
+  expect(await storedIds()).not.toContain('book-1')
+  expect(await readBook()).toMatchObject({ title: 'Renamed', series: [{ name: 'Salt, and Ember' }] })
+})
+
+test('a requested sync records its failure and reads the permission', async () => {
+  peer.permissions.update = true
+  peer.fail('/api/libraries', { reply: { status: 500 } })
+  dispatch(absSyncRequested({ serverUuid: server.uuid }))
+  await expect.poll(() => JSON.stringify(store.getState().library.serverSyncErrors)).toContain('HTTP 500')
+  await expect.poll(async () => (await getServer(server.uuid)).userPermissions).toEqual({ update: true })
+})
+
+test.each([
+  [{ reason: 'launch' }, { lastSyncedAt: -10 }, true],
+  [{ reason: 'launch' }, { lastSyncedAt: -16 }, false],
+  [{ reason: 'refresh' }, { lastSyncedAt: -1, succeededAt: -1 }, true],
+  [{ serverUuid: 'named' }, { lastSyncedAt: -1, succeededAt: -1 }, false],
+])(
+  'the request %j with syncs at the minutes %j is skipped: %s',
+  (request, minutes: { lastSyncedAt: number; succeededAt?: number }, skipped) => {
+    const now = Date.now()
+    const at = (minute = -999) => now + minute * 60_000
+    const times = { now, lastSyncedAt: at(minutes.lastSyncedAt), succeededAt: at(minutes.succeededAt) }
+    expect(absSyncSkipReason(request, times) !== null).toBe(skipped)
+  },
+)
+
+test('a stream follows a replaced file, stores no token, and says why it cannot play', async () => {
+  await sync()
+  await open()
+  const replacement = absFile('1.mp3', 60)
+  peer.items.get('tale')!.files[0] = replacement
+  const opening = await open()
+  if (opening.status !== 'ready') throw new Error(opening.status)
+  const { href } = opening.manifest.readingOrder![0]!
+  expect(href).toContain(replacement.ino)
+  expect((await fetch(opening.trackUri!(href))).status).toBe(200)
+  expect(JSON.stringify(await readBook())).not.toContain('token')
+
+  const endOutage = peer.fail('/api/items/tale', { reply: { status: 503 } })
+  expect(await open()).toMatchObject({ status: 'ready', manifest: opening.manifest })
+  endOutage()
+  peer.put({ id: 'tale', isMissing: true })
+  expect(await open()).toMatchObject({ status: 'failed', message: expect.stringContaining('missing') })
+  peer.tokens.expire()
+  expect(await open()).toMatchObject({ status: 'failed', message: expect.stringContaining('Sign in') })
+})
+
+test('an item downloads from the browser without a sync, and new chapters keep it on its own files', async () => {
+  const item = { serverUuid: server.uuid, absItemId: 'tale', title: 'Tale', author: '', coverUrl: null }
+  const { bookUuid } = await dispatch(absBrowseEndpoints.endpoints.downloadAbsBook.initiate(item)).unwrap()
+  await expect
+    .poll(async () => (await readBook()).audiobook?.downloadStatus, { timeout: 10_000 })
+    .toBe('DOWNLOADED')
+  await sync()
+  expect(await storedIds()).toEqual(['tale'])
+
+  peer.put({ id: 'tale', chapters: [{ start: 70, end: 100, title: 'Late' }] })
+  await synthesizeAbsManifest(bookUuid, dispatch, { force: true })
+  peer.put({ id: 'tale', files: [absFile('other.mp3', 100)] })
+  await synthesizeAbsManifest(bookUuid, dispatch, { force: true })
+  expect((await readBook()).audiobook?.manifest).toMatchObject({
+    readingOrder: [{ href: '1.mp3' }, { href: '2.mp3' }],
+    toc: [{ href: '2.mp3#t=10' }],
+  })
+})
+
+test('a place written to a finished item is kept', async () => {
+  await sync()
+  const { uuid: bookUuid } = await readBook()
+  const book = async () => (await getBookByOpdsEntryId(server.uuid, 'tale'))!
+  const connection = (await absProgress({
+    bookUuid,
+    server,
+    serverBookUuid: 'tale',
+    label: '',
+    current: null,
+    lastPushed: null,
+    book,
+  }))!
+  expect(await connection.read()).toBeNull()
+  await connection.write({ fraction: 0.99, at: 1 })
+  expect(await connection.read()).toMatchObject({ finished: true })
+  await connection.write({ fraction: 0.4, at: 2 })
+  expect(await connection.read()).toEqual({ fraction: 0.4, at: 2, finished: false })
+  expect(peer.progress.get('tale')).toMatchObject({ currentTime: 40, progress: 0.4 })
+})
+
+test("an author's biography is found under another spelling of case", async () => {
+  expect(await provider.authorInfo!(server, { name: ' ida marsh', serverBookKey: null })).toEqual({
+    imageUrl: null,
+    bio: 'About Ida Marsh.',
+  })
+  expect(await provider.authorInfo!(server, { name: 'Ida', serverBookKey: null })).toBeNull()
+})
