@@ -22,7 +22,7 @@ type NewBook = Partial<
 }
 type Position = { locator: unknown; timestamp: number }
 
-function zip(files: Epub | Uint8Array): Uint8Array {
+export function zip(files: Epub | Uint8Array): Uint8Array {
   if (ArrayBuffer.isView(files)) return files
   const entries = Object.entries(files).map(([path, content]) => [path, new Uint8Array(Buffer.from(content))])
   return zipSync(Object.fromEntries(entries), { level: 0 })

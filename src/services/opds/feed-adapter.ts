@@ -57,6 +57,9 @@ const isSubsectionLink = ({ rel, type = '' }: OpdsLink) =>
     type.startsWith('application/atom+xml') &&
     type.includes('profile=opds-catalog'))
 
+/** Catalogs older than the OPDS profile link their sections this way. */
+const isPlainFeedLink = ({ rel, type }: OpdsLink) => !rel && type === 'application/atom+xml'
+
 function readAcquisitionLinks(entry: OpdsRawEntry, baseUrl: string): OpdsAcquisitionLink[] {
   const links = new Map<string, OpdsAcquisitionLink>()
   for (const { rel: relation, href, type, length = 0 } of entry.links) {
@@ -139,7 +142,7 @@ export function adaptFeedToResult(input: OpdsFeedInput, baseUrl: string): OpdsFe
     return { ...page, kind: 'acquisition', entries: groups.map((group) => mergeGroup(group, baseUrl)) }
   }
   const sections = input.entries.flatMap(({ id, title, updated, links }) => {
-    const href = addressOf(links.find(isSubsectionLink), baseUrl)
+    const href = addressOf(links.find(isSubsectionLink) ?? links.find(isPlainFeedLink), baseUrl)
     return href ? [{ id, title: decodeEntities(title), href, updated }] : []
   })
   return !sections.length && input.kind === 'acquisition'

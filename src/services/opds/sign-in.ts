@@ -45,6 +45,8 @@ export const opdsSignIn: SourceSignIn = {
       async finish(dispatch) {
         // also an empty one: a library card may have no PIN
         if (username || password) await saveCredential(serverPasswordKey(uuid), password)
+        // forced, since a refresh may have begun its index before the password was stored
+        await restartOpdsIndexesForServer(uuid, dispatch)
         void resumeStalledOpdsIndexes(dispatch)
       },
     }

@@ -10,7 +10,7 @@ export function OpdsContent({ server }: ServerBodyProps) {
   return (
     <>
       <ListSection>
-        <ListRow title="Browse Catalog" onPress={() => tabPush(`opds-catalog/${server.uuid}`)} />
+        <ListRow title="Browse Catalog" icon="globe" onPress={() => tabPush(`opds-catalog/${server.uuid}`)} />
         <ServerBooksRow serverUuid={server.uuid} providerType="opds_manual" />
       </ListSection>
       <OpdsIndexSection serverUuid={server.uuid} rootUrl={server.baseUrl} />

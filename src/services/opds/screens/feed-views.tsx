@@ -150,7 +150,7 @@ export function AcquisitionFeedView({
       maintainVisibleContentPosition={false}
       style={{ flex: 1, ...sides }}
       contentContainerStyle={{ paddingHorizontal: horizontalPadding }}
-      ListHeaderComponent={<ContentColumn className="pt-4">{header}</ContentColumn>}
+      ListHeaderComponent={<ContentColumn className="px-3 pt-4">{header}</ContentColumn>}
       ListEmptyComponent={NoItems}
       ListFooterComponent={
         <>

@@ -1,0 +1,103 @@
+import { afterAll, expect, test } from 'vitest'
+import { SIGN_IN_PAGE } from '../test/servers/base.ts'
+import { bookEntry, feedXml, startOpds, xml } from '../test/servers/opds.ts'
+import { seen, startApp } from './app.ts'
+
+const peer = await startOpds(['Alder Road', 'Birch Hill', 'Cedar Bay', 'Damson Lane', 'Elm Street'])
+const { page, host } = await startApp()
+const button = (name: string | RegExp) =>
+  page.getByRole('button', { name, exact: true }).filter({ visible: true }).last()
+afterAll(() => peer.stop())
+
+let catalogUrl = ''
+async function search(terms: string) {
+  const field = page.getByPlaceholder('Search catalog…').filter({ visible: true }).last()
+  await field.fill(terms)
+  await field.press('Enter')
+}
+
+test('a catalog with a password is added by its home page, and its books are in the search', async () => {
+  await page.waitForURL('**/home')
+  await page.goto(`${host.origin}/home/server?provider=opds_manual`)
+  await page.getByTestId('server-url-input').fill(peer.url)
+  await page.getByTestId('server-username-input').fill('reader')
+  await page.getByTestId('server-password-input').fill('secret')
+  await page.getByTestId('server-connect-submit').click()
+  await button('View OPDS server details').click()
+  await page.waitForURL(/\/(source|server-detail)\//)
+  await expect.poll(() => peer.received('GET /opds/titles').length, { timeout: 10_000 }).toBeGreaterThan(3)
+  await page.goto(page.url().replace('/source/', '/server-detail/'))
+  await seen(page, '5 books indexed').waitFor()
+  await button('Browse Catalog').click()
+  await seen(page, 'Harbour Library').waitFor()
+  catalogUrl = page.url()
+
+  await page.goto(`${host.origin}/home`)
+  await page.getByPlaceholder('Search books').fill('damson')
+  await seen(page, 'Damson Lane').waitFor()
+})
+
+test('pages through it, searches, downloads and reads', async () => {
+  await page.goto(catalogUrl)
+  await button('By Title').click()
+  for (const title of ['Cedar Bay', 'Elm Street']) {
+    await button('Load more').click()
+    await seen(page, title).waitFor()
+  }
+  await seen(page, 'Alder Road').waitFor()
+  await search('nothing')
+  await button('Search Again').click()
+  await search(' birch h ')
+  await page.waitForURL(/birch/)
+  await seen(page, 'Search').waitFor()
+  await button('Birch Hill, Ida Lund').click()
+  await seen(page, 'A salty tale.').waitFor()
+  await button('EPUB').click()
+  await seen(page, 'Downloaded').waitFor()
+  expect(await page.evaluate(() => 'attacked' in window)).toBe(false)
+
+  await page.goto(`${host.origin}/home`)
+  await page.getByPlaceholder('Search books').fill('birch')
+  await seen(page, 'Birch Hill').click()
+  await page.waitForURL('**/book/*')
+  await page.goto(page.url().replace('/home/book/', '/read/'))
+  await page
+    .locator('iframe')
+    .filter({ visible: true })
+    .first()
+    .contentFrame()
+    .getByText('Here begins Birch Hill.')
+    .waitFor()
+})
+
+test('borrows a book and returns it', async () => {
+  await page.goto(catalogUrl)
+  await button('Lending').click()
+  await button('Ledger, Ida Lund').click()
+  await seen(page, '1 of 1 copy free').waitFor()
+  await button('Borrow').click()
+  await seen(page, 'Due back Jan 20. Tap to download again.').waitFor()
+  await expect.poll(() => peer.received('GET /lent/Ledger').length, { timeout: 10_000 }).toBe(1)
+  await button('Return').click()
+  await seen(page, 'Return this book?').waitFor()
+  await button('Return').click()
+  await seen(page, 'Returned').waitFor()
+  expect(peer.loans.size).toBe(0)
+})
+
+test('a web page in place of a feed says so, and pages in a circle come to an end', async () => {
+  await page.goto(catalogUrl)
+  peer.route('GET /opds/titles', () => SIGN_IN_PAGE)
+  await button('By Title').click()
+  await seen(page, /It opened a web page instead/).waitFor()
+  peer.route('GET /opds/titles', () =>
+    xml(feedXml('One', `<link rel="next" href="/two"/>${bookEntry('First')}`)),
+  )
+  peer.route('GET /two', () =>
+    xml(feedXml('Two', `<link rel="next" href="/opds/titles"/>${bookEntry('Second')}`)),
+  )
+  await button('Retry').click()
+  await button('Load more').click()
+  await seen(page, 'Second').waitFor()
+  await button(/^Load/).waitFor({ state: 'hidden' })
+})

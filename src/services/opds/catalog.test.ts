@@ -1,0 +1,210 @@
+import { randomUUID } from 'node:crypto'
+import { afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
+import { getBookByOpdsEntryId } from '#app/database/books/lookups.ts'
+import { db } from '#app/database/handles.ts'
+import { listServerLibraries } from '#app/database/servers/libraries.ts'
+import { deleteServer, getServer } from '#app/database/servers/servers.ts'
+import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
+import { saveCredential, serverPasswordKey } from '#app/features/sources/server-credentials.ts'
+import { serversEndpoints } from '#app/features/sources/server-endpoints.ts'
+import { store } from '#app/startup/store.ts'
+import { openLibrary } from '../../../test/library.ts'
+import { file, json, startTestServer } from '../../../test/servers/base.ts'
+import { bookEntry, bookFile, feedXml, type OpdsServer, startOpds, xml } from '../../../test/servers/opds.ts'
+import { opdsDownloadEndpoints } from './download-endpoints.ts'
+import { OPDS_SIGN_IN_REQUIRED_MESSAGE } from './errors.ts'
+import { crawlOpdsLibraryFull } from './indexing/crawl.ts'
+import { opdsIndexEndpoints } from './indexing/endpoints.ts'
+import { getOpdsLibraryIndex } from './indexing/queries.ts'
+import { isOpdsIndexRunning } from './indexing/runs.ts'
+import { LCP_NOT_YET_MESSAGE } from './loans.ts'
+import { opdsSignIn } from './sign-in.ts'
+
+vi.setConfig({ testTimeout: 30_000 })
+const patiently = { timeout: 15_000 }
+const { dispatch } = store
+const { refreshOpdsLibraryIndex, setOpdsIndexEnabled } = opdsIndexEndpoints.endpoints
+let peer: OpdsServer
+let catalog: { libraryUuid: string; serverUuid: string; rootUrl: string }
+
+beforeAll(openLibrary)
+beforeEach(async () => {
+  peer = await startOpds(['Alder', 'Birch', 'Cedar', 'Damson', 'Elm'])
+  const [uuid, baseUrl] = [randomUUID(), `${peer.url}/opds`]
+  await dispatch(
+    serversEndpoints.endpoints.createSourceServer.initiate({
+      uuid,
+      baseUrl,
+      provider: 'opds_manual',
+      username: 'reader',
+    }),
+  ).unwrap()
+  await saveCredential(serverPasswordKey(uuid), 'secret')
+  catalog = { serverUuid: uuid, rootUrl: baseUrl, libraryUuid: (await listServerLibraries(uuid))[0]!.uuid }
+})
+afterEach(async () => {
+  await peer.stop()
+  await deleteServer(catalog.serverUuid)
+})
+
+async function finishedIndex() {
+  await vi.waitUntil(() => !isOpdsIndexRunning(catalog.libraryUuid), patiently)
+  return getOpdsLibraryIndex(catalog.libraryUuid)
+}
+async function index({ full = true } = {}) {
+  await dispatch(refreshOpdsLibraryIndex.initiate({ ...catalog, full })).unwrap()
+  return finishedIndex()
+}
+async function titles() {
+  const books = await db
+    .selectFrom('book')
+    .select('title')
+    .where('serverUuid', '=', catalog.serverUuid)
+    .orderBy('title')
+    .execute()
+  return books.map(({ title }) => title).join(' ')
+}
+
+describe('indexing', () => {
+  test('follows the catalog: new books by the newest page, removed ones by a full run', async () => {
+    expect(await index()).toMatchObject({ status: 'READY', progress: 1, entriesIndexed: 5, nextUrl: null })
+    peer.titles.push('Fir')
+    peer.titles.shift()
+    await index({ full: false })
+    expect(await titles()).toBe('Alder Birch Cedar Damson Elm Fir')
+    await index()
+    expect(await titles()).toBe('Birch Cedar Damson Elm Fir')
+  })
+
+  test('a feed of recent books that is all new leads to a crawl of the whole catalog', async () => {
+    await index()
+    peer.titles.push('Fir', 'Gorse')
+    peer.route('GET /opds/newest', () => xml(feedXml('Newest', bookEntry('Gorse'))))
+    await index({ full: false })
+    expect(await titles()).toBe('Alder Birch Cedar Damson Elm Fir Gorse')
+  })
+
+  test('a page that fails removes no book, is retried, and counts as an error after five runs', async () => {
+    await index()
+    const first = feedXml('All', `<link rel="next" href="/second"/>${bookEntry('Alder')}`)
+    peer.route('GET /opds/titles', () => xml(first))
+    peer.route('GET /second', () => ({ status: 503 }))
+    for (let failedPasses = 1; failedPasses < 5; failedPasses++)
+      expect(await index()).toMatchObject({
+        status: 'READY',
+        nextUrl: { queue: [`${peer.url}/second`], failedPasses },
+      })
+    expect(await index()).toMatchObject({
+      status: 'ERROR',
+      lastError: expect.stringContaining('1 catalog pages'),
+    })
+    peer.route('GET /second', () => xml(feedXml('All', bookEntry('Fir'))))
+    expect(await index()).toMatchObject({ status: 'READY', nextUrl: null, entriesIndexed: 2 })
+
+    peer.route('GET /second', () => xml(first.slice(0, -20)))
+    expect(await index()).toMatchObject({ status: 'READY', nextUrl: null })
+    expect(await titles()).toBe('Alder Birch Cedar Damson Elm Fir')
+  })
+
+  test('pages in a circle are read once, and another host gets no password', async () => {
+    const other = await startTestServer({
+      'GET /more': () =>
+        xml(feedXml('More', `<link rel="next" href="${peer.url}/opds/titles"/>${bookEntry('Fir')}`)),
+    })
+    peer.route('GET /opds/titles', () =>
+      xml(feedXml('All', `<link rel="next" href="${other.url}/more"/>${bookEntry('Alder')}`)),
+    )
+    expect(await index()).toMatchObject({ status: 'READY', entriesIndexed: 2 })
+    expect(other.received('GET /more').map(({ headers }) => headers.authorization)).toEqual([undefined])
+    await other.stop()
+  })
+
+  test('the page limit leaves the rest for the next run', async () => {
+    const basicAuth = { username: 'reader', password: 'secret' }
+    const crawl = {
+      rootUrl: `${peer.url}/opds/titles`,
+      basicAuth,
+      signal: new AbortController().signal,
+      onBatch: async () => {},
+    }
+    expect(await crawlOpdsLibraryFull({ ...crawl, maxPages: 2 })).toMatchObject({
+      complete: false,
+      remaining: { queue: [expect.stringContaining('offset=4')] },
+    })
+  })
+
+  test('a refused login is reported, and signing in again restarts the index', async () => {
+    await saveCredential(serverPasswordKey(catalog.serverUuid), 'old')
+    expect(await index()).toMatchObject({ status: 'ERROR', lastError: OPDS_SIGN_IN_REQUIRED_MESSAGE })
+    const { error } = await dispatch(setOpdsIndexEnabled.initiate({ ...catalog, enabled: true }))
+    expect(error).toEqual({ error: 'OPDS_SIGN_IN_REQUIRED' })
+    const signedIn = await opdsSignIn.signInAgain(
+      await getServer(catalog.serverUuid),
+      { username: 'reader', password: 'secret' },
+      dispatch,
+    )
+    signedIn?.resume?.()
+    await expect.poll(finishedIndex, patiently).toMatchObject({ status: 'READY', entriesIndexed: 5 })
+  })
+
+  test('a run that was replaced writes nothing more', async () => {
+    const gate = Promise.withResolvers<void>()
+    peer.fail('GET /opds/titles', {
+      until: gate.promise,
+      times: 1,
+      reply: xml(feedXml('Old', bookEntry('Stale'))),
+    })
+    await dispatch(refreshOpdsLibraryIndex.initiate({ ...catalog, full: true }))
+    await vi.waitUntil(() => peer.received('GET /opds/titles').length, patiently)
+    await dispatch(setOpdsIndexEnabled.initiate({ ...catalog, enabled: true })).unwrap()
+    await finishedIndex()
+    const ended = vi.spyOn(opdsIndexEndpoints.util, 'invalidateTags')
+    gate.resolve()
+    await vi.waitUntil(() => ended.mock.calls.some(([tags]) => tags.includes('OpdsIndex')), patiently)
+    expect(await finishedIndex()).toMatchObject({ status: 'READY', entriesIndexed: 5 })
+    ended.mockRestore()
+  })
+})
+
+describe('downloads', () => {
+  const ebookOf = (bookUuid: string) => () =>
+    db.selectFrom('ebook').selectAll().where('bookUuid', '=', bookUuid).executeTakeFirst()
+  async function download(acquisitionUrl: string) {
+    const request = {
+      serverUuid: catalog.serverUuid,
+      opdsEntryId: acquisitionUrl,
+      title: 'Ledger',
+      author: null,
+      coverUrl: null,
+      acquisitionUrl,
+      format: 'ebook' as const,
+    }
+    return ebookOf(
+      (await dispatch(opdsDownloadEndpoints.endpoints.downloadOpdsBook.initiate(request)).unwrap()).bookUuid,
+    )
+  }
+
+  test('an indexed book gives its ebook for a readaloud, and refuses a format it lacks', async () => {
+    await index()
+    const { uuid: bookUuid } = (await getBookByOpdsEntryId(catalog.serverUuid, 'urn:book:Elm'))!
+    const { downloadBook } = bookDownloadEndpoints.endpoints
+    const { error } = await dispatch(downloadBook.initiate({ bookUuid, format: 'audiobook' }))
+    expect(error).toEqual({ error: 'No download URL found for this book.' })
+    await dispatch(downloadBook.initiate({ bookUuid, format: 'readaloud' })).unwrap()
+    await expect.poll(ebookOf(bookUuid), patiently).toMatchObject({ downloadStatus: 'DOWNLOADED' })
+  })
+
+  test("a library's token is followed, and a file on another host is fetched without the password", async () => {
+    const other = await startTestServer({ 'GET /book': (request) => file(request, bookFile('Far')) })
+    for (const url of [`${peer.url}/fulfill/Ledger`, `${other.url}/book`])
+      await expect.poll(await download(url), patiently).toMatchObject({ downloadStatus: 'DOWNLOADED' })
+    expect(other.requests.map(({ headers }) => headers.authorization)).toEqual([undefined])
+    await other.stop()
+  })
+
+  test('a locked loan says so', async () => {
+    peer.route('GET /locked', () => json({ encryption: {}, links: [{ rel: 'publication' }] }))
+    const ebook = await download(`${peer.url}/locked`)
+    await expect.poll(async () => JSON.stringify(await ebook()), patiently).toContain(LCP_NOT_YET_MESSAGE)
+  })
+})

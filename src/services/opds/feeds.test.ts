@@ -1,0 +1,177 @@
+import { afterAll, describe, expect, test } from 'vitest'
+import { json, type Reply, SIGN_IN_PAGE, startTestServer } from '../../../test/servers/base.ts'
+import { bookEntry, feedXml, startOpds, xml } from '../../../test/servers/opds.ts'
+import { buildSearchUrl } from './addresses.ts'
+import { OPDS_NO_FEED_FOUND_MESSAGE } from './errors.ts'
+import { fetchOpdsFeed } from './fetch-feed.ts'
+import { isSupportedAcquisition } from './link-formats.ts'
+import { deliveryPlan, type IndirectAcquisition } from './loan-links.ts'
+import { borrowLoan } from './loans.ts'
+import { fetchOpenSearchTemplate } from './open-search.ts'
+import { resolveOpdsCatalog } from './resolve-catalog.ts'
+
+const basicAuth = { username: 'reader', password: 'secret' }
+const [catalog, site] = await Promise.all([startOpds(['Salt & Ember']), startTestServer()])
+afterAll(() => Promise.all([catalog.stop(), site.stop()]))
+
+function serve(reply: Reply): string {
+  site.route('GET /page', () => reply)
+  return `${site.url}/page`
+}
+const read = (content: string) => fetchOpdsFeed({ url: serve(xml(feedXml('Feed', content))) })
+const link = (rel: string, type: string, href: string, rest = '') =>
+  `<link rel="http://opds-spec.org/acquisition${rel}" type="${type}" href="${href}" ${rest}/>`
+const entry = (id: string, title: string, content: string) =>
+  `<entry><id>${id}</id><title>${title}</title>${content}</entry>`
+const EPUB = 'application/epub+zip'
+
+describe('feeds', () => {
+  test('repeated entries become one book, with its text decoded and its links resolved', async () => {
+    const feed = await read(
+      '<link rel="prev" href="a"/><link rel="next" href="b"/><link rel="next" href="c?x=1&amp;amp;y=2"/>' +
+        entry(
+          'x:1:epub',
+          'Tom &amp;amp; J&amp;#xE9;r&amp;#99999999;',
+          `<dc:title>Other</dc:title><dc:issued>1999</dc:issued>${link('', EPUB, '/1')}${link('/open-access', EPUB, '/1', 'length="1024"')}`,
+        ) +
+        entry('x:1:PDF', 'Tom', link('', 'application/pdf', '/1.pdf', 'length="-5"')) +
+        entry('2', 'Two', link('', EPUB, '/2')) +
+        entry('2', 'Continue reading from: Two', link('', EPUB, '/2')) +
+        entry('3', '', link('', EPUB, '/3')),
+    )
+    expect(feed).toMatchObject({
+      kind: 'acquisition',
+      pagination: { previousHref: `${site.url}/a`, nextHref: `${site.url}/c?x=1&y=2` },
+      entries: [
+        {
+          title: 'Tom & Jér&#99999999;',
+          dcMetadata: { issued: '1999' },
+          acquisitionLinks: [
+            { href: `${site.url}/1`, rel: 'open-access', sizeBytes: 1024 },
+            { sizeBytes: null },
+          ],
+        },
+        { title: 'Two' },
+      ],
+    })
+  })
+
+  test('a section may be linked as a plain Atom feed', async () => {
+    const feed = await read(entry('1', 'Classics', '<link type="application/atom+xml" href="/classics"/>'))
+    expect(feed).toMatchObject({ kind: 'navigation', entries: [{ href: `${site.url}/classics` }] })
+  })
+
+  const whole = feedXml('Feed', bookEntry('One') + bookEntry('Two'))
+  test.for<[string, Reply, object]>([
+    ['a web page', SIGN_IN_PAGE, { name: 'OpdsNotAFeedError', failure: 'parse' }],
+    [
+      'cut off between entries',
+      xml(whole.replace('</feed>', '')),
+      { message: expect.stringContaining("unclosed tag 'feed'") },
+    ],
+    ['cut off inside a tag', xml(whole.slice(0, -30)), { failure: 'parse' }],
+    ['empty', xml(' '), { message: 'XML parse failed: XML string cannot be empty' }],
+    ['other XML', xml('<?xml version="1.0"?><rss/>'), { message: 'XML parse failed: Invalid feed format' }],
+    [
+      'nested without end',
+      xml(feedXml('Deep', '<a>'.repeat(1e5) + '</a>'.repeat(1e5))),
+      { failure: 'parse' },
+    ],
+    ['refused', { status: 403 }, { message: 'HTTP 403: Forbidden', statusCode: 403, failure: 'http' }],
+  ])('an answer that is %s is a failure', async ([, reply, error]) => {
+    await expect(fetchOpdsFeed({ url: serve(reply) })).rejects.toMatchObject(error)
+  })
+
+  test('a server that falls silent mid-page is given up', async () => {
+    site.fail('GET /page', { stallAfter: 50, times: 1 })
+    await expect(fetchOpdsFeed({ url: serve(xml(whole)), timeoutMs: 200 })).rejects.toThrow('timed out')
+  })
+
+  test('entities that a feed defines are not expanded', async () => {
+    const entities = Array.from(
+      { length: 12 },
+      (_, n) => `<!ENTITY e${n + 1} "${`&e${n};`.repeat(10)}">`,
+    ).join('')
+    const bomb = feedXml('&e12;', '').replace('<feed', `<!DOCTYPE feed [<!ENTITY e0 "ha">${entities}]><feed`)
+    expect((await fetchOpdsFeed({ url: serve(xml(bomb)) })).title).toBe('&e12;')
+  })
+
+  test.for([
+    ['application/octet-stream', '/book.EPUB?token=1', true],
+    ['application/octet-stream', '/get?name=book.epub', false],
+    ['application/x-kobo', '/1', true],
+    ['application/pdf', '/book.epub', false],
+  ] as const)('%s at %s can be opened: %s', ([type, href, expected]) => {
+    expect(isSupportedAcquisition({ type, href })).toBe(expected)
+  })
+})
+
+describe('finding the feed', () => {
+  test("a server's home page leads to its feed; a wrong password stops the search", async () => {
+    expect((await resolveOpdsCatalog(catalog.url, { basicAuth })).url).toBe(`${catalog.url}/opds`)
+    await expect(resolveOpdsCatalog(catalog.url)).rejects.toMatchObject({ statusCode: 401 })
+    await expect(resolveOpdsCatalog(serve(SIGN_IN_PAGE))).rejects.toThrow(OPDS_NO_FEED_FOUND_MESSAGE)
+  })
+  test('a feed announced on another host gets no password', async () => {
+    const body = `<html><LINK type='application/atom+xml;profile=opds-catalog' href="${catalog.url}/opds?a&amp;b">`
+    await expect(resolveOpdsCatalog(serve({ body }), { basicAuth })).rejects.toMatchObject({
+      url: `${catalog.url}/opds?a&b`,
+    })
+    expect(catalog.requests.at(-1)!.headers.authorization).toBeUndefined()
+  })
+})
+
+describe('search', () => {
+  test('by a link that is itself the template', async () => {
+    const { searchTemplate } = await fetchOpdsFeed({ url: `${catalog.url}/opds`, basicAuth })
+    const found = await fetchOpdsFeed({ url: buildSearchUrl(searchTemplate!, 'salt & e'), basicAuth })
+    expect(found.entries).toMatchObject([{ title: 'Salt & Ember' }])
+  })
+  test('by a description whose first address is a web page', async () => {
+    const description = `<OpenSearchDescription><Url type="text/html" template="/web?q={searchTerms}"/>
+      <Url type="application/atom+xml" template="find/{searchTerms}?a=1&amp;b=2"/></OpenSearchDescription>`
+    expect(await fetchOpenSearchTemplate({ url: serve(xml(description)) })).toBe(
+      `${site.url}/find/{searchTerms}?a=1&b=2`,
+    )
+  })
+})
+
+describe('loans', () => {
+  const chain = (type: string, ...inner: string[]): IndirectAcquisition => ({
+    type,
+    children: inner.length ? [chain(inner[0]!, ...inner.slice(1))] : [],
+  })
+  const LCP = 'application/vnd.readium.lcp.license.v1.0+json'
+  test.for<[IndirectAcquisition[], object]>([
+    [
+      [chain(LCP, EPUB), chain('application/audiobook+zip'), chain(EPUB)],
+      { kind: 'direct', content: 'ebook' },
+    ],
+    [[chain('application/vnd.adobe.adept+xml', EPUB), chain(LCP, EPUB)], { kind: 'lcp' }],
+    [[chain('vnd.adobe/adept+xml', EPUB), chain('application/pdf')], { reason: 'adobe-drm' }],
+    [[chain('application/audiobook+json')], { reason: 'streaming-audiobook' }],
+    [[], { reason: 'format' }],
+  ])('the best way of delivery is chosen (%#)', ([indirect, plan]) => {
+    expect(deliveryPlan({ rel: 'borrow', href: '/', type: '', templated: false, indirect })).toMatchObject(
+      plan,
+    )
+  })
+
+  test('a borrow may be answered with a hold', async () => {
+    const reserved =
+      '<link rel="http://opds-spec.org/acquisition/borrow" href="/b"><opds:availability status="reserved"/><opds:holds position="3"/></link>'
+    expect(await borrowLoan(serve(xml(bookEntry('One', reserved))), basicAuth)).toMatchObject({
+      kind: 'hold',
+      ready: false,
+      position: 3,
+    })
+  })
+  test.for<[Reply, string]>([
+    [json({ title: 'Loan limit reached', detail: ' Too many. ' }, 403), 'Loan limit reached: Too many.'],
+    [{ ...SIGN_IN_PAGE, status: 500 }, 'The library answered HTTP 500.'],
+    [{ status: 401 }, "The library didn't accept this card and PIN."],
+    [xml(bookEntry('One')), "The library answered without the book's loan details."],
+  ])('a refused borrow says why (%#)', async ([reply, message]) => {
+    await expect(borrowLoan(serve(reply), basicAuth)).rejects.toThrow(message)
+  })
+})
