@@ -1,5 +1,6 @@
 import { createAction } from '@reduxjs/toolkit'
-import { getServers, type Server } from '#app/database/servers/servers.ts'
+import { isPlayingChanged } from '#app/features/playback/bookshelf-slice.ts'
+import { findServer, getServers, type Server } from '#app/database/servers/servers.ts'
 import { bookOrbitSyncRequested } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
 
@@ -30,6 +31,15 @@ export function startBookOrbitListeners(): void {
       for (const server of await getServers())
         if (isBookOrbitSyncDue(server, payload))
           await (await import('./library/sync.ts')).runBookOrbitSync(dispatch, server.uuid)
+    },
+  })
+  // a session that was restored at launch plays without having been opened
+  startAppListening({
+    actionCreator: isPlayingChanged,
+    async effect({ payload }, { dispatch, getState }) {
+      const serverUuid = getState().bookshelf.tracks[0]?.streamAuth?.serverUuid
+      if (payload.isPlaying && serverUuid && (await findServer(serverUuid))?.provider === 'bookorbit_manual')
+        (await import('./library/streams.ts')).keepStreamSignedIn(serverUuid, dispatch)
     },
   })
   startAppListening({

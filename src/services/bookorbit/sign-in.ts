@@ -1,3 +1,4 @@
+import { connectionEndpoints } from '#app/features/sources/health/connection-endpoints.ts'
 import { invalidateServerToken } from '#app/features/sources/server-credentials.ts'
 import type { SignInForm, SourceSignIn } from '#app/features/sources/source-sign-in.ts'
 import { bookOrbitSyncRequested } from '#app/store/actions.ts'
@@ -38,6 +39,12 @@ export const bookOrbitSignIn: SourceSignIn = {
       async finish(dispatch) {
         await bookOrbitSessionStore(serverUuid).save(await client.session())
         invalidateServerToken(serverUuid, dispatch)
+        void dispatch(
+          connectionEndpoints.endpoints.checkServerConnectionsHealth.initiate(
+            { serverUuid },
+            { track: false },
+          ),
+        )
         await discoverBookOrbitLibraries(serverUuid)
         dispatch(localApi.util.invalidateTags(['ServerLibraries', { type: 'ServerHealth', id: 'LIST' }]))
         dispatch(bookOrbitSyncRequested({ serverUuid }))

@@ -6,6 +6,7 @@ import { flushRecordedPositions } from '#app/features/positions/recorded-positio
 import {
   appBackgrounded,
   appForegrounded,
+  ebookDownloadFinished,
   progressSyncedFromICloud,
   voduroSessionEnded,
 } from '#app/store/actions.ts'
@@ -32,6 +33,13 @@ export function startServerProgressListeners(): void {
   startAppListening({
     actionCreator: bookOpened,
     effect: ({ payload }, store) => pullAndAnnounce(store, payload.bookUuid),
+  })
+  // an ebook that is fetched as it opens had no chapters to put the server's place in
+  startAppListening({
+    actionCreator: ebookDownloadFinished,
+    async effect({ payload: { bookUuid } }, store) {
+      if (getCurrentlyPlayingBookUuid(store.getState()) === bookUuid) await pullAndAnnounce(store, bookUuid)
+    },
   })
   startAppListening({
     actionCreator: appForegrounded,

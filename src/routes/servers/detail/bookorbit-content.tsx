@@ -87,7 +87,7 @@ export function BookOrbitContent({ server }: { server: Server }) {
         footer="Ask this server for an ebook or audiobook it doesn't have yet. BookOrbit looks for a copy and adds it to your library."
       >
         <ListRow
-          icon="tray"
+          icon="tray.fill"
           testID="bookorbit-requests-row"
           title="Book Requests"
           subtitle={

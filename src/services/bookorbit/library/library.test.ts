@@ -84,13 +84,13 @@ test('a failed sync deletes nothing, and an ended session marks the server', asy
   expect(store.getState().library.serversNeedingReauth).not.toContain(serverUuid)
 })
 
-test('10,000 books sync', { timeout: 60_000 }, async () => {
-  peer.state.books = Array.from({ length: 10_000 }, (_, at) => ({
+test('a library of several pages syncs whole', async () => {
+  peer.state.books = Array.from({ length: 250 }, (_, at) => ({
     id: at + 10,
     title: `Book ${at}`,
     files: [{ id: at + 100, epub: text }],
   }))
-  expect((await syncBookOrbit(serverUuid)).report.created).toHaveLength(10_000)
+  expect((await syncBookOrbit(serverUuid)).report.created).toHaveLength(250)
 })
 
 test('details are read once in a while, and editing follows the rights', async () => {

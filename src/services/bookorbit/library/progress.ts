@@ -1,6 +1,7 @@
 import { maxBy, uniq } from 'es-toolkit/array'
 import { getLocalBookFileUrl } from '#app/core/files/storage-layout.ts'
 import { logger } from '#app/core/logging/logger.ts'
+import { getPositions } from '#app/core/native/storyteller.ts'
 import { parseTotalProgression } from '#app/database/shelves/completion.ts'
 import { fileSize } from '#app/features/downloads/runners/transfer.ts'
 import type { ProgressSource, ServerCopy } from '#app/features/positions/server-sync/progress-source.ts'
@@ -10,12 +11,14 @@ import {
   type SyncPlace,
 } from '#app/features/positions/server-sync/sync-rules.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { pageAtShare } from '#app/lib/publication/pages.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { bookOrbitClient } from '#app/services/bookorbit/session.ts'
 import { readOrbitCache } from '#app/services/bookorbit/state-cache.ts'
 import { bookPath, cfiAtLocator, locatorAtCfi, sizedLocatorAtFraction } from './cfi.ts'
 import { fileKind } from './mapping.ts'
 import { type OrbitBaseline, type OrbitProgress, readProgress, writeProgress } from './progress-api.ts'
+import { openOrbitReadaloudStream, orbitReadaloudStream } from './readaloud-stream.ts'
 
 /** The downloaded EPUB, when it is the very file of which the server speaks. */
 async function localBookFiles(copy: ServerCopy, baseline: OrbitBaseline) {
@@ -37,6 +40,27 @@ async function localBookFiles(copy: ServerCopy, baseline: OrbitBaseline) {
   }
 }
 
+/** A readaloud that only streams has no stored chapters, so a fraction can be placed only in its open publication. */
+async function streamedPlace(
+  copy: ServerCopy,
+  baseline: OrbitBaseline,
+  place: SyncPlace,
+): Promise<SyncPlace> {
+  const { bookUuid, server } = copy
+  const { ebook, audiobook, readaloud } = await copy.book()
+  if (baseline.kind !== 'text' || ebook || audiobook || readaloud?.downloadStatus === 'DOWNLOADED')
+    return place
+  if (!orbitReadaloudStream(bookUuid))
+    await openOrbitReadaloudStream({
+      bookUuid,
+      serverUuid: server.uuid,
+      serverBaseUrl: server.baseUrl,
+      remoteBookId: Number(copy.serverBookUuid),
+    })
+  const page = pageAtShare(place.fraction, await getPositions(bookUuid))
+  return page ? { ...place, locator: page } : place
+}
+
 const percent = (fraction: number) => Math.round(fraction * 100)
 
 /** Gives the server's place an exact locator in the downloaded file where it can. */
@@ -48,7 +72,7 @@ async function bookOrbitTextPlace(
   if (copy.lastPushed && isSameSpot(copy.lastPushed.fraction, place.fraction)) return place
   try {
     const local = await localBookFiles(copy, baseline)
-    if (!local) return place
+    if (!local) return await streamedPlace(copy, baseline, place)
     const exact = cfi ? await locatorAtCfi(cfi, local.readingOrder, local) : null
     const fraction = parseTotalProgression(exact)
     if (exact && fraction !== null) {
