@@ -3,6 +3,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { narrated } from '../test/books.ts'
 import { epub } from '../test/epub.ts'
 import { wav } from '../test/media.ts'
+import { json } from '../test/servers/base.ts'
 import { ORBIT_PASSWORD, startBookOrbit } from '../test/servers/bookorbit.ts'
 import { webViewWindow } from '../test/web-view.ts'
 import { seen, startApp } from './app.ts'
@@ -241,3 +242,63 @@ test('a book is requested, approved, downloaded and announced', { timeout: 120_0
   await seen(page, 'Ebook · In your library').click()
   await soon(() => page.url()).toContain('/book/')
 })
+
+test(
+  'an approver rejects in bulk and closes a held download with a library book',
+  { timeout: 120_000 },
+  async () => {
+    const { peer, page, signInWithPassword, openBookPage } = await startWithServer()
+    const { bookRequests } = peer.state
+    const request = (id: number, title: string, status: string) => ({
+      id,
+      title,
+      status,
+      userId: id,
+      mediaKind: 'ebook',
+    })
+    bookRequests.push(
+      request(1, 'First', 'pending'),
+      request(2, 'Second', 'pending'),
+      request(3, 'Harbour', 'needs_review'),
+    )
+    peer.api('POST /admin/book-requests/reject', () => json({ updated: [1], failed: [{ title: 'Second' }] }))
+    peer.api('GET /admin/book-requests/3/review', () =>
+      json({
+        verification: {
+          score: 0.4,
+          threshold: 0.8,
+          rows: [{ field: 'title', requested: 'Harbour', verdict: 'mismatch' }],
+        },
+        canFile: true,
+      }),
+    )
+    await signInWithPassword()
+    await button(page, 'Manage Requests').click()
+    await button(page, 'Select requests').click()
+    await button(page, 'Select All').click()
+    await seen(page, /don't share an action/).waitFor()
+    await page.getByRole('checkbox', { name: 'Harbour' }).click()
+    await button(page, 'Reject 2').click()
+    await button(page, 'Reject').click()
+    await seen(page, 'Second: BookOrbit refused it.').waitFor()
+    await button(page, 'OK').click()
+
+    await button(page, 'Harbour').click()
+    await seen(page, '40%, needs 80%').waitFor()
+    await button(page, 'Already in the Library…').click()
+    await button(page, 'The Harbour').click()
+    await button(page, 'Close Request').click()
+    await seen(page, /Added to the library/).waitFor()
+    expect(bookRequests[2]).toMatchObject({ matchedBookId: 1 })
+
+    await openBookPage('The Harbour')
+    await page.getByRole('radio', { name: 'Formats' }).click()
+    await button(page, 'Request the audiobook').click()
+    await button(page, 'Request').click()
+    await soon(() => bookRequests[3]).toMatchObject({
+      title: 'The Harbour',
+      mediaKind: 'audiobook',
+      targetBookId: 1,
+    })
+  },
+)

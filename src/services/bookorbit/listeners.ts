@@ -36,10 +36,10 @@ export function startBookOrbitListeners(): void {
   // a session that was restored at launch plays without having been opened
   startAppListening({
     actionCreator: isPlayingChanged,
-    async effect({ payload }, { dispatch, getState }) {
-      const serverUuid = getState().bookshelf.tracks[0]?.streamAuth?.serverUuid
+    async effect({ payload }, store) {
+      const serverUuid = store.getState().bookshelf.tracks[0]?.streamAuth?.serverUuid
       if (payload.isPlaying && serverUuid && (await findServer(serverUuid))?.provider === 'bookorbit_manual')
-        (await import('./library/streams.ts')).keepStreamSignedIn(serverUuid, dispatch)
+        (await import('./library/streams.ts')).keepStreamSignedIn(serverUuid, store.dispatch)
     },
   })
   startAppListening({
