@@ -10,7 +10,9 @@ const Failing = () => {
 /** The app, with pages that can't be drawn. */
 const context = Object.assign(
   (path: string) =>
-    failing.includes(path) ? Object.assign({}, routeTable(path), { default: Failing }) : routeTable(path),
+    failing.includes(path)
+      ? Promise.resolve(routeTable(path)).then((page) => ({ ...page, default: Failing }))
+      : routeTable(path),
   routeTable,
 )
 const open = (path: string) =>

@@ -22,6 +22,7 @@ const folder = mkdtempSync(join(tmpdir(), 'lectern-'))
 openFolders(folder)
 keepSecretsInFile(folder)
 process.env.WEB_VIEW_FLAGS = WEB_VIEW_FLAGS
+process.env.LECTERN_WHATS_NEW = 'off'
 
 // Everything passes through the encoding of the socket: what would not survive it must fail here too
 const there = (given: unknown[]) => decode(encodeCall(given)) as unknown[]

@@ -69,9 +69,6 @@ export const hardcoverClientId = () =>
   readServiceSetting('HARDCOVER_CLIENT_ID', process.env.EXPO_PUBLIC_HARDCOVER_CLIENT_ID)
 export const supportEmail = () =>
   readServiceSetting('SUPPORT_EMAIL', process.env.EXPO_PUBLIC_SUPPORT_EMAIL, 'support@lecternvoduro.example')
-/** Receives feature requests. */
-export const featureRequestAddress = () =>
-  readServiceSetting('SUPPORT_EMAIL', process.env.EXPO_PUBLIC_SUPPORT_EMAIL, 'support@lecternvoduro.example')
 export const communityChatUrl = () =>
   readServiceSetting(
     'COMMUNITY_URL',

@@ -1,4 +1,4 @@
-import { useMemo } from 'react'
+import { useMemo, useState } from 'react'
 import { ActivityIndicator, View } from 'react-native'
 import { LECTERN_CLOUD_ENABLED } from '#app/core/build-flags.ts'
 import { resolveVisibleTabs, TAB_META } from '#app/core/preferences/tab-model.ts'
@@ -8,24 +8,38 @@ import { useSettings } from '#app/features/settings/use-settings.ts'
 import { useListServersQuery } from '#app/features/sources/server-endpoints.ts'
 import { IS_ANDROID } from '#app/platform/system.ts'
 import { useTabFeatures } from '#app/routes/layouts/tab-layout.tsx'
+import { opdsIndexEndpoints } from '#app/services/opds/indexing/endpoints.ts'
 import { useAppSelector } from '#app/store/hooks.ts'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { Text } from '#app/ui/text.tsx'
 import { cn } from '#app/ui/variants.ts'
-import { lastSyncedLabel, syncStatusRows } from './sync-status.ts'
+import { isIndexWorking, lastSyncedLabel, syncStatusRows } from './sync-status.ts'
 
+const INDEX_POLL_MS = 1500
 const BROWSE_TABS = ['library', 'authors', 'lists', 'stats'] as const
 
 export const lecternCloudRoute = LECTERN_CLOUD_ENABLED ? 'lectern-cloud' : 'settings/lectern-cloud'
 
+/** Read again and again only while an index is being built. */
+function useOpdsIndexes() {
+  const [polling, setPolling] = useState(false)
+  const { data } = opdsIndexEndpoints.useListOpdsLibraryIndexesQuery(undefined, {
+    pollingInterval: polling ? INDEX_POLL_MS : 0,
+  })
+  const working = data?.some(isIndexWorking) ?? false
+  if (working !== polling) setPolling(working)
+  return data
+}
+
 function useSyncStatusRows() {
+  const opdsIndexes = useOpdsIndexes()
   const { data: servers } = useListServersQuery()
   const serversSyncing = useAppSelector((state) => state.library.serversSyncing)
   const serverSyncErrors = useAppSelector((state) => state.library.serverSyncErrors)
   return useMemo(
-    () => syncStatusRows(servers ?? [], { serversSyncing, serverSyncErrors }, []),
-    [servers, serversSyncing, serverSyncErrors],
+    () => syncStatusRows(servers ?? [], { serversSyncing, serverSyncErrors }, opdsIndexes ?? []),
+    [servers, serversSyncing, serverSyncErrors, opdsIndexes],
   )
 }
 
@@ -73,11 +87,10 @@ export function LecternCloudSourceRow() {
 
 /** The way to the pages of tabs that aren't in the bar. */
 export function BrowseHiddenTabsSection() {
-  const { router } = useTabRouter()
   const visible = resolveVisibleTabs(useSettings().preferences.tabs, useTabFeatures())
   return (
     <ListSection header="Browse">
-      <ListRow title="Storefronts" icon="storefront" onPress={() => router.push('/settings/storefront')} />
+      <LinkRow title="Storefronts" icon="storefront" href="storefront" />
       {BROWSE_TABS.filter((tab) => !visible.includes(tab)).map((tab) => (
         <LinkRow
           key={tab}

@@ -19,6 +19,7 @@ import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { SettingsScreen } from '#app/ui/settings/scaffold.tsx'
 import { ChoiceMenu } from '#app/ui/menus/choice-menu.tsx'
+import { CloudStatusRow } from './cloud-status-row.tsx'
 
 const SYNC_ICON = 'arrow.triangle.2.circlepath'
 const DOWNLOAD_COUNTS = range(MIN_CONCURRENT_DOWNLOADS, MAX_CONCURRENT_DOWNLOADS + 1).map((value) => ({
@@ -135,20 +136,24 @@ function CrossDeviceSection() {
         <ComingSoonRow title="Sync across my devices" icon={SYNC_ICON} />
       </ListSection>
     )
-  if (!ICLOUD_SYNC_ENABLED || !ICLOUD_SYNC_ACTIVE) return null
+  if (!ICLOUD_SYNC_ENABLED || !(ICLOUD_SYNC_ACTIVE || shows('sync.checkICloudStatus'))) return null
   return (
     <ListSection
       header="iCloud sync"
       footer="Keeps reading progress, settings, lists and server logins in step across your devices using your private iCloud account. Books imported directly from this device don't sync, and server logins only sync when iCloud Keychain is on."
     >
-      <SwitchRow
-        title="Sync across my devices"
-        subtitle="Progress, settings, and server logins stay in step on every device signed in to your iCloud account."
-        icon="arrow.triangle.2.circlepath.icloud"
-        value={preferences.icloudSync}
-        onValueChange={(value) => update({ name: 'icloudSync', value })}
-      />
-      {preferences.icloudSync && shows('sync.syncDownloadSettings') && (
+      {ICLOUD_SYNC_ACTIVE ? (
+        <SwitchRow
+          title="Sync across my devices"
+          subtitle="Progress, settings, and server logins stay in step on every device signed in to your iCloud account."
+          icon="arrow.triangle.2.circlepath.icloud"
+          value={preferences.icloudSync}
+          onValueChange={(value) => update({ name: 'icloudSync', value })}
+        />
+      ) : (
+        <CloudStatusRow />
+      )}
+      {ICLOUD_SYNC_ACTIVE && preferences.icloudSync && shows('sync.syncDownloadSettings') && (
         <SwitchRow
           title="Sync download settings"
           subtitle="Also keep each list's auto-download and auto-delete in step. Off means every device decides its own storage."

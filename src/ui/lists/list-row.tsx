@@ -98,7 +98,8 @@ export function ListRow({
           <Icon
             name={icon}
             size={iconSize}
-            filled
+            // a filled circle would look like the chosen one of a group
+            filled={icon !== 'circle'}
             className={cn(
               iconColor ? symbolClass(iconColor) : IS_ANDROID && 'text-m3-on-secondary-container',
               iconClassName,

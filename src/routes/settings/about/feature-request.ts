@@ -1,11 +1,11 @@
 import { Linking } from 'react-native'
-import { featureRequestAddress } from '#app/core/build-flags.ts'
+import { supportEmail } from '#app/core/build-flags.ts'
 
 const FEATURE_REQUEST_SUBJECT = 'Lectern Voduro feature request'
 const FEATURE_REQUEST_TEMPLATE = 'What would you like Lectern Voduro to do?\n\n\nHow would this help you?\n\n'
 
 const featureRequestMailto = (): string =>
-  `mailto:${featureRequestAddress()}?subject=${encodeURIComponent(FEATURE_REQUEST_SUBJECT)}&body=${encodeURIComponent(FEATURE_REQUEST_TEMPLATE)}`
+  `mailto:${supportEmail()}?subject=${encodeURIComponent(FEATURE_REQUEST_SUBJECT)}&body=${encodeURIComponent(FEATURE_REQUEST_TEMPLATE)}`
 
 let opening = false
 
