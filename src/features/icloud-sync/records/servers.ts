@@ -63,6 +63,28 @@ async function encodeLocalServer(server: Server): Promise<string> {
   return encodeSyncedServer({ ...server, libraries })
 }
 
+/** Turns a catalog's index on or off as another device did, and starts reading the catalog when it goes on. */
+async function switchIndex(
+  { rootUrl, ...library }: { serverUuid: string; libraryUuid: string; rootUrl: string },
+  enabled: boolean,
+  dispatch: AppDispatch,
+): Promise<void> {
+  const { OpdsLibraryGoneError, setOpdsIndexEnabled } = await import('#app/services/opds/indexing/queries.ts')
+  try {
+    await setOpdsIndexEnabled({ ...library, enabled })
+  } catch (error) {
+    if (error instanceof OpdsLibraryGoneError) return
+    throw error
+  }
+  if (!enabled) return
+  try {
+    const { startOpdsIndexRun } = await import('#app/services/opds/indexing/runs.ts')
+    startOpdsIndexRun({ ...library, rootUrl, mode: 'full', force: true }, dispatch)
+  } catch (error) {
+    logICloudFailure('server', '[icloud-sync] could not start synced index run', error)
+  }
+}
+
 /** Libraries that the description lacks are left alone, and so is the provider. */
 async function applySyncedServer(
   serverUuid: string,
