@@ -85,3 +85,16 @@ export const curiosSite = () =>
 /** The host on which Curios keeps the files that it sells. */
 export const curiosFileHost = () =>
   readServiceSetting('CURIOS_FILE_HOST', process.env.EXPO_PUBLIC_CURIOS_FILE_HOST, 'storage.googleapis.com')
+/** The Plex account service, without a trailing slash. */
+export const plexAccountUrl = () =>
+  readServiceSetting('PLEX_ACCOUNT_URL', process.env.EXPO_PUBLIC_PLEX_ACCOUNT_URL, 'https://plex.tv')
+/** The page on which the user approves a Plex PIN. */
+export const plexSignInUrl = () =>
+  readServiceSetting('PLEX_SIGN_IN_URL', process.env.EXPO_PUBLIC_PLEX_SIGN_IN_URL, 'https://app.plex.tv/auth')
+/** Where that page sends the browser afterwards, on Android. */
+export const plexForwardUrl = () =>
+  readServiceSetting(
+    'PLEX_FORWARD_URL',
+    process.env.EXPO_PUBLIC_PLEX_FORWARD_URL,
+    'https://lecternvoduro.example/plex/auth',
+  )

@@ -194,7 +194,10 @@ export const detailRoutes: Routes = {
     load: async () =>
       (await import('#app/services/audiobookshelf/screens/library-screen.tsx')).AbsLibraryScreen,
   },
-  'plex-library/[uuid]': { title: 'Library' },
+  'plex-library/[uuid]': {
+    title: 'Library',
+    load: async () => (await import('#app/services/plex/screens/browse-screen.tsx')).PlexBrowseScreen,
+  },
   'server-books/[uuid]': { title: 'Books' },
   'bookorbit-requests/[uuid]': {
     title: 'Requests',

@@ -101,7 +101,11 @@ export const rootRoutes: Routes = {
   'notification.click': { load: async () => (await forwarders()).NotificationClickRedirect },
   share: { load: async () => (await import('./share.tsx')).ShareRoute },
   'import-file': { load: async () => (await import('./import-file.tsx')).ImportFileRoute },
-  'plex-libraries': {},
+  'plex-libraries': {
+    title: 'Libraries',
+    headerShown: true,
+    load: async () => (await import('#app/services/plex/screens/libraries-screen.tsx')).PlexLibrariesScreen,
+  },
   server: { load: async () => (await import('./servers/add-server-screen.tsx')).ServerPage },
 }
 
@@ -113,10 +117,30 @@ export const bookEditRoutes: Routes = {
   '[copy]/fill': { title: 'Fill In Details' },
 }
 export const plexRoutes: Routes = {
-  auth: {},
-  'select-user': {},
-  'select-server': {},
-  library: {},
-  'library-items': {},
-  'audiobook-detail': {},
+  auth: {
+    title: 'Authenticate with Plex',
+    load: async () => (await import('#app/services/plex/screens/auth-screen.tsx')).PlexAuthenticationScreen,
+  },
+  'select-user': {
+    title: 'Select User',
+    load: async () => (await import('#app/services/plex/screens/user-screen.tsx')).PlexUserSelectionScreen,
+  },
+  'select-server': {
+    title: 'Servers & Libraries',
+    load: async () =>
+      (await import('#app/services/plex/screens/server-screen.tsx')).PlexServerSelectionScreen,
+  },
+  library: {
+    title: 'Libraries',
+    load: async () => (await import('#app/services/plex/screens/section-screens.tsx')).PlexLibraryScreen,
+  },
+  'library-items': {
+    title: 'Audiobooks',
+    load: async () => (await import('#app/services/plex/screens/section-screens.tsx')).PlexLibraryItemsScreen,
+  },
+  'audiobook-detail': {
+    title: 'Audiobook Details',
+    load: async () =>
+      (await import('#app/services/plex/screens/section-screens.tsx')).PlexAudiobookDetailScreen,
+  },
 }

@@ -112,6 +112,7 @@ const providers: Partial<Record<ServerProvider, () => Promise<{ provider: Provid
   audiobookshelf_manual: () => import('./audiobookshelf/provider.ts'),
   bookorbit_manual: () => import('./bookorbit/provider.ts'),
   lectern_cloud: () => import('./lectern-cloud/provider.ts'),
+  plex_manual: () => import('./plex/provider.ts'),
   opds_manual: () => import('./opds/provider.ts'),
 }
 

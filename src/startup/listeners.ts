@@ -38,6 +38,7 @@ import { startLaunchCacheListeners } from './launch-cache-validity.ts'
 import { startSourceListeners } from '#app/features/sources/listeners.ts'
 import { startBookOrbitListeners } from '#app/services/bookorbit/listeners.ts'
 import { startLecternCloudListeners } from '#app/services/lectern-cloud/listeners.ts'
+import { startPlexListeners } from '#app/services/plex/listeners.ts'
 import { startStorytellerListeners } from '#app/services/storyteller/listeners.ts'
 
 /** Listeners hear an action in the order in which they are started. */
@@ -71,6 +72,7 @@ export function startListeners(): void {
   startStorytellerListeners()
   startBookOrbitListeners()
   startAudiobookshelfListeners()
+  startPlexListeners()
   startPodcastListeners()
   startLinkingListeners()
   startNotificationListeners()

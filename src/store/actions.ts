@@ -43,7 +43,7 @@ export const absSyncRequested = createAction<{ serverUuid?: string; reason?: str
 export const bookOrbitSyncRequested = createAction<{ serverUuid?: string; reason?: string }>(
   'bookorbit/syncRequested',
 )
-export const plexSyncRequested = createAction<{ reason: string }>('plex/syncRequested')
+export const plexSyncRequested = createAction<{ serverUuid?: string; reason?: string }>('plex/syncRequested')
 
 // The app itself
 export const migrationsComplete = createAction('migrationsComplete')

@@ -30,10 +30,17 @@ export function startReportListeners(): void {
   })
   startAppListening({
     matcher: serversEndpoints.endpoints.listServers.matchFulfilled,
-    effect({ payload: servers }) {
+    effect({ payload: servers }, api) {
       noteServerProviders(servers.map(({ provider }) => provider))
       const username = diagnostics.identifyUser && servers.find((server) => server.username)?.username
-      if (username) setReportUser({ username })
+      if (username && !api.getState().plexAuth.user) setReportUser({ username })
+    },
+  })
+  startAppListening({
+    predicate: (_action, now, before) => now.plexAuth.user !== before.plexAuth.user,
+    effect(_action, api) {
+      const { user } = api.getState().plexAuth
+      if (diagnostics.identifyUser) setReportUser(user && { ...user, id: user.id?.toString() })
     },
   })
   startAppListening({ actionCreator: sourceSynced, effect: () => refreshLibraryContext() })

@@ -74,6 +74,11 @@ export async function trimServerLibraryBooks(serverUuid: string, keep: ReadonlyS
     return 0
   }
   const stale = books.filter(({ opdsEntryId }) => !keep.has(opdsEntryId)).map(({ uuid }) => uuid)
+  return removeUnlistedBooks(serverUuid, stale)
+}
+
+/** Downloaded ones stay as books of this device. Returns how many were deleted. */
+export async function removeUnlistedBooks(serverUuid: string, stale: readonly string[]): Promise<number> {
   const { downloaded, rest } = await partitionDownloadedBooks(stale)
   await deleteUnlistedBooks(rest)
   if (downloaded.length) {

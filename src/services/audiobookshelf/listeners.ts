@@ -2,6 +2,7 @@ import { logger } from '#app/core/logging/logger.ts'
 import { getServers, type Server } from '#app/database/servers/servers.ts'
 import { markServerSyncError } from '#app/features/library/slice.ts'
 import { connectionEndpoints } from '#app/features/sources/health/connection-endpoints.ts'
+import { syncSkipReason } from '#app/features/sources/sync-pacing.ts'
 import { absSyncInProgress } from '#app/features/sources/syncs-in-progress.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { obfuscateId } from '#app/lib/redaction.ts'
@@ -9,19 +10,6 @@ import { absSyncRequested } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { runAbsSync } from './sync-endpoints.ts'
-
-const LAUNCH_GAP_MS = 15 * 60_000
-const REFRESH_GAP_MS = 2 * 60_000
-
-/** Why a requested sync is left out, or null when it is due. `succeededAt` counts only this run's syncs. */
-export function absSyncSkipReason(
-  { serverUuid, reason }: ReturnType<typeof absSyncRequested>['payload'],
-  { lastSyncedAt, succeededAt = 0, now }: { lastSyncedAt: number | null; succeededAt?: number; now: number },
-): string | null {
-  if (reason === 'launch' && now - (lastSyncedAt ?? 0) < LAUNCH_GAP_MS)
-    return ' at launch: synced <15 min ago'
-  return !serverUuid && now - succeededAt < REFRESH_GAP_MS ? ': synced <120s ago' : null
-}
 
 export function startAudiobookshelfListeners(): void {
   const successTimes = new Map<string, number>()
@@ -53,7 +41,7 @@ export function startAudiobookshelfListeners(): void {
       for (const server of servers) {
         if (absSyncInProgress.has(server.uuid)) continue
         const times = { lastSyncedAt: server.lastSyncedAt, succeededAt: successTimes.get(server.uuid) }
-        const skipped = absSyncSkipReason(request, { ...times, now: Date.now() })
+        const skipped = syncSkipReason(request, { ...times, now: Date.now() })
         if (skipped) logger.info(`[absSyncListener] Skipping ${obfuscateId(server.uuid)}${skipped}`)
         else void sync(server, dispatch)
       }

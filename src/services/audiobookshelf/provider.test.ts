@@ -3,6 +3,7 @@ import { getBookByOpdsEntryId } from '#app/database/books/lookups.ts'
 import { getBook } from '#app/database/entries/entry-books.ts'
 import { db } from '#app/database/handles.ts'
 import { getServer, type Server } from '#app/database/servers/servers.ts'
+import { syncSkipReason } from '#app/features/sources/sync-pacing.ts'
 import { absSyncRequested } from '#app/store/actions.ts'
 import { store } from '#app/startup/store.ts'
 import { openLibrary } from '../../../test/library.ts'
@@ -10,7 +11,6 @@ import { addSignedInServer } from '../../../test/servers/add-server.ts'
 import { absFile, startAudiobookshelf } from '../../../test/servers/audiobookshelf.ts'
 import { SIGN_IN_PAGE } from '../../../test/servers/base.ts'
 import { absBrowseEndpoints } from './browse-endpoints.ts'
-import { absSyncSkipReason } from './listeners.ts'
 import { absProgress } from './progress.ts'
 import { provider } from './provider.ts'
 import { openAbsStream, synthesizeAbsManifest } from './stream.ts'
@@ -73,7 +73,7 @@ test.each([
     const now = Date.now()
     const at = (minute = -999) => now + minute * 60_000
     const times = { now, lastSyncedAt: at(minutes.lastSyncedAt), succeededAt: at(minutes.succeededAt) }
-    expect(absSyncSkipReason(request, times) !== null).toBe(skipped)
+    expect(syncSkipReason(request, times) !== null).toBe(skipped)
   },
 )
 

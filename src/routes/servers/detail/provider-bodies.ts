@@ -5,6 +5,7 @@ import type { ServerConnectionView } from '#app/features/sources/health/connecti
 import { AudiobookshelfContent } from './audiobookshelf-content.tsx'
 import { OpdsContent } from './opds-content.tsx'
 import { BookOrbitContent } from './bookorbit-content.tsx'
+import { PlexContent } from './plex-content.tsx'
 import { StorytellerContent } from './storyteller-content.tsx'
 
 /** `connection` is the address in use; a server that was never checked has none. */
@@ -14,6 +15,7 @@ export type ServerBodyProps = { server: Server; connection: ServerConnectionView
 export const PROVIDER_BODIES: Partial<Record<ServerProvider, ComponentType<ServerBodyProps>>> = {
   bookorbit_manual: BookOrbitContent,
   storyteller_manual: StorytellerContent,
+  plex_manual: PlexContent,
   opds_manual: OpdsContent,
   audiobookshelf_manual: AudiobookshelfContent,
 }

@@ -1,0 +1,12 @@
+const LAUNCH_GAP_MS = 15 * 60_000
+const REFRESH_GAP_MS = 2 * 60_000
+
+/** Why a requested sync is left out, or null when it is due. `succeededAt` counts only this run's syncs. */
+export function syncSkipReason(
+  { serverUuid, reason }: { serverUuid?: string; reason?: string },
+  { lastSyncedAt, succeededAt = 0, now }: { lastSyncedAt: number | null; succeededAt?: number; now: number },
+): string | null {
+  if (reason === 'launch' && now - (lastSyncedAt ?? 0) < LAUNCH_GAP_MS)
+    return ' at launch: synced <15 min ago'
+  return !serverUuid && now - succeededAt < REFRESH_GAP_MS ? ': synced <120s ago' : null
+}

@@ -1,0 +1,69 @@
+import { logger } from '#app/core/logging/logger.ts'
+import type { PlexConnection } from '#app/database/schema.ts'
+import { type Server, updateServer } from '#app/database/servers/servers.ts'
+import { probeConnection } from '#app/features/sources/health/probe.ts'
+import { parsePlexConnections, type PlexContainer, type PlexDirectory } from './records.ts'
+import { plexFetch } from './transport.ts'
+
+/* A Plex server has several addresses, and which of them work depends on where the device is. */
+
+const PROBE_TIMEOUT_MS = 5000
+const SECTIONS_TIMEOUT_MS = 6000
+
+/** The first address that answers well, else the first that answers slowly, else null. */
+async function resolveConnection(connections: readonly PlexConnection[], accessToken: string | null) {
+  const degraded: string[] = []
+  const probes = connections.map(async ({ uri }) => {
+    const probe = { provider: 'plex_manual', url: uri, accessToken, timeoutMs: PROBE_TIMEOUT_MS } as const
+    const { status, latencyMs } = await probeConnection(probe)
+    if (status === 'connected') return { uri, latencyMs }
+    if (status === 'degraded') degraded.push(uri)
+    throw new Error(status)
+  })
+  const fastest = await Promise.any(probes).catch(() => null)
+  if (fastest) logger.info(`[Plex] Connection resolved (fastest): ${fastest.uri} (${fastest.latencyMs}ms)`)
+  else if (degraded[0]) logger.info(`[Plex] No fast connection; using reachable degraded ${degraded[0]}`)
+  else logger.warn('[Plex] All connections unreachable', { tested: connections.length })
+  return fastest?.uri ?? degraded[0] ?? null
+}
+
+/** Returns the row at the address that answers now, or as it is when none does. A pinned address is tried first. */
+export async function resolveAndPersist(server: Server): Promise<Server> {
+  const connections = parsePlexConnections(server.plexConnections)
+  if (!connections.length) return server
+  const pinned = connections.filter(({ uri }) => uri === server.pinnedConnectionUri)
+  let baseUrl = pinned.length ? await resolveConnection(pinned, server.plexToken) : null
+  if (pinned.length && !baseUrl)
+    logger.warn('[Plex] Pinned connection unreachable, racing all candidates', {
+      serverUuid: server.uuid,
+      pinnedUri: server.pinnedConnectionUri,
+    })
+  baseUrl ??= await resolveConnection(connections, server.plexToken)
+  if (!baseUrl || baseUrl === server.baseUrl) return server
+  await updateServer(server.uuid, { baseUrl })
+  logger.warn(`[Plex Sync] re-resolved connection to ${baseUrl}`)
+  return { ...server, baseUrl }
+}
+
+/** Asks all addresses at once. Null when none returns the list. */
+export async function fetchLibrarySectionsRacing(
+  connections: readonly PlexConnection[],
+  token: string,
+): Promise<{ winningUri: string; sections: PlexDirectory[] } | null> {
+  const race = new AbortController()
+  const requests = connections.map(async ({ uri }) => {
+    const options = { signal: race.signal, timeoutMs: SECTIONS_TIMEOUT_MS }
+    const response = await plexFetch(`${uri}/library/sections`, token, options)
+    if (!response.ok) throw new Error(`HTTP ${response.status}`)
+    const answer: { MediaContainer?: PlexContainer } = await response.json()
+    const sections = answer.MediaContainer?.Directory
+    if (!Array.isArray(sections)) throw new Error('Response had no MediaContainer.Directory')
+    return { winningUri: uri, sections }
+  })
+  const winner = await Promise.any(requests).catch(() => null)
+  race.abort()
+  if (winner)
+    logger.info(`[Plex] Library sections via ${winner.winningUri} (${winner.sections.length} sections)`)
+  else logger.warn('[Plex] No connection returned library sections', { tried: connections.length })
+  return winner
+}

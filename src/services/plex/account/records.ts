@@ -1,0 +1,109 @@
+import { isPlainObject } from 'es-toolkit/predicate'
+import type { PlexConnection } from '#app/database/schema.ts'
+
+/* What Plex answers, as far as the app reads it. */
+
+export type PlexPin = { id: number; code: string; clientIdentifier?: string; authToken?: string | null }
+export type PlexUser = { id?: number; username: string; email?: string }
+export type PlexHomeUser = {
+  id: number
+  title: string
+  thumb?: string
+  /** Switching to this member takes their PIN. */
+  protected?: boolean
+  restricted?: boolean
+}
+export type PlexDevice = {
+  name: string
+  clientIdentifier: string
+  owned: boolean
+  /** For this server alone. Empty when the account service gave none. */
+  accessToken: string
+  connections: PlexConnection[]
+}
+
+/** A library section, or a value of one of its filters. */
+export type PlexDirectory = { key: string; title: string; type?: string }
+export type PlexChapter = { tag?: string; title?: string; startTimeOffset?: number }
+export type PlexPart = { key: string; file?: string; size?: number; container?: string; bitrate?: number }
+export type PlexTag = { tag: string }
+
+/** An artist, album, track, collection or playlist. Durations and offsets are milliseconds, dates are seconds. */
+export type PlexMetadata = {
+  ratingKey: string
+  title: string
+  type?: string
+  guid?: string
+  index?: number
+  /** The disc of a track. */
+  parentIndex?: number
+  summary?: string
+  parentRatingKey?: string
+  parentTitle?: string
+  grandparentTitle?: string
+  originalTitle?: string
+  studio?: string
+  thumb?: string
+  parentThumb?: string
+  grandparentThumb?: string
+  art?: string
+  composite?: string
+  originallyAvailableAt?: string
+  year?: number
+  rating?: number
+  addedAt?: number
+  updatedAt?: number
+  lastViewedAt?: number
+  viewOffset?: number
+  viewCount?: number
+  viewedLeafCount?: number
+  leafCount?: number
+  childCount?: number
+  duration?: number
+  librarySectionID?: number
+  Media?: { container?: string; bitrate?: number; Part?: PlexPart[] }[]
+  Chapter?: PlexChapter[]
+  Genre?: PlexTag[]
+  Style?: PlexTag[]
+  Mood?: PlexTag[]
+}
+export type PlexContainer = {
+  totalSize?: number
+  Metadata?: PlexMetadata[]
+  Directory?: PlexDirectory[]
+  Hub?: { type: string; Metadata?: PlexMetadata[] }[]
+}
+
+export const isMusicSection = ({ type }: PlexDirectory): boolean => type === 'artist' || type === 'music'
+
+const text = (value: unknown) => (typeof value === 'string' ? value : '')
+const recordsOf = (value: unknown) => (Array.isArray(value) ? value.filter(isPlainObject) : [])
+
+/** Takes anything, also a stored column that isn't valid JSON, and keeps the entries that have an address. */
+export const parsePlexConnections = (value: unknown): PlexConnection[] =>
+  recordsOf(value)
+    .map(({ protocol, address, port, uri, local, relay, IPv6 }) => ({
+      protocol: text(protocol),
+      address: text(address),
+      port: typeof port === 'number' ? port : 0,
+      uri: text(uri),
+      local: local === true,
+      relay: relay === true,
+      IPv6: IPv6 === true,
+    }))
+    .filter(({ uri }) => uri)
+
+const parsePlexResource = (resource: Record<string, unknown>): PlexDevice => ({
+  name: text(resource.name),
+  clientIdentifier: text(resource.clientIdentifier),
+  owned: resource.owned === true,
+  accessToken: text(resource.accessToken),
+  connections: parsePlexConnections(resource.connections),
+})
+
+/** The servers among an account's resources, which include its players too. */
+export const parsePlexServers = (answer: unknown): PlexDevice[] =>
+  recordsOf(answer)
+    .filter(({ provides }) => text(provides).split(',').includes('server'))
+    .map(parsePlexResource)
+    .filter(({ clientIdentifier }) => clientIdentifier)

@@ -1,0 +1,71 @@
+import { logger } from '#app/core/logging/logger.ts'
+import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { retryTransientNetworkError } from '#app/lib/transient-retry.ts'
+import { type DeviceRequest, deviceFetch } from '#app/platform/network.ts'
+import { getPlexHeaders, initPlexClientId, PLEX_REQUEST_TIMEOUT } from './protocol.ts'
+
+/** Plex refused the token or the PIN. */
+export class PlexAuthenticationError extends Error {
+  override name = 'PlexAuthenticationError'
+}
+
+export type PlexRequest = Pick<DeviceRequest, 'method' | 'body'> & {
+  headers?: Record<string, string>
+  signal?: AbortSignal
+  /** Covers the body too, so that a server that stops halfway can't hang a sync. */
+  timeoutMs?: number
+}
+
+export const statusLine = ({ status, statusText }: Response): string => `${status} ${statusText}`
+
+/** A `catch` handler that puts the operation's name before the cause. */
+export const failAs =
+  (prefix: string) =>
+  (cause: unknown): never => {
+    throw new Error(`${prefix}: ${syncErrorMessage(cause)}`, { cause })
+  }
+
+export async function plexFetch(
+  url: string,
+  token: string | null,
+  { headers, signal, timeoutMs = PLEX_REQUEST_TIMEOUT, ...rest }: PlexRequest = {},
+): Promise<Response> {
+  await initPlexClientId()
+  const timeout = AbortSignal.timeout(timeoutMs)
+  return deviceFetch(url, {
+    ...rest,
+    headers: { ...getPlexHeaders(token), ...headers },
+    signal: signal ? AbortSignal.any([signal, timeout]) : timeout,
+  })
+}
+
+async function requestOnce<Answer>(url: string, token: string, options: PlexRequest) {
+  try {
+    const headers = { ...options.headers, 'Content-Type': 'application/json' }
+    const response = await plexFetch(url, token, { ...options, headers })
+    if (response.status === 401)
+      throw new PlexAuthenticationError(`Plex authentication failed: ${response.statusText}`)
+    if (!response.ok) throw new Error(`Plex API error: ${statusLine(response)}`)
+    const text = await response.text()
+    const answer: Answer | undefined = text ? JSON.parse(text) : undefined
+    return answer
+  } catch (error) {
+    if (error instanceof PlexAuthenticationError) throw error
+    return failAs('Plex request failed')(error)
+  }
+}
+
+/** Returns the parsed answer, or nothing for an empty one. Only a GET is sent again after a dropped connection. */
+export async function plexRequest<Answer>(
+  url: string,
+  token: string | null,
+  options: PlexRequest = {},
+): Promise<Answer | undefined> {
+  if (!token) throw new Error('Not authenticated - access token required')
+  const send = () => requestOnce<Answer>(url, token, options)
+  if ((options.method ?? 'GET') !== 'GET') return send()
+  return retryTransientNetworkError(send, {
+    onRetry: (error, retry) =>
+      logger.info(`[Plex] connection dropped, retry ${retry}: ${syncErrorMessage(error)}`),
+  })
+}

@@ -1,0 +1,40 @@
+import { sum } from 'es-toolkit/math'
+import { normalizeAsin } from '#app/database/books/identifiers.ts'
+import type { PlexAuth } from './account/client.ts'
+import type { PlexMetadata } from './account/records.ts'
+import { buildPlexCoverUrl } from './urls.ts'
+
+/* Plex keeps audiobooks in a music library: an album is a book, its artist the author, its tracks the files. */
+
+const AUDIBLE_GUID = /com\.plexapp\.agents\.(?:audnexus|audiobooks|audible):\/\/([^?/_]+)/i
+
+export function plexAlbumAsin({ guid = '' }: Pick<PlexMetadata, 'guid'>): string | null {
+  const identifier = AUDIBLE_GUID.exec(guid)?.[1]
+  return identifier ? normalizeAsin(identifier) : null
+}
+
+export const plexAlbumCoverUrl = (auth: PlexAuth, { thumb, parentThumb }: PlexMetadata): string | null =>
+  buildPlexCoverUrl(auth, thumb || parentThumb)
+
+/** The columns of a book that follow its album. */
+export const plexAlbumFields = (album: PlexMetadata, auth: PlexAuth) => ({
+  title: album.title || 'Unknown Title',
+  description: album.summary || null,
+  audiobookCoverUrl: plexAlbumCoverUrl(auth, album),
+  publicationDate: album.originallyAvailableAt ?? (album.year ? String(album.year) : null),
+})
+
+export function plexAlbumStatus({ lastViewedAt, viewedLeafCount = 0, leafCount }: PlexMetadata) {
+  if (!lastViewedAt) return null
+  return leafCount && viewedLeafCount >= leafCount ? 'Completed' : 'Reading'
+}
+
+export function plexAudioFacts(tracks: readonly PlexMetadata[]) {
+  const parts = tracks.flatMap(({ Media = [] }) => Media.flatMap(({ Part = [] }) => Part))
+  return {
+    fileSizeBytes: sum(parts.map(({ size = 0 }) => size)) || null,
+    durationSeconds: sum(tracks.map(({ duration = 0 }) => duration)) / 1000 || null,
+    // a server on Windows separates with backslashes
+    sourceFilename: parts.map(({ file }) => file?.split(/[/\\]/).at(-1)).find(Boolean) ?? null,
+  }
+}

@@ -1,0 +1,106 @@
+import { type Kysely, sql } from 'kysely'
+import { createBooks } from '#app/database/books/books.ts'
+import { linkCreators } from '#app/database/books/creators.ts'
+import { reapplyMetadataOverrides } from '#app/database/books/metadata.ts'
+import { parentExists } from '#app/database/guarded-writes.ts'
+import { db } from '#app/database/handles.ts'
+import { insertRows, orSkip } from '#app/database/insert-rows.ts'
+import type { Database } from '#app/database/schema.ts'
+import { upsertFormatRows } from '#app/database/servers/format-rows.ts'
+import { getStatuses } from '#app/database/shelves/statuses.ts'
+import { valueList } from '#app/database/value-list.ts'
+import { serverAddedAt } from '#app/features/sources/catalog-import.ts'
+import { randomUUID } from '#app/platform/random.ts'
+import type { PlexAuth } from './account/client.ts'
+import type { PlexMetadata } from './account/records.ts'
+import { plexAlbumAsin, plexAlbumFields, plexAlbumStatus, type plexAudioFacts } from './albums.ts'
+
+export type AlbumWrite = {
+  uuid: string
+  isNew: boolean
+  filesChanged: boolean
+  album: PlexMetadata
+  facts: ReturnType<typeof plexAudioFacts>
+}
+
+export const listHeldBooks = (serverUuid: string) =>
+  db
+    .selectFrom('book')
+    .leftJoin('audiobook', 'audiobook.bookUuid', 'book.uuid')
+    .select(['book.uuid', 'serverBookUuid', 'audiobookCoverUrl', 'fileSizeBytes'])
+    .where('serverUuid', '=', serverUuid)
+    .where('serverBookUuid', 'is not', null)
+    .$narrowType<{ serverBookUuid: string }>()
+    .execute()
+
+const bookRow = ({ uuid, album }: AlbumWrite, auth: PlexAuth) => ({
+  uuid,
+  ...plexAlbumFields(album, auth),
+  asin: plexAlbumAsin(album),
+  createdAt: serverAddedAt(album.addedAt, 's') ?? undefined,
+})
+
+async function updateBooks(handle: Kysely<Database>, books: readonly AlbumWrite[], auth: PlexAuth) {
+  if (!books.length) return
+  await sql`update book set title = value ->> 'title', description = value ->> 'description',
+      audiobook_cover_url = value ->> 'audiobookCoverUrl', publication_date = value ->> 'publicationDate',
+      asin = value ->> 'asin', created_at = coalesce(value ->> 'createdAt', created_at)
+    from json_each(${JSON.stringify(books.map((book) => bookRow(book, auth)))})
+    where book.uuid = value ->> 'uuid'`.execute(handle)
+  const uuids = valueList(books.map(({ uuid }) => uuid))
+  await handle.deleteFrom('bookToCreator').where('bookUuid', 'in', uuids).where('role', '=', 'aut').execute()
+  // a replaced file has a new address, so the stream's manifest must be built again
+  await handle
+    .updateTable('audiobook')
+    .set({ manifest: null, chaptersSyncedAt: null })
+    .where(
+      'bookUuid',
+      'in',
+      valueList(books.filter(({ filesChanged }) => filesChanged).map(({ uuid }) => uuid)),
+    )
+    .where('downloadStatus', 'not in', ['DOWNLOADED', 'DOWNLOADING'])
+    .execute()
+}
+
+/** One transaction. A book that has a status keeps it. */
+export async function writeAlbums(
+  serverUuid: string,
+  books: readonly AlbumWrite[],
+  auth: PlexAuth,
+): Promise<void> {
+  const statuses = await getStatuses()
+  const defaultStatus = statuses.find(({ isDefault }) => isDefault === 'true')
+  const statusRows = books.flatMap(({ uuid: bookUuid, album }) => {
+    const status = statuses.find(({ name }) => name === plexAlbumStatus(album)) ?? defaultStatus
+    return status ? { uuid: randomUUID(), bookUuid, statusUuid: status.uuid } : []
+  })
+  const authors = books.flatMap(({ uuid: bookUuid, album }) => {
+    const name = album.parentTitle?.trim()
+    return name ? { bookUuid, name, role: 'aut' as const } : []
+  })
+  const audioRows = books
+    .filter(({ isNew, facts }) => isNew || facts.fileSizeBytes)
+    .map(({ uuid: bookUuid, facts }) => ({ uuid: randomUUID(), bookUuid, ...facts }))
+  const newBooks = books
+    .filter(({ isNew }) => isNew)
+    .map((book) => {
+      const { ratingKey, rating } = book.album
+      const own = { serverUuid, serverBookUuid: ratingKey, rating: rating ? Math.round(rating) : null }
+      return { book: { ...bookRow(book, auth), ...own } }
+    })
+  const existing = books.filter(({ isNew }) => !isNew)
+
+  await db.transaction().execute(async (transaction) => {
+    if (!(await parentExists(transaction, { table: 'server', uuid: serverUuid })))
+      throw new Error('This server is no longer on this device.')
+    await createBooks(transaction, newBooks)
+    await updateBooks(transaction, existing, auth)
+    await linkCreators(transaction, authors)
+    await insertRows(transaction, 'bookToStatus', statusRows, orSkip)
+    await upsertFormatRows(transaction, 'audiobook', audioRows)
+    await reapplyMetadataOverrides(
+      transaction,
+      existing.map(({ uuid }) => uuid),
+    )
+  })
+}

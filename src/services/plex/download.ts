@@ -1,0 +1,51 @@
+import { getBookServerFields } from '#app/database/books/lookups.ts'
+import { db } from '#app/database/handles.ts'
+import { downloadAudioFiles } from '#app/features/downloads/runners/audio-files.ts'
+import { ensureLocalCovers } from '#app/features/downloads/runners/covers.ts'
+import type { SourceDownloader } from '#app/features/downloads/runners/download-job.ts'
+import { plexClientOf } from './account/client.ts'
+import { buildPlexManifest, firstPart, inPlayOrder, plexTrackFilename } from './manifest.ts'
+import { findPlexBook, queryPlexChapters } from './stream.ts'
+import { buildPlexCoverUrl, buildPlexStreamUrl } from './urls.ts'
+
+const NOT_ON_PLEX = 'Book is not associated with a Plex server'
+
+export const plexDownloader: SourceDownloader = {
+  source: 'plex',
+  logPrefix: '[plexDownloadListener]',
+  async accept({ bookUuid }) {
+    if (await findPlexBook(bookUuid)) return { format: 'audiobook' }
+    const isAlbum = (await getBookServerFields(bookUuid))?.serverBookUuid
+    return { error: isAlbum ? 'No token found for this server' : NOT_ON_PLEX }
+  },
+  async fetch(job) {
+    const { bookUuid, book, server, signal, dispatch } = job
+    if (!book.serverBookUuid) throw new Error(NOT_ON_PLEX)
+    const client = plexClientOf(server, signal)
+    job.stage = 'fetching_tracks'
+    const tracks = inPlayOrder(await client.getAlbumTracks(book.serverBookUuid))
+    const [first] = tracks
+    if (!first) throw new Error(`Plex album ${book.serverBookUuid} has no tracks`)
+    const files = tracks.map((track, position) => {
+      const part = firstPart(track)
+      if (!part) throw new Error(`Track ${track.ratingKey} has no media parts`)
+      const localName = plexTrackFilename(track, position)
+      return { remoteUrl: buildPlexStreamUrl(client, part), localName, size: part.size || null }
+    })
+    await downloadAudioFiles(job, files, { source: 'plex', credentials: () => ({}) })
+
+    job.stage = 'building_manifest'
+    const manifest = buildPlexManifest({ title: first.parentTitle ?? 'Unknown' }, tracks, plexTrackFilename)
+    await db
+      .updateTable('audiobook')
+      .set({ manifest: JSON.stringify(manifest), chaptersSyncedAt: null })
+      .where('bookUuid', '=', bookUuid)
+      .execute()
+
+    const coverUrl = buildPlexCoverUrl(client, first.parentThumb || first.grandparentThumb || first.thumb)
+    return async () => {
+      void queryPlexChapters(bookUuid, dispatch)
+      if (coverUrl) await ensureLocalCovers(job, () => coverUrl, {})
+    }
+  },
+}

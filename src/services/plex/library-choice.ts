@@ -1,0 +1,146 @@
+import { db } from '#app/database/handles.ts'
+import { reelectGroupsTouchingServer } from '#app/database/links/primary-election.ts'
+import type { ServerCapabilities } from '#app/database/schema.ts'
+import { providerDefaultColor } from '#app/database/servers/server-colors.ts'
+import {
+  getServers,
+  noteServerEnabledWrite,
+  type Server,
+  updateServer,
+} from '#app/database/servers/servers.ts'
+import { randomUUID } from '#app/platform/random.ts'
+import type { PlexDevice } from './account/records.ts'
+
+/* Each library ever chosen is a server row, and one at most is on. The others keep their books, hidden. */
+
+const PLEX_DEFAULT_CAPABILITIES: ServerCapabilities = {
+  offlineLocalRead: false,
+  offlineLocalListen: false,
+  cloudDownload: true,
+  cloudUpload: false,
+  cloudStream: true,
+  cloudSync: true,
+  export: false,
+}
+
+export type PlexLibraryChoice = {
+  machineIdentifier: string
+  serverName: string
+  sectionKey: string
+  sectionTitle: string
+  baseUrl: string
+  accessToken: string | null
+  /** As JSON text. */
+  connections: string | null
+}
+
+export const isPlexRow = ({ provider }: Pick<Server, 'provider'>): boolean => provider === 'plex_manual'
+
+/** Cover addresses hold the token, so with a new one the next sync must write every book again. */
+const withToken = (row: Pick<Server, 'plexToken'>, plexToken: string | null) => ({
+  plexToken,
+  ...(plexToken !== row.plexToken && { plexLastSyncedAt: null }),
+})
+
+/** Switches the chosen library on, creating its row the first time, and every other one off. */
+export async function setActivePlexLibrary(choice: PlexLibraryChoice) {
+  const { switched, ...result } = await db.transaction().execute(async (transaction) => {
+    const rows = await transaction
+      .selectFrom('server')
+      .selectAll()
+      .where('provider', '=', 'plex_manual')
+      .execute()
+    const ofMachine = rows.filter((row) => row.plexMachineIdentifier === choice.machineIdentifier)
+    const match = ofMachine.find((row) => row.plexSectionId === choice.sectionKey)
+    const others = rows.filter((row) => row !== match && row.enabled === 'true').map(({ uuid }) => uuid)
+    if (others.length) {
+      noteServerEnabledWrite('plexSwap', others, 'false')
+      await transaction.updateTable('server').set({ enabled: 'false' }).where('uuid', 'in', others).execute()
+    }
+
+    const uuid = match?.uuid ?? randomUUID()
+    const chosen = {
+      enabled: 'true',
+      baseUrl: choice.baseUrl,
+      plexConnections: choice.connections,
+      plexServerName: choice.serverName,
+      plexLibraryTitle: choice.sectionTitle,
+    } as const
+    noteServerEnabledWrite(match ? 'plexSwap' : 'plexSwap:new', [uuid], 'true')
+    if (match)
+      await transaction
+        .updateTable('server')
+        .set({ ...chosen, ...withToken(match, choice.accessToken) })
+        .where('uuid', '=', uuid)
+        .execute()
+    else
+      await transaction
+        .insertInto('server')
+        .values({
+          ...chosen,
+          uuid,
+          provider: 'plex_manual',
+          name: rows.find(({ name }) => name !== null)?.name ?? null,
+          color: rows[0]?.color ?? providerDefaultColor('plex_manual'),
+          capabilities: JSON.stringify(PLEX_DEFAULT_CAPABILITIES),
+          plexToken: choice.accessToken,
+          plexMachineIdentifier: choice.machineIdentifier,
+          plexSectionId: choice.sectionKey,
+          pinnedConnectionUri: ofMachine[0]?.pinnedConnectionUri ?? null,
+        })
+        .execute()
+    return { serverUuid: uuid, created: !match, switched: [...others, uuid] }
+  })
+  for (const uuid of switched) await reelectGroupsTouchingServer(uuid)
+  return result
+}
+
+const updateRowsOf = (machineIdentifier: string) =>
+  db
+    .updateTable('server')
+    .where('provider', '=', 'plex_manual')
+    .where('plexMachineIdentifier', '=', machineIdentifier)
+
+export async function setPlexPinnedConnection(machineIdentifier: string, uri: string | null): Promise<void> {
+  await updateRowsOf(machineIdentifier).set({ pinnedConnectionUri: uri }).execute()
+}
+
+export async function backfillPlexServerNames(servers: readonly PlexDevice[]): Promise<void> {
+  for (const { clientIdentifier, name } of servers)
+    await updateRowsOf(clientIdentifier)
+      .set({ plexServerName: name })
+      .where('plexServerName', 'is', null)
+      .execute()
+}
+
+/** Gives the rows of these machines their current token and addresses. Returns those whose token changed. */
+export async function adoptPlexTokens(servers: readonly PlexDevice[]): Promise<Server[]> {
+  const renewed: Server[] = []
+  for (const row of (await getServers()).filter(isPlexRow)) {
+    const device = servers.find(({ clientIdentifier }) => clientIdentifier === row.plexMachineIdentifier)
+    if (!device?.accessToken) continue
+    const plexConnections = JSON.stringify(device.connections)
+    const isRenewed = device.accessToken !== row.plexToken
+    if (isRenewed || plexConnections !== JSON.stringify(row.plexConnections))
+      await updateServer(row.uuid, { plexConnections, ...withToken(row, device.accessToken) })
+    if (isRenewed) renewed.push(row)
+  }
+  return renewed
+}
+
+export const listPreviousPlexBooks = () =>
+  db
+    .selectFrom('book')
+    .innerJoin('server', 'server.uuid', 'book.serverUuid')
+    .select([
+      'book.uuid as bookUuid',
+      'book.title',
+      'server.uuid as serverUuid',
+      'plexServerName',
+      'plexLibraryTitle',
+    ])
+    .where('server.provider', '=', 'plex_manual')
+    .where('server.enabled', '=', 'false')
+    .orderBy('book.title')
+    .execute()
+export type PreviousPlexBook = Awaited<ReturnType<typeof listPreviousPlexBooks>>[number]

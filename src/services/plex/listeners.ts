@@ -1,0 +1,138 @@
+import { isAnyOf } from '@reduxjs/toolkit'
+import { isPlainObject } from 'es-toolkit/predicate'
+import { logger } from '#app/core/logging/logger.ts'
+import { getServers } from '#app/database/servers/servers.ts'
+import { markServerSyncError } from '#app/features/library/slice.ts'
+import { audioPositionChanged, bookOpened, isPlayingChanged } from '#app/features/playback/bookshelf-slice.ts'
+import { getCurrentTrackIndex } from '#app/features/playback/selectors.ts'
+import { connectionEndpoints } from '#app/features/sources/health/connection-endpoints.ts'
+import { serversEndpoints } from '#app/features/sources/server-endpoints.ts'
+import { syncSkipReason } from '#app/features/sources/sync-pacing.ts'
+import { plexSyncInProgress } from '#app/features/sources/syncs-in-progress.ts'
+import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { obfuscateId } from '#app/lib/redaction.ts'
+import { migrationsComplete, playbackEnded, plexSyncRequested, sourceSynced } from '#app/store/actions.ts'
+import { startAppListening } from '#app/store/listening.ts'
+import type { AppDispatch, RootState } from '#app/store/types.ts'
+import type { PlexPlayState } from './account/client.ts'
+import { discoverServers, plexResourcesRefreshRequested } from './account/slice.ts'
+
+const POSITION_REPORT_GAP_MS = 30_000
+
+const session = () => import('./account/session.ts')
+const listPlexRows = async () => (await getServers()).filter(({ provider }) => provider === 'plex_manual')
+
+function startSessionListeners(): void {
+  startAppListening({
+    actionCreator: migrationsComplete,
+    async effect(_action, { dispatch }) {
+      if ((await listPlexRows()).length) await (await session()).restorePlexSessionOnAppLaunch(dispatch)
+    },
+  })
+  startAppListening({
+    predicate: (_action, now, before) => now.plexAuth.accessToken !== before.plexAuth.accessToken,
+    effect: async (_action, api) => (await session()).storeSession(api.getState().plexAuth),
+  })
+  startAppListening({
+    actionCreator: sourceSynced,
+    effect({ payload: { serverUuid, provider } }, { dispatch }) {
+      if (provider === 'plex_manual') dispatch(plexResourcesRefreshRequested({ serverUuid }))
+    },
+  })
+  startAppListening({
+    actionCreator: plexResourcesRefreshRequested,
+    effect: async ({ payload }, api) =>
+      (await session()).rediscoverServers(
+        payload.serverUuid,
+        api.getState().plexAuth.accessToken,
+        api.dispatch,
+      ),
+  })
+  startAppListening({
+    actionCreator: discoverServers.fulfilled,
+    effect: async ({ payload }, { dispatch }) => (await session()).storeDiscoveredServers(payload, dispatch),
+  })
+  // removing Plex leaves no token of it on the device
+  startAppListening({
+    matcher: serversEndpoints.endpoints.deleteServer.matchFulfilled,
+    async effect({ payload: { server } }, { dispatch }) {
+      if (server?.provider !== 'plex_manual' || (await listPlexRows()).length) return
+      await (await session()).forgetPlexAccount(dispatch)
+    },
+  })
+}
+
+function startSyncListener(): void {
+  const successTimes = new Map<string, number>()
+
+  async function sync(serverUuid: string, dispatch: AppDispatch) {
+    const tag = obfuscateId(serverUuid)
+    try {
+      const { synced } = await (await import('./sync-endpoints.ts')).runPlexSync(serverUuid, dispatch)
+      logger.info(`[plexSyncListener] Plex sync complete for ${tag}: ${synced} books synced`)
+      successTimes.set(serverUuid, Date.now())
+    } catch (error) {
+      if (isPlainObject(error) && error.code === 'auth-expired') return
+      const message = syncErrorMessage(error)
+      logger.warn(`[plexSyncListener] Plex sync failed for ${tag}: ${message}`)
+      dispatch(markServerSyncError({ serverUuid, message }))
+      await dispatch(
+        connectionEndpoints.endpoints.checkServerConnectionsHealth.initiate({ serverUuid }, { track: false }),
+      )
+    }
+  }
+
+  startAppListening({
+    actionCreator: plexSyncRequested,
+    async effect({ payload: request }, { dispatch }) {
+      const servers = (await listPlexRows()).filter(({ uuid, enabled }) =>
+        request.serverUuid ? uuid === request.serverUuid : enabled === 'true',
+      )
+      if (servers.length)
+        logger.info(`[plexSyncListener] Found ${servers.length} Plex server(s), triggering sync`)
+      for (const { uuid, lastSyncedAt } of servers) {
+        if (plexSyncInProgress.has(uuid)) continue
+        const skipped = syncSkipReason(request, {
+          lastSyncedAt,
+          succeededAt: successTimes.get(uuid),
+          now: Date.now(),
+        })
+        if (skipped) logger.info(`[plexSyncListener] Skipping ${obfuscateId(uuid)}${skipped}`)
+        else void sync(uuid, dispatch)
+      }
+    },
+  })
+}
+
+function startTimelineListener(): void {
+  const backoff = { failures: 0, quietUntil: 0 }
+  let positionReportedAt = 0
+
+  async function report(rootState: RootState, state: PlexPlayState) {
+    const { currentlyPlayingBookUuid: bookUuid, currentlyPlayingFormat } = rootState.bookshelf
+    if (!bookUuid || currentlyPlayingFormat !== 'audiobook' || !(await listPlexRows()).length) return
+    const { reportTimeline } = await import('./timeline.ts')
+    await reportTimeline({ bookUuid, trackIndex: getCurrentTrackIndex(rootState), state }, backoff)
+  }
+
+  startAppListening({
+    matcher: isAnyOf(bookOpened, isPlayingChanged, audioPositionChanged, playbackEnded),
+    async effect(action, api) {
+      const state = api.getState()
+      if (bookOpened.match(action)) Object.assign(backoff, { failures: 0, quietUntil: 0 })
+      else if (playbackEnded.match(action)) await report(state, 'stopped')
+      else if (isPlayingChanged.match(action))
+        await report(state, action.payload.isPlaying ? 'playing' : 'paused')
+      else if (state.bookshelf.isPlaying && Date.now() - positionReportedAt >= POSITION_REPORT_GAP_MS) {
+        positionReportedAt = Date.now()
+        await report(state, 'playing')
+      }
+    },
+  })
+}
+
+export function startPlexListeners(): void {
+  startSessionListeners()
+  startSyncListener()
+  startTimelineListener()
+}

@@ -1,0 +1,57 @@
+import { maxBy } from 'es-toolkit/array'
+import { noop } from 'es-toolkit/function'
+import { clamp, sumBy } from 'es-toolkit/math'
+import type { ProgressSource } from '#app/features/positions/server-sync/progress-source.ts'
+import type { SyncPlace } from '#app/features/positions/server-sync/sync-rules.ts'
+import type { AudioTrack } from '#app/lib/publication/manifests.ts'
+import { plexClientOf } from './account/client.ts'
+import type { PlexMetadata } from './account/records.ts'
+import { inPlayOrder } from './manifest.ts'
+import { ensurePlexManifest } from './stream.ts'
+
+const FINISHED_FRACTION = 0.999
+const totalDuration = (tracks: readonly { duration?: number }[]) =>
+  sumBy(tracks, ({ duration = 0 }) => duration)
+
+/** Plex keeps a place for each track. The book's place is in the one that was heard last. */
+export function plexPlaceFromTracks(unordered: readonly PlexMetadata[]): SyncPlace | null {
+  const tracks = inPlayOrder(unordered)
+  const last = maxBy(tracks, ({ lastViewedAt = 0 }) => lastViewedAt)
+  const total = totalDuration(tracks)
+  if (!last?.lastViewedAt || total <= 0) return null
+  const { duration = 0, viewOffset = 0, viewCount = 0 } = last
+  const heard = viewOffset > 0 ? Math.min(viewOffset, duration) : viewCount > 0 ? duration : 0
+  const fraction = clamp((totalDuration(tracks.slice(0, tracks.indexOf(last))) + heard) / total, 0, 1)
+  return { fraction, at: last.lastViewedAt * 1000, finished: fraction >= FINISHED_FRACTION }
+}
+
+export function plexTargetAtFraction(fraction: number, readingOrder: readonly AudioTrack[]) {
+  const total = totalDuration(readingOrder)
+  if (total <= 0) return null
+  let rest = clamp(fraction, 0, 1) * total
+  for (const [at, { duration = 0, ratingKey }] of readingOrder.entries()) {
+    if (rest <= duration || at === readingOrder.length - 1)
+      return ratingKey ? { ratingKey, timeMs: Math.round(clamp(rest, 0, duration) * 1000) } : null
+    rest -= duration
+  }
+  return null
+}
+
+export const plexProgress: ProgressSource = async ({ bookUuid, server, serverBookUuid: ratingKey }) => {
+  if (!server.plexToken) return null
+  const client = plexClientOf(server)
+  const readManifest = () => ensurePlexManifest({ bookUuid, ratingKey, client })
+  return {
+    async read() {
+      const place = plexPlaceFromTracks(await client.getAlbumTracks(ratingKey))
+      // a place can only be taken into known tracks, and on a first open they aren't stored yet
+      if (place) await readManifest().catch(noop)
+      return place
+    },
+    async write({ fraction }) {
+      const target = plexTargetAtFraction(fraction, (await readManifest()).readingOrder ?? [])
+      if (target) await client.setTrackProgress(target.ratingKey, target.timeMs)
+      return !!target
+    },
+  }
+}

@@ -1,0 +1,201 @@
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { getBookByServerBookUuid } from '#app/database/books/lookups.ts'
+import { getBook } from '#app/database/entries/entry-books.ts'
+import { db } from '#app/database/handles.ts'
+import { deleteServer, getServer } from '#app/database/servers/servers.ts'
+import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
+import { secureStore } from '#app/platform/storage/secure-store.ts'
+import { store } from '#app/startup/store.ts'
+import { openLibrary } from '../../../test/library.ts'
+import { PLEX_MACHINE, plexTrack, startPlex } from '../../../test/servers/plex.ts'
+import { restorePlexSessionOnAppLaunch } from './account/session.ts'
+import { discoverServers, restoreSession } from './account/slice.ts'
+import { listHeldBooks } from './book-import.ts'
+import { listPreviousPlexBooks, setActivePlexLibrary } from './library-choice.ts'
+import { plexTrackFilename } from './manifest.ts'
+import { plexPlaceFromTracks, plexTargetAtFraction } from './progress.ts'
+import { provider } from './provider.ts'
+import { openPlexStream, queryPlexChapters } from './stream.ts'
+import { signPlexUrl } from './urls.ts'
+
+const { dispatch } = store
+const DEAD_ADDRESS = 'http://127.0.0.1:9'
+const peer = await startPlex()
+Object.assign(process.env, peer.settings)
+await openLibrary()
+
+let serverUuid: string
+const choose = (sectionKey: string) =>
+  setActivePlexLibrary({
+    machineIdentifier: PLEX_MACHINE,
+    serverName: 'Den',
+    sectionKey,
+    sectionTitle: 'Audiobooks',
+    baseUrl: DEAD_ADDRESS,
+    accessToken: peer.serverTokens.issue('first-token'),
+    connections: JSON.stringify([{ uri: DEAD_ADDRESS }, { uri: peer.url }]),
+  })
+beforeEach(async () => {
+  peer.albums.clear()
+  const tracks = [
+    { ...plexTrack('Second Disc', 1, 4, { Storm: 0, Calm: 1.5 }), parentIndex: 2 },
+    plexTrack('Opening', 1, 6),
+    plexTrack('Middle', 2, 2),
+  ]
+  peer.put({ ratingKey: 'tale', parentTitle: 'Ida Marsh', tracks })
+  serverUuid = (await choose('1')).serverUuid
+})
+afterEach(async () => {
+  peer.clearFaults()
+  await deleteServer(serverUuid)
+})
+
+const sync = () => provider.sync(serverUuid, dispatch)
+const readBook = async (key = 'tale') =>
+  (await getBook((await getBookByServerBookUuid(serverUuid, key))!.uuid))!
+const heldKeys = async () => (await listHeldBooks(serverUuid)).map((book) => book.serverBookUuid)
+
+test('a sync finds the address that answers, reads every page, and prunes only after a whole listing', async () => {
+  for (let number = 0; number < 110; number++) peer.put({ ratingKey: `book-${number}` })
+  peer.put({ ratingKey: 'heard', lastViewedAt: 5, viewedLeafCount: 1, tracks: [plexTrack('All', 1, 1)] })
+  expect(await sync()).toMatchObject({ synced: 112, membershipChanged: true })
+  expect((await getServer(serverUuid)).baseUrl).toBe(peer.url)
+  expect(await readBook()).toMatchObject({
+    authors: [{ name: 'Ida Marsh' }],
+    audiobook: { durationSeconds: 12 },
+  })
+  expect((await readBook('heard')).status?.name).toBe('Completed')
+
+  peer.requests.length = 0
+  expect(await sync()).toEqual({ synced: 0, changed: false })
+  expect(peer.received('/library/sections/1/all')).toHaveLength(1)
+
+  peer.albums.delete('book-1')
+  peer.put({ ratingKey: 'heard', title: 'Renamed', lastViewedAt: undefined })
+  const mend = peer.fail('/library/sections/1/all', { reply: { status: 200 } })
+  await expect(sync()).rejects.toEqual({ error: expect.stringContaining('no MediaContainer') })
+  expect(await heldKeys()).toContain('book-1')
+  mend()
+  expect(await sync()).toMatchObject({ synced: 1, membershipChanged: true })
+  expect(await heldKeys()).not.toContain('book-1')
+  expect(await readBook('heard')).toMatchObject({ title: 'Renamed', status: { name: 'Completed' } })
+
+  peer.albums.clear()
+  await sync()
+  expect(await heldKeys()).toHaveLength(111)
+})
+
+test('choosing another library hides the books of the first, and choosing it again brings them back', async () => {
+  await sync()
+  const other = await choose('3')
+  expect(await listPreviousPlexBooks()).toMatchObject([{ title: 'tale', serverUuid }])
+  expect(await choose('1')).toEqual({ serverUuid, created: false })
+  expect(await listPreviousPlexBooks()).toEqual([])
+  expect((await getServer(other.serverUuid)).enabled).toBe('false')
+})
+
+test('a stream has its discs in order and its chapters, stores no token, and follows a replaced file', async () => {
+  await sync()
+  const { uuid } = await readBook()
+  expect(await queryPlexChapters(uuid, dispatch)).toEqual({ updated: true })
+  const server = {
+    ...(await getServer(serverUuid)),
+    baseUrl: 'https://moved.example:32400',
+    plexToken: 'a&b',
+  }
+  const stream = await openPlexStream({ server, book: await readBook(), format: 'audiobook' }, dispatch)
+  if (stream.status !== 'ready') throw new Error(stream.status)
+  const { toc = [], readingOrder = [] } = stream.manifest
+  expect(toc.map(({ title }) => title)).toEqual(['Opening', 'Middle', 'Storm', 'Calm'])
+  expect(toc[3]?.href).toBe(`${readingOrder[2]?.href}#t=1.5`)
+  expect(JSON.stringify(stream.manifest)).not.toContain('first-token')
+  expect(stream.trackUri?.(readingOrder[0]!.href)).toMatch(
+    /^https:\/\/moved.example:32400\/library.*Token=a%26b$/,
+  )
+
+  peer.put({ ratingKey: 'tale', tracks: [plexTrack('Whole', 1, 3)] })
+  await sync()
+  expect((await readBook()).audiobook?.manifest).toBeNull()
+})
+
+test('a slow chapter pull of the stream does not replace the manifest of a finished download', async () => {
+  await sync()
+  const { uuid: bookUuid } = await readBook()
+  const slow = Promise.withResolvers<void>()
+  const trackPath = `/library/metadata/${peer.albums.get('tale')!.tracks[0]!.ratingKey}`
+  peer.fail(trackPath, { times: 1, until: slow.promise })
+  const pull = queryPlexChapters(bookUuid, dispatch)
+  await expect.poll(() => peer.received(trackPath)).toHaveLength(1)
+
+  await dispatch(bookDownloadEndpoints.endpoints.downloadBook.initiate({ bookUuid, format: 'audiobook' }))
+  const readToc = async () => (await readBook()).audiobook?.manifest?.toc?.at(-1)?.href
+  await expect.poll(readToc, { timeout: 15_000 }).toMatch(/^001_\d+\.mp3#t=1.5$/)
+  slow.resolve()
+  expect(await pull).toEqual({ updated: false })
+  expect(await readToc()).toMatch(/^001_/)
+
+  await provider.beforeDelete?.(await getServer(serverUuid))
+  expect((await deleteServer(serverUuid)).downloadedBooks).toEqual([])
+})
+
+test('a refused token asks for a sign-in, and the next discovery mends the library and its covers', async () => {
+  await sync()
+  peer.revokeTokens()
+  await expect(sync()).rejects.toMatchObject({ code: 'auth-expired' })
+  expect(store.getState().library.serversNeedingReauth).toContain(serverUuid)
+
+  await dispatch(restoreSession({ accessToken: peer.accountTokens.issue(), userId: 1 })).unwrap()
+  await dispatch(discoverServers()).unwrap()
+  const readCover = () =>
+    db.selectFrom('book').select('audiobookCoverUrl').where('serverUuid', '=', serverUuid).execute()
+  await expect
+    .poll(readCover, { timeout: 10_000 })
+    .toEqual([{ audiobookCoverUrl: expect.stringContaining('server-token-') }])
+  expect(store.getState().library.serversNeedingReauth).toEqual([])
+})
+
+test.each([
+  ['stays while Plex is down', 503, true],
+  ['goes when Plex refuses it', 401, false],
+])('the saved session %s', async (_name, status, stays) => {
+  await secureStore.write('plex_auth_session', JSON.stringify({ accessToken: 'saved', userId: 1 }))
+  peer.fail('/api/v2/user', { reply: { status } })
+  await restorePlexSessionOnAppLaunch(dispatch)
+  expect((await secureStore.read('plex_auth_session')) !== null).toBe(stays)
+})
+
+test.each([
+  [{}, {}, null],
+  [
+    { lastViewedAt: 9, viewOffset: 500 },
+    { lastViewedAt: 7, viewCount: 1 },
+    { fraction: 0.125, at: 9000, finished: false },
+  ],
+  [
+    { lastViewedAt: 7, viewCount: 1 },
+    { lastViewedAt: 9, viewCount: 1 },
+    { fraction: 1, at: 9000, finished: true },
+  ],
+])('the place is in the track heard last: %j %j', (first, second, place) => {
+  const tracks = [
+    { ratingKey: 'b', title: '', index: 2, duration: 3000, ...second },
+    { ratingKey: 'a', title: '', index: 1, duration: 1000, ...first },
+  ]
+  expect(plexPlaceFromTracks(tracks)).toEqual(place)
+})
+
+test('a fraction becomes a time in one track', () => {
+  const order = [10, 30].map((duration, at) => ({ href: '', type: '', duration, ratingKey: `k${at}` }))
+  expect([0.25, 0.5, 7].map((fraction) => plexTargetAtFraction(fraction, order))).toEqual([
+    { ratingKey: 'k0', timeMs: 10_000 },
+    { ratingKey: 'k1', timeMs: 10_000 },
+    { ratingKey: 'k1', timeMs: 30_000 },
+  ])
+})
+
+test('a server can neither name a file outside the folder nor draw the token to another host', () => {
+  const Media = [{ Part: [{ key: '/x', file: 'a./../../b', container: '../c' }] }]
+  expect(plexTrackFilename({ ratingKey: '../7', title: '', index: 7, Media }, 0)).toBe('007____7.mp3')
+  const foreign = 'https://other.example/file.mp3'
+  expect(signPlexUrl(foreign, { baseUrl: peer.url, token: 'secret' })).toBe(foreign)
+})

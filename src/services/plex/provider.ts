@@ -1,0 +1,67 @@
+import { setBookAuthorsByNames } from '#app/database/books/books.ts'
+import { db } from '#app/database/handles.ts'
+import { updateServer } from '#app/database/servers/servers.ts'
+import { deleteLocalBookFiles } from '#app/database/storage/book-files.ts'
+import { removeBookDownloadRows } from '#app/database/storage/download-rows.ts'
+import type { Provider } from '#app/services/providers.ts'
+import { plexClientOf } from './account/client.ts'
+import { PlexAuthenticationError } from './account/transport.ts'
+import { plexAlbumFields } from './albums.ts'
+import { plexDownloader } from './download.ts'
+import { plexProgress } from './progress.ts'
+import { openPlexStream, queryPlexChapters } from './stream.ts'
+import { runPlexSync } from './sync-endpoints.ts'
+import { buildPlexCoverUrl } from './urls.ts'
+
+export const provider: Provider = {
+  sync: runPlexSync,
+  async reindex({ uuid }, dispatch) {
+    await updateServer(uuid, { plexLastSyncedAt: null })
+    return runPlexSync(uuid, dispatch, { force: true })
+  },
+  needsSignIn: (error) => error instanceof PlexAuthenticationError,
+  download: plexDownloader,
+  progress: plexProgress,
+  audioManifest: queryPlexChapters,
+  openStream: openPlexStream,
+
+  /** Unlike those of other sources, Plex downloads go with their server. */
+  async beforeDelete({ uuid }) {
+    const books = await db
+      .selectFrom('book')
+      .innerJoin('audiobook', 'audiobook.bookUuid', 'book.uuid')
+      .select('book.uuid')
+      .where('serverUuid', '=', uuid)
+      .where('downloadStatus', '<>', 'NONE')
+      .execute()
+    for (const book of books) {
+      await removeBookDownloadRows(book.uuid)
+      await deleteLocalBookFiles(book.uuid)
+    }
+  },
+
+  async refreshBook(server, { bookUuid, serverBookUuid }) {
+    const client = plexClientOf(server)
+    const album = await client.getMetadata(serverBookUuid)
+    if (album.type !== 'album') return false
+    await db.transaction().execute(async (transaction) => {
+      await transaction
+        .updateTable('book')
+        .set(plexAlbumFields(album, client))
+        .where('uuid', '=', bookUuid)
+        .execute()
+      await setBookAuthorsByNames(bookUuid, album.parentTitle ? [album.parentTitle] : [], transaction)
+    })
+    return true
+  },
+
+  /** From the artist of one of the author's albums. */
+  async authorInfo(server, { serverBookKey }) {
+    if (!server.plexToken || !serverBookKey) return null
+    const client = plexClientOf(server)
+    const { parentRatingKey } = await client.getMetadata(serverBookKey)
+    if (!parentRatingKey) return null
+    const { thumb, art, summary } = await client.getMetadata(parentRatingKey)
+    return { imageUrl: buildPlexCoverUrl(client, thumb || art), bio: summary?.trim() || null }
+  },
+}

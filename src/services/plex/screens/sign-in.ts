@@ -1,0 +1,55 @@
+import { delay } from 'es-toolkit/promise'
+import { plexForwardUrl, plexSignInUrl } from '#app/core/build-flags.ts'
+import { IS_ANDROID } from '#app/platform/system.ts'
+import { openWebSignIn } from '#app/platform/web/web-sign-in.ts'
+import { createPin, fetchUserInfo } from '#app/services/plex/account/account-api.ts'
+import { buildPlexQueryParams, PLEX_CLIENT_INFO } from '#app/services/plex/account/protocol.ts'
+import { pollPlexPin } from '#app/services/plex/account/slice.ts'
+import { PlexAuthenticationError } from '#app/services/plex/account/transport.ts'
+import type { AppDispatch } from '#app/store/types.ts'
+
+/** People close the page as soon as it says "thanks", which is before the next poll has brought the token. */
+const CANCEL_DELAY_MS = IS_ANDROID ? 8000 : 3000
+
+const isRefused = (token: string) =>
+  fetchUserInfo(token).then(
+    () => false,
+    (error: unknown) => error instanceof PlexAuthenticationError,
+  )
+
+/** Returns false when the user closed the page or the signal fired. A token that Plex still accepts needs no PIN. */
+export async function signInToPlex(
+  heldToken: string | null,
+  dispatch: AppDispatch,
+  { signal, onPolling }: { signal: AbortSignal; onPolling: () => void },
+): Promise<boolean> {
+  if (heldToken && !(await isRefused(heldToken))) return !signal.aborted
+  const pin = await createPin()
+  if (signal.aborted) return false
+
+  const forwardUrl = IS_ANDROID ? plexForwardUrl() : null
+  const query = buildPlexQueryParams({
+    clientID: pin.clientIdentifier,
+    code: pin.code,
+    'context[device][product]': PLEX_CLIENT_INFO.PRODUCT,
+    'context[device][platform]': PLEX_CLIENT_INFO.PLATFORM,
+    forwardUrl,
+  })
+  const page = new AbortController()
+  const poll = dispatch(pollPlexPin({ pinId: pin.id }))
+  let pageError: string | undefined
+  signal.addEventListener('abort', () => poll.abort())
+  onPolling()
+  void openWebSignIn(`${plexSignInUrl()}#?${query}`, forwardUrl, page.signal).then(async (ending) => {
+    if (ending.type === 'error') pageError = ending.message
+    else if (ending.type === 'cancel') await delay(CANCEL_DELAY_MS)
+    else return
+    poll.abort()
+  })
+
+  const outcome = await poll
+  page.abort()
+  if (pollPlexPin.fulfilled.match(outcome)) return true
+  if (outcome.meta.aborted && !pageError) return false
+  throw new Error(pageError ?? outcome.error.message ?? 'Authentication failed')
+}

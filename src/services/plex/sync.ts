@@ -1,0 +1,142 @@
+import { chunk } from 'es-toolkit/array'
+import { sumBy } from 'es-toolkit/math'
+import { delay } from 'es-toolkit/promise'
+import { COVER_WIDTH_LIST, resizeCoverUrl } from '#app/core/cover-addresses.ts'
+import { logger } from '#app/core/logging/logger.ts'
+import { enterPhase } from '#app/core/performance/marks.ts'
+import { type Server, updateServer } from '#app/database/servers/servers.ts'
+import { completeFinishedServerBooks } from '#app/database/shelves/statuses.ts'
+import { isPruneSafe, removeUnlistedBooks } from '#app/features/sources/catalog-prune.ts'
+import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { prefetch } from '#app/platform/display/images.ts'
+import { randomUUID } from '#app/platform/random.ts'
+import { type PlexClient, plexClientOf } from './account/client.ts'
+import { resolveAndPersist } from './account/connection-race.ts'
+import { PLEX_METADATA_TYPES, PLEX_PAGINATION } from './account/protocol.ts'
+import { isMusicSection, type PlexMetadata } from './account/records.ts'
+import { plexAlbumCoverUrl, plexAudioFacts } from './albums.ts'
+import { type AlbumWrite, listHeldBooks, writeAlbums } from './book-import.ts'
+
+export type PlexSyncResult = {
+  synced: number
+  changed: boolean
+  membershipChanged?: boolean
+  updatedUuids?: string[]
+}
+type Library = { client: PlexClient; sections: readonly string[] }
+
+const WRITE_BATCH = 100
+const BATCH_PAUSE_MS = 50
+const LISTINGS = {
+  album: { type: PLEX_METADATA_TYPES.ALBUM, limit: PLEX_PAGINATION.DEFAULT_LIMIT },
+  track: { type: PLEX_METADATA_TYPES.TRACK, limit: PLEX_PAGINATION.MAX_LIMIT },
+}
+
+async function listAll({ client, sections }: Library, kind: keyof typeof LISTINGS): Promise<PlexMetadata[]> {
+  const { type, limit } = LISTINGS[kind]
+  const found = new Map<string, PlexMetadata>()
+  for (const section of sections)
+    for (let offset = 0; ;) {
+      const { items, total = 0 } = await client.getLibraryItems(section, { type, limit, offset })
+      const before = found.size
+      for (const item of items) if (!found.has(item.ratingKey)) found.set(item.ratingKey, item)
+      offset += items.length
+      // a page with nothing new ends it too: a server that ignores the offset would never run out
+      if (found.size === before || (items.length < limit && offset >= total)) break
+    }
+  return [...found.values()].filter((item) => item.type === kind)
+}
+
+/** One small request for each section, in place of the whole listing. */
+async function isUnchanged(
+  { client, sections }: Library,
+  stamp: number,
+  heldCount: number,
+): Promise<boolean> {
+  const pages = await Promise.all(
+    sections.map((section) => client.getSectionAlbums(section, { limit: 1, sort: 'updatedAt:desc' })),
+  )
+  const total = sumBy(pages, (page) => page.total)
+  const newest = Math.max(0, ...pages.map(({ albums }) => albums[0]?.updatedAt ?? 0))
+  const unchanged = newest <= stamp && total === heldCount
+  logger.info(
+    unchanged
+      ? `[Plex Sync] nothing new (${total} albums, newest updatedAt ${newest} <= ${stamp}); skipping the listing`
+      : `[Plex Sync] something changed (remote ${total} vs held ${heldCount}, newest updatedAt ${newest}); listing`,
+  )
+  return unchanged
+}
+
+async function openLibrary(server: Server): Promise<Library> {
+  const client = plexClientOf(server.plexToken ? await resolveAndPersist(server) : server)
+  if (server.plexSectionId) return { client, sections: [server.plexSectionId] }
+  return {
+    client,
+    sections: (await client.getLibrarySections()).filter(isMusicSection).map(({ key }) => key),
+  }
+}
+
+/** Nothing is written or pruned unless the whole library could be listed. */
+export async function syncPlexLibrary(
+  server: Server,
+  { force, phase }: { force: boolean; phase: string },
+): Promise<PlexSyncResult> {
+  const library = await openLibrary(server)
+  const { client } = library
+  const stamp = force ? null : server.plexLastSyncedAt
+  const held = new Map((await listHeldBooks(server.uuid)).map((book) => [book.serverBookUuid, book]))
+  if (stamp && (await isUnchanged(library, stamp, held.size))) return { synced: 0, changed: false }
+
+  // from before the listing, so that an album edited meanwhile is read again next time
+  const newStamp = Math.floor(Date.now() / 1000) - 1
+  const albums = await listAll(library, 'album')
+  logger.warn(`[Plex Sync] total albums found: ${albums.length}`)
+  const tracks = Map.groupBy(await listAll(library, 'track'), (track) => track.parentRatingKey)
+
+  enterPhase(phase, 'plex prepare')
+  const writes = albums.flatMap((album): AlbumWrite | [] => {
+    const book = held.get(album.ratingKey)
+    const facts = plexAudioFacts(tracks.get(album.ratingKey) ?? [])
+    const filesChanged = facts.fileSizeBytes !== null && facts.fileSizeBytes !== book?.fileSizeBytes
+    const lacksCover = !book?.audiobookCoverUrl && !!(album.thumb || album.parentThumb)
+    if (book && stamp && (album.updatedAt ?? 0) <= stamp && !lacksCover && !filesChanged) return []
+    return { uuid: book?.uuid ?? randomUUID(), isNew: !book, filesChanged, album, facts }
+  })
+
+  enterPhase(phase, 'plex upsert')
+  for (const [at, batch] of chunk(writes, WRITE_BATCH).entries()) {
+    if (at) await delay(BATCH_PAUSE_MS)
+    await writeAlbums(server.uuid, batch, client)
+  }
+
+  enterPhase(phase, 'plex stale cleanup')
+  const createdCount = writes.filter(({ isNew }) => isNew).length
+  const heldCount = held.size + createdCount
+  const listed = new Set(albums.map(({ ratingKey }) => ratingKey))
+  const canPrune = isPruneSafe(heldCount, listed.size)
+  if (!canPrune)
+    logger.warn(
+      `[Plex Sync] skipping stale-book prune: unsafe keep set (existing=${heldCount}, keep=${listed.size})`,
+    )
+  const stale = [...held].flatMap(([key, { uuid }]) => (canPrune && !listed.has(key) ? [uuid] : []))
+  await removeUnlistedBooks(server.uuid, stale)
+  await updateServer(server.uuid, { plexLastSyncedAt: newStamp, lastSyncedAt: Date.now() })
+  logger.warn(`[Plex Sync] synced: ${writes.length}, skipped (unchanged): ${albums.length - writes.length}`)
+
+  const completed = await completeFinishedServerBooks(server.uuid).catch((error: unknown) => {
+    logger.warn(`[Plex Sync] finished-book repair failed: ${syncErrorMessage(error)}`)
+    return []
+  })
+  const covers = writes.flatMap(
+    ({ album }) => resizeCoverUrl(plexAlbumCoverUrl(client, album), COVER_WIDTH_LIST, 1) ?? [],
+  )
+  // a cover that fails here is fetched again when it is shown
+  if (covers.length) prefetch(covers).catch(() => {})
+
+  const updatedUuids = [
+    ...new Set([...writes.flatMap(({ isNew, uuid }) => (isNew ? [] : uuid)), ...completed]),
+  ]
+  const membershipChanged = createdCount + stale.length > 0
+  const changed = membershipChanged || updatedUuids.length > 0
+  return { synced: writes.length, changed, membershipChanged, updatedUuids }
+}
