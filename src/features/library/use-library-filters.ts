@@ -1,9 +1,9 @@
 import { bindActionCreators } from '@reduxjs/toolkit'
-import { useFocusEffect } from 'expo-router'
-import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
+import { useEffect, useMemo, useRef, useState } from 'react'
 import { buildSectionIndex } from '#app/database/books/text.ts'
 import type { LibraryIndexRow } from '#app/database/entries/library-index.ts'
 import { getServerDisplayName } from '#app/database/servers/provider-facts.ts'
+import { useHasBeenFocused } from '#app/features/shelves/grids/catalog-list.tsx'
 import { useListServersQuery } from '#app/features/sources/server-endpoints.ts'
 import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
 import { queryHasAnswered } from './empty-state.ts'
@@ -60,8 +60,7 @@ export function useLibraryFilters() {
   const dispatch = useAppDispatch()
   const { query, sortBy, sortDirection, formatFilter, statusFilter, downloadFilter, sourceFilter } =
     useAppSelector(({ library }) => library)
-  const [wasFocused, setWasFocused] = useState(false)
-  useFocusEffect(useCallback(() => setWasFocused(true), []))
+  const wasFocused = useHasBeenFocused()
 
   // The order of these members is part of the snapshot's key.
   const filter = {

@@ -61,7 +61,8 @@ export function OptionsHeader({ options, onBack }: { options: ScreenOptions; onB
   const hasOwnLeft = options.headerLeft !== undefined || options.unstable_headerLeftItems !== undefined
   return (
     <ScreenHeader
-      title={typeof headerTitle === 'string' ? headerTitle : title}
+      title={typeof headerTitle === 'function' ? '' : (headerTitle ?? title)}
+      titleElement={typeof headerTitle === 'function' && headerTitle({ children: title })}
       large={options.headerLargeTitleEnabled}
       onBack={hasOwnLeft ? undefined : onBack}
       left={options.headerLeft?.({})}

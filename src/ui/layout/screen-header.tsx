@@ -43,6 +43,7 @@ const HeaderButton = ({ label, icon, accessibilityLabel = label, ...rest }: Head
 /** Above a screen where the platform draws no header of its own: the browser. */
 export function ScreenHeader({
   title,
+  titleElement,
   large = false,
   onBack,
   left,
@@ -52,6 +53,8 @@ export function ScreenHeader({
   search,
 }: {
   title: string
+  /** Drawn where the title would be. Pass an empty title with it. */
+  titleElement?: ReactNode
   /** Begins with a large title, which shrinks once the content scrolls. */
   large?: boolean
   onBack?: () => void
@@ -80,6 +83,7 @@ export function ScreenHeader({
             <HeaderButton key={action.label} {...action} />
           ))}
         </View>
+        {!!titleElement && <View className="min-w-0 shrink px-2">{titleElement}</View>}
         {title !== '' && (
           <Text
             role="heading"
