@@ -53,7 +53,7 @@ let written: Promise<unknown> = Promise.resolve()
 
 /** After rows were changed behind the store's back, as a restored backup does. */
 export const invalidatePreferencesCache = (): void => {
-cached = undefined
+  cached = undefined
 }
 
 /** One read serves everyone until the next write. It is never older than a change that was asked for before it ended. */

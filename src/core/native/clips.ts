@@ -1,5 +1,5 @@
 import { publications } from '#app/platform/storage/publications.ts'
-import { decoded } from '#app/lib/decode-uri.ts'
+import { decodeUriOrKeep } from '#app/lib/decode-uri.ts'
 import { getTotalDuration } from '#app/lib/publication/locator-fractions.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import type { AudiobookManifest, Clip } from '#app/lib/publication/manifests.ts'
@@ -12,7 +12,7 @@ const after = (mark: string, fragments: string[] = []) =>
   fragments.find((fragment) => fragment.startsWith(mark))?.slice(mark.length)
 
 /** A file on a server goes by many addresses: through another host, with a new token, encoded or not. */
-const pathOf = (address: string) => decoded(address.replace(/^https?:\/\/[^/]*\/?|[?#].*$/gi, ''))
+const pathOf = (address: string) => decodeUriOrKeep(address.replace(/^https?:\/\/[^/]*\/?|[?#].*$/gi, ''))
 function trackNamed(href: string, tracks: TrackLength[]): TrackLength | undefined {
   const exact = tracks.find((track) => track.href === href)
   if (exact) return exact

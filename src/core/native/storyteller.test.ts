@@ -10,7 +10,10 @@ import {
   resolveAudioStartFromLocator,
   resolveVoduroLocatorForClip,
 } from './clips.ts'
-import { parseLocalizedString, readiumToStorytellerAuthors } from '#app/lib/publication/publication-metadata.ts'
+import {
+  parseLocalizedString,
+  readiumToStorytellerAuthors,
+} from '#app/lib/publication/publication-metadata.ts'
 import {
   closePublication,
   getPositions,

@@ -4,7 +4,11 @@ import { addBooks, addServer, linkBooks } from '../../../test/small-library.ts'
 import { db } from '#app/database/handles.ts'
 import { insertRows } from '#app/database/insert-rows.ts'
 import { setLinkingMode } from '#app/database/links/linking-mode.ts'
-import { getAuthorSummaries, getLibraryCatalogStats, getListBookCounts } from '#app/database/entries/counts.ts'
+import {
+  getAuthorSummaries,
+  getLibraryCatalogStats,
+  getListBookCounts,
+} from '#app/database/entries/counts.ts'
 import {
   getBooksInAnyList,
   getBooksWithAnnotations,

@@ -10,7 +10,12 @@ import type { MenuConfig } from '#app/ui/menus/menu-config.ts'
 import { SheetBody, SheetFrame, SheetScrollView } from '#app/ui/sheets/sheet-frames.tsx'
 import { Input } from '#app/ui/controls/text-input.tsx'
 import { Text } from '#app/ui/text.tsx'
-import { TrueSheet, useSheetSurfaceProps, type SheetHandle, type TrueSheetHandle } from '#app/ui/sheets/true-sheet.tsx'
+import {
+  TrueSheet,
+  useSheetSurfaceProps,
+  type SheetHandle,
+  type TrueSheetHandle,
+} from '#app/ui/sheets/true-sheet.tsx'
 import { Specimen, SpecimenPage } from './specimen.tsx'
 
 const more: MenuConfig = {

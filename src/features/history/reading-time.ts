@@ -10,12 +10,7 @@ import {
 } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
 import { getIsPlaying } from '#app/features/playback/selectors.ts'
-import {
-  creditForGap,
-  type HeldSession,
-  shouldWrite,
-  startsNewSession,
-} from './session-time.ts'
+import { creditForGap, type HeldSession, shouldWrite, startsNewSession } from './session-time.ts'
 
 /** The row is a promise, so that pages turned while it is written belong to the same session. */
 let held: (HeldSession & { row: Promise<string> }) | null = null
@@ -23,48 +18,48 @@ let held: (HeldSession & { row: Promise<string> }) | null = null
 const someoneReads = isAnyOf(bookLocatorChanged, bookDoubleTapped, navItemPressed, bookmarkPressed)
 
 export function startHistoryListeners(): void {
-// Measures reading. Time spent listening is noted with what plays.
-startAppListening({
-  matcher: someoneReads,
-  async effect({ payload }, api) {
-    const { bookUuid } = payload
-    if (getIsPlaying(api.getState()) || !bookUuid) return
-    const now = Date.now()
-    const format = 'format' in payload ? payload.format : 'ebook'
-    if (!held || startsNewSession(held, bookUuid, now)) {
-      const row = startReadingSession(bookUuid, format, now)
-      held = { row, bookUuid, lastEventAt: now, lastWriteAt: now, seconds: 0 }
-    } else {
-      held.seconds = creditForGap(held, now)
-      held.lastEventAt = now
-      if (!shouldWrite(held, now)) return
-      held.lastWriteAt = now
-    }
-    const session = held
-    const { row, seconds } = session
-    try {
-      const uuid = await row
-      if (seconds) await extendReadingSession(uuid, now, seconds)
-    } catch (error) {
-      logger.warn('[ReadingSession] write failed', error)
-      // the next event begins anew
-      if (held === session) held = null
-    }
-  },
-})
+  // Measures reading. Time spent listening is noted with what plays.
+  startAppListening({
+    matcher: someoneReads,
+    async effect({ payload }, api) {
+      const { bookUuid } = payload
+      if (getIsPlaying(api.getState()) || !bookUuid) return
+      const now = Date.now()
+      const format = 'format' in payload ? payload.format : 'ebook'
+      if (!held || startsNewSession(held, bookUuid, now)) {
+        const row = startReadingSession(bookUuid, format, now)
+        held = { row, bookUuid, lastEventAt: now, lastWriteAt: now, seconds: 0 }
+      } else {
+        held.seconds = creditForGap(held, now)
+        held.lastEventAt = now
+        if (!shouldWrite(held, now)) return
+        held.lastWriteAt = now
+      }
+      const session = held
+      const { row, seconds } = session
+      try {
+        const uuid = await row
+        if (seconds) await extendReadingSession(uuid, now, seconds)
+      } catch (error) {
+        logger.warn('[ReadingSession] write failed', error)
+        // the next event begins anew
+        if (held === session) held = null
+      }
+    },
+  })
 
-startAppListening({
-  actionCreator: voduroSessionEnded,
-  async effect() {
-    const session = held
-    held = null
-    if (!session) return
-    const now = Date.now()
-    try {
-      await extendReadingSession(await session.row, now, creditForGap(session, now))
-    } catch (error) {
-      logger.warn('[ReadingSession] close failed', error)
-    }
-  },
-})
+  startAppListening({
+    actionCreator: voduroSessionEnded,
+    async effect() {
+      const session = held
+      held = null
+      if (!session) return
+      const now = Date.now()
+      try {
+        await extendReadingSession(await session.row, now, creditForGap(session, now))
+      } catch (error) {
+        logger.warn('[ReadingSession] close failed', error)
+      }
+    },
+  })
 }

@@ -9,7 +9,11 @@ import { getBookByOpdsEntryId, getBooksByServerBookUuids } from '#app/database/b
 import { getPositionsForBook } from '#app/database/books/opened-contents.ts'
 import { getStatus, getStatuses, setBookStatuses } from '#app/database/shelves/statuses.ts'
 import { getBookLinkState } from '#app/database/links/book-link-state.ts'
-import { keepNewerPosition, setEntryProgression, upsertBookPosition } from '#app/database/positions/positions.ts'
+import {
+  keepNewerPosition,
+  setEntryProgression,
+  upsertBookPosition,
+} from '#app/database/positions/positions.ts'
 import type { TableRow } from '#app/database/schema.ts'
 import { attempt, attemptWrite, queryWithSqliteRetry } from '#app/store/attempts.ts'
 import { bookTags } from '#app/store/cache-tags.ts'

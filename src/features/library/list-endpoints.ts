@@ -18,6 +18,7 @@ import {
   reorderLists,
   updateList,
 } from '#app/database/shelves/reading-lists.ts'
+import { unlinkDeletedList } from '#app/features/reading-accounts/queries.ts'
 import { attempt, attemptWrite } from '#app/store/attempts.ts'
 import { bookTags } from '#app/store/cache-tags.ts'
 import { type EndpointError, localApi, type Tag } from '#app/store/local-api.ts'
@@ -115,7 +116,7 @@ export const listEndpoints = localApi.injectEndpoints({
         [LISTS_TAG, 'Books'],
       ),
       deleteList: change<{ uuid: string }>(
-        ({ uuid }) => deleteList(uuid),
+        ({ uuid }) => deleteList(uuid, unlinkDeletedList),
         [LISTS_TAG, 'Books', { type: 'ReadingAccounts', id: 'LIST' }],
       ),
       reorderLists: change<{ orderedUuids: readonly string[] }>(

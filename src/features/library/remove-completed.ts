@@ -6,7 +6,7 @@ import { bookRecordEndpoints } from './book-endpoints.ts'
 import { libraryReadEndpoints } from './index-endpoints.ts'
 import { listEndpoints } from './list-endpoints.ts'
 import { startAppListening } from '#app/store/listening.ts'
-import type { AppDispatch } from '#app/startup/store.ts'
+import type { AppDispatch } from '#app/store/types.ts'
 
 const { getBook, updateStatus } = bookRecordEndpoints.endpoints
 const { listBooksOnList } = libraryReadEndpoints.endpoints
@@ -22,32 +22,34 @@ async function takeOff(dispatch: AppDispatch, bookUuid: string, listUuid: string
   }
 }
 
-/** Lists that hold only what is still to be read lose a book that is completed. */
-startAppListening({
-  matcher: updateStatus.matchFulfilled,
-  async effect({ meta }, { dispatch }) {
-    const { bookUuid } = meta.arg.originalArgs
-    const choosy = (await getLists()).filter((list) => list.autoRemoveCompleted === 1)
-    if (!choosy.length) return
-    const listUuids = new Set(choosy.map(({ uuid }) => uuid))
-    const { members } = await getBookLinkState(bookUuid)
-    for (const uuid of new Set([bookUuid, ...members.map((member) => member.bookUuid)])) {
-      // what was read before says nothing of the new status
-      const book = await dispatch(getBook.initiate({ uuid }, freshly))
-        .unwrap()
-        .catch(() => null)
-      for (const listUuid of book ? listsToRemoveCompletedBookFrom(book, listUuids) : [])
-        await takeOff(dispatch, uuid, listUuid)
-    }
-  },
-})
-/** And all that are completed already, when they begin to be such lists. */
-startAppListening({
-  matcher: updateList.matchFulfilled,
-  async effect({ meta }, { dispatch }) {
-    const { uuid: listUuid, patch } = meta.arg.originalArgs
-    if (patch.autoRemoveCompleted !== true) return
-    const books = await dispatch(listBooksOnList.initiate({ listUuid }, freshly)).unwrap()
-    for (const { uuid } of completedBooksOnList(books, listUuid)) await takeOff(dispatch, uuid, listUuid)
-  },
-})
+export function startRemoveCompletedListeners(): void {
+  // Lists that hold only what is still to be read lose a book that is completed.
+  startAppListening({
+    matcher: updateStatus.matchFulfilled,
+    async effect({ meta }, { dispatch }) {
+      const { bookUuid } = meta.arg.originalArgs
+      const choosy = (await getLists()).filter((list) => list.autoRemoveCompleted === 1)
+      if (!choosy.length) return
+      const listUuids = new Set(choosy.map(({ uuid }) => uuid))
+      const { members } = await getBookLinkState(bookUuid)
+      for (const uuid of new Set([bookUuid, ...members.map((member) => member.bookUuid)])) {
+        // what was read before says nothing of the new status
+        const book = await dispatch(getBook.initiate({ uuid }, freshly))
+          .unwrap()
+          .catch(() => null)
+        for (const listUuid of book ? listsToRemoveCompletedBookFrom(book, listUuids) : [])
+          await takeOff(dispatch, uuid, listUuid)
+      }
+    },
+  })
+  // And all that are completed already, when they begin to be such lists.
+  startAppListening({
+    matcher: updateList.matchFulfilled,
+    async effect({ meta }, { dispatch }) {
+      const { uuid: listUuid, patch } = meta.arg.originalArgs
+      if (patch.autoRemoveCompleted !== true) return
+      const books = await dispatch(listBooksOnList.initiate({ listUuid }, freshly)).unwrap()
+      for (const { uuid } of completedBooksOnList(books, listUuid)) await takeOff(dispatch, uuid, listUuid)
+    },
+  })
+}

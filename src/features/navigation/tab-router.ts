@@ -9,16 +9,19 @@ import { anchoredStackState, type NavigationState } from './tab-links.ts'
 export function useTabRouter() {
   const router = useRouter()
   const tab = useCurrentTab()
-  return useMemo(() => ({
-    router,
-    tab,
-    /** A second tap on the same thing opens nothing. */
-    tabPush: (path: string): void => {
-      const href = `/${tab}/${path}`
-      if (claimNavigation(href)) router.push(href)
-    },
-    tabReplace: (path: string) => router.replace(`/${tab}/${path}` as never),
-  }), [router, tab])
+  return useMemo(
+    () => ({
+      router,
+      tab,
+      /** A second tap on the same thing opens nothing. */
+      tabPush: (path: string): void => {
+        const href = `/${tab}/${path}`
+        if (claimNavigation(href)) router.push(href)
+      },
+      tabReplace: (path: string) => router.replace(`/${tab}/${path}` as never),
+    }),
+    [router, tab],
+  )
 }
 
 /** For a page that a link may open alone: there is always a way back to the tab. */

@@ -1,6 +1,11 @@
 import { useEffect, useRef, useState, useSyncExternalStore, type ReactNode } from 'react'
 import { Modal, ScrollView, View, type HostInstance } from 'react-native'
-import { currentDialog, onDialogChange, type Dialog, type DialogButton } from '#app/platform/display/dialogs.ts'
+import {
+  currentDialog,
+  onDialogChange,
+  type Dialog,
+  type DialogButton,
+} from '#app/platform/display/dialogs.ts'
 import { Backdrop } from './backdrop.tsx'
 import { Button } from '#app/ui/button.tsx'
 import { Text } from '#app/ui/text.tsx'
