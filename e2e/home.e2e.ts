@@ -56,8 +56,18 @@ test('search replaces the shelves, and a heading opens its whole shelf', async (
   await seen(page, 'No books match your search.').waitFor()
   await field.fill('')
   await page.getByRole('button', { name: 'See all Recently Added' }).click()
-  await seen(page, '1 book').waitFor()
-  await cellIn('Recently Added').waitFor()
+  await page.getByRole('heading', { name: 'Recently Added, 1 book' }).waitFor()
+  await cellIn('Recently Added grid').waitFor()
+})
+
+test('the library tab lists the book, and so does the page of this device', async () => {
+  await page.goto(`${host.origin}/library`)
+  await page.getByRole('button', { name: 'All Books' }).click()
+  await cellIn('Library books').locator('img').waitFor()
+  await page.getByRole('button', { name: 'Back', exact: true }).click()
+  await page.getByRole('button', { name: 'Local Library' }).click()
+  await seen(page, '1 book · 1 downloaded').waitFor()
+  await cellIn('Recently Imported books').waitFor()
 })
 
 test('shelves are ordered by dragging and hidden by their switch', async () => {

@@ -57,8 +57,8 @@ async function download(title: string) {
 async function openServerPage() {
   await open('home/servers')
   await page.getByTestId('server-row-storyteller_manual').click()
-  await page.waitForURL('**/source/*')
-  await page.goto(page.url().replace('/source/', '/server-detail/'))
+  await press(/. settings$/)
+  await page.waitForURL('**/server-detail/*')
 }
 
 test('a server is added by signing in on its own page, and its books arrive with their covers', async () => {

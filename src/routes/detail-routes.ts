@@ -3,15 +3,21 @@ import type { Routes } from './route.ts'
 /** Every tab has its own copy of these, so that a page opens in the tab that the reader is in. */
 export const detailRoutes: Routes = {
   'book/[uuid]': { title: '', load: async () => (await import('./book/book-screen.tsx')).BookDetailsRoute },
-  'browse/authors': { largeTitle: true },
+  'browse/authors': {
+    largeTitle: true,
+    load: async () => (await import('./library/authors-screen.tsx')).BrowseAuthorsScreen,
+  },
   'browse/lists': { largeTitle: true },
   'browse/stats': { largeTitle: true },
-  'browse/library': { largeTitle: true },
+  'browse/library': {
+    largeTitle: true,
+    load: async () => (await import('./library/library-hub.tsx')).BrowseLibraryScreen,
+  },
   'author/[uuid]': { largeTitle: true },
   'narrator/[uuid]': { largeTitle: true },
   'series/[uuid]': { largeTitle: true },
   'universe/[uuid]': { largeTitle: true },
-  'tag/[uuid]': { largeTitle: true },
+  'tag/[uuid]': { largeTitle: true, load: async () => (await import('./browse/tag-screen.tsx')).TagScreen },
   'settings/index': {
     title: 'Settings',
     largeTitle: true,
@@ -161,7 +167,10 @@ export const detailRoutes: Routes = {
     backTitle: 'Sources',
     load: async () => (await import('./servers/add-server-screen.tsx')).ServerPage,
   },
-  'source/[uuid]': { largeTitle: true },
+  'source/[uuid]': {
+    largeTitle: true,
+    load: async () => (await import('./browse/source-screen.tsx')).SourceHomeScreen,
+  },
   'server-detail/[uuid]': {
     title: 'Server',
     largeTitle: true,
@@ -178,7 +187,11 @@ export const detailRoutes: Routes = {
     largeTitle: true,
     load: async () => (await import('./servers/servers-screen.tsx')).ServersPage,
   },
-  'local-library': { title: 'Local Library', largeTitle: true },
+  'local-library': {
+    title: 'Local Library',
+    largeTitle: true,
+    load: async () => (await import('./library/local-library-screen.tsx')).LocalLibraryScreen,
+  },
   'upload-align': { title: 'Upload & Align' },
   'lectern-cloud': {
     title: 'Lectern Cloud',
@@ -198,7 +211,10 @@ export const detailRoutes: Routes = {
     title: 'Library',
     load: async () => (await import('#app/services/plex/screens/browse-screen.tsx')).PlexBrowseScreen,
   },
-  'server-books/[uuid]': { title: 'Books' },
+  'server-books/[uuid]': {
+    title: 'Books',
+    load: async () => (await import('./servers/server-books-screen.tsx')).ServerBooksScreen,
+  },
   'bookorbit-requests/[uuid]': {
     title: 'Requests',
     largeTitle: true,
@@ -239,7 +255,10 @@ export const detailRoutes: Routes = {
     load: async () => (await import('./servers/detail/settings-screen.tsx')).ServerSettingsScreen,
   },
   'add-books': { load: async () => (await import('./servers/add-books-screen.tsx')).AddBooksScreen },
-  'all-books': {},
+  'all-books': {
+    title: 'All Books',
+    load: async () => (await import('./library/library-hub.tsx')).AllBooksScreen,
+  },
   'server-connections/[uuid]': {
     title: 'Connections',
     largeTitle: true,

@@ -53,7 +53,11 @@ export const tabStacks: Record<TabName, TabStack> = {
     load: async () => (await import('#app/routes/library/library-hub.tsx')).LibraryHubScreen,
     routes: addBooks,
   },
-  authors: { title: 'Authors', searchPlaceholder: 'Search authors' },
+  authors: {
+    title: 'Authors',
+    searchPlaceholder: 'Search authors',
+    load: async () => (await import('#app/routes/library/authors-screen.tsx')).AuthorsScreen,
+  },
   lists: { title: 'Lists', searchPlaceholder: 'Search lists', routes: { '[uuid]': { largeTitle: true } } },
   serials: {
     title: 'Serials',

@@ -21,6 +21,7 @@ import { StatusDot } from '#app/routes/servers/server-list.tsx'
 import { countOf, lastSyncedText, STATUS_LOOKS } from '#app/routes/servers/status-texts.ts'
 import { useRouteServer } from '#app/routes/servers/use-route-server.ts'
 import { useStorytellerSignIn } from '#app/services/storyteller/login-button.tsx'
+import { LibraryPageOrderSection } from '#app/routes/library/page-order-section.tsx'
 import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
 import { ColorPickerDialog } from '#app/ui/controls/color-picker.tsx'
 import { Switch } from '#app/ui/controls/switch.tsx'
@@ -182,6 +183,7 @@ function ServerDetail({ server }: { server: Server }) {
       <IdentitySection server={server} />
       {Body && <Body server={server} connection={connection} />}
       <PrimarySourceSection server={server} />
+      <LibraryPageOrderSection libraryKey={server.uuid} />
       <ListSection>
         <ListRow
           title="Connections"

@@ -13,6 +13,7 @@ import { useReindexServerLibraryMutation } from '#app/features/sources/source-en
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import { STATUS_LOOKS } from '#app/routes/servers/status-texts.ts'
 import { useRouteServer } from '#app/routes/servers/use-route-server.ts'
+import { LibraryPageOrderSection } from '#app/routes/library/page-order-section.tsx'
 import { ColorPickerDialog } from '#app/ui/controls/color-picker.tsx'
 import { Input } from '#app/ui/controls/text-input.tsx'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
@@ -153,6 +154,7 @@ function ServerSettings({ server }: { server: Server }) {
           trailing={<ColorPickerDialog key={color} initialValue={color} onSave={recolor} />}
         />
       </ListSection>
+      <LibraryPageOrderSection libraryKey={uuid} />
       <ServerNotifySection serverUuid={uuid} serverLabel={name} />
       {provider !== 'lectern_cloud' && <ConnectionsSection server={server} />}
       {provider !== 'opds_manual' && provider !== 'patreon_manual' && <ReindexSection serverUuid={uuid} />}

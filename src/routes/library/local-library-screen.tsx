@@ -1,0 +1,72 @@
+import { LOCAL_LIBRARY_KEY } from '#app/core/preferences/reading-direction.ts'
+import type { LibraryEntry } from '#app/database/entries/library-entries.ts'
+import { serverColorHex } from '#app/database/servers/server-colors.ts'
+import { useWindowedBooks } from '#app/features/library/use-windowed-books.ts'
+import { BookGrid, GridMessage } from '#app/features/shelves/grids/book-grid.tsx'
+import { useBookScopeFilters } from '#app/features/shelves/grids/use-book-scope-filters.ts'
+import {
+  useGetGlobalPreferencesQuery,
+  useUpdateGlobalPreferenceMutation,
+} from '#app/store/preference-endpoints.ts'
+import { ColorPickerDialog } from '#app/ui/controls/color-picker.tsx'
+import { ContentColumn } from '#app/ui/layout/layout.tsx'
+import { ListRow } from '#app/ui/lists/list-row.tsx'
+import { ListSection } from '#app/ui/lists/list-section.tsx'
+import { LibraryPageOrderSection } from './page-order-section.tsx'
+
+const removedFrom = ({ removedFromServerName: server }: LibraryEntry) => server && `Removed from ${server}`
+
+function ColorSection() {
+  const color = serverColorHex({ color: useGetGlobalPreferencesQuery().data?.localLibraryColor })
+  const [updatePreference] = useUpdateGlobalPreferenceMutation()
+  return (
+    <ListSection
+      header="Color"
+      footer="Marks books imported on this device on their covers and in the Sources list."
+    >
+      <ListRow
+        title="Accent color"
+        icon="paintpalette.fill"
+        iconColor={color}
+        trailing={
+          <ColorPickerDialog
+            key={color}
+            initialValue={color}
+            onSave={(value) => void updatePreference({ name: 'localLibraryColor', value })}
+          />
+        }
+      />
+    </ListSection>
+  )
+}
+
+/** The books that belong to no server: imported here, or kept after their server removed them. */
+export function LocalLibraryScreen() {
+  const filters = useBookScopeFilters({ localOnly: true })
+  const { booksByUuid, setVisibleRange } = useWindowedBooks(filters.ids)
+  return (
+    <BookGrid
+      title="Local Library"
+      ids={filters.ids}
+      booksByUuid={booksByUuid}
+      onVisibleRangeChange={setVisibleRange}
+      filters={filters}
+      searchPlaceholder="Search this device"
+      cellSubtitle={removedFrom}
+      header={
+        <ContentColumn className="gap-5">
+          <ColorSection />
+          <LibraryPageOrderSection libraryKey={LOCAL_LIBRARY_KEY} />
+        </ContentColumn>
+      }
+      emptyState={
+        !filters.isLoading && (
+          <GridMessage>
+            No imported books yet. Use “Import from this Device” in Settings to add an EPUB, m4b, or a
+            multi-file audiobook.
+          </GridMessage>
+        )
+      }
+    />
+  )
+}

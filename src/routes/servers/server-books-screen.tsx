@@ -1,0 +1,39 @@
+import { getServerDisplayName } from '#app/database/servers/provider-facts.ts'
+import type { Server } from '#app/database/servers/servers.ts'
+import { useWindowedBooks } from '#app/features/library/use-windowed-books.ts'
+import { BookGrid, GridMessage } from '#app/features/shelves/grids/book-grid.tsx'
+import { useBookScopeFilters } from '#app/features/shelves/grids/use-book-scope-filters.ts'
+import { ServerNotFound } from './detail/server-not-found.tsx'
+import { useRouteServer } from './use-route-server.ts'
+
+const TITLES: Partial<Record<Server['provider'], string>> = {
+  opds_manual: 'Downloaded Books',
+  bookorbit_manual: 'Library',
+}
+
+function ServerBooks({ server }: { server: Server }) {
+  // a catalog can list far more books than its user has, so only the downloaded ones show
+  const isCatalog = server.provider === 'opds_manual'
+  const filters = useBookScopeFilters({
+    serverUuid: server.uuid,
+    ...(isCatalog && { download: 'downloaded', downloadScope: 'server' }),
+  })
+  const { booksByUuid, setVisibleRange } = useWindowedBooks(filters.ids)
+  const emptyText = isCatalog ? 'No downloaded books yet' : 'No books from this server'
+  return (
+    <BookGrid
+      title={TITLES[server.provider] ?? 'Synced Books'}
+      ids={filters.ids}
+      booksByUuid={booksByUuid}
+      onVisibleRangeChange={setVisibleRange}
+      filters={filters}
+      searchPlaceholder={`Search ${getServerDisplayName(server)}`}
+      emptyState={<GridMessage>{filters.isLoading ? 'Loading books…' : emptyText}</GridMessage>}
+    />
+  )
+}
+
+export function ServerBooksScreen() {
+  const { server, isLoading } = useRouteServer()
+  return server ? <ServerBooks server={server} /> : <ServerNotFound isLoading={isLoading} />
+}
