@@ -7,16 +7,26 @@ export const detailRoutes: Routes = {
     largeTitle: true,
     load: async () => (await import('./library/authors-screen.tsx')).BrowseAuthorsScreen,
   },
-  'browse/lists': { largeTitle: true },
-  'browse/stats': { largeTitle: true },
+  'browse/lists': {
+    largeTitle: true,
+    load: async () => (await import('./lists/lists-screen.tsx')).BrowseLists,
+  },
+  'browse/stats': {
+    largeTitle: true,
+    load: async () => (await import('./library/stats/stats-screen.tsx')).BrowseStats,
+  },
   'browse/library': {
     largeTitle: true,
     load: async () => (await import('./library/library-hub.tsx')).BrowseLibraryScreen,
   },
-  'author/[uuid]': { largeTitle: true },
-  'narrator/[uuid]': { largeTitle: true },
-  'series/[uuid]': { largeTitle: true },
-  'universe/[uuid]': { largeTitle: true },
+  'author/[uuid]': { load: async () => (await import('./browse/creator-screens.tsx')).AuthorScreen },
+  'narrator/[uuid]': { load: async () => (await import('./browse/creator-screens.tsx')).NarratorScreen },
+  'series/[uuid]': { load: async () => (await import('./browse/series-screen.tsx')).SeriesScreen },
+  'universe/[uuid]': {
+    largeTitle: true,
+    load: async () => (await import('./browse/universe-screen.tsx')).UniverseScreen,
+  },
+  'list/[uuid]': { largeTitle: true, load: async () => (await import('./lists/list-screen.tsx')).ListScreen },
   'tag/[uuid]': { largeTitle: true, load: async () => (await import('./browse/tag-screen.tsx')).TagScreen },
   'settings/index': {
     title: 'Settings',
@@ -90,8 +100,14 @@ export const detailRoutes: Routes = {
     title: 'Reading & Listening',
     load: async () => (await import('./settings/hub-screens.tsx')).ReadingListeningSettings,
   },
-  'settings/list-management/index': { title: 'List Management' },
-  'settings/list-management/[uuid]': { title: 'List' },
+  'settings/list-management/index': {
+    title: 'List Management',
+    load: async () => (await import('./lists/management-screen.tsx')).ListManagementSettings,
+  },
+  'settings/list-management/[uuid]': {
+    title: 'List',
+    load: async () => (await import('./lists/settings-screen.tsx')).ListSettingsScreen,
+  },
   'settings/home-shelf-order': {
     title: 'Shelf Order',
     load: async () => (await import('./home/shelf-order-screen.tsx')).HomeShelfOrderSettings,
@@ -159,9 +175,18 @@ export const detailRoutes: Routes = {
     title: 'Support Lectern Voduro',
     load: async () => (await import('./settings/about/support-screen.tsx')).SupportSettings,
   },
-  'settings/backups': { title: 'All Backups' },
-  'settings/backup-detail': { title: 'Backup' },
-  'settings/backup-contents': { title: 'What to Back Up' },
+  'settings/backups': {
+    title: 'All Backups',
+    load: async () => (await import('#app/features/backup/screens/backup-pages.tsx')).BackupListScreen,
+  },
+  'settings/backup-detail': {
+    title: 'Backup',
+    load: async () => (await import('#app/features/backup/screens/backup-pages.tsx')).BackupDetailScreen,
+  },
+  'settings/backup-contents': {
+    title: 'What to Back Up',
+    load: async () => (await import('#app/features/backup/screens/backup-pages.tsx')).BackupContentsScreen,
+  },
   server: {
     title: 'Add Storyteller server',
     backTitle: 'Sources',
@@ -246,10 +271,23 @@ export const detailRoutes: Routes = {
     load: async () =>
       (await import('#app/services/bookorbit/requests/screens/match-screen.tsx')).BookOrbitRequestMatchScreen,
   },
-  'patreon-catalog/[uuid]': { title: 'Patreon' },
-  'patreon-login': { title: 'Patreon Login' },
-  'royal-road': { title: 'Royal Road' },
-  'royal-road-fiction/[id]': { title: 'Royal Road' },
+  'patreon-catalog/[uuid]': {
+    title: 'Patreon',
+    load: async () => (await import('#app/services/patreon/screens/catalog-screen.tsx')).PatreonCatalogScreen,
+  },
+  'patreon-login': {
+    title: 'Patreon Login',
+    load: async () => (await import('#app/services/patreon/screens/login-screen.tsx')).PatreonLoginScreen,
+  },
+  'royal-road': {
+    title: 'Royal Road',
+    load: async () => (await import('#app/services/royal-road/screens/follows-screen.tsx')).RoyalRoadScreen,
+  },
+  'royal-road-fiction/[id]': {
+    title: 'Royal Road',
+    load: async () =>
+      (await import('#app/services/royal-road/screens/fiction-screen.tsx')).RoyalRoadFictionScreen,
+  },
   'server-settings/[uuid]': {
     title: 'Server Settings',
     load: async () => (await import('./servers/detail/settings-screen.tsx')).ServerSettingsScreen,
@@ -278,7 +316,10 @@ export const detailRoutes: Routes = {
     load: async () =>
       (await import('#app/features/notifications/notifications-screen.tsx')).NotificationsSettings,
   },
-  'settings/prologue-import': {},
+  'settings/prologue-import': {
+    title: 'Import from Prologue',
+    load: async () => (await import('#app/features/backup/prologue/import-screen.tsx')).PrologueImportScreen,
+  },
   'settings/reading-accounts/needs-match': {},
   'settings/recap-bench': {},
   'settings/report-bug': {
@@ -286,7 +327,11 @@ export const detailRoutes: Routes = {
     load: async () =>
       (await import('#app/features/diagnostics/screens/report-bug-screen.tsx')).ReportBugScreen,
   },
-  'settings/server-backup': {},
+  'settings/server-backup': {
+    title: 'Backup & Restore',
+    load: async () =>
+      (await import('#app/features/backup/screens/backup-settings-screen.tsx')).ServerBackupSettings,
+  },
   'storefront/index': {
     title: 'Storefronts',
     load: async () => (await import('#app/services/stores/screens/store-list-screen.tsx')).StorefrontScreen,

@@ -32,6 +32,7 @@ function ImportingFile({ url }: { url: string }) {
         onName: setName,
         onProgress: setFraction,
         onAdding: () => setIsAdding(true),
+        onLeave: (route) => router.replace(route),
       })
     started.current = true
     return release

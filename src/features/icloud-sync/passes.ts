@@ -48,6 +48,12 @@ export const ALL_PASSES = Object.keys(passes) as PassName[]
 const oneRunAtATime = pLimit(1)
 const waiting = new Set<PassName>()
 
+const maySync = async () => (await isCloudSyncOn()) && (await getICloudAccountStatus()) === 'available'
+
+/** The settings pass alone, for a caller that needs its counts. Null when no pass may run. */
+export const runSettingsSync = (dispatch: AppDispatch) =>
+  oneRunAtATime(async () => ((await maySync()) ? syncSettingsOnce(dispatch) : null))
+
 /**
  * Runs these passes, after any that are running, and then refreshes what they changed. Requests that wait share one run.
  * A pass that fails is logged and stops no other.
@@ -56,7 +62,7 @@ export function runSyncPasses(names: readonly PassName[], dispatch: AppDispatch)
   for (const name of names) waiting.add(name)
   return oneRunAtATime(async () => {
     const due = ALL_PASSES.filter((name) => waiting.delete(name))
-    if (!due.length || !(await isCloudSyncOn()) || (await getICloudAccountStatus()) !== 'available') return
+    if (!due.length || !(await maySync())) return
     const tags = new Set<Tag>()
     const run = async (name: PassName) => {
       try {

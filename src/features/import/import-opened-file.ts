@@ -1,8 +1,9 @@
 import { copyWithProgressAsync } from '#app/core/files/file-operations.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import { decodeUriOrKeep } from '#app/lib/decode-uri.ts'
-import { errorText } from '#app/lib/error-text.ts'
+import { errorText, syncErrorMessage } from '#app/lib/error-text.ts'
 import { extensionOf } from '#app/lib/file-extensions.ts'
+import { showAlert } from '#app/platform/display/dialogs.ts'
 import { cacheDirectory } from '#app/platform/storage/folders.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { audioFileNameFor, importKindFor, sniffHeader } from './file-kinds.ts'
@@ -28,13 +29,26 @@ type Callbacks = {
   onName: (name: string | null) => void
   onProgress: (fraction: number) => void
   onAdding: () => void
+  /** The file is no book: the screen gives way to this route. */
+  onLeave: (route: string) => void
+}
+
+/** Returns where to go next, or null when the ZIP is no backup. */
+async function openAsBackup(url: string): Promise<string | null> {
+  try {
+    return await (await import('#app/features/backup/import-backup.ts')).adoptOpenedBackup(url)
+  } catch (error) {
+    logger.warn("[import-file] opened backup couldn't be adopted")
+    void showAlert("Couldn't Open Backup", syncErrorMessage(error))
+    return '/'
+  }
 }
 
 /** Imports a content URL or a path through a copy in the cache: the right to read the original can end at any time. */
 export async function importOpenedFile(
   opened: string,
   dispatch: AppDispatch,
-  { onName, onProgress, onAdding }: Callbacks,
+  { onName, onProgress, onAdding, onLeave }: Callbacks,
 ): Promise<void> {
   let url = /^content:\/\//i.test(opened) ? opened : fileUrlOf(opened)
   let moveSource = url.startsWith('file:') && url.includes('/tmp/DropStaging/')
@@ -55,5 +69,7 @@ export async function importOpenedFile(
     }
   }
   onAdding()
+  const route = /\.zip$/i.test(file.name ?? url) && (await openAsBackup(url))
+  if (route) return onLeave(route)
   dispatchImport(dispatch, file, { url, source: 'linking', moveSource })
 }

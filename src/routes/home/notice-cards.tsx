@@ -4,6 +4,7 @@ import {
   useGetLibraryBookCountQuery,
   useGetListBookCountsQuery,
 } from '#app/features/library/index-endpoints.ts'
+import { useRestoreFromICloud } from '#app/features/backup/cloud/restore-state.ts'
 import { useListListsQuery } from '#app/features/library/list-endpoints.ts'
 import { TBR_LIST_SLUG } from '#app/database/shelves/list-names.ts'
 import type { WelcomeSignalCounts } from '#app/database/shelves/home-shelves.ts'
@@ -141,6 +142,7 @@ const ActionButton = ({ icon, label, hint, primary = false, asLink = false, onPr
 
 export function HomeEmptyLibraryCard() {
   const { tabPush } = useTabRouter()
+  const { restore, running } = useRestoreFromICloud()
   const linkTo = (path: string) => ({ asLink: true, onPress: () => tabPush(path) })
   return (
     <GlassCard tone="raised" className="w-full max-w-120 gap-2 self-center p-5 md:mt-16">
@@ -158,11 +160,18 @@ export function HomeEmptyLibraryCard() {
           hint="Connect a library server or import books from this device"
           {...linkTo('servers')}
         />
-        {IS_ANDROID && (
+        {IS_ANDROID ? (
           <ActionButton
             icon="icloud.and.arrow.down"
             label="Restore from Cloud (coming soon)"
             hint="Cloud restore is not available yet"
+          />
+        ) : (
+          <ActionButton
+            icon="icloud.and.arrow.down"
+            label={running ? 'Restoring from iCloud…' : 'Restore from iCloud'}
+            hint="Pulls your latest iCloud backup and settings"
+            onPress={running ? undefined : restore}
           />
         )}
         <ActionButton

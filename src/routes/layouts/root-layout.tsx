@@ -7,6 +7,7 @@ import { Provider } from 'react-redux'
 import { perfSince } from '#app/core/performance/marks.ts'
 import { pruneOldLogs } from '#app/core/logging/log-pruning.ts'
 import { useNavArrivalTiming } from '#app/core/performance/use-nav-timing.ts'
+import { RestoreFromICloudHost } from '#app/features/backup/cloud/restore-host.tsx'
 import { installDiagnostics } from '#app/features/diagnostics/install.ts'
 import { NotificationResponseHandler } from '#app/features/notifications/tap-routing.ts'
 import { AppProvider } from '#app/startup/app-provider.tsx'
@@ -47,6 +48,7 @@ export function RootLayout() {
                 <PortalHost>
                   <Slot />
                 </PortalHost>
+                <RestoreFromICloudHost />
               </AppProvider>
               <DialogHost />
             </View>

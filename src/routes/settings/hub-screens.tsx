@@ -1,4 +1,5 @@
 import { READING_ACCOUNTS_ENABLED } from '#app/core/build-flags.ts'
+import { useLastBackupLabel } from '#app/features/backup/screens/use-last-backup-label.ts'
 import { useListDownloadedBooksQuery } from '#app/features/downloads/endpoints.ts'
 import { LinkRow, RadioRow, SwitchRow } from '#app/features/settings/rows.tsx'
 import { useSettings } from '#app/features/settings/use-settings.ts'
@@ -42,18 +43,30 @@ export function BooksListsDownloadsSettings() {
   )
 }
 
-export const SyncNotificationsSettings = () => (
-  <SettingsScreen>
-    <ListSection>
-      <LinkRow title="Notifications" icon="bell" href="settings/notifications" />
-      <LinkRow title="Sync & Network" icon="antenna.radiowaves.left.and.right" href="settings/sync-network" />
-      <LinkRow title="Backup & Restore" icon="externaldrive" href="settings/server-backup" />
-      {READING_ACCOUNTS_ENABLED && (
-        <LinkRow title="Reading Trackers" icon="chart.bar" href="settings/reading-accounts" />
-      )}
-    </ListSection>
-  </SettingsScreen>
-)
+export function SyncNotificationsSettings() {
+  const lastBackup = useLastBackupLabel()
+  return (
+    <SettingsScreen>
+      <ListSection>
+        <LinkRow title="Notifications" icon="bell" href="settings/notifications" />
+        <LinkRow
+          title="Sync & Network"
+          icon="antenna.radiowaves.left.and.right"
+          href="settings/sync-network"
+        />
+        <LinkRow
+          title="Backup & Restore"
+          icon="externaldrive"
+          value={lastBackup}
+          href="settings/server-backup"
+        />
+        {READING_ACCOUNTS_ENABLED && (
+          <LinkRow title="Reading Trackers" icon="chart.bar" href="settings/reading-accounts" />
+        )}
+      </ListSection>
+    </SettingsScreen>
+  )
+}
 
 export function ReadingListeningSettings() {
   const { preferences, update } = useSettings()

@@ -2,6 +2,7 @@ import { logger } from '#app/core/logging/logger.ts'
 import { perfTimed } from '#app/core/performance/marks.ts'
 import { reattachOrphanedLinks } from '#app/database/links/orphan-links.ts'
 import { reattachOrphanedPositions } from '#app/database/positions/orphaned-positions.ts'
+import { applyWaitingRows } from '#app/features/backup/listeners.ts'
 import { localApi, type Tag } from '#app/store/local-api.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 
@@ -28,6 +29,7 @@ async function keepUpOpdsIndexes(dispatch: AppDispatch): Promise<void> {
 
 /** The work that depends on which books exist, after a sync has changed that. The order of its steps matters. */
 export async function runPostSyncChain(serverUuid: string, dispatch: AppDispatch): Promise<void> {
+  await runStep('applyPendingRestoreRows', () => applyWaitingRows(dispatch))
   const positions = await runStep('reattachOrphanedPositions', reattachOrphanedPositions)
   if (positions) logger.info(`[BookSync] reattached ${positions} orphaned position row(s)`)
   const links = await runStep(

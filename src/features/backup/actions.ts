@@ -1,0 +1,195 @@
+import { getPreferences } from '#app/database/preferences.ts'
+import { clearSavedBackupPassphrase, getSavedBackupPassphrase } from '#app/features/icloud-sync/passphrase.ts'
+import { showAlert } from '#app/platform/display/dialogs.ts'
+import { shareFile } from '#app/platform/share.ts'
+import { pickDocument } from '#app/platform/storage/document-picker.ts'
+import type { AppDispatch } from '#app/store/types.ts'
+import { BackupImportError } from './archive-format.ts'
+import { type BackupLocation, logBackupFailure } from './backup-failure.ts'
+import { type BackupEntry, deleteBackup, listBackups } from './backup-folder.ts'
+import { refreshDeviceBackups, refreshICloudBackups, setBackupState } from './backup-state.ts'
+import { deleteICloudBackup, fetchICloudBackup, mirrorBackupToICloud } from './cloud/mirror.ts'
+import { createBackup } from './create-backup.ts'
+import { importBackupFile } from './import-backup.ts'
+import {
+  backupContentsLabel,
+  categoriesForBackup,
+  formatBackupSize,
+  normalizeBackupCategories,
+} from './labels.ts'
+import { promptPassphrase, savePassphrase } from './passphrase-prompt.ts'
+import type { OnBackupProgress } from './progress.ts'
+import { invalidateRestoredQueries, RESTART_AFTER_RESTORE, restartAfterRestore } from './restart.ts'
+import { isPassphraseMissing, restoreBackup } from './restore-backup.ts'
+import { isWrongPassphrase } from './server-secrets.ts'
+
+/* What the user does on the backup pages, with the questions and alerts. None of these throws. */
+
+export type BackupRef = { location: BackupLocation; name: string }
+
+const PASSPHRASE_PURPOSE = "Encrypts your server logins. You'll need it to restore on another device."
+const onProgress: OnBackupProgress = (progress) => setBackupState({ progress })
+
+/** Shows the pages as busy meanwhile, and lists the backups again afterwards. */
+async function whileBusy<Result>(work: () => Promise<Result>): Promise<Result> {
+  setBackupState({ busy: true, progress: null })
+  try {
+    return await work()
+  } finally {
+    await refreshDeviceBackups()
+    setBackupState({ busy: false, progress: null })
+  }
+}
+
+async function localEntryFor({ location, name }: BackupRef) {
+  const entry = (await listBackups()).find((backup) => backup.name === name)
+  if (entry) return entry
+  if (location === 'device') throw new Error('That backup is no longer here.')
+  return fetchICloudBackup(name)
+}
+
+async function copyToCloud(backup: BackupEntry, keep: number): Promise<void> {
+  const result = await mirrorBackupToICloud(backup, keep)
+  await refreshICloudBackups()
+  if (result.status === 'failed' || result.status === 'unavailable')
+    void showAlert(
+      'Saved on This Device Only',
+      result.status === 'failed' ? result.message : "iCloud Drive isn't available.",
+    )
+}
+
+export async function backUpNow(): Promise<void> {
+  try {
+    const { backupCategories, backupRetention, backupToICloud, icloudBackupRetention } =
+      await getPreferences()
+    const chosen = normalizeBackupCategories(backupCategories)
+    if (!chosen.length) return void showAlert('Nothing to Back Up', 'Choose something in What to Back Up.')
+    let passphrase = await getSavedBackupPassphrase()
+    if (chosen.includes('logins') && !passphrase) {
+      passphrase = await promptPassphrase('Set Passphrase', PASSPHRASE_PURPOSE)
+      if (passphrase === null) return
+      if (passphrase) await savePassphrase(passphrase)
+    }
+    const categories = categoriesForBackup(chosen, !!passphrase)
+    if (!categories.length) return
+    await whileBusy(async () => {
+      const backup = await createBackup(categories, { passphrase, retention: backupRetention, onProgress })
+      if (backupToICloud) await copyToCloud(backup, icloudBackupRetention)
+    })
+  } catch (error) {
+    logBackupFailure('create', 'device', error)
+    void showAlert('Backup Failed', String(error))
+  }
+}
+
+/** Null when the user gave no passphrase. */
+async function restoreWithPassphrase({ name, manifest }: Pick<BackupEntry, 'name' | 'manifest'>) {
+  const ask = (message = "This backup's server logins are encrypted.") =>
+    promptPassphrase('Enter Passphrase', message)
+  const passphrase = (await getSavedBackupPassphrase()) || (manifest?.encrypted ? await ask() : null)
+  if (manifest?.encrypted && !passphrase) return null
+  try {
+    return await restoreBackup(name, { passphrase, onProgress })
+  } catch (error) {
+    // without a sidecar, only the attempt shows that the backup is encrypted
+    if (!isWrongPassphrase(error) && !isPassphraseMissing(error)) throw error
+    const typed = await ask(
+      passphrase
+        ? "The saved passphrase didn't match. Enter the one from the device that made this backup."
+        : undefined,
+    )
+    return typed ? restoreBackup(name, { passphrase: typed, onProgress }) : null
+  }
+}
+
+export async function restore(ref: BackupRef, dispatch: AppDispatch): Promise<void> {
+  try {
+    const restored = await whileBusy(async () => restoreWithPassphrase(await localEntryFor(ref)))
+    if (!restored) return
+    invalidateRestoredQueries(dispatch)
+    const { title, body, button } = RESTART_AFTER_RESTORE
+    const count = restored.deferredRowCount
+    const waiting = count
+      ? `\n\n${count} ${count === 1 ? 'item waits' : 'items wait'} for your library to sync, then applies by itself.`
+      : ''
+    await showAlert(title, body + waiting, [{ text: button }])
+    await restartAfterRestore()
+  } catch (error) {
+    logBackupFailure('restore', ref.location, error)
+    void showAlert('Restore Failed', String(error))
+  }
+}
+
+export async function share(ref: BackupRef): Promise<void> {
+  try {
+    await whileBusy(async () => {
+      const { uri, name } = await localEntryFor(ref)
+      await shareFile(uri, name)
+    })
+  } catch (error) {
+    logBackupFailure('share', ref.location, error)
+    void showAlert("Couldn't Share Backup", String(error))
+  }
+}
+
+/** Returns those that couldn't be deleted. */
+export async function remove(refs: readonly BackupRef[]): Promise<BackupRef[]> {
+  const failed: BackupRef[] = []
+  await whileBusy(async () => {
+    for (const ref of refs)
+      await (ref.location === 'icloud' ? deleteICloudBackup : deleteBackup)(ref.name).catch(
+        (error: unknown) => {
+          logBackupFailure('delete', ref.location, error)
+          failed.push(ref)
+        },
+      )
+    if (refs.some(({ location }) => location === 'icloud')) await refreshICloudBackups()
+  })
+  if (failed.length)
+    void showAlert(
+      failed.length === 1 ? "Couldn't Delete Backup" : `Couldn't Delete ${failed.length} Backups`,
+    )
+  return failed
+}
+
+export async function importFile(dispatch: AppDispatch): Promise<void> {
+  const picked = await pickDocument(['application/zip', '.zip']).catch((error: unknown) =>
+    logBackupFailure('pick', 'device', error),
+  )
+  if (!picked) return
+  try {
+    const { entry, alreadyPresent } = await whileBusy(() => importBackupFile(picked.uri))
+    const answer = await showAlert(
+      alreadyPresent ? 'Already Imported' : 'Backup Imported',
+      `${formatBackupSize(entry.sizeBytes)} · ${backupContentsLabel(entry.manifest)}`,
+      [
+        { text: 'Not Now', style: 'cancel' },
+        { text: 'Restore', style: 'destructive' },
+      ],
+    )
+    if (answer === 'Restore') await restore({ location: 'device', name: entry.name }, dispatch)
+  } catch (error) {
+    logBackupFailure('import', 'device', error)
+    void showAlert(
+      'Import Failed',
+      error instanceof BackupImportError ? error.message : "That file isn't a Lectern backup.",
+    )
+  }
+}
+
+export async function promptSetPassphrase({ change = false } = {}): Promise<void> {
+  const passphrase = await promptPassphrase(
+    change ? 'Change Passphrase' : 'Set Passphrase',
+    PASSPHRASE_PURPOSE,
+  )
+  if (!passphrase) return
+  await savePassphrase(passphrase).catch(
+    (error: unknown) => void showAlert("Couldn't Save Passphrase", String(error)),
+  )
+  await refreshDeviceBackups()
+}
+
+export async function removePassphrase(): Promise<void> {
+  await clearSavedBackupPassphrase()
+  await refreshDeviceBackups()
+}

@@ -1,0 +1,30 @@
+import { logger } from '#app/core/logging/logger.ts'
+import { type ReportableError, reportableError } from '#app/core/reporting/reportable-error.ts'
+import { BackupImportError } from './archive-format.ts'
+
+export type BackupLocation = 'device' | 'icloud'
+
+const EXPECTED_FAILURES = [
+  'Incorrect passphrase',
+  'That backup is no longer here.',
+  "iCloud Drive isn't available",
+]
+
+/** Null for what the user can put right, which is worth no crash report. */
+export function backupFailureError(
+  op: string,
+  store: BackupLocation,
+  error: unknown,
+): ReportableError | null {
+  if (error instanceof BackupImportError || EXPECTED_FAILURES.some((text) => String(error).includes(text)))
+    return null
+  return reportableError('BackupFailed', error, {
+    tags: { 'backup.op': op, 'backup.store': store === 'icloud' ? 'icloud' : 'local' },
+  })
+}
+
+export function logBackupFailure(op: string, store: BackupLocation, error: unknown): void {
+  const report = backupFailureError(op, store, error)
+  if (report) logger.error(`[backup] ${op} failed`, report)
+  else logger.warn(`[backup] ${op} failed: ${String(error)}`)
+}

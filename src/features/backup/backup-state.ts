@@ -1,0 +1,48 @@
+import { logger } from '#app/core/logging/logger.ts'
+import { hasSavedBackupPassphrase } from '#app/features/icloud-sync/passphrase.ts'
+import { sharedValue } from '#app/ui/shared-value.ts'
+import { type BackupEntry, listBackups } from './backup-folder.ts'
+import { type ICloudBackupEntry, listICloudBackups } from './cloud/mirror.ts'
+import { countPendingRestoreRows } from './pending-rows.ts'
+import type { BackupProgress } from './progress.ts'
+
+type BackupState = {
+  /** Newest first; null until loaded. */
+  device: BackupEntry[] | null
+  icloud: ICloudBackupEntry[]
+  hasPassphrase: boolean
+  pendingRowCount: number
+  busy: boolean
+  progress: BackupProgress | null
+}
+
+/** Held outside the screens, so that an action shows on every backup page and outlives the one that started it. */
+const state = sharedValue<BackupState>({
+  device: null,
+  icloud: [],
+  hasPassphrase: false,
+  pendingRowCount: 0,
+  busy: false,
+  progress: null,
+})
+
+export const useBackupState = state.use
+export const setBackupState = (change: Partial<BackupState>): void =>
+  state.set({ ...state.read(), ...change })
+
+export async function refreshDeviceBackups(): Promise<void> {
+  try {
+    const [device, hasPassphrase, pendingRowCount] = await Promise.all([
+      listBackups(),
+      hasSavedBackupPassphrase(),
+      countPendingRestoreRows(),
+    ])
+    setBackupState({ device, hasPassphrase, pendingRowCount })
+  } catch (error) {
+    logger.error(`[backup] list failed: ${String(error)}`)
+    setBackupState({ device: state.read().device ?? [] })
+  }
+}
+
+export const refreshICloudBackups = async (): Promise<void> =>
+  setBackupState({ icloud: await listICloudBackups() })

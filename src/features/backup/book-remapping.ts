@@ -1,0 +1,135 @@
+import { isRecord } from '#app/lib/is-record.ts'
+import {
+  BACKUP_TABLES,
+  type BackupTable,
+  type BookKeyMap,
+  type Row,
+  type TableDump,
+} from './archive-format.ts'
+
+/* Book uuids differ between installs, so restored rows find their books by key, or wait until those arrive. */
+
+export type DeferredRow = { bookKey: string | null; bookUuid: string | null; row: Row }
+export type PendingRows = Partial<Record<BackupTable, DeferredRow[]>>
+export type LocalBookIndex = {
+  byKey: ReadonlyMap<string, string>
+  /** Every local book's uuid, with its key. */
+  uuids: ReadonlyMap<string, string | null>
+}
+
+const BOOK_SCOPED_TABLES: readonly BackupTable[] = [
+  'bookToStatus',
+  'bookToList',
+  'position',
+  'bookmark',
+  'highlight',
+  'ebook',
+  'audiobook',
+  'readaloud',
+  'bookToCreator',
+  'bookToSeries',
+  'bookToTag',
+  'podcastEpisode',
+]
+export const isBookScopedTable = (table: BackupTable): boolean => BOOK_SCOPED_TABLES.includes(table)
+
+const textOrNull = (value: unknown) => (typeof value === 'string' ? value : null)
+
+function findLocalBook(bookKey: string | null, bookUuid: string | null, { byKey, uuids }: LocalBookIndex) {
+  // two servers can give their books the same key: the very same book comes first
+  if (bookUuid && uuids.has(bookUuid) && (!bookKey || uuids.get(bookUuid) === bookKey)) return bookUuid
+  return bookKey ? byKey.get(bookKey) : undefined
+}
+
+function attach(entries: readonly DeferredRow[], index: LocalBookIndex) {
+  const ready: Row[] = []
+  const deferred: DeferredRow[] = []
+  for (const entry of entries) {
+    const bookUuid = findLocalBook(entry.bookKey, entry.bookUuid, index)
+    if (bookUuid) ready.push({ ...entry.row, bookUuid })
+    else deferred.push(entry)
+  }
+  return { ready, deferred }
+}
+
+export function partitionBookScopedRows(rows: readonly Row[], bookKeys: BookKeyMap, index: LocalBookIndex) {
+  const entries = rows.map((row) => {
+    const bookUuid = textOrNull(row.bookUuid)
+    return { bookKey: bookKeys.get(bookUuid ?? '') ?? null, bookUuid, row }
+  })
+  const { ready, deferred } = attach(
+    entries.filter(({ bookUuid }) => bookUuid !== null),
+    index,
+  )
+  // a row without a book is left for the database to refuse
+  return { ready: [...ready, ...rows.filter(({ bookUuid }) => typeof bookUuid !== 'string')], deferred }
+}
+
+/** A link whose book is missing keeps its key, by which linking attaches it after a later sync. */
+export function remapLinkRows(
+  table: BackupTable,
+  rows: Row[],
+  bookKeys: BookKeyMap,
+  index: LocalBookIndex,
+): Row[] {
+  const keyOf = (uuid: unknown) => bookKeys.get(textOrNull(uuid) ?? '') ?? null
+  const localBook = (uuid: unknown) =>
+    findLocalBook(keyOf(uuid), textOrNull(uuid), index) ?? findLocalBook(null, textOrNull(uuid), index)
+  if (table === 'bookLink')
+    return rows.map((row) => ({
+      ...row,
+      bookKey: row.bookKey ?? keyOf(row.bookUuid),
+      bookUuid: localBook(row.bookUuid) ?? row.bookUuid,
+    }))
+  if (table === 'bookGroup')
+    return rows.map((row) => ({
+      ...row,
+      primaryBookUuid: localBook(row.primaryBookUuid) ?? null,
+      pinnedPrimaryBookUuid: localBook(row.pinnedPrimaryBookUuid) ?? null,
+    }))
+  return rows
+}
+
+export function resolveDeferred(pending: PendingRows, index: LocalBookIndex) {
+  const apply: TableDump = {}
+  const keep: PendingRows = {}
+  for (const table of BACKUP_TABLES) {
+    const { ready, deferred } = attach(pending[table] ?? [], index)
+    if (ready.length) apply[table] = ready
+    if (deferred.length) keep[table] = deferred
+  }
+  return { apply, keep }
+}
+
+function collectPending(rowsOf: (table: BackupTable) => DeferredRow[]): PendingRows {
+  return Object.fromEntries(
+    BACKUP_TABLES.map((table) => [table, rowsOf(table)] as const).filter(([, rows]) => rows.length),
+  )
+}
+
+export const mergeDeferred = (waiting: PendingRows, added: PendingRows): PendingRows =>
+  collectPending((table) => [...(waiting[table] ?? []), ...(added[table] ?? [])])
+
+export const countDeferredRows = (pending: PendingRows | TableDump): number =>
+  BACKUP_TABLES.reduce((sum, table) => sum + (pending[table]?.length ?? 0), 0)
+
+/** Older files hold bare rows. */
+export const normalizePendingRows = (value: unknown): PendingRows =>
+  collectPending((table) => {
+    const entries = isRecord(value) ? value[table] : null
+    if (!Array.isArray(entries)) return []
+    return entries.filter(isRecord).map((entry) =>
+      isRecord(entry.row)
+        ? {
+            bookKey: textOrNull(entry.bookKey),
+            bookUuid: textOrNull(entry.bookUuid ?? entry.row.bookUuid),
+            row: entry.row,
+          }
+        : { bookKey: null, bookUuid: textOrNull(entry.bookUuid), row: entry },
+    )
+  })
+
+export function describeDeferred(count: number): string | null {
+  if (!count) return null
+  return `${count} ${count === 1 ? 'item is' : 'items are'} waiting for your library to sync. They'll be applied automatically once those books appear.`
+}

@@ -1,0 +1,149 @@
+import { withTimeout } from 'es-toolkit/promise'
+import { logger } from '#app/core/logging/logger.ts'
+import { decodeJsonObject } from '#app/database/json-columns.ts'
+import {
+  type BackupManifest,
+  newestFirst,
+  parseBackupTimestamp,
+  readManifest,
+  selectBackupsToPrune,
+  sidecarNameFor,
+} from '#app/features/backup/archive-format.ts'
+import type { BackupEntry } from '#app/features/backup/backup-folder.ts'
+import { importBackupFile } from '#app/features/backup/import-backup.ts'
+import {
+  deleteDriveBackup,
+  downloadDriveBackup,
+  isICloudDriveAvailable,
+  listDriveBackups,
+  uploadDriveBackup,
+} from '#app/features/icloud-sync/cloud-drive.ts'
+import { logICloudFailure } from '#app/features/icloud-sync/cloud-records.ts'
+import { randomUUID } from '#app/platform/random.ts'
+import { files } from '#app/platform/storage/files.ts'
+import { cacheDirectory } from '#app/platform/storage/folders.ts'
+
+/* Copies of backups in the cloud drive. Each has a sidecar with its manifest and size, so that listing fetches no archive. */
+
+export type ICloudBackupEntry = Omit<BackupEntry, 'uri' | 'automatic'> & { isDownloaded: boolean }
+
+const SIDECAR_TIMEOUT_MS = 20_000
+
+const logFailure = (message: string, error: unknown) =>
+  logICloudFailure('backup', `[icloud-backup] ${message}`, error)
+
+export const isEmptyLibrary = (manifest: BackupManifest | null): boolean => manifest?.counts.book === 0
+
+async function withStagedFile<Result>(name: string, work: (uri: string) => Promise<Result>): Promise<Result> {
+  const folder = `${cacheDirectory}icloud-backup/`
+  const uri = `${folder}${randomUUID()}-${name}`
+  await files.makeDirectoryAsync(folder, { intermediates: true })
+  try {
+    return await work(uri)
+  } finally {
+    await files.deleteAsync(uri, { idempotent: true }).catch(() => {})
+  }
+}
+
+async function readSidecar(name: string) {
+  try {
+    return await withStagedFile(name, async (uri) => {
+      await withTimeout(() => downloadDriveBackup(name, uri), SIDECAR_TIMEOUT_MS)
+      const sidecar = decodeJsonObject(await files.readText(uri))
+      const manifest = readManifest(sidecar?.manifest)
+      return (
+        manifest && { manifest, sizeBytes: typeof sidecar?.sizeBytes === 'number' ? sidecar.sizeBytes : 0 }
+      )
+    })
+  } catch (error) {
+    logFailure(`unreadable sidecar ${name}`, error)
+    return null
+  }
+}
+
+/** Newest first. Never throws: without a drive there are none. */
+export async function listICloudBackups(): Promise<ICloudBackupEntry[]> {
+  if (!(await isICloudDriveAvailable())) return []
+  const listing = await listDriveBackups().catch((error: unknown) => {
+    logFailure('list failed', error)
+    return []
+  })
+  const backups: ICloudBackupEntry[] = []
+  for (const { name, sizeBytes, isDownloaded } of listing) {
+    const createdAtMs = parseBackupTimestamp(name)
+    if (createdAtMs === null) continue
+    const hasSidecar = listing.some((file) => file.name === sidecarNameFor(name))
+    const sidecar = hasSidecar ? await readSidecar(sidecarNameFor(name)) : null
+    backups.push({ name, createdAtMs, sizeBytes, isDownloaded, manifest: null, ...sidecar })
+  }
+  return newestFirst(backups)
+}
+
+/** The archive didn't arrive, or only in part. An older one may still be whole. */
+export class BundleDownloadError extends Error {
+  override name = 'BundleDownloadError'
+}
+
+/** Fetches an archive and adds it to the device's backups. */
+export async function fetchICloudBackup(name: string) {
+  if (!(await isICloudDriveAvailable()))
+    throw new Error("iCloud Drive isn't available. Check that you're signed in to iCloud.")
+  return withStagedFile(name, async (uri) => {
+    await downloadDriveBackup(name, uri).catch((error: unknown) => {
+      logFailure(`fetch of ${name} failed`, error)
+      throw new BundleDownloadError(String(error))
+    })
+    logger.info(`[icloud-backup] materialized ${name}`)
+    return (await importBackupFile(uri)).entry
+  })
+}
+
+export async function deleteICloudBackup(name: string): Promise<void> {
+  await deleteDriveBackup(name)
+  await deleteDriveBackup(sidecarNameFor(name))
+}
+
+/** Counts the backups of all devices. */
+async function pruneICloudBackups(keep: number, justUploaded: string): Promise<void> {
+  if (keep <= 0) return
+  let deleted = 0
+  for (const name of selectBackupsToPrune(await listICloudBackups(), keep, justUploaded))
+    try {
+      await deleteICloudBackup(name)
+      deleted++
+    } catch (error) {
+      logFailure(`could not prune ${name}`, error)
+    }
+  if (deleted) logger.info(`[icloud-backup] pruned ${deleted} bundle(s)`)
+}
+
+type MirrorResult = { status: 'uploaded' | 'unavailable' | 'empty' } | { status: 'failed'; message: string }
+
+/** Uploads a backup and prunes the drive to `keep`. An empty library is never sent: it would push out a full one. */
+export async function mirrorBackupToICloud(
+  { name, uri, manifest, sizeBytes }: BackupEntry,
+  keep: number,
+): Promise<MirrorResult> {
+  if (!manifest) return { status: 'failed', message: 'backup has no manifest' }
+  if (!(await isICloudDriveAvailable())) {
+    logger.info('[icloud-backup] skipped upload, iCloud Drive unavailable')
+    return { status: 'unavailable' }
+  }
+  if (isEmptyLibrary(manifest)) {
+    logger.info('[icloud-backup] skipped upload, the library is empty')
+    return { status: 'empty' }
+  }
+  try {
+    await withStagedFile(sidecarNameFor(name), async (sidecar) => {
+      await files.writeText(sidecar, JSON.stringify({ manifest, sizeBytes }))
+      await uploadDriveBackup(sidecar, sidecarNameFor(name))
+    })
+    await uploadDriveBackup(uri, name)
+  } catch (error) {
+    logFailure(`upload of ${name} failed`, error)
+    return { status: 'failed', message: String(error) }
+  }
+  logger.info(`[icloud-backup] uploaded ${name} (${sizeBytes} bytes)`)
+  await pruneICloudBackups(keep, name)
+  return { status: 'uploaded' }
+}

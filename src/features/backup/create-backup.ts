@@ -1,0 +1,112 @@
+import { chunk } from 'es-toolkit/array'
+import { logger } from '#app/core/logging/logger.ts'
+import { version } from '#app/platform/build-facts.ts'
+import { deviceModel } from '#app/platform/device-facts.ts'
+import { archives } from '#app/platform/storage/archives.ts'
+import { files } from '#app/platform/storage/files.ts'
+import {
+  BACKUP_BOOK_KEYS_ENTRY,
+  BACKUP_CREDENTIALS_ENTRY,
+  BACKUP_MANIFEST_ENTRY,
+  BACKUP_TABLES_ENTRY,
+  type BackupCategory,
+  backupFileName,
+  buildBackupManifest,
+  DEFAULT_BACKUP_RETENTION,
+  selectBackupsToPrune,
+  sidecarNameFor,
+  type TableDump,
+  tablesForCategories,
+} from './archive-format.ts'
+import {
+  type BackupEntry,
+  deleteBackup,
+  ensureBackupsFolder,
+  inBackupsFolder,
+  listBackups,
+  recordAutomaticBackup,
+  withStagingFolder,
+} from './backup-folder.ts'
+import { makeProgressReporter, type OnBackupProgress } from './progress.ts'
+import { encryptString, extractServerSecrets } from './server-secrets.ts'
+import { countRows, dumpBookKeys, dumpTables, ROWS_AT_ONCE } from './table-dump.ts'
+
+type Options = {
+  passphrase?: string | null
+  retention?: number
+  automatic?: boolean
+  onProgress?: OnBackupProgress
+}
+
+/** Page by page: one `JSON.stringify` of a large library would freeze the app. */
+async function writeTableDump(uri: string, dump: TableDump): Promise<void> {
+  const handle = await files.openToWrite(uri)
+  const write = (text: string) => files.write(handle, new TextEncoder().encode(text))
+  try {
+    await write('{')
+    for (const [tableNumber, [table, rows]] of Object.entries(dump).entries()) {
+      await write(`${tableNumber ? ',' : ''}"${table}":[`)
+      for (const [pageNumber, page] of chunk(rows ?? [], ROWS_AT_ONCE).entries())
+        await write(`${pageNumber ? ',' : ''}${JSON.stringify(page).slice(1, -1)}`)
+      await write(']')
+    }
+    await write('}')
+  } finally {
+    await files.close(handle)
+  }
+}
+
+export const createBackup = (
+  categories: readonly BackupCategory[],
+  { passphrase, retention = DEFAULT_BACKUP_RETENTION, automatic = false, onProgress }: Options = {},
+): Promise<BackupEntry> =>
+  withStagingFolder('create', async (staging) => {
+    const report = makeProgressReporter('create', onProgress)
+    const createdAtMs = Date.now()
+    report('reading')
+    const dump = await dumpTables(tablesForCategories(categories))
+
+    if (dump.server?.length) {
+      if (!passphrase) throw new Error('A passphrase is required to back up server logins')
+      report('encrypting')
+      const { redacted, bundle } = await extractServerSecrets(dump.server)
+      dump.server = redacted
+      const envelope = await encryptString(JSON.stringify(bundle), passphrase)
+      await files.writeText(staging + BACKUP_CREDENTIALS_ENTRY, JSON.stringify(envelope))
+    }
+
+    report('writing')
+    const manifest = buildBackupManifest({
+      deviceKind: deviceModel(),
+      createdAt: new Date(createdAtMs).toISOString(),
+      appVersion: version || 'unknown',
+      buildVariant: 'release',
+      categories: [...categories],
+      counts: countRows(dump),
+      encrypted: !!dump.server?.length,
+    })
+    await files.writeText(staging + BACKUP_MANIFEST_ENTRY, JSON.stringify(manifest, null, 2))
+    await writeTableDump(staging + BACKUP_TABLES_ENTRY, dump)
+    await files.writeText(staging + BACKUP_BOOK_KEYS_ENTRY, JSON.stringify(await dumpBookKeys()))
+
+    report('compressing')
+    const name = backupFileName(createdAtMs)
+    const uri = inBackupsFolder(name)
+    await ensureBackupsFolder()
+    await archives.createArchive(staging, uri)
+    await files.writeText(inBackupsFolder(sidecarNameFor(name)), JSON.stringify(manifest))
+    const { size: sizeBytes } = await files.information(uri)
+    if (!sizeBytes) throw new Error('Backup archive was not created')
+
+    report('finishing')
+    for (const old of selectBackupsToPrune(await listBackups(), retention, name)) {
+      await deleteBackup(old)
+      logger.info(`[backup] pruned ${old} (retention ${retention})`)
+    }
+    if (automatic)
+      await recordAutomaticBackup(name).catch((error: unknown) =>
+        logger.warn('[backup] could not record automatic backup', error),
+      )
+    logger.info(`[backup] created ${name} (${sizeBytes} bytes, categories=${categories.join(',')})`)
+    return { name, uri, createdAtMs, sizeBytes, manifest, automatic }
+  })

@@ -1,0 +1,61 @@
+import { logger } from '#app/core/logging/logger.ts'
+import { isDiskFull } from '#app/features/import/refusals.ts'
+import { archives } from '#app/platform/storage/archives.ts'
+import { files } from '#app/platform/storage/files.ts'
+import {
+  BACKUP_MANIFEST_ENTRY,
+  BACKUP_TABLES_ENTRY,
+  BackupImportError,
+  importedBackupName,
+  parseImportedManifest,
+  sidecarNameFor,
+} from './archive-format.ts'
+import { ensureBackupsFolder, inBackupsFolder, readJson, withStagingFolder } from './backup-folder.ts'
+
+/** Adds an archive from elsewhere to the device's backups, under the name that its creation time gives it. */
+export const importBackupFile = (source: string) =>
+  withStagingFolder('restore', async (staging) => {
+    await archives.extractArchive(source, staging).catch((error: unknown) => {
+      throw new BackupImportError(
+        isDiskFull(String(error))
+          ? "There isn't enough free space to open that file."
+          : "That file couldn't be opened as a Lectern backup. Pick the .zip file a backup Export produced.",
+      )
+    })
+    if (!(await files.exists(staging + BACKUP_MANIFEST_ENTRY)))
+      throw new BackupImportError("That zip isn't a Lectern backup. It has no backup manifest inside.")
+    const asRead = await readJson(staging + BACKUP_MANIFEST_ENTRY).catch(() => {
+      throw new BackupImportError("That backup's manifest is corrupted, so it can't be imported.")
+    })
+    const manifest = parseImportedManifest(asRead)
+    if (!(await files.exists(staging + BACKUP_TABLES_ENTRY)))
+      throw new BackupImportError(
+        'That backup is incomplete (no table data inside). The file may have been truncated in transfer.',
+      )
+
+    await ensureBackupsFolder()
+    const name = importedBackupName(manifest)
+    const uri = inBackupsFolder(name)
+    const alreadyPresent = await files.exists(uri)
+    // the copy replaces an earlier one only once it is whole
+    if (source !== uri) await files.copyAsync({ from: source, to: uri })
+    await files.writeText(inBackupsFolder(sidecarNameFor(name)), JSON.stringify(asRead))
+    logger.info(`[backup] imported ${name} (v${manifest.version}, alreadyPresent=${alreadyPresent})`)
+    const { size: sizeBytes } = await files.information(uri)
+    return {
+      entry: { name, uri, createdAtMs: Date.parse(manifest.createdAt), sizeBytes, manifest },
+      alreadyPresent,
+    }
+  })
+
+/** Returns the route of the adopted backup's page, or null when the file is no backup. Throws for a damaged one. */
+export async function adoptOpenedBackup(url: string): Promise<string | null> {
+  try {
+    const { name } = (await importBackupFile(url)).entry
+    logger.info(`[import-file] opened file is a backup, adopted as ${name}`)
+    return `/home/settings/backup-detail?location=device&name=${encodeURIComponent(name)}`
+  } catch (error) {
+    if (/couldn't be opened as a Lectern backup|isn't a Lectern backup/.test(String(error))) return null
+    throw error
+  }
+}

@@ -1,0 +1,83 @@
+import { capitalize } from 'es-toolkit/string'
+import { midnightOf } from '#app/lib/days.ts'
+import type { BackupCategory, BackupManifest } from './archive-format.ts'
+import type { BackupEntry } from './backup-folder.ts'
+
+export const CHOOSABLE_BACKUP_CATEGORIES = ['progress', 'settings', 'logins', 'books'] as const
+export const RETENTION_OPTIONS = [1, 2, 3, 5, 10]
+
+export const normalizeBackupCategories = (stored: unknown): BackupCategory[] =>
+  CHOOSABLE_BACKUP_CATEGORIES.filter((category) => !Array.isArray(stored) || stored.includes(category))
+export const categoriesForBackup = (
+  categories: readonly BackupCategory[],
+  hasPassphrase: boolean,
+): BackupCategory[] => categories.filter((category) => hasPassphrase || category !== 'logins')
+
+export const retentionLabel = (count: number): string => `${count} Backup${count === 1 ? '' : 's'}`
+
+export function formatBackupSize(bytes: number): string {
+  if (bytes < 1024) return `${bytes} B`
+  return bytes < 1024 ** 2 ? `${Math.round(bytes / 1024)} KB` : `${(bytes / 1024 ** 2).toFixed(1)} MB`
+}
+
+function dayText(ms: number, nowMs: number, words: [today: string, yesterday: string]): string {
+  const word = words.find((_, daysBefore) => midnightOf(ms) === midnightOf(nowMs, daysBefore))
+  const date = new Date(ms)
+  const year = date.getFullYear() === new Date(nowMs).getFullYear() ? undefined : 'numeric'
+  return word ?? date.toLocaleDateString(undefined, { month: 'short', day: 'numeric', year })
+}
+const timeText = (ms: number) =>
+  new Date(ms).toLocaleTimeString(undefined, { hour: 'numeric', minute: '2-digit' })
+
+export const formatBackupDate = (ms: number, nowMs: number): string =>
+  `${dayText(ms, nowMs, ['Today', 'Yesterday'])}, ${timeText(ms)}`
+
+export function formatBackupStatus(
+  newest: BackupEntry | undefined,
+  icloudNames: readonly string[],
+  nowMs: number,
+): string {
+  if (!newest) return 'No backups yet.'
+  const { name, createdAtMs, sizeBytes } = newest
+  const place = icloudNames.includes(name) ? 'on this iPhone and in iCloud Drive' : 'on this iPhone'
+  return `Last successful backup: ${dayText(createdAtMs, nowMs, ['today', 'yesterday'])} at ${timeText(createdAtMs)}\n${formatBackupSize(sizeBytes)}, ${place}.`
+}
+
+export const backupRowDetail = ({ automatic, sizeBytes }: BackupEntry): string =>
+  `${automatic ? 'Automatic' : 'Manual'} · ${formatBackupSize(sizeBytes)}`
+
+export const backupContentsLabel = (manifest: BackupManifest | null): string =>
+  manifest ? manifest.categories.map(capitalize).join(', ') || 'Empty' : 'Unknown'
+
+const HOLDINGS = [
+  ['server', 'server', 'servers'],
+  ['serverLibrary', 'library', 'libraries'],
+  ['book', 'book', 'books'],
+] as const
+
+export const backupHoldingsLabel = (manifest: BackupManifest | null): string | null =>
+  HOLDINGS.flatMap(([table, one, many]) => {
+    const count = manifest?.counts[table]
+    return count === undefined ? [] : `${count.toLocaleString('en-US')} ${count === 1 ? one : many}`
+  }).join(', ') || null
+
+export const backupPreviewText = (
+  { createdAtMs, manifest, sizeBytes }: Pick<BackupEntry, 'createdAtMs' | 'manifest' | 'sizeBytes'>,
+  nowMs: number,
+): string =>
+  [
+    `Made ${formatBackupDate(createdAtMs, nowMs)}`,
+    manifest?.deviceKind && `On ${manifest.deviceKind}`,
+    sizeBytes > 0 && formatBackupSize(sizeBytes),
+    backupHoldingsLabel(manifest),
+  ]
+    .filter(Boolean)
+    .join('\n')
+
+export function automaticFooter(schedule: string, mirrored: boolean): string {
+  const when =
+    schedule === 'off'
+      ? 'Back up only when you tap Back Up Now.'
+      : `Backs up once a ${schedule === 'weekly' ? 'week' : 'day'} when you open the app.`
+  return `${when} ${mirrored ? 'Each backup is also saved to iCloud Drive, where Restore from iCloud finds it.' : 'Backups stay on this device.'}`
+}

@@ -1,0 +1,12 @@
+import { setSavedBackupPassphrase, syncPassphraseUp } from '#app/features/icloud-sync/passphrase.ts'
+import { showTextPrompt } from '#app/platform/display/dialogs.ts'
+import { IS_ANDROID } from '#app/platform/system.ts'
+
+/** Null when cancelled. Android has no text prompt, so there every one counts as cancelled. */
+export const promptPassphrase = async (title: string, message: string): Promise<string | null> =>
+  IS_ANDROID ? null : showTextPrompt({ title, message, hidden: true })
+
+export async function savePassphrase(passphrase: string): Promise<void> {
+  await setSavedBackupPassphrase(passphrase)
+  void syncPassphraseUp()
+}

@@ -1,0 +1,49 @@
+import { logger } from '#app/core/logging/logger.ts'
+import { files } from '#app/platform/storage/files.ts'
+import {
+  ensureBackupsFolder,
+  oneOperationAtATime,
+  pendingRowsFile,
+  readOptionalJson,
+} from './backup-folder.ts'
+import {
+  countDeferredRows,
+  mergeDeferred,
+  normalizePendingRows,
+  type PendingRows,
+  resolveDeferred,
+} from './book-remapping.ts'
+import { localBookIndex } from './table-dump.ts'
+import { insertDeferredRows } from './table-restore.ts'
+
+/* Restored rows whose books haven't arrived yet wait in a file. */
+
+const readPendingRows = async (): Promise<PendingRows> =>
+  normalizePendingRows(
+    await readOptionalJson(pendingRowsFile(), '[backup] unreadable pending-restore.json, discarding'),
+  )
+
+async function writePendingRows(pending: PendingRows): Promise<void> {
+  if (!countDeferredRows(pending)) return files.deleteAsync(pendingRowsFile(), { idempotent: true })
+  await ensureBackupsFolder()
+  await files.writeText(pendingRowsFile(), JSON.stringify(pending))
+}
+
+export const addPendingRows = async (added: PendingRows): Promise<void> =>
+  writePendingRows(mergeDeferred(await readPendingRows(), added))
+
+export const countPendingRestoreRows = async (): Promise<number> => countDeferredRows(await readPendingRows())
+
+/** Returns how many rows found their books. */
+export const applyPendingRestoreRows = (): Promise<number> =>
+  oneOperationAtATime(async () => {
+    const pending = await readPendingRows()
+    if (!countDeferredRows(pending)) return 0
+    const { apply, keep } = resolveDeferred(pending, await localBookIndex())
+    const applied = countDeferredRows(apply)
+    if (!applied) return 0
+    await insertDeferredRows(apply)
+    await writePendingRows(keep)
+    logger.info(`[backup] applied ${applied} deferred row(s); ${countDeferredRows(keep)} still waiting`)
+    return applied
+  })

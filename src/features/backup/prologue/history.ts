@@ -1,0 +1,160 @@
+import { extractDbFromZip } from '#app/core/files/zip-reader.ts'
+import { logger } from '#app/core/logging/logger.ts'
+import { db } from '#app/database/handles.ts'
+import { decodeJsonObject } from '#app/database/json-columns.ts'
+import { upsertBookPosition } from '#app/database/positions/positions.ts'
+import {
+  addBookToList,
+  ensureTbrList,
+  ListExcludesCompletedError,
+  ListFullError,
+} from '#app/database/shelves/reading-lists.ts'
+import { getStatusByName } from '#app/database/shelves/statuses.ts'
+import { createBackup } from '#app/features/backup/create-backup.ts'
+import { backupServerState } from '#app/features/backup/server-state.ts'
+import { randomUUID } from '#app/platform/random.ts'
+import { database } from '#app/platform/storage/database.ts'
+import { files } from '#app/platform/storage/files.ts'
+import { cacheDirectory } from '#app/platform/storage/folders.ts'
+import { keyValues } from '#app/platform/storage/key-value.ts'
+import {
+  countHistory,
+  type HistoryCounts,
+  type Match,
+  matchHistory,
+  type Preview,
+  type PrologueAlbum,
+} from './matching.ts'
+
+export type LastImport = HistoryCounts & { at: number }
+
+const LAST_IMPORT_KEY = 'prologue.lastImport'
+const HISTORY_QUERY = `select album.sourceId, album.title, album.artistName, album.progress, album.dateFinished, albumPin.albumId
+  from album left join albumPin on albumPin.albumId = album.id and albumPin.dateDeleted is null
+  where album.isDeleted = 0 and (album.progress > 0 or album.dateFinished is not null or albumPin.albumId is not null)`
+
+async function readAlbums(file: string): Promise<PrologueAlbum[]> {
+  const handle = await database.openFile(file)
+  try {
+    const [, rows] = await database.execute(handle, HISTORY_QUERY, [])
+    const text = (value: unknown) =>
+      typeof value === 'string' || typeof value === 'number' ? String(value) : ''
+    return (rows ?? []).map(([sourceId, title, artistName, progress, dateFinished, pin]) => ({
+      sourceId: sourceId ? text(sourceId) : '',
+      title: text(title),
+      artistName: text(artistName),
+      progress: Number(progress) || 0,
+      finished: dateFinished !== null,
+      pinned: pin !== null,
+    }))
+  } finally {
+    await database.close(handle)
+  }
+}
+
+const readLibraryBooks = () =>
+  db
+    .selectFrom('book')
+    .leftJoin('bookToCreator', (join) =>
+      join.onRef('bookToCreator.bookUuid', '=', 'book.uuid').on('bookToCreator.role', '=', 'aut'),
+    )
+    .leftJoin('creator', 'creator.uuid', 'bookToCreator.creatorUuid')
+    .leftJoin('audiobook', 'audiobook.bookUuid', 'book.uuid')
+    .select([
+      'book.uuid',
+      'book.title',
+      'book.serverBookUuid',
+      'creator.name as author',
+      'audiobook.uuid as audiobookUuid',
+    ])
+    .execute()
+
+/** Reads an export, a ZIP or the database in it, and matches it with the library. Null when it holds no history. */
+export async function previewExport(
+  { uri, name }: { uri: string; name: string },
+  onPhase: (phase: 'unzipping' | 'parsing') => void,
+): Promise<Preview | null> {
+  // a folder, since SQLite may put further files beside the database
+  const folder = `${cacheDirectory}prologue-import-${Date.now()}/`
+  const [zipFile, databaseFile] = [`${folder}export.zip`, `${folder}export.db`]
+  const isZip = /\.zip$/i.test(name)
+  const pathOf = (fileUri: string) => fileUri.slice('file://'.length)
+  try {
+    onPhase(isZip ? 'unzipping' : 'parsing')
+    await files.makeDirectoryAsync(folder, { intermediates: true })
+    await files.copyAsync({ from: uri, to: isZip ? zipFile : databaseFile })
+    if (isZip) await extractDbFromZip(pathOf(zipFile), pathOf(databaseFile))
+    onPhase('parsing')
+    const albums = await readAlbums(databaseFile)
+    if (!albums.length) return null
+    const preview = matchHistory(albums, await readLibraryBooks())
+    const { matches, idMatched, titleMatched, skipped, completedCount, readingCount, tbrCount } = preview
+    logger.info(
+      `[Prologue] matched ${matches.length} (${idMatched} by id, ${titleMatched} by title, skipped ${skipped}), completed ${completedCount}, reading ${readingCount}, tbr ${tbrCount}`,
+    )
+    return preview
+  } finally {
+    await files.deleteAsync(folder, { idempotent: true }).catch(() => {})
+  }
+}
+
+/** The archive is the copy that the user can restore from All Backups. It pushes out no other backup. */
+export async function saveSafetyCopy(): Promise<void> {
+  await backupServerState()
+  await createBackup(['progress'], { retention: 0 })
+  logger.info('[Prologue] pre-import backup created')
+}
+
+/** Returns false when the list doesn't take the book. */
+async function tryAddToList(bookUuid: string, listUuid: string): Promise<boolean> {
+  try {
+    await addBookToList(bookUuid, listUuid)
+    return true
+  } catch (error) {
+    if (error instanceof ListFullError || error instanceof ListExcludesCompletedError) return false
+    throw error
+  }
+}
+
+export async function importHistory(
+  matches: readonly Match[],
+  onProgress: (done: number) => void,
+): Promise<LastImport> {
+  const statuses = {
+    Completed: await getStatusByName('Completed'),
+    Reading: await getStatusByName('Reading'),
+  }
+  const tbrList = await ensureTbrList()
+  let tbrCount = 0
+  for (const [at, { bookUuid, status, tbr, progress }] of matches.entries()) {
+    if (status) {
+      const statusUuid = statuses[status].uuid
+      await db
+        .insertInto('bookToStatus')
+        .values({ uuid: randomUUID(), bookUuid, statusUuid })
+        .onConflict((conflict) => conflict.column('bookUuid').doUpdateSet({ statusUuid, dirty: 'true' }))
+        .execute()
+    }
+    if (tbr && (await tryAddToList(bookUuid, tbrList))) tbrCount++
+    if (progress !== null) {
+      const locator = { href: '', type: '', locations: { progression: progress, totalProgression: progress } }
+      await upsertBookPosition(bookUuid, JSON.stringify(locator), Date.now())
+    }
+    onProgress(at + 1)
+  }
+  const summary = { ...countHistory(matches), tbrCount, at: Date.now() }
+  await keyValues.set(LAST_IMPORT_KEY, JSON.stringify(summary)).catch(() => {})
+  return summary
+}
+
+export async function readLastImport(): Promise<LastImport | null> {
+  const stored = decodeJsonObject(await keyValues.get(LAST_IMPORT_KEY).catch(() => null))
+  if (typeof stored?.at !== 'number') return null
+  const count = (name: keyof HistoryCounts) => Number(stored[name]) || 0
+  return {
+    completedCount: count('completedCount'),
+    readingCount: count('readingCount'),
+    tbrCount: count('tbrCount'),
+    at: stored.at,
+  }
+}

@@ -1,0 +1,87 @@
+export type PrologueAlbum = {
+  sourceId: string
+  title: string
+  artistName: string
+  progress: number
+  finished: boolean
+  pinned: boolean
+}
+/** A book with several authors comes once for each. */
+export type LibraryBook = {
+  uuid: string
+  title: string
+  serverBookUuid: string | null
+  author: string | null
+  audiobookUuid: string | null
+}
+export type Match = {
+  bookUuid: string
+  localTitle: string
+  status: 'Completed' | 'Reading' | null
+  tbr: boolean
+  progress: number | null
+}
+export type HistoryCounts = { completedCount: number; readingCount: number; tbrCount: number }
+export type Preview = ReturnType<typeof matchHistory>
+
+const seriesMarker = String.raw`(?:book|volume|part|vol\.?)\s+\d+\s*$`
+const markerAfterColon = new RegExp(String.raw`:\s*(?:a\s+)?${seriesMarker}`)
+const markerAfterComma = new RegExp(String.raw`[,\s]+${seriesMarker}`)
+
+export const normalizeTitle = (title: string): string =>
+  title
+    .toLowerCase()
+    .trim()
+    .replace(markerAfterColon, '')
+    .replace(markerAfterComma, '')
+    .replace(/\s*\([^)]*\)\s*/g, '')
+    .trim()
+const comparableAuthor = (name: string | null) => (name ?? '').toLowerCase().trim()
+
+function matchOf({ progress, finished, pinned }: PrologueAlbum, book: LibraryBook): Match {
+  const status = progress >= 1 || finished ? 'Completed' : progress > 0 ? 'Reading' : null
+  return {
+    bookUuid: book.uuid,
+    localTitle: book.title,
+    status,
+    tbr: pinned,
+    progress: status === 'Reading' && book.audiobookUuid ? progress : null,
+  }
+}
+
+function mergeMatches(a: Match, b: Match): Match {
+  const status = b.status === 'Completed' ? b.status : (a.status ?? b.status)
+  const progress = Math.max(a.progress ?? 0, b.progress ?? 0)
+  return { ...a, status, tbr: a.tbr || b.tbr, progress: status === 'Completed' ? null : progress || null }
+}
+
+/** Finds each album's book by its Plex id, else by title, where the author decides between several. */
+export function matchHistory(albums: readonly PrologueAlbum[], books: readonly LibraryBook[]) {
+  const byId = new Map(books.map((book) => [book.serverBookUuid, book]))
+  const byTitle = Map.groupBy(books, ({ title }) => normalizeTitle(title))
+  const found = new Map<string, Match>()
+  const counts = { skipped: 0, idMatched: 0, titleMatched: 0 }
+  for (const album of albums) {
+    const sameId = album.sourceId ? byId.get(album.sourceId) : undefined
+    const sameTitle = byTitle.get(normalizeTitle(album.title)) ?? []
+    const book =
+      sameId ??
+      sameTitle.find(({ author }) => comparableAuthor(author) === comparableAuthor(album.artistName)) ??
+      sameTitle[0]
+    if (!book) {
+      counts.skipped++
+      continue
+    }
+    const earlier = found.get(book.uuid)
+    found.set(book.uuid, earlier ? mergeMatches(earlier, matchOf(album, book)) : matchOf(album, book))
+    if (!earlier) counts[sameId ? 'idMatched' : 'titleMatched']++
+  }
+  const matches = [...found.values()]
+  return { matches, ...counts, ...countHistory(matches) }
+}
+
+export const countHistory = (matches: readonly Match[]): HistoryCounts => ({
+  completedCount: matches.filter(({ status }) => status === 'Completed').length,
+  readingCount: matches.filter(({ status }) => status === 'Reading').length,
+  tbrCount: matches.filter(({ tbr }) => tbr).length,
+})

@@ -1,0 +1,27 @@
+import { useFocusEffect } from 'expo-router'
+import { useCallback, useState } from 'react'
+import {
+  refreshDeviceBackups,
+  refreshICloudBackups,
+  useBackupState,
+} from '#app/features/backup/backup-state.ts'
+import { showAlert } from '#app/platform/display/dialogs.ts'
+
+/** The backups, listed again whenever the page comes into view. Dates are worded against `nowMs`, the time of that. */
+export function useBackups() {
+  const [nowMs, setNowMs] = useState(Date.now)
+  useFocusEffect(
+    useCallback(() => {
+      setNowMs(Date.now())
+      void refreshDeviceBackups()
+      void refreshICloudBackups()
+    }, []),
+  )
+  return { ...useBackupState(), nowMs }
+}
+
+export const confirmDestructive = async (title: string, button: string, message?: string): Promise<boolean> =>
+  (await showAlert(title, message, [
+    { text: 'Cancel', style: 'cancel' },
+    { text: button, style: 'destructive' },
+  ])) === button

@@ -1,0 +1,23 @@
+import { useFocusEffect } from 'expo-router'
+import { useCallback, useState } from 'react'
+import { logger } from '#app/core/logging/logger.ts'
+import { listBackups } from '#app/features/backup/backup-folder.ts'
+
+/** The day of the newest backup, read again whenever the page comes into view. Empty until it is known. */
+export function useLastBackupLabel(): string {
+  const [label, setLabel] = useState('')
+  useFocusEffect(
+    useCallback(() => {
+      listBackups().then(
+        ([newest]) =>
+          setLabel(
+            newest
+              ? new Date(newest.createdAtMs).toLocaleDateString(undefined, { month: 'short', day: 'numeric' })
+              : 'Never',
+          ),
+        (error: unknown) => logger.warn('[backup] list failed', error),
+      )
+    }, []),
+  )
+  return label
+}

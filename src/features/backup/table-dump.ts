@@ -1,0 +1,100 @@
+import { omit } from 'es-toolkit/object'
+import { type Kysely, sql } from 'kysely'
+import { db } from '#app/database/handles.ts'
+import { linkKeySql } from '#app/database/links/book-keys.ts'
+import type { Database } from '#app/database/schema.ts'
+import { isSyncablePreference } from '#app/features/icloud-sync/preference-scopes.ts'
+import type { BackupManifest, BackupTable, Row, TableDump } from './archive-format.ts'
+import type { LocalBookIndex } from './book-remapping.ts'
+
+/** Rows travel in pages of this size, so that the app keeps drawing in between. */
+export const ROWS_AT_ONCE = 1000
+
+export const FORMAT_TABLES = ['ebook', 'audiobook', 'readaloud'] as const
+
+const downloadResets = {
+  downloadProgress: 0,
+  downloadQueuePosition: 0,
+  downloadFailedAttempts: 0,
+  downloadLastError: null,
+}
+/** What makes sense only on the device that wrote it. */
+const DEVICE_LOCAL_RESETS: Partial<Record<BackupTable, Row>> = {
+  // with these, the next sync would fetch only what changed since, also into an empty library
+  server: { plexLastSyncedAt: null, lastListBooksResponse: null },
+  book: { ebookCoverLocalPath: null, audiobookCoverLocalPath: null },
+  ebook: { ...downloadResets, manifest: null, positions: null },
+  audiobook: { ...downloadResets, manifest: null },
+  readaloud: { ...downloadResets, audioManifest: null, epubManifest: null, positions: null, clips: null },
+  readingAccount: { state: 'needs-sign-in' },
+  podcastEpisode: { downloadStatus: 'NONE', downloadOrigin: null },
+}
+
+const downloadStatusInBackup = (status: unknown) =>
+  status === 'DOWNLOADED' || status === 'DOWNLOADING' || status === 'QUEUED' ? 'QUEUED' : 'NONE'
+
+export const isDeviceOnlyPreference = (name: unknown): boolean =>
+  typeof name === 'string' && !isSyncablePreference(name)
+
+export function stripDeviceLocalState(table: BackupTable, rows: Row[]): Row[] {
+  if (table === 'preferences') return rows.filter(({ name }) => !isDeviceOnlyPreference(name))
+  const resets = Object.entries(DEVICE_LOCAL_RESETS[table] ?? {})
+  if (!resets.length) return rows
+  const isFormat = FORMAT_TABLES.some((format) => format === table)
+  return rows.map((row) => {
+    const copy = { ...row }
+    for (const [column, value] of resets) if (column in row) copy[column] = value
+    if (isFormat && 'downloadStatus' in row) copy.downloadStatus = downloadStatusInBackup(row.downloadStatus)
+    return copy
+  })
+}
+
+/** As the code spells them, in camel case. */
+export async function columnsOf(table: BackupTable, handle: Kysely<Database> = db): Promise<string[]> {
+  const sqlName = table.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`)
+  const { rows } = await sql<{ name: string }>`select name from pragma_table_info(${sqlName})`.execute(handle)
+  return rows.map(({ name }) => name.replace(/_(.)/g, (_, letter: string) => letter.toUpperCase()))
+}
+
+async function dumpTable(table: BackupTable): Promise<Row[]> {
+  // manifests and clips can be megabytes each, so what is reset anyway isn't read
+  const columns = (await columnsOf(table)).map((column) =>
+    DEVICE_LOCAL_RESETS[table]?.[column] === null ? sql`null as ${sql.ref(column)}` : sql.ref(column),
+  )
+  const all: Row[] = []
+  for (let after = 0; ;) {
+    const { rows } = await sql<Row & { pageKey: number }>`select rowid as page_key, ${sql.join(columns)}
+      from ${sql.table(table)} where rowid > ${after} order by rowid limit ${ROWS_AT_ONCE}`.execute(db)
+    all.push(
+      ...stripDeviceLocalState(
+        table,
+        rows.map((row) => omit(row, ['pageKey'])),
+      ),
+    )
+    if (rows.length < ROWS_AT_ONCE) return all
+    after = rows.at(-1)!.pageKey
+  }
+}
+
+export async function dumpTables(tables: readonly BackupTable[]): Promise<TableDump> {
+  const dump: TableDump = {}
+  for (const table of tables) dump[table] = await dumpTable(table)
+  return dump
+}
+
+export const countRows = (dump: TableDump): BackupManifest['counts'] =>
+  Object.fromEntries(Object.entries(dump).map(([table, rows]) => [table, rows?.length ?? 0]))
+
+export async function localBookIndex(handle: Kysely<Database> = db): Promise<LocalBookIndex> {
+  const books = await handle
+    .selectFrom('book')
+    .select(['uuid', linkKeySql.as('keyId')])
+    .execute()
+  return {
+    byKey: new Map(books.flatMap(({ uuid, keyId }) => (keyId ? [[keyId, uuid] as const] : []))),
+    uuids: new Map(books.map(({ uuid, keyId }) => [uuid, keyId || null])),
+  }
+}
+
+export const dumpBookKeys = async () =>
+  Object.fromEntries([...(await localBookIndex()).uuids].filter(([, key]) => key))

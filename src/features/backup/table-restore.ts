@@ -1,0 +1,188 @@
+import { chunk } from 'es-toolkit/array'
+import { type Kysely, type RawBuilder, sql } from 'kysely'
+import { BOOKS_DIR } from '#app/core/files/storage-layout.ts'
+import { logger } from '#app/core/logging/logger.ts'
+import { withoutForeignKeys } from '#app/database/connection/without-foreign-keys.ts'
+import { insertRows, orSkip } from '#app/database/insert-rows.ts'
+import type { Database, NewTableRow } from '#app/database/schema.ts'
+import { valueList } from '#app/database/value-list.ts'
+import { syncablePreferenceKeys } from '#app/features/icloud-sync/preference-scopes.ts'
+import { refreshPodcastSummary } from '#app/features/podcasts/queries.ts'
+import {
+  BACKUP_TABLES,
+  type BackupTable,
+  type BookKeyMap,
+  type Row,
+  type TableDump,
+} from './archive-format.ts'
+import {
+  countDeferredRows,
+  isBookScopedTable,
+  partitionBookScopedRows,
+  type PendingRows,
+  remapLinkRows,
+} from './book-remapping.ts'
+import {
+  columnsOf,
+  FORMAT_TABLES,
+  localBookIndex,
+  ROWS_AT_ONCE,
+  stripDeviceLocalState,
+} from './table-dump.ts'
+
+type Handle = Kysely<Database>
+
+/** These tables aren't emptied: the device's rows stay, and take this much from the backup's. */
+const MERGES: Partial<Record<BackupTable, RawBuilder<unknown>>> = {
+  readingAccount: sql`on conflict (provider, provider_user_id) do update
+    set options = excluded.options, updated_at = unixepoch() * 1000 on conflict do nothing`,
+  podcastEpisode: sql`on conflict (book_uuid, episode_id) do update set position_seconds = excluded.position_seconds,
+    finished_at = excluded.finished_at, last_played_at = excluded.last_played_at`,
+}
+const CONFLICT_TOLERANT: readonly BackupTable[] = ['bookGroup', 'bookLink', 'bookLinkVeto']
+
+const isFileName = (name: unknown) =>
+  typeof name === 'string' && !/[/\\]|%2f|%5c|^(?:\.|%2e){0,2}$|^[?#]/i.test(name)
+function isBookFolder(path: unknown): boolean {
+  const [root, ...names] = String(path).split('/')
+  return root === BOOKS_DIR && names.length === 2 && names.every(isFileName)
+}
+
+/** These columns become paths. Removing a book deletes its folder, so none may lead anywhere else. */
+function withSafePaths(table: BackupTable, row: Row): Row {
+  const name = { server: row.uuid, book: row.uuid, podcastEpisode: row.localFilename }[String(table)]
+  if (name !== undefined && !isFileName(name)) throw new Error(`The backup's table "${table}" is damaged`)
+  // a book without a folder is given one when the index of folders is read
+  return table === 'book' && !isBookFolder(row.storageDir) ? { ...row, storageDir: null } : row
+}
+
+/** Rows come from a file, so every member's name is compared with the table's columns before it reaches SQL. */
+export async function insertCheckedRows(
+  handle: Handle,
+  table: BackupTable,
+  rows: readonly Row[],
+  onConflict?: RawBuilder<unknown>,
+): Promise<void> {
+  if (!rows.length) return
+  const columns = new Set(await columnsOf(table, handle))
+  for (const page of chunk(rows, ROWS_AT_ONCE)) {
+    if (!page.every((row) => Object.keys(row).every((column) => columns.has(column))))
+      throw new Error(`The backup's table "${table}" has a column that this version doesn't know`)
+    // the tables are strict, so the database checks the values
+    await insertRows(
+      handle,
+      table,
+      page.map((row) => withSafePaths(table, row)) as NewTableRow<BackupTable>[],
+      onConflict,
+    )
+  }
+}
+
+const textsOf = (rows: readonly Row[] | null | undefined, column: string): string[] =>
+  (rows ?? []).flatMap(({ [column]: value }) => (typeof value === 'string' ? value : []))
+
+/**
+ * The books of the backup whose files are on this device, with where they lie. They stay downloaded: a book that was
+ * imported here could never be fetched again.
+ */
+async function findBooksWithFiles(handle: Handle, dump: TableDump) {
+  const restored = new Set(textsOf(dump.book, 'uuid'))
+  const books = await handle
+    .selectFrom('book')
+    .select(['uuid', 'storageDir', 'ebookCoverLocalPath', 'audiobookCoverLocalPath'])
+    .where(
+      'uuid',
+      'in',
+      sql<string>`(${sql.join(
+        FORMAT_TABLES.map(
+          (table) => sql`select book_uuid from ${sql.table(table)} where download_status = 'DOWNLOADED'`,
+        ),
+        sql` union `,
+      )})`,
+    )
+    .execute()
+  return new Map(books.filter(({ uuid }) => restored.has(uuid)).map((book) => [book.uuid, book]))
+}
+
+async function emptyTable(handle: Handle, table: BackupTable, booksWithFiles: string[]): Promise<void> {
+  if (MERGES[table]) return
+  const only =
+    table === 'preferences'
+      ? sql`where name in ${valueList(syncablePreferenceKeys())}`
+      : FORMAT_TABLES.some((format) => format === table)
+        ? sql`where not (download_status = 'DOWNLOADED' and book_uuid in ${valueList(booksWithFiles)})`
+        : sql``
+  await sql`delete from ${sql.table(table)} ${only}`.execute(handle)
+}
+
+async function unqueueBooksWithNoServer(handle: Handle): Promise<void> {
+  for (const table of FORMAT_TABLES)
+    await sql`update ${sql.table(table)} set download_status = 'NONE' where download_status = 'QUEUED'
+      and book_uuid in (select uuid from book where server_uuid is null)`.execute(handle)
+}
+
+async function recountPodcasts(episodes: readonly Row[] | null | undefined): Promise<void> {
+  try {
+    for (const bookUuid of new Set(textsOf(episodes, 'bookUuid')))
+      await refreshPodcastSummary(bookUuid, Date.now())
+  } catch (error) {
+    logger.warn("[backup] couldn't recount podcast episodes after restore", error)
+  }
+}
+
+/** Replaces the dump's tables in one transaction. Returns the rows whose books this device doesn't have yet. */
+export async function restoreTables(dump: TableDump, bookKeys: BookKeyMap): Promise<PendingRows> {
+  const tables = BACKUP_TABLES.filter((table) => table in dump)
+  const inserted: TableDump = {}
+  const deferred: PendingRows = {}
+  if (!tables.length) return deferred
+
+  await withoutForeignKeys(async (transaction) => {
+    const booksWithFiles = await findBooksWithFiles(transaction, dump)
+    for (const table of tables.toReversed()) await emptyTable(transaction, table, [...booksWithFiles.keys()])
+    // books that come with the backup keep their uuids, so nothing needs remapping then
+    const index = dump.book ? null : await localBookIndex(transaction)
+    for (const table of tables) {
+      let rows = stripDeviceLocalState(table, dump[table] ?? [])
+      if (table === 'book') rows = rows.map((row) => ({ ...row, ...booksWithFiles.get(String(row.uuid)) }))
+      const isRemapped = !!index && isBookScopedTable(table)
+      if (index && isRemapped) {
+        const split = partitionBookScopedRows(rows, bookKeys, index)
+        rows = split.ready
+        if (split.deferred.length) deferred[table] = split.deferred
+      } else if (index) rows = remapLinkRows(table, rows, bookKeys, index)
+      // two books of the backup can be one book here, and a download that stayed has its row already
+      const skipsCollisions =
+        isRemapped || CONFLICT_TOLERANT.includes(table) || FORMAT_TABLES.some((format) => format === table)
+      await insertCheckedRows(
+        transaction,
+        table,
+        rows,
+        MERGES[table] ?? (skipsCollisions ? orSkip : undefined),
+      )
+      inserted[table] = rows
+    }
+    await unqueueBooksWithNoServer(transaction)
+  })
+
+  await recountPodcasts(inserted.podcastEpisode)
+  const waiting = countDeferredRows(deferred)
+  logger.info(
+    `[backup] restored ${tables.length} table(s), ${countDeferredRows(inserted)} row(s)${waiting ? `, deferred ${waiting} row(s) awaiting their books` : ''}`,
+  )
+  return deferred
+}
+
+/** What the device has already wins over a row that waited. */
+export async function insertDeferredRows(ready: TableDump): Promise<void> {
+  await withoutForeignKeys(async (transaction) => {
+    for (const table of BACKUP_TABLES)
+      await insertCheckedRows(
+        transaction,
+        table,
+        stripDeviceLocalState(table, ready[table] ?? []),
+        MERGES[table] ?? orSkip,
+      )
+  })
+  await recountPodcasts(ready.podcastEpisode)
+}
