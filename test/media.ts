@@ -31,12 +31,12 @@ export function png(width: number, height: number, from: Colour, to: Colour): Ui
 
 const samplesPerSecond = 8000
 
-/** One tone after the other, so that an ear or a test can tell which is playing. */
-export function wav(tones: { seconds: number; hertz: number }[]): Uint8Array {
-  const samples = tones.flatMap(({ seconds, hertz }) =>
+/** One tone after the other, so that an ear or a test can tell which is playing. Full amplitude is 127. */
+export function wav(tones: { seconds: number; hertz: number; amplitude?: number }[]): Uint8Array {
+  const samples = tones.flatMap(({ seconds, hertz, amplitude = 60 }) =>
     Array.from({ length: Math.round(seconds * samplesPerSecond) }, (_, at) => {
       const fade = Math.min(1, at / 200, (seconds * samplesPerSecond - at) / 200)
-      return 128 + Math.round(60 * fade * Math.sin((2 * Math.PI * hertz * at) / samplesPerSecond))
+      return 128 + Math.round(amplitude * fade * Math.sin((2 * Math.PI * hertz * at) / samplesPerSecond))
     }),
   )
   const header = Buffer.alloc(44)

@@ -3,6 +3,7 @@ import { RootIndex } from './landing.tsx'
 import type { Routes } from './route.ts'
 
 const mediaForward = () => import('./media/media-forward.tsx')
+const bookEdit = () => import('#app/features/metadata/screens/edit-screens.tsx')
 const forwarders = () => import('./forwarders.tsx')
 
 const sheet = { sheet: [1] }
@@ -22,7 +23,11 @@ export const rootRoutes: Routes = {
   'read/[uuid]': { animated: false, swipeBack: false, load: async () => (await mediaForward()).ReadRedirect },
   'media/[uuid]': { ...over, load: async () => (await import('./media/media-screen.tsx')).MediaScreen },
   'listen/[uuid]': { ...over, load: async () => (await mediaForward()).ListenRedirect },
-  'player-music': playerSheet,
+  'player-music': {
+    ...playerSheet,
+    title: 'Music',
+    load: async () => (await import('./media/music-sheet.tsx')).MusicSheet,
+  },
   'player-history': {
     ...playerSheet,
     title: 'History',
@@ -62,7 +67,10 @@ export const rootRoutes: Routes = {
       (await import('#app/services/bookorbit/requests/screens/search-screen.tsx'))
         .BookOrbitRequestSearchScreen,
   },
-  'readaloud-create/[uuid]': titledSheet,
+  'readaloud-create/[uuid]': {
+    ...titledSheet,
+    load: async () => (await import('#app/features/readalouds/create-screen.tsx')).ReadaloudCreateScreen,
+  },
   'character-voices/[uuid]': titledSheet,
   'reading-match/[uuid]': titledSheet,
   // a stack of its own
@@ -81,7 +89,11 @@ export const rootRoutes: Routes = {
     ...sheet,
     load: async () => (await import('#app/features/diagnostics/screens/log-screen.tsx')).LogScreen,
   },
-  'royal-road-page': titledSheet,
+  'royal-road-page': {
+    ...titledSheet,
+    title: 'Royal Road',
+    load: async () => (await import('#app/services/royal-road/screens/page-screen.tsx')).RoyalRoadPageScreen,
+  },
   'bookorbit-sign-in': {
     ...titledSheet,
     load: async () => (await import('#app/services/bookorbit/sign-in-screen.tsx')).BookOrbitSignInScreen,
@@ -111,10 +123,17 @@ export const rootRoutes: Routes = {
 
 /** The pages of a stack that opens as one. */
 export const bookEditRoutes: Routes = {
-  index: { title: 'Edit Book' },
-  '[copy]/index': { title: 'Edit Book' },
-  '[copy]/description': { title: 'Description' },
-  '[copy]/fill': { title: 'Fill In Details' },
+  index: {
+    title: 'Edit Book',
+    load: async () =>
+      (await import('#app/features/metadata/screens/targets-screen.tsx')).BookEditTargetsScreen,
+  },
+  '[copy]/index': { title: 'Edit', load: async () => (await bookEdit()).BookEditScreen },
+  '[copy]/description': {
+    title: 'Description',
+    load: async () => (await bookEdit()).BookEditDescriptionScreen,
+  },
+  '[copy]/fill': { title: 'Fill from Hardcover', load: async () => (await bookEdit()).BookEditFillScreen },
 }
 export const plexRoutes: Routes = {
   auth: {

@@ -1,5 +1,6 @@
 /** Each glyph of the symbol fonts: its code point there, and the symbol names that it draws. */
 const glyphs = {
+  ac_unit: [0xeb3b, 'snowflake'],
   account_circle: [0xf20b, 'person.crop.circle'],
   add: [0xe145, 'plus'],
   add_circle: [0xe990, 'plus.circle plus.circle.fill'],
@@ -25,12 +26,14 @@ const glyphs = {
   brush: [0xe3ae, 'paintbrush.fill'],
   bug_report: [0xe868, 'ladybug'],
   build: [0xf8cd, 'wrench.and.screwdriver'],
+  calendar_today: [0xe935, 'calendar'],
   cancel: [0xe888, 'stop.circle xmark.circle xmark.circle.fill'],
   cast: [0xe307, 'airplayaudio'],
   cell_tower: [0xebba, 'antenna.radiowaves.left.and.right'],
   chat: [0xe0c9, 'text.bubble quote.bubble'],
   check: [0xe668, 'checkmark'],
   check_circle: [0xf0be, 'checkmark.circle checkmark.circle.fill text.badge.checkmark'],
+  checklist: [0xe6b1, 'checklist'],
   chevron_left: [0xe5cb, 'chevron.left'],
   chevron_right: [0xe5cc, 'chevron.right'],
   circle: [0xef4a, 'circle circle.fill'],
@@ -49,6 +52,7 @@ const glyphs = {
   delete: [0xe92e, 'person.crop.circle.badge.xmark trash trash.circle.fill trash.fill'],
   description: [0xe873, 'doc.text doc.text.fill'],
   dictionary: [0xf539, 'character.book.closed.fill'],
+  directions_car: [0xeff7, 'car'],
   dns: [0xe875, 'externaldrive.connected.to.line.below server.rack'],
   do_not_disturb_on: [0xf08f, 'minus.circle minus.circle.fill'],
   download: [0xf090, 'arrow.down.to.line square.and.arrow.down'],
@@ -123,7 +127,7 @@ const glyphs = {
   play_arrow: [0xe037, 'play.fill'],
   play_circle: [0xe1c4, 'play.circle play.circle.fill'],
   playlist_add: [0xe03b, 'text.badge.plus'],
-  push_pin: [0xf10d, 'pin.fill'],
+  push_pin: [0xf10d, 'pin pin.fill'],
   queue_music: [0xe03d, 'music.note.list'],
   radio: [0xe03e, 'radio.fill'],
   redeem: [0xe8f6, 'gift.fill'],
@@ -173,7 +177,7 @@ const glyphs = {
   verified: [0xef76, 'checkmark.seal checkmark.seal.fill'],
   vertical_align_top: [0xe25a, 'arrow.up.to.line'],
   view_agenda: [0xe8e9, 'rectangle.grid.1x2'],
-  visibility: [0xe8f4, 'eye'],
+  visibility: [0xe8f4, 'eyes eye'],
   visibility_off: [0xe8f5, 'eye.slash'],
   volume_up: [0xe050, 'speaker.wave.2 speaker.wave.2.fill'],
   warning: [0xf083, 'exclamationmark.circle exclamationmark.triangle exclamationmark.triangle.fill'],
@@ -181,6 +185,7 @@ const glyphs = {
   wc: [0xe63d, 'toilet.fill'],
   wifi: [0xe63e, 'wifi'],
   work: [0xe943, 'briefcase.fill'],
+  workspace_premium: [0xe7af, 'rosette'],
 } as const satisfies Record<string, readonly [code: number, names: string]>
 
 export const ANDROID_SYMBOL_FONT = 'LecternSymbols'

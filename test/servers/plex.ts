@@ -67,8 +67,8 @@ const albumRecord = ({ tracks, section: _section, ...album }: Album) => ({
   leafCount: tracks.length,
   addedAt: LONG_AGO,
 })
-/** Listings leave out the chapter marks. */
-const trackRecords = (album: Album) =>
+/** Listings leave out the chapter marks and the streams. */
+const trackRecords = (album: Album, Stream?: object[]) =>
   album.tracks.map(({ bytes, Chapter: _marks, ...track }) => ({
     ...track,
     type: 'track',
@@ -83,6 +83,7 @@ const trackRecords = (album: Album) =>
             key: `/library/parts/${track.ratingKey}/1/file.mp3`,
             file: `/books/${track.title}.mp3`,
             size: bytes.length,
+            Stream,
           },
         ],
       },
@@ -116,7 +117,10 @@ export async function startPlex() {
     const artists = [...Map.groupBy(listed, ({ parentTitle }) => parentTitle ?? '[Unknown Artist]')].map(
       ([title, own]) => ({ ratingKey: title, title, type: 'artist', childCount: own.length }),
     )
-    const byType: Record<string, object[]> = { 9: listed.map(albumRecord), 10: listed.flatMap(trackRecords) }
+    const byType: Record<string, object[]> = {
+      9: listed.map(albumRecord),
+      10: listed.flatMap((album) => trackRecords(album)),
+    }
     const items = byType[query.get('type') ?? ''] ?? artists
     const start = Number(query.get('X-Plex-Container-Start'))
     const page = items.slice(start, start + Number(query.get('X-Plex-Container-Size') ?? items.length))
@@ -126,7 +130,7 @@ export async function startPlex() {
   function describe({ params: { key = '' }, query }: TestRequest) {
     const album = albums.get(key)
     const tracks = [...albums.values()]
-      .flatMap(trackRecords)
+      .flatMap((each) => trackRecords(each, [{ streamType: 2, loudness: '-14.50' }]))
       .filter(({ ratingKey }) => key.split(',').includes(ratingKey))
     const marks = query.has('includeChapters') && { Chapter: findTrack(key)?.Chapter }
     const items = album ? [albumRecord(album)] : tracks.map((track) => ({ ...track, ...marks }))

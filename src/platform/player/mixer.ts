@@ -1,5 +1,14 @@
-type Mixer = { context: AudioContext; plain: AudioNode; lifted: AudioNode; sources: AudioNode[] }
+import { gainToDb } from '#app/lib/music/normalization.ts'
+
+type Mixer = {
+  context: AudioContext
+  plain: AudioNode
+  lifted: AudioNode
+  meter: AnalyserNode
+  sources: AudioNode[]
+}
 let mixer: Mixer | undefined
+const METER_FRAMES = 2048
 
 /** Less rumble, clearer consonants, and quiet words nearly as loud as loud ones. */
 function voiceLift(context: AudioContext) {
@@ -31,7 +40,8 @@ export function openMixer(players: HTMLAudioElement[], lifted: boolean): void {
   if (!mixer) {
     const context = new AudioContext()
     const sources = players.map((player) => context.createMediaElementSource(player))
-    mixer = { context, sources, plain: context.destination, lifted: voiceLift(context) }
+    const meter = new AnalyserNode(context, { fftSize: METER_FRAMES })
+    mixer = { context, sources, meter, plain: context.destination, lifted: voiceLift(context) }
     liftVoice(lifted)
   }
   if (mixer.context.state !== 'running') void mixer.context.resume()
@@ -46,5 +56,13 @@ export function liftVoice(on: boolean): void {
   for (const source of mixer?.sources ?? []) {
     source.disconnect()
     source.connect(on ? mixer!.lifted : mixer!.plain)
+    source.connect(mixer!.meter)
   }
+}
+
+/** How loud the book was in the last twentieth of a second. */
+export function bookLevelDbfs(): number {
+  const samples = new Float32Array(METER_FRAMES)
+  mixer?.meter.getFloatTimeDomainData(samples)
+  return gainToDb(Math.sqrt(samples.reduce((sum, sample) => sum + sample * sample, 0) / METER_FRAMES))
 }

@@ -17,10 +17,20 @@ export const SheetNote = ({ children }: { children: string }) => (
 )
 
 /** The frame of the player's sheets. On Android they have no header, and begin with their title. */
-export function PlayerSheet({ title, children }: { title: string; children: ReactNode }) {
+export function PlayerSheet({
+  title,
+  maxHeight,
+  children,
+}: {
+  title: string
+  maxHeight?: number
+  children: ReactNode
+}) {
   const { left, right } = useSafeAreaInsets()
   return (
     <ScrollView
+      style={{ maxHeight }}
+      keyboardShouldPersistTaps="handled"
       contentContainerClassName="gap-4 pt-4 pb-8"
       contentContainerStyle={{ paddingLeft: left + 16, paddingRight: right + 16 }}
     >

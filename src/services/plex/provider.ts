@@ -8,12 +8,14 @@ import { plexClientOf } from './account/client.ts'
 import { PlexAuthenticationError } from './account/transport.ts'
 import { plexAlbumFields } from './albums.ts'
 import { plexDownloader } from './download.ts'
+import { plexMetadata } from './metadata.ts'
 import { plexProgress } from './progress.ts'
 import { openPlexStream, queryPlexChapters } from './stream.ts'
 import { runPlexSync } from './sync-endpoints.ts'
 import { buildPlexCoverUrl } from './urls.ts'
 
 export const provider: Provider = {
+  metadata: plexMetadata,
   sync: runPlexSync,
   async reindex({ uuid }, dispatch) {
     await updateServer(uuid, { plexLastSyncedAt: null })

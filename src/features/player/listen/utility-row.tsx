@@ -17,6 +17,7 @@ import {
 import { randomUUID } from '#app/platform/random.ts'
 import { IS_ANDROID } from '#app/platform/system.ts'
 import { useAppSelector } from '#app/store/hooks.ts'
+import { useLabsExperiment } from '#app/store/labs.ts'
 import { Button } from '#app/ui/button.tsx'
 import { GlassCardBar } from '#app/ui/glass.tsx'
 import { useHapticsSetting } from '#app/ui/haptics.ts'
@@ -130,10 +131,19 @@ export function ListenUtilityRow({
   ...speed
 }: ComponentProps<typeof SpeedButton> & { fennowMode?: boolean; onScreen?: boolean }) {
   const hasAudio = isAudioFormat(useAppSelector(getCurrentlyPlayingFormat))
+  const offersMusic = useLabsExperiment('showMusicServer') && !IS_ANDROID
   return (
     <GlassCardBar className="h-14 flex-row items-center justify-between px-1.5">
       <SpeedButton {...speed} />
       {!IS_ANDROID && <AirPlayButton onScreen={onScreen} />}
+      {offersMusic && (
+        <UtilityButton
+          label="Music"
+          hint="Plays your own music under the book"
+          icon="music.note"
+          onPress={() => router.push('/player-music')}
+        />
+      )}
       <UtilityButton
         label="Media info"
         icon="info.circle"

@@ -36,7 +36,7 @@ export function PlexContent({ server }: ServerBodyProps) {
     <>
       {!!userName && (
         <ListSection>
-          <ListRow title="Account" subtitle={`Connected as ${userName}`} icon="person" />
+          <ListRow title="Account" subtitle={`Connected as ${userName}`} icon="person.crop.circle" />
         </ListSection>
       )}
       {!!server.plexSectionId && (

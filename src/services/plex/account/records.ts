@@ -25,7 +25,17 @@ export type PlexDevice = {
 /** A library section, or a value of one of its filters. */
 export type PlexDirectory = { key: string; title: string; type?: string }
 export type PlexChapter = { tag?: string; title?: string; startTimeOffset?: number }
-export type PlexPart = { key: string; file?: string; size?: number; container?: string; bitrate?: number }
+type PlexStream = { streamType?: number } & Partial<
+  Record<'gain' | 'albumGain' | 'peak' | 'albumPeak' | 'loudness', string | number>
+>
+export type PlexPart = {
+  key: string
+  file?: string
+  size?: number
+  container?: string
+  bitrate?: number
+  Stream?: PlexStream[]
+}
 export type PlexTag = { tag: string }
 
 /** An artist, album, track, collection or playlist. Durations and offsets are milliseconds, dates are seconds. */
@@ -61,6 +71,7 @@ export type PlexMetadata = {
   childCount?: number
   duration?: number
   librarySectionID?: number
+  playlistType?: string
   Media?: { container?: string; bitrate?: number; Part?: PlexPart[] }[]
   Chapter?: PlexChapter[]
   Genre?: PlexTag[]

@@ -6,10 +6,8 @@ import { showAlert } from '#app/platform/display/dialogs.ts'
 import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
 import { Button } from '#app/ui/button.tsx'
 import { Text } from '#app/ui/text.tsx'
-import { Waiting } from './shared.tsx'
+import { leave, Waiting } from './shared.tsx'
 import { signInToPlex } from './sign-in.ts'
-
-const leave = () => (router.canGoBack() ? router.back() : router.replace('/home'))
 
 export function PlexAuthenticationScreen() {
   const dispatch = useAppDispatch()

@@ -66,7 +66,7 @@ export function PlexServerSelectionScreen() {
       <Stack.Screen options={header} />
       {!!userName && (
         <ListSection>
-          <ListRow icon="person" title={userName} />
+          <ListRow icon="person.crop.circle" title={userName} />
         </ListSection>
       )}
       {discoveredServers.map((device) => (

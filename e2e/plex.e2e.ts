@@ -1,0 +1,100 @@
+import { afterAll, expect, test, vi } from 'vitest'
+import { PLEX_MEMBER_PIN, plexTrack, startPlex } from '../test/servers/plex.ts'
+import { webViewWindow } from '../test/web-view.ts'
+import { seen, startApp } from './app.ts'
+
+vi.setConfig({ testTimeout: 120_000 })
+const peer = await startPlex()
+const { page, host } = await startApp({ env: peer.settings })
+afterAll(() => peer.stop())
+
+const inFront = page.locator(':not([inert] *)').filter({ visible: true })
+const find = (role: Parameters<typeof page.getByRole>[0], name: string | RegExp) =>
+  page.getByRole(role, { name, exact: true }).and(inFront).last()
+const press = (name: string | RegExp) => find('button', name).click()
+const soon = <T>(read: () => T) => expect.poll(read, { timeout: 20_000 })
+const position = async () => Number(await find('slider', 'Playback position').getAttribute('aria-valuenow'))
+  await page.waitForTimeout(400)
+  await page.screenshot({ path: `/tmp/plex-${name}.png` })
+}
+
+const track = plexTrack('The Harbour', 1, 240, { 'Low Water': 0, 'The Keeper': 80, 'High Water': 160 })
+peer.put({ ratingKey: '10', title: 'The Harbour', parentTitle: 'Ida Marsh', tracks: [track] })
+peer.put({ ratingKey: '11', title: 'On Tides', section: '3', tracks: [plexTrack('One', 1, 5)] })
+peer.otherAddresses.push('http://127.0.0.1:9')
+
+let serverPage = ''
+
+test('signing in by PIN leads through user, server and library to the books', async () => {
+  await seen(page, 'Add Books & Sources').click()
+  await press(/^Plex/)
+  await seen(page, 'Waiting for authentication...').waitFor()
+  await (await webViewWindow(host.data, '/auth')).click('button')
+
+  await find('button', 'Tom, Managed').waitFor()
+  await press('Ida')
+  await page.keyboard.type('0000\n')
+  await seen(page, 'Could not switch to this user').waitFor()
+  await press('OK')
+  await press('Ida')
+  await page.keyboard.type(PLEX_MEMBER_PIN)
+  await press('Continue')
+
+  await find('switch', 'Den Audiobooks').click()
+  expect(await find('switch', 'Den Films').count()).toBe(0)
+  await soon(() => peer.received('/photo/:/transcode').length).toBeGreaterThan(0)
+  await press('Done')
+  await page.waitForURL('**/home')
+  await page.locator('[aria-label^="The Harbour"]').and(inFront).first().waitFor()
+
+  await page.goto(`${host.origin}/home/servers`)
+  await page.getByTestId('server-row-plex_manual').click()
+  await page.waitForURL(/\/(source|server-detail)\//)
+  serverPage = page.url().replace('/source/', '/server-detail/')
+  await page.goto(serverPage)
+  await seen(page, 'Connected as ida').waitFor()
+})
+
+test('a book streams with its chapters, the server hears of the place, and its download plays offline', async () => {
+  await press(/^Browse Library/)
+  await press('Authors')
+  await press(/^Ida Marsh/)
+  await press('The Harbour, Ida Marsh')
+  await page.waitForURL('**/book/*')
+  const bookPage = page.url()
+  await press('Start Listening')
+  await soon(position).toBeGreaterThan(1)
+  await find('tab', 'Chapters').click()
+  await press(/High Water/)
+  await find('tab', 'Playing').click()
+  await seen(page, '3/3').waitFor()
+  await soon(position).toBeGreaterThan(1)
+  await press('Pause')
+  await soon(() => track.viewOffset).toBeGreaterThan(160_000)
+  await soon(() => peer.received('/:/timeline').at(-1)?.query.get('state')).toBe('paused')
+
+  await page.keyboard.press('Escape')
+  await find('radio', 'Formats').click()
+  await press(/^Download /)
+  await seen(page, /^On this device/).waitFor()
+  await soon(() => peer.received(`/library/metadata/${track.ratingKey}`).length).toBeGreaterThan(1)
+
+  await peer.stop()
+  await page.goto(bookPage)
+  await press(/^Resume/)
+  await seen(page, '3/3').waitFor()
+  await soon(position).toBeGreaterThan(4)
+  await press('Pause')
+  await peer.start()
+})
+
+test('switching to another library keeps the books of the first', async () => {
+  await page.goto(serverPage)
+  await press(/^Libraries/)
+  await find('switch', 'Den Lectures').click()
+  await seen(page, 'Den, Audiobooks').waitFor()
+  await seen(page, /^unreachable/).waitFor()
+  await press('Pin connection')
+  await find('button', 'Unpin connection').waitFor()
+  expect(await find('switch', 'Den Audiobooks').isChecked()).toBe(false)
+})

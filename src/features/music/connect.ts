@@ -1,0 +1,27 @@
+import { getPlexServersForMusic } from '#app/database/servers/servers.ts'
+import type { MusicSourceAdapter, MusicSourceKind, PlexMusicLibrary } from '#app/lib/music/records.ts'
+import { plexClientOf } from '#app/services/plex/account/client.ts'
+import { plexMusicSource } from '#app/services/plex/music-source.ts'
+import { SubsonicClient } from '#app/services/subsonic/client.ts'
+import { loadNavidromeCredentials } from '#app/services/subsonic/credentials.ts'
+import { navidromeLabel, navidromeSource } from '#app/services/subsonic/music-source.ts'
+
+export const SOURCE_LABELS: Record<MusicSourceKind, string> = { plex: 'Plex', navidrome: 'Navidrome' }
+
+export type MusicConnection = { adapter: MusicSourceAdapter; label: string }
+
+/** Null while a sign-in or a library is missing. Sends no request. */
+export async function connectSource(
+  source: MusicSourceKind,
+  library: PlexMusicLibrary | null,
+): Promise<MusicConnection | null> {
+  if (source === 'navidrome') {
+    const login = await loadNavidromeCredentials()
+    return login && { adapter: navidromeSource(new SubsonicClient(login)), label: navidromeLabel(login) }
+  }
+  if (!library?.serverUuid) return null
+  const [server] = await getPlexServersForMusic(library.serverUuid)
+  return server
+    ? { adapter: plexMusicSource(plexClientOf(server), library.sectionKey), label: library.title }
+    : null
+}

@@ -1,0 +1,33 @@
+import { isAnyOf } from '@reduxjs/toolkit'
+import type { GlobalPreferences } from '#app/core/preferences/default-preferences.ts'
+import { getHeldPreferences } from '#app/features/playback/selectors.ts'
+import { type MusicSourceSettings, normalizeRouteProfiles } from '#app/lib/music/levels.ts'
+import { IS_ANDROID } from '#app/platform/system.ts'
+import { startAppListening } from '#app/store/listening.ts'
+import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
+
+const musicSourceSettings = (preferences: GlobalPreferences): MusicSourceSettings => ({
+  profiles: normalizeRouteProfiles(preferences.musicRouteProfiles),
+  normalize: preferences.musicNormalize,
+  duckMode: preferences.musicDuckMode,
+  carUids: preferences.musicRouteCars,
+  notCarUids: preferences.musicRouteNotCars,
+})
+
+/** Keeps the music player in step with the preferences. It isn't loaded before music is switched on. */
+export function startMusicListeners(): void {
+  if (IS_ANDROID) return
+  const { getGlobalPreferences, updateGlobalPreference } = preferenceEndpoints.endpoints
+  let hasBeenOn = false
+  startAppListening({
+    matcher: isAnyOf(getGlobalPreferences.matchFulfilled, updateGlobalPreference.matchFulfilled),
+    async effect(_action, api) {
+      const preferences = getHeldPreferences(api.getState())
+      hasBeenOn ||= preferences?.showMusicServer === true
+      if (!preferences || !hasBeenOn) return
+      const { musicPlayer } = await import('#app/platform/music-player.ts')
+      if (preferences.showMusicServer) musicPlayer.musicSourceSetSettings(musicSourceSettings(preferences))
+      else musicPlayer.musicSourceStop()
+    },
+  })
+}

@@ -1,0 +1,177 @@
+import { useCallback, useState, useSyncExternalStore } from 'react'
+import { ActivityIndicator, View } from 'react-native'
+import { defaultPreferences, type GlobalPreferences } from '#app/core/preferences/default-preferences.ts'
+import { detailLine, type MusicSourceKind } from '#app/lib/music/records.ts'
+import { musicPlayer } from '#app/platform/music-player.ts'
+import type { MusicPlayerState } from '#app/platform/player/music-player.ts'
+import { IS_ANDROID } from '#app/platform/system.ts'
+import { clearNavidromeCredentials } from '#app/services/subsonic/credentials.ts'
+import {
+  useGetGlobalPreferencesQuery,
+  useUpdateGlobalPreferenceMutation,
+} from '#app/store/preference-endpoints.ts'
+import { Button } from '#app/ui/button.tsx'
+import { NativeSegmentedControl } from '#app/ui/controls/segmented-control.tsx'
+import { GlassCard } from '#app/ui/glass.tsx'
+import { useHapticsSetting } from '#app/ui/haptics.ts'
+import { Icon } from '#app/ui/icon.tsx'
+import { EllipsisMenu } from '#app/ui/menus/ellipsis-menu.tsx'
+import type { MenuItem } from '#app/ui/menus/menu-config.ts'
+import { Text } from '#app/ui/text.tsx'
+import { connectSource, SOURCE_LABELS } from './connect.ts'
+import { MusicLevelsCard } from './levels-card.tsx'
+import { MusicLibrary } from './music-library.tsx'
+import { MusicArtwork, MusicError, MusicNote, TwoLines } from './rows.tsx'
+import { NavidromeSignIn, PlexLibraryPicker } from './setup.tsx'
+import { musicErrorText, useAnswer } from './use-answer.ts'
+
+const SOURCES = (['plex', 'navidrome'] as const).map((value) => ({ value, label: SOURCE_LABELS[value] }))
+const SOURCE_MENU_ITEMS: Record<MusicSourceKind, MenuItem> = {
+  plex: { actionKey: 'change-library', actionTitle: 'Change Library' },
+  navidrome: { actionKey: 'sign-out', actionTitle: 'Sign Out', menuAttributes: ['destructive'] },
+}
+const STOP_ITEM: MenuItem = { actionKey: 'stop', actionTitle: 'Stop Music' }
+
+function NowPlaying({ state: { status, queue, index, failure } }: { state: MusicPlayerState }) {
+  const { selectionAsync } = useHapticsSetting()
+  const track = queue[index]
+  const toggle =
+    status === 'playing' || status === 'loading'
+      ? { label: 'Pause music', icon: 'pause.fill', act: musicPlayer.musicSourcePause }
+      : { label: 'Play music', icon: 'play.fill', act: musicPlayer.musicSourcePlay }
+  const buttons = [
+    { label: 'Previous song', icon: 'backward.fill', act: musicPlayer.musicSourcePrevious, enabled: !!track },
+    { ...toggle, enabled: !!track },
+    {
+      label: 'Next song',
+      icon: 'forward.fill',
+      act: musicPlayer.musicSourceNext,
+      enabled: index + 1 < queue.length,
+    },
+  ]
+  return (
+    <GlassCard className="gap-2 rounded-2xl p-3">
+      <View className="flex-row items-center gap-3">
+        <MusicArtwork url={track?.artworkUrl} size={56} />
+        <TwoLines
+          title={track?.title ?? 'Nothing playing'}
+          detail={track ? detailLine(track.artist, track.album) : 'Pick a playlist, an album or a song'}
+        />
+      </View>
+      <View className="flex-row justify-center gap-6">
+        {buttons.map(({ label, icon, act, enabled }, at) => (
+          <Button
+            key={at}
+            variant="secondary"
+            size="icon"
+            className="rounded-full"
+            accessibilityLabel={label}
+            disabled={!enabled}
+            onPress={() => {
+              void selectionAsync()
+              act()
+            }}
+          >
+            <Icon name={icon} size={20} />
+          </Button>
+        ))}
+      </View>
+      <MusicError text={failure} />
+    </GlassCard>
+  )
+}
+
+type PaneProps = { source: MusicSourceKind; preferences: GlobalPreferences; onReconnect: () => void }
+
+function OwnMusicPane({ source, preferences, onReconnect }: PaneProps) {
+  const [update] = useUpdateGlobalPreferenceMutation()
+  const state = useSyncExternalStore(musicPlayer.onMusicState, musicPlayer.getMusicState)
+  const library = preferences.musicPlexLibrary
+  const {
+    data: connection,
+    busy,
+    error,
+  } = useAnswer(useCallback(() => connectSource(source, library), [source, library]))
+  const [isChangingLibrary, setIsChangingLibrary] = useState(false)
+  const [signOutError, setSignOutError] = useState<string>()
+
+  function runMenuAction(action: string) {
+    if (action === 'change-library') return setIsChangingLibrary(true)
+    musicPlayer.musicSourceStop()
+    if (action === 'sign-out')
+      clearNavidromeCredentials().then(onReconnect, (failure: unknown) =>
+        setSignOutError(musicErrorText(failure)),
+      )
+  }
+
+  if (busy) return <ActivityIndicator accessibilityLabel="Loading" />
+  if (!connection || isChangingLibrary)
+    return (
+      <>
+        {state.queue.length > 0 && <NowPlaying state={state} />}
+        <MusicError text={error} />
+        {source === 'navidrome' ? (
+          <NavidromeSignIn onSignedIn={onReconnect} />
+        ) : (
+          <PlexLibraryPicker
+            selected={library}
+            onSelect={(value) => {
+              setIsChangingLibrary(false)
+              void update({ name: 'musicPlexLibrary', value })
+            }}
+          />
+        )}
+      </>
+    )
+  return (
+    <>
+      <View className="-my-2 flex-row items-center">
+        <Text variant="muted" numberOfLines={1} className="flex-1">
+          {connection.label}
+        </Text>
+        <EllipsisMenu
+          accessibilityLabel={`${SOURCE_LABELS[source]} options`}
+          menuConfig={{
+            menuTitle: '',
+            menuItems: [SOURCE_MENU_ITEMS[source], ...(state.queue.length ? [STOP_ITEM] : [])],
+          }}
+          onPress={runMenuAction}
+        />
+      </View>
+      <MusicError text={signOutError} />
+      <NowPlaying state={state} />
+      <MusicLevelsCard preferences={preferences} state={state} />
+      <MusicLibrary adapter={connection.adapter} sourceLabel={SOURCE_LABELS[source]} state={state} />
+    </>
+  )
+}
+
+/** The content of the player's music sheet. */
+export function MusicScreen() {
+  const { data: preferences = defaultPreferences } = useGetGlobalPreferencesQuery()
+  const [update] = useUpdateGlobalPreferenceMutation()
+  const [connects, setConnects] = useState(0)
+  const source = preferences.musicSource === 'navidrome' ? 'navidrome' : 'plex'
+  return (
+    <>
+      <NativeSegmentedControl
+        fill
+        accessibilityLabel="Music source"
+        accessibilityHint={`Choose ${SOURCES.map(({ label }) => label).join(', ')}`}
+        options={SOURCES}
+        value={source}
+        onChange={(value) => value !== source && void update({ name: 'musicSource', value })}
+      />
+      {IS_ANDROID ? (
+        <MusicNote>{`${SOURCE_LABELS[source]} music plays on iPhone and iPad.`}</MusicNote>
+      ) : (
+        <OwnMusicPane
+          key={`${source}:${connects}`}
+          source={source}
+          preferences={preferences}
+          onReconnect={() => setConnects(connects + 1)}
+        />
+      )}
+    </>
+  )
+}

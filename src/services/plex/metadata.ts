@@ -1,0 +1,142 @@
+import { deferUntilSettled } from '#app/core/idle.ts'
+import type { Server } from '#app/database/servers/servers.ts'
+import { coverBytes } from '#app/features/metadata/covers.ts'
+import {
+  changeTest,
+  checkedDate,
+  DEFAULT_LABELS,
+  FULL_DATE,
+  makeDraft,
+  type MetadataDraft,
+  type MetadataEditAdapter,
+  namedSeries,
+  requireTitle,
+  splitNames,
+} from '#app/features/metadata/draft.ts'
+import { namesOf, recordOf, stringOf } from '#app/features/metadata/loose-json.ts'
+import { metadataEditAccess } from '#app/features/metadata/targets.ts'
+import type { MetadataSource } from '#app/services/providers.ts'
+import { plexSyncRequested } from '#app/store/actions.ts'
+import { plexClientOf } from './account/client.ts'
+import { PLEX_METADATA_TYPES } from './account/protocol.ts'
+import { getPlexResource } from './account/resources.ts'
+import { plexResourcesRefreshRequested } from './account/slice.ts'
+import { plexAlbumAsin } from './albums.ts'
+
+// Plex has no fields for books: genres stand for tags, styles for narrators, and prefixed moods for series.
+
+type Parameter = [name: string, value: string]
+const PLEX_SERIES_PREFIX = 'Series: '
+const WRITTEN = [
+  'title',
+  'narrators',
+  'series',
+  'description',
+  'publicationDate',
+  'tags',
+  'publisher',
+] as const
+
+export function draftFromPlexAlbum(answer: unknown): MetadataDraft {
+  const album = recordOf(answer)
+  const tags = (...keys: string[]) => namesOf(keys.map((key) => album[key]).find(Array.isArray), 'tag')
+  return makeDraft({
+    title: stringOf(album.title),
+    authors: stringOf(album.parentTitle),
+    narrators: tags('Style', 'styles').join(', '),
+    series: tags('Mood', 'moods')
+      .filter((mood) => mood.startsWith(PLEX_SERIES_PREFIX))
+      .map((mood) => ({ name: mood.slice(PLEX_SERIES_PREFIX.length).trim(), position: null })),
+    description: stringOf(album.summary),
+    publicationDate:
+      stringOf(album.originallyAvailableAt).slice(0, 10) ||
+      (typeof album.year === 'number' ? String(album.year) : ''),
+    tags: tags('Genre', 'genres').join(', '),
+    publisher: stringOf(album.studio),
+    identifiers: { audible: plexAlbumAsin({ guid: stringOf(album.guid) }) ?? '' },
+  })
+}
+
+/** Empty when nothing that Plex can hold has changed. Throws an `InvalidDraftError`. */
+export function buildPlexUpdate(original: MetadataDraft, draft: MetadataDraft): Parameter[] {
+  const changed = changeTest(original, draft)
+  const parameters: Parameter[] = []
+  const setValue = (field: string, value: string) =>
+    parameters.push([`${field}.value`, value], [`${field}.locked`, '1'])
+  function setTags(field: string, tagsOf: (from: MetadataDraft) => string[]) {
+    const tags = tagsOf(draft)
+    for (const [index, tag] of tags.entries()) parameters.push([`${field}[${index}].tag.tag`, tag])
+    for (const old of tagsOf(original)) if (!tags.includes(old)) parameters.push([`${field}[].tag.tag-`, old])
+    parameters.push([`${field}.locked`, '1'])
+  }
+  if (changed('title')) setValue('title', requireTitle(draft.title))
+  if (changed('description')) setValue('summary', draft.description.trim())
+  if (changed('publicationDate'))
+    setValue(
+      'originallyAvailableAt',
+      checkedDate(draft.publicationDate, FULL_DATE, 'Released must be a date like 2024-05-17.') ?? '',
+    )
+  if (changed('publisher')) setValue('studio', draft.publisher.trim())
+  if (changed('tags')) setTags('genre', ({ tags }) => splitNames(tags))
+  if (changed('narrators')) setTags('style', ({ narrators }) => splitNames(narrators))
+  if (changed('series'))
+    setTags('mood', ({ series }) => namedSeries(series).map(({ name }) => PLEX_SERIES_PREFIX + name))
+  return parameters.length ? [['type', String(PLEX_METADATA_TYPES.ALBUM)], ...parameters] : []
+}
+
+function plexAdapter(server: Server, ratingKey: string): MetadataEditAdapter {
+  const client = plexClientOf(server)
+  const requestSync = plexSyncRequested({ serverUuid: server.uuid })
+  return {
+    ...DEFAULT_LABELS,
+    providerName: 'Plex',
+    supports: new Set([...WRITTEN, 'authors', 'audible']),
+    writes: new Set(WRITTEN),
+    identifiersNote:
+      "Plex doesn't store identifiers. The Audible ASIN comes from Plex's match, and is only used to fill from Audnexus.",
+    tagsLabel: 'Genres',
+    dateLabel: 'Released',
+    load: async () => ({
+      original: draftFromPlexAlbum(await client.getMetadata(ratingKey)),
+      fileIdentifiers: [],
+      hasAudio: true,
+      coverFormats: ['audiobook'],
+    }),
+    async save(original, draft, dispatch) {
+      const parameters = buildPlexUpdate(original, draft)
+      if (!parameters.length) return 'nothing'
+      await client.editMetadata(ratingKey, parameters)
+      dispatch(requestSync)
+      return 'saved'
+    },
+    async saveCover({ audiobook: cover }, dispatch) {
+      if (!cover) return
+      const bytes = new Uint8Array(await coverBytes(cover))
+      await client.uploadPoster(ratingKey, { bytes, mimeType: cover.mimeType })
+      dispatch(requestSync)
+    },
+  }
+}
+
+async function ownershipOf(server: Server): Promise<{ plexOwned?: boolean }> {
+  const resource = await getPlexResource(server.plexMachineIdentifier)
+  return { plexOwned: resource && resource.owned === 'true' }
+}
+const askedServers = new Set<string>()
+
+export const plexMetadata: MetadataSource = {
+  checkAccess(server, _bookUuid, dispatch) {
+    if (!askedServers.has(server.uuid)) {
+      askedServers.add(server.uuid)
+      deferUntilSettled(() => dispatch(plexResourcesRefreshRequested({ serverUuid: server.uuid })))
+    }
+    return ownershipOf(server)
+  },
+  async adapter(server, book) {
+    if (!book.serverBookUuid) return { error: 'This book has no Plex id.' }
+    if (!server.plexToken) return { error: 'Sign in to Plex again to edit.' }
+    if (!metadataEditAccess(server, await ownershipOf(server)).canEdit)
+      return { error: "Only the Plex server's owner can edit its library." }
+    return plexAdapter(server, book.serverBookUuid)
+  },
+}
