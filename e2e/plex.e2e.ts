@@ -14,9 +14,6 @@ const find = (role: Parameters<typeof page.getByRole>[0], name: string | RegExp)
 const press = (name: string | RegExp) => find('button', name).click()
 const soon = <T>(read: () => T) => expect.poll(read, { timeout: 20_000 })
 const position = async () => Number(await find('slider', 'Playback position').getAttribute('aria-valuenow'))
-  await page.waitForTimeout(400)
-  await page.screenshot({ path: `/tmp/plex-${name}.png` })
-}
 
 const track = plexTrack('The Harbour', 1, 240, { 'Low Water': 0, 'The Keeper': 80, 'High Water': 160 })
 peer.put({ ratingKey: '10', title: 'The Harbour', parentTitle: 'Ida Marsh', tracks: [track] })

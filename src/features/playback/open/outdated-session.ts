@@ -19,7 +19,7 @@ import { generateTracks } from './tracks.ts'
 const isStreamed = ({ uri }: PlayerTrack) => /^https?:/i.test(uri)
 const urisOf = (tracks: readonly PlayerTrack[]) => tracks.map(({ uri }) => uri)
 
-/** True when the audio was downloaded since, its server has moved, or the show's episodes have changed. */
+/** True when the audio was downloaded since, its server has moved or given a new token, or the show's episodes have changed. */
 async function hasNewAddresses(book: EntryBook, loaded: PlayerTrack): Promise<boolean> {
   if (loaded.format !== 'audiobook') return false
   if (book.podcast) {
@@ -29,7 +29,10 @@ async function hasNewAddresses(book: EntryBook, loaded: PlayerTrack): Promise<bo
   if (!isStreamed(loaded)) return false
   if (isDownloaded(book, 'audiobook')) return true
   const server = await findServer(book)
-  return !!server && URL.parse(server.baseUrl)?.origin !== URL.parse(loaded.uri)?.origin
+  if (!server) return false
+  const address = URL.parse(loaded.uri)
+  const token = address?.searchParams.get('X-Plex-Token')
+  return URL.parse(server.baseUrl)?.origin !== address?.origin || (!!token && token !== server.plexToken)
 }
 
 /** Whether an open should load the tracks anew. Audio that plays well is never interrupted for it. */
