@@ -79,6 +79,9 @@ export const communityChatUrl = () =>
 export const purchasesKey = () => readServiceSetting('PURCHASES_KEY', process.env.EXPO_PUBLIC_PURCHASES_KEY)
 /** `LECTERN_WHATS_NEW=off` keeps the release notes from opening by themselves, for scripts that drive the app. */
 export const showsWhatsNewAtLaunch = () => readServiceSetting('WHATS_NEW', undefined) !== 'off'
+/** The public service for audiobook details, without a trailing slash. */
+export const audnexusUrl = () =>
+  readServiceSetting('AUDNEXUS_URL', process.env.EXPO_PUBLIC_AUDNEXUS_URL, 'https://api.audnex.us')
 /** The Curios store's site, without a trailing slash. */
 export const curiosSite = () =>
   readServiceSetting('CURIOS_SITE', process.env.EXPO_PUBLIC_CURIOS_SITE, 'https://www.curios.com')
@@ -98,3 +101,9 @@ export const plexForwardUrl = () =>
     process.env.EXPO_PUBLIC_PLEX_FORWARD_URL,
     'https://lecternvoduro.example/plex/auth',
   )
+/** Patreon's site, without a trailing slash. */
+export const patreonSite = () =>
+  readServiceSetting('PATREON_SITE', process.env.EXPO_PUBLIC_PATREON_SITE, 'https://www.patreon.com')
+/** Royal Road's site, without a trailing slash. */
+export const royalRoadSite = () =>
+  readServiceSetting('ROYAL_ROAD_SITE', process.env.EXPO_PUBLIC_ROYAL_ROAD_SITE, 'https://www.royalroad.com')

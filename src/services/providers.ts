@@ -5,6 +5,8 @@ import type { AuthorInfo } from '#app/database/books/creators.ts'
 import type { Server } from '#app/database/servers/servers.ts'
 import type { ServerProvider } from '#app/database/schema.ts'
 import type { SourceDownloader } from '#app/features/downloads/runners/download-job.ts'
+import type { MetadataEditAdapter, Refusal } from '#app/features/metadata/draft.ts'
+import type { AccessChecks } from '#app/features/metadata/targets.ts'
 import type { ProgressSource } from '#app/features/positions/server-sync/progress-source.ts'
 import type { SourceSignIn } from '#app/features/sources/source-sign-in.ts'
 import type { AppDispatch } from '#app/store/types.ts'
@@ -49,6 +51,13 @@ export type HighlightSync = {
   unplaced: (bookUuids: readonly string[]) => Promise<UnplacedHighlight[]>
 }
 
+/** For a source on whose servers a book's details can be edited. */
+export type MetadataSource = {
+  adapter: (server: Server, book: EntryBook) => Promise<MetadataEditAdapter | Refusal>
+  /** For a source whose server row doesn't tell whether the account may edit. */
+  checkAccess?: (server: Server, bookUuid: string, dispatch: AppDispatch) => Promise<AccessChecks>
+}
+
 /** What the app can ask of a source. Features name no source: they load its provider and use what it has. */
 export type Provider = {
   /** Reads the server's books into the library and dispatches `sourceSynced`. Rejects when the sync failed. */
@@ -77,6 +86,7 @@ export type Provider = {
   /** Reads and writes the server's reading place. Its label goes into `PROGRESS_SYNC_LABELS`. */
   progress?: ProgressSource
   highlights?: HighlightSync
+  metadata?: MetadataSource
 
   /** Stores the tracks and chapters of an audiobook that isn't downloaded, and invalidates the book. Never rejects. */
   audioManifest?: (
@@ -113,6 +123,7 @@ const providers: Partial<Record<ServerProvider, () => Promise<{ provider: Provid
   bookorbit_manual: () => import('./bookorbit/provider.ts'),
   lectern_cloud: () => import('./lectern-cloud/provider.ts'),
   plex_manual: () => import('./plex/provider.ts'),
+  patreon_manual: () => import('./patreon/provider.ts'),
   opds_manual: () => import('./opds/provider.ts'),
 }
 

@@ -30,12 +30,24 @@ const task = (area: string, work: () => Promise<unknown>) => async (): Promise<v
 }
 
 const visitServers = createServerRounds<Server>(
-  async ({ uuid, provider }) => (await loadProvider(provider))?.sync(uuid, store.dispatch),
+  async ({ uuid, provider }) => {
+    const source = await loadProvider(provider)
+    if ((await source?.canSync?.()) ?? true) await source?.sync(uuid, store.dispatch)
+  },
   ({ uuid }, error) => logger.warn(`[backgroundNewBookCheck] sync failed for ${uuid}: ${errorText(error)}`),
 )
 
+async function checkSerials(): Promise<void> {
+  try {
+    await (await import('#app/features/serials/check.ts')).runSerialsCheck('background', store.dispatch)
+  } catch (error) {
+    logger.warn(`[backgroundNewBookCheck] serials check failed: ${errorText(error)}`)
+  }
+}
+
 export const checkForNewBooks = task('backgroundNewBookCheck', async () => {
-  const { notifications, showPatreon } = await getPreferences()
+  const { notifications, showPatreon, showRoyalRoad, serialsCheckInterval } = await getPreferences()
+  if ((showPatreon || showRoyalRoad) && serialsCheckInterval !== 'open') await checkSerials()
   const { anyNewBook, bookOrbitRequests, bookOrbitMyRequests } = notifications
   if (!anyNewBook && !bookOrbitRequests && !bookOrbitMyRequests && !(await hasAnyNewBookSubscription()))
     return

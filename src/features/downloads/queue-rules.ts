@@ -40,11 +40,15 @@ export const httpStatusInMessage = (error: unknown): string | undefined =>
 const hasStatus = (error: unknown, codes: readonly number[]) =>
   codes.some((code) => code === fieldOf(error, 'status') || String(code) === httpStatusInMessage(error))
 
+/** For a source that knows its failure should not be retried. */
+export class PermanentDownloadError extends Error {}
+
 export type DownloadFailureKind = 'permanent' | 'transient'
 /** A transient failure returns to the queue; a permanent one waits for the user. */
 export function classifyDownloadError(error: unknown): DownloadFailureKind {
   const message = downloadErrorMessage(error).toLowerCase()
-  return hasStatus(error, PERMANENT_DOWNLOAD_HTTP_STATUS_CODES) ||
+  return error instanceof PermanentDownloadError ||
+    hasStatus(error, PERMANENT_DOWNLOAD_HTTP_STATUS_CODES) ||
     PERMANENT_TEXTS.some((text) => message.includes(text))
     ? 'permanent'
     : 'transient'

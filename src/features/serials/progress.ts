@@ -26,7 +26,7 @@ function locatorOrNull(stored: unknown): Locator | null {
   return locator?.href && typeof locator.href === 'string' ? (locator as Locator) : null
 }
 
-async function storedPositions(bookUuid: string): Promise<Locator[]> {
+export async function storedPositions(bookUuid: string): Promise<Locator[]> {
   const ebook = await db
     .selectFrom('ebook')
     .select('positions')

@@ -44,7 +44,7 @@ export function orderChapters<Chapter>(chapters: readonly Chapter[], order: stri
 }
 
 const sourceParagraphTag = '<p class="source-link">'
-const escapeHtml = (text: string) =>
+export const escapeHtml = (text: string) =>
   text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;').replaceAll('"', '&quot;')
 
 export const sourceLinkParagraph = (url: string, label: string): string =>

@@ -1,5 +1,7 @@
 import { sumBy } from 'es-toolkit/math'
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
+import { useGetPatreonAuthStatusQuery } from '#app/services/patreon/endpoints.ts'
+import { useListRoyalRoadFollowsQuery } from '#app/services/royal-road/endpoints.ts'
 import { useGetGlobalPreferencesQuery } from '#app/store/preference-endpoints.ts'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
@@ -13,34 +15,33 @@ const PATREON_ROWS = {
   },
 }
 
-type Props = {
-  hasPatreonServer: boolean
-  follows?: readonly { unreadCount: number }[]
-  patreonStatus?: { authenticated: boolean; expired: boolean }
-}
-
-function royalRoadSubtitle(follows: Props['follows']): string {
+function royalRoadSubtitle(follows: readonly { unreadCount: number }[] | undefined): string {
   if (!follows?.length) return 'Follow stories by their link'
   const unread = sumBy(follows, ({ unreadCount }) => unreadCount)
   return unread ? `${unread} new chapters` : `${follows.length} followed`
 }
 
-function patreonRowOf({ hasPatreonServer, patreonStatus }: Props) {
-  if (!hasPatreonServer || !patreonStatus?.authenticated) return PATREON_ROWS.connect
+function patreonRowOf(
+  hasPatreonServer: boolean,
+  patreonStatus: { authenticated: boolean; expired: boolean },
+) {
+  if (!hasPatreonServer || !patreonStatus.authenticated) return PATREON_ROWS.connect
   return patreonStatus.expired ? PATREON_ROWS.signInAgain : null
 }
 
-export function SerialsSection(props: Props) {
+export function SerialsSection({ hasPatreonServer }: { hasPatreonServer: boolean }) {
   const { tabPush } = useTabRouter()
   const { showRoyalRoad, showPatreon } = useGetGlobalPreferencesQuery().data ?? {}
-  const patreonRow = showPatreon ? patreonRowOf(props) : null
+  const { data: follows } = useListRoyalRoadFollowsQuery(undefined, { skip: !showRoyalRoad })
+  const { data: patreonStatus } = useGetPatreonAuthStatusQuery(undefined, { skip: !showPatreon })
+  const patreonRow = showPatreon && patreonStatus ? patreonRowOf(hasPatreonServer, patreonStatus) : null
   if (!showRoyalRoad && !patreonRow) return null
   return (
     <ListSection header="Serials">
       {showRoyalRoad && (
         <ListRow
           title="Royal Road"
-          subtitle={royalRoadSubtitle(props.follows)}
+          subtitle={royalRoadSubtitle(follows)}
           icon="text.book.closed"
           onPress={() => tabPush('royal-road')}
         />

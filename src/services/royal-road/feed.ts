@@ -1,9 +1,7 @@
 import { parseFeed as parseAnyFeed } from 'htmlparser2'
-import type { SerialChapter } from '#app/database/schema.ts'
 import { deviceFetch } from '#app/platform/network.ts'
 import { feedUrl } from './fiction.ts'
-
-export type RoyalRoadFeed = { title: string; chapters: SerialChapter[] }
+import type { RoyalRoadFeed } from './queries.ts'
 
 const timeoutMs = 15_000
 

@@ -1,9 +1,12 @@
+import { royalRoadSite } from '#app/core/build-flags.ts'
+
 const ROYAL_ROAD_DOMAIN = 'royalroad.com'
-const ROYAL_ROAD_ORIGIN = `https://www.${ROYAL_ROAD_DOMAIN}`
-export const feedUrl = (fictionId: string): string => `${ROYAL_ROAD_ORIGIN}/fiction/syndication/${fictionId}`
+export const EXAMPLE_STORY_LINK = `${ROYAL_ROAD_DOMAIN}/fiction/35372/…`
+export const fictionUrl = (fictionId: string): string => `${royalRoadSite()}/fiction/${fictionId}`
+export const feedUrl = (fictionId: string): string => `${royalRoadSite()}/fiction/syndication/${fictionId}`
 
 /** For the reader, when there is no story in what was pasted. */
-export const notAStoryLink = `That isn't a Royal Road story link. Copy the link from the story's page, like ${ROYAL_ROAD_DOMAIN}/fiction/35372/…`
+export const notAStoryLink = `That isn't a Royal Road story link. Copy the link from the story's page, like ${EXAMPLE_STORY_LINK}`
 
 const validId = (digits: string) => /^0*([1-9]\d{0,11})$/.exec(digits)?.[1] ?? null
 

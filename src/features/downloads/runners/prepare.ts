@@ -50,7 +50,7 @@ export async function prepareAudiobook(job: DownloadJob, folder: string): Promis
   )
 }
 
-async function seedPosition(bookUuid: string, first: Locator | undefined): Promise<void> {
+export async function seedPosition(bookUuid: string, first: Locator | undefined): Promise<void> {
   if (!first) return
   const position = { uuid: randomUUID(), bookUuid, locator: JSON.stringify(first), timestamp: Date.now() }
   await insertIfParentsExist(db, 'position', position, [{ table: 'book', uuid: bookUuid }])

@@ -6,6 +6,7 @@ import { AudiobookshelfContent } from './audiobookshelf-content.tsx'
 import { OpdsContent } from './opds-content.tsx'
 import { BookOrbitContent } from './bookorbit-content.tsx'
 import { PlexContent } from './plex-content.tsx'
+import { PatreonContent } from './patreon-content.tsx'
 import { StorytellerContent } from './storyteller-content.tsx'
 
 /** `connection` is the address in use; a server that was never checked has none. */
@@ -16,6 +17,7 @@ export const PROVIDER_BODIES: Partial<Record<ServerProvider, ComponentType<Serve
   bookorbit_manual: BookOrbitContent,
   storyteller_manual: StorytellerContent,
   plex_manual: PlexContent,
+  patreon_manual: PatreonContent,
   opds_manual: OpdsContent,
   audiobookshelf_manual: AudiobookshelfContent,
 }

@@ -1,0 +1,100 @@
+import { getLocalBookExtractedUrl } from '#app/core/files/storage-layout.ts'
+import { closePublication, getPositions, openPublication } from '#app/core/native/storyteller.ts'
+import { decodeJsonObject } from '#app/database/json-columns.ts'
+import { files } from '#app/platform/storage/files.ts'
+import { escapeXml, XML_DECLARATION } from './xhtml.ts'
+
+/* A serial's book is an unpacked EPUB that is generated on the device. Every file write replaces the file whole. */
+
+/** `id` is the manifest item's. */
+export type ChapterEntry = { id: string; href: string; title: string }
+export type SerialPackage = {
+  identifier: string
+  title: string
+  author?: string | null
+  contentsHeading: string
+  chapters: readonly ChapterEntry[]
+}
+
+/** A site's id becomes part of a file name and of an XML id, so it must not hold a slash or a quote. */
+export const fileSafeId = (id: string): string =>
+  id.replace(/[^a-z\d-]/gi, (character) => `_${character.charCodeAt(0).toString(16)}_`)
+
+export const serialFolder = (bookUuid: string): string => getLocalBookExtractedUrl(bookUuid, 'ebook')
+export const contentFile = (bookUuid: string, name: string): string =>
+  `${serialFolder(bookUuid)}OEBPS/${name}`
+
+export const createContentFolder = (bookUuid: string): Promise<void> =>
+  files.makeDirectoryAsync(contentFile(bookUuid, ''), { intermediates: true })
+
+export async function listContentFiles(bookUuid: string): Promise<Set<string>> {
+  const folder = contentFile(bookUuid, '')
+  return new Set((await files.exists(folder)) ? await files.list(folder) : [])
+}
+
+/** Returns null for a file that is missing or holds no JSON object. */
+export const readStateFile = (bookUuid: string, name: string) =>
+  files.readText(contentFile(bookUuid, name)).then(decodeJsonObject, () => null)
+
+const buildContainerXml = () => `${XML_DECLARATION}
+<container version="1.0" xmlns="urn:oasis:names:tc:opendocument:xmlns:container">
+  <rootfiles>
+    <rootfile full-path="OEBPS/content.opf" media-type="application/oebps-package+xml"/>
+  </rootfiles>
+</container>`
+
+const buildContentOpf = ({ identifier, title, author, chapters }: SerialPackage) =>
+  [
+    XML_DECLARATION,
+    '<package xmlns="http://www.idpf.org/2007/opf" version="3.0" unique-identifier="uid">',
+    '  <metadata xmlns:dc="http://purl.org/dc/elements/1.1/">',
+    `    <dc:identifier id="uid">${escapeXml(identifier)}</dc:identifier>`,
+    `    <dc:title>${escapeXml(title)}</dc:title>`,
+    ...(author ? [`    <dc:creator>${escapeXml(author)}</dc:creator>`] : []),
+    '    <dc:language>en</dc:language>',
+    `    <meta property="dcterms:modified">${new Date().toISOString().replace(/\.\d+/, '')}</meta>`,
+    '  </metadata>',
+    '  <manifest>',
+    '    <item id="nav" href="nav.xhtml" media-type="application/xhtml+xml" properties="nav"/>',
+    ...chapters.map(
+      ({ id, href }) => `    <item id="${id}" href="${href}" media-type="application/xhtml+xml"/>`,
+    ),
+    '  </manifest>',
+    '  <spine>',
+    ...chapters.map(({ id }) => `    <itemref idref="${id}"/>`),
+    '  </spine>',
+    '</package>',
+  ].join('\n')
+
+const buildNavXhtml = ({ title, contentsHeading, chapters }: SerialPackage) => `${XML_DECLARATION}
+<!DOCTYPE html>
+<html xmlns="http://www.w3.org/1999/xhtml" xmlns:epub="http://www.idpf.org/2007/ops">
+<head><title>${escapeXml(title)}</title></head>
+<body>
+  <nav epub:type="toc">
+    <h1>${contentsHeading}</h1>
+    <ol>
+${chapters.map((chapter) => `      <li><a href="${chapter.href}">${escapeXml(chapter.title)}</a></li>`).join('\n')}
+    </ol>
+  </nav>
+</body>
+</html>`
+
+/** Writes all but the chapters, which must be in place. The package document comes last: it makes them the book. */
+export async function writePackage(bookUuid: string, serial: SerialPackage): Promise<void> {
+  const folder = serialFolder(bookUuid)
+  await files.makeDirectoryAsync(`${folder}META-INF/`, { intermediates: true })
+  const fixedFiles = { mimetype: 'application/epub+zip', 'META-INF/container.xml': buildContainerXml() }
+  for (const [path, text] of Object.entries(fixedFiles))
+    if (!(await files.exists(folder + path))) await files.writeText(folder + path, text)
+  await files.writeText(contentFile(bookUuid, 'nav.xhtml'), buildNavXhtml(serial))
+  await files.writeText(contentFile(bookUuid, 'content.opf'), buildContentOpf(serial))
+}
+
+/** Reads the rebuilt folder. `columns` are the ebook row's. */
+export async function reopenPublication(bookUuid: string) {
+  await closePublication(bookUuid)
+  const manifest = await openPublication(bookUuid, serialFolder(bookUuid))
+  const positions = await getPositions(bookUuid)
+  return { positions, columns: { manifest: JSON.stringify(manifest), positions: JSON.stringify(positions) } }
+}

@@ -1,0 +1,30 @@
+import { useTabRouter } from '#app/features/navigation/tab-router.ts'
+import { SwitchRow } from '#app/features/settings/rows.tsx'
+import { useSettings } from '#app/features/settings/use-settings.ts'
+import { ListRow } from '#app/ui/lists/list-row.tsx'
+import { ListSection } from '#app/ui/lists/list-section.tsx'
+import type { ServerBodyProps } from './provider-bodies.ts'
+
+export function PatreonContent({ server }: ServerBodyProps) {
+  const { tabPush } = useTabRouter()
+  const { preferences, update } = useSettings()
+  const account = server.username || server.name
+  return (
+    <ListSection header="Patreon">
+      <ListRow title="Account" subtitle={account ? `Connected as ${account}` : 'Connected'} icon="person" />
+      <SwitchRow
+        title="Paid Creators Only"
+        subtitle="Hide creators you follow for free"
+        icon="heart"
+        value={preferences.patreonPaidOnly}
+        onValueChange={(value) => update({ name: 'patreonPaidOnly', value })}
+      />
+      <ListRow
+        title="Browse Campaigns"
+        subtitle="View and sync posts from your subscribed creators"
+        icon="books.vertical"
+        onPress={() => tabPush(`patreon-catalog/${server.uuid}`)}
+      />
+    </ListSection>
+  )
+}

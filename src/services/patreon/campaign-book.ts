@@ -1,0 +1,138 @@
+import { createTimeSlicer } from '#app/core/idle.ts'
+import { logger } from '#app/core/logging/logger.ts'
+import { getDownloadStatus } from '#app/features/downloads/queries.ts'
+import {
+  contentFile,
+  createContentFolder,
+  listContentFiles,
+  readStateFile,
+  serialFolder,
+  writePackage,
+} from '#app/features/serials/epub-folder.ts'
+import { wrapInDocument } from '#app/features/serials/xhtml.ts'
+import { isRecord } from '#app/lib/is-record.ts'
+import { createSerializer } from '#app/lib/serialized.ts'
+import { files } from '#app/platform/storage/files.ts'
+import {
+  CHAPTER_FORMAT_VERSION,
+  chapterEntry,
+  planRebuild,
+  postChapterBody,
+  postStamp,
+} from './chapter-plan.ts'
+import type { PatreonPost } from './client.ts'
+import { LOG_PREFIX } from './open-books.ts'
+
+export type CampaignBook = { bookUuid: string; campaignId: string; title: string }
+export type SyncState = {
+  postIds: string[]
+  postDates: number[]
+  checkedAt: number | null
+  /** The reading position has been rebased onto this list of chapters. */
+  progressReconciled: boolean
+  chapterFormat: number | null
+  stamps: Record<string, unknown> | null
+  /** Files were rewritten, and the ebook row's manifest and positions don't show that yet. */
+  manifestStale: boolean
+}
+type BuildKind = 'download' | 'update'
+
+const STATE_FILE = 'lectern-sync.json'
+
+/** A download, an update and a refresh of one book run one after another. */
+export const withBookLock = createSerializer()
+
+export async function readSyncState(bookUuid: string): Promise<SyncState | null> {
+  const stored = await readStateFile(bookUuid, STATE_FILE)
+  if (!stored || !Array.isArray(stored.postIds)) return null
+  const { postDates, checkedAt, chapterFormat, stamps } = stored
+  return {
+    postIds: stored.postIds.filter((id) => typeof id === 'string'),
+    postDates: Array.isArray(postDates) ? postDates.filter((date) => typeof date === 'number') : [],
+    checkedAt: typeof checkedAt === 'number' ? checkedAt : null,
+    progressReconciled: stored.progressReconciled === true,
+    chapterFormat: typeof chapterFormat === 'number' ? chapterFormat : null,
+    stamps: isRecord(stamps) ? stamps : null,
+    manifestStale: stored.manifestStale === true,
+  }
+}
+
+export const writeSyncState = (bookUuid: string, state: SyncState): Promise<void> =>
+  files.writeText(contentFile(bookUuid, STATE_FILE), JSON.stringify(state))
+
+export const readEbookStatus = (bookUuid: string) => getDownloadStatus({ bookUuid, format: 'ebook' })
+
+export async function stampPosts(posts: readonly PatreonPost[]): Promise<Record<string, string>> {
+  const slicer = createTimeSlicer()
+  const stamps: Record<string, string> = {}
+  for (const post of posts) {
+    stamps[post.id] = postStamp(post)
+    await slicer.breathe()
+  }
+  return stamps
+}
+
+/** The user may cancel or remove the download during a build. What was written for nothing is deleted. */
+async function isStillWanted(bookUuid: string, kind: BuildKind): Promise<boolean> {
+  const status = await readEbookStatus(bookUuid)
+  if (status !== 'DOWNLOADED' && status !== 'DOWNLOADING')
+    await files.deleteAsync(serialFolder(bookUuid), { idempotent: true })
+  return status === (kind === 'download' ? 'DOWNLOADING' : 'DOWNLOADED')
+}
+
+/** Writes the chapters that changed, then the sync state. Returns that state, or null when the build was refused. */
+export async function writeCampaignBook(
+  { bookUuid, campaignId, title }: CampaignBook,
+  {
+    kind,
+    posts,
+    stamps,
+    stored,
+  }: {
+    kind: BuildKind
+    posts: readonly PatreonPost[]
+    stamps: Record<string, string>
+    stored: SyncState | null
+  },
+): Promise<SyncState | null> {
+  const { write, remove, changed } = planRebuild({
+    posts,
+    stamps,
+    stored,
+    existing: await listContentFiles(bookUuid),
+  })
+  const rebuilds = changed || kind === 'download'
+  if (rebuilds) {
+    await createContentFolder(bookUuid)
+    for (const post of write) {
+      const chapter = chapterEntry(post)
+      await files.writeText(
+        contentFile(bookUuid, chapter.href),
+        wrapInDocument(postChapterBody(post), chapter.title),
+      )
+    }
+    await writePackage(bookUuid, {
+      identifier: `patreon-campaign-${campaignId}`,
+      title,
+      contentsHeading: 'Table of Contents',
+      chapters: posts.map(chapterEntry),
+    })
+    // only now that the package no longer names them, so that an interrupted build leaves a whole book
+    for (const name of remove) await files.deleteAsync(contentFile(bookUuid, name), { idempotent: true })
+    if (!(await isStillWanted(bookUuid, kind))) return null
+    logger.info(
+      `${LOG_PREFIX} ${kind === 'download' ? 'built' : 'updated'} campaign ${campaignId}: ${write.length} of ${posts.length} chapters written, ${remove.length} removed`,
+    )
+  }
+  const state: SyncState = {
+    postIds: posts.map(({ id }) => id),
+    postDates: posts.map(({ publishedAt }) => Date.parse(publishedAt)).filter(Number.isFinite),
+    checkedAt: Date.now(),
+    progressReconciled: true,
+    chapterFormat: CHAPTER_FORMAT_VERSION,
+    stamps,
+    manifestStale: rebuilds || Boolean(stored?.manifestStale),
+  }
+  await writeSyncState(bookUuid, state)
+  return state
+}

@@ -1,0 +1,82 @@
+import { createBook, setBookAuthorsByNames } from '#app/database/books/books.ts'
+import { getBookByPatreonPostId } from '#app/database/books/lookups.ts'
+import { db } from '#app/database/handles.ts'
+import { setServerLastSyncedAt } from '#app/database/servers/servers.ts'
+import { withSourceLink } from '#app/features/serials/serial-kinds.ts'
+import { createSerializer } from '#app/lib/serialized.ts'
+import { randomUUID } from '#app/platform/random.ts'
+import { getCampaigns, type PatreonCampaign, type PatreonMembershipStatus } from './client.ts'
+import {
+  campaignKey,
+  getPatreonCampaignIdsWithBooks,
+  type MembershipRow,
+  recordPatreonMemberships,
+} from './queries.ts'
+
+export function isPaidMembership(status: PatreonMembershipStatus): boolean {
+  if (status.isFreeMember || status.patronStatus !== 'active_patron') return false
+  return status.isFreeTrial || (status.currentlyEntitledAmountCents ?? 1) > 0
+}
+
+/** A campaign that is no longer listed counts as unpaid. An answer without any membership is not trusted with that. */
+function membershipRowsForSync(decided: MembershipRow[], idsWithBooks: readonly string[]): MembershipRow[] {
+  if (!decided.length) return []
+  const ended = idsWithBooks.filter((id) => !decided.some(({ campaignId }) => campaignId === id))
+  return [...decided, ...ended.map((campaignId) => ({ campaignId, paid: false }))]
+}
+
+const patreonSourceLink = (description: string | null, { url, name }: PatreonCampaign) =>
+  url ? withSourceLink(description, url, `${name} on Patreon`) : description
+
+/** Returns true when the book was created or changed. */
+async function syncCampaignBook(serverUuid: string, campaign: PatreonCampaign): Promise<boolean> {
+  const { name: title, creatorName } = campaign
+  const patreonPostId = campaignKey(campaign.id)
+  const book = await getBookByPatreonPostId(serverUuid, patreonPostId)
+  const description = patreonSourceLink(book?.description ?? null, campaign)
+  if (!book) {
+    await createBook(
+      {
+        uuid: randomUUID(),
+        title,
+        description,
+        serverUuid,
+        patreonPostId,
+        ebookCoverUrl: campaign.avatarUrl,
+        publicationDate: campaign.publishedAt,
+      },
+      {
+        ebook: { uuid: randomUUID() },
+        creators: [{ uuid: randomUUID(), name: creatorName, fileAs: creatorName, role: 'aut' }],
+      },
+    )
+    return true
+  }
+  const authorChanged = book.authors.length !== 1 || book.authors[0]?.name !== creatorName
+  if (!authorChanged && book.title === title && book.description === description) return false
+  await db.transaction().execute(async (transaction) => {
+    await transaction.updateTable('book').set({ title, description }).where('uuid', '=', book.uuid).execute()
+    if (authorChanged) await setBookAuthorsByNames(book.uuid, [creatorName], transaction)
+  })
+  return true
+}
+
+/** Two overlapping syncs would each create a book for a new campaign. */
+const oneAtATime = createSerializer()
+
+/** Gives each campaign a book and records which are paid for. Returns the number of changes. */
+export const syncCampaigns = (serverUuid: string): Promise<number> =>
+  oneAtATime(serverUuid, async () => {
+    const campaigns = await getCampaigns()
+    const rows = membershipRowsForSync(
+      campaigns.map(({ id, membershipStatus }) => ({
+        campaignId: id,
+        paid: isPaidMembership(membershipStatus),
+      })),
+      await getPatreonCampaignIdsWithBooks(serverUuid),
+    )
+    let synced = (await recordPatreonMemberships(serverUuid, rows)).length
+    for (const campaign of campaigns) if (await syncCampaignBook(serverUuid, campaign)) synced++
+    await setServerLastSyncedAt(serverUuid)
+    return synced
+  })

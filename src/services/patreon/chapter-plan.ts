@@ -1,0 +1,82 @@
+import { sha1 } from '@noble/hashes/legacy.js'
+import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js'
+import { clamp } from 'es-toolkit/math'
+import { isEqual } from 'es-toolkit/predicate'
+import { type ChapterEntry, fileSafeId } from '#app/features/serials/epub-folder.ts'
+import { convertContentToHtml, escapeXml } from '#app/features/serials/xhtml.ts'
+import type { PatreonPost } from './client.ts'
+
+/** Part of every stamp: raising it rewrites all chapters. */
+export const CHAPTER_FORMAT_VERSION = 2
+
+export function chapterEntry({ id: postId, title }: PatreonPost): ChapterEntry {
+  const id = `post-${fileSafeId(postId)}`
+  // an empty title would be an invisible line in the contents, and is invalid there
+  return { id, href: `${id}.xhtml`, title: title.trim() ? title : 'Untitled' }
+}
+
+function postHeading({ title, publishedAt }: PatreonPost): string {
+  const date = new Date(publishedAt)
+  const label = date.toLocaleDateString(undefined, { year: 'numeric', month: 'long', day: 'numeric' })
+  const titleLine = title.trim() && `<h1 class="post-title">${escapeXml(title.trim())}</h1>`
+  const dateLine = Number.isNaN(date.getTime())
+    ? ''
+    : `<p class="post-date"><time datetime="${escapeXml(publishedAt)}">${escapeXml(label)}</time></p>`
+  return `<header class="post-header">${titleLine}${dateLine}</header>`
+}
+
+export function postChapterBody(post: PatreonPost): string {
+  const text = post.currentUserCanView
+    ? (convertContentToHtml(post.content) ?? '<p><em>This post has no text.</em></p>')
+    : '<p><em>This post is for a higher tier than your membership.</em></p>'
+  return `${postHeading(post)}${text}<p class="patreon-link"><a href="${escapeXml(post.url)}">View on Patreon</a></p>`
+}
+
+/** Changes whenever the post's chapter would. */
+export function postStamp({ title, publishedAt, currentUserCanView, url, content }: PatreonPost): string {
+  const source = [CHAPTER_FORMAT_VERSION, title, publishedAt, currentUserCanView ? 1 : 0, url, content ?? '']
+  return bytesToHex(sha1(utf8ToBytes(source.join('\0'))))
+}
+
+/** A first build announces nothing. */
+export function newViewablePosts(posts: readonly PatreonPost[], storedIds: readonly string[] | undefined) {
+  const known = new Set(storedIds)
+  return storedIds ? posts.filter(({ id, currentUserCanView }) => currentUserCanView && !known.has(id)) : []
+}
+
+export const needsFullSync = (
+  newestId: string | undefined,
+  stored: { postIds: readonly string[]; chapterFormat: number | null },
+): boolean =>
+  stored.chapterFormat !== CHAPTER_FORMAT_VERSION ||
+  (newestId !== undefined && !stored.postIds.includes(newestId))
+
+export function planRebuild({
+  posts,
+  stamps,
+  stored,
+  existing,
+}: {
+  posts: readonly PatreonPost[]
+  stamps: Record<string, string>
+  stored: { postIds: readonly string[]; stamps: Record<string, unknown> | null } | null
+  /** The names in the content folder. */
+  existing: ReadonlySet<string>
+}) {
+  const hrefs = new Set(posts.map((post) => chapterEntry(post).href))
+  const write = posts.filter(
+    (post) => stamps[post.id] !== stored?.stamps?.[post.id] || !existing.has(chapterEntry(post).href),
+  )
+  const remove = [...existing].filter((name) => /^post-.+\.xhtml$/.test(name) && !hrefs.has(name)).toSorted()
+  const postIds = posts.map(({ id }) => id)
+  const packageExists = existing.has('content.opf') && existing.has('nav.xhtml')
+  return {
+    write,
+    remove,
+    changed: write.length + remove.length > 0 || !isEqual(stored?.postIds, postIds) || !packageExists,
+  }
+}
+
+/** Fetching fills the progress bar up to 90 %. */
+export const fetchProgress = (fetched: number, total: number | null): number =>
+  total && total > 0 ? clamp(Math.round((fetched / total) * 90), 0, 90) : 0

@@ -1,0 +1,151 @@
+import { uniqBy } from 'es-toolkit/array'
+import { deviceFetch } from '#app/platform/network.ts'
+import { getToken, markSessionExpired, PATREON_CONFIG, sessionHeaders } from './session.ts'
+
+const TIMEOUT_MS = 30_000
+const PAGE_SIZE = 20
+const MAX_PAGES = 50
+const POST_FIELDS =
+  'fields[post]=title,content,content_json_string,published_at,url,is_paid,min_cents_pledged_to_view,like_count,comment_count,current_user_can_view,image,teaser_text'
+const MEMBERSHIPS_QUERY =
+  'include=active_memberships.campaign&fields[campaign]=avatar_photo_image_urls,creation_name,is_nsfw,name,published_at,url,vanity&fields[member]=is_free_member,is_free_trial,access_expires_at,patron_status,grant_type,currently_entitled_amount_cents'
+
+type Resource<Type, Attributes> = {
+  type: Type
+  id: string
+  attributes: { [Name in keyof Attributes]?: Attributes[Name] | null }
+  relationships?: { campaign?: { data?: { id: string } | null } }
+}
+type CampaignResource = Resource<
+  'campaign',
+  {
+    name: string
+    vanity: string
+    url: string
+    published_at: string
+    avatar_photo_image_urls: { default?: string }
+  }
+>
+type MemberResource = Resource<
+  'member',
+  {
+    is_free_member: boolean
+    is_free_trial: boolean
+    patron_status: string
+    currently_entitled_amount_cents: unknown
+  }
+>
+type PostResource = Resource<
+  'post',
+  Record<'title' | 'content' | 'content_json_string' | 'published_at' | 'url' | 'teaser_text', string> &
+    Record<'is_paid' | 'current_user_can_view', boolean>
+>
+type PostsPage = {
+  data: PostResource[]
+  links?: { next?: string }
+  meta?: { pagination?: { total?: unknown } }
+}
+
+export type PatreonMembershipStatus = ReturnType<typeof resolveMembership>
+export type PatreonCampaign = ReturnType<typeof toCampaign>
+export type PatreonPost = ReturnType<typeof normalisePost>
+
+/** The session is no longer accepted. Whoever meets it stops syncing Patreon. */
+export class PatreonAuthError extends Error {
+  override name = 'PatreonAuthError'
+  statusCode: number
+  constructor(statusCode: number) {
+    super('Patreon sign-in expired. Sign in again to keep syncing.')
+    this.statusCode = statusCode
+  }
+}
+
+async function makeRequest<Body>(url: string, cancel?: AbortSignal): Promise<Body> {
+  const cookie = await getToken()
+  if (!cookie) throw new Error('Not authenticated with Patreon')
+  // the addresses of further pages come from the answers, and the session must go to no other site
+  if (URL.parse(url)?.origin !== URL.parse(PATREON_CONFIG.API_BASE_URL)?.origin)
+    throw new Error('Patreon sent a link to another site')
+  const timeout = new AbortController()
+  const timer = setTimeout(() => timeout.abort(new Error('Patreon request timed out')), TIMEOUT_MS)
+  const signal = cancel ? AbortSignal.any([cancel, timeout.signal]) : timeout.signal
+  const response = await deviceFetch(url, { headers: sessionHeaders(cookie), signal }).finally(() =>
+    clearTimeout(timer),
+  )
+  const { status, headers } = response
+  if (status === 401 || status === 403 || headers.get('cf-mitigated') === 'challenge') {
+    await markSessionExpired()
+    throw new PatreonAuthError(status)
+  }
+  if (!response.ok) throw new Error(`Patreon API error: ${status}`)
+  return response.json()
+}
+
+const numberOrNull = (value: unknown) => (typeof value === 'number' ? value : null)
+
+const resolveMembership = ({ attributes }: MemberResource) => ({
+  isFreeMember: attributes.is_free_member === true,
+  isFreeTrial: attributes.is_free_trial === true,
+  currentlyEntitledAmountCents: numberOrNull(attributes.currently_entitled_amount_cents),
+  patronStatus: attributes.patron_status ?? null,
+})
+
+const toCampaign = ({ id, attributes }: CampaignResource, member: MemberResource) => ({
+  id,
+  name: attributes.name ?? '',
+  creatorName: attributes.name || attributes.vanity || 'Unknown Creator',
+  avatarUrl: attributes.avatar_photo_image_urls?.default ?? null,
+  publishedAt: attributes.published_at ?? null,
+  url: attributes.url ?? null,
+  membershipStatus: resolveMembership(member),
+})
+
+const normalisePost = ({ id, attributes }: PostResource) => ({
+  id,
+  title: attributes.title ?? '',
+  content: attributes.content ?? attributes.content_json_string ?? null,
+  publishedAt: attributes.published_at ?? '',
+  url: attributes.url ?? '',
+  isPaid: attributes.is_paid === true,
+  currentUserCanView: attributes.current_user_can_view === true,
+  teaserText: attributes.teaser_text ?? null,
+})
+
+export async function getCampaigns(): Promise<PatreonCampaign[]> {
+  const { included = [] } = await makeRequest<{ included?: (CampaignResource | MemberResource)[] }>(
+    `${PATREON_CONFIG.API_BASE_URL}/current_user?${MEMBERSHIPS_QUERY}`,
+  )
+  const campaigns = included.filter((resource) => resource.type === 'campaign')
+  return included
+    .filter((resource) => resource.type === 'member')
+    .flatMap((member) => {
+      const campaign = campaigns.find(({ id }) => id === member.relationships?.campaign?.data?.id)
+      return campaign ? toCampaign(campaign, member) : []
+    })
+}
+
+const postsUrl = (campaignId: string, count: number) =>
+  `${PATREON_CONFIG.API_BASE_URL}/posts?filter[campaign_id]=${encodeURIComponent(campaignId)}&filter[contains_exclusive_posts]=true&sort=-published_at&${POST_FIELDS}&page[count]=${count}`
+
+/** Returns a campaign's 1,000 newest posts at most, oldest first. */
+export async function getPosts(
+  campaignId: string,
+  onProgress?: (fetched: number, total: number | null) => void,
+  signal?: AbortSignal,
+): Promise<PatreonPost[]> {
+  const posts: PatreonPost[] = []
+  let next: string | undefined = postsUrl(campaignId, PAGE_SIZE)
+  for (let pages = 0; next && pages < MAX_PAGES; pages++) {
+    const { data, links, meta }: PostsPage = await makeRequest(next, signal)
+    posts.push(...data.map(normalisePost))
+    next = links?.next
+    onProgress?.(posts.length, numberOrNull(meta?.pagination?.total))
+  }
+  // a post published between two requests pushes another onto the next page too
+  return uniqBy(posts, ({ id }) => id).toReversed()
+}
+
+export async function getLatestPost(campaignId: string): Promise<PatreonPost | null> {
+  const [latest] = (await makeRequest<PostsPage>(postsUrl(campaignId, 1))).data
+  return latest ? normalisePost(latest) : null
+}

@@ -1,0 +1,53 @@
+import { fileSafeId } from '#app/features/serials/epub-folder.ts'
+import { escapeXml, htmlToXhtml } from '#app/features/serials/xhtml.ts'
+import type { RoyalRoadChapter } from './chapters.ts'
+import { chapterPageUrl, type RoyalRoadChapterPage } from './page-script.ts'
+
+const LOAD_AHEAD = 3
+
+export const chapterHref = (id: string): string => `rr-${fileSafeId(id)}.xhtml`
+export const chapterIdFromHref = (href: string): string | null =>
+  /(?:^|\/)rr-(\d+)\.xhtml/.exec(href)?.[1] ?? null
+
+const timeOf = ({ publishedAt }: RoyalRoadChapter) => publishedAt ?? Number.MAX_SAFE_INTEGER
+/** Oldest first; chapters without a time come last. */
+export const storyOrder = (chapters: readonly RoyalRoadChapter[]): RoyalRoadChapter[] =>
+  chapters.toSorted((a, b) => timeOf(a) - timeOf(b) || Number(a.id) - Number(b.id))
+
+/** The chapter and the few after it, unless they are loaded. */
+export function chaptersToLoad(
+  plan: readonly RoyalRoadChapter[],
+  chapterId: string,
+  loaded: ReadonlySet<string>,
+): RoyalRoadChapter[] {
+  const index = plan.findIndex(({ id }) => id === chapterId)
+  return index < 0 ? [] : plan.slice(index, index + 1 + LOAD_AHEAD).filter(({ id }) => !loaded.has(id))
+}
+
+const heading = ({ title }: RoyalRoadChapter) => `<h1>${escapeXml(title)}</h1>`
+const link = (chapter: RoyalRoadChapter, text: string) =>
+  `<a href="${escapeXml(chapterPageUrl(chapter))}">${text}</a>`
+const authorNote = (html: string | null) =>
+  html
+    ? `<blockquote class="lectern-author-note"><p><strong>Author's note</strong></p>${htmlToXhtml(html)}</blockquote>`
+    : []
+
+export const placeholderBody = (chapter: RoyalRoadChapter): string =>
+  [
+    heading(chapter),
+    "<p>This chapter hasn't loaded yet. Go back to the story in Lectern and tap it, or keep reading: the next chapters load as you read.</p>",
+    `<p>${link(chapter, 'Read it on Royal Road')}</p>`,
+  ].join('\n')
+
+/** The page's markup is cleaned again here, since any script of the page can post a message. */
+export const chapterBody = (chapter: RoyalRoadChapter, page: RoyalRoadChapterPage): string =>
+  [
+    heading(chapter),
+    authorNote(page.notesBefore),
+    htmlToXhtml(page.html),
+    authorNote(page.notesAfter),
+    '<hr />',
+    `<p class="lectern-source">${link(chapter, 'Comment on Royal Road')}</p>`,
+  ]
+    .flat()
+    .join('\n')

@@ -1,0 +1,199 @@
+import { logger } from '#app/core/logging/logger.ts'
+import { getBookRow } from '#app/database/books/book-query.ts'
+import { createBook, updateBook } from '#app/database/books/books.ts'
+import { db } from '#app/database/handles.ts'
+import { decodeJsonObject } from '#app/database/json-columns.ts'
+import { getBookPosition } from '#app/database/positions/positions.ts'
+import {
+  contentFile,
+  createContentFolder,
+  fileSafeId,
+  listContentFiles,
+  readStateFile,
+  reopenPublication,
+  writePackage,
+} from '#app/features/serials/epub-folder.ts'
+import { reconcileSerialProgress } from '#app/features/serials/progress.ts'
+import { ROYAL_ROAD_IDENTIFIER_PREFIX, withSourceLink } from '#app/features/serials/serial-kinds.ts'
+import { wrapInDocument } from '#app/features/serials/xhtml.ts'
+import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { createSerializer } from '#app/lib/serialized.ts'
+import { createKeyedSingleFlight } from '#app/lib/single-flight.ts'
+import { randomUUID } from '#app/platform/random.ts'
+import { files } from '#app/platform/storage/files.ts'
+import {
+  chapterBody,
+  chapterHref,
+  chapterIdFromHref,
+  chaptersToLoad,
+  placeholderBody,
+  storyOrder,
+} from './book-plan.ts'
+import type { RoyalRoadChapter } from './chapters.ts'
+import { fictionUrl } from './fiction.ts'
+import { loadChapterPage, loadStoryPage } from './page-loader.ts'
+import { chapterPageUrl } from './page-script.ts'
+import {
+  getRoyalRoadFollow,
+  markRoyalRoadChapterOpened,
+  recordRoyalRoadStory,
+  type RoyalRoadFollow,
+  setRoyalRoadBook,
+} from './queries.ts'
+
+/* A story's book has a file for every known chapter. It holds a placeholder until the chapter's page is loaded. */
+
+const STATE_FILE = 'lectern-royal-road.json'
+
+/** Else a placeholder could replace a chapter that has just loaded, or two loads lose each other's id. */
+const withFolderLock = createSerializer()
+const joinChapterLoad = createKeyedSingleFlight<void>()
+const lastSeenChapters = new Map<string, string>()
+
+async function readLoadedIds(bookUuid: string): Promise<Set<string>> {
+  const loaded = (await readStateFile(bookUuid, STATE_FILE))?.loaded
+  return new Set(Array.isArray(loaded) ? loaded.filter((id) => typeof id === 'string') : [])
+}
+
+const writeChapter = (bookUuid: string, { id, title }: RoyalRoadChapter, body: string) =>
+  files.writeText(contentFile(bookUuid, chapterHref(id)), wrapInDocument(body, title))
+
+/** The feed lists only recent chapters; the story's page is read once for all of them. */
+async function ensureStory(follow: RoyalRoadFollow): Promise<RoyalRoadFollow> {
+  if (follow.tocLoadedAt) return follow
+  await recordRoyalRoadStory(follow.fictionId, await loadStoryPage(fictionUrl(follow.fictionId)))
+  return (await getRoyalRoadFollow(follow.fictionId)) ?? follow
+}
+
+async function ensureBook({
+  fictionId,
+  bookUuid,
+  title,
+  author,
+  coverUrl,
+}: RoyalRoadFollow): Promise<string> {
+  const book = bookUuid ? await getBookRow(bookUuid) : null
+  const description = withSourceLink(
+    book?.description ?? null,
+    fictionUrl(fictionId),
+    `${title} on Royal Road`,
+  )
+  if (book) {
+    if (description !== book.description) await updateBook(book.uuid, { description })
+    return book.uuid
+  }
+  const uuid = randomUUID()
+  await createBook(
+    { uuid, title, description, ebookCoverUrl: coverUrl, language: 'en' },
+    {
+      ebook: { uuid: randomUUID() },
+      creators: author ? [{ uuid: randomUUID(), name: author, fileAs: author, role: 'aut' }] : [],
+    },
+  )
+  await setRoyalRoadBook(fictionId, uuid)
+  return uuid
+}
+
+const buildBook = (
+  bookUuid: string,
+  { fictionId, title, author }: RoyalRoadFollow,
+  plan: readonly RoyalRoadChapter[],
+) =>
+  withFolderLock(bookUuid, async () => {
+    await createContentFolder(bookUuid)
+    const existing = await listContentFiles(bookUuid)
+    for (const chapter of plan)
+      if (!existing.has(chapterHref(chapter.id)))
+        await writeChapter(bookUuid, chapter, placeholderBody(chapter))
+    await writePackage(bookUuid, {
+      identifier: ROYAL_ROAD_IDENTIFIER_PREFIX + fictionId,
+      title,
+      author,
+      contentsHeading: 'Contents',
+      chapters: plan.map((chapter) => ({
+        id: `c${fileSafeId(chapter.id)}`,
+        href: chapterHref(chapter.id),
+        title: chapter.title,
+      })),
+    })
+    const { positions, columns } = await reopenPublication(bookUuid)
+    await db
+      .updateTable('ebook')
+      .set({ ...columns, downloadStatus: 'DOWNLOADED', downloadProgress: 100 })
+      .where('bookUuid', '=', bookUuid)
+      .execute()
+    await reconcileSerialProgress(bookUuid, positions)
+  })
+
+/** Opening a chapter and the reader arriving in it ask for the same pages; each is requested once. */
+const loadChapter = (bookUuid: string, chapter: RoyalRoadChapter) =>
+  joinChapterLoad(`${bookUuid} ${chapter.id}`, async () => {
+    if ((await readLoadedIds(bookUuid)).has(chapter.id)) return
+    const page = await loadChapterPage(chapterPageUrl(chapter))
+    await withFolderLock(bookUuid, async () => {
+      if (!(await getBookRow(bookUuid))) throw new Error('The book was removed from the library.')
+      await createContentFolder(bookUuid)
+      await writeChapter(bookUuid, chapter, chapterBody(chapter, page))
+      const loaded = [...(await readLoadedIds(bookUuid)).add(chapter.id)]
+      await files.writeText(contentFile(bookUuid, STATE_FILE), JSON.stringify({ loaded }))
+    })
+  })
+
+/** Stops at the first chapter that fails. Never rejects. */
+async function readAhead(bookUuid: string, chapters: readonly RoyalRoadChapter[]): Promise<void> {
+  for (const chapter of chapters) {
+    try {
+      await loadChapter(bookUuid, chapter)
+    } catch (error) {
+      logger.info(`[royalRoadVoduro] read-ahead stopped at chapter ${chapter.id}: ${syncErrorMessage(error)}`)
+      return
+    }
+  }
+}
+
+async function savedChapterId(bookUuid: string): Promise<string | null> {
+  const href = decodeJsonObject((await getBookPosition(bookUuid))?.locator)?.href
+  return typeof href === 'string' ? chapterIdFromHref(href) : null
+}
+
+/**
+ * Makes the story's book ready at a chapter: the given one, else the saved one, else the first. Unless `resume` is
+ * true, the caller moves the reader to `href`.
+ */
+export async function openRoyalRoadChapter(fictionId: string, chapterId: string | null) {
+  const follow = await getRoyalRoadFollow(fictionId)
+  if (!follow) throw new Error("This story isn't followed any more.")
+  const story = await ensureStory(follow)
+  const bookUuid = await ensureBook(story)
+  const plan = storyOrder(story.chapters)
+  const saved = chapterId ? null : await savedChapterId(bookUuid)
+  const target = chapterId ?? saved ?? plan[0]?.id
+  if (!target) throw new Error('This story has no chapters yet.')
+
+  const wanted = chaptersToLoad(plan, target, await readLoadedIds(bookUuid))
+  if (wanted[0]?.id === target) await loadChapter(bookUuid, wanted[0])
+  await buildBook(bookUuid, story, plan)
+  await markRoyalRoadChapterOpened(fictionId, target)
+  void readAhead(bookUuid, wanted)
+  return { bookUuid, href: `OEBPS/${chapterHref(target)}`, resume: target === saved }
+}
+
+/** When the reader enters another chapter, marks it opened and loads the chapters ahead of it. */
+export async function loadAheadOfVoduro(
+  bookUuid: string,
+  fictionId: string,
+  href: string,
+  onOpened: () => void,
+): Promise<void> {
+  const chapterId = chapterIdFromHref(href)
+  if (!chapterId || lastSeenChapters.get(bookUuid) === chapterId) return
+  lastSeenChapters.set(bookUuid, chapterId)
+  const follow = await getRoyalRoadFollow(fictionId)
+  if (!follow) return
+  await markRoyalRoadChapterOpened(fictionId, chapterId)
+  onOpened()
+  await readAhead(
+    bookUuid,
+    chaptersToLoad(storyOrder(follow.chapters), chapterId, await readLoadedIds(bookUuid)),
+  )
+}

@@ -1,0 +1,25 @@
+import { router, Stack } from 'expo-router'
+import { useEffect } from 'react'
+import { getRoyalRoadCheck, useRoyalRoadCheck } from '#app/services/royal-road/page-loader.ts'
+import { Text } from '#app/ui/text.tsx'
+import { WebView } from '#app/ui/web-view.tsx'
+
+const cancelButton = () => [{ type: 'button' as const, label: 'Cancel', onPress: () => router.back() }]
+
+/** Shows the site's check for the page load that waits on it, and closes when that load has ended. */
+export function RoyalRoadPageScreen() {
+  const check = useRoyalRoadCheck()
+  useEffect(() => {
+    if (!check && router.canGoBack()) router.back()
+  }, [check])
+  useEffect(() => () => getRoyalRoadCheck()?.cancel(), [])
+  return (
+    <>
+      <Stack.Screen options={{ unstable_headerLeftItems: cancelButton }} />
+      <Text variant="muted" className="px-5 py-3 text-center">
+        {"Royal Road wants to check that you're a person. Once you pass, the chapter opens in Lectern."}
+      </Text>
+      {check && <WebView {...check.view} />}
+    </>
+  )
+}
