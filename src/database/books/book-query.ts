@@ -98,7 +98,7 @@ export function bookQuery({ light = false, donorFill = false, reader = '' }: Boo
 export type BookRow = InferResult<ReturnType<typeof bookQuery>>[number]
 
 /** Keeps its identity, so that a screen without books isn't drawn again. */
-export const EMPTY_BOOKS: BookRow[] = []
+export const EMPTY_BOOKS: readonly never[] = []
 
 /** Some sources deliver titles with "&amp;" and the like, which stay stored as they came. */
 export function withDecodedTitle<Row extends { title: string }>(row: Row): Row {

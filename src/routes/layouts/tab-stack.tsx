@@ -25,7 +25,6 @@ const addBooks: Routes = {
 }
 const homeAndSettings: Routes = {
   'shelf/[shelfKey]': { load: async () => (await import('#app/routes/home/shelf-screen.tsx')).ShelfScreen },
-  'list/[uuid]': { largeTitle: true },
 }
 
 type TabStack = {
@@ -58,14 +57,27 @@ export const tabStacks: Record<TabName, TabStack> = {
     searchPlaceholder: 'Search authors',
     load: async () => (await import('#app/routes/library/authors-screen.tsx')).AuthorsScreen,
   },
-  lists: { title: 'Lists', searchPlaceholder: 'Search lists', routes: { '[uuid]': { largeTitle: true } } },
+  lists: {
+    title: 'Lists',
+    searchPlaceholder: 'Search lists',
+    load: async () => (await import('#app/routes/lists/lists-screen.tsx')).ListsScreen,
+    routes: { '[uuid]': detailRoutes['list/[uuid]']! },
+  },
   serials: {
     title: 'Serials',
     searchPlaceholder: 'Search serials',
+    load: async () => (await import('#app/routes/library/feeds/feed-tab-screen.tsx')).SerialsTab,
     headerRightOptions: { royalRoad: true },
   },
-  podcasts: { title: 'Podcasts', searchPlaceholder: 'Search podcasts' },
-  stats: { title: 'Stats' },
+  podcasts: {
+    title: 'Podcasts',
+    searchPlaceholder: 'Search podcasts',
+    load: async () => (await import('#app/routes/library/feeds/feed-tab-screen.tsx')).PodcastsTab,
+  },
+  stats: {
+    title: 'Stats',
+    load: async () => (await import('#app/routes/library/stats/stats-screen.tsx')).StatsScreen,
+  },
   settings: {
     title: 'Settings',
     indexLargeTitle: true,

@@ -1,7 +1,6 @@
 import { skipToken } from '@reduxjs/toolkit/query'
 import { useWindowDimensions, View } from 'react-native'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
-import { BookCover } from '#app/features/covers/book-cover.tsx'
 import { entryFormats } from '#app/features/covers/entry-formats.ts'
 import { useGetBookQuery } from '#app/features/library/book-endpoints.ts'
 import { getCurrentTrack, getIsPlaying } from '#app/features/playback/selectors.ts'
@@ -13,11 +12,11 @@ import { useHomeMarkColors } from '#app/features/shelves/marks.tsx'
 import { homeArtScale, isAccessibilityTextSize } from '#app/features/shelves/metrics.ts'
 import { ProgressRing } from '#app/features/shelves/progress-ring.tsx'
 import { useAppSelector } from '#app/store/hooks.ts'
-import { GlassCard } from '#app/ui/glass.tsx'
 import { Text } from '#app/ui/text.tsx'
 import { cn } from '#app/ui/variants.ts'
 import { HomeBookButtons } from './book-buttons.tsx'
-import { CardAuthorLinks, CardDetailsLink, CardPressArea } from './card-links.tsx'
+import { CardAuthorLinks, CardDetailsLink } from './card-links.tsx'
+import { BookCardSurface } from './card-surface.tsx'
 
 /** The book in the player, unless it is finished and paused; else the one that was read last. */
 export function HomeNowPlayingCard({ fallbackBook }: { fallbackBook: EntryBook }) {
@@ -38,70 +37,55 @@ export function HomeNowPlayingCard({ fallbackBook }: { fallbackBook: EntryBook }
   const wide = width >= 600 && !largeText
   const primary = dark ? '#ffffff' : foreground
   const secondary = { color: dark ? 'rgba(255,255,255,0.78)' : 'rgba(0,0,0,0.66)' }
-  const Surface = dark ? View : GlassCard
 
   return (
-    <Surface
-      className={cn('overflow-hidden rounded-3xl', dark && 'bg-neutral-950')}
-      {...(!dark && { tone: 'glass' })}
-    >
-      <View
-        aria-hidden
-        pointerEvents="none"
-        className="absolute -inset-16"
-        style={{ opacity: dark ? 0.9 : 0.22 }}
-      >
-        <BookCover book={book} kind={isAudio ? 'audio' : 'ebook'} displayWidth={60} blurRadius={40} />
-      </View>
-      {dark && <View pointerEvents="none" className="absolute inset-0 bg-black/55" />}
-      <CardPressArea bookUuid={book.uuid} style={{ padding: 16, gap: 14 }}>
-        <View className={cn('items-center gap-4', !largeText && 'flex-row')}>
-          <CardDetailsLink bookUuid={book.uuid} title={title} hiddenFromScreenVoduro>
-            <BookThumbnailImage
-              book={book}
-              width={Math.round((isAudio ? 130 : 105) * homeArtScale(fontScale))}
-              shape={isAudio ? 'square' : 'cover'}
-            />
-          </CardDetailsLink>
-          <View className={cn('gap-1', largeText ? 'self-stretch' : 'flex-1')}>
-            <Text className="text-xs font-bold tracking-wider uppercase" style={secondary}>
-              {eyebrow}
+    <BookCardSurface book={book} isAudio={isAudio}>
+      <View className={cn('items-center gap-4', !largeText && 'flex-row')}>
+        <CardDetailsLink bookUuid={book.uuid} title={title} hiddenFromScreenVoduro>
+          <BookThumbnailImage
+            book={book}
+            width={Math.round((isAudio ? 130 : 105) * homeArtScale(fontScale))}
+            shape={isAudio ? 'square' : 'cover'}
+          />
+        </CardDetailsLink>
+        <View className={cn('gap-1', largeText ? 'self-stretch' : 'flex-1')}>
+          <Text className="text-xs font-bold tracking-wider uppercase" style={secondary}>
+            {eyebrow}
+          </Text>
+          <CardDetailsLink bookUuid={book.uuid} title={title}>
+            <Text
+              numberOfLines={4}
+              maxFontSizeMultiplier={2}
+              className="font-bold"
+              style={{ fontSize: 22, lineHeight: 26, color: primary }}
+            >
+              {title}
             </Text>
-            <CardDetailsLink bookUuid={book.uuid} title={title}>
-              <Text
-                numberOfLines={4}
-                maxFontSizeMultiplier={2}
-                className="font-bold"
-                style={{ fontSize: 22, lineHeight: 26, color: primary }}
-              >
-                {title}
+          </CardDetailsLink>
+          <CardAuthorLinks authors={book.authors} className="text-base" style={secondary} />
+          <View className="mt-1 flex-row flex-wrap items-center gap-x-2">
+            <ProgressRing
+              percent={progressPercentage}
+              completed={isCompleted}
+              fontSize={14}
+              color={accent}
+              trackColor={track}
+              textColor={primary}
+            />
+            {chapter && (
+              <Text numberOfLines={2} className="shrink text-sm" style={secondary}>
+                {chapter}
               </Text>
-            </CardDetailsLink>
-            <CardAuthorLinks authors={book.authors} className="text-base" style={secondary} />
-            <View className="mt-1 flex-row flex-wrap items-center gap-x-2">
-              <ProgressRing
-                percent={progressPercentage}
-                completed={isCompleted}
-                fontSize={14}
-                color={accent}
-                trackColor={track}
-                textColor={primary}
-              />
-              {chapter && (
-                <Text numberOfLines={2} className="shrink text-sm" style={secondary}>
-                  {chapter}
-                </Text>
-              )}
-            </View>
+            )}
           </View>
-          {wide && (
-            <View className="w-55">
-              <HomeBookButtons book={book} onDark={dark} stacked />
-            </View>
-          )}
         </View>
-        {!wide && <HomeBookButtons book={book} onDark={dark} />}
-      </CardPressArea>
-    </Surface>
+        {wide && (
+          <View className="w-55">
+            <HomeBookButtons book={book} onDark={dark} stacked />
+          </View>
+        )}
+      </View>
+      {!wide && <HomeBookButtons book={book} onDark={dark} />}
+    </BookCardSurface>
   )
 }

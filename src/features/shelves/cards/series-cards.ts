@@ -38,7 +38,7 @@ export const membershipsFromBooks = (books: readonly EntryBook[]): SeriesMembers
     })),
   )
 
-function lowestPosition(memberships: readonly SeriesMembership[]): number | null {
+export function lowestPosition(memberships: readonly SeriesMembership[]): number | null {
   const positions = memberships.flatMap(({ position }) => position ?? [])
   return positions.length ? Math.min(...positions) : null
 }
