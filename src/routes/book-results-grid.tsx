@@ -36,7 +36,8 @@ export function BookResultsGrid({
       style={{ flex: 1, ...sides }}
       contentContainerStyle={{
         paddingTop: 12,
-        paddingHorizontal: gap / 2,
+        paddingLeft: gap / 2,
+        paddingRight: gap / 2,
         paddingBottom: MINI_PLAYER_RESERVED_HEIGHT,
       }}
       renderItem={({ item: book }) => (

@@ -18,7 +18,9 @@ export function followTextSize(style: StyleProp<TextStyle>) {
 /** Shrinks an element's text until all of it shows, down to `least` of its size. */
 export function shrinkToFit(element: HTMLElement, unit = '1rem', least = 0.5) {
   for (let scale = 1; ; scale = Math.max(least, scale - 0.05)) {
-    element.style.setProperty('--text-unit', `calc(${unit} * ${scale})`)
+    // A write forces a layout for the read below, so a text that fits at full size is left untouched
+    if (scale < 1 || element.style.getPropertyValue('--text-unit').startsWith('calc('))
+      element.style.setProperty('--text-unit', scale < 1 ? `calc(${unit} * ${scale})` : unit)
     const fits =
       element.scrollWidth <= element.clientWidth && element.scrollHeight <= element.clientHeight + 1
     if (fits || scale === least) return

@@ -150,8 +150,8 @@ function SourceSummary({ source, shelves }: { source: Source; shelves: SourceShe
   const all = layout.actions.find(({ key }) => key === 'all')
   const others = layout.actions.filter((action) => action !== all)
   return (
-    <View className="max-w-[700px] gap-4">
-      <View className="gap-2">
+    <View className="-mb-6 max-w-[700px]">
+      <View className="mb-5 gap-2">
         <View className="flex-row flex-wrap items-center gap-2">
           <View className="rounded-full px-2.5 py-1" style={{ backgroundColor: color }}>
             <Text className="text-xs font-semibold" style={{ color: badgeForeground(color) }}>
@@ -167,8 +167,8 @@ function SourceSummary({ source, shelves }: { source: Source; shelves: SourceShe
         <Text variant="muted" className="text-sm">
           {source.tagline}
         </Text>
+        {shelves && <SourceStorageBar storage={shelves.storage} color={color} />}
       </View>
-      {shelves && <SourceStorageBar storage={shelves.storage} color={color} />}
       {all && (
         <ListSection>
           <AllBooksRow

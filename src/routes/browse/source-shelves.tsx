@@ -181,7 +181,7 @@ export function SourceStorageBar({ storage, color }: { storage: SourceShelves['s
     <View
       role="img"
       accessibilityLabel={`On this device: ${formatBytes(total)}. ${segments.map(({ legend }) => legend).join(', ')}`}
-      className="gap-2"
+      className="gap-2 pt-2"
     >
       <View className="flex-row justify-between">
         <Text className="text-sm font-medium">On This Device</Text>

@@ -48,7 +48,8 @@ export function CoverGrid({ label, books, header, empty, onEndReached }: Props) 
       onEndReachedThreshold={2}
       style={{ flex: 1, ...sides }}
       contentContainerStyle={{
-        paddingHorizontal: horizontalPadding,
+        paddingLeft: horizontalPadding,
+        paddingRight: horizontalPadding,
         paddingBottom: MINI_PLAYER_RESERVED_HEIGHT,
       }}
       renderItem={({ item }) => (

@@ -54,7 +54,7 @@ export function LocalLibraryScreen() {
       searchPlaceholder="Search this device"
       cellSubtitle={removedFrom}
       header={
-        <ContentColumn className="gap-5">
+        <ContentColumn>
           <ColorSection />
           <LibraryPageOrderSection libraryKey={LOCAL_LIBRARY_KEY} />
         </ContentColumn>

@@ -180,7 +180,8 @@ export function BookGrid<Book extends EntryBook>({
         }
         style={{ flex: 1, ...sides }}
         contentContainerStyle={{
-          paddingHorizontal: horizontalPadding,
+          paddingLeft: horizontalPadding,
+          paddingRight: horizontalPadding,
           paddingBottom: MINI_PLAYER_RESERVED_HEIGHT,
         }}
         renderItem={({ item }) => {

@@ -98,7 +98,7 @@ export function BrowseNameList<Row extends BrowseNameRow>({
       onEndReachedThreshold={0.5}
       ListFooterComponent={<ListEnd isLoading={isLoading} />}
       style={{ flex: 1, ...sides }}
-      contentContainerStyle={{ paddingHorizontal: 16, paddingTop: 8 }}
+      contentContainerStyle={{ paddingLeft: 16, paddingRight: 16, paddingTop: 8 }}
       renderItem={({ item }) => (
         <ContentColumn>
           <ListRow title={item.title} subtitle={item.subtitle} chevron onPress={() => onPress(item)} />
@@ -145,7 +145,7 @@ export function BrowseCoverGrid<Item extends BrowseCoverItem>({
       onEndReachedThreshold={0.5}
       ListFooterComponent={<ListEnd isLoading={isLoading} />}
       style={{ flex: 1, ...sides }}
-      contentContainerStyle={{ paddingHorizontal: horizontalPadding }}
+      contentContainerStyle={{ paddingLeft: horizontalPadding, paddingRight: horizontalPadding }}
       renderItem={({ item }) => (
         <View role="listitem" className="items-center" style={{ paddingVertical: GRID_ROW_GAP / 2 }}>
           <RemoteCatalogItem

@@ -30,7 +30,10 @@ export function useHasBeenFocused(): boolean {
   return focused
 }
 
-/** The padding that centres a list's rows in the content column, clear of the alphabet strip and the mini player. */
+/**
+ * The padding that centres a list's rows in the content column, clear of the alphabet strip and the mini player.
+ * It names each side, since the list ignores `paddingHorizontal` in the browser.
+ */
 export function useListColumnPadding(lane: number, margin = 0) {
   const insets = useSafeAreaInsets()
   const side = contentSidePadding(useContentAreaWidth()) + margin

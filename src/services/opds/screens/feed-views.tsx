@@ -149,7 +149,7 @@ export function AcquisitionFeedView({
       keyExtractor={({ id }) => id}
       maintainVisibleContentPosition={false}
       style={{ flex: 1, ...sides }}
-      contentContainerStyle={{ paddingHorizontal: horizontalPadding }}
+      contentContainerStyle={{ paddingLeft: horizontalPadding, paddingRight: horizontalPadding }}
       ListHeaderComponent={<ContentColumn className="px-3 pt-4">{header}</ContentColumn>}
       ListEmptyComponent={NoItems}
       ListFooterComponent={
