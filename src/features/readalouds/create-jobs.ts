@@ -70,3 +70,18 @@ export async function latestCreateJobForEntry(memberUuids: readonly string[]): P
       .executeTakeFirst()) ?? null
   )
 }
+
+/** Writes only while the job is in that state, so that a slow step can't undo a cancel. Returns whether it wrote. */
+export async function updateCreateJobIn(
+  state: CreateJobState,
+  uuid: string,
+  change: TableRowChange<'readaloudCreateJob'>,
+): Promise<boolean> {
+  const { numUpdatedRows } = await db
+    .updateTable('readaloudCreateJob')
+    .set({ ...change, updatedAt: Date.now() })
+    .where('uuid', '=', uuid)
+    .where('state', '=', state)
+    .executeTakeFirst()
+  return numUpdatedRows > 0
+}

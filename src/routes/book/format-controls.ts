@@ -16,10 +16,23 @@ import { isDeviceOnlyCopy } from '#app/features/library/downloaded-formats.ts'
 import type { CreationInput, EntryFormatRow } from '#app/features/library/format-rows.ts'
 import { useSetPreferredCopyMutation } from '#app/features/linking/endpoints.ts'
 import { useGetCreateJobForEntryQuery } from '#app/features/readalouds/create-endpoints.ts'
+import { showAlert } from '#app/platform/display/dialogs.ts'
+import { orbitCanStart } from '#app/services/bookorbit/readalouds/alignment.ts'
+import {
+  useBookOrbitReadaloudActionMutation,
+  useEntryOrbitReadaloud,
+} from '#app/services/bookorbit/readalouds/endpoints.ts'
+import {
+  isOrbitRowJobId,
+  orbitCreationView,
+  orbitFailureText,
+  orbitRowJobId,
+} from '#app/services/bookorbit/readalouds/texts.ts'
 import { readaloudCreateServers } from '#app/services/storyteller/permissions.ts'
 import { useListBookJobsQuery } from '#app/services/storyteller/server-api.ts'
 import { readaloudCreateJobAction } from '#app/store/actions.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
+import { combineNote } from './bookorbit-prompts.ts'
 import type { FormatRowHandlers, CreationActionKey } from './sections/formats-card.tsx'
 
 /** What the row for making a readaloud needs to know: who can make one, and how the entry's latest job stands. */
@@ -31,15 +44,21 @@ export function useCreationInput({ sources }: EntryBook, servers: readonly Serve
       ? { serverUuid: job.serverUuid, bookUuid: job.targetServerBookUuid }
       : skipToken,
   )
+  const orbit = useEntryOrbitReadaloud(sources)
   return useMemo(() => {
+    const orbitJob = orbit?.capability.latestJob
+    const orbitView = orbitJob && orbitCreationView(orbitJob, orbit.serverName)
+    const canCreateOnOrbit = !!orbit && (orbitCanStart(orbit.capability) || !!orbit.combine?.mayMerge)
     const server = servers.find(({ uuid }) => uuid === job?.serverUuid)
     return {
-      canCreate: readaloudCreateServers(servers).length > 0,
+      canCreate: readaloudCreateServers(servers).length > 0 || canCreateOnOrbit,
+      orbit: orbitView && { ...orbitView, jobUuid: orbitRowJobId(orbit.serverUuid, orbitJob) },
+      note: orbit?.combine && combineNote(orbit.serverName, orbit.combine.mayMerge),
       serverName: server && getServerDisplayName(server),
       serverQueue,
       job: job && { ...job, paused: job.paused === 1 },
     }
-  }, [job, serverQueue, servers])
+  }, [job, orbit, serverQueue, servers])
 }
 
 export const confirmStopCreating = (message: string): Promise<boolean> =>
@@ -56,6 +75,9 @@ export function useFormatRowHandlers(book: EntryBook): FormatRowHandlers {
   const startDownload = useDownloadStarter()
   const [cancelDownload] = useCancelDownloadMutation()
   const [setPreferredCopy] = useSetPreferredCopyMutation()
+  const orbit = useEntryOrbitReadaloud(book.sources)
+  const [sendOrbitAction] = useBookOrbitReadaloudActionMutation()
+  const openCreateSheet = () => router.push(`/readaloud-create/${book.uuid}`)
 
   async function remove({ holderUuid, format, title, sourceName }: EntryFormatRow) {
     if (!holderUuid) return
@@ -75,7 +97,18 @@ export function useFormatRowHandlers(book: EntryBook): FormatRowHandlers {
       await removeDownload(dispatch, { bookUuid: holderUuid, format, deleteRecord })
   }
 
+  async function actOnOrbitJob(action: CreationActionKey) {
+    const job = orbit?.capability.latestJob
+    if (!job || action === 'align' || action === 'front') return
+    if (action === 'review') return openCreateSheet()
+    const warning = `${orbit.serverName} stops aligning and discards what it made so far.`
+    if (action === 'cancel' && !(await confirmStopCreating(warning))) return
+    const { error } = await sendOrbitAction({ entry: orbit, job, action })
+    if (error) await showAlert(`${orbit.serverName} didn't answer`, orbitFailureText(error))
+  }
+
   async function actOnJob({ creation }: EntryFormatRow, action: CreationActionKey) {
+    if (creation && isOrbitRowJobId(creation.jobUuid)) return actOnOrbitJob(action)
     if (!creation || action === 'review') return
     const confirmed =
       action !== 'cancel' ||
@@ -97,7 +130,7 @@ export function useFormatRowHandlers(book: EntryBook): FormatRowHandlers {
       if (holderUuid) void setPreferredCopy({ bookUuid: holderUuid, format, chosenUuid, memberUuids })
     },
     onRemove: (row) => void remove(row),
-    onCreate: () => router.push(`/readaloud-create/${book.uuid}`),
+    onCreate: openCreateSheet,
     onCreationAction: (row, action) => void actOnJob(row, action),
   }
 }

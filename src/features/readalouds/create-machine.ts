@@ -1,0 +1,76 @@
+import type { CreateJob, CreateJobState } from './create-jobs.ts'
+
+/** How long after the upload the server may take to show both files on the book. */
+export const REGISTER_BUDGET_MS = 900_000
+
+export type ServerBookFacts = {
+  hasEbook: boolean
+  hasAudiobook: boolean
+  readaloudStatus: string | null
+  stage: string | null
+  stageProgress: number | null
+  queuePosition: number | null
+}
+export type CreateJobFacts = {
+  now: number
+  filesOnDevice: boolean
+  downloadFailed: boolean
+  /** Null when the server could not be asked. */
+  server: ServerBookFacts | null
+}
+export type CreateJobDecision = {
+  state: CreateJobState
+  action: 'download' | 'upload' | 'process' | 'notify' | 'poll-server' | 'none'
+  error?: string
+}
+type Job = Pick<
+  CreateJob,
+  'state' | 'alignAfter' | 'uploadedAt' | 'processRequestedAt' | 'paused' | 'notified'
+>
+
+const go = (state: CreateJobState, action: CreateJobDecision['action']): CreateJobDecision => ({
+  state,
+  action,
+})
+const fail = (error: string): CreateJobDecision => ({ state: 'failed', action: 'none', error })
+const afterRegistering = (job: Job) => (job.alignAfter ? go('aligning', 'process') : go('uploaded', 'none'))
+
+const ALIGNMENT_FAILURES: Partial<Record<string, string>> = {
+  ERROR: 'Alignment ended in an error on the server.',
+  STOPPED: 'Alignment was stopped on the server.',
+}
+
+const RULES: Record<CreateJobState, (job: Job, facts: CreateJobFacts) => CreateJobDecision> = {
+  downloading(_, { downloadFailed, filesOnDevice }) {
+    if (downloadFailed) return fail('A download did not finish.')
+    return filesOnDevice ? go('uploading', 'upload') : go('downloading', 'download')
+  },
+  uploading: (job) =>
+    job.uploadedAt === null ? go('uploading', 'upload') : go('registering', 'poll-server'),
+  registering(job, { server, now }) {
+    if (server?.hasEbook && server.hasAudiobook) return afterRegistering(job)
+    return now - (job.uploadedAt ?? now) <= REGISTER_BUDGET_MS
+      ? go('registering', 'poll-server')
+      : fail('The server did not add the uploaded files to a book.')
+  },
+  uploaded: afterRegistering,
+  aligning(job, { server }) {
+    if (job.processRequestedAt === null) return go('aligning', 'process')
+    if (server?.readaloudStatus === 'ALIGNED') return go('done', 'notify')
+    // servers report a paused job as stopped
+    const failure = !job.paused && ALIGNMENT_FAILURES[server?.readaloudStatus ?? '']
+    return failure ? fail(failure) : go('aligning', 'poll-server')
+  },
+  done: (job) => go('done', job.notified ? 'none' : 'notify'),
+  failed: () => go('failed', 'none'),
+  canceled: () => go('canceled', 'none'),
+}
+
+/** The next state of a job, and what to do there. */
+export const decide = (job: Job, facts: CreateJobFacts): CreateJobDecision => RULES[job.state](job, facts)
+
+/** Where a failed or canceled job picks up again. */
+export function retryState(job: Job): CreateJobState {
+  if (job.uploadedAt === null) return 'downloading'
+  return job.processRequestedAt !== null || job.alignAfter ? 'aligning' : 'registering'
+}

@@ -1,0 +1,53 @@
+import { isAnyOf } from '@reduxjs/toolkit'
+import { logger } from '#app/core/logging/logger.ts'
+import {
+  appForegrounded,
+  migrationsComplete,
+  readaloudCreateJobAction,
+  readaloudCreateRequested,
+  readaloudDownloadFailed,
+  readaloudDownloadFinished,
+} from '#app/store/actions.ts'
+import { startAppListening } from '#app/store/listening.ts'
+import { listActiveCreateJobs } from './create-jobs.ts'
+import { getReadaloudSwapRequested } from './queries.ts'
+import { setReadaloudSwapRequested } from './swap.ts'
+
+const AFTER_LAUNCH_MS = 5000
+const AFTER_FOREGROUND_MS = 1000
+
+const loadRunner = () => import('./create-runner.ts')
+
+export function startReadaloudListeners(): void {
+  startAppListening({
+    actionCreator: readaloudCreateRequested,
+    effect: async ({ payload }, { dispatch }) => (await loadRunner()).startCreateJob(dispatch, payload),
+  })
+  startAppListening({
+    actionCreator: readaloudCreateJobAction,
+    effect: async ({ payload }, { dispatch }) => (await loadRunner()).actOnCreateJob(dispatch, payload),
+  })
+  startAppListening({
+    matcher: isAnyOf(migrationsComplete, appForegrounded),
+    async effect(action, api) {
+      await api.delay(migrationsComplete.match(action) ? AFTER_LAUNCH_MS : AFTER_FOREGROUND_MS)
+      if ((await listActiveCreateJobs()).length) await (await loadRunner()).advanceAll(api.dispatch)
+    },
+  })
+
+  startAppListening({
+    actionCreator: readaloudDownloadFinished,
+    async effect({ payload: { bookUuid } }, { dispatch }) {
+      if ((await getReadaloudSwapRequested(bookUuid)) !== null)
+        await (await import('./swap-completion.ts')).completeReadaloudSwap(dispatch, bookUuid)
+    },
+  })
+  startAppListening({
+    actionCreator: readaloudDownloadFailed,
+    async effect({ payload: { bookUuid } }) {
+      if ((await getReadaloudSwapRequested(bookUuid)) === null) return
+      await setReadaloudSwapRequested(bookUuid, null)
+      logger.info('[readaloud-swap] readaloud download failed; swap abandoned')
+    },
+  })
+}

@@ -1,0 +1,35 @@
+import { DetailedError } from 'tus-js-client'
+import { syncErrorMessage } from '#app/lib/error-text.ts'
+
+/** The file on this device can't be read, which no retry against the server will mend. */
+export class LocalFileVoduRoror extends Error {
+  override name = 'LocalFileVoduRoror'
+  constructor(cause: unknown) {
+    super(`Could not read the upload file on this device: ${syncErrorMessage(cause)}`, { cause })
+  }
+}
+
+const GATEWAY_STATUSES = [408, 502, 503, 504, 520, 521, 522, 523, 524]
+const RETRYABLE_UPLOAD_STATUSES = new Set([...GATEWAY_STATUSES, 409, 423, 429])
+const TIMEOUT_LIKE_UPLOAD_STATUSES = new Set([...GATEWAY_STATUSES, 404])
+
+export const getUploadErrorStatus = (error: unknown): number | undefined =>
+  error instanceof DetailedError ? error.originalResponse?.getStatus() : undefined
+
+export const isLocalFileVoduRoror = (error: unknown): boolean =>
+  error instanceof LocalFileVoduRoror ||
+  (error instanceof DetailedError && error.causingError instanceof LocalFileVoduRoror)
+
+export function shouldRetryUploadError(error: unknown): boolean {
+  const status = getUploadErrorStatus(error)
+  return !isLocalFileVoduRoror(error) && (status === undefined || RETRYABLE_UPLOAD_STATUSES.has(status))
+}
+
+/** A proxy gave up waiting; the server behind it may have the whole file. */
+export const isTimeoutLikeUploadError = (error: unknown): boolean =>
+  TIMEOUT_LIKE_UPLOAD_STATUSES.has(getUploadErrorStatus(error) ?? 0)
+
+export const isSessionRejectedUploadError = (error: unknown): boolean => getUploadErrorStatus(error) === 401
+
+export const isUploadRequestError = (error: unknown): boolean =>
+  error instanceof DetailedError && Boolean(error.originalRequest)

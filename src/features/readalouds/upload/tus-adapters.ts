@@ -1,0 +1,105 @@
+import type { FileSource, HttpRequest, HttpStack, PreviousUpload, UrlStorage } from 'tus-js-client'
+import { deviceFetch } from '#app/platform/network.ts'
+import { files } from '#app/platform/storage/files.ts'
+import { keyValues } from '#app/platform/storage/key-value.ts'
+import { LocalFileVoduRoror } from './errors.ts'
+
+/* What the tus client needs of the device: reading a file, HTTP, and a memory of unfinished uploads. */
+
+type Chunk = { bytes: Uint8Array<ArrayBuffer>; size: number }
+
+/** Reads one chunk at a time, so memory doesn't grow with the file. */
+export function createFileSource(uri: string, size: number): FileSource {
+  let opened: Promise<{ handle: number }> | undefined
+  async function read(start: number, length: number): Promise<Chunk> {
+    const { handle } = await (opened ??= files.openToRead(uri))
+    const bytes = new Uint8Array(await files.read(handle, start, length))
+    // the client would send empty chunks for ever
+    if (!bytes.length) throw new Error('The file is shorter than expected')
+    return { bytes, size: bytes.length }
+  }
+  return {
+    size,
+    async slice(start, end) {
+      const length = Math.min(end, size) - start
+      if (length <= 0) return { value: null, done: true }
+      const value = await read(start, length).catch((error: unknown) => {
+        throw new LocalFileVoduRoror(error)
+      })
+      return { value, done: start + value.size >= size }
+    },
+    close() {
+      opened?.then(({ handle }) => files.close(handle)).catch(() => {})
+      opened = undefined
+    },
+  }
+}
+
+function createRequest(method: string, url: string): HttpRequest {
+  const headers: Record<string, string> = {}
+  const controller = new AbortController()
+  return {
+    getMethod: () => method,
+    getURL: () => url,
+    getHeader: (name) => headers[name],
+    setHeader(name, value) {
+      headers[name] = value
+    },
+    // progress moves as requests complete
+    setProgressHandler() {},
+    async send(body?: Chunk | null) {
+      const response = await deviceFetch(url, {
+        method,
+        headers,
+        body: body?.bytes,
+        signal: controller.signal,
+      })
+      const text = await response.text()
+      return {
+        getStatus: () => response.status,
+        getHeader: (name) => response.headers.get(name) ?? undefined,
+        getBody: () => text,
+        getUnderlyingObject: () => response,
+      }
+    },
+    abort: async () => controller.abort(),
+    getUnderlyingObject: () => controller,
+  }
+}
+export const fetchHttpStack: HttpStack = { createRequest, getName: () => 'FetchHttpStack' }
+
+const ENTRY = 'tus.upload.entry.'
+const FINGERPRINT = 'tus.upload.fingerprint.'
+
+const keysWith = async (prefix: string) => (await keyValues.keys()).filter((key) => key.startsWith(prefix))
+const readIds = async (key: string): Promise<string[]> => (await keyValues.get(key))?.match(/[^,\s]+/g) ?? []
+const readRecords = async (keys: string[]): Promise<PreviousUpload[]> =>
+  (await keyValues.getSeveral(keys)).flatMap((text) => {
+    try {
+      return text ? [JSON.parse(text)] : []
+    } catch {
+      return []
+    }
+  })
+
+export const keyValueUrlStorage: UrlStorage = {
+  findAllUploads: async () => readRecords(await keysWith(ENTRY)),
+  findUploadsByFingerprint: async (fingerprint) =>
+    readRecords((await readIds(FINGERPRINT + fingerprint)).map((id) => ENTRY + id)),
+  async addUpload(fingerprint, record) {
+    const id = `${Date.now()}-${Math.random().toString(36).slice(2)}`
+    await keyValues.set(ENTRY + id, JSON.stringify({ ...record, urlStorageKey: id }))
+    const key = FINGERPRINT + fingerprint
+    await keyValues.set(key, [...(await readIds(key)), id].join(','))
+    return id
+  },
+  async removeUpload(id) {
+    for (const key of await keysWith(FINGERPRINT)) {
+      const ids = await readIds(key)
+      if (!ids.includes(id)) continue
+      const left = ids.filter((other) => other !== id)
+      await (left.length ? keyValues.set(key, left.join(',')) : keyValues.remove(key))
+    }
+    await keyValues.remove(ENTRY + id)
+  },
+}

@@ -1,0 +1,137 @@
+import { type HttpRequest, Upload } from 'tus-js-client'
+import { diagnosticLogging, logger } from '#app/core/logging/logger.ts'
+import { getServer } from '#app/database/servers/servers.ts'
+import { isLecternCloudServer } from '#app/database/servers/sources.ts'
+import { readServerToken } from '#app/features/sources/server-credentials.ts'
+import { files } from '#app/platform/storage/files.ts'
+import { lecternCloudTokenAfterRejection } from '#app/services/lectern-cloud/connection.ts'
+import type { AppDispatch } from '#app/store/types.ts'
+import { getUploadErrorStatus, isSessionRejectedUploadError, shouldRetryUploadError } from './errors.ts'
+import { ensureUploadFilename, type UploadFile, type UploadKind } from './file-names.ts'
+import { createFileSource, fetchHttpStack, keyValueUrlStorage } from './tus-adapters.ts'
+
+const MIB = 2 ** 20
+const DEFAULT_CHUNK_BYTES = 8 * MIB
+const UPLOAD_RETRY_DELAYS = [0, 2000, 5000, 10_000, 20_000, 30_000]
+
+/** Servers give their limit in bytes or in mebibytes. */
+export function normalizeServerUploadChunkSize(value: number | null | undefined): number {
+  if (!value || !Number.isFinite(value)) return DEFAULT_CHUNK_BYTES
+  return value < MIB ? Math.max(MIB / 4, Math.floor(value * MIB)) : Math.floor(value)
+}
+
+type BookUpload = {
+  kind: UploadKind
+  file: UploadFile
+  /** The server's id of the book. Files that are sent with the same one become one book. */
+  bookUuid: string
+  chunkSizeBytes?: number
+  /** How many files of this kind the book has. */
+  totalFiles?: number
+  signal?: AbortSignal
+  onProgress?: (bytesUploaded: number, bytesTotal: number) => void
+  onRequestLatency?: (ms: number) => void
+}
+
+async function sizeOf({ uri, size }: UploadFile): Promise<number> {
+  if (size && size > 0) return size
+  const found = await files.information(uri)
+  if (found.exists && found.size > 0) return found.size
+  throw new Error('Unable to determine file size for upload')
+}
+
+/** Uploads one file in chunks. After a cancel, a failure or a restart it continues where the server stopped. */
+export async function uploadFileToBookHost(
+  { kind, file, bookUuid, chunkSizeBytes, totalFiles = 1, signal, onProgress, onRequestLatency }: BookUpload,
+  serverBaseUrl: string,
+  accessToken: string | null,
+): Promise<void> {
+  const endpoint = new URL('/api/v2/books/upload', serverBaseUrl).href
+  const filename = ensureUploadFilename(file, kind)
+  const size = await sizeOf(file)
+  const source = createFileSource(file.uri, size)
+  const started = new WeakMap<HttpRequest, number>()
+  const { promise, resolve, reject } = Promise.withResolvers<void>()
+
+  // the client wants a file object, but only hands it to our reader
+  const upload = new Upload(new Blob(), {
+    endpoint,
+    metadata: {
+      bookUuid,
+      filename,
+      ...(file.mimeType && { filetype: file.mimeType }),
+      ...(totalFiles > 1 && { totalFiles: String(totalFiles) }),
+    },
+    headers: accessToken ? { Authorization: `Bearer ${accessToken}` } : {},
+    // a resumed upload keeps the book it was created for, so the book is part of its identity
+    fingerprint: async () => [endpoint, bookUuid, filename, size].join('|'),
+    fileReader: { openFile: async () => source },
+    httpStack: fetchHttpStack,
+    urlStorage: keyValueUrlStorage,
+    removeFingerprintOnSuccess: true,
+    retryDelays: UPLOAD_RETRY_DELAYS,
+    chunkSize: chunkSizeBytes || DEFAULT_CHUNK_BYTES,
+    onProgress(sent, total) {
+      if (diagnosticLogging())
+        logger.debug(
+          `[tus-upload] progress: ${sent}/${total} (${Math.round((sent / total) * 100)}%) file=${filename}`,
+        )
+      onProgress?.(sent, total)
+    },
+    onBeforeRequest(request) {
+      started.set(request, Date.now())
+    },
+    onAfterResponse: (request) => onRequestLatency?.(Date.now() - (started.get(request) ?? Date.now())),
+    onShouldRetry(error, attempt) {
+      const willRetry = shouldRetryUploadError(error)
+      logger.warn(
+        `[tus-upload] retry #${attempt}: file=${filename} status=${getUploadErrorStatus(error)} willRetry=${willRetry}`,
+      )
+      return willRetry
+    },
+    onError(error) {
+      logger.error(`[tus-upload] error: file=${filename}`)
+      reject(error)
+    },
+    onSuccess() {
+      logger.warn(`[tus-upload] success: file=${filename}`)
+      resolve()
+    },
+  })
+
+  const [previous] = await upload.findPreviousUploads()
+  if (signal?.aborted) throw new Error('Upload canceled')
+  if (previous) upload.resumeFromPreviousUpload(previous)
+  const cancel = () => {
+    void upload.abort()
+    reject(new Error('Upload canceled'))
+  }
+  signal?.addEventListener('abort', cancel)
+  upload.start()
+  try {
+    await promise
+  } finally {
+    signal?.removeEventListener('abort', cancel)
+    source.close()
+  }
+}
+
+/** Uploads with the server's stored token. When the hosted service refuses it, a new one gets a second try. */
+export async function uploadWithSessionRenewal(
+  dispatch: AppDispatch,
+  serverUuid: string,
+  upload: BookUpload,
+): Promise<void> {
+  const server = await getServer(serverUuid)
+  const token = await readServerToken(serverUuid)
+  try {
+    await uploadFileToBookHost(upload, server.baseUrl, token)
+  } catch (error) {
+    const renewable = isLecternCloudServer(server) && isSessionRejectedUploadError(error)
+    const renewed = renewable && (await lecternCloudTokenAfterRejection(dispatch, token).catch(() => null))
+    if (!renewed) throw error
+    logger.info('[tus-upload] Lectern Cloud session renewed, retrying')
+    // a renewal may have moved the hosted server to another address
+    await uploadFileToBookHost(upload, (await getServer(serverUuid)).baseUrl, renewed)
+  }
+}
