@@ -42,7 +42,7 @@ const MERGES: Partial<Record<BackupTable, RawBuilder<unknown>>> = {
 const CONFLICT_TOLERANT: readonly BackupTable[] = ['bookGroup', 'bookLink', 'bookLinkVeto']
 
 const isFileName = (name: unknown) =>
-  typeof name === 'string' && !/[/\\]|%2f|%5c|^(?:\.|%2e){0,2}$|^[?#]/i.test(name)
+  typeof name === 'string' && !/[/\\\p{Cc}]|%2f|%5c|^(?:\.|%2e){0,2}(?:$|[?#])/iu.test(name)
 function isBookFolder(path: unknown): boolean {
   const [root, ...names] = String(path).split('/')
   return root === BOOKS_DIR && names.length === 2 && names.every(isFileName)
@@ -50,7 +50,7 @@ function isBookFolder(path: unknown): boolean {
 
 /** These columns become paths. Removing a book deletes its folder, so none may lead anywhere else. */
 function withSafePaths(table: BackupTable, row: Row): Row {
-  const name = { server: row.uuid, book: row.uuid, podcastEpisode: row.localFilename }[String(table)]
+  const name = table === 'server' || table === 'book' ? row.uuid : row.localFilename
   if (name !== undefined && !isFileName(name)) throw new Error(`The backup's table "${table}" is damaged`)
   // a book without a folder is given one when the index of folders is read
   return table === 'book' && !isBookFolder(row.storageDir) ? { ...row, storageDir: null } : row
