@@ -1,0 +1,155 @@
+import { stat } from 'node:fs/promises'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { getPatreonCampaignBookUuid } from '#app/database/books/lookups.ts'
+import { db } from '#app/database/handles.ts'
+import { updatePreference } from '#app/database/preferences.ts'
+import { getServers } from '#app/database/servers/servers.ts'
+import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
+import { runSerialsCheck } from '#app/features/serials/check.ts'
+import { subscribeToAuthor } from '#app/features/notifications/follows.ts'
+import { contentFile, listContentFiles } from '#app/features/serials/epub-folder.ts'
+import { storedPositions } from '#app/features/serials/progress.ts'
+import { files } from '#app/platform/storage/files.ts'
+import { store } from '#app/startup/store.ts'
+import { pathOf } from '#host/files/paths.ts'
+import { openLibrary } from '../../../test/library.ts'
+import { json } from '../../../test/servers/base.ts'
+import { startPatreon } from '../../../test/servers/patreon.ts'
+import { syncCampaigns } from './campaign-sync.ts'
+import { getPosts, PatreonAuthError } from './client.ts'
+import { patreonEndpoints } from './endpoints.ts'
+import { openedBooks } from './open-books.ts'
+import { syncPatreonPosts } from './post-sync.ts'
+import { canSyncPatreon } from './session.ts'
+
+const { dispatch } = store
+const { loginPatreon, logoutPatreon } = patreonEndpoints.endpoints
+let site: Awaited<ReturnType<typeof startPatreon>>
+let campaign: ReturnType<typeof site.addCampaign>
+let serverUuid: string
+
+const login = (sessionCookie = site.account.session) => dispatch(loginPatreon.initiate({ sessionCookie }))
+await openLibrary()
+beforeEach(async () => {
+  site = await startPatreon()
+  vi.stubEnv('LECTERN_PATREON_SITE', site.url)
+  campaign = site.addCampaign('7', 'Ida Marsh')
+  serverUuid = (await login().unwrap()).serverUuid
+})
+afterEach(async () => {
+  await dispatch(logoutPatreon.initiate())
+  await site.stop()
+})
+
+const ebookRow = (bookUuid: string) =>
+  db
+    .selectFrom('ebook')
+    .select(['downloadStatus', 'downloadLastError'])
+    .where('bookUuid', '=', bookUuid)
+    .executeTakeFirst()
+const requestDownload = (bookUuid: string, format: 'ebook' | 'audiobook' = 'ebook') =>
+  dispatch(bookDownloadEndpoints.endpoints.downloadBook.initiate({ bookUuid, format }))
+async function download(outcome = 'DOWNLOADED') {
+  await syncCampaigns(serverUuid)
+  const bookUuid = (await getPatreonCampaignBookUuid(serverUuid, '7'))!
+  await requestDownload(bookUuid).unwrap()
+  await expect.poll(() => ebookRow(bookUuid), { timeout: 20_000 }).toMatchObject({ downloadStatus: outcome })
+  return bookUuid
+}
+const announced = async () =>
+  (await syncPatreonPosts(serverUuid, dispatch)).flatMap(({ posts }) => posts.map(({ title }) => title))
+const spine = async (bookUuid: string) => [
+  ...new Set((await storedPositions(bookUuid)).map(({ href }) => /post-(.+)\.xhtml/.exec(href)?.[1])),
+]
+
+test('a refused session stops syncing until the next sign-in, which keeps the one server', async () => {
+  campaign.publish('One')
+  const bookUuid = await download()
+  expect((await login('wrong')).error).toEqual({ error: 'Patreon did not accept that session.' })
+  expect(await canSyncPatreon()).toBe(true)
+  site.account.session = 'session-2'
+  await expect(announced()).rejects.toBeInstanceOf(PatreonAuthError)
+  expect(await canSyncPatreon()).toBe(false)
+  expect(await spine(bookUuid)).toEqual(['1'])
+  await login()
+  expect(await canSyncPatreon()).toBe(true)
+  expect(await getServers()).toMatchObject([{ uuid: serverUuid, name: 'Patreon (Rea Der)' }])
+})
+
+test('the session is not sent to a next page on another site', async () => {
+  const other = await startPatreon()
+  site.route('/api/posts', () => json({ data: [], links: { next: `${other.url}/api/posts` } }))
+  await expect(getPosts('7')).rejects.toThrow('another site')
+  expect(other.requests).toEqual([])
+  await other.stop()
+})
+
+test('each campaign gets one book, which follows its name and its membership', async () => {
+  site.addCampaign('8', 'Free Reads', 0)
+  const paid = () => db.selectFrom('patreonMembership').select('campaignId').where('paid', '=', 1).execute()
+  expect(await Promise.all([syncCampaigns(serverUuid), syncCampaigns(serverUuid)])).toEqual([4, 0])
+  campaign.name = 'Ida & Co'
+  expect([await syncCampaigns(serverUuid), await syncCampaigns(serverUuid)]).toEqual([1, 0])
+  site.campaigns.clear()
+  await syncCampaigns(serverUuid)
+  expect(await paid()).toEqual([{ campaignId: '7' }])
+  site.addCampaign('8', 'Free Reads', 100)
+  await syncCampaigns(serverUuid)
+  expect(await paid()).toEqual([{ campaignId: '8' }])
+})
+
+test('a page without posts fails for good, and there is no audio to download', async () => {
+  const bookUuid = await download('ERROR')
+  expect(await ebookRow(bookUuid)).toMatchObject({ downloadLastError: 'This Patreon page has no posts yet.' })
+  expect((await requestDownload(bookUuid, 'audiobook')).error).toEqual({
+    error: 'Patreon books are text only.',
+  })
+})
+
+test('a book grows by the chapters that changed, and waits while it is open or the site fails', async () => {
+  for (let number = 1; number <= 25; number++) campaign.publish(`Post ${number}`)
+  const bookUuid = await download()
+  const chapter = (id: number) => contentFile(bookUuid, `post-${id}.xhtml`)
+  const writtenAt = async () => (await stat(pathOf(chapter(3)))).mtimeMs
+  const firstWrite = await writtenAt()
+  const requests = site.requests.length
+  expect(await announced()).toEqual([])
+  expect(site.requests).toHaveLength(requests + 1)
+
+  campaign.posts.shift()
+  campaign.posts[0]!.content = 'Edited'
+  campaign.publish('New')
+  campaign.publish('Locked', { canView: false })
+  openedBooks.add(bookUuid)
+  expect(await announced()).toEqual([])
+  openedBooks.clear()
+  site.fail('/api/posts', { times: 1, reply: { status: 500 } })
+  expect(await announced()).toEqual([])
+  expect(await spine(bookUuid)).toHaveLength(25)
+
+  expect(await announced()).toEqual(['New'])
+  expect(await spine(bookUuid)).toEqual(campaign.posts.map(({ id }) => id))
+  expect(await files.exists(chapter(1))).toBe(false)
+  expect(await files.readText(chapter(2))).toContain('Edited')
+  expect(await files.readText(chapter(27))).not.toContain('Text of Locked')
+  expect(await writtenAt()).toBe(firstWrite)
+})
+
+test("a post's id can't lead out of the book's folder", async () => {
+  campaign.publish('Odd', { id: '/../../"x' })
+  const names = [...(await listContentFiles(await download()))]
+  expect(names.filter((name) => /^post-\w+\.xhtml$/.test(name))).toHaveLength(1)
+})
+
+test('a check reports the new posts of followed creators only', async () => {
+  campaign.publish('One')
+  const bookUuid = await download()
+  await updatePreference('showPatreon', true)
+  campaign.publish('Two')
+  expect(await runSerialsCheck('manual', dispatch)).toEqual([])
+  await subscribeToAuthor('ida marsh')
+  for (const title of ['Three', 'Four']) campaign.publish(title)
+  expect(await runSerialsCheck('manual', dispatch)).toEqual([
+    { title: 'Ida Marsh', chapterTitles: ['Four', 'Three'], route: `/book/${bookUuid}` },
+  ])
+})

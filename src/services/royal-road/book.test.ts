@@ -1,0 +1,62 @@
+import { afterAll, expect, test, vi } from 'vitest'
+import { updatePreference } from '#app/database/preferences.ts'
+import { contentFile } from '#app/features/serials/epub-folder.ts'
+import { files } from '#app/platform/storage/files.ts'
+import { openLibrary } from '../../../test/library.ts'
+import { startRoyalRoad } from '../../../test/servers/royal-road.ts'
+import { openRoyalRoadChapter } from './book.ts'
+import { fetchFeed } from './feed.ts'
+import { parsePageMessage } from './page-script.ts'
+import { followRoyalRoadFiction } from './queries.ts'
+
+await openLibrary()
+const site = await startRoyalRoad()
+vi.stubEnv('LECTERN_ROYAL_ROAD_SITE', site.url)
+afterAll(() => site.stop())
+
+const story = (...chapters: object[]) =>
+  JSON.stringify({ type: 'story', page: { coverUrl: 'data:x', chapters } })
+
+test.each([
+  ['{', { type: 'error', message: 'Unreadable message from the page' }],
+  ['null', { type: 'error', message: 'Unknown message from the page' }],
+  ['{"type":"chapter","page":{"html":" "}}', { type: 'missing', title: 'Empty chapter' }],
+  [story({ id: '1' }), { type: 'missing', title: 'No chapters' }],
+  [
+    story(
+      { id: 'x', url: '/chapter/5', title: ' A\n b', date: '1970-01-01T00:00:01Z' },
+      { id: '5', url: '/again' },
+    ),
+    { page: { coverUrl: null, chapters: [{ id: '5', title: 'A b', publishedAt: 1000 }] } },
+  ],
+])('the page message %s', (text, message) => expect(parsePageMessage(text)).toMatchObject(message))
+
+test(
+  'a chapter is cleaned into the book, and one that fails leaves the book whole',
+  { timeout: 60_000 },
+  async () => {
+    for (const title of ['One', 'Two', 'Three']) site.publish(title)
+    site.publish(
+      'Four',
+      '<p onclick="x()"><a href="/x">A &amp; B</a><br><img src="data:,"></p><button>Ad</button><table><tr><td colspan=2>C',
+    )
+    site.chapters[3]!.html += '</table>'
+    await followRoyalRoadFiction('42', await fetchFeed('42'))
+    await expect(openRoyalRoadChapter('42', '4')).rejects.toThrow("Royal Road reading isn't on")
+    await updatePreference('showRoyalRoad', true)
+
+    const { bookUuid, ...place } = await openRoyalRoadChapter('42', '4')
+    const read = (name: string) => files.readText(contentFile(bookUuid, name))
+    expect(place).toEqual({ href: 'OEBPS/rr-4.xhtml', resume: false })
+    expect(await read('rr-4.xhtml')).toContain(
+      '<p>A &amp; B<br /></p><table><tbody><tr><td colspan="2">C</td></tr></tbody></table>\n<blockquote',
+    )
+    const packageDocument = await read('content.opf')
+    expect(packageDocument.match(/(?<=idref=")\w+/g)).toEqual(['c1', 'c2', 'c3', 'c4'])
+
+    site.chapters.shift()
+    await expect(openRoyalRoadChapter('42', null)).rejects.toThrow("Royal Road didn't show this page")
+    expect(await read('rr-1.xhtml')).toContain("This chapter hasn't loaded yet")
+    expect(await read('content.opf')).toBe(packageDocument)
+  },
+)
