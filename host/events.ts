@@ -7,6 +7,10 @@ export type DeviceEvents = {
   downloadProgress: { id: string; totalBytesWritten: number; totalBytesExpectedToWrite: number }
   driveDownloadProgress: { name: string; percent: number }
   extractProgress: { id: string; written: number; total: number }
+  narrationCancelled: { bookUuid: string }
+  narrationFailed: { bookUuid: string; error: string }
+  narrationFinished: { bookUuid: string }
+  narrationProgress: { bookUuid: string; chaptersDone: number; chaptersTotal: number }
   webView: { id: string; event: ViewEvent }
   webViewDownloadProgress: { id: string; written: number; expected: number }
   webViewQuestion: { id: string; question: number; url: string }

@@ -1,6 +1,7 @@
 import type { Contents } from './contents.ts'
 import { findCover } from './cover.ts'
 import type { BookFiles } from './files.ts'
+import { withGeneratedOverlays } from './generated-overlays.ts'
 import type { Chapter, Manifest, Resource } from './manifest.ts'
 import { mediaTypeOf } from './media-types.ts'
 import { presentationOf, readMetadata } from './metadata.ts'
@@ -102,7 +103,7 @@ export function readPackage(files: BookFiles): PackageDocument {
   const navigation = listed.find(({ properties }) => properties.includes('nav'))?.href
   const ncx =
     items.get(spine.attributes.toc ?? '') ?? listed.find(({ type }) => type === 'application/x-dtbncx+xml')
-  const readingOrder = readingOrderOf(files, spine, items, navigation)
+  const readingOrder = withGeneratedOverlays(files, readingOrderOf(files, spine, items, navigation))
   if (!readingOrder.length) throw new Error('It has no chapters')
   const locked = protectedPages(
     files,

@@ -41,7 +41,10 @@ export const detailRoutes: Routes = {
     title: 'Podcasts',
     load: async () => (await import('#app/features/podcasts/settings-screens.tsx')).PodcastsSettings,
   },
-  'settings/narration': { title: 'Narration' },
+  'settings/narration': {
+    title: 'Narration',
+    load: async () => (await import('#app/features/narration/screens/settings-screen.tsx')).NarrationSettings,
+  },
   'settings/appearance': {
     title: 'Appearance',
     load: async () => (await import('./settings/appearance-screen.tsx')).AppearanceSettings,
@@ -124,8 +127,16 @@ export const detailRoutes: Routes = {
     title: 'Sync & Network',
     load: async () => (await import('./settings/sync-network-screen.tsx')).SyncNetworkSettings,
   },
-  'settings/reading-accounts/index': { title: 'Reading Accounts' },
-  'settings/reading-accounts/[uuid]': { title: 'Account' },
+  'settings/reading-accounts/index': {
+    title: 'Reading Accounts',
+    load: async () =>
+      (await import('#app/features/reading-accounts/screens/accounts-section.tsx')).ReadingAccountsSettings,
+  },
+  'settings/reading-accounts/[uuid]': {
+    title: 'Account',
+    load: async () =>
+      (await import('#app/features/reading-accounts/screens/account-screen.tsx')).ReadingAccountSettings,
+  },
   'settings/lectern-cloud': {
     title: 'Lectern Cloud',
     load: async () => (await import('./settings/about/cloud-preview-screen.tsx')).LecternCloudSettingsScreen,
@@ -205,8 +216,14 @@ export const detailRoutes: Routes = {
     title: 'Sign In',
     load: async () => (await import('./servers/sign-in-screen.tsx')).ServerSignInScreen,
   },
-  'server-merge/[uuid]/index': { title: 'Align & Merge' },
-  'server-merge/[uuid]/status': { title: 'Merge status' },
+  'server-merge/[uuid]/index': {
+    title: 'Align & Merge',
+    load: async () => (await import('#app/features/readalouds/merge/picker-screen.tsx')).ServerMergeScreen,
+  },
+  'server-merge/[uuid]/status': {
+    title: 'Merge status',
+    load: async () => (await import('#app/features/readalouds/merge/status-screen.tsx')).MergeStatusScreen,
+  },
   servers: {
     title: 'Servers & Sources',
     largeTitle: true,
@@ -217,7 +234,10 @@ export const detailRoutes: Routes = {
     largeTitle: true,
     load: async () => (await import('./library/local-library-screen.tsx')).LocalLibraryScreen,
   },
-  'upload-align': { title: 'Upload & Align' },
+  'upload-align': {
+    title: 'Upload & Align',
+    load: async () => (await import('#app/services/lectern-cloud/upload-align-screen.tsx')).UploadAlignScreen,
+  },
   'lectern-cloud': {
     title: 'Lectern Cloud',
     load: async () =>
@@ -310,7 +330,11 @@ export const detailRoutes: Routes = {
     title: 'Open source licenses',
     load: async () => (await import('./settings/about/licenses-screen.tsx')).LicensesScreen,
   },
-  'settings/narration-voice': {},
+  'settings/narration-voice': {
+    title: 'Narration Voice',
+    load: async () =>
+      (await import('#app/features/narration/screens/voice-picker-screen.tsx')).NarrationVoiceScreen,
+  },
   'settings/notifications': {
     title: 'Notifications',
     load: async () =>
@@ -320,7 +344,10 @@ export const detailRoutes: Routes = {
     title: 'Import from Prologue',
     load: async () => (await import('#app/features/backup/prologue/import-screen.tsx')).PrologueImportScreen,
   },
-  'settings/reading-accounts/needs-match': {},
+  'settings/reading-accounts/needs-match': {
+    load: async () =>
+      (await import('#app/features/reading-accounts/screens/needs-match-screen.tsx')).NeedsMatchScreen,
+  },
   'settings/recap-bench': {},
   'settings/report-bug': {
     title: 'Report a bug',

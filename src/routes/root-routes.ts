@@ -71,11 +71,23 @@ export const rootRoutes: Routes = {
     ...titledSheet,
     load: async () => (await import('#app/features/readalouds/create-screen.tsx')).ReadaloudCreateScreen,
   },
-  'character-voices/[uuid]': titledSheet,
-  'reading-match/[uuid]': titledSheet,
+  'character-voices/[uuid]': {
+    ...titledSheet,
+    load: async () =>
+      (await import('#app/features/narration/screens/character-voices-screen.tsx')).CharacterVoicesScreen,
+  },
+  'reading-match/[uuid]': {
+    ...titledSheet,
+    load: async () =>
+      (await import('#app/features/reading-accounts/screens/match-screen.tsx')).ReadingMatchScreen,
+  },
   // a stack of its own
   'book-edit/[uuid]': sheet,
-  'finish-book/[uuid]': titledSheet,
+  'finish-book/[uuid]': {
+    ...titledSheet,
+    load: async () =>
+      (await import('#app/features/reading-accounts/screens/finish-book-screen.tsx')).FinishBookScreen,
+  },
   'delete-account': {
     ...sheet,
     load: async () =>

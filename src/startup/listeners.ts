@@ -10,6 +10,7 @@ import { startImportListeners } from '#app/features/import/listeners.ts'
 import { startRemoveCompletedListeners } from '#app/features/library/remove-completed.ts'
 import { startLinkingListeners } from '#app/features/linking/listeners.ts'
 import { startMusicListeners } from '#app/features/music/listeners.ts'
+import { startNarrationListeners } from '#app/features/narration/listeners.ts'
 import { startNotificationListeners } from '#app/features/notifications/listeners.ts'
 import { startCarAudioListeners } from '#app/features/playback/listeners/car-audio.ts'
 import { startPlayerReactionListeners } from '#app/features/playback/listeners/player-reactions.ts'
@@ -35,6 +36,7 @@ import {
 import { startReadaloudListeners } from '#app/features/readalouds/listeners.ts'
 import { startVoduroEvictionListeners } from '#app/features/reader/listeners.ts'
 import { startPodcastListeners } from '#app/features/podcasts/listeners.ts'
+import { startReadingAccountListeners } from '#app/features/reading-accounts/listeners.ts'
 import { startAudiobookshelfListeners } from '#app/services/audiobookshelf/listeners.ts'
 import { startForegroundListeners } from './foreground.ts'
 import { startLaunchCacheListeners } from './launch-cache-validity.ts'
@@ -83,7 +85,9 @@ export function startListeners(): void {
   startPatreonListeners()
   startRoyalRoadListeners()
   startReadaloudListeners()
+  startNarrationListeners()
   startLinkingListeners()
+  startReadingAccountListeners()
   startNotificationListeners()
   startCloudSyncListeners()
   startBackupListeners()

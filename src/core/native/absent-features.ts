@@ -1,6 +1,8 @@
+import type { TtsDownloadProgress, TtsModelPackage } from '#app/platform/speech/voices.ts'
+
 /*
- * What other devices have and this one lacks: home-screen widgets, a car display, narration
- * by the system. Callers need no questions about the platform: nothing happens, and answers say that nothing is there.
+ * What other devices have and this one lacks: home-screen widgets, a car display, neural
+ * voices. Callers need no questions about the platform: nothing happens, and answers say that nothing is there.
  */
 
 const nothing = async (..._given: unknown[]): Promise<void> => {}
@@ -25,20 +27,18 @@ export const isCarPlayActive = (): boolean => false
 export const setCarPlayNarration = nothing
 export const reloadCarPlayLibrary = nothing
 
-export const ttsListVoices = none
-export const ttsModelStatus = none
-export const ttsModelPackageStatus = none
-export const ttsEnsureModel = async (..._given: unknown[]): Promise<boolean> => false
+// Neural voices need downloaded models, and no engine for them is included
 export const ttsNeuralRuntimeLinked = (): boolean => false
-export const ttsSynthesizeChapter = async (..._given: unknown[]): Promise<never> => {
-  throw new Error('TTS narration is only supported on iOS')
-}
-export const ttsDownloadModel = nothing
-export const ttsDeleteModel = nothing
-export const ttsDownloadModelPackage = nothing
-export const ttsDeleteModelPackage = nothing
-export const ttsRenderPoster = nothing
-export const ttsBeginBackgroundTask = nothing
-export const ttsEndBackgroundTask = nothing
-export const ttsBeginBackgroundAudioSession = nothing
-export const ttsEndBackgroundAudioSession = nothing
+export const ttsEnsureModel = async (_engine: string, _voiceId: string): Promise<boolean> => false
+export const ttsModelPackageStatus: () => Promise<TtsModelPackage[]> = none
+export const ttsDownloadModelPackage: (key: string) => Promise<void> = nothing
+export const ttsDeleteModelPackage: (key: string) => Promise<void> = nothing
+export const onTtsModelDownloadProgress = (
+  _listener: (event: TtsDownloadProgress & { key: string }) => void,
+) => ({
+  remove: (): void => {},
+})
+/** `AudioPoster` draws the cover of a generated narration, so no image file is needed. */
+export const ttsRenderPoster: (coverUri: string, targetUri: string, tint: string) => Promise<void> = nothing
+export const ttsBeginBackgroundTask: () => Promise<void> = nothing
+export const ttsEndBackgroundTask: () => Promise<void> = nothing

@@ -9,6 +9,8 @@ import { isDeviceOnlyCopy } from '#app/features/library/downloaded-formats.ts'
 import { formatRowsOfEntry } from '#app/features/library/format-rows.ts'
 import { listEndpoints, useListListsQuery } from '#app/features/library/list-endpoints.ts'
 import { claimNavigation } from '#app/features/navigation/navigation-guard.ts'
+import { type HardcoverCardInfo, useTrackingMenu } from '#app/features/reading-accounts/use-tracking-menu.ts'
+import { IS_ANDROID } from '#app/platform/system.ts'
 import { ttsGenerationCancelRequested } from '#app/store/actions.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
 import type { AppDispatch } from '#app/store/types.ts'
@@ -37,7 +39,11 @@ export type BookMenuOptions = {
   locatorInputs?: LocatorInputs
   logPrefix?: string
 }
-export type BookMenu = { model: BookMenuModel; runAction: (actionKey: string) => void }
+export type BookMenu = {
+  model: BookMenuModel
+  runAction: (actionKey: string) => void
+  hardcoverCard?: HardcoverCardInfo
+}
 
 const untracked = { track: false }
 
@@ -75,7 +81,14 @@ function builtInHandlers({ uuid, narrationJob }: EntryBook, dispatch: AppDispatc
 /** A book's menu for one surface: what it offers, and the function that carries a chosen action out. */
 export function useBookMenu(
   book: EntryBook,
-  { surface, handlers, onShowCopy, locatorInputs, logPrefix = `[BookMenu:${surface}]` }: BookMenuOptions,
+  {
+    surface,
+    handlers,
+    lookupTracker,
+    onShowCopy,
+    locatorInputs,
+    logPrefix = `[BookMenu:${surface}]`,
+  }: BookMenuOptions,
 ): BookMenu {
   const dispatch = useAppDispatch()
   const availableFormats = useAvailableFormats(book)
@@ -84,6 +97,8 @@ export function useBookMenu(
   const { data: lists } = useListListsQuery()
   const startDownload = useDownloadStarter()
   const versions = useVersionActions(book, { onShowCopy })
+  const tracking = useTrackingMenu(book, { lookup: lookupTracker, card: surface === 'details' })
+  const { tracker, hardcoverCard } = tracking
 
   const model = useMemo(
     () =>
@@ -92,13 +107,17 @@ export function useBookMenu(
         book,
         availableFormats,
         downloadedFormats,
+        createNarrationSupported: !IS_ANDROID,
+        tracker,
         entryRows: formatRowsOfEntry(book),
+        // every book can at least be edited on this device
+        canEditMetadata: true,
         lists: (lists ?? []).map((list) => ({
           ...list,
           autoRemoveCompleted: list.autoRemoveCompleted === 1,
         })),
       }),
-    [surface, book, availableFormats, downloadedFormats, lists],
+    [surface, book, availableFormats, downloadedFormats, lists, tracker],
   )
 
   const { runAction } = useMemo(() => {
@@ -125,6 +144,9 @@ export function useBookMenu(
       onSiblingDeleteDownload: (bookUuid, format) =>
         void removeDownload(dispatch, { bookUuid, format, deleteRecord: isDeviceOnlyCopy(book, bookUuid) }),
       ...versions,
+      trackingRemoval: tracking.trackingRemoval,
+      onTrackingState: tracking.onTrackingState,
+      onTrackingSettings: tracking.onTrackingSettings,
       onLinkCopied: () => dispatch(prepareNoticeToast('Link copied')),
       updateStatus: (statusUuid) =>
         dispatch(updateStatus.initiate({ bookUuid: book.uuid, statusUuid }, untracked)).unwrap(),
@@ -134,7 +156,7 @@ export function useBookMenu(
         ).unwrap(),
       addBookToList: (membership) => dispatch(addBookToList.initiate(membership, untracked)),
       removeBookFromList: (membership) => dispatch(removeBookFromList.initiate(membership, untracked)),
-      handlers: { ...builtInHandlers(book, dispatch), ...handlers },
+      handlers: { ...builtInHandlers(book, dispatch), ...tracking.handlers, ...handlers },
     })
   }, [
     book,
@@ -145,8 +167,9 @@ export function useBookMenu(
     logPrefix,
     startDownload,
     statuses,
+    tracking,
     versions,
   ])
 
-  return useMemo(() => ({ model, runAction }), [model, runAction])
+  return useMemo(() => ({ model, runAction, hardcoverCard }), [model, runAction, hardcoverCard])
 }

@@ -170,7 +170,7 @@ export function startPlayFromHereListeners(): void {
       const choice = choosePlayFromHere({
         targets,
         loaded: getCurrentTrack(store.getState()),
-        canSpeak: false,
+        canSpeak: true,
       })
       logger.info(`[playFromHere] ${choice.kind}`)
       if (choice.kind === 'speak') dispatch(speakRequested({ bookUuid, locator, fromSelection: true }))

@@ -9,6 +9,7 @@ import { voduroLinkedAudioUuid } from '#app/features/reader/chrome/chrome-rules.
 import { locatorFraction } from '#app/lib/publication/locator-fractions.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { getCurrentTrack, getIsPlaying } from '#app/features/playback/selectors.ts'
+import { IS_ANDROID } from '#app/platform/system.ts'
 import { bookDoubleTapped } from '#app/store/actions.ts'
 import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
 import type { TextFormat } from './book-context.ts'
@@ -81,7 +82,7 @@ export function useReaderAudio({
     docked: narrationMode && (format === 'readaloud' || !!audiobook),
     isNarrating: !!narrated || (playing && !!ownPlayer),
     ownAudioPlaying: playing || speakingBookUuid === bookUuid,
-    playFromHere: hasRecording ? playFromHere : undefined,
+    playFromHere: hasRecording || !IS_ANDROID ? playFromHere : undefined,
     onDoubleTouch: (locator: Locator) => {
       if (format !== 'readaloud' && hasRecording) playFromHere(locator)
       else dispatch(bookDoubleTapped({ bookUuid, locator, timestamp: Date.now() }))

@@ -22,3 +22,18 @@ export type SpeakVoice = {
   language: string | null
   rate: number
 }
+
+/** One download of a neural engine: a voice, or all of its voices. */
+export type TtsModelPackage = {
+  key: string
+  title: string
+  engine: NarrationEngine
+  present: boolean
+  partial: boolean
+  sizeBytes: number
+  approxBytes: number
+  /** Packages of one engine may share files. */
+  fileKeys: string[]
+}
+/** `progress` runs from 0 to 1. */
+export type TtsDownloadProgress = { progress: number; bytesDone?: number; bytesTotal?: number }

@@ -10,6 +10,7 @@ import type { Server } from '#app/database/servers/servers.ts'
 import { getServerDisplayName } from '#app/database/servers/provider-facts.ts'
 import { pickEntryNarrationJob } from '#app/features/book-menu/narration-action.ts'
 import { buildBookDetailsContextMenuConfig } from '#app/features/book-menu/render-menu.tsx'
+import { useCreateNarration } from '#app/features/narration/use-create-narration.ts'
 import { useBookMenu } from '#app/features/book-menu/use-book-menu.ts'
 import { AudioPoster } from '#app/features/covers/audio-poster.tsx'
 import { useGetBookPositionsQuery, useGetBookQuery } from '#app/features/library/book-endpoints.ts'
@@ -19,6 +20,7 @@ import { useGetBookLinkStateQuery } from '#app/features/linking/endpoints.ts'
 import { useAnchorUnderLonePage, useTabRouter } from '#app/features/navigation/tab-router.ts'
 import { resolveEffectiveAudio } from '#app/features/playback/audio-preferences.ts'
 import { BookVoduroPrewarm } from '#app/features/reader/prewarm.tsx'
+import { serialChapterCounts } from '#app/features/serials/serial-kinds.ts'
 import { useListServersQuery } from '#app/features/sources/server-endpoints.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
 import { useGetBookPreferencesQuery, useGetGlobalPreferencesQuery } from '#app/store/preference-endpoints.ts'
@@ -111,8 +113,11 @@ function BookDetailsScreen({ book, tab, copy }: Omit<Params, 'uuid'> & { book: P
     setSelectedIndex(tabIndexOf('formats'))
     setHighlightUuid(copyUuid)
   }, [])
+  const narration = useCreateNarration(book)
+  const handlers = useMemo(() => ({ 'create-narration': narration.run }), [narration.run])
   const menu = useBookMenu(menuBook, {
     surface: 'details',
+    handlers,
     onShowCopy,
     locatorInputs: data.locatorInputs,
     logPrefix: LOG_PREFIX,
@@ -132,7 +137,13 @@ function BookDetailsScreen({ book, tab, copy }: Omit<Params, 'uuid'> & { book: P
   return (
     <>
       {settled && readOpenFormat && state.downloadedFormats.includes(readOpenFormat) && book.position && (
-        <BookVoduroPrewarm bookUuid={uuid} format={readOpenFormat} locator={book.position.locator} />
+        <BookVoduroPrewarm
+          // a serial that grows while its page is open is laid out again
+          key={serialChapterCounts(book)?.total}
+          bookUuid={uuid}
+          format={readOpenFormat}
+          locator={book.position.locator}
+        />
       )}
       <BookDetailsHeaderMenu menuConfig={menuConfig} onPressMenuItem={menu.runAction} />
       <BookDetailsScreenShell refreshing={refreshing} onRefresh={onRefresh}>
@@ -148,6 +159,7 @@ function BookDetailsScreen({ book, tab, copy }: Omit<Params, 'uuid'> & { book: P
           metadataCards={data.metadataCards}
           downloadCard={downloadCardOf(state, isUnreachable)}
           serverCard={serverCard}
+          hardcoverCard={menu.hardcoverCard}
           hasGeneratedNarration={book.readaloud?.generated === 'true' && book.readaloud.status === 'ALIGNED'}
           narrationPoster={<AudioPoster book={book} style={{ width: '100%', height: '100%' }} />}
           onCustomize={(ids) => tabPush(`settings/book-cards?available=${encodeURIComponent(ids.join(','))}`)}

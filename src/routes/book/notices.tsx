@@ -3,6 +3,7 @@ import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { EntryNarrationJob } from '#app/features/book-menu/narration-action.ts'
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
 import { PlaybackIssueBanner } from '#app/features/player/playback-issue-banner.tsx'
+import { useCreateNarration } from '#app/features/narration/use-create-narration.ts'
 import { useAppSelector } from '#app/store/hooks.ts'
 import { Button } from '#app/ui/button.tsx'
 import { Text } from '#app/ui/text.tsx'
@@ -22,6 +23,7 @@ export function BookNotices({
   deletedOnServer: boolean
   narrationJob: EntryNarrationJob | null
 }) {
+  const narration = useCreateNarration(book)
   const { tabPush } = useTabRouter()
   const { processing, onQueue } = useServerReadaloud(book, settled)
   const issue = useAppSelector(({ bookshelf: { playbackIssue } }) =>
@@ -52,7 +54,12 @@ export function BookNotices({
           />
         </View>
       )}
-      {narrationJob && <NarrationJobCard job={narrationJob} />}
+      {narrationJob && (
+        <NarrationJobCard
+          job={narrationJob}
+          onRetry={narration.state.kind === 'hidden' ? undefined : narration.run}
+        />
+      )}
       {onQueue && (
         <Button variant="secondary" onPress={onQueue} className="mb-4 rounded-full">
           <Text>Queue for Readaloud</Text>

@@ -1,7 +1,9 @@
 import { useEffect, useRef, useState } from 'react'
+import { TTS_GENERATION_ENABLED } from '#app/core/build-flags.ts'
 import { alertRemoveDownloadFailed } from '#app/features/book-menu/confirmations.ts'
 import { useDownloadStarter } from '#app/features/book-menu/use-download-starter.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
+import { startNarrationGeneration } from '#app/features/narration/requests.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import { ttsGenerationCancelRequested } from '#app/store/actions.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
@@ -68,7 +70,11 @@ export function useDownloadActions(shown: readonly DownloadListRow[]) {
     latest.current = shown
   }, [shown])
 
-  const retryRow = ({ bookUuid, format }: DownloadListRow) => startDownload({ bookUuid, format })
+  async function retryRow({ bookUuid, format, narration }: DownloadListRow) {
+    if (!narration) return startDownload({ bookUuid, format })
+    await startNarrationGeneration(bookUuid, dispatch)
+    return true
+  }
 
   /** Stops at the first that is refused: the starter has said why, and the rest would fare the same. */
   async function retryRows(rows: readonly DownloadListRow[]): Promise<void> {
@@ -123,4 +129,5 @@ export function useDownloadActions(shown: readonly DownloadListRow[]) {
 }
 export type DownloadActions = ReturnType<typeof useDownloadActions>
 
-export const canRetry = (row: DownloadListRow): boolean => row.status === 'ERROR' && !row.narration
+export const canRetry = (row: DownloadListRow): boolean =>
+  row.status === 'ERROR' && (!row.narration || TTS_GENERATION_ENABLED)

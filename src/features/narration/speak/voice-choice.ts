@@ -1,7 +1,7 @@
 import type { GlobalPreferences } from '#app/core/preferences/default-preferences.ts'
 import type { NarrationEngine, SpeakVoice } from '#app/platform/speech/voices.ts'
 
-type NarrationPreferences = GlobalPreferences['ttsNarration']
+export type NarrationPreferences = GlobalPreferences['ttsNarration']
 
 export const DEFAULT_KOKORO_VOICE = 'af_heart'
 export const DEFAULT_NEURAL_VOICE: Record<Exclude<NarrationEngine, 'apple'>, string> = {

@@ -70,6 +70,24 @@ export const ATTRIBUTIONS: readonly { id: string; title: string; items: readonly
     ],
   },
   {
+    id: 'voices',
+    title: 'Natural voices',
+    items: [
+      {
+        name: 'Flite',
+        role: 'The built-in English voices, by Carnegie Mellon University.',
+        license: 'BSD-4-Clause',
+        url: 'https://github.com/festvox/flite',
+      },
+      {
+        name: 'LAME',
+        role: 'Compresses generated narration, through wasm-media-encoders.',
+        license: 'LGPL-2.0',
+        url: 'https://lame.sourceforge.io',
+      },
+    ],
+  },
+  {
     id: 'ecosystem',
     title: 'Ecosystem & compatibility',
     items: [

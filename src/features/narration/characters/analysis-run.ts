@@ -1,0 +1,139 @@
+import { logger } from '#app/core/logging/logger.ts'
+import { readBookFile } from '#app/database/storage/book-files.ts'
+import { generateWithLocalModel, localModelAvailability } from '#app/features/language-models/local-model.ts'
+import {
+  findStartChapter,
+  getNarrationSource,
+  narrationChapterOrder,
+  narrationChapters,
+  yieldToUi,
+} from '#app/features/narration/source.ts'
+import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { chapterParagraphTexts } from '#app/lib/speech/segment-chapter.ts'
+import type { LocalModelAvailability } from '#app/platform/local-models.ts'
+import { addAttributions, emptyAnalysis, type SpeakerAnalysis } from './analysis.ts'
+import { cachedAnalysis, loadAnalysis, saveAnalysis } from './analysis-store.ts'
+import {
+  ANALYSIS_INSTRUCTIONS,
+  type AnalysisPassage,
+  answerTokens,
+  buildPassages,
+  parseAttributions,
+  passagePrompt,
+} from './passages.ts'
+
+type AnalysisRun = {
+  bookUuid: string
+  status: 'running' | 'done' | 'stopped' | 'failed'
+  chaptersDone: number
+  chaptersTotal: number
+  error?: string
+}
+
+const UNAVAILABLE_TEXTS: Partial<Record<string, string>> = {
+  deviceNotEligible: 'This phone can’t check who is speaking, so dialogue is read in the dialogue voice.',
+  appleIntelligenceNotEnabled:
+    'Turn on your phone’s on-device intelligence in the Settings app to check who is speaking.',
+  modelNotReady: 'Your phone’s on-device model is still getting ready. Try again later.',
+}
+export const unavailableMessage = ({ available, reason = 'os' }: LocalModelAvailability): string | null =>
+  available
+    ? null
+    : (UNAVAILABLE_TEXTS[reason] ??
+      'Checking who is speaking needs a newer phone or a software update. Until then, dialogue is read in the dialogue voice.')
+
+const latest: { run: AnalysisRun | null; stopRequested: boolean } = { run: null, stopRequested: false }
+const subscribers = new Set<() => void>()
+
+function publish(bookUuid: string, change: Partial<AnalysisRun>): void {
+  latest.run = { bookUuid, status: 'running', chaptersDone: 0, chaptersTotal: 0, ...latest.run, ...change }
+  subscribers.forEach((subscriber) => subscriber())
+}
+
+export const analysisRun = (bookUuid: string): AnalysisRun | null =>
+  latest.run?.bookUuid === bookUuid ? latest.run : null
+
+export function subscribeAnalysisRun(subscriber: () => void): () => void {
+  subscribers.add(subscriber)
+  return () => void subscribers.delete(subscriber)
+}
+
+export function stopAnalysis(bookUuid: string): void {
+  if (analysisRun(bookUuid)?.status === 'running') latest.stopRequested = true
+}
+
+async function askAbout(passage: AnalysisPassage, { speakers }: SpeakerAnalysis) {
+  const request = {
+    instructions: ANALYSIS_INSTRUCTIONS,
+    prompt: passagePrompt(passage, speakers),
+    maxTokens: answerTokens(passage),
+    temperature: 0,
+  }
+  let answer = await generateWithLocalModel(request)
+  if (answer.refused) answer = await generateWithLocalModel({ ...request, permissive: true })
+  if (answer.error && !answer.refused) logger.info(`[voices] a passage went unanswered: ${answer.error}`)
+  return answer
+}
+
+async function analyzeChapter(analysis: SpeakerAnalysis, href: string): Promise<void> {
+  const markup = await readBookFile(analysis.bookUuid, 'ebook', href).catch(() => '')
+  for (const passage of buildPassages(chapterParagraphTexts(markup))) {
+    if (latest.stopRequested) return
+    const { text, thermalState } = await askAbout(passage, analysis)
+    addAttributions(analysis, href, passage, parseAttributions(text, passage.quotes.length))
+    if (thermalState === 'critical') throw new Error('Your device is too warm. Try again once it cools.')
+  }
+}
+
+/** A copy to save, with the voices that the user has picked since the run began. */
+function withPickedVoices(analysis: SpeakerAnalysis): SpeakerAnalysis {
+  const copy = structuredClone(analysis)
+  const saved = cachedAnalysis(analysis.bookUuid)?.speakers
+  for (const speaker of copy.speakers)
+    speaker.voiceIds = saved?.find(({ key }) => key === speaker.key)?.voiceIds
+  return copy
+}
+
+async function analyzeBook(bookUuid: string): Promise<void> {
+  const unavailable = unavailableMessage(await localModelAvailability())
+  if (unavailable) throw new Error(unavailable)
+  const source = await getNarrationSource(bookUuid)
+  if (!source?.manifest || source.ebookDownloadStatus !== 'DOWNLOADED')
+    throw new Error('Download the ebook first to check who is speaking.')
+
+  const chapters = narrationChapters(source.manifest)
+  const chaptersTotal = chapters.length
+  const saved = (await loadAnalysis(bookUuid)) ?? emptyAnalysis(bookUuid, chaptersTotal)
+  const analysis = { ...structuredClone(saved), chaptersTotal }
+  for (const index of narrationChapterOrder(
+    [...chapters.keys()],
+    findStartChapter(chapters, source.locatorHref),
+  )) {
+    const { href } = chapters[index]!
+    if (analysis.chapters.includes(href)) continue
+    publish(bookUuid, { chaptersDone: analysis.chapters.length, chaptersTotal })
+    await yieldToUi()
+    await analyzeChapter(analysis, href)
+    if (latest.stopRequested) break
+    analysis.chapters.push(href)
+    analysis.updatedAt = Date.now()
+    await saveAnalysis(withPickedVoices(analysis))
+  }
+  const status = latest.stopRequested ? 'stopped' : 'done'
+  publish(bookUuid, { status, chaptersDone: analysis.chapters.length, chaptersTotal })
+}
+
+/** Never fails: the outcome is in the run's record. Ignored while any book is being analysed. */
+export async function startAnalysis(bookUuid: string): Promise<void> {
+  if (latest.run?.status === 'running') return
+  latest.run = null
+  latest.stopRequested = false
+  publish(bookUuid, {})
+  try {
+    await analyzeBook(bookUuid)
+  } catch (thrown) {
+    const error = syncErrorMessage(thrown)
+    logger.warn(`[voices] speaker check stopped: ${error}`)
+    publish(bookUuid, { status: 'failed', error })
+  }
+}

@@ -1,0 +1,66 @@
+import { logger } from '#app/core/logging/logger.ts'
+import { lecternNarration } from '#app/platform/speech/narration.ts'
+import { files } from '#app/platform/storage/files.ts'
+import { dataDirectory } from '#app/platform/storage/folders.ts'
+import { parseAnalysis, type SpeakerAnalysis, type SpeakerLookup, speakerLookup } from './analysis.ts'
+
+/** Null: the book is known to have none. */
+const analyses = new Map<string, SpeakerAnalysis | null>()
+const subscribers = new Set<(bookUuid: string) => void>()
+
+const fileOf = (bookUuid: string) => `${dataDirectory}CharacterVoices/${bookUuid}.json`
+const notify = (bookUuid: string) => subscribers.forEach((subscriber) => subscriber(bookUuid))
+
+async function readAnalysis(bookUuid: string): Promise<SpeakerAnalysis | null> {
+  try {
+    const file = fileOf(bookUuid)
+    return (await files.exists(file)) ? parseAnalysis(await files.readText(file), bookUuid) : null
+  } catch (error) {
+    logger.warn(`[voices] could not read a saved speaker check: ${String(error)}`)
+    return null
+  }
+}
+
+export const cachedAnalysis = (bookUuid: string): SpeakerAnalysis | null | undefined => analyses.get(bookUuid)
+
+export async function loadAnalysis(bookUuid: string): Promise<SpeakerAnalysis | null> {
+  if (!analyses.has(bookUuid)) {
+    const saved = await readAnalysis(bookUuid)
+    // a save may have come in between
+    if (!analyses.has(bookUuid)) analyses.set(bookUuid, saved)
+  }
+  return cachedAnalysis(bookUuid) ?? null
+}
+
+/** The store keeps the record: don't change it afterwards. */
+export async function saveAnalysis(analysis: SpeakerAnalysis): Promise<void> {
+  analyses.set(analysis.bookUuid, analysis)
+  await lecternNarration.writeText(fileOf(analysis.bookUuid), JSON.stringify(analysis))
+  notify(analysis.bookUuid)
+}
+
+export async function removeAnalysis(bookUuid: string): Promise<void> {
+  analyses.set(bookUuid, null)
+  await files
+    .deleteAsync(fileOf(bookUuid), { idempotent: true })
+    .catch((error: unknown) =>
+      logger.warn(`[voices] could not delete a saved speaker check: ${String(error)}`),
+    )
+  notify(bookUuid)
+}
+
+export function subscribeAnalysisStore(subscriber: (bookUuid: string) => void): () => void {
+  subscribers.add(subscriber)
+  return () => void subscribers.delete(subscriber)
+}
+
+/** Follows the analysis as it grows, so that a narration gains from a run beside it. */
+export function liveSpeakerLookup(bookUuid: string, engine: string): SpeakerLookup {
+  let built: { analysis: SpeakerAnalysis; lookup: SpeakerLookup } | undefined
+  return (href, quotationKey) => {
+    const analysis = cachedAnalysis(bookUuid)
+    if (!analysis) return null
+    if (built?.analysis !== analysis) built = { analysis, lookup: speakerLookup(analysis, engine) }
+    return built.lookup(href, quotationKey)
+  }
+}

@@ -1,0 +1,117 @@
+import { isPlainObject } from 'es-toolkit/predicate'
+import type { AnalysisPassage, Attribution } from './passages.ts'
+import { wordsOnly } from './quotations.ts'
+import type { Gender } from './roles.ts'
+
+export type AnalysisSpeaker = {
+  key: string
+  name: string | null
+  maleVotes: number
+  femaleVotes: number
+  lines: number
+  sample: string
+  /** The user's choice, by engine. */
+  voiceIds?: Partial<Record<string, string>>
+}
+/** Who says what in one book. */
+export type SpeakerAnalysis = {
+  version: number
+  bookUuid: string
+  updatedAt: number
+  /** The hrefs of the finished chapters. */
+  chapters: string[]
+  chaptersTotal: number
+  speakers: AnalysisSpeaker[]
+  /** Chapter href, then quotation key, to the speaker's key; null where the answers disagree. */
+  quotes: Record<string, Record<string, string | null>>
+}
+export type SpeakerLookup = (
+  href: string,
+  quotationKey: string,
+) => { gender: Gender; voiceId: string | null } | null
+
+const ANALYSIS_VERSION = 1
+const SAMPLE_LENGTH = 90
+
+export const emptyAnalysis = (bookUuid: string, chaptersTotal: number): SpeakerAnalysis => ({
+  version: ANALYSIS_VERSION,
+  bookUuid,
+  updatedAt: 0,
+  chapters: [],
+  chaptersTotal,
+  speakers: [],
+  quotes: {},
+})
+
+export function parseAnalysis(text: string, bookUuid: string): SpeakerAnalysis | null {
+  try {
+    const found: SpeakerAnalysis | null = JSON.parse(text)
+    if (found?.version !== ANALYSIS_VERSION || found.bookUuid !== bookUuid) return null
+    return Array.isArray(found.speakers) && Array.isArray(found.chapters) && isPlainObject(found.quotes)
+      ? found
+      : null
+  } catch {
+    return null
+  }
+}
+
+export const speakerGender = ({ maleVotes, femaleVotes }: AnalysisSpeaker): Gender =>
+  maleVotes === femaleVotes ? 'unknown' : maleVotes > femaleVotes ? 'male' : 'female'
+
+const speakerKey = ({ name, gender }: Attribution): string | null =>
+  wordsOnly(name?.toLowerCase() ?? '') || (gender === 'unknown' ? null : `unnamed-${gender}`)
+
+const sampleOf = (words: string) =>
+  words.length > SAMPLE_LENGTH ? `${words.slice(0, SAMPLE_LENGTH - 1).trimEnd()}…` : words
+
+/** Changes the analysis in place. */
+export function addAttributions(
+  analysis: SpeakerAnalysis,
+  href: string,
+  passage: AnalysisPassage,
+  attributions: readonly Attribution[],
+): void {
+  const chapter = (analysis.quotes[href] ??= {})
+  for (const attribution of attributions) {
+    const quote = passage.quotes.find(({ n }) => n === attribution.n)
+    const key = speakerKey(attribution)
+    if (!quote?.key || !key) continue
+    let speaker = analysis.speakers.find((known) => known.key === key)
+    if (!speaker) {
+      speaker = {
+        key,
+        name: attribution.name,
+        maleVotes: 0,
+        femaleVotes: 0,
+        lines: 0,
+        sample: sampleOf(quote.text),
+      }
+      analysis.speakers.push(speaker)
+    }
+    speaker.lines++
+    if (attribution.gender !== 'unknown') speaker[`${attribution.gender}Votes`]++
+    chapter[quote.key] = Object.hasOwn(chapter, quote.key) && chapter[quote.key] !== key ? null : key
+  }
+}
+
+/** Named speakers first, then by their number of lines. */
+export const sortedSpeakers = ({ speakers }: Pick<SpeakerAnalysis, 'speakers'>): AnalysisSpeaker[] =>
+  speakers.toSorted((a, b) => Number(!a.name) - Number(!b.name) || b.lines - a.lines)
+
+const baseHref = (href: string) => href.replace(/^\/+|#.*/gs, '')
+
+/** Words that the chapter doesn't hold are looked up in the whole book, where all chapters agree on them. */
+export function speakerLookup({ quotes, speakers }: SpeakerAnalysis, engine: string): SpeakerLookup {
+  const chapters = new Map(
+    Object.entries(quotes).map(([href, keys]) => [baseHref(href), new Map(Object.entries(keys))]),
+  )
+  const inBook = new Map<string, string | null>()
+  for (const [quote, speaker] of Object.values(quotes).flatMap((keys) => Object.entries(keys)))
+    inBook.set(quote, inBook.has(quote) && inBook.get(quote) !== speaker ? null : speaker)
+  return (href, quote) => {
+    const chapter = chapters.get(baseHref(href))
+    const key = (chapter?.has(quote) ? chapter : inBook).get(quote)
+    const speaker = speakers.find((known) => known.key === key)
+    return speaker ? { gender: speakerGender(speaker), voiceId: speaker.voiceIds?.[engine] ?? null } : null
+  }
+}

@@ -1,0 +1,46 @@
+import { logger } from '#app/core/logging/logger.ts'
+import { localModelAvailability } from '#app/features/language-models/local-model.ts'
+import type { NarrationPreferences } from '#app/features/narration/speak/voice-choice.ts'
+import { ttsListVoices } from '#app/platform/speech/synthesis.ts'
+import { analysisRun, startAnalysis } from './analysis-run.ts'
+import { liveSpeakerLookup, loadAnalysis } from './analysis-store.ts'
+import { characterVoicePrefs, characterVoiceOptions, resolveCharacterVoiceRoles } from './roles.ts'
+import type { NarrationVoicing } from './voicing.ts'
+
+/** Asked once when a narration starts. Null: everything is read by the narrator. */
+export async function narrationVoicing({
+  bookUuid,
+  engine,
+  narratorId: chosenId,
+  prefs: { characterVoices },
+  language,
+}: {
+  bookUuid: string
+  engine: string
+  narratorId: string | null
+  prefs: NarrationPreferences
+  language?: string
+}): Promise<NarrationVoicing | null> {
+  const prefs = characterVoicePrefs(characterVoices)
+  if (!prefs.enabled) return null
+  try {
+    const voices = await ttsListVoices(engine)
+    // without a choice the language's first voice narrates, and must not get the dialogue too
+    const narratorId = chosenId ?? characterVoiceOptions(engine, undefined, voices, language)[0]?.id ?? null
+    const roles = resolveCharacterVoiceRoles({ prefs, engine, narratorId, voices, language })
+    if (!roles) return null
+    const analysis = await loadAnalysis(bookUuid)
+    const unfinished = !analysis || analysis.chapters.length < analysis.chaptersTotal
+    if (
+      prefs.analyzeAutomatically &&
+      unfinished &&
+      !analysisRun(bookUuid) &&
+      (await localModelAvailability()).available
+    )
+      void startAnalysis(bookUuid)
+    return { roles, speakers: liveSpeakerLookup(bookUuid, engine) }
+  } catch (error) {
+    logger.warn(`[voices] reading in one voice: ${String(error)}`)
+    return null
+  }
+}

@@ -1,0 +1,47 @@
+import { insertIfParentsExist, logSkippedWrite, wroteRow } from '#app/database/guarded-writes.ts'
+import { db } from '#app/database/handles.ts'
+
+/* A book's job row says that its narration is queued or running ("GENERATING"), or has failed. */
+
+const jobs = () => db.selectFrom('narrationJob').selectAll()
+const updateJob = (bookUuid: string) =>
+  db.updateTable('narrationJob').set({ updatedAt: new Date().toISOString() }).where('bookUuid', '=', bookUuid)
+
+export const getNarrationJob = (bookUuid: string) =>
+  jobs().where('bookUuid', '=', bookUuid).executeTakeFirst()
+
+/** The queue, oldest first. */
+export const getActiveNarrationJobs = () =>
+  jobs().where('status', '=', 'GENERATING').orderBy('createdAt').execute()
+
+/** A job that is requested again keeps its place in the queue and its counts. */
+export async function upsertNarrationJob(
+  bookUuid: string,
+  { engine, voiceId }: { engine: string; voiceId: string },
+): Promise<void> {
+  const values = { status: 'GENERATING', engine, voiceId, error: null } as const
+  const written = await insertIfParentsExist(db, 'narrationJob', { bookUuid, ...values }, [
+    { table: 'book', uuid: bookUuid },
+  ])
+    .onConflict((conflict) =>
+      conflict.column('bookUuid').doUpdateSet({ ...values, updatedAt: new Date().toISOString() }),
+    )
+    .executeTakeFirst()
+  if (!wroteRow(written)) logSkippedWrite('upsertNarrationJob', 'book')
+}
+
+export async function updateNarrationJobProgress(
+  bookUuid: string,
+  chaptersDone: number,
+  chaptersTotal: number,
+): Promise<void> {
+  await updateJob(bookUuid).set({ chaptersDone, chaptersTotal }).execute()
+}
+
+export async function failNarrationJob(bookUuid: string, error: string): Promise<void> {
+  await updateJob(bookUuid).set({ status: 'ERROR', error }).execute()
+}
+
+export async function deleteNarrationJob(bookUuid: string): Promise<void> {
+  await db.deleteFrom('narrationJob').where('bookUuid', '=', bookUuid).execute()
+}

@@ -1,0 +1,106 @@
+import { isAnyOf } from '@reduxjs/toolkit'
+import { TTS_GENERATION_ENABLED } from '#app/core/build-flags.ts'
+import { deferUntilSettled } from '#app/core/idle.ts'
+import { getList, isBookInAutoGenerateList } from '#app/database/shelves/reading-lists.ts'
+import { listEndpoints } from '#app/features/library/list-endpoints.ts'
+import { isPlayingChanged } from '#app/features/playback/bookshelf-slice.ts'
+import {
+  ebookDownloadFinished,
+  migrationsComplete,
+  ttsGenerationCancelRequested,
+  ttsGenerationRequested,
+  ttsStreamRequested,
+} from '#app/store/actions.ts'
+import { startAppListening } from '#app/store/listening.ts'
+import {
+  speakPauseRequested,
+  speakRateRequested,
+  speakRequested,
+  speakResumeRequested,
+  speakSkipRequested,
+  speakStopRequested,
+} from './speak/slice.ts'
+
+const live = () => import('./speak/live.ts')
+const generation = () => import('./generation.ts')
+const requests = () => import('./requests.ts')
+
+function startSpeakListeners(): void {
+  startAppListening({
+    actionCreator: speakRequested,
+    effect: async ({ payload }, store) => (await live()).startSpeaking(payload, store),
+  })
+  startAppListening({
+    matcher: isAnyOf(speakPauseRequested, speakResumeRequested),
+    async effect(action) {
+      const session = (await live()).currentSession()
+      await (speakPauseRequested.match(action) ? session?.pause() : session?.resume())
+    },
+  })
+  startAppListening({
+    actionCreator: speakSkipRequested,
+    effect: async ({ payload }) => (await live()).currentSession()?.skip(payload.delta),
+  })
+  startAppListening({
+    actionCreator: speakRateRequested,
+    effect: async (_, store) => (await live()).applySpeakRate(store),
+  })
+  startAppListening({
+    actionCreator: speakStopRequested,
+    effect: async (_, { dispatch }) => (await live()).stopSpeaking(dispatch),
+  })
+  startAppListening({
+    actionCreator: isPlayingChanged,
+    async effect({ payload }, store) {
+      if (!payload.isPlaying || store.getState().speak.status === 'idle') return
+      const { currentSession, stopSpeaking } = await live()
+      if (currentSession()) await stopSpeaking(store.dispatch, false)
+    },
+  })
+}
+
+function startGenerationListeners(): void {
+  startAppListening({
+    actionCreator: ttsGenerationRequested,
+    effect: async ({ payload }, { dispatch }) => (await generation()).queueNarration(payload, dispatch),
+  })
+  startAppListening({
+    actionCreator: migrationsComplete,
+    effect(_, { dispatch }) {
+      deferUntilSettled(async () => (await generation()).coordinatorFor(dispatch).pump(), {
+        minDelayMs: 3000,
+      })
+    },
+  })
+  startAppListening({
+    actionCreator: ebookDownloadFinished,
+    async effect({ payload: { bookUuid } }, { dispatch }) {
+      if (await isBookInAutoGenerateList(bookUuid))
+        await (await requests()).generateIfEligible(bookUuid, dispatch)
+    },
+  })
+  startAppListening({
+    matcher: listEndpoints.endpoints.addBookToList.matchFulfilled,
+    async effect({ meta }, { dispatch }) {
+      const { bookUuid, listUuid } = meta.arg.originalArgs
+      if ((await getList(listUuid))?.autoGenerateNarration)
+        await (await requests()).generateIfEligible(bookUuid, dispatch)
+    },
+  })
+}
+
+export function startNarrationListeners(): void {
+  startSpeakListeners()
+  if (TTS_GENERATION_ENABLED) startGenerationListeners()
+  // whatever the switch says, so that a job left by another build can be cleared
+  startAppListening({
+    actionCreator: ttsGenerationCancelRequested,
+    effect: async ({ payload }, { dispatch }) =>
+      (await generation()).coordinatorFor(dispatch).cancel(payload.bookUuid),
+  })
+  startAppListening({
+    actionCreator: ttsStreamRequested,
+    effect: async ({ payload }, { dispatch }) =>
+      (await import('./stream.ts')).streamNarration(payload, dispatch),
+  })
+}

@@ -1,0 +1,157 @@
+import { omit } from 'es-toolkit/object'
+import { router, Stack } from 'expo-router'
+import { useEffect, useState, useSyncExternalStore } from 'react'
+import {
+  analysisRun,
+  startAnalysis,
+  stopAnalysis,
+  subscribeAnalysisRun,
+} from '#app/features/narration/characters/analysis-run.ts'
+import {
+  loadAnalysis,
+  removeAnalysis,
+  saveAnalysis,
+  subscribeAnalysisStore,
+} from '#app/features/narration/characters/analysis-store.ts'
+import {
+  type AnalysisSpeaker,
+  sortedSpeakers,
+  type SpeakerAnalysis,
+  speakerGender,
+} from '#app/features/narration/characters/analysis.ts'
+import { characterVoiceOptions } from '#app/features/narration/characters/roles.ts'
+import { narrationVoiceId } from '#app/features/narration/speak/voice-choice.ts'
+import { useRouteParams } from '#app/features/navigation/route-params.ts'
+import { showAlert } from '#app/platform/display/dialogs.ts'
+import { Button } from '#app/ui/button.tsx'
+import { ListRow } from '#app/ui/lists/list-row.tsx'
+import { SettingsScreen } from '#app/ui/settings/scaffold.tsx'
+import { SettingsDescription } from '#app/ui/settings/sections.tsx'
+import { Text } from '#app/ui/text.tsx'
+import { CardSection } from './card-section.tsx'
+import { CharacterVoiceMenuRow } from './character-voices-section.tsx'
+import { useAnalysisUnavailable, useNarrationPreferences, useVoices } from './hooks.ts'
+
+const GENDER_TEXTS = {
+  male: { label: 'Male', unnamed: 'Unnamed man', none: 'Use the Male Voice' },
+  female: { label: 'Female', unnamed: 'Unnamed woman', none: 'Use the Female Voice' },
+  unknown: { label: 'Not sure', unnamed: 'Unnamed', none: 'Use the Dialogue Voice' },
+}
+const ABOUT_ANALYSIS =
+  'Your phone’s on-device model reads the book and finds who says each line, starting at the chapter you’re reading. It can take a few minutes, and what it finds is saved as it goes. Nothing is downloaded and nothing leaves your device.'
+
+const DoneButton = () => (
+  <Button variant="ghost" onPress={() => router.back()}>
+    <Text className="text-primary font-semibold">Done</Text>
+  </Button>
+)
+
+function useAnalysis(bookUuid: string): SpeakerAnalysis | null {
+  const [analysis, setAnalysis] = useState<SpeakerAnalysis | null>(null)
+  useEffect(() => {
+    const load = () => void loadAnalysis(bookUuid).then(setAnalysis)
+    load()
+    return subscribeAnalysisStore((changed) => changed === bookUuid && load())
+  }, [bookUuid])
+  return analysis
+}
+
+async function confirmRemoval(bookUuid: string): Promise<void> {
+  const answer = await showAlert(
+    'Remove Saved Results?',
+    'This book’s speakers and the voices picked for them are deleted. Dialogue is read in the dialogue voice until you analyze it again.',
+    [
+      { text: 'Cancel', style: 'cancel' },
+      { text: 'Remove', style: 'destructive' },
+    ],
+  )
+  if (answer !== 'Remove') return
+  stopAnalysis(bookUuid)
+  await removeAnalysis(bookUuid)
+}
+
+function SpeakersSection({ bookUuid, analysis }: { bookUuid: string; analysis: SpeakerAnalysis | null }) {
+  const run = useSyncExternalStore(subscribeAnalysisRun, () => analysisRun(bookUuid))
+  const unavailable = useAnalysisUnavailable()
+  const running = run?.status === 'running'
+  const [done, total] = running
+    ? [run.chaptersDone, run.chaptersTotal]
+    : [analysis?.chapters.length, analysis?.chaptersTotal]
+  const progress = total ? `${done} of ${total} chapters analyzed` : 'Not analyzed yet'
+  return (
+    <CardSection label="Speakers" note={unavailable ? `${unavailable}\n\n${ABOUT_ANALYSIS}` : ABOUT_ANALYSIS}>
+      {!unavailable && (
+        <ListRow
+          icon="sparkles"
+          title={running ? 'Stop Analyzing' : 'Analyze'}
+          subtitle={running ? `${progress}…` : (run?.error ?? progress)}
+          allowMultilineSubtitle
+          disabled={unavailable === undefined}
+          onPress={() => (running ? stopAnalysis(bookUuid) : void startAnalysis(bookUuid))}
+        />
+      )}
+    </CardSection>
+  )
+}
+
+function CastSection({ analysis }: { analysis: SpeakerAnalysis }) {
+  const { prefs } = useNarrationPreferences()
+  const { engine } = prefs
+  const voices = useVoices(engine) ?? []
+  const narrator = voices.find(({ id }) => id === narrationVoiceId(prefs, engine))
+  const options = characterVoiceOptions(engine, narrator, voices)
+
+  function chooseVoice(speaker: AnalysisSpeaker, voiceId: string | null) {
+    const voiceIds = { ...omit(speaker.voiceIds ?? {}, [engine]), ...(voiceId && { [engine]: voiceId }) }
+    const speakers = analysis.speakers.map((one) => (one === speaker ? { ...one, voiceIds } : one))
+    void saveAnalysis({ ...analysis, speakers })
+  }
+  return (
+    <CardSection label="Cast" note="Choose a character to give them their own voice.">
+      {sortedSpeakers(analysis).map((speaker) => {
+        const { label, unnamed, none } = GENDER_TEXTS[speakerGender(speaker)]
+        const voice = options.find(({ id }) => id === speaker.voiceIds?.[engine])
+        const lines = `${speaker.lines} ${speaker.lines === 1 ? 'line' : 'lines'}`
+        return (
+          <CharacterVoiceMenuRow
+            key={speaker.key}
+            title={speaker.name ?? unnamed}
+            subtitle={`${label} · ${lines}\n“${speaker.sample}”${voice ? `\nVoice: ${voice.name}` : ''}`}
+            options={options}
+            selectedId={voice?.id ?? null}
+            none={none}
+            onSelect={(voiceId) => chooseVoice(speaker, voiceId)}
+          />
+        )
+      })}
+    </CardSection>
+  )
+}
+
+export function CharacterVoicesScreen() {
+  const { uuid = '' } = useRouteParams()
+  const { prefs } = useNarrationPreferences()
+  const analysis = useAnalysis(uuid)
+  return (
+    <SettingsScreen>
+      <Stack.Screen options={{ title: 'Character Voices', headerRight: () => <DoneButton /> }} />
+      {!prefs.characterVoices?.enabled && (
+        <SettingsDescription>
+          Turn on Character Voices in Settings, Narration, to hear dialogue in these voices.
+        </SettingsDescription>
+      )}
+      <SpeakersSection bookUuid={uuid} analysis={analysis} />
+      {!!analysis?.speakers.length && <CastSection analysis={analysis} />}
+      {analysis && (
+        <CardSection label="Saved Results">
+          <ListRow
+            title="Remove Saved Results"
+            destructive
+            chevron={false}
+            onPress={() => void confirmRemoval(uuid)}
+          />
+        </CardSection>
+      )}
+    </SettingsScreen>
+  )
+}

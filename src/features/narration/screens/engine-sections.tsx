@@ -1,0 +1,181 @@
+import { omit } from 'es-toolkit/object'
+import { useCallback, useEffect, useState } from 'react'
+import { Linking } from 'react-native'
+import { logger } from '#app/core/logging/logger.ts'
+import {
+  onTtsModelDownloadProgress,
+  ttsDeleteModelPackage,
+  ttsDownloadModelPackage,
+  ttsModelPackageStatus,
+  ttsNeuralRuntimeLinked,
+} from '#app/core/native/absent-features.ts'
+import { showAlert } from '#app/platform/display/dialogs.ts'
+import type { NarrationEngine, TtsModelPackage } from '#app/platform/speech/voices.ts'
+import { NativeSegmentedControl } from '#app/ui/controls/segmented-control.tsx'
+import { ListRow } from '#app/ui/lists/list-row.tsx'
+import { SettingsRow } from '#app/ui/settings/rows.tsx'
+import { CardSection } from './card-section.tsx'
+import { type Downloads, formatMB, packageBusy, packageSubtitle } from './model-packages.ts'
+
+type ByEngine<Value> = Partial<Record<NarrationEngine, Value>>
+
+const MODEL_HUB = 'https://huggingface.co'
+const ENGINES: { label: string; value: NarrationEngine }[] = [
+  { label: 'Apple', value: 'apple' },
+  { label: 'Kokoro', value: 'kokoro' },
+  { label: 'Supertonic', value: 'supertonic' },
+  { label: 'Piper', value: 'piper' },
+  { label: 'Pocket TTS', value: 'pocket' },
+]
+const MODEL_NOTES: ByEngine<string> = {
+  piper:
+    'Each Piper voice is its own download. The dictionary they share stays until the last Piper voice is deleted. ',
+  pocket: 'All Pocket TTS voices come in this one download. ',
+}
+const USE_RULES =
+  'Its makers allow it for reading and listening, not for passing speech off as a real person or misleading anyone.'
+const TERMS: ByEngine<{ label: string; rows: { title: string; subtitle: string; path: string }[] }> = {
+  supertonic: {
+    label: 'Supertonic',
+    rows: [
+      {
+        title: 'Supertonic’s Use Rules',
+        subtitle: USE_RULES,
+        path: '/supertone-oss-archive/supertonic-3/blob/main/LICENSE',
+      },
+    ],
+  },
+  pocket: {
+    label: 'Pocket TTS',
+    rows: [
+      {
+        title: 'Pocket TTS by Kyutai',
+        subtitle: `Shared under CC BY 4.0 and made smaller to run on this device. ${USE_RULES}`,
+        path: '/kyutai/pocket-tts',
+      },
+      {
+        title: 'Voice Recordings',
+        subtitle:
+          'The VCTK voices and one more recorded voice are shared under CC BY 4.0. The others are free to use (CC0).',
+        path: '/kyutai/tts-voices',
+      },
+    ],
+  },
+}
+const CANCEL = { text: 'Cancel', style: 'cancel' } as const
+const DELETE = { text: 'Delete', style: 'destructive' } as const
+
+/** The packages of all engines, the downloads that this screen started, and what a tap on a package does. */
+export function useModelPackages() {
+  const [packages, setPackages] = useState<TtsModelPackage[]>([])
+  const [downloads, setDownloads] = useState<Downloads>({})
+  const refresh = useCallback(() => ttsModelPackageStatus().then(setPackages, () => {}), [])
+  useEffect(() => {
+    void refresh()
+    return onTtsModelDownloadProgress(({ key, ...progress }) =>
+      setDownloads((all) => (all[key] ? { ...all, [key]: progress } : all)),
+    ).remove
+  }, [refresh])
+
+  async function download(key: string) {
+    if (!ttsNeuralRuntimeLinked())
+      return void showAlert(
+        'Coming soon',
+        'Neural voices aren’t available yet. Use Apple Voices for now: Generate Audio makes the same saved readaloud with them.',
+      )
+    setDownloads((all) => ({ ...all, [key]: { progress: 0 } }))
+    await ttsDownloadModelPackage(key).catch((error: unknown) => {
+      logger.error(`[tts] model download failed: ${key}`, error)
+      void showAlert('Download Failed', 'Couldn’t download the voice. Check your connection and try again.')
+    })
+    await refresh()
+    setDownloads((all) => omit(all, [key]))
+  }
+  async function remove(key: string) {
+    await ttsDeleteModelPackage(key).catch((error: unknown) =>
+      logger.error(`[tts] model delete failed: ${key}`, error),
+    )
+    await refresh()
+  }
+  async function press(model: TtsModelPackage) {
+    const { key, title, present, partial, sizeBytes } = model
+    if (packageBusy(model, packages, downloads)) return
+    if (!present && !partial) return download(key)
+    const answer = await (present
+      ? showAlert(
+          'Delete Voice',
+          `Delete ${title} (${formatMB(sizeBytes)})? You can download it again any time.`,
+          [CANCEL, DELETE],
+        )
+      : showAlert(
+          title,
+          'Part of this voice is on your phone. Finish the download, or delete what’s there.',
+          [CANCEL, { text: 'Finish Download' }, DELETE],
+        ))
+    if (answer !== 'Cancel') await (answer === 'Delete' ? remove(key) : download(key))
+  }
+  return { packages, downloads, press }
+}
+
+export const EngineSection = (props: {
+  engine: NarrationEngine
+  onChange: (engine: NarrationEngine) => void
+}) => (
+  <CardSection
+    label="Engine"
+    note="Apple Voices use the system speech voices installed on this device (not Siri, Apple doesn’t make Siri’s voice available to apps). Voices that other apps add to iOS, such as a Piper or Kokoro voice app, show up there too, marked “from another app”. Download a voice once and it works offline."
+  >
+    <SettingsRow direction="column">
+      <NativeSegmentedControl
+        fill
+        value={props.engine}
+        options={ENGINES}
+        onChange={props.onChange}
+        accessibilityLabel="TTS voice engine"
+      />
+    </SettingsRow>
+  </CardSection>
+)
+
+/** A neural engine's downloads and its terms of use. */
+export function ModelSections({
+  engine,
+  models: { packages, downloads, press },
+}: {
+  engine: NarrationEngine
+  models: ReturnType<typeof useModelPackages>
+}) {
+  const terms = TERMS[engine]
+  return (
+    <>
+      <CardSection
+        label="Models"
+        note={`${MODEL_NOTES[engine] ?? ''}Nothing downloads on its own. Tap a row to download that voice, or to delete it and free up space.`}
+      >
+        {packages
+          .filter((model) => model.engine === engine)
+          .map((model) => (
+            <ListRow
+              key={model.key}
+              title={model.title}
+              subtitle={packageSubtitle(model, downloads[model.key])}
+              allowMultilineSubtitle
+              onPress={() => void press(model)}
+            />
+          ))}
+      </CardSection>
+      {terms && (
+        <CardSection label={terms.label}>
+          {terms.rows.map(({ path, ...row }) => (
+            <ListRow
+              key={path}
+              {...row}
+              allowMultilineSubtitle
+              onPress={() => void Linking.openURL(MODEL_HUB + path)}
+            />
+          ))}
+        </CardSection>
+      )}
+    </>
+  )
+}

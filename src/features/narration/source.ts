@@ -1,0 +1,61 @@
+import { uniq } from 'es-toolkit/array'
+import { delay } from 'es-toolkit/promise'
+import { decodeHtmlEntities } from '#app/database/books/text.ts'
+import { db } from '#app/database/handles.ts'
+
+type TocEntry = { href?: string; title?: string; children?: readonly TocEntry[] }
+export type NarrationSource = NonNullable<Awaited<ReturnType<typeof getNarrationSource>>>
+
+/** What a narration needs to know about a book. */
+export async function getNarrationSource(bookUuid: string) {
+  const row = await db
+    .selectFrom('book')
+    .leftJoin('ebook', 'ebook.bookUuid', 'book.uuid')
+    .leftJoin('position', 'position.bookUuid', 'book.uuid')
+    .select([
+      'book.title',
+      'book.ebookCoverLocalPath',
+      'book.ebookCoverUrl',
+      'ebook.downloadStatus as ebookDownloadStatus',
+      'ebook.manifest',
+      'position.locator',
+    ])
+    .where('book.uuid', '=', bookUuid)
+    .executeTakeFirst()
+  if (!row) return null
+  const { title, locator, ...rest } = row
+  return { ...rest, title: decodeHtmlEntities(title), locatorHref: locator?.href ?? null }
+}
+
+const fileOf = (href = '') => href.split('#')[0]
+const flatten = (toc: readonly TocEntry[] = []): TocEntry[] =>
+  toc.flatMap((entry) => [entry, ...flatten(entry.children)])
+
+export const findTocTitle = (toc: readonly TocEntry[] | undefined, href: string): string | undefined =>
+  flatten(toc).find((entry) => fileOf(entry.href) === fileOf(href))?.title
+
+/** The reading order without entries that have no file, each with its index and its title. */
+export const narrationChapters = ({ readingOrder, toc }: NonNullable<NarrationSource['manifest']>) =>
+  readingOrder
+    .filter(({ href }) => href)
+    .map(({ href, title }, index) => ({ index, href, title: findTocTitle(toc, href) || title || undefined }))
+
+export const findStartChapter = (
+  readingOrder: readonly { href: string }[],
+  locatorHref: string | null,
+): number =>
+  locatorHref
+    ? Math.max(
+        0,
+        readingOrder.findIndex(({ href }) => fileOf(href) === fileOf(locatorHref)),
+      )
+    : 0
+
+/** The reader's chapter first, then its neighbours, then the rest from the beginning. */
+export const narrationChapterOrder = (indexes: readonly number[], start: number): number[] =>
+  uniq([
+    ...[start, start + 1, start - 1].filter((index) => indexes.includes(index)),
+    ...indexes.toSorted((a, b) => a - b),
+  ])
+
+export const yieldToUi = (): Promise<void> => delay(0)

@@ -1,0 +1,122 @@
+import { once } from 'es-toolkit/function'
+import { logger } from '#app/core/logging/logger.ts'
+import { Storyteller } from '#app/core/native/storyteller.ts'
+import { getBook } from '#app/database/entries/entry-books.ts'
+import { getPreferences } from '#app/database/preferences.ts'
+import { narrationVoicing } from '#app/features/narration/characters/narration-voicing.ts'
+import { narrationCleanup } from '#app/features/narration/text-cleanup.ts'
+import { getIsPlaying } from '#app/features/playback/selectors.ts'
+import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { readiumSpeak } from '#app/platform/speech/speak.ts'
+import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
+import type { AppDispatch, RootState } from '#app/store/types.ts'
+import { SpeakSession } from './session.ts'
+import {
+  clampSpeakRate,
+  speakFailed,
+  speakPlayingChanged,
+  type speakRequested,
+  speakSentenceChanged,
+  speakStopped,
+  speakVoiceChosen,
+} from './slice.ts'
+import { pickSpeakVoice } from './voice-choice.ts'
+
+type Store = { dispatch: AppDispatch; getState: () => RootState }
+type SpeakRequest = ReturnType<typeof speakRequested>['payload']
+
+/** `turn` rises with every start and stop, so that a start which is still preparing sees that it was overtaken. */
+const live: { session: SpeakSession | null; turn: number } = { session: null, turn: 0 }
+
+export const currentSession = (): SpeakSession | null => live.session
+
+async function endSession(release: boolean): Promise<void> {
+  const { session } = live
+  live.session = null
+  live.turn++
+  await session?.stop(release)
+}
+
+export async function stopSpeaking(dispatch: AppDispatch, release = true): Promise<void> {
+  const ended = endSession(release)
+  dispatch(speakStopped())
+  await ended
+}
+
+const attachNativeEvents = once((dispatch: AppDispatch) => {
+  readiumSpeak.addListener('speakSentenceStarted', ({ id }) => live.session?.handleSentenceStarted(id))
+  readiumSpeak.addListener('speakSentenceFinished', ({ id, failed, message }) =>
+    live.session?.handleSentenceFinished(id, failed, message),
+  )
+  readiumSpeak.addListener('speakStateChanged', ({ playing }) =>
+    live.session?.handleSystemPlayingChanged(playing),
+  )
+  readiumSpeak.addListener('speakRemoteCommand', ({ skip }) => void live.session?.skip(skip))
+  readiumSpeak.addListener('speakTakenOver', () => {
+    live.session = null
+    logger.info('[speak] CarPlay took over the voice')
+    dispatch(speakStopped())
+  })
+})
+
+async function nowPlayingCard(bookUuid: string) {
+  const book = await getBook(bookUuid).catch(() => null)
+  return { bookUuid, title: book?.title ?? '', author: book?.authors[0]?.name ?? null }
+}
+
+async function sessionOptions({ bookUuid, locator, fromSelection }: SpeakRequest) {
+  const [{ ttsNarration: prefs }, card] = await Promise.all([getPreferences(), nowPlayingCard(bookUuid)])
+  const neuralUsable =
+    prefs.engine !== 'apple' && (await readiumSpeak.isEngineAvailable(prefs.engine).catch(() => false))
+  const voice = { ...pickSpeakVoice(prefs, neuralUsable, clampSpeakRate(prefs.speed)), ...card }
+  const voicing = await narrationVoicing({ bookUuid, engine: voice.engine, narratorId: voice.voiceId, prefs })
+  return { bookUuid, startLocator: locator, fromSelection, voice, voicing, cleanup: narrationCleanup(prefs) }
+}
+
+export async function startSpeaking(request: SpeakRequest, { dispatch, getState }: Store): Promise<void> {
+  const ended = endSession(true)
+  const { turn } = live
+  const isCurrent = () => live.turn === turn
+  function fail(message: string) {
+    if (!isCurrent()) return
+    logger.warn(`[speak] failed: ${message}`)
+    live.session = null
+    dispatch(speakFailed({ message }))
+  }
+  try {
+    await ended
+    attachNativeEvents(dispatch)
+    if (getIsPlaying(getState())) await Storyteller.pause()
+    const options = await sessionOptions(request)
+    if (!isCurrent()) return
+    // a session that was replaced is stopped, and a stopped one calls nothing back
+    live.session = new SpeakSession(readiumSpeak, options, {
+      onStarted({ engine, voiceName }) {
+        logger.info(`[speak] started (${engine})`)
+        dispatch(speakVoiceChosen({ voiceName, rate: options.voice.rate }))
+      },
+      onSentence: (locator) => dispatch(speakSentenceChanged({ locator })),
+      onPlayingChanged: (playing) => dispatch(speakPlayingChanged({ playing })),
+      onEnded() {
+        logger.info('[speak] reached the end of the book')
+        void stopSpeaking(dispatch)
+      },
+      onFailed: fail,
+    })
+    await live.session.start()
+  } catch (error) {
+    fail(syncErrorMessage(error))
+  }
+}
+
+/** Gives the slice's rate to the voice, and saves it as the narration speed. */
+export async function applySpeakRate({ dispatch, getState }: Store): Promise<void> {
+  const { rate } = getState().speak
+  await live.session?.setRate(rate)
+  const { ttsNarration } = await getPreferences()
+  if (ttsNarration.speed === rate) return
+  const { updateGlobalPreference } = preferenceEndpoints.endpoints
+  await dispatch(
+    updateGlobalPreference.initiate({ name: 'ttsNarration', value: { ...ttsNarration, speed: rate } }),
+  )
+}

@@ -1,0 +1,55 @@
+import { escapeRegExp } from 'es-toolkit/string'
+import { collapseSpaces, hasLetterOrNumber } from '#app/lib/speech/sentences.ts'
+import type { NarrationPreferences } from './speak/voice-choice.ts'
+
+/** A word as books write it, and how a voice should say it. */
+export type SoundsLikeSwap = NarrationPreferences['soundsLike'][number]
+export type NarrationCleanup = Partial<NarrationPreferences['textCleanup']> & {
+  soundsLike?: readonly SoundsLikeSwap[]
+}
+
+export const SOUNDS_LIKE_MAX_LENGTH = 60
+
+export const narrationCleanup = ({ textCleanup, soundsLike }: NarrationPreferences): NarrationCleanup => ({
+  ...textCleanup,
+  soundsLike,
+})
+
+export const tidySwapText = (text: string): string => collapseSpaces(text.replace(/[‘’]/g, "'"))
+
+export function makeSwap(typedWord: string, typedSayAs: string): SoundsLikeSwap | null {
+  const word = tidySwapText(typedWord)
+  const sayAs = tidySwapText(typedSayAs)
+  const fits = Math.max(word.length, sayAs.length) <= SOUNDS_LIKE_MAX_LENGTH
+  return fits && sayAs && hasLetterOrNumber(word) ? { word, sayAs } : null
+}
+
+export const removeSwap = (swaps: readonly SoundsLikeSwap[], word: string): SoundsLikeSwap[] =>
+  swaps.filter((swap) => swap.word.toLocaleLowerCase() !== word.toLocaleLowerCase())
+
+export const upsertSwap = (swaps: readonly SoundsLikeSwap[], swap: SoundsLikeSwap): SoundsLikeSwap[] =>
+  [...removeSwap(swaps, swap.word), swap].toSorted((a, b) =>
+    a.word.localeCompare(b.word, undefined, { sensitivity: 'base' }),
+  )
+
+/** Longest first, so that "New York" is swapped before "York". */
+export const applySoundsLike = (text: string, swaps: readonly SoundsLikeSwap[] = []): string =>
+  swaps
+    .toSorted((a, b) => b.word.length - a.word.length)
+    .reduce((swapped, { word, sayAs }) => {
+      const pattern = escapeRegExp(tidySwapText(word)).replaceAll("'", "['’]").replaceAll(' ', '\\s+')
+      if (!pattern) return swapped
+      return swapped.replace(
+        new RegExp(`(?<![\\p{L}\\p{N}])${pattern}(?![\\p{L}\\p{N}])`, 'giu'),
+        () => sayAs,
+      )
+    }, text)
+
+/** The text to speak; empty when there is nothing to say. */
+export function applyTextCleanup(text: string, cleanup: NarrationCleanup): string {
+  let spoken = applySoundsLike(text, cleanup.soundsLike)
+  if (cleanup.normalizePossessive) spoken = spoken.replace(/(?<=[\p{L}\p{N}])['’](?=s\b)/gu, '')
+  if (cleanup.simplifySeparators) spoken = spoken.replace(/\s*(?:\*{2,}|-{2,}|[–—]+)\s*/g, ', ')
+  spoken = collapseSpaces(spoken)
+  return cleanup.skipSymbolOnlyLines && !hasLetterOrNumber(spoken) ? '' : spoken
+}

@@ -1,0 +1,30 @@
+import { useMemo } from 'react'
+import { TTS_GENERATION_ENABLED } from '#app/core/build-flags.ts'
+import type { EntryBook } from '#app/database/entries/entry-books.ts'
+import { createNarrationState, pickEntryNarrationJob } from '#app/features/book-menu/narration-action.ts'
+import { useListNarrationJobBooksQuery } from '#app/features/library/index-endpoints.ts'
+import { IS_ANDROID } from '#app/platform/system.ts'
+import { useAppDispatch } from '#app/store/hooks.ts'
+import { startNarrationGeneration } from './requests.ts'
+
+/** An entry's narration job, whether "Generate Audio" applies to it, and that action. */
+export function useCreateNarration(entry: EntryBook | null | undefined) {
+  const dispatch = useAppDispatch()
+  const { data: booksWithJobs } = useListNarrationJobBooksQuery(undefined, {
+    skip: (entry?.sources.length ?? 0) < 2,
+  })
+  return useMemo(() => {
+    const job = pickEntryNarrationJob(entry, booksWithJobs)
+    const state = createNarrationState({
+      enabled: TTS_GENERATION_ENABLED,
+      platformSupported: !IS_ANDROID,
+      book: entry && { ...entry, narrationJob: job },
+    })
+    // a failed job is retried on the copy that has it
+    const run = () => {
+      if (state.kind === 'available')
+        void startNarrationGeneration(job?.bookUuid ?? state.targetBookUuid, dispatch)
+    }
+    return { job, state, run }
+  }, [entry, booksWithJobs, dispatch])
+}

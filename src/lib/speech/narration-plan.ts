@@ -1,0 +1,78 @@
+import { uniqBy } from 'es-toolkit/array'
+import { sumBy } from 'es-toolkit/math'
+import type { Clip, PublicationManifest } from '#app/lib/publication/manifests.ts'
+
+/* What the app and the device's narration generator hand each other. */
+
+/** A stretch of a sentence; without a voice, the narrator reads it. */
+export type VoicedPart = { text: string; voiceId?: string }
+export type NarrationSentence = { id: string; text: string; parts?: VoicedPart[] }
+export type NarrationChapterFile = { href: string; sentences: NarrationSentence[] }
+export type NarrationPlanChapter = { index: number; href: string; title?: string; sentenceCount: number }
+export type NarrationPlanIndex = {
+  version: number
+  bookUuid: string
+  title: string
+  engine: string
+  voiceId: string
+  ebookExtractDir: string
+  stagingDir: string
+  metadata: PublicationManifest['metadata']
+  chapters: NarrationPlanChapter[]
+  /** Chapter indexes, in the order in which they are narrated. */
+  order: number[]
+}
+export type SynthesizedChapter = { audioRelPath: string; durationSeconds: number; clips: Clip[] }
+
+export const NARRATION_PLAN_VERSION = 1
+export const NO_VOICE_FOR_LANGUAGE =
+  'No narration voice is available on this device for this book’s language.'
+
+export const narrationStagingPaths = (stagingDir: string) => ({
+  planDir: `${stagingDir}plan/`,
+  planIndex: `${stagingDir}plan/index.json`,
+  chapterXhtml: (index: number) => `${stagingDir}plan/chapter-${index}.xhtml`,
+  chapterJson: (index: number) => `${stagingDir}plan/chapter-${index}.json`,
+  readaloudDir: `${stagingDir}readaloud/`,
+  resultDir: `${stagingDir}result/`,
+  resultManifest: `${stagingDir}result/audio-manifest.json`,
+  resultClips: `${stagingDir}result/clips.json`,
+})
+
+export function parseNarrationPlanIndex(text: string, bookUuid: string): NarrationPlanIndex | null {
+  try {
+    const plan: NarrationPlanIndex | null = JSON.parse(text)
+    if (plan?.version !== NARRATION_PLAN_VERSION || plan.bookUuid !== bookUuid) return null
+    return Array.isArray(plan.chapters) && Array.isArray(plan.order) && plan.chapters.length ? plan : null
+  } catch {
+    return null
+  }
+}
+
+export type NarratedChapter = SynthesizedChapter & { index: number; href: string; title?: string }
+
+/** The audio manifest and clips of the chapters done so far, in reading order. */
+export function assembleNarration(
+  metadata: PublicationManifest['metadata'],
+  done: readonly NarratedChapter[],
+) {
+  const chapters = uniqBy(
+    done.toSorted((a, b) => a.index - b.index),
+    ({ href }) => href,
+  )
+  const toc = chapters.map(({ audioRelPath, title }) => ({ href: audioRelPath, ...(title && { title }) }))
+  return {
+    audioManifest: {
+      '@context': 'https://readium.org/webpub-manifest/context.jsonld',
+      metadata: { ...metadata, duration: sumBy(chapters, ({ durationSeconds }) => durationSeconds) },
+      links: [],
+      readingOrder: toc.map((entry, index) => ({
+        ...entry,
+        type: 'audio/mpeg',
+        duration: chapters[index]!.durationSeconds,
+      })),
+      toc,
+    },
+    clips: chapters.flatMap(({ clips, href }) => clips.map((clip) => ({ ...clip, textResource: href }))),
+  }
+}

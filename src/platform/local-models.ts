@@ -1,0 +1,39 @@
+export type LocalModelAvailability = {
+  available: boolean
+  osSupported: boolean
+  /** Why it is not available: "os", "deviceNotEligible", "appleIntelligenceNotEnabled" or "modelNotReady". */
+  reason?: string
+  /** In tokens. */
+  contextSize?: number
+}
+export type LocalModelRequest = {
+  instructions: string
+  prompt: string
+  maxTokens: number
+  temperature?: number
+  /** Asks for the more permissive guardrails, after a refusal. */
+  permissive?: boolean
+}
+export type ThermalState = 'nominal' | 'fair' | 'serious' | 'critical' | 'unknown'
+export type LocalModelDeviceState = {
+  thermalState: ThermalState
+  availableMemoryBytes: number
+  lowPowerMode: boolean
+}
+export type LocalModelResult = LocalModelDeviceState & {
+  text: string
+  refused: boolean
+  error?: string
+  seconds: number
+}
+export type TranscriptTrack = { text: string }
+
+export type LocalModelsModule = {
+  availability: () => Promise<LocalModelAvailability>
+  generate: (request: LocalModelRequest) => Promise<LocalModelResult>
+  deviceState: () => Promise<LocalModelDeviceState>
+  transcriptTracks: (uri: string) => Promise<TranscriptTrack[]>
+}
+
+/** The operating system's own language model. A computer has none. */
+export const LocalModels = null as LocalModelsModule | null

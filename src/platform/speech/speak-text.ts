@@ -1,0 +1,75 @@
+import { minBy } from 'es-toolkit/array'
+import { sum, sumBy } from 'es-toolkit/math'
+import type { Locator } from '#app/lib/publication/locator.ts'
+import { chapterParagraphTexts } from '#app/lib/speech/segment-chapter.ts'
+import { collapseSpaces, manifestLanguage } from '#app/lib/speech/sentences.ts'
+import { chapterOf } from '#app/platform/reader/locating.ts'
+import { publications } from '#app/platform/storage/publications.ts'
+
+/** A paragraph or the like. `startAt` is the offset at which reading begins. */
+export type SpeakTextBlock = { text: string; locator: Locator; startAt?: number }
+
+const squeeze = (text = '') => text.replace(/\s+/g, '')
+
+/** Where the locator points in the text: its quoted words tell it best, then the words before them, then its fraction. */
+export function findStartOffset(text: string, { locations, text: quote }: Locator): number {
+  const about = Math.floor((locations?.progression ?? 0) * text.length)
+  const words = collapseSpaces(quote?.highlight ?? '').slice(0, 60)
+  const found: number[] = []
+  for (let at = words ? text.indexOf(words) : -1; at >= 0; at = text.indexOf(words, at + 1)) found.push(at)
+  const before = squeeze(quote?.before).slice(-16)
+  const inContext = found.filter((at) => squeeze(text.slice(Math.max(0, at - 48), at)).endsWith(before))
+  return minBy(inContext.length ? inContext : found, (at) => Math.abs(at - about)) ?? about
+}
+
+/** Walks an open book's text from a place to its end. */
+export async function openBookText(bookUuid: string, from: Locator) {
+  const publication = await publications.describePublication(bookUuid)
+  const { manifest, positions } = publication
+  const first = chapterOf(publication, from) ?? 0
+
+  async function blocksOf(chapter: number): Promise<SpeakTextBlock[]> {
+    const { href, type, title } = manifest.readingOrder[chapter]!
+    const markup = /html/.test(type) ? await publications.getResource(bookUuid, { href }).catch(() => '') : ''
+    const texts = chapterParagraphTexts(markup)
+    const length = sumBy(texts, (text) => text.length + 1)
+    const start = chapter === first ? findStartOffset(texts.join(' '), from) : 0
+    const pagesBefore = sum(positions.slice(0, chapter))
+    let end = 0
+    return texts.flatMap((text, index) => {
+      const offset = end
+      end += text.length + 1
+      if (end <= start) return []
+      const progression = offset / length
+      const page = pagesBefore + progression * (positions[chapter] ?? 1)
+      const locator = {
+        href,
+        type,
+        title,
+        locations: {
+          progression,
+          totalProgression: page / (sum(positions) || 1),
+          position: Math.floor(page) + 1,
+        },
+        text: {
+          before: index ? `${texts[index - 1]!.slice(-40)} ` : '',
+          after: ` ${texts[index + 1]?.slice(0, 40) ?? ''}`,
+        },
+      }
+      return { text, locator, ...(start > offset && { startAt: start - offset }) }
+    })
+  }
+
+  // chapters that only links lead to, such as notes, are passed over
+  const chapters = manifest.readingOrder.flatMap(({ properties }, index) =>
+    index === first || (index > first && properties?.linear !== false) ? index : [],
+  )
+  let held: SpeakTextBlock[] = []
+  return {
+    language: manifestLanguage(manifest.metadata.language),
+    async nextBlocks(count: number) {
+      while (!held.length && chapters.length) held = await blocksOf(chapters.shift()!)
+      return { blocks: held.splice(0, count), done: !held.length && !chapters.length }
+    },
+  }
+}
