@@ -5,7 +5,7 @@ import { View } from 'react-native'
 import { emptyLibraryState } from '#app/features/library/empty-state.ts'
 import { useLibraryFilters } from '#app/features/library/use-library-filters.ts'
 import { useWindowedBooks } from '#app/features/library/use-windowed-books.ts'
-import { useHomeSearch } from '#app/features/navigation/search.tsx'
+import { useHomeSearch, useHomeSearchInput } from '#app/features/navigation/search.tsx'
 import { AlphabetIndexBar } from '#app/features/shelves/grids/alphabet-index-bar.tsx'
 import {
   FILTER_BAR_MARGIN,
@@ -87,7 +87,9 @@ function EmptyCard({
 export function LibraryScreen() {
   const library = useLibraryFilters()
   const { bookIndex, setQuery } = library
-  const search = useHomeSearch()
+  const typed = useHomeSearchInput()
+  // The first letters don't wait for the debounce: the library tab would load and flash every book meanwhile
+  const search = useHomeSearch() || typed
   // On focus too: several tabs can show this screen, and the store holds one query for all of them
   useFocusEffect(useCallback(() => void setQuery(search), [search, setQuery]))
 
