@@ -49,10 +49,8 @@ test('two copies are suggested, kept apart, forgotten, and linked by hand', asyn
   await page.getByRole('dialog').last().getByRole('button', { name: 'Link', exact: true }).click()
   await seen(page, 'Linked "The Salt Road"').waitFor()
 
+  await page.waitForURL('**/home/book/*')
   await open('settings/linked-books')
-  await button(/^Linked Books/)
-    .getByText('1')
-    .waitFor()
   await button(/^Linked Books/).click()
   await expect.poll(() => button('The Salt Road').getByText('This device · ebook').count()).toBe(2)
 })

@@ -7,6 +7,8 @@ import { WEB_VIEW_FLAGS } from './web-view-flags.ts'
 
 const root = join(import.meta.dirname, '..')
 
+const NO_SETTINGS: Record<string, string> = {}
+
 /** A device host in a process of its own, on a new data folder unless one is given. Ends with the test at the latest. */
 export async function startHost({
   data = mkdtempSync(join(tmpdir(), 'lectern-')),
@@ -14,7 +16,7 @@ export async function startHost({
   // a build that lies elsewhere, for tests beside work in progress
   app = process.env.DIST ?? 'dist',
   // `LECTERN_` settings, which point outside services at test servers
-  env = {} as Record<string, string>,
+  env = NO_SETTINGS,
   // further options, such as --cloud
   options = [] as string[],
 } = {}) {

@@ -124,7 +124,10 @@ test('a start that can’t go on says what to do', async () => {
       ['--data', newer],
       `${newer} belongs to a newer version of Lectern Voduro. Update this one, or choose another folder with --data.`,
     ],
-    [['--prot', '1'], "Unknown option '--prot'. The options are --port N, --data DIR and --no-open."],
+    [
+      ['--prot', '1'],
+      "Unknown option '--prot'. The options are --port N, --data DIR, --cloud DIR, --new-cloud DIR and --no-open.",
+    ],
   ] as const
   expect(await Promise.all(cases.map(([given]) => start(...given)))).toEqual(
     cases.map(([, sentence]) => ({ status: 1, stderr: sentence, stdout: '' })),

@@ -67,6 +67,11 @@ export const crashReportsDsn = () =>
 /** Empty: no Hardcover account can be linked. */
 export const hardcoverClientId = () =>
   readServiceSetting('HARDCOVER_CLIENT_ID', process.env.EXPO_PUBLIC_HARDCOVER_CLIENT_ID)
+/** The origin of Hardcover's sign-in service and of its GraphQL endpoint. */
+export const hardcoverApiOrigin = () =>
+  readServiceSetting('HARDCOVER_API', process.env.EXPO_PUBLIC_HARDCOVER_API, 'https://api.hardcover.app')
+export const hardcoverWebOrigin = () =>
+  readServiceSetting('HARDCOVER_SITE', process.env.EXPO_PUBLIC_HARDCOVER_SITE, 'https://hardcover.app')
 export const supportEmail = () =>
   readServiceSetting('SUPPORT_EMAIL', process.env.EXPO_PUBLIC_SUPPORT_EMAIL, 'support@lecternvoduro.example')
 export const communityChatUrl = () =>

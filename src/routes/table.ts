@@ -53,7 +53,8 @@ const add = (folder: string, routes: Routes) => {
 }
 const { 'book-edit/[uuid]': bookEdit, ...rootPages } = rootRoutes
 add('./(root)', rootPages)
-table['./(root)/book-edit/[uuid]/_layout.tsx'] = layout(inSheet(bookEdit!, stackOf(bookEditRoutes)))
+table['./(root)/book-edit/[uuid]/_layout.tsx'] = async () =>
+  layout(inSheet(bookEdit!, (await import('./layouts/book-edit-layout.tsx')).BookEditLayout))()
 add('./(root)/book-edit/[uuid]', bookEditRoutes)
 table['./plex/_layout.tsx'] = layout(stackOf(plexRoutes))
 add('./plex', plexRoutes)

@@ -24,7 +24,11 @@ function RouteSheet({ sheet, children }: { sheet: NonNullable<Route['sheet']>; c
       grabber
       scrollable={sheet !== 'content'}
       header={options.headerShown && <OptionsHeader options={options} />}
-      onDidDismiss={() => navigation.goBack()}
+      onDidDismiss={() => {
+        // a page with unsaved work asks before it goes, and must still be there when the answer is no
+        if (options.gestureEnabled === false) ref.current?.present()
+        navigation.goBack()
+      }}
     >
       {children}
     </TrueSheet>

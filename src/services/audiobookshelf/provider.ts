@@ -3,6 +3,7 @@ import { absSignIn } from './auth.ts'
 import { absAuthorInfo, refreshAbsBook } from './book-info.ts'
 import { absStatusOf } from './client.ts'
 import { absDownloader } from './download.ts'
+import { absMetadata } from './metadata.ts'
 import { absProgress } from './progress.ts'
 import { absEpisodeAddresses, absPodcastManifest, openAbsStream, synthesizeAbsManifest } from './stream.ts'
 import { runAbsSync } from './sync-endpoints.ts'
@@ -14,6 +15,7 @@ export const provider: Provider = {
   needsSignIn: (error) => absStatusOf(error) === 401,
   download: absDownloader,
   progress: absProgress,
+  metadata: absMetadata,
   audioManifest: synthesizeAbsManifest,
   openStream: openAbsStream,
   podcastManifest: absPodcastManifest,

@@ -10,6 +10,7 @@ import {
 import { syncOrbitAnnotations } from './library/annotation-sync.ts'
 import { refreshBookOrbitBook } from './library/details.ts'
 import { bookOrbitDownloader } from './library/download.ts'
+import { bookOrbitMetadata } from './library/metadata.ts'
 import { bookOrbitProgress } from './library/progress.ts'
 import { keepStreamSignedIn, openBookOrbitStream, synthesizeBookOrbitManifest } from './library/streams.ts'
 import { runBookOrbitSync, syncAfterBookOrbitMove } from './library/sync.ts'
@@ -33,6 +34,7 @@ export const provider: Provider = {
   needsSignIn: bookOrbitNeedsSignIn,
   download: bookOrbitDownloader,
   progress: bookOrbitProgress,
+  metadata: bookOrbitMetadata,
   highlights: {
     queueNew: queueOrbitHighlight,
     queueChange: queueOrbitAnnotation,

@@ -1,5 +1,6 @@
 import type { Provider } from '#app/services/providers.ts'
 import { storytellerDownloader } from './download.ts'
+import { storytellerMetadata } from './metadata.ts'
 import { storytellerProgress } from './progress.ts'
 import { openStorytellerStream, synthesizeStorytellerManifest } from './stream-manifest.ts'
 import { reindexStorytellerBooks, syncStorytellerBooks } from './sync.ts'
@@ -11,4 +12,5 @@ export const provider: Provider = {
   openStream: openStorytellerStream,
   download: storytellerDownloader,
   progress: storytellerProgress,
+  metadata: storytellerMetadata,
 }

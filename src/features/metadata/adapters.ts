@@ -1,0 +1,34 @@
+import { type EntryBook, getBook } from '#app/database/entries/entry-books.ts'
+import { getServerDisplayName } from '#app/database/servers/provider-facts.ts'
+import { getServer } from '#app/database/servers/servers.ts'
+import { loadProvider } from '#app/services/providers.ts'
+import { allAdapter, type EditTargetEntry } from './all-adapter.ts'
+import type { MetadataEditAdapter, Refusal } from './draft.ts'
+import { localAdapter, membersOf } from './local-adapter.ts'
+
+export type EditScope = { onDevice?: boolean; all?: boolean }
+
+async function editableServerCopies(book: EntryBook): Promise<EditTargetEntry[]> {
+  const targets: EditTargetEntry[] = []
+  for (const { bookUuid, serverUuid } of membersOf(book)) {
+    const copy = serverUuid && (bookUuid === book.uuid ? book : await getBook(bookUuid))
+    if (!copy) continue
+    const adapter = await metadataEditAdapterFor(copy)
+    if ('error' in adapter) continue
+    const name = getServerDisplayName(await getServer(serverUuid))
+    targets.push({ name, bookUuid, adapter, original: null, loadError: null })
+  }
+  return targets
+}
+
+/** Without a scope, a server's book is edited on that server. */
+export async function metadataEditAdapterFor(
+  book: EntryBook,
+  { onDevice, all }: EditScope = {},
+): Promise<MetadataEditAdapter | Refusal> {
+  if (all) return allAdapter(localAdapter(book), await editableServerCopies(book))
+  if (!book.serverUuid || onDevice) return localAdapter(book)
+  const server = await getServer(book.serverUuid)
+  const provider = await loadProvider(server.provider)
+  return provider?.metadata?.adapter(server, book) ?? { error: 'This server does not support editing.' }
+}

@@ -1,0 +1,158 @@
+import { isEqual } from 'es-toolkit/predicate'
+import { httpStatusOf } from '#app/core/reporting/noise.ts'
+import { syncErrorMessage } from '#app/lib/error-text.ts'
+import type { AppDispatch } from '#app/store/types.ts'
+import { hasCovers, type PendingCovers } from './covers.ts'
+import {
+  BASE_FIELDS,
+  changeTest,
+  isEmptyValue,
+  type MetadataDraft,
+  type MetadataEditAdapter,
+} from './draft.ts'
+import { buildCopyUpdate, identifierRowOf } from './local-update.ts'
+import { metadataSourceTag, PartialSaveError, type SaveFailure } from './save-errors.ts'
+
+export type EditTargetEntry = {
+  name: string
+  bookUuid: string
+  adapter: MetadataEditAdapter
+  original: MetadataDraft | null
+  loadError: string | null
+}
+
+/** ISBN-13 and ASIN belong to one copy; these belong to the whole entry. */
+const SHARED_KINDS = ['audible', 'hardcover-edition-id'] as const
+
+/** The device's values, with its gaps filled from the first server that has a value. */
+function mergeOriginals(device: MetadataDraft, targets: readonly EditTargetEntry[]): MetadataDraft {
+  const merged = structuredClone(device)
+  for (const { original, adapter, bookUuid } of targets) {
+    if (!original) continue
+    for (const field of BASE_FIELDS)
+      if (adapter.supports.has(field) && isEmptyValue(merged[field]) && !isEmptyValue(original[field]))
+        Object.assign(merged, { [field]: original[field] })
+    for (const kind of SHARED_KINDS)
+      if (adapter.supports.has(kind) && isEmptyValue(merged.identifiers[kind]))
+        merged.identifiers[kind] = original.identifiers[kind]
+    const row = identifierRowOf(merged, bookUuid)
+    if (!row) continue
+    row.isbn13 ||= original.identifiers['isbn-13']
+    row.asin ||= original.identifiers.asin
+  }
+  return merged
+}
+
+/** A server's own values, with what the user changed and with its gaps filled. */
+function draftForTarget(
+  { adapter, bookUuid }: EditTargetEntry,
+  own: MetadataDraft,
+  original: MetadataDraft,
+  draft: MetadataDraft,
+): MetadataDraft {
+  const writable = adapter.writes ?? adapter.supports
+  const changed = changeTest(original, draft)
+  const next = structuredClone(own)
+  for (const field of BASE_FIELDS)
+    if (writable.has(field) && (changed(field) || (isEmptyValue(own[field]) && !isEmptyValue(draft[field]))))
+      Object.assign(next, { [field]: draft[field] })
+  for (const kind of SHARED_KINDS)
+    if (writable.has(kind) && (changed(kind) || isEmptyValue(own.identifiers[kind])))
+      next.identifiers[kind] = draft.identifiers[kind]
+  const row = identifierRowOf(draft, bookUuid)
+  if (row && !isEqual(row, identifierRowOf(original, bookUuid))) {
+    if (writable.has('isbn-13')) next.identifiers['isbn-13'] = row.isbn13
+    if (writable.has('asin')) next.identifiers.asin = row.asin
+  }
+  return next
+}
+
+type Failure = SaveFailure & { text: string }
+const failureOf = (target: EditTargetEntry, label: string, error: unknown, cover: boolean): Failure => ({
+  text: `${label}: ${syncErrorMessage(error)}`,
+  source: metadataSourceTag(target.adapter.providerName),
+  status: httpStatusOf(error) ?? null,
+  cover,
+})
+const listFailures = (failures: readonly Failure[]) => failures.map(({ text }) => text).join('; ')
+
+/** Edits the device and every given server with one form. A server's failure doesn't stop the others. */
+export function allAdapter(local: MetadataEditAdapter, targets: EditTargetEntry[]): MetadataEditAdapter {
+  const supports = new Set(
+    [local, ...targets.map(({ adapter }) => adapter)].flatMap((one) => [...one.supports]),
+  )
+  supports.delete('isbn-13')
+  supports.delete('asin')
+  let deviceOriginal: MetadataDraft | undefined
+
+  async function sendCovers(
+    to: readonly EditTargetEntry[],
+    covers: PendingCovers,
+    dispatch: AppDispatch,
+    suffix: string,
+  ): Promise<Failure[]> {
+    const failures: Failure[] = []
+    for (const target of to)
+      await target.adapter
+        .saveCover(covers, dispatch)
+        .catch((error: unknown) => failures.push(failureOf(target, target.name + suffix, error, true)))
+    await local.saveCover(covers, dispatch)
+    return failures
+  }
+
+  return {
+    ...local,
+    providerName: 'All',
+    supports,
+    notice: `Saves to ${['This Phone', ...targets.map(({ name }) => name)].join(', ')}. Each server takes the details it can hold. This phone keeps all of them, through later syncs, until you undo them on This Phone.`,
+    coverWithSave: true,
+    async load() {
+      const loaded = await local.load()
+      deviceOriginal = loaded.original
+      await Promise.all(
+        targets.map(async (target) => {
+          try {
+            target.original = (await target.adapter.load()).original
+          } catch (error) {
+            target.loadError = syncErrorMessage(error)
+          }
+        }),
+      )
+      return { ...loaded, original: mergeOriginals(loaded.original, targets), hasDeviceChanges: false }
+    },
+    async save(original, draft, dispatch, picked) {
+      const covers = picked && hasCovers(picked) ? picked : undefined
+      if (isEqual(original, draft) && !covers) return 'nothing'
+      const onDevice = deviceOriginal ?? original
+      // throws for a typing mistake before any server has taken a part of the edit
+      for (const { bookUuid } of draft.formatIdentifiers ?? []) buildCopyUpdate(onDevice, draft, bookUuid)
+
+      const saved = ['This Phone']
+      const failures: Failure[] = []
+      for (const target of targets) {
+        const { adapter, name, original: own } = target
+        try {
+          if (!own) throw new Error(target.loadError ?? 'not loaded')
+          const next = draftForTarget(target, own, original, draft)
+          const outcome = await adapter.save(own, next, dispatch, adapter.coverWithSave ? covers : undefined)
+          if (outcome === 'saved') saved.push(name)
+        } catch (error) {
+          failures.push(failureOf(target, name, error, false))
+        }
+      }
+      await local.save(onDevice, draft, dispatch)
+      const coverApart = targets.filter((target) => target.original && !target.adapter.coverWithSave)
+      if (covers) failures.push(...(await sendCovers(coverApart, covers, dispatch, ' (cover)')))
+      if (!failures.length) return 'saved'
+      throw new PartialSaveError(
+        `Saved on ${saved.join(', ')}. Not saved on ${listFailures(failures)}`,
+        failures,
+      )
+    },
+    async saveCover(covers, dispatch) {
+      const failures = await sendCovers(targets, covers, dispatch, '')
+      if (failures.length)
+        throw new PartialSaveError(`The cover did not save on ${listFailures(failures)}`, failures)
+    },
+  }
+}

@@ -1,0 +1,145 @@
+import { isEqual } from 'es-toolkit/predicate'
+import { normalizeAsin, parseIsbn13 } from '#app/database/books/identifiers.ts'
+import type { AppDispatch } from '#app/store/types.ts'
+import type { CoverFormat, PendingCovers } from './covers.ts'
+
+export const BASE_FIELDS = [
+  'title',
+  'subtitle',
+  'authors',
+  'narrators',
+  'series',
+  'description',
+  'language',
+  'publicationDate',
+  'tags',
+  'publisher',
+] as const
+export const EDITABLE_IDENTIFIER_KINDS = ['isbn-13', 'asin', 'audible', 'hardcover-edition-id'] as const
+export type BaseField = (typeof BASE_FIELDS)[number]
+export type IdentifierKind = (typeof EDITABLE_IDENTIFIER_KINDS)[number]
+export type MetadataField = BaseField | IdentifierKind
+
+export type DraftSeries = { name: string; position: number | null }
+/** The ISBN and ASIN of one copy of an entry. */
+export type FormatIdentifierRow = { bookUuid: string; label: string; isbn13: string; asin: string }
+/** What the edit form shows. An empty text means "none"; lists of names are joined by ", ". */
+export type MetadataDraft = Record<Exclude<BaseField, 'series'>, string> & {
+  series: DraftSeries[]
+  identifiers: Record<IdentifierKind, string>
+  formatIdentifiers?: FormatIdentifierRow[]
+}
+export type FileIdentifier = { kind: string; value: string }
+export type LoadedMetadata = {
+  original: MetadataDraft
+  /** Shown, never changed. */
+  fileIdentifiers: FileIdentifier[]
+  hasAudio: boolean
+  coverFormats: CoverFormat[]
+  hasDeviceChanges?: boolean
+}
+
+/** Reads and writes a book's details in one place. Its errors have messages that can be shown to the user. */
+export type MetadataEditAdapter = {
+  providerName: 'This Device' | 'Storyteller' | 'Audiobookshelf' | 'Plex' | 'BookOrbit' | 'All'
+  supports: ReadonlySet<MetadataField>
+  /** Given when some supported fields are only shown. */
+  writes?: ReadonlySet<MetadataField>
+  identifiersNote?: string
+  tagsLabel: string
+  dateLabel: string
+  datePlaceholder: string
+  notice?: string
+  load: () => Promise<LoadedMetadata>
+  /** Covers are passed to `save` in place of a call to `saveCover`. */
+  coverWithSave?: boolean
+  save: (
+    original: MetadataDraft,
+    draft: MetadataDraft,
+    dispatch: AppDispatch,
+    covers?: PendingCovers,
+  ) => Promise<'saved' | 'nothing'>
+  saveCover: (covers: PendingCovers, dispatch: AppDispatch) => Promise<void>
+  revert?: (dispatch: AppDispatch) => Promise<void>
+}
+export type Refusal = { error: string }
+
+export const DEFAULT_LABELS = { tagsLabel: 'Tags', dateLabel: 'Published', datePlaceholder: '2024-05-17' }
+export const FIELDS_WITHOUT_PUBLISHER = BASE_FIELDS.filter((field) => field !== 'publisher')
+
+export const makeDraft = ({
+  identifiers,
+  ...fields
+}: Partial<Omit<MetadataDraft, 'identifiers'>> & {
+  identifiers?: Partial<MetadataDraft['identifiers']>
+} = {}): MetadataDraft => ({
+  title: '',
+  subtitle: '',
+  authors: '',
+  narrators: '',
+  series: [],
+  description: '',
+  language: '',
+  publicationDate: '',
+  tags: '',
+  publisher: '',
+  identifiers: { 'isbn-13': '', asin: '', audible: '', 'hardcover-edition-id': '', ...identifiers },
+  ...fields,
+})
+
+export const splitNames = (text: string): string[] =>
+  text
+    .split(/[,;\r\n]/)
+    .map((name) => name.trim())
+    .filter(Boolean)
+
+export const trimmedOrNull = (text: string): string | null => text.trim() || null
+export const isEmptyValue = (value: string | readonly unknown[]): boolean =>
+  (typeof value === 'string' ? value.trim() : value).length === 0
+export const namedSeries = (series: readonly DraftSeries[]): DraftSeries[] =>
+  series.map(({ name, position }) => ({ name: name.trim(), position })).filter(({ name }) => name)
+export function parsePosition(value: unknown): number | null {
+  const position = typeof value === 'string' && value.trim() ? Number(value) : value
+  return typeof position === 'number' && Number.isFinite(position) ? position : null
+}
+
+/** Returns a test of whether a field differs between two drafts. */
+export const changeTest =
+  (original: MetadataDraft, draft: MetadataDraft) =>
+  (field: MetadataField): boolean =>
+    isIdentifierKind(field)
+      ? original.identifiers[field] !== draft.identifiers[field]
+      : !isEqual(original[field], draft[field])
+const isIdentifierKind = (field: MetadataField): field is IdentifierKind =>
+  EDITABLE_IDENTIFIER_KINDS.some((kind) => kind === field)
+
+export const changedDraftFields = (original: MetadataDraft, draft: MetadataDraft): string[] =>
+  ([...BASE_FIELDS, 'identifiers', 'formatIdentifiers'] as const).filter(
+    (key) => !isEqual(original[key], draft[key]),
+  )
+
+/** Something typed can't be saved. The message says what. */
+export class InvalidDraftError extends Error {}
+
+export function requireTitle(text: string): string {
+  if (!text.trim()) throw new InvalidDraftError('A title is required.')
+  return text.trim()
+}
+
+export const FULL_DATE = /^\d{4}-\d{2}-\d{2}$/
+export const YEAR_OR_DATE = /^\d{4}(-\d{2}-\d{2})?$/
+export const BAD_YEAR_OR_DATE = 'Published must be a year or a date like 2024-05-17.'
+
+/** Null for a blank text; throws `refusal` for one that `parse` doesn't accept. */
+function checked(text: string, parse: (text: string) => string | null, refusal: string): string | null {
+  if (!text.trim()) return null
+  const value = parse(text.trim())
+  if (!value) throw new InvalidDraftError(refusal)
+  return value
+}
+export const checkedDate = (text: string, shape: RegExp, refusal: string): string | null =>
+  checked(text, (date) => (shape.test(date) ? date : null), refusal)
+export const checkedIsbn = (text: string, refusal = 'That ISBN-13 is not valid.'): string | null =>
+  checked(text, parseIsbn13, refusal)
+export const checkedAsin = (text: string, refusal = 'That ASIN is not valid.'): string | null =>
+  checked(text, normalizeAsin, refusal)

@@ -1,0 +1,306 @@
+import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import { getBook } from '#app/database/entries/entry-books.ts'
+import { db } from '#app/database/handles.ts'
+import { getServer, type Server, updateServer } from '#app/database/servers/servers.ts'
+import { files } from '#app/platform/storage/files.ts'
+import { buildAbsUpdate, draftFromAbsItem } from '#app/services/audiobookshelf/metadata.ts'
+import { bookOrbitLocksAfterEdit, bookOrbitMetadataPatch } from '#app/services/bookorbit/library/metadata.ts'
+import { fillFromEditions } from '#app/services/hardcover/metadata-fill.ts'
+import { buildPlexUpdate, draftFromPlexAlbum } from '#app/services/plex/metadata.ts'
+import { loadProvider } from '#app/services/providers.ts'
+import {
+  buildStorytellerUpdate,
+  draftFromStorytellerBook,
+} from '#app/services/storyteller/metadata-update.ts'
+import { recordStorytellerSave, storytellerTitleWaitMinutes } from '#app/services/storyteller/metadata.ts'
+import { store } from '#app/startup/store.ts'
+import { openLibrary } from '../../../test/library.ts'
+import { addBookOrbitServer } from '../../../test/servers/add-bookorbit.ts'
+import { addSignedInServer } from '../../../test/servers/add-server.ts'
+import { absFile, startAudiobookshelf } from '../../../test/servers/audiobookshelf.ts'
+import { json, startTestServer, type TestRequest } from '../../../test/servers/base.ts'
+import { startBookOrbit } from '../../../test/servers/bookorbit.ts'
+import { startStoryteller } from '../../../test/servers/storyteller.ts'
+import { type EditScope, metadataEditAdapterFor } from './adapters.ts'
+import { parseAudnexusBook } from './audnexus.ts'
+import { coverFromUrl } from './covers.ts'
+import { BASE_FIELDS, makeDraft, type MetadataDraft, type MetadataField } from './draft.ts'
+import { applyFill, draftFromSource, draftWithFill, fillProposal } from './fills.ts'
+import { buildLocalUpdate } from './local-update.ts'
+import { editTargets } from './targets.ts'
+
+const { dispatch } = store
+const blank = makeDraft({ title: 'Old' })
+const edited = (fields: Parameters<typeof makeDraft>[0]) => makeDraft({ title: 'Old', ...fields })
+
+describe('what each place is sent', () => {
+  const builders = {
+    device: buildLocalUpdate,
+    storyteller: (a: MetadataDraft, b: MetadataDraft) =>
+      buildStorytellerUpdate(a, b, {}, [{ uuid: 't', kind: 'isbn-13' }]),
+    audiobookshelf: buildAbsUpdate,
+    plex: buildPlexUpdate,
+    bookorbit: bookOrbitMetadataPatch,
+  }
+  test.for(Object.entries(builders))('%s refuses a blank title and a malformed date', ([, build]) => {
+    expect(() => build(blank, edited({ title: ' ' }))).toThrow('A title is required.')
+    expect(() => build(blank, edited({ publicationDate: 'May 2024' }))).toThrow('2024-05-17.')
+  })
+
+  test('an ISBN-10 is stored as its ISBN-13, and a wrong one is refused', () => {
+    const withIsbn = (isbn: string) => buildLocalUpdate(blank, edited({ identifiers: { 'isbn-13': isbn } }))
+    expect(withIsbn('0-306-40615-2').columns).toEqual({ isbn13: '9780306406157' })
+    expect(() => withIsbn('0-306-40615-3')).toThrow('That ISBN is not valid.')
+  })
+
+  test('Storyteller gets both lists of people, and the identifiers that were not edited', () => {
+    const book = {
+      authors: [{ name: 'Ann' }],
+      identifiers: [
+        { uuid: 'audible-type', kind: 'audible', value: 'B000000001' },
+        { uuid: 'doi-type', kind: 'doi', value: '10.1/x' },
+      ],
+      ebook: { uuid: 'file', identifiers: [{ uuid: 'isbn-type', kind: 'isbn-13', value: '9780306406157' }] },
+    }
+    const original = draftFromStorytellerBook(book)
+    const draft = {
+      ...original,
+      narrators: 'Bob; Cy,',
+      identifiers: { ...original.identifiers, audible: '' },
+    }
+    const { fields, parts } = buildStorytellerUpdate(original, draft, book, [])
+    expect(fields).toEqual(['narrators', 'authors', 'creators', 'identifiers'])
+    expect(parts.map(({ name, value }) => [name, JSON.parse(value)])).toEqual([
+      ['narrators', 'Bob'],
+      ['narrators', 'Cy'],
+      ['authors', 'Ann'],
+      ['identifiers', { identifierTypeUuid: 'isbn-type', value: '9780306406157', ebookUuid: 'file' }],
+      ['identifiers', { identifierTypeUuid: 'doi-type', value: '10.1/x' }],
+    ])
+    recordStorytellerSave('server', 'book', 0)
+    expect(
+      [30_000, 570_000, 600_000].map((now) => storytellerTitleWaitMinutes('server', 'book', now)),
+    ).toEqual([10, 1, 0])
+  })
+
+  test('Audiobookshelf gets a year alone, and positions as texts', () => {
+    const original = draftFromAbsItem({
+      media: { metadata: { series: [{ name: 'Saga', sequence: '1.5' }] } },
+    })
+    const series = [...original.series, { name: 'Other', position: null }]
+    expect(buildAbsUpdate(original, { ...original, series, publicationDate: '2024', tags: 'a' })).toEqual({
+      metadata: {
+        publishedYear: '2024',
+        publishedDate: null,
+        series: [
+          { name: 'Saga', sequence: '1.5' },
+          { name: 'Other', sequence: '' },
+        ],
+      },
+      tags: ['a'],
+    })
+  })
+
+  test('Plex swaps a renamed series and leaves other moods and the author alone', () => {
+    const original = draftFromPlexAlbum({ title: 'Old', Mood: [{ tag: 'Calm' }, { tag: 'Series: Saga' }] })
+    expect(buildPlexUpdate(original, { ...original, authors: 'Someone' })).toEqual([])
+    expect(buildPlexUpdate(original, { ...original, series: [{ name: 'Cycle', position: 2 }] })).toEqual([
+      ['type', '9'],
+      ['mood[0].tag.tag', 'Series: Cycle'],
+      ['mood[].tag.tag-', 'Series: Saga'],
+      ['mood.locked', '1'],
+    ])
+  })
+
+  test('BookOrbit locks what was changed', () => {
+    const patch = bookOrbitMetadataPatch(blank, edited({ narrators: 'Bob', publicationDate: '2024' }))
+    expect(patch).toEqual({ audioMetadata: { narrators: ['Bob'] }, publishedYear: 2024, publishedDate: null })
+    expect(bookOrbitLocksAfterEdit(['cover', 'narrators'], patch)).toEqual([
+      'cover',
+      'narrators',
+      'publishedYear',
+    ])
+  })
+})
+
+test('a fill proposes only what differs and what the place can hold', () => {
+  const fill = parseAudnexusBook({
+    title: 'Old',
+    asin: 'b000000001',
+    publisherName: 'House',
+    seriesPrimary: { name: 'Saga', position: ' ' },
+  })!
+  const draft = edited({ identifiers: { 'isbn-13': '9780306406157' } })
+  const proposed = (...fields: MetadataField[]) =>
+    draftWithFill(draft, fill, { supports: new Set(fields), hasAudio: true })
+  expect(fillProposal(draft, proposed('title', 'series')).map((row) => [row.key, row.proposed])).toEqual([
+    ['series', 'Saga'],
+  ])
+  expect(proposed('asin').identifiers.asin).toBe('B000000001')
+  expect(applyFill(draft, proposed('series', 'asin', 'audible'), ['identifiers'])).toEqual({
+    ...draft,
+    identifiers: { ...draft.identifiers, audible: 'B000000001' },
+  })
+  expect(draftFromSource(draft, makeDraft({ title: 'Untitled' }), new Set(BASE_FIELDS))).toEqual(draft)
+})
+
+test('Hardcover’s audio edition gives the audiobook cover, and roles sort the people', () => {
+  const contributions = [null, 'Narration', 'Illustrator'].map((contribution, index) => ({
+    contribution,
+    author: { name: `Person ${index}` },
+  }))
+  const editions = [
+    { id: 1, reading_format_id: 2, title: 'Heard', image: { url: 'square' } },
+    { id: 2, image: { url: 'tall' } },
+  ]
+  expect(
+    fillFromEditions({ title: 'Work', contributions, default_ebook_edition_id: 2 }, editions, 1),
+  ).toMatchObject({
+    title: 'Heard',
+    authors: ['Person 0'],
+    narrators: ['Person 1'],
+    coverUrls: { ebook: 'tall', audiobook: 'square' },
+  })
+})
+
+describe('with servers', async () => {
+  const [teller, abs, orbit, web] = await Promise.all([
+    startStoryteller(),
+    startAudiobookshelf(),
+    startBookOrbit([{ id: 7, title: 'In Orbit', files: [{ id: 1, seconds: 5 }] }]),
+    startTestServer({
+      '/picture.jpg': () => ({ body: Buffer.from('89504e470d0a1a0a', 'hex') }),
+      '/moving.png': () => ({ body: 'GIF89a' }),
+      '/empty': () => ({}),
+    }),
+  ])
+  let server: Server
+  beforeAll(async () => {
+    await openLibrary()
+    server = await addSignedInServer(teller, { name: 'Home' })
+    await updateServer(server.uuid, { userPermissions: JSON.stringify(teller.permissions) })
+  })
+  afterAll(() => Promise.all([teller, abs, orbit, web].map((peer) => peer.stop())))
+
+  async function formOf({ body, headers }: TestRequest) {
+    const sent = new Response(new Uint8Array(body), { headers: { 'content-type': headers['content-type']! } })
+    // React Native's type of a form has no way to read it
+    return new Map((await sent.formData()) as unknown as Iterable<[string, unknown]>)
+  }
+  teller.route('GET /api/v2/identifiers', () => json([]))
+  teller.route('PUT /api/v2/books/:id', async (request) => {
+    const book = teller.books.get(request.params.id!)!
+    const form = await formOf(request)
+    for (const field of ['title', 'subtitle'] as const)
+      if (form.has(field)) book[field] = JSON.parse(form.get(field) as string)
+    return json(Object.assign(book, { updatedAt: new Date().toISOString() }))
+  })
+  async function synced(serverUuid: string, id: string) {
+    const provider = await loadProvider((await getServer(serverUuid)).provider)
+    await provider!.sync(serverUuid, dispatch, { force: true })
+    const ofServer = await db.selectFrom('book').selectAll().where('serverUuid', '=', serverUuid).execute()
+    return ofServer.find((book) => book.serverBookUuid === id || book.opdsEntryId === id)!.uuid
+  }
+  async function open(uuid: string, scope?: EditScope) {
+    const adapter = await metadataEditAdapterFor((await getBook(uuid))!, scope)
+    if ('error' in adapter) throw new Error(adapter.error)
+    const { original } = await adapter.load()
+    const save = (fields: Partial<MetadataDraft>) =>
+      adapter.save(original, { ...original, ...fields }, dispatch)
+    return { adapter, save }
+  }
+
+  test('an edit on this phone outlives a sync, and undo brings the server’s values back', async () => {
+    const record = teller.addBook({ title: 'Tide' })
+    record.publicationDate = '2001-02-03T00:00:00.000Z'
+    const uuid = await synced(server.uuid, record.uuid)
+    const before = (await getBook(uuid))!
+    const { adapter, save } = await open(uuid, { onDevice: true })
+    expect(await save({})).toBe('nothing')
+    await save({ title: 'Mine', authors: 'Me', publicationDate: '1999' })
+    record.updatedAt = '2026-02-01 00:00:00'
+    await synced(server.uuid, record.uuid)
+    expect(await getBook(uuid)).toMatchObject({ title: 'Mine', authors: [{ name: 'Me' }] })
+    await adapter.revert!(dispatch)
+    expect(await getBook(uuid)).toMatchObject({
+      title: 'Tide',
+      authors: [{ name: 'Ada Abbott' }],
+      publicationDate: before.publicationDate,
+    })
+  })
+
+  test('each Storyteller edit reaches the library, with its cover; a second rename must wait', async () => {
+    const uuid = await synced(server.uuid, teller.addBook({ title: 'Reef' }).uuid)
+    for (const subtitle of ['One', 'Two']) {
+      await (await open(uuid)).save({ subtitle })
+      expect((await getBook(uuid))!.subtitle).toBe(subtitle)
+    }
+    const { adapter, save } = await open(uuid)
+    await adapter.saveCover({ ebook: await coverFromUrl(`${web.url}/picture.jpg`) }, dispatch)
+    const form = await formOf(teller.received('PUT /api/v2/books/:id').at(-1)!)
+    expect(form.get('textCover')).toMatchObject({ type: 'image/png', size: 8 })
+    await expect(save({ title: 'Atoll' })).rejects.toThrow('again in about 10 minutes.')
+  })
+
+  test('"All" names the server that refused and still saves here; a mistake reaches no server', async () => {
+    const uuid = await synced(server.uuid, teller.addBook({ title: 'Shoal' }).uuid)
+    const { save } = await open(uuid, { all: true })
+    const sent = teller.received('PUT /api/v2/books/:id').length
+    await expect(save({ subtitle: 'x', publicationDate: 'soon' })).rejects.toThrow('Published must be')
+    expect(teller.received('PUT /api/v2/books/:id')).toHaveLength(sent)
+    teller.fail('PUT /api/v2/books/:id', { times: 1, reply: json({ message: 'Read-only' }, 403) })
+    await expect(save({ subtitle: 'Deep' })).rejects.toThrow(
+      'Saved on This Phone. Not saved on Home: Read-only',
+    )
+    expect((await getBook(uuid))!.subtitle).toBe('Deep')
+  })
+
+  test('Audiobookshelf is edited only with the right to', async () => {
+    abs.put({ id: 'item', title: 'Shelf', files: [absFile('a.mp3', 1)] })
+    abs.route('PATCH /api/items/:id/media', () => json({ updated: true }))
+    const { uuid: serverUuid } = await addSignedInServer(abs, { provider: 'audiobookshelf_manual' })
+    const uuid = await synced(serverUuid, 'item')
+    await expect(open(uuid)).rejects.toThrow("Your account can't edit items on this server.")
+    await updateServer(serverUuid, { userPermissions: '{"update":true}' })
+    await (await open(uuid)).save({ title: 'Ledge' })
+    expect(abs.received('PATCH /api/items/item/media')[0]!.json()).toEqual({ metadata: { title: 'Ledge' } })
+  })
+
+  test('BookOrbit asks for the right again when saving', async () => {
+    const { permissions } = orbit.state.user
+    permissions.push('library_edit_metadata')
+    orbit.api('PATCH /books/:id/metadata-and-locks', () => json({}))
+    const { save } = await open(await synced((await addBookOrbitServer(orbit)).serverUuid, '7'))
+    await save({ title: 'Landed' })
+    expect(orbit.requests.find(({ method }) => method === 'PATCH')!.json()).toEqual({
+      metadata: { title: 'Landed' },
+      lockedFields: ['title'],
+    })
+    permissions.pop()
+    await expect(save({ title: 'Again' })).rejects.toThrow('cannot edit metadata in this library')
+  })
+
+  test('targets tell copies on one server apart, and offer "All" only when a server can be edited', async () => {
+    const home = await getServer(server.uuid)
+    const names = (...servers: Server[]) =>
+      editTargets(
+        'b',
+        servers.map((one, index) => ({ bookUuid: String(index), server: one, checks: {} })),
+      ).map(({ serverName, reason }) => reason ?? serverName)
+    expect(names(home, home)).toEqual(['All', 'Home, copy 1', 'Home, copy 2', 'This Phone'])
+    expect(names({ ...home, provider: 'plex_manual' }, { ...home, provider: 'opds_manual' })).toEqual([
+      'Checking your access…',
+      'This Phone',
+    ])
+  })
+
+  test('a typed cover address must give a picture', async () => {
+    const { uri } = await coverFromUrl(` ${web.url}/picture.jpg `)
+    const folder = uri.slice(0, uri.lastIndexOf('/'))
+    const kept = await files.list(folder)
+    await expect(coverFromUrl('file:///etc/passwd')).rejects.toThrow('not a web address')
+    await expect(coverFromUrl(`${web.url}/moving.png`)).rejects.toThrow('not a JPEG, PNG or WebP')
+    expect(await files.list(folder)).toEqual(kept)
+    await expect(coverFromUrl(`${web.url}/empty`)).rejects.toThrow('Nothing came back')
+  })
+})

@@ -1,0 +1,46 @@
+import { httpStatusOf } from '#app/core/reporting/noise.ts'
+import { yesNo } from '#app/core/reporting/report-helpers.ts'
+import { reportableError, type ReportableError } from '#app/core/reporting/reportable-error.ts'
+
+export type SaveFailure = { source: string; status: number | null; cover: boolean }
+
+/** Some places took the edit and others didn't. Nothing is rolled back. */
+export class PartialSaveError extends Error {
+  readonly failures: readonly SaveFailure[]
+  constructor(message: string, failures: readonly SaveFailure[] = []) {
+    super(message)
+    this.failures = failures
+  }
+}
+
+const SOURCE_TAGS: Record<string, string> = {
+  Storyteller: 'storyteller',
+  Audiobookshelf: 'abs',
+  Plex: 'plex',
+  'This Device': 'local',
+  All: 'all',
+}
+export const metadataSourceTag = (providerName: string): string => SOURCE_TAGS[providerName] ?? 'unknown'
+
+export function metadataSaveError(
+  error: unknown,
+  providerName: string,
+  fields: string[],
+  hadCovers: boolean,
+): ReportableError {
+  const tags = (sources: string) => ({ 'edit.failed_sources': sources, 'edit.cover': yesNo(hadCovers) })
+  if (!(error instanceof PartialSaveError))
+    return reportableError('MetadataSaveFailed', error, {
+      tags: tags(providerName === 'All' ? 'local' : metadataSourceTag(providerName)),
+      extra: { fields, status: httpStatusOf(error) },
+    })
+  const { failures } = error
+  return reportableError('MetadataPartialSave', 'some sources did not save', {
+    tags: tags([...new Set(failures.map(({ source }) => source))].toSorted().join('+') || 'unknown'),
+    extra: {
+      fields,
+      statuses: failures.map(({ status }) => status),
+      coverFailed: failures.some(({ cover }) => cover),
+    },
+  })
+}

@@ -1,0 +1,130 @@
+import {
+  changeTest,
+  checkedAsin,
+  checkedDate,
+  checkedIsbn,
+  EDITABLE_IDENTIFIER_KINDS,
+  FULL_DATE,
+  type IdentifierKind,
+  InvalidDraftError,
+  makeDraft,
+  type MetadataDraft,
+  namedSeries,
+  requireTitle,
+  splitNames,
+  trimmedOrNull,
+} from '#app/features/metadata/draft.ts'
+import { namesOf, recordOf, recordsOf, stringOf } from '#app/features/metadata/loose-json.ts'
+import { descriptionFromServer, descriptionToHtml } from '#app/lib/description.ts'
+
+const FORMATS = ['ebook', 'audiobook', 'readaloud'] as const
+type FileReference = Partial<Record<`${(typeof FORMATS)[number]}Uuid`, string>>
+/** `file` is null for an identifier of the whole book. */
+type ExistingIdentifier = { typeUuid: string; kind: string; value: string; file: FileReference | null }
+/** Each part's value is JSON text. */
+export type StorytellerUpdate = { fields: string[]; parts: { name: string; value: string }[] }
+
+const identifiersOf = (holder: unknown, file: FileReference | null): ExistingIdentifier[] =>
+  recordsOf(recordOf(holder).identifiers).flatMap(({ uuid, kind, value }) =>
+    typeof uuid === 'string' && typeof kind === 'string' && typeof value === 'string'
+      ? [{ typeUuid: uuid, kind, value, file }]
+      : [],
+  )
+
+export const readExistingIdentifiers = (book: unknown): ExistingIdentifier[] => [
+  ...identifiersOf(book, null),
+  ...FORMATS.flatMap((format) => {
+    const file = recordOf(recordOf(book)[format])
+    return typeof file.uuid === 'string' ? identifiersOf(file, { [`${format}Uuid`]: file.uuid }) : []
+  }),
+]
+
+export const storytellerMissingFormats = (book: unknown): string[] =>
+  FORMATS.filter((format) => recordOf(recordOf(book)[format]).missing === true)
+export const storytellerIsProcessing = (book: unknown): boolean =>
+  ['PROCESSING', 'QUEUED'].includes(stringOf(recordOf(recordOf(book).readaloud).status))
+
+export function draftFromStorytellerBook(answer: unknown): MetadataDraft {
+  const book = recordOf(answer)
+  const own = identifiersOf(book, null)
+  return makeDraft({
+    title: stringOf(book.title),
+    subtitle: stringOf(book.subtitle),
+    authors: namesOf(book.authors).join(', '),
+    narrators: namesOf(book.narrators).join(', '),
+    series: recordsOf(book.series).flatMap(({ name, position }) =>
+      typeof name === 'string' ? [{ name, position: typeof position === 'number' ? position : null }] : [],
+    ),
+    description: descriptionFromServer(stringOf(book.description)),
+    language: stringOf(book.language),
+    publicationDate: stringOf(book.publicationDate).slice(0, 10),
+    tags: namesOf(book.tags).join(', '),
+    identifiers: Object.fromEntries(
+      EDITABLE_IDENTIFIER_KINDS.map((kind) => [kind, own.find((one) => one.kind === kind)?.value ?? '']),
+    ),
+  })
+}
+
+const NORMALIZE: Record<IdentifierKind, (text: string) => string | null> = {
+  'isbn-13': checkedIsbn,
+  asin: checkedAsin,
+  audible: checkedAsin,
+  'hardcover-edition-id': (text) => text,
+}
+
+/** The server replaces all identifiers at once, so those that aren't edited are sent back as they are. */
+function allIdentifiers(draft: MetadataDraft, book: unknown, types: unknown): object[] {
+  const existing = readExistingIdentifiers(book)
+  const kept = [
+    ...existing.filter(({ file }) => file),
+    ...existing.filter(({ file, kind }) => !file && !Object.hasOwn(NORMALIZE, kind)),
+  ].map(({ typeUuid, value, file }) => ({ identifierTypeUuid: typeUuid, value, ...file }))
+  const edited = EDITABLE_IDENTIFIER_KINDS.filter((kind) => draft.identifiers[kind].trim()).map((kind) => {
+    const type = recordsOf(types).find((one) => one.kind === kind && typeof one.uuid === 'string')
+    if (!type) throw new InvalidDraftError(`This server has no ${kind} identifier.`)
+    return { identifierTypeUuid: type.uuid, value: NORMALIZE[kind](draft.identifiers[kind]) }
+  })
+  return [...kept, ...edited]
+}
+
+function midnightOf(text: string): string | null {
+  const refusal = 'Published date must look like 2024-05-17.'
+  const day = checkedDate(text, FULL_DATE, refusal)
+  if (day && Number.isNaN(Date.parse(day))) throw new InvalidDraftError(refusal)
+  return day && new Date(day).toISOString()
+}
+
+/** Throws an `InvalidDraftError`. */
+export function buildStorytellerUpdate(
+  original: MetadataDraft,
+  draft: MetadataDraft,
+  book: unknown,
+  identifierTypes: unknown,
+): StorytellerUpdate {
+  const changed = changeTest(original, draft)
+  const update: StorytellerUpdate = { fields: [], parts: [] }
+  function set(name: string, values: readonly unknown[]) {
+    update.fields.push(name)
+    update.parts.push(...values.map((value) => ({ name, value: JSON.stringify(value) })))
+  }
+  if (changed('title')) set('title', [requireTitle(draft.title)])
+  if (changed('subtitle')) set('subtitle', [trimmedOrNull(draft.subtitle)])
+  if (changed('description')) set('description', [trimmedOrNull(descriptionToHtml(draft.description))])
+  if (changed('language')) set('language', [trimmedOrNull(draft.language)])
+  if (changed('publicationDate')) set('publicationDate', [midnightOf(draft.publicationDate)])
+  // the server replaces all creators at once, so both lists travel together
+  if (changed('authors') || changed('narrators')) {
+    const lists = ['authors', 'narrators'] as const
+    for (const list of changed('authors') ? lists : lists.toReversed()) set(list, splitNames(draft[list]))
+    set('creators', [])
+  }
+  if (changed('series'))
+    set(
+      'series',
+      namedSeries(draft.series).map((series) => ({ ...series, featured: 'true' })),
+    )
+  if (changed('tags')) set('tags', splitNames(draft.tags))
+  if (EDITABLE_IDENTIFIER_KINDS.some(changed))
+    set('identifiers', allIdentifiers(draft, book, identifierTypes))
+  return update
+}

@@ -1,0 +1,184 @@
+import { logger } from '#app/core/logging/logger.ts'
+import { reportableError } from '#app/core/reporting/reportable-error.ts'
+import { type EntryBook, getBook } from '#app/database/entries/entry-books.ts'
+import {
+  coverFormatsOf,
+  coverFormPart,
+  coversFor,
+  orEbookCover,
+  type PendingCovers,
+} from '#app/features/metadata/covers.ts'
+import {
+  DEFAULT_LABELS,
+  EDITABLE_IDENTIFIER_KINDS,
+  FIELDS_WITHOUT_PUBLISHER,
+  type MetadataEditAdapter,
+} from '#app/features/metadata/draft.ts'
+import { recordOf, stringOf } from '#app/features/metadata/loose-json.ts'
+import { metadataEditAccess } from '#app/features/metadata/targets.ts'
+import { readServerToken } from '#app/features/sources/server-credentials.ts'
+import { errorText } from '#app/lib/error-text.ts'
+import { showAlert } from '#app/platform/display/dialogs.ts'
+import { deviceFetch, type DeviceRequest } from '#app/platform/network.ts'
+import type { MetadataSource } from '#app/services/providers.ts'
+import type { AppDispatch } from '#app/store/types.ts'
+import { adoptServerBookQuietly } from './adopt-books.ts'
+import {
+  buildStorytellerUpdate,
+  draftFromStorytellerBook,
+  readExistingIdentifiers,
+  storytellerIsProcessing,
+  storytellerMissingFormats,
+  type StorytellerUpdate,
+} from './metadata-update.ts'
+import { serverApi } from './server-api.ts'
+import { bookPath, storytellerApiUrl } from './urls.ts'
+
+type StorytellerSession = { serverUuid: string; baseUrl: string; token: string }
+type CoverPart = [name: string, file: ReturnType<typeof coverFormPart>]
+
+/** After any update the server rewrites the book's files. A second rename in that time can lose them. */
+const STORYTELLER_REWRITE_SETTLE_MS = 600_000
+const RENAME_CHECK_DELAY_MS = 45_000
+const savedAt = new Map<string, number>()
+
+export const recordStorytellerSave = (serverUuid: string, bookId: string, now = Date.now()): void =>
+  void savedAt.set(`${serverUuid}:${bookId}`, now)
+export function storytellerTitleWaitMinutes(serverUuid: string, bookId: string, now = Date.now()): number {
+  const last = savedAt.get(`${serverUuid}:${bookId}`) ?? -Infinity
+  return Math.max(0, Math.ceil((STORYTELLER_REWRITE_SETTLE_MS - (now - last)) / 60_000))
+}
+
+const request = ({ baseUrl, token }: StorytellerSession, path: string, init?: DeviceRequest) =>
+  deviceFetch(storytellerApiUrl(baseUrl, path), {
+    ...init,
+    headers: { Authorization: `Bearer ${token}`, Accept: 'application/json' },
+  })
+const httpError = (message: string, status: number) => Object.assign(new Error(message), { status })
+
+async function readJson(session: StorytellerSession, path: string): Promise<unknown> {
+  const response = await request(session, path)
+  if (!response.ok) throw httpError(`Storyteller ${response.status} on /api/v2${path}`, response.status)
+  return response.json()
+}
+const fetchStorytellerBook = (session: StorytellerSession, bookId: string) =>
+  readJson(session, bookPath(bookId))
+const fetchIdentifierTypes = (session: StorytellerSession) => readJson(session, '/identifiers')
+
+async function putStorytellerMetadata(
+  session: StorytellerSession,
+  bookId: string,
+  { fields, parts }: StorytellerUpdate,
+  covers: readonly CoverPart[],
+): Promise<void> {
+  const form = [
+    ...fields.map((field): [string, string] => ['fields', field]),
+    ...parts.map(({ name, value }): [string, string] => [name, value]),
+    ...covers,
+  ]
+  const response = await request(session, bookPath(bookId), { method: 'PUT', form })
+  const answer: unknown = await response.json().catch(() => null)
+  if (response.ok) return logger.info('[metadata-edit] storyteller updated', { bookId, fields })
+  const { status } = response
+  logger.warn('[metadata-edit] storyteller PUT failed', { status, fields })
+  throw httpError(stringOf(recordOf(answer).message) || `Storyteller refused the update (${status})`, status)
+}
+
+function checkFilesAfterRename(session: StorytellerSession, bookId: string, title: string): void {
+  async function check() {
+    const missing = storytellerMissingFormats(await fetchStorytellerBook(session, bookId))
+    if (!missing.length) return
+    logger.error(
+      '[metadata-edit] storyteller lost files after a rename',
+      reportableError('StorytellerLostFiles', 'files missing after a title change', {
+        tags: { 'storyteller.missing_format': missing.toSorted().join('+') },
+      }),
+    )
+    await showAlert(
+      'Storyteller lost track of a file',
+      `After the title change, Storyteller reports the ${missing.join(' and ')} of "${title}" as missing. The files are usually still on the server, in the book's new folder; Storyteller's own book page can replace the file.`,
+    )
+  }
+  const warn = (error: unknown) =>
+    logger.warn('[metadata-edit] check after rename failed', { error: errorText(error) })
+  setTimeout(() => void check().catch(warn), RENAME_CHECK_DELAY_MS)
+}
+
+function storytellerAdapter(
+  local: EntryBook,
+  session: StorytellerSession,
+  bookId: string,
+): MetadataEditAdapter {
+  const { serverUuid } = session
+  let serverBook: unknown
+  const coverFormats = async () => orEbookCover(coverFormatsOf((await getBook(local.uuid)) ?? local))
+  const storytellerCoverParts = async (covers: PendingCovers = {}): Promise<CoverPart[]> =>
+    coversFor(covers, await coverFormats()).map(({ format, cover }) => [
+      format === 'ebook' ? 'textCover' : 'audioCover',
+      coverFormPart(cover),
+    ])
+
+  function requireRenameIsSafe() {
+    const minutes = storytellerTitleWaitMinutes(serverUuid, bookId)
+    if (minutes > 0)
+      throw new Error(
+        `Storyteller is still rewriting this book's files from your last change. Change the title again in about ${minutes} ${minutes === 1 ? 'minute' : 'minutes'}.`,
+      )
+    if (storytellerIsProcessing(serverBook))
+      throw new Error(
+        "Storyteller is processing this book's readaloud. Change the title once it has finished.",
+      )
+  }
+
+  async function send(update: StorytellerUpdate, covers: CoverPart[], dispatch: AppDispatch) {
+    await putStorytellerMetadata(session, bookId, update, covers)
+    recordStorytellerSave(serverUuid, bookId)
+    if (update.fields.includes('title')) checkFilesAfterRename(session, bookId, local.title)
+    const reread = serverApi.endpoints.getBook.initiate(
+      { serverUuid, bookUuid: bookId },
+      { forceRefetch: true, subscribe: false },
+    )
+    // the query itself stores only its first answer in the library
+    await adoptServerBookQuietly(await dispatch(reread).unwrap(), serverUuid, dispatch)
+  }
+
+  return {
+    ...DEFAULT_LABELS,
+    providerName: 'Storyteller',
+    supports: new Set([...FIELDS_WITHOUT_PUBLISHER, ...EDITABLE_IDENTIFIER_KINDS]),
+    coverWithSave: true,
+    async load() {
+      serverBook = await fetchStorytellerBook(session, bookId)
+      const ofFiles = readExistingIdentifiers(serverBook).filter(({ file }) => file)
+      return {
+        original: draftFromStorytellerBook(serverBook),
+        fileIdentifiers: ofFiles.map(({ kind, value }) => ({ kind, value })),
+        hasAudio: Boolean(local.audiobook) || ofFiles.some(({ file }) => file?.audiobookUuid),
+        coverFormats: await coverFormats(),
+      }
+    },
+    async save(original, draft, dispatch, covers) {
+      const update = buildStorytellerUpdate(original, draft, serverBook, await fetchIdentifierTypes(session))
+      const parts = await storytellerCoverParts(covers)
+      if (!update.fields.length && !parts.length) return 'nothing'
+      if (update.fields.includes('title')) requireRenameIsSafe()
+      await send(update, parts, dispatch)
+      return 'saved'
+    },
+    async saveCover(covers, dispatch) {
+      const parts = await storytellerCoverParts(covers)
+      if (parts.length) await send({ fields: [], parts: [] }, parts, dispatch)
+    },
+  }
+}
+
+export const storytellerMetadata: MetadataSource = {
+  async adapter(server, book) {
+    if (!book.serverBookUuid) return { error: 'This book has no server id.' }
+    const token = await readServerToken(server.uuid)
+    if (!token) return { error: 'Sign in to this server again to edit.' }
+    if (!metadataEditAccess(server).canEdit) return { error: "Your account can't edit books on this server." }
+    const session = { serverUuid: server.uuid, baseUrl: server.baseUrl, token }
+    return storytellerAdapter(book, session, book.serverBookUuid)
+  },
+}
