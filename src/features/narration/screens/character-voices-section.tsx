@@ -50,14 +50,11 @@ export function CharacterVoiceMenuRow({
     ...options.map((voice) => ({ id: voice.id, label: voiceLabel(voice) })),
   ]
   return (
-    <DropdownMenu.Root>
+    <DropdownMenu.Root
+      __unsafeIosProps={{ accessibilityRole: 'button', accessibilityLabel: `${row.title}, ${row.subtitle}` }}
+    >
       <DropdownMenu.Trigger>
-        <ListRow
-          {...row}
-          allowMultilineSubtitle
-          chevron
-          accessibilityLabel={`${row.title}, ${row.subtitle}`}
-        />
+        <ListRow {...row} allowMultilineSubtitle chevron />
       </DropdownMenu.Trigger>
       <DropdownMenu.Content>
         {items.map(({ id, label }) => (

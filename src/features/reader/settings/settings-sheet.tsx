@@ -4,6 +4,7 @@ import { SettingsSection } from '#app/ui/settings/sections.tsx'
 import { type ReactNode, useRef, useState } from 'react'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
 import type { BookFormat } from '#app/database/schema.ts'
+import { NarrationTab } from '#app/features/narration/screens/reader-tab.tsx'
 import { useVoduroBook } from '#app/features/reader/book-context.ts'
 import {
   type SheetControlRef,
@@ -11,6 +12,7 @@ import {
   SheetTabPanel,
   ToolbarSheet,
 } from '#app/features/reader/chrome/toolbar-sheet.tsx'
+import { IS_ANDROID } from '#app/platform/system.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
 import { prepareNoticeToast } from '#app/store/undo-toast.ts'
 import { SheetScrollView } from '#app/ui/sheets/sheet-frames.tsx'
@@ -84,6 +86,8 @@ function useVoduroSettingsTabs({
   ]
   if (shownFormat && shownFormat !== 'ebook')
     tabs.push(tab('Audio', <AudioTab bookUuid={audioBookUuid ?? bookUuid} format={shownFormat} />))
+  else if (!IS_ANDROID)
+    tabs.push(tab('Narration', <NarrationTab bookUuid={bookUuid} onRequestClose={onRequestClose} />))
   return tabs
 }
 

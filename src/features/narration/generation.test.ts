@@ -1,0 +1,91 @@
+import { beforeAll, expect, test, vi } from 'vitest'
+import { getLocalBookExtractedUrl, getNarrationStagingDir } from '#app/core/files/storage-layout.ts'
+import { db } from '#app/database/handles.ts'
+import { getReadaloudByBookUuid } from '#app/features/readalouds/queries.ts'
+import { NO_VOICE_FOR_LANGUAGE } from '#app/lib/speech/narration-plan.ts'
+import { lecternNarration } from '#app/platform/speech/narration.ts'
+import { files } from '#app/platform/storage/files.ts'
+import { publications } from '#app/platform/storage/publications.ts'
+import { store } from '#app/startup/store.ts'
+import { epub } from '../../../test/epub.ts'
+import { openLibrary } from '../../../test/library.ts'
+import { addBooks } from '../../../test/small-library.ts'
+import { coordinatorFor, queueNarration } from './generation.ts'
+import { getNarrationJob } from './jobs.ts'
+import { streamNarration } from './stream.ts'
+
+// there is no screen to open
+vi.mock('expo-router', () => ({ router: { push() {}, navigate() {}, replace() {} } }))
+vi.setConfig({ testTimeout: 60_000 })
+beforeAll(openLibrary)
+
+const voice = { engine: 'apple', voiceId: 'flite:slt' }
+const queue = (bookUuid: string) => queueNarration({ bookUuid, ...voice }, store.dispatch)
+const soon = <T>(read: () => Promise<T>) => expect.poll(read, { timeout: 50_000 })
+
+async function addEbook(uuid: string, bodies: string[], language = 'en') {
+  await addBooks({ [uuid]: { ebook: 'DOWNLOADED' } })
+  const folder = getLocalBookExtractedUrl(uuid, 'ebook')
+  const pages = bodies.map((body, index) => ({ name: `page${index}`, title: `Page ${index}`, body }))
+  for (const [name, content] of Object.entries(epub({ title: uuid, language, pages })))
+    await lecternNarration.writeText(folder + name, String(content))
+  const manifest = await publications.openPublication(uuid, folder)
+  await db
+    .updateTable('ebook')
+    .set({ manifest: JSON.stringify(manifest) })
+    .where('bookUuid', '=', uuid)
+    .execute()
+  return manifest
+}
+const trackTitles = async (uuid: string) =>
+  (await getReadaloudByBookUuid(uuid))?.audioManifest?.readingOrder?.map(({ title }) => title)
+
+test('a cancelled job leaves nothing, and the next in the queue becomes a readaloud', async () => {
+  await addEbook('long', ['<p>The tide went out past the pier.</p>'.repeat(500)])
+  await addEbook('short', [
+    '<p>The tide went out. Gulls came.</p>',
+    '<p>* * *</p>',
+    '<p>Good night.</p><p>日本語。</p>',
+  ])
+  await queue('long')
+  await queue('short')
+  expect(await lecternNarration.status()).toEqual({ bookUuid: 'long' })
+  await coordinatorFor(store.dispatch).cancel('long')
+
+  await soon(() => getNarrationJob('short')).toBeUndefined()
+  expect([await getNarrationJob('long'), await getReadaloudByBookUuid('long')]).toEqual([
+    undefined,
+    undefined,
+  ])
+  expect(await files.exists(getNarrationStagingDir('long'))).toBe(false)
+  expect(await trackTitles('short')).toEqual(['Page 0', 'Page 2'])
+
+  // the reader and the player find the sentences in the folder, as for any readaloud
+  await publications.openPublication('short', getLocalBookExtractedUrl('short', 'readaloud'))
+  const clips = await publications.getClips('short')
+  const { audioManifest, clips: stored } = (await getReadaloudByBookUuid('short'))!
+  expect(clips).toMatchObject(stored!)
+  expect(clips).toHaveLength(4)
+  expect(clips[1]!.locator.locations!.progression).toBeGreaterThan(0.4)
+  expect(Math.abs(audioManifest!.readingOrder![0]!.duration! - clips[1]!.end!)).toBeLessThan(0.1)
+})
+
+test.each([
+  ['pictures', '<p>…</p>', 'en', 'No narratable text found in this book'],
+  ['french', '<p>La mer.</p>', 'fr', NO_VOICE_FOR_LANGUAGE],
+])('a book that can’t be narrated says why: %s', async (uuid, body, language, error) => {
+  await addEbook(uuid, [body], language)
+  await queue(uuid)
+  await soon(() => getNarrationJob(uuid)).toMatchObject({ status: 'ERROR', error })
+  expect(await getReadaloudByBookUuid(uuid)).toBeUndefined()
+})
+
+test('a stream from the middle ends with all chapters in reading order', async () => {
+  const { readingOrder } = await addEbook('streamed', ['<p>One.</p>', '<p>Two.</p>', '<p>Three.</p>'])
+  await streamNarration(
+    { bookUuid: 'streamed', startHref: `${readingOrder[1]!.href}#x`, ...voice },
+    store.dispatch,
+  )
+  expect(await getNarrationJob('streamed')).toBeUndefined()
+  expect(await trackTitles('streamed')).toEqual(['Page 0', 'Page 1', 'Page 2'])
+})
