@@ -34,6 +34,7 @@ import {
   startReaderFollowListeners,
 } from '#app/features/readalong/linked-play.ts'
 import { startReadaloudListeners } from '#app/features/readalouds/listeners.ts'
+import { startTranscriptListeners } from '#app/features/transcripts/listeners.ts'
 import { startVoduroEvictionListeners } from '#app/features/reader/listeners.ts'
 import { startPodcastListeners } from '#app/features/podcasts/listeners.ts'
 import { startReadingAccountListeners } from '#app/features/reading-accounts/listeners.ts'
@@ -61,6 +62,7 @@ export function startListeners(): void {
   startCarAudioListeners()
   startDetailViewListeners()
   startFollowWriteListeners()
+  startTranscriptListeners()
   startLinkedPlayListeners()
   startReaderFollowListeners()
   startPlayFromHereListeners()

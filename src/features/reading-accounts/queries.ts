@@ -3,6 +3,11 @@ import { db } from '#app/database/handles.ts'
 import { decodeJsonObject } from '#app/database/json-columns.ts'
 import { TBR_LIST_UUID } from '#app/database/shelves/list-names.ts'
 import type { Database, TableRow } from '#app/database/schema.ts'
+import { createSerializer } from '#app/lib/serialized.ts'
+import { randomUUID } from '#app/platform/random.ts'
+
+/** The id of the one provider that is offered. */
+export const HARDCOVER = 'hardcover'
 
 /** What a list can stand for with an account; where two claim one list, the first does. */
 export const LIST_ROLES = ['wantToRead', 'paused', 'didNotFinish'] as const
@@ -62,15 +67,76 @@ export type ReadingAccount = Omit<TableRow<'readingAccount'>, 'scopes' | 'state'
   state: 'linked' | 'needs-sign-in'
   options: ReadingAccountOptions
 }
+export type ReadingProfile = Pick<ReadingAccount, 'providerUserId' | 'username' | 'displayName' | 'avatarUrl'>
+
+const decodeAccount = (row: TableRow<'readingAccount'>): ReadingAccount => ({
+  ...row,
+  scopes: row.scopes.split(' ').filter(Boolean),
+  state: row.state === 'needs-sign-in' ? 'needs-sign-in' : 'linked',
+  options: parseReadingAccountOptions(row.options),
+})
+
 /** The oldest first. */
 export async function listReadingAccounts(handle: Kysely<Database> = db): Promise<ReadingAccount[]> {
-  const accounts = await handle.selectFrom('readingAccount').selectAll().orderBy('linkedAt').execute()
-  return accounts.map((account) => ({
-    ...account,
-    scopes: account.scopes.split(' ').filter(Boolean),
-    state: account.state === 'needs-sign-in' ? 'needs-sign-in' : 'linked',
-    options: parseReadingAccountOptions(account.options),
-  }))
+  return (await handle.selectFrom('readingAccount').selectAll().orderBy('linkedAt').execute()).map(
+    decodeAccount,
+  )
+}
+
+export const getReadingAccount = async (uuid: string): Promise<ReadingAccount | null> =>
+  (await listReadingAccounts()).find((account) => account.uuid === uuid) ?? null
+
+/** An account that needs a new sign-in counts as none. */
+export const isLinkedHardcover = ({ provider, state }: ReadingAccount): boolean =>
+  provider === HARDCOVER && state === 'linked'
+export const linkedHardcoverAccount = async (): Promise<ReadingAccount | null> =>
+  (await listReadingAccounts()).find(isLinkedHardcover) ?? null
+
+/** A user who signs in again keeps the account's uuid and options. */
+export async function upsertReadingAccount({
+  scopes,
+  ...profile
+}: ReadingProfile & { provider: string; scopes: string[] }): Promise<ReadingAccount> {
+  const fields = { ...profile, scopes: scopes.join(' '), state: 'linked', updatedAt: Date.now() }
+  const row = await db
+    .insertInto('readingAccount')
+    .values({ ...fields, uuid: randomUUID(), linkedAt: fields.updatedAt })
+    .onConflict((conflict) => conflict.columns(['provider', 'providerUserId']).doUpdateSet(fields))
+    .returningAll()
+    .executeTakeFirstOrThrow()
+  return decodeAccount(row)
+}
+
+export async function setReadingAccountState(uuid: string, state: ReadingAccount['state']): Promise<void> {
+  await db
+    .updateTable('readingAccount')
+    .set({ state, updatedAt: Date.now() })
+    .where('uuid', '=', uuid)
+    .execute()
+}
+
+const serialized = createSerializer()
+
+/** A field of the patch replaces the whole field. Patches of one account run in turn, so that none is lost. */
+export const updateReadingAccountOptions = (
+  uuid: string,
+  patch: Partial<ReadingAccountOptions>,
+): Promise<ReadingAccount | null> =>
+  serialized(uuid, async () => {
+    const account = await getReadingAccount(uuid)
+    if (!account) return null
+    const options = { ...account.options, ...patch }
+    const updatedAt = Date.now()
+    await db
+      .updateTable('readingAccount')
+      .set({ options: JSON.stringify(options), updatedAt })
+      .where('uuid', '=', uuid)
+      .execute()
+    return { ...account, options, updatedAt }
+  })
+
+export async function deleteReadingAccount(uuid: string): Promise<void> {
+  await db.deleteFrom('readingAccount').where('uuid', '=', uuid).execute()
 }
 
 /** Null when the list stood for nothing. */

@@ -1,10 +1,9 @@
 import { useMemo } from 'react'
-import { READING_ACCOUNTS_ENABLED } from '#app/core/build-flags.ts'
 import { LIST_ROLES, type ListRole, type ReadingAccountOptions } from './queries.ts'
-import { useListReadingAccountsQuery } from './endpoints.ts'
+import { useLinkedHardcoverAccount } from './endpoints.ts'
 
 /** As the service itself names them. */
-const shelfTitles: Record<ListRole, string> = {
+export const SHELF_TITLES: Record<ListRole, string> = {
   wantToRead: 'Want to Read',
   paused: 'Paused',
   didNotFinish: 'Did Not Finish',
@@ -16,17 +15,14 @@ export function syncedListTitles({ listSync, listMappings }: ReadingAccountOptio
   const titles: Record<string, string> = {}
   for (const role of LIST_ROLES) {
     const list = listSync && listMappings[role]
-    if (list) titles[list] ??= shelfTitles[role]
+    if (list) titles[list] ??= SHELF_TITLES[role]
   }
   return titles
 }
 
 /** For screens that say "Syncs with … as …" beside a list. */
 export function useSyncedLists(): { providerName: string; byList: TitleByList } {
-  const { data: accounts } = useListReadingAccountsQuery(undefined, { skip: !READING_ACCOUNTS_ENABLED })
-  const options = accounts?.find(
-    ({ provider, state }) => provider === 'hardcover' && state === 'linked',
-  )?.options
+  const options = useLinkedHardcoverAccount()?.options
   const byList = useMemo(() => (options ? syncedListTitles(options) : {}), [options])
   return { providerName: 'Hardcover', byList }
 }

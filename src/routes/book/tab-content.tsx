@@ -17,6 +17,8 @@ import {
 } from '#app/features/reader/contents/endpoints.ts'
 import { serialKindOf } from '#app/features/serials/serial-kinds.ts'
 import { useHydrateAudioManifest } from '#app/features/sources/use-hydrate-audio-manifest.ts'
+import { readingBookKey } from '#app/services/hardcover/links.ts'
+import { BookProgressSyncSection } from './sections/progress-sync.tsx'
 import { errorText } from '#app/lib/error-text.ts'
 import {
   useGetBookPreferencesQuery,
@@ -241,6 +243,7 @@ function History({ book, data, actions }: TabProps) {
       sessionSourceLabels={uniq(Object.values(names)).length > 1 ? names : {}}
       historyRows={data.historyRows}
       spots={useSpotRows(book)}
+      progressSync={readingBookKey(book) && <BookProgressSyncSection bookUuid={book.uuid} />}
       onJumpToSpot={(spot) => void actions.jumpToSpot(spot)}
     />
   )

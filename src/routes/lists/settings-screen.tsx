@@ -16,6 +16,7 @@ import {
 import { useRouteParams } from '#app/features/navigation/route-params.ts'
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
 import { useSyncedLists } from '#app/features/reading-accounts/synced-lists.ts'
+import { ListHardcoverSection } from '#app/features/reading-accounts/screens/shelf-lists.tsx'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import { useGetGlobalPreferencesQuery } from '#app/store/preference-endpoints.ts'
 import { Switch } from '#app/ui/controls/switch.tsx'
@@ -113,6 +114,7 @@ function ListSettings({ list }: { list: ReadingListRow }) {
           onPress={() => void askForShortName(list).then(update)}
         />
       </ListSection>
+      <ListHardcoverSection listUuid={list.uuid} />
       <ListSection header="Behavior">
         <SwitchRow
           title="Auto-download"

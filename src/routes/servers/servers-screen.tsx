@@ -1,4 +1,9 @@
-import { BOOK_LINKING_ENABLED, LECTERN_CLOUD_ENABLED, SOURCE_HOMES_ENABLED } from '#app/core/build-flags.ts'
+import {
+  BOOK_LINKING_ENABLED,
+  READING_ACCOUNTS_ENABLED,
+  LECTERN_CLOUD_ENABLED,
+  SOURCE_HOMES_ENABLED,
+} from '#app/core/build-flags.ts'
 import { sortServersByProvider } from '#app/database/servers/provider-facts.ts'
 import { NEUTRAL_SERVER_COLOR } from '#app/database/servers/server-colors.ts'
 import type { Server } from '#app/database/servers/servers.ts'
@@ -15,6 +20,7 @@ import { hrefInTab, serverSignInTarget } from '#app/features/sources/reauth-targ
 import { useListServersQuery } from '#app/features/sources/server-endpoints.ts'
 import { ServersPageLayout } from '#app/features/sources/servers-page-layout.tsx'
 import { syncServerByProvider } from '#app/features/sources/sync-dispatch.ts'
+import { ReadingAccountsSection } from '#app/features/reading-accounts/screens/accounts-section.tsx'
 import { type CloudSession, useLecternCloudUiState } from '#app/services/lectern-cloud/ui-state.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
 import { useGetGlobalPreferencesQuery } from '#app/store/preference-endpoints.ts'
@@ -185,6 +191,7 @@ export function ServersPage() {
           />
         </ListSection>
       )}
+      {READING_ACCOUNTS_ENABLED && <ReadingAccountsSection />}
       <SerialsSection hasPatreonServer={hasServerOf('patreon_manual')} />
     </ServersPageLayout>
   )

@@ -1,6 +1,7 @@
 import { Fragment, type ReactNode } from 'react'
 import { ActivityIndicator, Pressable, ScrollView, View } from 'react-native'
 import { DOWNLOAD_STATUS_WORDS } from '#app/features/library/download-status.ts'
+import type { HardcoverCardInfo } from '#app/features/reading-accounts/use-tracking-menu.ts'
 import { IS_ANDROID } from '#app/platform/system.ts'
 import { type MetadataCardId, resolveVisibleMetadataCards } from '#app/routes/book/card-order.ts'
 import { useGetGlobalPreferencesQuery } from '#app/store/preference-endpoints.ts'
@@ -20,17 +21,6 @@ export type DownloadCardInfo = {
   serverUnreachable?: boolean
 }
 export type ServerCardInfo = { name: string; onPress: () => void }
-export type HardcoverCardInfo = {
-  primary: string
-  secondary: string
-  dontTrack: boolean
-  onMatch: () => void
-  onRate: () => void
-  onSendProgress: () => void
-  onGetProgress: () => void
-  onToggleSync: () => void
-}
-
 /** The row of small cards under the main buttons, in the user's order. */
 export function BookMetadataCards({
   metadataCards,

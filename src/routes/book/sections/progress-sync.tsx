@@ -1,11 +1,10 @@
-import { isPlainObject } from 'es-toolkit/predicate'
 import { logger } from '#app/core/logging/logger.ts'
-import { useListReadingAccountsQuery } from '#app/features/reading-accounts/endpoints.ts'
+import { useLinkedHardcoverAccount } from '#app/features/reading-accounts/endpoints.ts'
+import { getProgressFromHardcover, pushCurrentProgress } from '#app/features/reading-accounts/progress.ts'
+import { trackingOf, updateTracking } from '#app/features/reading-accounts/tracking-preference.ts'
+import { shouldSendProgress } from '#app/services/hardcover/rules.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
-import {
-  useGetBookPreferencesQuery,
-  useUpdateBookPreferenceMutation,
-} from '#app/store/preference-endpoints.ts'
+import { useGetBookPreferencesQuery } from '#app/store/preference-endpoints.ts'
 import { prepareNoticeToast } from '#app/store/undo-toast.ts'
 import { AccentSwitch } from '#app/ui/controls/switch.tsx'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
@@ -14,34 +13,21 @@ import { ListSection } from '#app/ui/lists/list-section.tsx'
 const NEVER_READ_BACK = "Hardcover's place is never read back on its own."
 
 /** The book's own Hardcover controls. Shows nothing without a linked account, or for a book that isn't tracked. */
-export function BookProgressSyncSection({
-  bookUuid,
-  onSendProgress,
-  onGetProgress,
-}: {
-  bookUuid: string
-  onSendProgress: () => Promise<unknown>
-  onGetProgress: () => void
-}) {
+export function BookProgressSyncSection({ bookUuid }: { bookUuid: string }) {
   const dispatch = useAppDispatch()
-  const { data: accounts } = useListReadingAccountsQuery()
+  const account = useLinkedHardcoverAccount()
   const { currentData: preferences } = useGetBookPreferencesQuery({ uuid: bookUuid })
-  const [updatePreference] = useUpdateBookPreferenceMutation()
-  const account = accounts?.find(({ provider, state }) => provider === 'hardcover' && state === 'linked')
-  const stored = preferences?.['tracking']
-  const tracking: Record<string, unknown> = isPlainObject(stored) ? stored : {}
-  if (!account || !preferences || tracking['dontTrack'] === true) return null
+  const { dontTrack, sendProgress: ownChoice } = trackingOf(preferences)
+  if (!account || !preferences || dontTrack) return null
 
-  const ownChoice = tracking['sendProgress']
-  const choose = (sendProgress: boolean) =>
-    updatePreference({ bookUuid, name: 'tracking', value: { ...tracking, sendProgress } })
+  const choose = (sendProgress: boolean) => updateTracking(dispatch, bookUuid, { sendProgress })
   const sendNow = () =>
-    onSendProgress().then(
+    pushCurrentProgress(bookUuid).then(
       () => dispatch(prepareNoticeToast('Sending your progress to Hardcover')),
       (error: unknown) => logger.warn('[book] sending progress failed', error),
     )
   const footer =
-    ownChoice === undefined
+    ownChoice === null
       ? 'Sending follows Settings > Hardcover until you change it here.'
       : 'Set for this book.'
   return (
@@ -53,7 +39,7 @@ export function BookProgressSyncSection({
         trailing={
           <AccentSwitch
             accessibilityLabel="Send progress to Hardcover"
-            value={ownChoice ?? account.options.progressSync}
+            value={shouldSendProgress(account.options.progressSync, ownChoice)}
             onValueChange={choose}
           />
         }
@@ -68,7 +54,7 @@ export function BookProgressSyncSection({
         title="Get Progress from Hardcover…"
         icon="arrow.down.circle"
         chevron={false}
-        onPress={onGetProgress}
+        onPress={() => void getProgressFromHardcover(bookUuid, dispatch)}
       />
     </ListSection>
   )

@@ -1,0 +1,137 @@
+import { deferUntilSettled } from '#app/core/idle.ts'
+import { logger } from '#app/core/logging/logger.ts'
+import { canSyncNow } from '#app/core/network-policy.ts'
+import { getPreferences } from '#app/database/preferences.ts'
+import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { createSingleFlight } from '#app/lib/single-flight.ts'
+import { HardcoverError, isTokenRejected } from '#app/services/hardcover/client.ts'
+import { nextAttemptDelayMs, shouldPauseForRateLimit } from '#app/services/hardcover/rules.ts'
+import { readingAccountTokens } from '#app/services/hardcover/sign-in.ts'
+import { SignInRequiredError } from '#app/services/hardcover/tokens.ts'
+import {
+  blockOutboxRow,
+  deferOutboxRow,
+  deleteObsoleteOutboxRows,
+  deleteOutboxRow,
+  isOutboxRowCurrent,
+  listDueOutbox,
+  OUTBOX_BATCH_SIZE,
+  type ProviderOutboxRow,
+  releaseBackoff,
+} from './outbox.ts'
+import { HARDCOVER, linkedHardcoverAccount } from './queries.ts'
+import { sendChange } from './send-change.ts'
+
+const DEBOUNCE_MS = 4000
+
+type Counts = Record<'sent' | 'retry' | 'blocked' | 'dropped', number>
+export type OutboxDrainResult =
+  | { kind: 'no-account' }
+  | { kind: 'offline'; reason: string }
+  | { kind: 'needs-sign-in' }
+  | ({ kind: 'done' } & Counts)
+/** `stop`: the rate limit is reached or near, so the other rows wait. */
+type RowResult = { outcome: keyof Counts; stop?: boolean }
+
+const running = createSingleFlight<OutboxDrainResult>()
+const scheduled: { cancel?: () => void } = {}
+
+async function recordFailure(row: ProviderOutboxRow, failure: unknown): Promise<RowResult> {
+  const refusal = failure instanceof HardcoverError ? failure : null
+  const error = syncErrorMessage(failure)
+  const wait = nextAttemptDelayMs(row.attempts, refusal?.rateLimit ?? null)
+  if (wait === null) {
+    logger.warn('[reading-accounts] outbox: giving up on a row', { kind: row.kind, error })
+    await deleteOutboxRow(row)
+    return { outcome: 'dropped' }
+  }
+  await deferOutboxRow(row, Date.now() + wait, error)
+  return { outcome: 'retry', stop: refusal?.rateLimited }
+}
+
+/** Throws `SignInRequiredError` with the row untouched. */
+async function sendRow(accountUuid: string, row: ProviderOutboxRow): Promise<RowResult> {
+  try {
+    const token = await readingAccountTokens.getAccessToken(accountUuid)
+    const { outcome, rateLimit = null } = await sendChange(token, row).catch(async (error: unknown) => {
+      // a revoked account shows as a rejected token; the refresh finds that out before the row uses up its attempts
+      if (!isTokenRejected(error)) throw error
+      return sendChange(await readingAccountTokens.refreshAccessToken(accountUuid), row)
+    })
+    await (outcome === 'blocked' ? blockOutboxRow(row) : deleteOutboxRow(row))
+    const stop = shouldPauseForRateLimit(rateLimit)
+    if (stop) logger.info('[reading-accounts] outbox: pausing for the rate limit')
+    return { outcome, stop }
+  } catch (error) {
+    if (error instanceof SignInRequiredError) throw error
+    return recordFailure(row, error)
+  }
+}
+
+async function sendDueRows(accountUuid: string): Promise<Counts> {
+  const counts: Counts = { sent: 0, retry: 0, blocked: 0, dropped: 0 }
+  const rows = await listDueOutbox(HARDCOVER, Date.now())
+  if (!rows.length) return counts
+  let mayHaveMore = rows.length === OUTBOX_BATCH_SIZE
+  for (const row of rows) {
+    // the user may have replaced or withdrawn the change while earlier rows were sent
+    if (!(await isOutboxRowCurrent(row))) continue
+    const { outcome, stop } = await sendRow(accountUuid, row)
+    counts[outcome]++
+    if (stop) {
+      mayHaveMore = false
+      break
+    }
+  }
+  const { sent, retry, blocked, dropped } = counts
+  logger.info(`[reading-accounts] outbox: sent=${sent} retry=${retry} blocked=${blocked} dropped=${dropped}`)
+  if (mayHaveMore && !retry) scheduleOutboxDrain()
+  return counts
+}
+
+async function drainOutboxNow(): Promise<OutboxDrainResult> {
+  await deleteObsoleteOutboxRows(HARDCOVER)
+  const account = await linkedHardcoverAccount()
+  if (!account) return { kind: 'no-account' }
+  const { allowed, reason = 'offline' } = canSyncNow((await getPreferences()).network)
+  if (!allowed) return { kind: 'offline', reason }
+  try {
+    await readingAccountTokens.getAccessToken(account.uuid)
+  } catch (error) {
+    if (error instanceof SignInRequiredError) return { kind: 'needs-sign-in' }
+    // the refresh didn't get through: signing in again would not help
+    logger.warn('[reading-accounts] drain: no token', { error: syncErrorMessage(error) })
+    return { kind: 'offline', reason: 'offline' }
+  }
+  try {
+    return { kind: 'done', ...(await sendDueRows(account.uuid)) }
+  } catch (error) {
+    if (error instanceof SignInRequiredError) return { kind: 'needs-sign-in' }
+    throw error
+  }
+}
+
+/** Joins a drain that is running. */
+export const drainOutbox = (): Promise<OutboxDrainResult> => running.run(drainOutboxNow)
+
+/** Asks for a drain a few seconds after the last request, once the app has settled. */
+export function scheduleOutboxDrain(): void {
+  const start = () => {
+    // a running drain listed its rows before this request, so it is asked for again
+    if (running.busy) scheduleOutboxDrain()
+    else drainOutbox().catch((error: unknown) => logger.warn('[reading-accounts] drain failed', error))
+  }
+  scheduled.cancel?.()
+  const timer = setTimeout(() => {
+    scheduled.cancel = deferUntilSettled(start)
+  }, DEBOUNCE_MS)
+  scheduled.cancel = () => clearTimeout(timer)
+}
+
+/** Drains at once, also the rows that were waiting for their next attempt. */
+export async function syncOutboxNow(): Promise<OutboxDrainResult> {
+  scheduled.cancel?.()
+  if (running.busy) await drainOutbox().catch(() => {})
+  await releaseBackoff(HARDCOVER)
+  return drainOutbox()
+}

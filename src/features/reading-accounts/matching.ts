@@ -1,0 +1,129 @@
+import {
+  fetchBookSummary,
+  type HardcoverBookSummary,
+  type HardcoverCandidate,
+  searchHardcoverBooks,
+} from '#app/services/hardcover/catalog.ts'
+import { finiteNumber, hardcoverErrorText } from '#app/services/hardcover/client.ts'
+import {
+  type BookProviderLink,
+  deleteBookProviderLink,
+  loadMatchableEntry,
+  type MatchableEntry,
+} from '#app/services/hardcover/links.ts'
+import {
+  confirmMatch,
+  existingLink,
+  type HardcoverMatchResult,
+  type IdentifierMiss,
+  matchEntry,
+  matchEntryByIdentifiers,
+  searchQueryFor,
+} from '#app/services/hardcover/matcher.ts'
+import { hardcoverAccessToken } from '#app/services/hardcover/sign-in.ts'
+import { deleteOutboxForBook, unblockOutboxForBook } from './outbox.ts'
+import { HARDCOVER } from './queries.ts'
+
+/* The work behind the match endpoints. A match made on one copy holds for the book's linked copies. */
+
+type CannotAsk = { kind: 'no-book-key' } | { kind: 'no-account' }
+export type MatchOutcome = HardcoverMatchResult | CannotAsk
+export type SearchOutcome =
+  | { kind: 'candidates'; candidates: HardcoverCandidate[]; query: string }
+  | CannotAsk
+export type HardcoverMatchStatus =
+  | { kind: 'matched'; title: string | null; matchedBy: string }
+  | { kind: 'offline' }
+  | IdentifierMiss
+  | CannotAsk
+
+const MISS_LIFE_MS = 24 * 3_600_000
+/** So that showing an unmatched book asks Hardcover at most once a day. */
+const misses = new Map<string, { at: number; outcome: IdentifierMiss }>()
+const missKey = ({ keys }: MatchableEntry) => keys.join('|')
+
+export async function getEntryLink(bookUuid: string): Promise<BookProviderLink | null> {
+  const entry = await loadMatchableEntry(bookUuid)
+  return entry && existingLink(entry.keys)
+}
+
+/** Never searches by title. */
+export async function getMatchStatus(bookUuid: string): Promise<HardcoverMatchStatus> {
+  const entry = await loadMatchableEntry(bookUuid)
+  if (!entry) return { kind: 'no-book-key' }
+  const miss = misses.get(missKey(entry))
+  // a match by title, or one made on another copy, may have been stored since the miss
+  if (miss && Date.now() - miss.at < MISS_LIFE_MS && !(await existingLink(entry.keys))) return miss.outcome
+  const token = await hardcoverAccessToken().catch(() => null)
+  if (!token) return { kind: 'no-account' }
+  const outcome = await matchEntryByIdentifiers(token, entry).catch(() => null)
+  if (!outcome) return { kind: 'offline' }
+  if (outcome.kind !== 'matched') {
+    misses.set(missKey(entry), { at: Date.now(), outcome })
+    return outcome
+  }
+  misses.delete(missKey(entry))
+  return { kind: 'matched', title: outcome.link.title, matchedBy: outcome.link.matchedBy }
+}
+
+export async function getBookSummary(bookId: number | string): Promise<HardcoverBookSummary | null> {
+  const id = finiteNumber(bookId)
+  if (id === null) return null
+  const token = await hardcoverAccessToken()
+  return token ? fetchBookSummary(token, id).catch(() => null) : null
+}
+
+/** Fails with a text for the user. */
+async function askAboutBook<Outcome>(
+  bookUuid: string,
+  ask: (token: string, entry: MatchableEntry) => Promise<Outcome>,
+): Promise<Outcome | CannotAsk> {
+  try {
+    const entry = await loadMatchableEntry(bookUuid)
+    if (!entry) return { kind: 'no-book-key' }
+    const token = await hardcoverAccessToken()
+    return token ? await ask(token, entry) : { kind: 'no-account' }
+  } catch (error) {
+    throw new Error(hardcoverErrorText(error), { cause: error })
+  }
+}
+
+async function releaseWaitingChanges({ keys }: MatchableEntry) {
+  for (const key of keys) await unblockOutboxForBook(HARDCOVER, key)
+}
+
+export const matchBook = (bookUuid: string): Promise<MatchOutcome> =>
+  askAboutBook(bookUuid, async (token, entry) => {
+    const outcome = await matchEntry(token, entry)
+    if (outcome.kind === 'matched') await releaseWaitingChanges(entry)
+    return outcome
+  })
+
+export const searchBookMatches = (bookUuid: string): Promise<SearchOutcome> =>
+  askAboutBook(bookUuid, async (token, entry) => {
+    const query = searchQueryFor(entry)
+    return { kind: 'candidates' as const, candidates: await searchHardcoverBooks(token, query), query }
+  })
+
+export async function confirmBookMatch(
+  bookUuid: string,
+  candidate: HardcoverCandidate,
+): Promise<BookProviderLink | null> {
+  const entry = await loadMatchableEntry(bookUuid)
+  if (!entry) return null
+  const link = await confirmMatch(entry.keys, candidate)
+  await releaseWaitingChanges(entry)
+  misses.delete(missKey(entry))
+  return link
+}
+
+export async function clearBookMatch(bookUuid: string): Promise<string | null> {
+  const entry = await loadMatchableEntry(bookUuid)
+  if (!entry) return null
+  for (const key of entry.keys) {
+    await deleteBookProviderLink(key, HARDCOVER)
+    await deleteOutboxForBook(HARDCOVER, key)
+  }
+  misses.delete(missKey(entry))
+  return entry.keys[0]
+}

@@ -1,0 +1,167 @@
+import { uniq } from 'es-toolkit/array'
+import { sql } from 'kysely'
+import { db } from '#app/database/handles.ts'
+import type { TableRow } from '#app/database/schema.ts'
+import { randomUUID } from '#app/platform/random.ts'
+
+/* Changes that wait to be sent: at most one row for each book and kind, which holds the user's latest wish. */
+
+/** "remove" is only ever left over from earlier versions. */
+export type OutboxKind = 'state' | 'progress' | 'revert' | 'rating' | 'review' | 'remove'
+export type ProviderOutboxRow = TableRow<'providerOutbox'>
+/** A row as it was read. Once a newer change has rewritten it, operations on this version do nothing. */
+type RowVersion = Pick<ProviderOutboxRow, 'uuid' | 'updatedAt'>
+
+const NEEDS_MATCH = 'needs-match'
+export const OUTBOX_BATCH_SIZE = 20
+
+const rowsOf = (provider: string) => db.selectFrom('providerOutbox').where('provider', '=', provider)
+const deleteRowsOf = (provider: string) => db.deleteFrom('providerOutbox').where('provider', '=', provider)
+const updateVersion = ({ uuid, updatedAt }: RowVersion) =>
+  db.updateTable('providerOutbox').where('uuid', '=', uuid).where('updatedAt', '=', updatedAt)
+
+export async function enqueueOutbox({
+  payload,
+  bookUuid,
+  ...key
+}: {
+  provider: string
+  bookKey: string
+  bookUuid: string
+  kind: OutboxKind
+  payload: object
+}): Promise<void> {
+  const now = Date.now()
+  const change = {
+    bookUuid,
+    payload: JSON.stringify(payload),
+    attempts: 0,
+    nextAttemptAt: now,
+    blocked: null,
+    lastError: null,
+  }
+  await db
+    .insertInto('providerOutbox')
+    .values({ ...key, ...change, uuid: randomUUID(), createdAt: now, updatedAt: now })
+    .onConflict((conflict) =>
+      conflict
+        .columns(['provider', 'bookKey', 'kind'])
+        // the time tells versions apart, so it moves on even within one millisecond
+        .doUpdateSet({ ...change, updatedAt: sql`max(updated_at + 1, ${now})` }),
+    )
+    .execute()
+}
+
+export const listDueOutbox = (
+  provider: string,
+  now: number,
+  limit = OUTBOX_BATCH_SIZE,
+): Promise<ProviderOutboxRow[]> =>
+  rowsOf(provider)
+    .selectAll()
+    .where('blocked', 'is', null)
+    .where('nextAttemptAt', '<=', now)
+    .orderBy('updatedAt')
+    .limit(limit)
+    .execute()
+
+export const isOutboxRowCurrent = async ({
+  provider,
+  uuid,
+  updatedAt,
+}: ProviderOutboxRow): Promise<boolean> =>
+  !!(await rowsOf(provider)
+    .select('uuid')
+    .where('uuid', '=', uuid)
+    .where('updatedAt', '=', updatedAt)
+    .executeTakeFirst())
+
+export async function deleteOutboxRow({ uuid, updatedAt }: RowVersion): Promise<void> {
+  await db.deleteFrom('providerOutbox').where('uuid', '=', uuid).where('updatedAt', '=', updatedAt).execute()
+}
+
+export async function deferOutboxRow(
+  row: RowVersion,
+  nextAttemptAt: number,
+  lastError: string,
+): Promise<void> {
+  await updateVersion(row)
+    .set({ attempts: sql`attempts + 1`, nextAttemptAt, lastError, updatedAt: Date.now() })
+    .execute()
+}
+
+export async function blockOutboxRow(row: RowVersion): Promise<void> {
+  await updateVersion(row).set({ blocked: NEEDS_MATCH, updatedAt: Date.now() }).execute()
+}
+
+/** The rows keep their order: a rating must not overtake the status that came before it. */
+export async function unblockOutboxForBook(provider: string, bookKey: string): Promise<void> {
+  await db
+    .updateTable('providerOutbox')
+    .set({ blocked: null, nextAttemptAt: Date.now() })
+    .where('provider', '=', provider)
+    .where('bookKey', '=', bookKey)
+    .where('blocked', '=', NEEDS_MATCH)
+    .execute()
+}
+
+/** Makes every deferred row due now. */
+export async function releaseBackoff(provider: string): Promise<void> {
+  const now = Date.now()
+  await db
+    .updateTable('providerOutbox')
+    .set({ nextAttemptAt: now })
+    .where('provider', '=', provider)
+    .where('blocked', 'is', null)
+    .where('nextAttemptAt', '>', now)
+    .execute()
+}
+
+export async function countPendingOutbox(provider: string) {
+  const rows = await rowsOf(provider)
+    .leftJoin('book', 'book.uuid', 'providerOutbox.bookUuid')
+    .select(['providerOutbox.bookUuid', 'providerOutbox.blocked', 'book.title'])
+    .execute()
+  const blocked = rows.filter((row) => row.blocked !== null)
+  const titles = new Map(blocked.map(({ bookUuid, title }) => [bookUuid, title || 'A book']))
+  return {
+    waiting: rows.length - blocked.length,
+    needsMatch: titles.size,
+    needsMatchTitles: [...titles.values()],
+  }
+}
+
+/** The most recently changed first. */
+export async function listBlockedOutboxBookUuids(provider: string): Promise<string[]> {
+  const rows = await rowsOf(provider)
+    .select('bookUuid')
+    .where('blocked', 'is not', null)
+    .orderBy('updatedAt', 'desc')
+    .execute()
+  return uniq(rows.map(({ bookUuid }) => bookUuid))
+}
+
+export async function countOutboxForBook(provider: string, bookKeys: readonly string[]) {
+  const rows = bookKeys.length
+    ? await rowsOf(provider).select('blocked').where('bookKey', 'in', bookKeys).execute()
+    : []
+  const waiting = rows.filter(({ blocked }) => blocked === null).length
+  return { waiting, blocked: rows.length - waiting }
+}
+
+export async function deleteOutboxForBook(provider: string, bookKey: string): Promise<void> {
+  await deleteRowsOf(provider).where('bookKey', '=', bookKey).execute()
+}
+
+export async function deleteOutboxKindsForBook(
+  provider: string,
+  bookKey: string,
+  kinds: readonly OutboxKind[],
+): Promise<void> {
+  if (kinds.length)
+    await deleteRowsOf(provider).where('bookKey', '=', bookKey).where('kind', 'in', kinds).execute()
+}
+
+export async function deleteObsoleteOutboxRows(provider: string): Promise<void> {
+  await deleteRowsOf(provider).where('kind', '=', 'remove').execute()
+}

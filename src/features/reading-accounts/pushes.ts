@@ -1,0 +1,90 @@
+import { logger } from '#app/core/logging/logger.ts'
+import { getBookKeyFields } from '#app/database/books/lookups.ts'
+import { db } from '#app/database/handles.ts'
+import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { readingBookKey } from '#app/services/hardcover/links.ts'
+import {
+  localDateString,
+  progressCountsAsStarted,
+  roleToHardcover,
+  type SessionProgress,
+  shouldSendProgress,
+  statusToHardcover,
+} from '#app/services/hardcover/rules.ts'
+import { scheduleOutboxDrain } from './drain.ts'
+import { roleForList } from './mapped-lists.ts'
+import { deleteOutboxKindsForBook, enqueueOutbox, type OutboxKind } from './outbox.ts'
+import { HARDCOVER, linkedHardcoverAccount, type ListRole } from './queries.ts'
+import { getTracking } from './tracking-preference.ts'
+
+/** Null unless the book's changes go to Hardcover. It needn't be matched yet: that happens when they are sent. */
+export async function trackable(bookUuid: string) {
+  const account = await linkedHardcoverAccount()
+  if (!account) return null
+  const [book, tracking] = await Promise.all([getBookKeyFields(bookUuid), getTracking(bookUuid)])
+  const bookKey = book && readingBookKey(book)
+  return bookKey && !tracking.dontTrack ? { account, bookKey, tracking } : null
+}
+
+/** `supersedes`: the kinds of waiting changes that this one makes pointless. */
+async function push(bookUuid: string, kind: OutboxKind, payload: object, supersedes: OutboxKind[] = []) {
+  const bookKey = (await trackable(bookUuid))?.bookKey
+  if (!bookKey) return
+  await deleteOutboxKindsForBook(HARDCOVER, bookKey, supersedes)
+  await enqueueOutbox({ provider: HARDCOVER, bookKey, bookUuid, kind, payload })
+  scheduleOutboxDrain()
+}
+
+const stateToday = (statusId: number) => ({ statusId, date: localDateString(Date.now()) })
+
+export async function logFailure(what: string, work: () => Promise<unknown>): Promise<void> {
+  await work().catch((error: unknown) =>
+    logger.warn(`[reading-accounts] ${what} failed`, { error: syncErrorMessage(error) }),
+  )
+}
+
+export const enqueueStatusPush = (bookUuid: string): Promise<void> =>
+  logFailure('enqueue status', async () => {
+    const status = await db
+      .selectFrom('bookToStatus')
+      .innerJoin('status', 'status.uuid', 'bookToStatus.statusUuid')
+      .select('status.name')
+      .where('bookToStatus.bookUuid', '=', bookUuid)
+      .executeTakeFirst()
+    const statusId = statusToHardcover(status?.name)
+    if (statusId) await push(bookUuid, 'state', stateToday(statusId), ['revert'])
+    else if (status?.name === 'Unread') await push(bookUuid, 'revert', {}, ['state', 'progress'])
+  })
+
+export const enqueueRolePush = (bookUuid: string, role: ListRole): Promise<void> =>
+  push(bookUuid, 'state', stateToday(roleToHardcover(role)))
+
+/** For a book that joined a list. Leaving one sends nothing, which protects the reading history. */
+export const enqueueListPush = (bookUuid: string, listUuid: string): Promise<void> =>
+  logFailure('enqueue list change', async () => {
+    const account = await linkedHardcoverAccount()
+    const role = account && roleForList(account.options, listUuid)
+    if (role) await enqueueRolePush(bookUuid, role)
+  })
+
+export const enqueueRatingPush = (bookUuid: string, rating: number | null): Promise<void> =>
+  push(bookUuid, 'rating', { rating })
+
+export const enqueueReviewPush = (
+  bookUuid: string,
+  review: { text: string; hasSpoilers: boolean; asReview: boolean },
+): Promise<void> => push(bookUuid, 'review', review)
+
+/** `force`: the user asked for it, so the switches and the threshold of a start don't count. */
+export const enqueueProgressPush = (
+  bookUuid: string,
+  progress: SessionProgress,
+  { force = false } = {},
+): Promise<void> =>
+  logFailure('enqueue progress', async () => {
+    const book = await trackable(bookUuid)
+    if (!book || !Number.isFinite(progress.progression) || progress.progression <= 0) return
+    const isWanted = shouldSendProgress(book.account.options.progressSync, book.tracking.sendProgress)
+    if (force || (isWanted && progressCountsAsStarted(progress)))
+      await push(bookUuid, 'progress', { ...progress, ...(force && { force }) }, ['revert'])
+  })

@@ -1,0 +1,147 @@
+import { logger } from '#app/core/logging/logger.ts'
+import { getBookKeyFields } from '#app/database/books/lookups.ts'
+import { decodeJsonObject } from '#app/database/json-columns.ts'
+import { finiteNumber, type RateLimitInfo } from '#app/services/hardcover/client.ts'
+import {
+  getBookProviderLink,
+  loadMatchableEntry,
+  setBookProviderUserBookId,
+} from '#app/services/hardcover/links.ts'
+import { matchEntry } from '#app/services/hardcover/matcher.ts'
+import {
+  HARDCOVER_STATUS,
+  localDateString,
+  mayRevertUserBook,
+  progressFields,
+  remoteProgression,
+  type SessionProgress,
+  wouldMoveBackward,
+} from '#app/services/hardcover/rules.ts'
+import {
+  deleteUserBook,
+  findUserBook,
+  insertUserBook,
+  insertUserBookRead,
+  latestUserBookRead,
+  progressBasis,
+  updateUserBook,
+  updateUserBookRead,
+  type UserBookFields,
+  userBookRevertFacts,
+} from '#app/services/hardcover/user-books.ts'
+import type { ProviderOutboxRow } from './outbox.ts'
+import { HARDCOVER } from './queries.ts'
+
+type Payload = Record<string, unknown>
+/** `rateLimit` is that of the last request. */
+type SendResult = { outcome: 'sent' | 'blocked' | 'dropped'; rateLimit?: RateLimitInfo | null }
+type Target = Awaited<ReturnType<typeof findUserBook>> & {
+  token: string
+  bookKey: string
+  bookId: number
+  editionId?: number
+}
+
+/** Null when the payload holds nothing to send. */
+function fieldsFor(kind: string, payload: Payload, editionId?: number): UserBookFields | null {
+  const { statusId, rating, text } = payload
+  const date = typeof payload['date'] === 'string' ? payload['date'] : undefined
+  if (kind === 'state' && typeof statusId === 'number')
+    return {
+      statusId,
+      editionId,
+      ...(statusId === HARDCOVER_STATUS.reading && { firstStartedReadingDate: date }),
+      ...(statusId === HARDCOVER_STATUS.read && { lastReadDate: date }),
+    }
+  if (kind === 'rating') return { rating: typeof rating === 'number' ? rating : null }
+  if (kind !== 'review' || typeof text !== 'string') return null
+  return payload['asReview'] === true
+    ? { reviewMarkdown: text, reviewHasSpoilers: payload['hasSpoilers'] === true }
+    : { privateNotes: text }
+}
+
+/** Updates the user's entry or creates it, and remembers it on the link. */
+async function saveEntry(
+  { token, bookKey, bookId, entry, defaultPrivacyId }: Target,
+  fields: UserBookFields,
+) {
+  const saved = entry
+    ? await updateUserBook(token, entry.id, fields)
+    : await insertUserBook(token, { bookId, privacySettingId: defaultPrivacyId, ...fields })
+  await setBookProviderUserBookId(bookKey, HARDCOVER, String(saved.id), { created: !entry })
+  return saved
+}
+
+async function sendProgress(target: Target, payload: Payload): Promise<RateLimitInfo | null> {
+  const { token, bookId, editionId } = target
+  const progress: SessionProgress = {
+    progression: Number(payload['progression']),
+    seconds: finiteNumber(payload['seconds']),
+    medium: payload['medium'] === 'audio' ? 'audio' : 'text',
+  }
+  const basis = await progressBasis(token, bookId, editionId)
+  const place = progressFields(progress, basis)
+  if (!place) {
+    logger.info('[reading-accounts] progress: no pages or length to measure')
+    return basis.rateLimit
+  }
+  const today = localDateString(Date.now())
+  const entry =
+    target.entry ??
+    (await saveEntry(target, {
+      statusId: HARDCOVER_STATUS.reading,
+      editionId,
+      firstStartedReadingDate: today,
+    }))
+  const { read, rateLimit } = await latestUserBookRead(token, entry.id)
+  const fields = { ...place, editionId }
+  if (!read || read.finishedAt)
+    return (await insertUserBookRead(token, entry.id, { ...fields, startedAt: today })).rateLimit
+  if (payload['force'] !== true && wouldMoveBackward(remoteProgression(read, basis), progress.progression)) {
+    logger.info('[reading-accounts] progress: Hardcover is further on, kept')
+    return rateLimit
+  }
+  return (await updateUserBookRead(token, read.id, fields)).rateLimit
+}
+
+/** Takes back a start that this app sent, unless the user has added anything to the entry since. */
+async function sendRevert(token: string, bookKey: string): Promise<'sent' | 'dropped'> {
+  const link = await getBookProviderLink(bookKey, HARDCOVER)
+  const entryId = finiteNumber(link?.providerUserBookId)
+  const origin = link?.providerUserBookOrigin
+  if (entryId === null || origin !== 'app') return 'dropped'
+  const facts = await userBookRevertFacts(token, entryId)
+  if (facts && !mayRevertUserBook({ ...facts, origin })) {
+    logger.info('[reading-accounts] revert: entry kept, it holds more than a start')
+    return 'dropped'
+  }
+  if (facts) {
+    await deleteUserBook(token, entryId)
+    logger.info('[reading-accounts] revert: removed the start from Hardcover')
+  }
+  await setBookProviderUserBookId(bookKey, HARDCOVER, null)
+  return 'sent'
+}
+
+/** Sends one queued change. Safe to repeat: it looks for the user's entry and read before it creates either. */
+export async function sendChange(
+  token: string,
+  { kind, bookKey, bookUuid, ...row }: ProviderOutboxRow,
+): Promise<SendResult> {
+  if (kind === 'remove' || !(await getBookKeyFields(bookUuid))) return { outcome: 'dropped' }
+  if (kind === 'revert') return { outcome: await sendRevert(token, bookKey) }
+  const entry = await loadMatchableEntry(bookUuid)
+  if (!entry) return { outcome: 'dropped' }
+  const match = await matchEntry(token, entry)
+  if (match.kind !== 'matched') return { outcome: 'blocked' }
+
+  const bookId = Number(match.link.providerBookId)
+  const editionId = finiteNumber(match.link.providerEditionId) ?? undefined
+  const target = { token, bookKey, bookId, editionId, ...(await findUserBook(token, bookId)) }
+  const payload = decodeJsonObject(row.payload) ?? {}
+  if (kind === 'progress') return { outcome: 'sent', rateLimit: await sendProgress(target, payload) }
+  const fields = fieldsFor(kind, payload, editionId)
+  return fields
+    ? { outcome: 'sent', rateLimit: (await saveEntry(target, fields)).rateLimit }
+    : { outcome: 'dropped' }
+}

@@ -1,0 +1,55 @@
+import { compact } from 'es-toolkit/array'
+import type { OutboxDrainResult } from './drain.ts'
+import type { ListMappings, ReadingAccount } from './queries.ts'
+import { SHELF_TITLES } from './synced-lists.ts'
+
+type ShelfFacts = { statusName?: string; listUuids: readonly string[]; listMappings: ListMappings }
+type HardcoverCardInput = ShelfFacts & {
+  dontTrack: boolean
+  matchState: string
+  outbox: { waiting: number; blocked: number }
+}
+
+const countChanges = (count: number) => (count === 1 ? '1 change' : `${count} changes`)
+
+function hardcoverStateName({ statusName, listUuids, listMappings }: ShelfFacts): string | null {
+  if (statusName === 'Completed') return 'Read'
+  const role = (['paused', 'didNotFinish', 'wantToRead'] as const).find((each) =>
+    listUuids.some((uuid) => uuid === listMappings[each]),
+  )
+  if (role) return SHELF_TITLES[role]
+  return statusName === 'Reading' ? 'Reading' : null
+}
+
+export function hardcoverCardText(input: HardcoverCardInput): { primary: string; secondary: string } {
+  const { dontTrack, matchState, outbox } = input
+  if (dontTrack) return { primary: 'Not synced', secondary: 'Syncing is off for this book' }
+  if (matchState === 'pending') return { primary: 'Checking', secondary: 'Looking up this book' }
+  if (matchState !== 'matched') return { primary: 'Needs a match', secondary: 'Tap to choose the book' }
+  const primary = hardcoverStateName(input)
+  if (!primary) return { primary: 'Matched', secondary: 'Nothing to sync yet' }
+  if (outbox.blocked) return { primary, secondary: 'Waiting for a match' }
+  return { primary, secondary: outbox.waiting ? `${countChanges(outbox.waiting)} waiting` : 'Up to date' }
+}
+
+const NOT_SYNCED = {
+  'no-account': "Hardcover isn't connected",
+  offline: "Can't reach Hardcover right now. Try again on a connection Lectern can use.",
+  'needs-sign-in': 'Sign in to Hardcover again to sync',
+}
+
+export function syncNowMessage(result: OutboxDrainResult, [title, ...others]: readonly string[]): string {
+  if (result.kind !== 'done') return NOT_SYNCED[result.kind]
+  const parts = compact([
+    result.sent && `Sent ${countChanges(result.sent)}`,
+    result.retry && `${countChanges(result.retry)} will retry`,
+    title &&
+      (others.length
+        ? `${title} and ${others.length} more need a match first`
+        : `${title} needs a match first`),
+  ])
+  return parts.join('. ') || 'Hardcover is up to date'
+}
+
+export const accountHolder = ({ username, displayName }: ReadingAccount): string =>
+  username ? `@${username}` : displayName || 'Linked'

@@ -1,0 +1,47 @@
+import { getBookPreferences } from '#app/database/book-preferences.ts'
+import { isRecord } from '#app/lib/is-record.ts'
+import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
+import type { AppDispatch } from '#app/store/types.ts'
+
+/** A book's own choices about the reading account. */
+export type TrackingPreference = {
+  rating: number | null
+  dontTrack: boolean
+  /** Null follows the account. */
+  sendProgress: boolean | null
+  /** The automatic match on opening has run. */
+  matchAsked: boolean
+}
+
+const storedTracking = (preferences: Record<string, unknown> | undefined) => {
+  const stored = preferences?.['tracking']
+  return isRecord(stored) ? stored : {}
+}
+
+export function trackingOf(preferences: Record<string, unknown> | undefined): TrackingPreference {
+  const { rating, dontTrack, sendProgress, matchAsked } = storedTracking(preferences)
+  return {
+    rating: typeof rating === 'number' ? rating : null,
+    dontTrack: dontTrack === true,
+    sendProgress: typeof sendProgress === 'boolean' ? sendProgress : null,
+    matchAsked: matchAsked === true,
+  }
+}
+
+export const getTracking = async (bookUuid: string): Promise<TrackingPreference> =>
+  trackingOf(await getBookPreferences(bookUuid))
+
+/** Writes to the book and its linked copies; the other fields stay. */
+export async function updateTracking(
+  dispatch: AppDispatch,
+  bookUuid: string,
+  change: Partial<TrackingPreference>,
+): Promise<void> {
+  const value = { ...storedTracking(await getBookPreferences(bookUuid)), ...change }
+  await dispatch(
+    preferenceEndpoints.endpoints.updateBookPreference.initiate(
+      { bookUuid, name: 'tracking', value },
+      { track: false },
+    ),
+  )
+}

@@ -1,0 +1,154 @@
+import { delay } from 'es-toolkit/promise'
+import { minBy } from 'es-toolkit/array'
+import { hardcoverApiOrigin } from '#app/core/build-flags.ts'
+import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { deviceFetch } from '#app/platform/network.ts'
+import { SignInRequiredError } from './tokens.ts'
+
+export const HARDCOVER_SIGN_IN_TEXT = 'Sign in to Hardcover again.'
+export const HARDCOVER_BUSY_TEXT = 'Hardcover is busy right now, try again in a minute.'
+export const HARDCOVER_TIMEOUT_TEXT = 'Hardcover took too long to answer. Try again.'
+export const HARDCOVER_OFFLINE_TEXT = 'Could not reach Hardcover. Check the connection and try again.'
+export const HARDCOVER_FAILED_TEXT = 'Hardcover could not answer that.'
+export const HARDCOVER_NO_MATCH_TEXT = 'No match on Hardcover.'
+
+const RETRIED_STATUSES = new Set([429, 502, 503, 504])
+const LONGEST_RETRY_WAIT_MS = 5000
+
+export type RateLimitInfo = { remaining: number; resetSeconds: number; retryAfterSeconds: number | null }
+
+type ErrorDetails = { rateLimit?: RateLimitInfo | null; graphqlErrors?: string[]; timedOut?: boolean }
+
+export class HardcoverError extends Error {
+  override name = 'HardcoverError'
+  /** 0 when no answer came. */
+  readonly status: number
+  readonly rateLimit: RateLimitInfo | null
+  readonly graphqlErrors: string[]
+  readonly timedOut: boolean
+  constructor(message: string, status: number, details: ErrorDetails = {}) {
+    super(message)
+    this.status = status
+    this.rateLimit = details.rateLimit ?? null
+    this.graphqlErrors = details.graphqlErrors ?? []
+    this.timedOut = details.timedOut ?? false
+  }
+  get unauthorized(): boolean {
+    return this.status === 401
+  }
+  get rateLimited(): boolean {
+    return this.status === 429
+  }
+  get busy(): boolean {
+    return this.rateLimited || this.status >= 500
+  }
+}
+
+/** Null for anything but a finite number or its text. */
+export function finiteNumber(value: unknown): number | null {
+  const number = typeof value === 'string' && value.trim() ? Number(value) : value
+  return typeof number === 'number' && Number.isFinite(number) ? number : null
+}
+
+/** Of the policies in a header such as `"minute";r=5;t=30, "day";r=900;t=8000`, the one closest to its limit. */
+export function parseRateLimitHeader(header: string | null, retryAfter: string | null): RateLimitInfo | null {
+  const retryAfterSeconds = finiteNumber(retryAfter)
+  if (!header)
+    return retryAfterSeconds === null
+      ? null
+      : { remaining: 0, resetSeconds: retryAfterSeconds, retryAfterSeconds }
+  const policies = header.split(',').flatMap((item) => {
+    const parameters = item
+      .split(';')
+      .slice(1)
+      .map((parameter) => parameter.trim().split('='))
+    const read = (name: string) => finiteNumber(parameters.find(([key]) => key === name)?.[1])
+    const [remaining, resetSeconds] = [read('r'), read('t')]
+    return remaining === null || resetSeconds === null ? [] : [{ remaining, resetSeconds, retryAfterSeconds }]
+  })
+  return minBy(policies, ({ remaining }) => remaining) ?? null
+}
+
+/** Null when the server asks for a longer wait than is worth making. */
+function retryDelayMs(retriesMade: number, rateLimit: RateLimitInfo | null): number | null {
+  const askedSeconds = rateLimit?.retryAfterSeconds ?? null
+  if (askedSeconds === null) return retriesMade === 0 ? 500 : 1500
+  const askedMs = Math.max(0, askedSeconds * 1000)
+  return askedMs > LONGEST_RETRY_WAIT_MS ? null : askedMs
+}
+
+const isMutation = (query: string) => /^\s*mutation\b/.test(query)
+
+/** The time limit covers the body too, so that an answer that stalls half-way can't hold the outbox for ever. */
+async function sendOnce(token: string, body: string, timeoutMs: number) {
+  const controller = new AbortController()
+  const timer = setTimeout(() => controller.abort(), timeoutMs)
+  try {
+    const response = await deviceFetch(`${hardcoverApiOrigin()}/v1/graphql`, {
+      method: 'POST',
+      headers: {
+        authorization: `Bearer ${token}`,
+        'content-type': 'application/json',
+        accept: 'application/json',
+      },
+      body,
+      signal: controller.signal,
+    })
+    const { ok, status, headers } = response
+    const rateLimit = parseRateLimitHeader(headers.get('ratelimit'), headers.get('retry-after'))
+    return { ok, status, rateLimit, text: await response.text() }
+  } catch (error) {
+    throw controller.signal.aborted
+      ? new HardcoverError('Hardcover did not answer in time', 0, { timedOut: true })
+      : new HardcoverError(`Hardcover: ${syncErrorMessage(error)}`, 0)
+  } finally {
+    clearTimeout(timer)
+  }
+}
+
+/** Sends one GraphQL document. Queries are retried when the service is overloaded; mutations are never sent twice. */
+export async function hardcoverQuery<Data>(
+  token: string,
+  query: string,
+  variables: Record<string, unknown> = {},
+  { retries = 2, timeoutMs = 15_000 } = {},
+): Promise<{ data: Data | null; rateLimit: RateLimitInfo | null }> {
+  const allowedRetries = isMutation(query) ? 0 : retries
+  for (let retriesMade = 0; ; retriesMade++) {
+    const { ok, status, rateLimit, text } = await sendOnce(
+      token,
+      JSON.stringify({ query, variables }),
+      timeoutMs,
+    )
+    if (ok) {
+      const { data, errors }: { data?: Data | null; errors?: { message?: string }[] } = JSON.parse(text)
+      const graphqlErrors = errors?.map(({ message }) => message ?? 'error') ?? []
+      if (graphqlErrors.length)
+        throw new HardcoverError(`Hardcover: ${graphqlErrors.join('; ')}`, status, {
+          rateLimit,
+          graphqlErrors,
+        })
+      if (data === undefined) throw new HardcoverError('Hardcover: empty response', 200, { rateLimit })
+      return { data, rateLimit }
+    }
+    const mayRetry = retriesMade < allowedRetries && RETRIED_STATUSES.has(status)
+    const wait = mayRetry ? retryDelayMs(retriesMade, rateLimit) : null
+    if (wait === null) throw new HardcoverError(`Hardcover ${status}`, status, { rateLimit })
+    await delay(wait)
+  }
+}
+
+export const isTokenRejected = (error: unknown): boolean =>
+  error instanceof HardcoverError &&
+  (error.unauthorized || /jwt|unauthori[sz]ed/i.test(error.graphqlErrors.join(' ')))
+
+/** The one sentence that the user sees of a failure. */
+export function hardcoverErrorText(error: unknown): string {
+  if (error instanceof SignInRequiredError || isTokenRejected(error)) return HARDCOVER_SIGN_IN_TEXT
+  if (!(error instanceof HardcoverError))
+    return (error instanceof Error && error.message) || HARDCOVER_FAILED_TEXT
+  if (error.busy || /throttl|rate.?limit|too many/i.test(error.graphqlErrors.join(' ')))
+    return HARDCOVER_BUSY_TEXT
+  if (error.timedOut) return HARDCOVER_TIMEOUT_TEXT
+  return error.status === 0 ? HARDCOVER_OFFLINE_TEXT : HARDCOVER_FAILED_TEXT
+}

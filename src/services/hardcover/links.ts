@@ -1,0 +1,112 @@
+import { compact, uniq } from 'es-toolkit/array'
+import { sql } from 'kysely'
+import { normalizeAsin, parseIsbn13 } from '#app/database/books/identifiers.ts'
+import { getBookMatchFields } from '#app/database/books/lookups.ts'
+import { db } from '#app/database/handles.ts'
+import type { TableRow } from '#app/database/schema.ts'
+
+/** Says which of a provider's books a book is. A link without `confirmedAt` counts as no match. */
+export type BookProviderLink = TableRow<'bookProviderLink'>
+export type LinkFields = Pick<
+  BookProviderLink,
+  'bookKey' | 'providerBookId' | 'providerEditionId' | 'matchedBy' | 'title'
+>
+
+/** Null for a book imported from the device, which can't be matched or sent. */
+export const readingBookKey = (book: {
+  serverBookUuid?: string | null
+  opdsEntryId?: string | null
+}): string | null => book.serverBookUuid || book.opdsEntryId || null
+
+export async function getBookProviderLink(
+  bookKey: string,
+  provider: string,
+): Promise<BookProviderLink | null> {
+  const link = await db
+    .selectFrom('bookProviderLink')
+    .selectAll()
+    .where('bookKey', '=', bookKey)
+    .where('provider', '=', provider)
+    .executeTakeFirst()
+  return link ?? null
+}
+
+/** Saves a confirmed match. The user's entry is forgotten when the match moves to another book. */
+export function upsertBookProviderLink(
+  provider: string,
+  { bookKey, providerBookId, providerEditionId, matchedBy, title }: LinkFields,
+): Promise<BookProviderLink> {
+  const now = Date.now()
+  const match = { providerBookId, providerEditionId, matchedBy, title, confirmedAt: now, updatedAt: now }
+  const keptForSameBook = (column: string) =>
+    sql<string | null>`case when provider_book_id = ${providerBookId} then ${sql.ref(column)} end`
+  return db
+    .insertInto('bookProviderLink')
+    .values({ bookKey, provider, createdAt: now, ...match })
+    .onConflict((conflict) =>
+      conflict.columns(['bookKey', 'provider']).doUpdateSet({
+        ...match,
+        providerUserBookId: keptForSameBook('provider_user_book_id'),
+        providerUserBookOrigin: keptForSameBook('provider_user_book_origin'),
+      }),
+    )
+    .returningAll()
+    .executeTakeFirstOrThrow()
+}
+
+/** Remembers the user's entry, and whether this app created it: only such an entry is ever removed again. */
+export async function setBookProviderUserBookId(
+  bookKey: string,
+  provider: string,
+  userBookId: string | null,
+  { created = false } = {},
+): Promise<void> {
+  const link = await getBookProviderLink(bookKey, provider)
+  const isOurs = created || (link?.providerUserBookId === userBookId && link.providerUserBookOrigin === 'app')
+  const origin = isOurs ? 'app' : 'found'
+  await db
+    .updateTable('bookProviderLink')
+    .set({
+      providerUserBookId: userBookId,
+      providerUserBookOrigin: userBookId === null ? null : origin,
+      updatedAt: Date.now(),
+    })
+    .where('bookKey', '=', bookKey)
+    .where('provider', '=', provider)
+    .execute()
+}
+
+export async function deleteBookProviderLink(bookKey: string, provider: string): Promise<void> {
+  await db
+    .deleteFrom('bookProviderLink')
+    .where('bookKey', '=', bookKey)
+    .where('provider', '=', provider)
+    .execute()
+}
+
+export type Identifiers = { asins: string[]; isbns: string[] }
+/** A book with its linked copies. The first key is that of the book asked about, when it has one. */
+export type MatchableEntry = Identifiers & { keys: [string, ...string[]]; title: string; authors: string[] }
+
+/** Null when the book is gone, or none of its copies has a reading key. */
+export async function loadMatchableEntry(bookUuid: string): Promise<MatchableEntry | null> {
+  const book = await getBookMatchFields(bookUuid)
+  if (!book) return null
+  const members = await db
+    .selectFrom('bookEntryMember')
+    .innerJoin('book', 'book.uuid', 'bookEntryMember.memberUuid')
+    .select(['book.serverBookUuid', 'book.opdsEntryId', 'book.asin', 'book.isbn13'])
+    .where('bookEntryMember.bookUuid', '=', bookUuid)
+    .execute()
+  const distinct = (read: (copy: (typeof members)[number]) => string | null) =>
+    uniq(compact([book, ...members].map(read)))
+  const [firstKey, ...otherKeys] = distinct(readingBookKey)
+  if (!firstKey) return null
+  return {
+    keys: [firstKey, ...otherKeys],
+    title: book.title,
+    authors: book.authors.map(({ name }) => name),
+    asins: distinct(({ asin }) => normalizeAsin(asin)),
+    isbns: distinct(({ isbn13 }) => parseIsbn13(isbn13)),
+  }
+}

@@ -1,0 +1,136 @@
+import { compact, uniq } from 'es-toolkit/array'
+import { normalizeAsin, parseIsbn13 } from '#app/database/books/identifiers.ts'
+import { coreTitle, normalizeAuthor } from '#app/features/linking/matching/normalize.ts'
+import { HARDCOVER } from '#app/features/reading-accounts/queries.ts'
+import {
+  type EditionHits,
+  findEditionsByIdentifiers,
+  type HardcoverCandidate,
+  searchHardcoverBooks,
+} from './catalog.ts'
+import {
+  type BookProviderLink,
+  getBookProviderLink,
+  type Identifiers,
+  type MatchableEntry,
+  upsertBookProviderLink,
+} from './links.ts'
+
+type Matched = { kind: 'matched'; link: BookProviderLink }
+export type IdentifierMiss =
+  | { kind: 'no-identifiers' }
+  | { kind: 'not-found' }
+  | { kind: 'conflict'; bookIds: number[] }
+type SearchFacts = { query: string; reason: IdentifierMiss['kind'] }
+export type HardcoverMatchResult =
+  | Matched
+  | ({ kind: 'no-candidates' } & SearchFacts)
+  | ({ kind: 'needs-confirm'; candidates: HardcoverCandidate[] } & SearchFacts)
+
+const isUserChoice = ({ matchedBy }: BookProviderLink) => matchedBy === 'search' || matchedBy === 'manual'
+
+async function confirmedLink(key: string): Promise<BookProviderLink | null> {
+  const link = await getBookProviderLink(key, HARDCOVER)
+  return link?.confirmedAt ? link : null
+}
+
+/** The confirmed link of any of these keys. The user's own choice holds over an automatic match. */
+export async function existingLink(keys: readonly string[]): Promise<BookProviderLink | null> {
+  const links = compact(await Promise.all(keys.map(confirmedLink)))
+  return links.find(isUserChoice) ?? links[0] ?? null
+}
+
+/** Gives the match to every copy, but for those that have it already or that the user matched otherwise. */
+async function spreadLink(link: BookProviderLink, keys: readonly string[]): Promise<Matched> {
+  for (const bookKey of keys) {
+    const own = await confirmedLink(bookKey)
+    if (own && (own.providerBookId === link.providerBookId || isUserChoice(own))) continue
+    await upsertBookProviderLink(HARDCOVER, { ...link, bookKey })
+  }
+  return { kind: 'matched', link }
+}
+
+/** The editions that really carry one of the identifiers, ASIN hits first. */
+function identifierMatches({ asins, isbns }: Identifiers, { byAsin, byIsbn }: EditionHits) {
+  const hits = (editions: EditionHits['byAsin'], matchedBy: string) =>
+    editions.map((edition) => ({ ...edition, matchedBy }))
+  return [
+    ...hits(
+      byAsin.filter(({ asin }) => asins.includes(normalizeAsin(asin) ?? '')),
+      'asin',
+    ),
+    ...hits(
+      byIsbn.filter(({ isbn13 }) => isbns.includes(parseIsbn13(isbn13) ?? '')),
+      'isbn',
+    ),
+  ]
+}
+
+/** A stored link answers without a request. */
+export async function matchEntryByIdentifiers(
+  token: string,
+  entry: MatchableEntry,
+): Promise<Matched | IdentifierMiss> {
+  const existing = await existingLink(entry.keys)
+  if (existing) return spreadLink(existing, entry.keys)
+  if (!entry.asins.length && !entry.isbns.length) return { kind: 'no-identifiers' }
+  const matches = identifierMatches(entry, await findEditionsByIdentifiers(token, entry))
+  const [best] = matches
+  if (!best) return { kind: 'not-found' }
+  const bookIds = uniq(matches.map(({ bookId }) => bookId))
+  if (bookIds.length > 1) return { kind: 'conflict', bookIds }
+  const link = await upsertBookProviderLink(HARDCOVER, {
+    bookKey: entry.keys[0],
+    providerBookId: String(best.bookId),
+    providerEditionId: String(best.id),
+    matchedBy: best.matchedBy,
+    title: best.title,
+  })
+  return spreadLink(link, entry.keys)
+}
+
+type Named = { title: string; authors: string[] }
+
+export const searchQueryFor = ({ title, authors: [author] }: Named): string =>
+  author ? `${title} ${author}` : title
+
+export function isPlainlySameBook(entry: Named, candidate: Named): boolean {
+  const title = coreTitle(entry.title)
+  if (!title || title !== coreTitle(candidate.title)) return false
+  if (!entry.authors.length || !candidate.authors.length) return true
+  const authors = new Set(entry.authors.map((name) => normalizeAuthor(name)))
+  return candidate.authors.some((name) => authors.has(normalizeAuthor(name)))
+}
+
+/** Matches every key to the candidate, whatever it had. Returns the first key's link. */
+export async function confirmMatch(
+  [firstKey, ...otherKeys]: MatchableEntry['keys'],
+  { bookId, title }: Pick<HardcoverCandidate, 'bookId' | 'title'>,
+  matchedBy = 'search',
+): Promise<BookProviderLink> {
+  const save = (bookKey: string) =>
+    upsertBookProviderLink(HARDCOVER, {
+      bookKey,
+      providerBookId: String(bookId),
+      providerEditionId: null,
+      matchedBy,
+      title,
+    })
+  const link = await save(firstKey)
+  for (const key of otherKeys) await save(key)
+  return link
+}
+
+/** By identifiers, then by title. A book without identifiers, or whose identifiers disagree, is left to the user. */
+export async function matchEntry(token: string, entry: MatchableEntry): Promise<HardcoverMatchResult> {
+  const byIdentifiers = await matchEntryByIdentifiers(token, entry)
+  if (byIdentifiers.kind === 'matched') return byIdentifiers
+  const reason = byIdentifiers.kind
+  const query = searchQueryFor(entry)
+  const candidates = await searchHardcoverBooks(token, query)
+  const [first] = candidates
+  if (!first) return { kind: 'no-candidates', query, reason }
+  if (reason === 'not-found' && isPlainlySameBook(entry, first))
+    return { kind: 'matched', link: await confirmMatch(entry.keys, first, 'title') }
+  return { kind: 'needs-confirm', candidates, query, reason }
+}
