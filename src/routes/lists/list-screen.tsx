@@ -90,7 +90,11 @@ export function ListScreen() {
       headerTitle={givenName}
       headerTitleComponent={title}
       headerRight={settingsButton}
-      emptyState={<ListEmptyAddBooks />}
+      emptyState={
+        <View className="px-2">
+          <ListEmptyAddBooks />
+        </View>
+      }
     />
   )
 }

@@ -1,5 +1,6 @@
 import { useFocusEffect } from 'expo-router'
 import { useCallback, useMemo, useState } from 'react'
+import { View } from 'react-native'
 import {
   useGetLibraryCatalogStatsQuery,
   useGetLibraryStatsSourceQuery,
@@ -15,7 +16,6 @@ import { midnightOf } from '#app/lib/days.ts'
 import { useGetGlobalPreferencesQuery } from '#app/store/preference-endpoints.ts'
 import { daysToBars } from '#app/ui/chart-scale.ts'
 import { StatsBarChart, StatsChartCard } from '#app/ui/charts.tsx'
-import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { SettingsScreen } from '#app/ui/settings/scaffold.tsx'
 import { Text } from '#app/ui/text.tsx'
@@ -37,17 +37,14 @@ const CatalogStatsSection = ({ items, ...texts }: { items: StatItem[]; header: s
   items.length > 0 && (
     <ListSection {...texts}>
       {items.map(({ label, value }) => (
-        <ListRow
-          key={label}
-          title={label}
-          titleClassName="text-muted-foreground text-sm"
-          className="min-h-12"
-          trailing={
-            <Text numberOfLines={3} className="web:rtl:text-left text-right font-semibold">
-              {value}
-            </Text>
-          }
-        />
+        <View key={label} className="min-h-12 flex-row items-center justify-between gap-4 px-5 py-2">
+          <Text variant="muted" className="max-w-3/5 text-sm">
+            {label}
+          </Text>
+          <Text numberOfLines={3} className="web:rtl:text-left flex-1 text-right font-semibold">
+            {value}
+          </Text>
+        </View>
       ))}
     </ListSection>
   )
