@@ -5,7 +5,6 @@ import { useGetGlobalPreferencesQuery } from '#app/store/preference-endpoints.ts
 import { AndroidHeaderIconButton } from '#app/ui/layout/header-icon-button.tsx'
 import type { HeaderAction } from '#app/ui/layout/screen-header.tsx'
 import { AndroidSearchField } from '#app/ui/controls/search-field.tsx'
-import { useFollowRoyalRoadPrompt } from '#app/services/royal-road/follow-prompt.ts'
 import { useHomeSearchDispatch, useHomeSearchInput } from './search.tsx'
 import { useTabRouter } from './tab-router.ts'
 
@@ -76,10 +75,9 @@ export function headerItems(
 }
 
 /** Gives a function, as a native header asks for its buttons whenever it draws them. */
-export function useHeaderRightItems(options: HeaderRightOptions) {
+export function useHeaderRightItems(options: HeaderRightOptions, onFollowStory?: () => unknown) {
   const { tab, tabPush } = useTabRouter()
   const { data: preferences } = useGetGlobalPreferencesQuery()
-  const follow = useFollowRoyalRoadPrompt()
   const offered = {
     ...options,
     patreon: options.patreon && preferences?.showPatreonMockup,
@@ -99,7 +97,7 @@ export function useHeaderRightItems(options: HeaderRightOptions) {
       sharesBackground: false,
       accessibilityLabel: spoken,
       accessibilityHint: hint,
-      onPress: () => (path ? tabPush(path) : void follow()),
+      onPress: () => (path ? tabPush(path) : void onFollowStory?.()),
     }))
 }
 

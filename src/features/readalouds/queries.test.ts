@@ -34,7 +34,7 @@ test('a generated readaloud grows in one row, and only while its book is there',
       epubManifest: { metadata: {}, readingOrder: [], resources: [], toc: [] },
       positions: [],
       clips: Array.from({ length: count }, (_, start) => ({ relativeUrl: 'a', start })),
-    }) as GeneratedReadaloud
+    }) as unknown as GeneratedReadaloud
   await addBooks({ book: { ebook: 'DOWNLOADED' } })
   await markGeneratedReadaloudComplete('book', readaloud(1))
   const { uuid } = (await getReadaloudByBookUuid('book'))!
