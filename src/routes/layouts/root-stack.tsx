@@ -1,4 +1,4 @@
-import { Stack, useNavigationContainerRef, useRouter } from 'expo-router'
+import { Stack, useNavigationContainerRef, useRouter, usePathname } from 'expo-router'
 import { type ReactNode, useEffect, useMemo, useRef, useState } from 'react'
 import { View } from 'react-native'
 import { useReducedMotion } from 'react-native-reanimated'
@@ -44,6 +44,9 @@ function useTabLinks() {
   }, [container])
 }
 
+/** The reader and the player show toasts themselves, below their header. */
+const BottomToastHost = () => (usePathname().startsWith('/media/') ? null : <UndoToastHost />)
+
 /** Above the tabs: the reader, the player, sheets that open from anywhere. */
 export function ModalLayout() {
   useTabLinks()
@@ -76,7 +79,7 @@ export function ModalLayout() {
         ))}
       </Stack>
       <MiniPlayerWidget />
-      <UndoToastHost />
+      <BottomToastHost />
       <ImportProgressHost />
       <ExpandingPlayerView />
       <ContinueSnapshotKeeper />
