@@ -1,0 +1,226 @@
+import { afterAll, beforeEach, expect, test, vi } from 'vitest'
+import { db } from '#app/database/handles.ts'
+import { setLinkingMode } from '#app/database/links/linking-mode.ts'
+import { createList } from '#app/database/shelves/reading-lists.ts'
+import { getStatusByName } from '#app/database/shelves/statuses.ts'
+import { hardcoverQuery } from '#app/services/hardcover/client.ts'
+import { getBookProviderLink } from '#app/services/hardcover/links.ts'
+import { hardcoverAccessToken, signInToReadingProvider } from '#app/services/hardcover/sign-in.ts'
+import { readTokens, writeTokens } from '#app/services/hardcover/tokens.ts'
+import { openLibrary } from '../../../test/library.ts'
+import { startHardcover } from '../../../test/servers/hardcover.ts'
+import { addBooks, linkBooks, type SmallBook } from '../../../test/small-library.ts'
+import { drainOutbox, syncOutboxNow } from './drain.ts'
+import { ensureMappedList } from './mapped-lists.ts'
+import { confirmBookMatch, getMatchStatus, matchBook } from './matching.ts'
+import { countPendingOutbox } from './outbox.ts'
+import { enqueueListPush, enqueueProgressPush, enqueueRatingPush, enqueueStatusPush } from './pushes.ts'
+import { HARDCOVER, linkedHardcoverAccount } from './queries.ts'
+
+vi.setConfig({ testTimeout: 60_000 })
+const ASIN = 'B00ABCDEFG'
+const GRAPHQL = 'POST /v1/graphql'
+await openLibrary()
+setLinkingMode(true)
+const hardcover = await startHardcover([
+  { id: 1, title: 'Salt', authors: ['Anna Smith'], pages: 200, editions: [{ id: 11, asin: ASIN }] },
+  { id: 2, title: 'Ember', editions: [{ id: 22, isbn_13: '9780306406157' }] },
+])
+const { state } = hardcover
+for (const [name, value] of Object.entries(hardcover.env)) vi.stubEnv(name, value)
+afterAll(() => hardcover.stop())
+
+beforeEach(async () => {
+  hardcover.clearFaults()
+  Object.assign(state, { entries: [], reads: [], mutations: [], remainingRequests: 60 })
+  await db.deleteFrom('providerOutbox').execute()
+})
+
+let books = 0
+async function addBook(book: SmallBook = { asin: ASIN }) {
+  const uuid = `book-${++books}`
+  await addBooks({ [uuid]: { serverBookUuid: uuid, title: 'Salt', status: 'Reading', ...book } })
+  return uuid
+}
+async function markUnread(bookUuid: string) {
+  const { uuid: statusUuid } = await getStatusByName('Unread')
+  await db.updateTable('bookToStatus').set({ statusUuid }).where('bookUuid', '=', bookUuid).execute()
+  await enqueueStatusPush(bookUuid)
+}
+const waiting = async () => (await countPendingOutbox(HARDCOVER)).waiting
+
+test('signing in needs a client id and the consent of the user', async () => {
+  state.allowsSignIn = false
+  expect(await signInToReadingProvider(HARDCOVER)).toEqual({ kind: 'cancelled' })
+  state.allowsSignIn = true
+  expect(await signInToReadingProvider(HARDCOVER)).toMatchObject({
+    account: { username: 'reader', state: 'linked' },
+  })
+  vi.stubEnv('LECTERN_HARDCOVER_CLIENT_ID', '')
+  expect(await signInToReadingProvider(HARDCOVER)).toMatchObject({
+    message: expect.stringContaining('No Hardcover client id'),
+  })
+  vi.stubEnv('LECTERN_HARDCOVER_CLIENT_ID', hardcover.env.LECTERN_HARDCOVER_CLIENT_ID)
+})
+
+test('callers that meet an expiring token share one refresh, and the next refresh uses the new token', async () => {
+  const { uuid } = (await linkedHardcoverAccount())!
+  for (const round of [1, 2]) {
+    const old = (await readTokens(uuid))!
+    await writeTokens(uuid, { ...old, expiresAt: Date.now() + 1000 })
+    const tokens = new Set(await Promise.all(Array.from({ length: 10 }, hardcoverAccessToken)))
+    expect(tokens.size).toBe(1)
+    expect(tokens).not.toContain(old.accessToken)
+    expect(hardcover.received('POST /token')).toHaveLength(1 + round)
+  }
+})
+
+test('an overloaded service is asked again, but never for a mutation; a stalled answer times out', async () => {
+  const token = (await hardcoverAccessToken())!
+  const overload = () => hardcover.fail(GRAPHQL, { times: 1, reply: { status: 503 } })
+  overload()
+  expect((await hardcoverQuery(token, '{ me { id } }')).data).toHaveProperty('me')
+  overload()
+  await expect(hardcoverQuery(token, ' mutation { delete_user_book }')).rejects.toThrow('Hardcover 503')
+  hardcover.fail(GRAPHQL, { times: 1, stallAfter: 3 })
+  await expect(hardcoverQuery(token, '{ me { id } }', {}, { timeoutMs: 300 })).rejects.toMatchObject({
+    timedOut: true,
+  })
+})
+
+test.each<[string, SmallBook, object]>([
+  ['an untidy ASIN', { asin: 'b00-abcdefg' }, { link: { providerEditionId: '11', matchedBy: 'asin' } }],
+  ['an ISBN-10', { isbn13: '0306406152' }, { link: { providerBookId: '2', matchedBy: 'isbn' } }],
+  [
+    'identifiers of two books',
+    { asin: ASIN, isbn13: '9780306406157' },
+    { kind: 'needs-confirm', reason: 'conflict' },
+  ],
+  ['no identifiers', { authors: ['Anna Smith'] }, { kind: 'needs-confirm', reason: 'no-identifiers' }],
+  [
+    'the same title and author',
+    { asin: 'B00UNKNOWN', title: 'Salt: A Novel', authors: ['Smith, Anna'] },
+    { link: { matchedBy: 'title' } },
+  ],
+  ['another author', { asin: 'B00UNKNOWN', authors: ['Bo Other'] }, { kind: 'needs-confirm' }],
+  ['an unknown title', { title: 'Fog' }, { kind: 'no-candidates', query: 'Fog' }],
+  ['no server', { serverBookUuid: null }, { kind: 'no-book-key' }],
+])('matching a book with %s', async (_, book, outcome) => {
+  expect(await matchBook(await addBook(book))).toMatchObject(outcome)
+})
+
+test('a match by title ends a remembered miss', async () => {
+  const book = await addBook({ asin: 'B00UNKNOWN' })
+  expect(await getMatchStatus(book)).toEqual({ kind: 'not-found' })
+  await matchBook(book)
+  expect(await getMatchStatus(book)).toMatchObject({ kind: 'matched' })
+})
+
+test("changes wait for a match, and the user's choice then holds for linked copies", async () => {
+  const [book, copy] = [await addBook({}), await addBook({ isbn13: '9780306406157' })]
+  await enqueueStatusPush(book)
+  expect(await drainOutbox()).toMatchObject({ blocked: 1 })
+  const outcome = await matchBook(book)
+  if (outcome.kind !== 'needs-confirm') throw new Error(outcome.kind)
+  await confirmBookMatch(book, outcome.candidates[0]!)
+  await matchBook(copy)
+  await linkBooks(copy, book)
+  expect(await drainOutbox()).toMatchObject({ sent: 1 })
+  expect(state.entries).toMatchObject([{ book_id: 1, status_id: 2 }])
+  expect(await getBookProviderLink(copy, HARDCOVER)).toMatchObject({
+    providerBookId: '1',
+    matchedBy: 'search',
+  })
+})
+
+test('a change made while its older version is being sent is not lost', async () => {
+  const book = await addBook()
+  await enqueueRatingPush(book, 2)
+  const held = Promise.withResolvers<void>()
+  const before = hardcover.requests.length
+  hardcover.fail(GRAPHQL, { times: 1, until: held.promise })
+  const draining = drainOutbox()
+  await vi.waitUntil(() => hardcover.requests.length > before, 10_000)
+  await enqueueRatingPush(book, 5)
+  held.resolve()
+  await draining
+  await drainOutbox()
+  expect(state.entries).toMatchObject([{ rating: 5 }])
+})
+
+test('a change whose answer is lost on the way back creates one entry', async () => {
+  const book = await addBook()
+  await matchBook(book)
+  await enqueueStatusPush(book)
+  hardcover.fail(GRAPHQL, { times: 1 })
+  hardcover.fail(GRAPHQL, { times: 1, cutAfter: 5 })
+  expect(await drainOutbox()).toMatchObject({ retry: 1 })
+  expect(await drainOutbox()).toMatchObject({ sent: 0 })
+  expect(await syncOutboxNow()).toMatchObject({ sent: 1 })
+  expect(state.mutations).toEqual(['insert_user_book', 'update_user_book'])
+})
+
+test('a rate limit, reached or near, leaves the other changes queued', async () => {
+  const book = await addBook()
+  await enqueueStatusPush(book)
+  await enqueueRatingPush(book, 3)
+  hardcover.fail(GRAPHQL, { times: 1, reply: { status: 429, headers: { 'retry-after': '60' } } })
+  expect(await drainOutbox()).toMatchObject({ sent: 0, retry: 1 })
+  expect(await waiting()).toBe(2)
+  state.remainingRequests = 2
+  await syncOutboxNow()
+  expect(await waiting()).toBe(1)
+})
+
+test.each([
+  ['holds only the start', {}, false, 0],
+  ['has been rated since', { rating: 4 }, false, 1],
+  ['was there before', {}, true, 1],
+])('marking unread, when the entry %s', async (_, since, existed, left) => {
+  if (existed) state.entries.push({ id: 1, book_id: 1 })
+  const book = await addBook()
+  await enqueueStatusPush(book)
+  await drainOutbox()
+  Object.assign(state.entries[0]!, since)
+  await markUnread(book)
+  await drainOutbox()
+  expect(state.entries).toHaveLength(left)
+})
+
+test("progress goes only when wanted, and moves Hardcover's place back only when forced", async () => {
+  const book = await addBook()
+  async function send(progression: number, force = false) {
+    await enqueueProgressPush(book, { progression, seconds: null, medium: 'text' }, { force })
+    await drainOutbox()
+    return state.reads.map((read) => read['progress_pages'])
+  }
+  expect(await send(0.6)).toEqual([])
+  await db.updateTable('readingAccount').set({ options: '{"progressSync":true}' }).execute()
+  expect(await send(0.005)).toEqual([])
+  expect(await send(0.6)).toEqual([120])
+  expect(await send(0.4)).toEqual([120])
+  expect(await send(0.4, true)).toEqual([80])
+})
+
+test('a list of the right name is adopted for a shelf, and joining it sends that shelf', async () => {
+  const [book, list] = [await addBook(), await createList(' paused ')]
+  await enqueueListPush(book, list)
+  expect(await waiting()).toBe(0)
+  expect(await ensureMappedList((await linkedHardcoverAccount())!, 'paused')).toBe(list)
+  await enqueueListPush(book, list)
+  await drainOutbox()
+  expect(state.entries).toMatchObject([{ status_id: 4 }])
+})
+
+test('a revoked account keeps its changes until the user has signed in again', async () => {
+  const before = await linkedHardcoverAccount()
+  await enqueueRatingPush(await addBook(), 4)
+  await hardcover.revokeAccess()
+  expect(await drainOutbox()).toEqual({ kind: 'needs-sign-in' })
+  expect(await linkedHardcoverAccount()).toBeNull()
+  expect(await signInToReadingProvider(HARDCOVER)).toMatchObject({
+    account: { uuid: before?.uuid, options: before?.options },
+  })
+  await drainOutbox()
+  expect(state.entries).toMatchObject([{ rating: 4 }])
+})
