@@ -31,7 +31,7 @@ test('a generated readaloud grows in one row, and only while its book is there',
   const readaloud = (count: number) =>
     ({
       audioManifest: {},
-      epubManifest: { metadata: {}, readingOrder: [], resources: [], toc: [] },
+      epubManifest: { metadata: { title: 'A' }, readingOrder: [], resources: [], toc: [] },
       positions: [],
       clips: Array.from({ length: count }, (_, start) => ({ relativeUrl: 'a', start })),
     }) as unknown as GeneratedReadaloud

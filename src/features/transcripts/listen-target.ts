@@ -20,3 +20,15 @@ export function listenReadTarget(input: {
 
 export const listenTabParam = (tab: string | undefined): ListenTabKey | undefined =>
   (['nowPlaying', 'chapters', 'transcription'] as const).find((key) => key === tab)
+
+export type EbookChoice = { bookUuid: string; downloading: boolean }
+
+/** The copy whose ebook could be downloaded to read along, while there is none on the device. */
+export function listenEbookToDownload(input: Parameters<typeof listenReadTarget>[0]): EbookChoice | null {
+  if (input.format !== 'audiobook' || listenReadTarget(input)) return null
+  const copy = [input, ...(input.sources ?? [])].find((each) => each.ebookDownloadStatus)
+  const status = copy?.ebookDownloadStatus
+  return copy
+    ? { bookUuid: copy.bookUuid, downloading: status === 'QUEUED' || status === 'DOWNLOADING' }
+    : null
+}

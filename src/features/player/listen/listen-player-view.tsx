@@ -1,4 +1,4 @@
-import { type ReactNode, useCallback, useEffect, useState } from 'react'
+import { type ReactNode, useCallback, useEffect, useMemo, useState } from 'react'
 import { Pressable, useWindowDimensions, View } from 'react-native'
 import Animated, { SlideInRight, SlideOutRight, useReducedMotion } from 'react-native-reanimated'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
@@ -7,6 +7,13 @@ import { BookCover } from '#app/features/covers/book-cover.tsx'
 import { chapterButtonState } from '#app/features/playback/listening-modes.ts'
 import { SquareCover } from '#app/features/player/square-cover.tsx'
 import { useTallSession } from '#app/features/player/tall-session.ts'
+import {
+  askTranscribeChoice,
+  TranscribeChoiceMenu,
+  transcribeOffered,
+  useTranscribeEbookChoice,
+} from '#app/features/transcripts/panel/transcribe-choice.tsx'
+import { ListenTranscriptionHalf } from '#app/features/transcripts/panel/transcription-half.tsx'
 import { centredColumnGutter, PLAYER_COLUMN_MAX_WIDTH } from '#app/ui/layout/layout-metrics.ts'
 import { cn } from '#app/ui/variants.ts'
 import { ListenChaptersPanel } from './chapters-panel.tsx'
@@ -78,12 +85,23 @@ export function ListenPlayerView(props: ListenPlayerViewProps) {
   const reducedMotion = useReducedMotion()
   const width = useWindowDimensions().width - insets.left - insets.right
   const [bodyHeight, setBodyHeight] = useState(0)
+  const transcribes = transcribeOffered(book, Boolean(nativeHeader?.onReadTap))
+  const { ebook, download } = useTranscribeEbookChoice(book, transcribes)
+  const reveal = split?.goRead
+  const transcription = useMemo(() => {
+    if (!transcribes) return undefined
+    if (!ebook) return { reveal }
+    const ask = (onTranscribe: () => void) =>
+      void askTranscribeChoice({ ebook, onDownload: download, onTranscribe })
+    return { reveal, ask }
+  }, [transcribes, reveal, ebook, download])
   const { section, select, headerMode, chaptersBeside } = useListenSections({
     initialTab,
     hasChapters,
     width,
     nativeHeader,
     onClose,
+    transcription,
   })
   const { coverColumn, listWidth, gutter } = playerLayout({
     width,
@@ -139,6 +157,20 @@ export function ListenPlayerView(props: ListenPlayerViewProps) {
             currentTab={section}
             onChangeTab={select}
             showChapterTab={hasChapters}
+            showTranscriptionTab={transcribes}
+            wrapTranscriptionTab={
+              ebook
+                ? (tab) => (
+                    <TranscribeChoiceMenu
+                      ebook={ebook}
+                      onDownload={download}
+                      onTranscribe={() => select('transcription')}
+                    >
+                      <View>{tab}</View>
+                    </TranscribeChoiceMenu>
+                  )
+                : undefined
+            }
             leftAccessory={<BackControl onPress={onClose} />}
             rightAccessory={nativeHeader?.onReadTap && <ReadControl onPress={nativeHeader.onReadTap} />}
           />
@@ -159,9 +191,9 @@ export function ListenPlayerView(props: ListenPlayerViewProps) {
           className={cn('min-w-0 flex-1', !coverColumn && 'gap-4')}
           style={{ paddingHorizontal: sideMargin + gutter }}
         >
-          {section === 'chapters' ? (
-            chapterList
-          ) : (
+          {section === 'transcription' && <ListenTranscriptionHalf book={book} active compact />}
+          {section === 'chapters' && chapterList}
+          {section === 'nowPlaying' && (
             <ListenNowPlayingPanel book={book} model={model} hideCover={coverColumn > 0} />
           )}
           <TransportRow

@@ -25,12 +25,20 @@ export function useListenSections({
   width,
   nativeHeader,
   onClose,
+  transcription,
 }: {
   initialTab?: ListenTabKey
   hasChapters: boolean
   width: number
   nativeHeader?: NativeHeader
   onClose: () => void
+  /** Given where a transcript is offered. */
+  transcription?: {
+    /** Shows it outside the player, in place of a section. */
+    reveal?: () => void
+    /** Lets the user choose between the transcript and the ebook first. */
+    ask?: (onTranscribe: () => void) => void
+  }
 }) {
   const { selectionAsync } = useHapticsSetting()
   const { data: { duoChaptersBeside, duoChaptersShown } = defaultPreferences } =
@@ -41,8 +49,13 @@ export function useListenSections({
 
   const headerMode = useDisplayFeatures().verticalBarEdge !== 'none' && nativeHeader !== undefined
   const besideAllowed = duoChaptersBeside && headerMode && hasChapters && width >= besideMinWidth
-  const section: ListenTabKey =
-    chosen === 'chapters' && hasChapters && !besideAllowed ? 'chapters' : 'nowPlaying'
+  const available = {
+    nowPlaying: true,
+    chapters: hasChapters && !besideAllowed,
+    transcription: !!transcription,
+  }
+  const section: ListenTabKey = available[chosen] ? chosen : 'nowPlaying'
+  const reveal = transcription?.reveal
 
   const movesBeside = besideAllowed && chosen === 'chapters'
   useEffect(() => {
@@ -52,9 +65,10 @@ export function useListenSections({
   const select = useCallback(
     (tab: ListenTabKey) => {
       void selectionAsync()
-      setChosen(tab)
+      if (tab === 'transcription' && reveal) reveal()
+      else setChosen(tab)
     },
-    [selectionAsync],
+    [selectionAsync, reveal],
   )
 
   const { front, onReadTap } = nativeHeader ?? {}
@@ -87,11 +101,19 @@ export function useListenSections({
           duoChaptersShown,
         )
       : button('Chapters', 'list.bullet', 'Chapters', () => select('chapters'), section === 'chapters')
+    const toggleTranscript = () => select(section === 'transcription' ? 'nowPlaying' : 'transcription')
+    const ask = transcription?.ask
+    const transcribe = ask
+      ? button('Transcribe', 'quote.bubble', 'Transcribe or download the ebook', () =>
+          ask(() => select('transcription')),
+        )
+      : button('Transcribe', 'quote.bubble', 'Transcription', toggleTranscript, section === 'transcription')
     return {
       left: [button('Back', 'chevron.left', 'Back', onClose)],
       right: [
         button('Playing', 'play.fill', 'Playing', () => select('nowPlaying'), section === 'nowPlaying'),
         ...(hasChapters ? [chapters] : []),
+        ...(transcription ? [transcribe] : []),
         ...(onReadTap ? [button('Read', 'book', 'Switch to reading', onReadTap)] : []),
       ],
     }
@@ -101,6 +123,7 @@ export function useListenSections({
     onReadTap,
     onClose,
     hasChapters,
+    transcription,
     besideAllowed,
     duoChaptersShown,
     section,

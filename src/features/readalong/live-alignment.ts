@@ -1,0 +1,212 @@
+import { getLinkedReadalongMapUrl, getLocalBookExtractedUrl } from '#app/core/files/storage-layout.ts'
+import { diagnosticLogging, logger } from '#app/core/logging/logger.ts'
+import { Storyteller } from '#app/core/native/storyteller.ts'
+import { streamAccessFor, streamErrorKind, trackAudioSource } from '#app/features/transcripts/audio-source.ts'
+import {
+  AHEAD_CHUNKS,
+  type Chunk,
+  chunkKey,
+  nextChunk,
+  trackKeyOf,
+} from '#app/features/transcripts/chunks.ts'
+import {
+  NO_RECOGNITION,
+  scrubTranscriptError,
+  STREAM_NOT_FETCHABLE,
+} from '#app/features/transcripts/failures.ts'
+import { findLinkedEbookFor } from '#app/features/transcripts/linked-ebook.ts'
+import {
+  isPlaybackChange,
+  isRecognitionSupported,
+  type ListenerApi,
+  streamFetchAllowsCellular,
+} from '#app/features/transcripts/recognizer.ts'
+import { chunkAt, secondsOf, streamedWindowChunks } from '#app/features/transcripts/windows.ts'
+import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
+import { appState } from '#app/platform/app-state.ts'
+import type { BackgroundFillJob, SpeechRecognition } from '#app/platform/speech/recognition.ts'
+import { appForegrounded } from '#app/store/actions.ts'
+import { prepareNoticeToast } from '#app/store/undo-toast.ts'
+import { linkedReadalongClipsAdded, linkedReadalongStarted, linkedReadalongStopped } from './slice.ts'
+
+const SETTLE_MS = 1500
+const PACE_MS = 1000
+const STREAM_WAIT_MS = 15_000
+const IDLE_WAIT_MS = 60_000
+const NOTICE_MS = 8000
+const MAX_INCOMPLETE_RETRIES = 2
+const MAX_FAILURES = 3
+const FILL_JOB_LIFETIME_SECONDS = 7 * 86_400
+
+type Books = Omit<BackgroundFillJob, 'tracks' | 'expiresAt'>
+
+/** The audiobooks whose listener has been told that their stream can't be synced. */
+const noticed = new Set<string>()
+
+function noticeUnfetchable(api: ListenerApi, audioBookUuid: string): void {
+  if (noticed.has(audioBookUuid)) return
+  noticed.add(audioBookUuid)
+  const message =
+    "This audiobook's stream can't be synced as it plays. Download the audiobook to use Immersive Mode."
+  api.dispatch(prepareNoticeToast(message, Date.now(), NOTICE_MS))
+}
+
+async function ineligibility(
+  tracks: readonly PlayerTrack[],
+  speech: SpeechRecognition,
+): Promise<string | null> {
+  if (tracks[0]?.format !== 'audiobook') return 'not an audiobook'
+  if (tracks.some((track) => trackAudioSource(track) === 'unsupported')) return STREAM_NOT_FETCHABLE
+  return (await isRecognitionSupported(speech)) ? null : NO_RECOGNITION
+}
+
+const nextStreamedChunk: typeof nextChunk = (tracks, { track, seconds }, asked) =>
+  streamedWindowChunks(seconds, tracks[track]?.duration ?? 0)
+    .map((chunk): Chunk => ({ track, chunk }))
+    .find((chunk) => !asked.has(chunkKey(chunk))) ?? null
+
+const describeTrack = ({ uri, relativeUri }: PlayerTrack) => ({
+  audioPath: uri,
+  trackKey: trackKeyOf(uri),
+  relativeUrl: relativeUri,
+})
+
+/** Lets the recognizer go on with downloaded audio while the app is in the background. */
+function scheduleFill(speech: SpeechRecognition, books: Books, all: readonly PlayerTrack[]): void {
+  const tracks = all
+    .filter(({ duration }) => duration > 0)
+    .map((track) => ({ ...describeTrack(track), duration: track.duration }))
+  if (!tracks.length) return
+  speech
+    .scheduleBackgroundFill({
+      ...books,
+      tracks,
+      expiresAt: Math.floor(Date.now() / 1000) + FILL_JOB_LIFETIME_SECONDS,
+    })
+    .catch((error: unknown) =>
+      logger.warn(`[linkedReadalong] background fill not scheduled: ${scrubTranscriptError(error)}`),
+    )
+}
+
+/** Aligns chunk after chunk, outward from the listening place. Returns when it gives up, or another book plays. */
+async function alignChunks(
+  api: ListenerApi,
+  speech: SpeechRecognition,
+  books: Books,
+  tracks: readonly PlayerTrack[],
+): Promise<'stop' | 'replaced'> {
+  const streamed = tracks.some((track) => trackAudioSource(track) === 'stream')
+  const allowsCellular = await streamFetchAllowsCellular()
+  if (!streamed) scheduleFill(speech, books, tracks)
+  const asked = new Set<string>()
+  const incomplete = new Map<string, number>()
+  let failures = 0
+  let transcribed = 0
+  for (;;) {
+    while (appState() !== 'active') await api.take(appForegrounded.match, IDLE_WAIT_MS)
+    const { currentTrack, position, isPlaying } = await api.pause(Storyteller.getPlaybackSnapshot())
+    if (currentTrack && currentTrack.bookUuid !== books.audioBookUuid) return 'replaced'
+    const playing = Math.max(
+      0,
+      tracks.findIndex(({ relativeUri }) => relativeUri === currentTrack?.relativeUri),
+    )
+    const place = { track: playing, seconds: position }
+    const next =
+      streamed && !isPlaying ? null : (streamed ? nextStreamedChunk : nextChunk)(tracks, place, asked)
+    const track = next && tracks[next.track]
+    if (!track) {
+      await api.take(isPlaybackChange, streamed ? STREAM_WAIT_MS : IDLE_WAIT_MS)
+      continue
+    }
+
+    const urgent = next.track === playing && [0, 1].includes(next.chunk - chunkAt(position))
+    if (!urgent && asked.size > AHEAD_CHUNKS) await api.delay(PACE_MS)
+    const key = chunkKey(next)
+    asked.add(key)
+    const request = {
+      ...books,
+      ...describeTrack(track),
+      ...secondsOf({ first: next.chunk, last: next.chunk }),
+      trackDuration: track.duration,
+      maxChunks: 1,
+      urgent,
+      ...(trackAudioSource(track) === 'stream' && { stream: streamAccessFor(track, allowsCellular) }),
+    }
+    const result = await api.pause(speech.ensureRange(request).catch((error: unknown) => ({ error })))
+    if ('error' in result) {
+      const kind = streamErrorKind(result.error)
+      if (kind === 'network') {
+        asked.delete(key)
+        if (diagnosticLogging()) logger.debug(`[linkedReadalong] chunk ${key} waits for Wi-Fi`)
+        await api.delay(IDLE_WAIT_MS)
+      } else if (kind === 'unfetchable') {
+        logger.warn(`[linkedReadalong] not syncing ${books.audioBookUuid}: ${STREAM_NOT_FETCHABLE}`)
+        noticeUnfetchable(api, books.audioBookUuid)
+        return 'stop'
+      } else if (kind) {
+        logger.warn(`[linkedReadalong] stopped: stream ${kind}`)
+        return 'stop'
+      } else {
+        logger.warn(`[linkedReadalong] chunk ${key} failed: ${scrubTranscriptError(result.error)}`)
+        if (++failures < MAX_FAILURES) continue
+        logger.warn(`[linkedReadalong] stopped after ${failures} failures`)
+        return 'stop'
+      }
+      continue
+    }
+
+    failures = 0
+    const { clips, stats, transcribedChunks } = result
+    if (clips.length) {
+      await api.pause(Storyteller.appendClips(clips))
+      api.dispatch(linkedReadalongClipsAdded({ count: clips.length }))
+    }
+    transcribed += transcribedChunks
+    if (transcribedChunks && diagnosticLogging())
+      logger.debug(
+        `[linkedReadalong] chunk ${key}: ${clips.length} sentences, ${stats.anchoredWords}/${stats.spanWords} words anchored, ${stats.interpolatedWords} interpolated, ${result.transcribeSeconds.toFixed(2)} s, unmatched ${result.unmatchedChunks}`,
+      )
+    if (transcribedChunks && transcribed % 60 === 0)
+      logger.info(`[linkedReadalong] ${transcribed} min of audio aligned`)
+    const retries = incomplete.get(key) ?? 0
+    if (result.missingChunks && retries < MAX_INCOMPLETE_RETRIES) {
+      incomplete.set(key, retries + 1)
+      asked.delete(key)
+      await api.delay(PACE_MS)
+    }
+  }
+}
+
+/** Makes the entry's downloaded ebook follow the audiobook that was just loaded. Runs until its listener is cancelled. */
+export async function runLiveAlignment(
+  api: ListenerApi,
+  tracks: readonly PlayerTrack[],
+  speech: SpeechRecognition,
+): Promise<void> {
+  function stop() {
+    if (api.getState().linkedReadalong.status !== 'idle') api.dispatch(linkedReadalongStopped())
+  }
+  await api.pause(speech.cancel())
+  const audioBookUuid = tracks[0]?.bookUuid
+  if (!audioBookUuid) return stop()
+  const followed = api.getState().linkedReadalong.audioBookUuid
+  if (followed && followed !== audioBookUuid) await speech.forget()
+  await api.delay(SETTLE_MS)
+
+  const [reason, ebookBookUuid] = await api.pause(
+    Promise.all([ineligibility(tracks, speech), findLinkedEbookFor(audioBookUuid)]),
+  )
+  if (reason && diagnosticLogging()) logger.debug(`[linkedReadalong] not syncing ${audioBookUuid}: ${reason}`)
+  if (reason === STREAM_NOT_FETCHABLE && ebookBookUuid) noticeUnfetchable(api, audioBookUuid)
+  if (reason || !ebookBookUuid) return stop()
+
+  api.dispatch(linkedReadalongStarted({ audioBookUuid, ebookBookUuid }))
+  logger.info(`[linkedReadalong] syncing ${audioBookUuid} with ${ebookBookUuid}`)
+  const books = {
+    mapPath: getLinkedReadalongMapUrl(audioBookUuid),
+    ebookDir: getLocalBookExtractedUrl(ebookBookUuid, 'ebook'),
+    audioBookUuid,
+    ebookBookUuid,
+  }
+  return (await alignChunks(api, speech, books, tracks)) === 'stop' ? stop() : undefined
+}

@@ -1,0 +1,130 @@
+import { maxBy } from 'es-toolkit/array'
+import { logger } from '#app/core/logging/logger.ts'
+import type { BookRow } from '#app/database/books/book-query.ts'
+import { linkBooks, LinkVetoedError } from '#app/database/links/link-groups.ts'
+import { getPositionsForBooks, upsertBookPosition } from '#app/database/positions/positions.ts'
+import {
+  addBookToList,
+  getListMembershipsForBooks,
+  ListExcludesCompletedError,
+  ListFullError,
+  type ListMembership,
+  removeBookFromList,
+} from '#app/database/shelves/reading-lists.ts'
+import { getStatuses, upsertBookStatus } from '#app/database/shelves/statuses.ts'
+import { adoptBookCovers, moveBookFormatFiles } from '#app/database/storage/book-files.ts'
+import { adoptDownloadedFormat } from '#app/database/storage/download-rows.ts'
+import { UPLOAD_FORMATS, type UploadFormat } from '#app/features/readalouds/create-plan.ts'
+import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { buildMergedPosition } from './payload.ts'
+
+export type MergeReport = {
+  migratedProgress: boolean
+  migratedStatus: boolean
+  movedFormats: UploadFormat[]
+  listMemberships: ListMembership[]
+  linkedSources: boolean
+}
+
+const warnOf =
+  (failure: string) =>
+  (error: unknown): false => {
+    logger.warn(`Merge finalize: ${failure}: ${syncErrorMessage(error)}`)
+    return false
+  }
+
+async function migrateProgress(books: readonly BookRow[], mergedUuid: string): Promise<boolean> {
+  const positions = await getPositionsForBooks(books.map(({ uuid }) => uuid))
+  const placesOf = (book: BookRow | undefined) =>
+    positions.flatMap(({ bookUuid, locator, timestamp }) =>
+      bookUuid === book?.uuid && locator ? [{ locator, timestamp }] : [],
+    )
+  const text = maxBy(
+    books.filter((book) => book.ebook ?? book.readaloud).flatMap(placesOf),
+    ({ timestamp }) => timestamp,
+  )
+  const audioCopy = books.find(({ audiobook }) => audiobook)
+  const place = buildMergedPosition(
+    text ?? null,
+    placesOf(audioCopy)[0] ?? null,
+    audioCopy?.audiobook?.manifest?.readingOrder,
+  )
+  if (place) await upsertBookPosition(mergedUuid, JSON.stringify(place.locator), place.timestamp)
+  return place !== null
+}
+
+async function migrateStatus(books: readonly BookRow[], mergedUuid: string): Promise<boolean> {
+  const name = ['Reading', 'Completed'].find((each) => books.some(({ status }) => status?.name === each))
+  const status = (await getStatuses()).find((each) => each.name === name)
+  if (status) await upsertBookStatus(mergedUuid, status.uuid)
+  return !!status
+}
+
+async function moveDownload(from: string, to: string, format: UploadFormat): Promise<boolean> {
+  if (!(await moveBookFormatFiles(from, to, format))) return false
+  let adopted = false
+  try {
+    adopted = await adoptDownloadedFormat(from, to, format)
+  } finally {
+    // the files must lie where the rows say they do
+    if (!adopted) await moveBookFormatFiles(to, from, format)
+  }
+  return adopted
+}
+
+async function linkSources(uuids: string[]): Promise<boolean> {
+  try {
+    await linkBooks(uuids, { origin: 'derived', reason: 'Created from these books', confidence: 1 })
+    return true
+  } catch (error) {
+    if (!(error instanceof LinkVetoedError)) throw error
+    logger.info('[merge] sources were previously unlinked by the user; not relinking')
+    return false
+  }
+}
+
+/** Carries the place, the status, the downloads and the covers over to the merged book. A failed step skips only itself. */
+export async function finalizeMerge(
+  sourceBooks: readonly BookRow[],
+  mergedUuid: string,
+): Promise<MergeReport> {
+  const uuids = sourceBooks.map(({ uuid }) => uuid)
+  const migratedProgress = await migrateProgress(sourceBooks, mergedUuid).catch(
+    warnOf('progress migration failed'),
+  )
+  const migratedStatus = await migrateStatus(sourceBooks, mergedUuid).catch(warnOf('status copy failed'))
+  const movedFormats: UploadFormat[] = []
+  // moving a book's files onto themselves would delete them
+  for (const book of sourceBooks.filter(({ uuid }) => uuid !== mergedUuid)) {
+    for (const format of UPLOAD_FORMATS) {
+      if (book[format]?.downloadStatus !== 'DOWNLOADED') continue
+      if (
+        await moveDownload(book.uuid, mergedUuid, format).catch(
+          warnOf(`${format} move failed for ${book.uuid}`),
+        )
+      )
+        movedFormats.push(format)
+    }
+    await adoptBookCovers(book.uuid, mergedUuid)
+  }
+  const listMemberships =
+    (await getListMembershipsForBooks(uuids).catch(warnOf('list membership lookup failed'))) || []
+  const linkedSources = await linkSources([...uuids, mergedUuid]).catch(warnOf('linking sources failed'))
+  return { migratedProgress, migratedStatus, movedFormats, listMemberships, linkedSources }
+}
+
+export async function swapListMemberships(
+  memberships: readonly ListMembership[],
+  mergedUuid: string,
+): Promise<void> {
+  for (const { bookUuid, listUuid } of memberships) {
+    await removeBookFromList(bookUuid, listUuid)
+    await addBookToList(mergedUuid, listUuid).catch((error: unknown) => {
+      if (error instanceof ListExcludesCompletedError)
+        logger.info(`[merge] list ${listUuid} drops finished books; merged book not added to it`)
+      else if (error instanceof ListFullError)
+        logger.warn(`[merge] list ${listUuid} is full; merged book not added to it`)
+      else throw error
+    })
+  }
+}

@@ -1,0 +1,43 @@
+import type { BookRow } from '#app/database/books/book-query.ts'
+import type { BookFormat } from '#app/database/schema.ts'
+
+const MERGE_FORMATS = ['ebook', 'audiobook', 'readaloud'] as const
+export const MERGE_FORMAT_LABELS = { ebook: 'EPUB', audiobook: 'AUDIO', readaloud: 'READALOUD' }
+
+const AUDIO_LABELS = [
+  { label: 'M4B', extensions: ['m4b'], type: 'audio/x-m4b' },
+  { label: 'M4A', extensions: ['m4a', 'mp4'], type: 'audio/x-m4a' },
+  { label: 'MP3', extensions: ['mp3'], type: 'audio/mpeg' },
+  { label: 'OGG', extensions: ['ogg'], type: 'audio/ogg' },
+  { label: 'FLAC', extensions: ['flac'], type: 'audio/flac' },
+  { label: 'WAV', extensions: ['wav'], type: 'audio/wav' },
+  { label: 'AAC', extensions: ['aac'], type: 'audio/aac' },
+]
+
+export function getAudioFormatLabel(book: BookRow): string {
+  const track = book.audiobook?.manifest?.readingOrder?.[0]
+  const extension = track?.href.split('.').at(-1)?.toLowerCase() ?? ''
+  const known =
+    AUDIO_LABELS.find(({ extensions }) => extensions.includes(extension)) ??
+    AUDIO_LABELS.find(({ type }) => type === track?.type)
+  return known?.label ?? MERGE_FORMAT_LABELS.audiobook
+}
+
+/** In the order in which they are uploaded. */
+export const getMergeFormats = (book: BookRow): BookFormat[] =>
+  MERGE_FORMATS.filter((format) => book[format]?.downloadStatus === 'DOWNLOADED')
+
+/** A merge keeps one copy of each format, so a second one is a conflict. */
+export function summarizeMergeFormats(books: readonly BookRow[]): { conflict: boolean; summary: string } {
+  const formats = books.flatMap(getMergeFormats)
+  const counts = MERGE_FORMATS.map((format) => ({
+    format,
+    count: formats.filter((each) => each === format).length,
+  }))
+  return {
+    conflict: counts.some(({ count }) => count > 1),
+    summary: counts
+      .flatMap(({ format, count }) => (count ? `${MERGE_FORMAT_LABELS[format]} x${count}` : []))
+      .join(', '),
+  }
+}

@@ -1,0 +1,74 @@
+import { clamp } from 'es-toolkit/math'
+import type { BookRow } from '#app/database/books/book-query.ts'
+import { extractPath } from '#app/lib/publication/hrefs.ts'
+import { parseFragmentsTime } from '#app/lib/publication/locator-fractions.ts'
+import type { Locator } from '#app/lib/publication/locator.ts'
+import { parseTimeFragmentOrNull } from '#app/lib/publication/time-fragments.ts'
+import { getTotalDuration } from '#app/lib/publication/locator-fractions.ts'
+
+type Place = { locator: Locator; timestamp: number }
+type Tracks = NonNullable<Parameters<typeof getTotalDuration>[0]>
+
+const oncePerUuid = <Item extends { uuid: string }>(items: readonly Item[]): Item[] => [
+  ...new Map(items.map((item) => [item.uuid, item])).values(),
+]
+
+const pickMergedDescription = (books: readonly BookRow[]): string | null =>
+  (['readaloud', 'audiobook', 'ebook'] as const)
+    .flatMap((format) => books.filter((book) => book[format]))
+    .find(({ description }) => description?.trim())?.description ?? null
+
+/** The body of the server's merge request. The details come from the copy with a readaloud, else from the first. */
+export function buildMergePayload(books: readonly BookRow[]) {
+  const featured = books.find(({ readaloud }) => readaloud) ?? books[0]
+  if (!featured) throw new Error('No books selected')
+  const { title, subtitle, language, publicationDate, rating } = featured
+  const creators = [
+    ...featured.authors.map((author) => ({ ...author, role: 'aut' })),
+    ...featured.narrators.map((narrator) => ({ ...narrator, role: 'nrt' })),
+    ...featured.creators,
+  ]
+  return {
+    from: books.map(({ uuid }) => uuid),
+    update: { title, subtitle, language, publicationDate, rating, description: pickMergedDescription(books) },
+    relations: {
+      creators: oncePerUuid(creators).map(({ uuid, name, fileAs, role }) => ({ uuid, name, fileAs, role })),
+      series: oncePerUuid(featured.series).map((series) => ({
+        uuid: series.uuid,
+        name: series.name,
+        featured: series.featured,
+        position: series.position,
+      })),
+      tags: oncePerUuid(featured.tags).map(({ name }) => name),
+    },
+  }
+}
+
+/** Seconds from the start of the whole audiobook. */
+function getAudioGlobalSeconds({ href, locations }: Locator, tracks: Tracks): number | null {
+  const seconds = parseFragmentsTime(locations?.fragments) ?? parseTimeFragmentOrNull(href)
+  if (seconds === null) {
+    const [fraction, total] = [locations?.totalProgression, getTotalDuration(tracks)]
+    return typeof fraction === 'number' && total > 0 ? clamp(fraction, 0, 1) * total : null
+  }
+  const index = tracks.findIndex((track) => extractPath(track.href) === extractPath(href))
+  return seconds + getTotalDuration(tracks.slice(0, Math.max(0, index)))
+}
+
+/** One place for both halves: the text's locator, with the audio's time as a fragment. */
+export function buildMergedPosition(
+  text: Place | null,
+  audio: Place | null,
+  tracks: Tracks = [],
+): Place | null {
+  if (!text || !audio) return text ?? audio
+  const timestamp = Math.max(text.timestamp, audio.timestamp)
+  const seconds = getAudioGlobalSeconds(audio.locator, tracks)
+  if (seconds === null) return { locator: text.locator, timestamp }
+  const { locations } = text.locator
+  const others = locations?.fragments?.filter((fragment) => !/(?:^|[#&?;])t=/.test(fragment)) ?? []
+  return {
+    locator: { ...text.locator, locations: { ...locations, fragments: [...others, `t=${seconds}`] } },
+    timestamp,
+  }
+}

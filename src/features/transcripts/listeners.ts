@@ -1,0 +1,78 @@
+import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
+import { playerQueued } from '#app/features/playback/bookshelf-slice.ts'
+import { startAppListening } from '#app/store/listening.ts'
+import { deviceRecognizer } from './recognizer.ts'
+import { bookTranscriptRequested, transcriptClosed, transcriptOpened } from './slice.ts'
+
+const AUTO_QUEUE_DELAY_MS = 4000
+
+const loadWholeBook = () => import('./whole-book.ts')
+
+/** Everything that speech recognition does: transcripts, and the alignment of an ebook with its audiobook. */
+export function startTranscriptListeners(speech = deviceRecognizer()): void {
+  startAppListening({
+    actionCreator: transcriptOpened,
+    async effect({ payload: { audioBookUuid } }, api) {
+      api.cancelActiveListeners()
+      await (await api.pause(import('./live-transcript.ts'))).runTranscriptPanel(api, audioBookUuid, speech)
+    },
+  })
+  if (!speech) return
+
+  startAppListening({
+    actionCreator: transcriptClosed,
+    effect: () => speech.cancelTranscript().catch(() => {}),
+  })
+  startAppListening({
+    actionCreator: transcriptOpened,
+    async effect({ payload: { audioBookUuid } }, api) {
+      const { reconcileTranscript, playerTranscriptJob } = await loadWholeBook()
+      await reconcileTranscript(
+        api,
+        audioBookUuid,
+        playerTranscriptJob(api.getState(), audioBookUuid, 'auto'),
+        speech,
+      )
+    },
+  })
+  startAppListening({
+    actionCreator: bookTranscriptRequested,
+    async effect({ payload: { audioBookUuid } }, api) {
+      const { runWholeBookTranscript, playerTranscriptJob } = await loadWholeBook()
+      await runWholeBookTranscript(
+        api,
+        audioBookUuid,
+        playerTranscriptJob(api.getState(), audioBookUuid, 'user'),
+        speech,
+      )
+    },
+  })
+  startAppListening({
+    actionCreator: playerQueued,
+    async effect({ payload: { tracks } }, api) {
+      api.cancelActiveListeners()
+      if (!tracks[0] || tracks.some(({ format }) => format !== 'audiobook')) return
+      await api.delay(AUTO_QUEUE_DELAY_MS)
+      await (await loadWholeBook()).queueTranscript(api, tracks[0].bookUuid, speech)
+    },
+  })
+  startAppListening({
+    actionCreator: playerQueued,
+    async effect({ payload: { tracks } }, api) {
+      api.cancelActiveListeners()
+      await (
+        await api.pause(import('#app/features/readalong/live-alignment.ts'))
+      ).runLiveAlignment(api, tracks, speech)
+    },
+  })
+  const { deleteBook, cancelDownload } = bookDownloadEndpoints.endpoints
+  startAppListening({
+    predicate: (action) => deleteBook.matchFulfilled(action) || cancelDownload.matchFulfilled(action),
+    async effect(action, api) {
+      if (!deleteBook.matchFulfilled(action) && !cancelDownload.matchFulfilled(action)) return
+      const { bookUuid, format } = action.meta.arg.originalArgs
+      if (format === 'audiobook' || (!format && deleteBook.matchFulfilled(action)))
+        await (await loadWholeBook()).forgetTranscript(api, bookUuid, speech)
+    },
+  })
+}

@@ -1,0 +1,256 @@
+import { isAnyOf } from '@reduxjs/toolkit'
+import { getAudiobookTranscriptUrl } from '#app/core/files/storage-layout.ts'
+import { diagnosticLogging, logger } from '#app/core/logging/logger.ts'
+import { Storyteller } from '#app/core/native/storyteller.ts'
+import { getCurrentTrack } from '#app/features/playback/selectors.ts'
+import { syncErrorMessage } from '#app/lib/error-text.ts'
+import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
+import { appState } from '#app/platform/app-state.ts'
+import type { SpeechRecognition, StreamAccess } from '#app/platform/speech/recognition.ts'
+import { missingChunkVerdict, streamAccessFor, streamErrorKind, trackAudioSource } from './audio-source.ts'
+import { CHUNK_SECONDS, isLocalTrack, trackKeyOf } from './chunks.ts'
+import {
+  fileTypeOfTrack,
+  NO_RECOGNITION,
+  NOT_AVAILABLE,
+  NOT_PLAYING,
+  scrubTranscriptError,
+  STREAM_NOT_FETCHABLE,
+  STREAM_PAUSED,
+  STREAM_TRUNCATED_REASON,
+  transcriptFailureError,
+} from './failures.ts'
+import { getAudiobookTranscript } from './queries.ts'
+import {
+  isPlaybackChange,
+  isRecognitionSupported,
+  type ListenerApi,
+  streamFetchAllowsCellular,
+} from './recognizer.ts'
+import {
+  savedTranscriptMoreWanted,
+  transcriptClosed,
+  transcriptTrackReplaced,
+  transcriptUnavailable,
+  transcriptWindowDone,
+  transcriptWordsStored,
+  transcriptWorking,
+} from './slice.ts'
+import {
+  chunkAt,
+  type ChunkRange,
+  liveWindowChunks,
+  nextSavedPage,
+  savedRangeAround,
+  secondsOf,
+  streamedWindowChunks,
+} from './windows.ts'
+
+const LONGEST_WAIT_MS = 5000
+const SHOW_STORED_CHUNKS = 10
+const LOOK_AHEAD_CHUNKS = 3
+const MAX_FAILURES = 3
+
+type Run = { api: ListenerApi; speech: SpeechRecognition; audioBookUuid: string }
+
+function stop(
+  { api }: Pick<Run, 'api'>,
+  reason: string,
+  status: 'unavailable' | 'failed' = 'unavailable',
+): void {
+  api.dispatch(transcriptUnavailable({ status, reason }))
+}
+
+function isPanelOpen({ api, audioBookUuid }: Run): boolean {
+  const { transcript } = api.getState()
+  return transcript.open && transcript.audioBookUuid === audioBookUuid
+}
+
+const waitForChange = ({ api }: Run) =>
+  api.take(isAnyOf(isPlaybackChange, transcriptClosed, savedTranscriptMoreWanted), LONGEST_WAIT_MS)
+
+const requestFor = ({ audioBookUuid }: Run, track: PlayerTrack, range: ChunkRange) => ({
+  mapPath: getAudiobookTranscriptUrl(audioBookUuid),
+  audioBookUuid,
+  audioPath: track.uri,
+  trackKey: trackKeyOf(track.uri),
+  trackDuration: track.duration,
+  ...secondsOf(range),
+})
+
+/** Recognises nothing. A failure reads as no words. */
+async function readStored(run: Run, track: PlayerTrack, range: ChunkRange, stream?: StreamAccess) {
+  const answer = await run.api.pause(
+    run.speech.ensureTranscript({ ...requestFor(run, track, range), maxChunks: 0, stream }).catch(() => null),
+  )
+  return { trackKey: trackKeyOf(track.uri), words: answer?.words ?? [] }
+}
+
+/** Pages through a finished transcript around the listening place. */
+async function runSavedTranscript(run: Run): Promise<void> {
+  const { api } = run
+  const loaded = new Map<string, ChunkRange>()
+  async function extend(track: PlayerTrack, direction: 'before' | 'after') {
+    const range = loaded.get(trackKeyOf(track.uri))
+    const page = range && nextSavedPage(range, direction, track.duration)
+    if (!page) return
+    loaded.set(trackKeyOf(track.uri), {
+      first: Math.min(range.first, page.first),
+      last: Math.max(range.last, page.last),
+    })
+    api.dispatch(transcriptWordsStored(await readStored(run, track, page)))
+  }
+  while (isPanelOpen(run)) {
+    const { currentTrack: track, position } = await api.pause(Storyteller.getPlaybackSnapshot())
+    if (track?.bookUuid !== run.audioBookUuid) return stop(run, NOT_PLAYING)
+    const trackKey = trackKeyOf(track.uri)
+    const chunk = chunkAt(position, track.duration)
+    const range = loaded.get(trackKey)
+    if (!range || chunk < range.first || chunk > range.last) {
+      const around = savedRangeAround(position, track.duration)
+      if (!around) return undefined
+      loaded.set(trackKey, around)
+      api.dispatch(transcriptTrackReplaced(await readStored(run, track, around)))
+    } else if (chunk >= range.last - LOOK_AHEAD_CHUNKS) await extend(track, 'after')
+    api.dispatch(transcriptWindowDone())
+    const action = (await waitForChange(run))?.[0]
+    if (savedTranscriptMoreWanted.match(action) && action.payload.trackKey === trackKey)
+      await extend(track, action.payload.direction)
+  }
+  return undefined
+}
+
+/** Transcribes the minute that is being heard and a few around it, for as long as the panel is open. */
+async function runLiveTranscript(run: Run): Promise<void> {
+  const { api, speech } = run
+  const allowsCellular = await streamFetchAllowsCellular()
+  const asked = new Set<string>()
+  let previousKey = ''
+  let earlier: string[] = []
+  while (isPanelOpen(run)) {
+    if (appState() !== 'active') {
+      await api.delay(LONGEST_WAIT_MS)
+      continue
+    }
+    const {
+      currentTrack: track,
+      position,
+      isPlaying,
+      tracks,
+    } = await api.pause(Storyteller.getPlaybackSnapshot())
+    if (track?.bookUuid !== run.audioBookUuid) return stop(run, NOT_PLAYING)
+    const source = trackAudioSource(track)
+    if (source === 'unsupported') return stop(run, STREAM_NOT_FETCHABLE)
+    const access = streamAccessFor(track, allowsCellular)
+    const stream = source === 'stream' ? access : undefined
+    const trackKey = trackKeyOf(track.uri)
+    const current = chunkAt(position, track.duration)
+    if (trackKey !== previousKey) {
+      previousKey = trackKey
+      const range = { first: Math.max(0, current - SHOW_STORED_CHUNKS), last: current + SHOW_STORED_CHUNKS }
+      api.dispatch(transcriptWordsStored(await readStored(run, track, range, stream)))
+    }
+    const { status, reason } = api.getState().transcript
+    if (stream && !isPlaying) {
+      if (reason !== STREAM_PAUSED) stop(run, STREAM_PAUSED)
+      await waitForChange(run)
+      continue
+    }
+    if (status === 'unavailable') api.dispatch(transcriptWorking())
+
+    const chunk = (stream ? streamedWindowChunks : liveWindowChunks)(position, track.duration).find(
+      (each) => !asked.has(`${trackKey}:${each}`),
+    )
+    if (chunk === undefined) {
+      api.dispatch(transcriptWindowDone())
+      await waitForChange(run)
+      continue
+    }
+    asked.add(`${trackKey}:${chunk}`)
+    const urgent = chunk === current || chunk === current + 1
+    const answer = await api.pause(
+      speech
+        .ensureTranscript({
+          ...requestFor(run, track, { first: chunk, last: chunk }),
+          maxChunks: 1,
+          urgent,
+          stream,
+        })
+        .catch((error: unknown) => ({ error })),
+    )
+    if (!('error' in answer)) {
+      earlier = []
+      api.dispatch(transcriptWordsStored({ trackKey, words: answer.words }))
+      if (diagnosticLogging() && answer.transcribedChunks)
+        logger.debug(`[transcript] ${trackKey} chunk ${chunk}: ${answer.words.length} words`)
+      if (answer.missingChunks) {
+        asked.delete(`${trackKey}:${chunk}`)
+        // a recognizer that is busy answers at once, and would keep this loop spinning
+        await api.delay(250)
+      }
+      continue
+    }
+
+    // closing the panel cancels the request
+    if (!isPanelOpen(run)) return undefined
+    const { error } = answer
+    const kind = streamErrorKind(error)
+    if (kind === 'network') return stop(run, 'cellular')
+    if (kind === 'unfetchable') return stop(run, STREAM_NOT_FETCHABLE)
+    const measure = () =>
+      speech
+        .streamFileLength({ audioPath: track.uri, stream: access })
+        .catch((failure: unknown) => ({ error: failure }))
+    const verdict =
+      kind === 'missing'
+        ? missingChunkVerdict(await api.pause(measure()), chunk * CHUNK_SECONDS, track.duration)
+        : kind
+    if (verdict === 'truncated') {
+      logger.warn(`[transcript] stopped at chunk ${chunk}: the stream ends before it`)
+      return stop(run, STREAM_TRUNCATED_REASON, 'failed')
+    }
+    const context = { streamed: !!stream, fileType: fileTypeOfTrack(trackKey) }
+    earlier.push(scrubTranscriptError(error))
+    logger.warn(`[transcript] chunk ${chunk} failed: ${earlier.at(-1)}`, context)
+    if (earlier.length >= MAX_FAILURES || verdict === 'missing') {
+      const place = {
+        chunk,
+        position: Math.round(position),
+        trackDuration: Math.round(track.duration),
+        trackCount: tracks.length,
+      }
+      logger.error(
+        verdict === 'missing'
+          ? '[transcript] stopped: the stream is missing'
+          : `[transcript] stopped after ${MAX_FAILURES} failures`,
+        transcriptFailureError(error, {
+          ...context,
+          ...place,
+          job: 'live',
+          urgent: chunk === current,
+          earlier,
+        }),
+      )
+      return stop(run, syncErrorMessage(error), 'failed')
+    }
+  }
+  return undefined
+}
+
+/** Keeps the open panel filled with words: the saved ones of a downloaded book that is fully transcribed, else live ones. */
+export async function runTranscriptPanel(
+  api: ListenerApi,
+  audioBookUuid: string,
+  speech: SpeechRecognition | null,
+): Promise<void> {
+  if (!speech) return stop({ api }, NOT_AVAILABLE)
+  if (!(await api.pause(isRecognitionSupported(speech)))) return stop({ api }, NO_RECOGNITION)
+  const track = getCurrentTrack(api.getState())
+  const downloaded = track?.bookUuid === audioBookUuid && isLocalTrack(track)
+  const record = downloaded ? await api.pause(getAudiobookTranscript(audioBookUuid).catch(() => null)) : null
+  return (record?.status === 'COMPLETE' ? runSavedTranscript : runLiveTranscript)({
+    api,
+    speech,
+    audioBookUuid,
+  })
+}

@@ -1,0 +1,74 @@
+import { type ReactElement, useCallback, useMemo } from 'react'
+import type { EntryBook } from '#app/database/entries/entry-books.ts'
+import { useDownloadStarter } from '#app/features/book-menu/use-download-starter.ts'
+import { type EbookChoice, listenEbookToDownload } from '#app/features/transcripts/listen-target.ts'
+import { deviceRecognizer } from '#app/features/transcripts/recognizer.ts'
+import { showAlert } from '#app/platform/display/dialogs.ts'
+import { AndroidMenuButton } from '#app/ui/menus/menu-button.tsx'
+import { systemIcon } from '#app/ui/menus/menu-config.ts'
+
+const DOWNLOAD = 'Download Ebook'
+const TRANSCRIBE = 'Transcribe on Device'
+
+/** Only where there is no text to read already. */
+export const transcribeOffered = (book: Pick<EntryBook, 'audiobook'>, hasReadAction: boolean): boolean =>
+  !!deviceRecognizer() && !!book.audiobook && !hasReadAction
+
+export function useTranscribeEbookChoice(book: EntryBook, enabled: boolean) {
+  const startDownload = useDownloadStarter()
+  const ebook = useMemo(
+    () =>
+      enabled
+        ? listenEbookToDownload({
+            format: 'audiobook',
+            bookUuid: book.uuid,
+            ebookDownloadStatus: book.ebook?.downloadStatus,
+            sources: book.sources,
+            syncingEbookUuid: null,
+          })
+        : null,
+    [book, enabled],
+  )
+  const download = useCallback(() => {
+    if (ebook) void startDownload({ bookUuid: ebook.bookUuid, format: 'ebook' })
+  }, [ebook, startDownload])
+  return { ebook, download }
+}
+
+type Choice = { ebook: EbookChoice; onDownload: () => void; onTranscribe: () => void }
+
+export const TranscribeChoiceMenu = ({
+  ebook,
+  onDownload,
+  onTranscribe,
+  children,
+}: Choice & { children: ReactElement }) => (
+  <AndroidMenuButton
+    onPressMenuItem={(key) => (key === 'download-ebook' ? onDownload() : onTranscribe())}
+    menuConfig={{
+      menuTitle: '',
+      menuItems: [
+        {
+          actionKey: 'download-ebook',
+          actionTitle: ebook.downloading ? 'Downloading Ebook' : DOWNLOAD,
+          menuAttributes: ebook.downloading ? ['disabled'] : [],
+          ...systemIcon('arrow.down.circle'),
+        },
+        { actionKey: 'transcribe-on-device', actionTitle: TRANSCRIBE, ...systemIcon('quote.bubble') },
+      ],
+    }}
+  >
+    {children}
+  </AndroidMenuButton>
+)
+
+/** The same choice for the media header, whose items can't hold a menu. */
+export async function askTranscribeChoice({ ebook, onDownload, onTranscribe }: Choice): Promise<void> {
+  const answer = await showAlert('Transcribe', ebook.downloading ? 'Downloading Ebook' : undefined, [
+    ...(ebook.downloading ? [] : [{ text: DOWNLOAD }]),
+    { text: TRANSCRIBE },
+    { text: 'Cancel', style: 'cancel' },
+  ])
+  if (answer === DOWNLOAD) onDownload()
+  if (answer === TRANSCRIBE) onTranscribe()
+}

@@ -1,0 +1,123 @@
+import { LegendList, type LegendListRef } from '@legendapp/list/react-native'
+import { clamp } from 'es-toolkit/math'
+import { useCallback, useEffect, useRef } from 'react'
+import { ActivityIndicator, Pressable, useWindowDimensions, View } from 'react-native'
+import { useReducedMotion } from 'react-native-reanimated'
+import { Storyteller } from '#app/core/native/storyteller.ts'
+import { getCurrentTrack } from '#app/features/playback/selectors.ts'
+import { usePlaybackPosition } from '#app/features/playback/use-clock.ts'
+import { trackKeyOf } from '#app/features/transcripts/chunks.ts'
+import { transcriptStopCopy } from '#app/features/transcripts/failures.ts'
+import { heardSentenceIndex, type TranscriptSentence } from '#app/features/transcripts/sentences.ts'
+import {
+  savedTranscriptMoreWanted,
+  selectTranscriptSentences,
+  transcriptClosed,
+  transcriptOpened,
+} from '#app/features/transcripts/slice.ts'
+import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
+import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
+import { BOOK_LIST_FLASH_PROPS } from '#app/ui/lists/list-tuning.ts'
+import { Text } from '#app/ui/text.tsx'
+import { LYRIC_FAR_LINES, useTranscriptPalette } from './look.ts'
+import { SentenceRow } from './sentence-row.tsx'
+
+const HEARD_TOP_GAP = 12
+const SCROLL_HOLD_MS = 3000
+
+function SentenceList({ track, sentences }: { track: PlayerTrack; sentences: TranscriptSentence[] }) {
+  const dispatch = useAppDispatch()
+  const { height } = useWindowDimensions()
+  const reducedMotion = useReducedMotion()
+  const heard = heardSentenceIndex(sentences, usePlaybackPosition())
+  const list = useRef<LegendListRef>(null)
+  /** The list doesn't scroll by itself before this time. */
+  const heldUntil = useRef(0)
+  function hold() {
+    heldUntil.current = Date.now() + SCROLL_HOLD_MS
+  }
+
+  useEffect(() => {
+    if (heard >= 0 && Date.now() >= heldUntil.current)
+      void list.current?.scrollToIndex({
+        index: heard,
+        animated: !reducedMotion,
+        viewPosition: 0,
+        viewOffset: HEARD_TOP_GAP,
+      })
+  }, [heard, reducedMotion])
+
+  const { relativeUri } = track
+  const playFrom = useCallback(
+    ({ start }: TranscriptSentence) => {
+      heldUntil.current = 0
+      void Storyteller.seekTo(relativeUri, start + 0.01).then(() => Storyteller.play(false))
+    },
+    [relativeUri],
+  )
+  const wantMore = (direction: 'before' | 'after') => () => {
+    dispatch(savedTranscriptMoreWanted({ trackKey: trackKeyOf(track.uri), direction }))
+  }
+  // a browser reports no drags of a list, only the wheel and the finger
+  const userScrolls: object = { onWheel: hold, onTouchMove: hold }
+
+  return (
+    <View className="min-h-0 flex-1" {...userScrolls}>
+      <LegendList
+        ref={list}
+        {...BOOK_LIST_FLASH_PROPS}
+        recycleItems={false}
+        style={{ flex: 1 }}
+        contentContainerStyle={{ paddingTop: HEARD_TOP_GAP, paddingBottom: height }}
+        showsVerticalScrollIndicator={false}
+        data={sentences}
+        extraData={heard}
+        keyExtractor={({ id }) => id}
+        onStartReached={wantMore('before')}
+        onEndReached={wantMore('after')}
+        renderItem={({ item, index }) => (
+          <SentenceRow
+            sentence={item}
+            distance={heard < 0 ? null : clamp(index - heard, -LYRIC_FAR_LINES, LYRIC_FAR_LINES)}
+            onPress={playFrom}
+          />
+        )}
+      />
+    </View>
+  )
+}
+
+/** What the narrator is saying, laid out like lyrics. Transcription runs for as long as this is mounted. */
+export function ListenTranscriptionPanel({ audioBookUuid }: { audioBookUuid: string }) {
+  const dispatch = useAppDispatch()
+  const palette = useTranscriptPalette()
+  const track = useAppSelector(getCurrentTrack)
+  const sentences = useAppSelector((state) =>
+    selectTranscriptSentences(state, track ? trackKeyOf(track.uri) : null),
+  )
+  const stopped = useAppSelector(
+    ({ transcript }) => transcript.status === 'unavailable' || transcript.status === 'failed',
+  )
+  const { message, canRetry } = transcriptStopCopy(useAppSelector(({ transcript }) => transcript.reason))
+  useEffect(() => {
+    dispatch(transcriptOpened({ audioBookUuid }))
+    return () => void dispatch(transcriptClosed())
+  }, [audioBookUuid, dispatch])
+
+  if (track && sentences.length) return <SentenceList track={track} sentences={sentences} />
+  return (
+    <View className="flex-1 items-center justify-center gap-3 px-8">
+      {!stopped && <ActivityIndicator color={palette.textSoft} />}
+      <Text className="text-center text-[15px]" style={{ color: palette.textSoft }}>
+        {stopped ? message : 'Transcribing the minute you are listening to...'}
+      </Text>
+      {stopped && canRetry && (
+        <Pressable role="button" hitSlop={12} onPress={() => dispatch(transcriptOpened({ audioBookUuid }))}>
+          <Text className="text-[15px] font-semibold" style={{ color: palette.text }}>
+            Try Again
+          </Text>
+        </Pressable>
+      )}
+    </View>
+  )
+}

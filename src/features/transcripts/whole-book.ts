@@ -1,0 +1,201 @@
+import { getAudiobookTranscriptUrl, hasBookStorageInfo } from '#app/core/files/storage-layout.ts'
+import { diagnosticLogging, logger } from '#app/core/logging/logger.ts'
+import { getPodcast } from '#app/features/podcasts/queries.ts'
+import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { appState } from '#app/platform/app-state.ts'
+import type { BookTranscriptJob, SpeechRecognition } from '#app/platform/speech/recognition.ts'
+import { files } from '#app/platform/storage/files.ts'
+import type { AppDispatch, RootState } from '#app/store/types.ts'
+import { bookTranscriptChunkTotal, bookTranscriptJobFor, bookTranscriptSkipReason } from './book-plan.ts'
+import { fileTypeOfTrack, transcriptFailureError } from './failures.ts'
+import { findLinkedEbookFor } from './linked-ebook.ts'
+import {
+  deleteAudiobookTranscript,
+  getAudiobookTranscript,
+  recordAudiobookTranscriptProgress,
+  requestAudiobookTranscript,
+  type TranscriptStatus,
+} from './queries.ts'
+import { deviceRecognizer, isRecognitionSupported, type ListenerApi } from './recognizer.ts'
+import { bookTranscriptForgotten, bookTranscriptViewLoaded, transcriptOpened } from './slice.ts'
+
+const PROGRESS_POLL_MS = 10_000
+
+type StoreAccess = { dispatch: AppDispatch; getState: () => RootState }
+type Outcome = { status: TranscriptStatus | null; skipped: string | null }
+
+/** By audiobook. */
+const runs = new Map<string, Promise<Outcome>>()
+
+/** Null unless the book is loaded in the player from files on the device. */
+export const playerTranscriptJob = (
+  state: RootState,
+  audioBookUuid: string,
+  origin: BookTranscriptJob['origin'],
+) =>
+  bookTranscriptJobFor({
+    mapPath: getAudiobookTranscriptUrl(audioBookUuid),
+    audioBookUuid,
+    tracks: state.bookshelf.tracks.filter(({ bookUuid }) => bookUuid === audioBookUuid),
+    origin,
+    nowMs: Date.now(),
+  })
+
+/** Brings the record up to what the recognizer has stored, and shows it. */
+export async function reconcileTranscript(
+  { dispatch }: StoreAccess,
+  audioBookUuid: string,
+  job: BookTranscriptJob | null,
+  speech: SpeechRecognition | null,
+): Promise<TranscriptStatus | null> {
+  const row = await getAudiobookTranscript(audioBookUuid)
+  const answer =
+    row && row.status !== 'COMPLETE' && job
+      ? await speech?.bookTranscriptProgress(job).catch(() => null)
+      : null
+  const { stored, total } = answer ?? {
+    stored: row?.chunksStored ?? 0,
+    total: row?.chunksTotal ?? bookTranscriptChunkTotal(job?.tracks ?? []),
+  }
+  // a run that ended with the app would otherwise show as running for ever, and could never be started again
+  const abandoned = row?.status === 'RUNNING' && !runs.has(audioBookUuid)
+  const status = await recordAudiobookTranscriptProgress(
+    audioBookUuid,
+    { stored, total },
+    abandoned ? { status: 'QUEUED' } : undefined,
+  )
+  dispatch(bookTranscriptViewLoaded({ audioBookUuid, status, stored, total }))
+  return status
+}
+
+async function transcribe(
+  store: StoreAccess,
+  job: BookTranscriptJob,
+  speech: SpeechRecognition,
+  storedBefore: number,
+): Promise<Outcome> {
+  const { audioBookUuid, tracks } = job
+  async function record(
+    { stored, total }: { stored: number; total: number },
+    override?: { status: TranscriptStatus; error?: string },
+  ) {
+    const status = await recordAudiobookTranscriptProgress(audioBookUuid, { stored, total }, override)
+    store.dispatch(bookTranscriptViewLoaded({ audioBookUuid, status, stored, total }))
+    return status
+  }
+  const before = { stored: storedBefore, total: bookTranscriptChunkTotal(tracks) }
+  const context = {
+    streamed: false,
+    fileType: fileTypeOfTrack(tracks[0]?.trackKey),
+    job: 'whole-book',
+    trackCount: tracks.length,
+  } as const
+  await requestAudiobookTranscript(audioBookUuid, { status: 'RUNNING', origin: 'user' })
+  await record(before)
+  logger.info('[transcript] whole book started', { total: before.total })
+
+  const poll = setInterval(() => {
+    if (appState() === 'active')
+      speech
+        .bookTranscriptProgress(job)
+        .then(record)
+        .catch(() => {})
+  }, PROGRESS_POLL_MS)
+  try {
+    const { outcome, error, stored, total } = await speech.transcribeBook(job)
+    const failure = outcome === 'failed' && (error || 'transcription failed')
+    // after any other end the recognizer goes on in its background queue
+    const status = await record(
+      { stored, total },
+      failure ? { status: 'FAILED', error: failure } : { status: 'QUEUED' },
+    )
+    logger.info(`[transcript] whole book ${outcome}`, { stored, total })
+    if (failure)
+      logger.error(
+        '[transcript] whole book stopped',
+        transcriptFailureError(failure, { ...context, chunk: stored, totalChunks: total }),
+      )
+    const panel = store.getState().transcript
+    // opening it again switches the panel to the saved words
+    if (status === 'COMPLETE' && panel.open && panel.audioBookUuid === audioBookUuid)
+      store.dispatch(transcriptOpened({ audioBookUuid }))
+    return { status, skipped: null }
+  } catch (error) {
+    await record(before, { status: 'FAILED', error: syncErrorMessage(error) })
+    logger.error('[transcript] whole book failed', transcriptFailureError(error, context))
+    return { status: await reconcileTranscript(store, audioBookUuid, job, speech), skipped: null }
+  } finally {
+    clearInterval(poll)
+  }
+}
+
+/** Transcribes a downloaded audiobook in the foreground. A second call for the same book joins the first. */
+export async function runWholeBookTranscript(
+  store: StoreAccess,
+  audioBookUuid: string,
+  job: BookTranscriptJob | null,
+  speech = deviceRecognizer(),
+): Promise<Outcome> {
+  const row = await getAudiobookTranscript(audioBookUuid)
+  const status = row?.status ?? null
+  const skipped = bookTranscriptSkipReason({
+    origin: 'user',
+    available: await isRecognitionSupported(speech),
+    status,
+    hasJob: !!job,
+  })
+  if (skipped || !job || !speech) {
+    if (diagnosticLogging()) logger.debug(`[transcript] whole book not run: ${skipped}`)
+    return { status, skipped: status === 'COMPLETE' ? null : skipped }
+  }
+  const run =
+    runs.get(audioBookUuid) ??
+    transcribe(store, job, speech, row?.chunksStored ?? 0).finally(() => runs.delete(audioBookUuid))
+  runs.set(audioBookUuid, run)
+  return run
+}
+
+/** Hands an audiobook that was loaded into the player to the recognizer's background queue. */
+export async function queueTranscript(
+  api: ListenerApi,
+  audioBookUuid: string,
+  speech: SpeechRecognition,
+): Promise<void> {
+  if (await api.pause(getPodcast(audioBookUuid).catch(() => null))) return
+  const job = playerTranscriptJob(api.getState(), audioBookUuid, 'auto')
+  const status = await api.pause(reconcileTranscript(api, audioBookUuid, job, speech))
+  if (!job || status === 'RUNNING') return
+  const [available, ebookUuid] = await api.pause(
+    Promise.all([isRecognitionSupported(speech), findLinkedEbookFor(audioBookUuid)]),
+  )
+  if (
+    bookTranscriptSkipReason({
+      origin: 'auto',
+      available,
+      status,
+      hasJob: true,
+      entryHasDownloadedEbook: !!ebookUuid,
+    })
+  )
+    return
+  await requestAudiobookTranscript(audioBookUuid, { status: 'QUEUED', origin: 'auto' })
+  await speech
+    .queueBookTranscript(job)
+    .catch((error: unknown) => logger.warn(`[transcript] whole book not queued: ${syncErrorMessage(error)}`))
+  await reconcileTranscript(api, audioBookUuid, job, speech)
+}
+
+/** When the audio is gone from the device, so is its transcript. */
+export async function forgetTranscript(
+  { dispatch }: StoreAccess,
+  audioBookUuid: string,
+  speech: SpeechRecognition | null,
+): Promise<void> {
+  const path = hasBookStorageInfo(audioBookUuid) ? getAudiobookTranscriptUrl(audioBookUuid) : null
+  await speech?.clearBookTranscript(audioBookUuid, path).catch(() => {})
+  await Promise.allSettled([
+    path && files.deleteAsync(path, { idempotent: true }),
+    deleteAudiobookTranscript(audioBookUuid),
+  ])
+  dispatch(bookTranscriptForgotten({ audioBookUuid }))
+}
