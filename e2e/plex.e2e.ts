@@ -79,9 +79,10 @@ test('a book streams with its chapters, the server hears of the place, and its d
   await peer.stop()
   await page.goto(bookPage)
   await press(/^Resume/)
-  await seen(page, '3/3').waitFor()
   await soon(position).toBeGreaterThan(4)
   await press('Pause')
+  // the place was saved under the stream's address, and must hold for the downloaded file
+  expect(await seen(page, /^\d\/3$/).textContent()).toBe('3/3')
   await peer.start()
 })
 

@@ -1,5 +1,5 @@
 import { noop } from 'es-toolkit/function'
-import { resolveVoduroLocatorForClip } from '#app/core/native/clips.ts'
+import { resolveAudioStartFromLocator, resolveVoduroLocatorForClip } from '#app/core/native/clips.ts'
 import { getPlaybackSnapshot, Storyteller } from '#app/core/native/storyteller.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { BookFormat } from '#app/database/schema.ts'
@@ -144,6 +144,19 @@ async function rebuildQueue(
   return tracks
 }
 
+/**
+ * A place saved while the book streamed names a track that the download has renamed. It is then found by its share of
+ * the book; failing that the player stays where it is, since a jump to the start would overwrite the place.
+ */
+function findRequestedSeek(seekToHref: string, { position }: EntryBook, tracks: readonly PlayerTrack[]) {
+  const lengths = tracks.map(({ relativeUri, duration }) => ({ href: relativeUri, duration }))
+  const stored = tracks[0]?.format === 'audiobook' ? position?.locator : null
+  const approxResume = stored && resolveAudioStartFromLocator(stored, lengths)
+  const seek = resolveResumeSeek({ seekToHref, completed: false, approxResume, tracks })
+  const isLoaded = tracks.some(({ relativeUri }) => relativeUri === seek?.relativeUri)
+  return isLoaded && seek?.reason !== 'seekToHref-fallback-0' ? seek : null
+}
+
 /** Opens the book on the audio that the player holds, without interrupting it. */
 export async function reuseSession(
   open: AudioOpenContext,
@@ -183,7 +196,7 @@ export async function reuseSession(
     openLog.warn('reuse skip-interval re-assert failed', { error })
   }
   open.throwIfSuperseded()
-  const seek = seekToHref && resolveResumeSeek({ seekToHref, completed: false, tracks })
+  const seek = seekToHref && findRequestedSeek(seekToHref, book, tracks)
   if (seek) await Storyteller.seekTo(seek.relativeUri, seek.position, true)
   if (!open.autoPlay) return
   openLog.info('auto-playing (reuse path)')
