@@ -187,3 +187,27 @@ test(
     await page.waitForURL(/\/series\//)
   },
 )
+
+test('an author of 400 books loads them as they scroll into view, and can be followed', async () => {
+  await page.context().grantPermissions(['notifications'])
+  await openAfter(
+    `insert into creator (uuid, name, file_as) values ('busy', 'Bea Busy', 'Busy, Bea');
+    with recursive n(i) as (select 100 union all select i + 1 from n where i < 499)
+      insert into book (uuid, title) select 'tale' || i, 'Tale ' || i from n;
+    insert into ebook (uuid, book_uuid, download_status) select uuid, uuid, 'DOWNLOADED' from book where uuid like 'tale%';
+    insert into book_to_creator (uuid, book_uuid, creator_uuid, role) select uuid, uuid, 'busy', 'aut' from book where uuid like 'tale%'`,
+    '/home/author/busy',
+  )
+  await find('button', /^Tale 100,/).hover()
+  await expect
+    .poll(async () => {
+      await page.mouse.wheel(0, 20_000)
+      return find('button', /^Tale 499,/).isVisible()
+    })
+    .toBe(true)
+  await click('button', 'Follow author for new books')
+  await page.getByRole('menu').getByText('Ebooks').click()
+  await click('button', 'Following author')
+  await click('menuitem', 'Stop Following')
+  await find('button', 'Follow author for new books').waitFor()
+})
