@@ -24,6 +24,8 @@ export type NativeEvents = {
   sleepTimerExpired: undefined
   sleepTimerCommand: { action: string; value?: number }
   'storyteller:keydown': { keyCode: number }
+  /** A chapter's file was replaced while its book may be on screen. */
+  chapterRewritten: { bookUuid: string; href: string }
   /** The reader view's own trail, once it was switched on. */
   voduroDiag: { event: string; detail?: unknown }
 }

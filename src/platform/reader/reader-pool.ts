@@ -1,3 +1,4 @@
+import { onNativeEvent } from '#app/platform/bridge/native-events.ts'
 import { publications } from '#app/platform/storage/publications.ts'
 import { sayFailure } from './failure-message.ts'
 import type { Reader, ReaderEvents, ReaderStart } from './reader.ts'
@@ -94,12 +95,17 @@ export function holdReader(
       reader.reportAgain()
     })
 
+  const rewrites = onNativeEvent('chapterRewritten', (chapter) => {
+    if (chapter.bookUuid === bookUuid) void stage.reader.then((reader) => reader?.reload(chapter.href))
+  })
+
   return {
     with: (use) =>
       void stage.reader.then((reader) => {
         if (reader && !stage.released) use(reader)
       }),
     release() {
+      rewrites.remove()
       // another view has taken it over
       if (prewarm && warm.get(bookUuid) !== stage) return
       warm.delete(bookUuid)

@@ -437,6 +437,17 @@ export async function openReader(
       given = locator
       if (!isShown(locator)) await show(locator)
     },
+    /** Reads a chapter's file again. If it is being shown, it is then shown from its start. */
+    async reload(href: string) {
+      const chapter = readingOrder.findIndex((link) => link.href === href)
+      const stretch = stretches.find(({ chapters }) => chapters.includes(chapter))
+      const old = stretch && (await panes.forget(stretch))
+      if (!old) return
+      if (old === current) await goTo(stretch, chapter, () => 0)
+      else turner.still()
+      old.close()
+      scheduleReady()
+    },
     /** For a listener that comes later than the page. */
     reportAgain() {
       last = undefined

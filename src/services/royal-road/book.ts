@@ -19,6 +19,7 @@ import { wrapInDocument } from '#app/features/serials/xhtml.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { createSerializer } from '#app/lib/serialized.ts'
 import { createKeyedSingleFlight } from '#app/lib/single-flight.ts'
+import { emitNativeEvent } from '#app/platform/bridge/native-events.ts'
 import { randomUUID } from '#app/platform/random.ts'
 import { files } from '#app/platform/storage/files.ts'
 import {
@@ -49,6 +50,8 @@ const STATE_FILE = 'lectern-royal-road.json'
 const withFolderLock = createSerializer()
 const joinChapterLoad = createKeyedSingleFlight<void>()
 const lastSeenChapters = new Map<string, string>()
+
+const hrefInBook = (chapterId: string) => `OEBPS/${chapterHref(chapterId)}`
 
 async function readLoadedIds(bookUuid: string): Promise<Set<string>> {
   const loaded = (await readStateFile(bookUuid, STATE_FILE))?.loaded
@@ -137,6 +140,8 @@ const loadChapter = (bookUuid: string, chapter: RoyalRoadChapter) =>
       const loaded = [...(await readLoadedIds(bookUuid)).add(chapter.id)]
       await files.writeText(contentFile(bookUuid, STATE_FILE), JSON.stringify({ loaded }))
     })
+    // the reader lays out the next chapter ahead, and may hold its placeholder
+    emitNativeEvent('chapterRewritten', { bookUuid, href: hrefInBook(chapter.id) })
   })
 
 /** Stops at the first chapter that fails. Never rejects. */
@@ -175,7 +180,7 @@ export async function openRoyalRoadChapter(fictionId: string, chapterId: string 
   await buildBook(bookUuid, story, plan)
   await markRoyalRoadChapterOpened(fictionId, target)
   void readAhead(bookUuid, wanted)
-  return { bookUuid, href: `OEBPS/${chapterHref(target)}`, resume: target === saved }
+  return { bookUuid, href: hrefInBook(target), resume: target === saved }
 }
 
 /** When the reader enters another chapter, marks it opened and loads the chapters ahead of it. */

@@ -84,6 +84,13 @@ export function paneKeeper({ stage, open, setting, bytesOf, margins, textColor, 
         if (closed || panes.get(stretch) === pane) return pane
       }
     },
+    /** The stretch is opened anew when next asked for. Returns its old pane, which the caller closes. */
+    async forget(stretch: Stretch): Promise<Pane | undefined> {
+      await opening.get(stretch)
+      const pane = panes.get(stretch)
+      panes.delete(stretch)
+      return pane
+    },
     /** What isn't read stands unseen, and goes unless its turn may come soon. */
     tidy(current: Pane, soon: (Stretch | undefined)[]) {
       for (const pane of panes.values()) {

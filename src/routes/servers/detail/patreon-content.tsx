@@ -11,7 +11,11 @@ export function PatreonContent({ server }: ServerBodyProps) {
   const account = server.username || server.name
   return (
     <ListSection header="Patreon">
-      <ListRow title="Account" subtitle={account ? `Connected as ${account}` : 'Connected'} icon="person" />
+      <ListRow
+        title="Account"
+        subtitle={account ? `Connected as ${account}` : 'Connected'}
+        icon="person.crop.circle"
+      />
       <SwitchRow
         title="Paid Creators Only"
         subtitle="Hide creators you follow for free"
