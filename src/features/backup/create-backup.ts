@@ -1,4 +1,3 @@
-import { chunk } from 'es-toolkit/array'
 import { logger } from '#app/core/logging/logger.ts'
 import { version } from '#app/platform/build-facts.ts'
 import { deviceModel } from '#app/platform/device-facts.ts'
@@ -15,7 +14,6 @@ import {
   DEFAULT_BACKUP_RETENTION,
   selectBackupsToPrune,
   sidecarNameFor,
-  type TableDump,
   tablesForCategories,
 } from './archive-format.ts'
 import {
@@ -29,31 +27,14 @@ import {
 } from './backup-folder.ts'
 import { makeProgressReporter, type OnBackupProgress } from './progress.ts'
 import { encryptString, extractServerSecrets } from './server-secrets.ts'
-import { countRows, dumpBookKeys, dumpTables, ROWS_AT_ONCE } from './table-dump.ts'
+import { countRows, dumpBookKeys, dumpTables } from './table-dump.ts'
+import { writeTablesFile } from './tables-file.ts'
 
 type Options = {
   passphrase?: string | null
   retention?: number
   automatic?: boolean
   onProgress?: OnBackupProgress
-}
-
-/** Page by page: one `JSON.stringify` of a large library would freeze the app. */
-async function writeTableDump(uri: string, dump: TableDump): Promise<void> {
-  const handle = await files.openToWrite(uri)
-  const write = (text: string) => files.write(handle, new TextEncoder().encode(text))
-  try {
-    await write('{')
-    for (const [tableNumber, [table, rows]] of Object.entries(dump).entries()) {
-      await write(`${tableNumber ? ',' : ''}"${table}":[`)
-      for (const [pageNumber, page] of chunk(rows ?? [], ROWS_AT_ONCE).entries())
-        await write(`${pageNumber ? ',' : ''}${JSON.stringify(page).slice(1, -1)}`)
-      await write(']')
-    }
-    await write('}')
-  } finally {
-    await files.close(handle)
-  }
 }
 
 export const createBackup = (
@@ -86,7 +67,7 @@ export const createBackup = (
       encrypted: !!dump.server?.length,
     })
     await files.writeText(staging + BACKUP_MANIFEST_ENTRY, JSON.stringify(manifest, null, 2))
-    await writeTableDump(staging + BACKUP_TABLES_ENTRY, dump)
+    await writeTablesFile(staging + BACKUP_TABLES_ENTRY, dump)
     await files.writeText(staging + BACKUP_BOOK_KEYS_ENTRY, JSON.stringify(await dumpBookKeys()))
 
     report('compressing')

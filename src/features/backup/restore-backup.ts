@@ -15,7 +15,6 @@ import {
   type BookKeyMap,
   parseBackupTimestamp,
   parseImportedManifest,
-  parseTableDump,
   type Row,
   type TableDump,
 } from './archive-format.ts'
@@ -32,6 +31,7 @@ import {
   type ServerSecretsBundle,
 } from './server-secrets.ts'
 import { restoreTables } from './table-restore.ts'
+import { readTablesFile } from './tables-file.ts'
 
 /** No stored preference equals it, so the settings sync takes each restored one for a change made on this device. */
 const RESTORED_SNAPSHOT_VALUE = '\0restored'
@@ -87,7 +87,7 @@ export const restoreBackup = (
     report('reading')
     // checked again, since on a computer anybody can put a file into the folder
     const manifest = parseImportedManifest(await readJson(staging + BACKUP_MANIFEST_ENTRY))
-    const dump = parseTableDump(await readJson(staging + BACKUP_TABLES_ENTRY))
+    const dump = await readTablesFile(staging + BACKUP_TABLES_ENTRY)
     const bookKeys = await readBookKeys(staging + BACKUP_BOOK_KEYS_ENTRY)
 
     let secrets: ServerSecretsBundle | undefined

@@ -13,7 +13,9 @@ import { getPreferences, updatePreference } from '#app/database/preferences.ts'
 import { createServer, getServers } from '#app/database/servers/servers.ts'
 import { deleteList, getListBookUuids, getLists, updateList } from '#app/database/shelves/reading-lists.ts'
 import { getStatusByName, upsertBookStatus } from '#app/database/shelves/statuses.ts'
+import { clearServerReauth } from '#app/features/library/slice.ts'
 import { listLinkedGroups } from '#app/features/linking/queries.ts'
+import { saveCredential, serverTokenKey } from '#app/features/sources/server-credentials.ts'
 import { store } from '#app/startup/store.ts'
 import { cloud, openCloudFolder } from '#host/cloud/cloud-folder.ts'
 import type { Fields } from '#host/cloud/merge.ts'
@@ -135,6 +137,7 @@ test('a place ahead is taken; one behind, or one that is no place, is not', asyn
 test('a server added on both devices stays one, a new one asks for its login, and an unreadable record is left alone', async () => {
   await createServer({ uuid: 'mine', provider: 'storyteller_manual', baseUrl: 'http://home/' })
   await createServer({ uuid: 'future', provider: 'storyteller_manual', baseUrl: 'http://future' })
+  for (const uuid of ['mine', 'future']) await saveCredential(serverTokenKey(uuid), 'signed in')
   const server = (baseUrl: string, name: string) => ({
     value: JSON.stringify({ baseUrl, name, provider: 'storyteller_manual' }),
     updatedAt: 1,
@@ -147,6 +150,10 @@ test('a server added on both devices stays one, a new one asks for its login, an
   expect((await getServers()).map(({ uuid }) => uuid).toSorted()).toEqual(['future', 'mine', 'new'])
   expect(await read('ServerIndex')).toMatchObject({ serverUuids: '["future","new","theirs"]' })
   expect(await read('Server_future')).toMatchObject({ value: 'of a newer version' })
+  expect(store.getState().library.serversNeedingReauth).toEqual(['new'])
+  // as after a restart
+  store.dispatch(clearServerReauth('new'))
+  await sync()
   expect(store.getState().library.serversNeedingReauth).toEqual(['new'])
 
   await write('Server_new', 'Server', {

@@ -15,6 +15,7 @@ import {
 } from '#app/database/servers/servers.ts'
 import { fetchRecord, logICloudFailure, putRecord } from '#app/features/icloud-sync/cloud-records.ts'
 import { markServerNeedsReauth } from '#app/features/library/slice.ts'
+import { accessTokenOf } from '#app/features/sources/server-credentials.ts'
 import { randomUUID } from '#app/platform/random.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import {
@@ -128,6 +129,17 @@ async function createFromSynced(uuid: string, synced: SyncedServer, dispatch: Ap
   )
 }
 
+/** The mark of a server that needs a login is lost at a restart, and Home would then be empty without saying why. */
+async function markServersAwaitingFirstLogin(servers: readonly Server[], dispatch: AppDispatch) {
+  for (const server of servers) {
+    if (!AUTH_REQUIRED_PROVIDERS.includes(server.provider) || server.enabled === 'false') continue
+    if (server.lastSyncedAt || server.plexToken) continue
+    // a source that fails to give its token tells that by itself
+    const hasToken = await accessTokenOf(server).then(Boolean, () => true)
+    if (!hasToken) dispatch(markServerNeedsReauth(server.uuid))
+  }
+}
+
 export async function syncServersOnce(dispatch: AppDispatch) {
   const [snapshots, aliases, tombstones, all] = await Promise.all([
     openSnapshots('icloudServerSyncState'),
@@ -137,6 +149,7 @@ export async function syncServersOnce(dispatch: AppDispatch) {
     getServers(),
   ])
   const servers = all.filter(isSyncableServer)
+  await markServersAwaitingFirstLogin(servers, dispatch)
   const aliasOf = (uuid: string) => [...aliases].find(([, local]) => local === uuid)?.[0]
   const counts = { pushed: 0, applied: 0, created: 0, deletedLocally: 0, tombstoned: 0, failed: 0 }
   const indexed = decodeStringArray((await fetchRecord(SERVER_INDEX_RECORD_NAME))?.serverUuids)
