@@ -1,6 +1,7 @@
 import { maxBy } from 'es-toolkit/array'
 import { logger } from '#app/core/logging/logger.ts'
 import type { BookRow } from '#app/database/books/book-query.ts'
+import { db } from '#app/database/handles.ts'
 import { linkBooks, LinkVetoedError } from '#app/database/links/link-groups.ts'
 import { getPositionsForBooks, upsertBookPosition } from '#app/database/positions/positions.ts'
 import {
@@ -43,11 +44,19 @@ async function migrateProgress(books: readonly BookRow[], mergedUuid: string): P
     books.filter((book) => book.ebook ?? book.readaloud).flatMap(placesOf),
     ({ timestamp }) => timestamp,
   )
-  const audioCopy = books.find(({ audiobook }) => audiobook)
+  const audioCopy = books.find((book) => book.audiobook)
+  // a listed book comes without its manifest
+  const audiobook =
+    audioCopy &&
+    (await db
+      .selectFrom('audiobook')
+      .select('manifest')
+      .where('bookUuid', '=', audioCopy.uuid)
+      .executeTakeFirst())
   const place = buildMergedPosition(
     text ?? null,
     placesOf(audioCopy)[0] ?? null,
-    audioCopy?.audiobook?.manifest?.readingOrder,
+    audiobook?.manifest?.readingOrder,
   )
   if (place) await upsertBookPosition(mergedUuid, JSON.stringify(place.locator), place.timestamp)
   return place !== null

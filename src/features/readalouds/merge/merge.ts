@@ -5,6 +5,7 @@ import { Storyteller } from '#app/core/native/storyteller.ts'
 import type { BookRow } from '#app/database/books/book-query.ts'
 import { getBookByServerBookUuid } from '#app/database/books/lookups.ts'
 import { getBookUploadAssets } from '#app/database/books/upload-assets.ts'
+import { getBook } from '#app/database/entries/entry-books.ts'
 import { isTimeoutLikeUploadError } from '#app/features/readalouds/upload/errors.ts'
 import { uploadWithSessionRenewal } from '#app/features/readalouds/upload/upload.ts'
 import { isRecord } from '#app/lib/is-record.ts'
@@ -169,7 +170,9 @@ export async function runMerge(run: MergeRun): Promise<void> {
   const { dispatch, sourceBooks, serverUuid, publish, signal } = run
   activateKeepAwake(KEEP_AWAKE_TAG)
   try {
-    const payload = buildMergePayload(sourceBooks)
+    // a listed book comes without its longer details
+    const detailed = await Promise.all(sourceBooks.map(async (book) => (await getBook(book.uuid)) ?? book))
+    const payload = buildMergePayload(detailed)
     publish({ stage: 'upload', error: null })
     await uploadCopies(run).catch((error: unknown) => {
       if (!isTimeoutLikeUploadError(error)) throw error

@@ -1,0 +1,150 @@
+import { randomBytes, randomUUID } from 'node:crypto'
+import { afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
+import {
+  getLocalBookArchiveUrl,
+  getLocalBookExtractedUrl,
+  setBookStorageDir,
+} from '#app/core/files/storage-layout.ts'
+import { getBook } from '#app/database/entries/entry-books.ts'
+import { db } from '#app/database/handles.ts'
+import { setLinkingMode } from '#app/database/links/linking-mode.ts'
+import { files } from '#app/platform/storage/files.ts'
+import { keyValues } from '#app/platform/storage/key-value.ts'
+import { store } from '#app/startup/store.ts'
+import { narrated } from '../../../test/books.ts'
+import { openLibrary } from '../../../test/library.ts'
+import { addSignedInServer } from '../../../test/servers/add-server.ts'
+import { addAlignment } from '../../../test/servers/storyteller-alignment.ts'
+import { startStoryteller, type StorytellerServer } from '../../../test/servers/storyteller.ts'
+import { addBooks } from '../../../test/small-library.ts'
+import { latestCreateJobForEntry } from './create-jobs.ts'
+import { decide, REGISTER_BUDGET_MS } from './create-machine.ts'
+import { actOnCreateJob, advanceAll, startCreateJob } from './create-runner.ts'
+import { completeReadaloudSwap } from './swap-completion.ts'
+import { uploadWithSessionRenewal } from './upload/upload.ts'
+
+const { dispatch } = store
+const ebookBytes = new Uint8Array(randomBytes(3000))
+let peer: StorytellerServer
+let aligner: ReturnType<typeof addAlignment>
+let serverUuid = ''
+let bookUuid = ''
+beforeAll(openLibrary)
+beforeEach(async () => {
+  setLinkingMode(true)
+  peer = await startStoryteller()
+  aligner = addAlignment(peer)
+  serverUuid = (
+    await addSignedInServer(peer, { name: 'Attic', userPermissions: JSON.stringify(peer.permissions) })
+  ).uuid
+  bookUuid = randomUUID()
+  await addBooks({ [bookUuid]: { ebook: 'DOWNLOADED', audiobook: 'DOWNLOADED' } })
+  setBookStorageDir(bookUuid, `Books/${bookUuid}`)
+  const audio = getLocalBookExtractedUrl(bookUuid, 'audiobook').replace(/\/?$/, '/')
+  await files.makeDirectoryAsync(audio, { intermediates: true })
+  for (const name of ['1.mp3', '2.mp3']) await files.writeText(audio + name, name)
+  await files.makeDirectoryAsync(new URL('.', getLocalBookArchiveUrl(bookUuid, 'ebook')).href, {
+    intermediates: true,
+  })
+  await files.writeBytes(getLocalBookArchiveUrl(bookUuid, 'ebook'), ebookBytes)
+})
+afterEach(async () => {
+  await db.deleteFrom('readaloudCreateJob').execute()
+  await peer.stop()
+  aligner.removeFiles()
+})
+
+const create = (alignAfter = true) =>
+  startCreateJob(dispatch, { entryBookUuid: bookUuid, serverUuid, alignAfter })
+const job = async () => (await latestCreateJobForEntry([bookUuid]))!
+const act = async (action: 'align' | 'cancel' | 'retry') =>
+  actOnCreateJob(dispatch, { jobUuid: (await job()).uuid, action })
+
+test('a job uploads once, waits for the go-ahead, and links the readaloud; a broken one replaces nothing', async () => {
+  await Promise.all([create(false), create(false)])
+  expect(aligner.uploads.map(({ metadata }) => metadata.totalFiles)).toEqual([undefined, '2', '2'])
+  await advanceAll(dispatch)
+  expect(await job()).toMatchObject({ state: 'uploaded' })
+  await act('align')
+  expect(await job()).toMatchObject({ state: 'aligning', progress: 0.5, stage: 'TRANSCRIBE_CHAPTERS' })
+  aligner.finish(narrated())
+  await advanceAll(dispatch)
+  expect(await job()).toMatchObject({ state: 'done', notified: 1 })
+
+  const holder = (await getBook(bookUuid))?.sources.find((copy) => copy.serverUuid === serverUuid)
+  expect(holder).toMatchObject({ readaloudStatus: 'ALIGNED' })
+  await completeReadaloudSwap(dispatch, holder!.bookUuid)
+  expect((await getBook(bookUuid))?.ebook?.downloadStatus).toBe('DOWNLOADED')
+})
+
+test('a cancel during the upload leaves no error, and a retry finishes the same upload', async () => {
+  const held = Promise.withResolvers<void>()
+  peer.fail('PATCH /api/v2/books/upload/:id', { until: held.promise, cutAfter: 0, times: 1 })
+  const running = create()
+  await expect.poll(() => peer.received('PATCH /api/v2/books/upload/:id')).toHaveLength(1)
+  await act('cancel')
+  await running
+  held.resolve()
+  expect(await job()).toMatchObject({ state: 'canceled', error: null })
+  await act('retry')
+  expect(await job()).toMatchObject({ state: 'registering' })
+  expect(peer.received('POST /api/v2/books/upload')).toHaveLength(3)
+  expect((await keyValues.keys()).filter((key) => key.startsWith('tus.'))).toEqual([])
+})
+
+test.each([
+  [401, { state: 'failed', error: 'Sign in to Attic again, then Retry.' }],
+  [500, { state: 'failed', error: 'The upload did not finish. Retry picks up where it stopped.' }],
+  [404, { state: 'registering', error: null }],
+])('an upload that is answered with %i', async (status, outcome) => {
+  peer.fail('POST /api/v2/books/upload', { reply: { status } })
+  await create()
+  expect(await job()).toMatchObject(outcome)
+})
+
+test('an upload survives a dropped connection, and never resumes into another book', async () => {
+  const file = { uri: getLocalBookArchiveUrl(bookUuid, 'ebook'), name: '' }
+  const upload = { kind: 'epub', file, chunkSizeBytes: 1000 } as const
+  const stop = new AbortController()
+  const onProgress = (sent: number) => sent >= 1000 && stop.abort()
+  await expect(
+    uploadWithSessionRenewal(dispatch, serverUuid, {
+      ...upload,
+      bookUuid: 'first',
+      signal: stop.signal,
+      onProgress,
+    }),
+  ).rejects.toThrow('Upload canceled')
+  peer.fail('PATCH /api/v2/books/upload/:id', { cutAfter: 0, times: 1 })
+  await uploadWithSessionRenewal(dispatch, serverUuid, { ...upload, bookUuid: 'second' })
+  expect(aligner.uploads).toEqual([
+    { metadata: { bookUuid: 'second', filename: 'book.epub' }, bytes: Buffer.from(ebookBytes) },
+  ])
+})
+
+test.each([
+  [{ state: 'registering' }, REGISTER_BUDGET_MS, null, 'registering'],
+  [{ state: 'registering' }, REGISTER_BUDGET_MS + 1, null, 'failed'],
+  [{ state: 'aligning' }, 0, 'STOPPED', 'failed'],
+  [{ state: 'aligning', paused: 1 }, 0, 'STOPPED', 'aligning'],
+  [{ state: 'aligning', paused: 1 }, 0, 'ALIGNED', 'done'],
+  [{ state: 'aligning', processRequestedAt: null }, 0, 'ERROR', 'aligning'],
+] as const)('%j after %i ms, with the server at %s, is %s', (fields, now, readaloudStatus, state) => {
+  const stored = {
+    alignAfter: 1,
+    uploadedAt: 0,
+    processRequestedAt: 0,
+    paused: 0,
+    notified: 0,
+    ...fields,
+  } as const
+  const server = {
+    hasEbook: true,
+    hasAudiobook: false,
+    readaloudStatus,
+    stage: null,
+    stageProgress: null,
+    queuePosition: null,
+  }
+  expect(decide(stored, { now, filesOnDevice: true, downloadFailed: false, server }).state).toBe(state)
+})

@@ -1,0 +1,95 @@
+import { beforeAll, expect, test } from 'vitest'
+import type { SpeechRecognition } from '#app/platform/speech/recognition.ts'
+import { store } from '#app/startup/store.ts'
+import { openLibrary } from '../../../test/library.ts'
+import { addBooks } from '../../../test/small-library.ts'
+import { missingChunkVerdict, trackAudioSource } from './audio-source.ts'
+import { bookTranscriptJobFor, bookTranscriptPill } from './book-plan.ts'
+import { transcriptStopCopy } from './failures.ts'
+import { requestAudiobookTranscript } from './queries.ts'
+import { selectBookTranscriptView } from './slice.ts'
+import { reconcileTranscript, runWholeBookTranscript } from './whole-book.ts'
+import { liveWindowChunks, nextSavedPage } from './windows.ts'
+
+beforeAll(openLibrary)
+
+const unused = () => Promise.reject(new Error('not scripted'))
+const recognizer = (transcribeBook: SpeechRecognition['transcribeBook']): SpeechRecognition => ({
+  isSupported: async () => true,
+  transcribeBook,
+  speechModelStatus: unused,
+  ensureTranscript: unused,
+  cancelTranscript: unused,
+  queueBookTranscript: unused,
+  bookTranscriptProgress: unused,
+  clearBookTranscript: unused,
+  audioFileLength: unused,
+  streamFileLength: unused,
+  locate: unused,
+  ensureRange: unused,
+  cancel: unused,
+  forget: unused,
+  scheduleBackgroundFill: unused,
+})
+const jobOf = (audioBookUuid: string, uri = 'file:///a.mp3') =>
+  bookTranscriptJobFor({
+    mapPath: 'map',
+    audioBookUuid,
+    origin: 'user',
+    tracks: [{ uri, duration: 150 }],
+    nowMs: 0,
+  })
+const pillOf = (uuid: string) =>
+  bookTranscriptPill(selectBookTranscriptView(store.getState(), uuid), true)?.label
+
+test('a failed transcript can be tried again, and a complete one is never made twice', async () => {
+  await addBooks({ book: { audiobook: 'DOWNLOADED' } })
+  const run = (speech: SpeechRecognition, uri?: string) =>
+    runWholeBookTranscript(store, 'book', jobOf('book', uri), speech)
+  expect(await run(recognizer(unused), 'https://books.test/a.mp3')).toEqual({
+    status: null,
+    skipped: 'not downloaded',
+  })
+  expect(await run(recognizer(unused))).toEqual({ status: 'FAILED', skipped: null })
+  expect(pillOf('book')).toBe('Try Transcribing Again')
+  await run(recognizer(async () => ({ outcome: 'expired', stored: 2, total: 3 })))
+  expect(pillOf('book')).toBe('Transcribe Now')
+  await run(recognizer(async () => ({ outcome: 'failed', stored: 3, total: 3 })))
+  expect(await run(recognizer(unused))).toEqual({ status: 'COMPLETE', skipped: null })
+})
+
+test('a run that ended with the app can be started again', async () => {
+  await addBooks({ left: { audiobook: 'DOWNLOADED' } })
+  await requestAudiobookTranscript('left', { status: 'RUNNING', origin: 'user' })
+  await reconcileTranscript(store, 'left', jobOf('left'), recognizer(unused))
+  expect(pillOf('left')).toBe('Transcribe Now')
+})
+
+test('windows and pages stay inside the track', () => {
+  expect([0, 125, 9999].map((seconds) => liveWindowChunks(seconds, 300))).toEqual([
+    [0, 1, 2],
+    [2, 3, 1, 4],
+    [4, 3],
+  ])
+  expect(liveWindowChunks(0, 0)).toEqual([])
+  expect(nextSavedPage({ first: 0, last: 2 }, 'before', 300)).toBeNull()
+  expect(nextSavedPage({ first: 0, last: 2 }, 'after', 300)).toEqual({ first: 3, last: 4 })
+})
+
+test('streams and their failures are told apart', () => {
+  const uris = ['/a.mp3', 'HTTPS://x/a.mp3?b.m3u8', 'https://x/a.M3U8?b', 'content://a']
+  expect(uris.map((uri) => trackAudioSource({ uri, mimeType: '' }))).toEqual([
+    'local',
+    'stream',
+    'unsupported',
+    'unsupported',
+  ])
+  expect([600, 660].map((start) => missingChunkVerdict({ size: 70, declared: 100 }, start, 1000))).toEqual([
+    'retry',
+    'truncated',
+  ])
+  expect(
+    [410, 500].map((status) => missingChunkVerdict({ error: `LR_STREAM_HTTP ${status}` }, 0, 1)),
+  ).toEqual(['missing', 'retry'])
+  expect(transcriptStopCopy('Code=42').message).toBe('Transcription failed.')
+})
