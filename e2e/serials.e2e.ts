@@ -1,0 +1,169 @@
+import type { Page } from 'playwright-core'
+import { afterAll, expect, test } from 'vitest'
+import { startPatreon } from '../test/servers/patreon.ts'
+import { startRoyalRoad } from '../test/servers/royal-road.ts'
+import { webViewWindow } from '../test/web-view.ts'
+import { seen, startApp } from './app.ts'
+
+const [patreon, royalRoad] = await Promise.all([startPatreon(), startRoyalRoad()])
+afterAll(() => Promise.all([patreon.stop(), royalRoad.stop()]))
+
+const slowly = { timeout: 30_000 }
+const button = (page: Page, name: string | RegExp) =>
+  page.getByRole('button', { name, exact: true }).filter({ visible: true }).first()
+// the book page below the reader keeps an inert frame of its own
+const text = (page: Page) =>
+  page.locator('iframe:not([inert] iframe)').filter({ visible: true }).first().contentFrame()
+const soon = <T>(read: () => Promise<T>) => expect.poll(read, slowly)
+const shownText = (page: Page) =>
+  soon(() =>
+    text(page)
+      .locator('body')
+      .innerText()
+      .then(
+        (shown) => shown.replaceAll('\u00ad', ''),
+        () => '',
+      ),
+  )
+const marks = (page: Page) =>
+  soon(() =>
+    text(page)
+      .locator('body')
+      .evaluate(() => [...CSS.highlights.keys()]),
+  )
+
+async function startWith(experiment: string) {
+  const app = await startApp({
+    qa: true,
+    env: { LECTERN_PATREON_SITE: patreon.url, LECTERN_ROYAL_ROAD_SITE: royalRoad.url },
+  })
+  const { page, host } = app
+  await page.addInitScript(`window.notices = []
+    window.Notification = class extends EventTarget {
+      static permission = 'granted'
+      static requestPermission = async () => 'granted'
+      constructor(title, { body }) { super(); notices.push(title + ': ' + body) }
+    }`)
+  await page.waitForURL('**/home')
+  await page.goto(`${host.origin}/home/settings/lectern-labs`)
+  await page.getByRole('switch', { name: experiment }).first().click(slowly)
+  await seen(page, 'New chapters').waitFor()
+  await page.goto(`${host.origin}/home/servers`)
+  return app
+}
+
+async function openChapter(page: Page, title: string) {
+  await button(page, 'Table of contents').click()
+  await page.getByRole('dialog').getByRole('button', { name: title, exact: true }).click()
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+}
+
+async function highlightFirstParagraph(page: Page) {
+  await text(page)
+    .getByText(/^Text of/)
+    .selectText()
+  await button(page, 'yellow highlight, tap to change color').click()
+  await button(page, 'Green highlight color').click()
+  await marks(page).toEqual(['lectern-green'])
+}
+
+/** Brings the app to the front an hour later, and expects the notice of the check that this starts. */
+async function returnLater(page: Page, notice: string) {
+  await page.evaluate(`{
+    const now = Date.now
+    Date.now = () => now() + 3_600_000
+    dispatchEvent(new Event('pagehide'))
+    dispatchEvent(new Event('pageshow'))
+  }`)
+  await soon(() => page.evaluate('notices')).toEqual([notice])
+}
+
+test(
+  'a followed story is read, grows, and keeps its place and highlights',
+  { timeout: 180_000 },
+  async () => {
+    for (const title of ['One', 'Two', 'Three', 'Four', 'Five']) royalRoad.publish(title)
+    royalRoad.settings.checks = true
+    const { page, host } = await startWith('Royal Road')
+    await seen(page, 'Follow stories by their link').click(slowly)
+    await seen(page, 'Follow a Story').click()
+    await page.getByRole('textbox').filter({ visible: true }).last().fill('royalroad.com/fiction/42/story')
+    await button(page, 'Follow').click()
+    await seen(page, 'Start Reading').waitFor()
+    await seen(page, 'Start Reading').click()
+
+    await seen(page, /wants to check that you're a person/).waitFor(slowly)
+    await (await webViewWindow(host.data, '/fiction/42')).click('#human')
+    await shownText(page).toMatch(/Text of One\s+Author's note\s+Thanks for reading/)
+    await shownText(page).not.toContain('Stolen')
+    // its placeholder gives way to the text once that has loaded
+    await openChapter(page, 'Two')
+    await shownText(page).toContain('Text of Two')
+    await highlightFirstParagraph(page)
+    await soon(async () => royalRoad.received('/fiction/42/story/chapter/5/name').length).toBe(1)
+    expect(royalRoad.received('/fiction/42/story/chapter/:id/name')).toHaveLength(5)
+    await page.goBack()
+
+    royalRoad.publish('Six')
+    await returnLater(page, 'The Long Stair: Six')
+    await seen(page, 'Six').waitFor()
+    await seen(page, 'Continue Reading').click()
+    await shownText(page).toContain('Text of Two')
+    await marks(page).toEqual(['lectern-green'])
+    await page.goBack()
+    await seen(page, 'Six').click()
+    await shownText(page).toContain('Text of Six')
+  },
+)
+
+test(
+  "a creator's posts are read, grow, and keep their place and highlights",
+  { timeout: 180_000 },
+  async () => {
+    const { page, host } = await startWith('Patreon')
+    await seen(page, 'Connect Patreon').click(slowly)
+    await seen(page, 'Continue in the window that opened').waitFor(slowly)
+    await (await webViewWindow(host.data, '/login')).submit({ password: 'secret' })
+    await seen(page, 'Patreon (Rea Der)').click(slowly)
+    await page.waitForURL('**/source/*')
+    await page.goto(page.url().replace('/source/', '/server-detail/'))
+    await seen(page, 'Browse Campaigns').waitFor(slowly)
+    // joined after the check that the app's start makes, so it has no book yet
+    await soon(async () => patreon.requests.some(({ query }) => query.has('include'))).toBe(true)
+    const campaign = patreon.addCampaign('7', 'Ida Marsh')
+    for (const title of ['Salt', 'Ember']) campaign.publish(title)
+    await seen(page, 'Browse Campaigns').click(slowly)
+    await seen(page, 'by Ida Marsh').click()
+    await seen(page, 'Ember').waitFor()
+    await button(page, 'Go back').click()
+    await seen(page, 'Sync campaigns to library').click()
+    await seen(page, /Library \(1 books\)/i).waitFor()
+    await seen(page, 'by Ida Marsh').click()
+    await page.waitForURL('**/book/*')
+    const bookPage = page.url()
+
+    await page.goto(`${host.origin}/home/settings/lectern-labs`)
+    const notify = page.getByRole('switch', { name: 'New posts from Ida Marsh' })
+    await notify.click(slowly)
+    await seen(page, 'Recommended').click()
+    await seen(page, 'After times I choose').click()
+    await seen(page, 'Add Time').click()
+    await soon(() => page.getByRole('button', { name: /^Remove \d/ }).count()).toBe(3)
+
+    await page.goto(bookPage)
+    await button(page, /Start Reading|^Download/).click(slowly)
+    await shownText(page).toContain('Text of Salt')
+    await openChapter(page, 'Ember')
+    await shownText(page).toContain('Text of Ember')
+    await highlightFirstParagraph(page)
+    await page.goBack()
+
+    campaign.publish('Tide')
+    await returnLater(page, 'Ida Marsh: Tide')
+    await button(page, /^(Read|Continue|Resume)\b/).click()
+    await shownText(page).toContain('Text of Ember')
+    await marks(page).toEqual(['lectern-green'])
+    await openChapter(page, 'Tide')
+    await shownText(page).toContain('Text of Tide')
+  },
+)
