@@ -10,9 +10,9 @@ const chapters = createSpeechProcess()
 
 export const listVoices = () => VOICES
 
-/** Loads the engine, so that the first sentence comes as fast as any other. */
+/** Loads the engine ahead of the first sentence. */
 export async function warmUp(): Promise<void> {
-  await sentences.run('speak', { text: 'Ready.', voiceId: null, rate: 1 })
+  await sentences.run('speak', { text: '', voiceId: null, rate: 1 })
 }
 
 /** `bytes` holds 16-bit mono samples. */

@@ -4,7 +4,7 @@ import { type NarrationSentence, NO_VOICE_FOR_LANGUAGE } from '#app/lib/speech/n
 import { primaryLanguage } from '#app/lib/speech/sentences.ts'
 import { prepareSound, releaseAudio, type Sound } from './speak-sounds.ts'
 import { openBookText } from './speak-text.ts'
-import { ttsListVoices } from './synthesis.ts'
+import { hostSpeech, ttsListVoices } from './synthesis.ts'
 import type { NarrationEngine, SpeakVoice } from './voices.ts'
 
 export type SpeakUtterance = NarrationSentence
@@ -85,6 +85,8 @@ async function chooseVoice({ engine, voiceId, language }: SpeakVoice) {
 /** Speaks an open book, or any text, in a voice of the host or of the browser. */
 export const readiumSpeak = {
   async openText(bookUuid: string, from: Locator, _fromSelection: boolean): Promise<void> {
+    // a failure to load shows at the first sentence
+    hostSpeech.warmUp().catch(() => {})
     state.text = await openBookText(bookUuid, from)
   },
   nextBlocks: async (count: number) => (await state.text?.nextBlocks(count)) ?? { blocks: [], done: true },
