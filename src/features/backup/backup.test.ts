@@ -59,6 +59,7 @@ beforeEach(async () => {
   await addServer('home', 'plex_manual', {
     plexToken: 'plex-secret',
     username: 'ada-secret',
+    lastSyncedAt: 5,
     plexLastSyncedAt: 5,
   })
   await secureStore.write('server.home.token', 'token-secret')
@@ -92,8 +93,8 @@ test('everything comes back on an empty device, and no login is in the archive i
   expect({ ...(await snapshot()), ebook: null }).toEqual({ ...before, ebook: null })
   expect(await downloads()).toEqual({ alder: 'QUEUED', birch: 'NONE', mine: 'NONE' })
   expect(await secureStore.read('server.home.token')).toBe('token-secret')
-  expect(await db.selectFrom('server').select('plexLastSyncedAt').execute()).toEqual([
-    { plexLastSyncedAt: null },
+  expect(await db.selectFrom('server').select(['lastSyncedAt', 'plexLastSyncedAt']).execute()).toEqual([
+    { lastSyncedAt: null, plexLastSyncedAt: null },
   ])
   expect(await getPreferences()).toMatchObject({
     readingGoalMinutes: 45,

@@ -20,8 +20,8 @@ const downloadResets = {
 }
 /** What makes sense only on the device that wrote it. */
 const DEVICE_LOCAL_RESETS: Partial<Record<BackupTable, Row>> = {
-  // with these, the next sync would fetch only what changed since, also into an empty library
-  server: { plexLastSyncedAt: null, lastListBooksResponse: null },
+  // with these, an empty library's first sync would be put off, and fetch only what changed since
+  server: { lastSyncedAt: null, plexLastSyncedAt: null, lastListBooksResponse: null },
   book: { ebookCoverLocalPath: null, audiobookCoverLocalPath: null },
   ebook: { ...downloadResets, manifest: null, positions: null },
   audiobook: { ...downloadResets, manifest: null },
