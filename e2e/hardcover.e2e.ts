@@ -48,6 +48,8 @@ test('an account is linked, a book matched, read, finished, rated and reviewed, 
   await press('Connect Hardcover')
   await press('Choose Lists')
   await find('switch', 'Send reading progress').click()
+  await press('Sync Now')
+  await seen(page, 'Hardcover is up to date').waitFor()
 
   await openBook()
   await press('Hardcover: Needs a match')
@@ -81,7 +83,7 @@ test('an account is linked, a book matched, read, finished, rated and reviewed, 
   await find('switch', 'Post as a review').click()
   await find('textbox', 'Review').fill(' Salty. ')
   await press('Save')
-  await seen(page, /^\d changes waiting/).waitFor()
+  await seen(page, '4 changes waiting').waitFor()
 
   await openAccount()
   await hardcover.start()
@@ -101,7 +103,7 @@ test('a revoked account says so, and can be signed in again and disconnected', a
   await find('menuitem', 'Rate and Review…').click()
   await press('5 stars')
   await press('Save')
-  await find('button', 'Hardcover: Read').waitFor()
+  await seen(page, 'How was it?').waitFor({ state: 'hidden' })
   await openAccount()
   await press('Sign in again')
   await soon(() => state.entries).toMatchObject([{ rating: 5 }])
