@@ -76,6 +76,7 @@ const SHOWN_AS: Record<string, string | null> = {
   'custom-themes': 'Custom themes',
   'concurrent-downloads': 'Simultaneous downloads',
   margins: 'Top margin',
+  'reading-accounts': 'Reading Accounts',
   'reading-mode': 'Voduro',
   'skip-intervals': 'Skip forward',
   themes: 'Light theme',
@@ -105,11 +106,10 @@ describe('a search result leads to a page that shows its setting', () => {
     SETTINGS_REGISTRY.filter(
       ({ id, route, requires }) => route && SHOWN_AS[id] !== null && OFFERED_IN_PRODUCTION.includes(requires),
     ),
-  )('$id', async ({ id, title, route }, { skip }) => {
+  )('$id', async ({ id, title, route }) => {
     await openSetting(page, title)
     await page.waitForURL(({ pathname }) => pathname.endsWith(route!))
     await soon(textInFront).not.toBe('')
-    skip((await textInFront()).includes('This page isn’t in the app yet.'), 'its page is not built yet')
     await soon(async () => foldForSearch(await textInFront())).toContain(foldForSearch(SHOWN_AS[id] ?? title))
   })
 })

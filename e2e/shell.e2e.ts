@@ -65,7 +65,7 @@ test('an address from outside lands in its place, with a way back', async () => 
   await arrives('/home')
   // this tab has no place in the bar
   await open('/settings/storefront')
-  await seen(page, 'Storefront').waitFor()
+  await seen(page, 'Storefronts').waitFor()
   await button('Back').click()
   await arrives('/settings')
 })
