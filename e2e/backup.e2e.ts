@@ -93,12 +93,8 @@ async function turnPages(computer: Computer) {
   await computer.pageNumber()
   for (let turn = 0; turn < 3; turn++) {
     const before = place()
-    // a key pressed while the book is still opening can go unheard
-    await soon(async () => {
-      await computer.page.keyboard.press('ArrowRight')
-      await expect.poll(place, { timeout: 4000 }).toBeGreaterThan(before)
-      return true
-    }).toBe(true)
+    await computer.page.keyboard.press('ArrowRight')
+    await soon(place).toBeGreaterThan(before)
   }
 }
 async function download({ page, openBook, find, press }: Computer) {

@@ -99,15 +99,17 @@ export function holdReader(
     if (chapter.bookUuid === bookUuid) void stage.reader.then((reader) => reader?.reload(chapter.href))
   })
 
+  // The hidden view stays mounted under the real one. Its stored place lags behind, and would undo a quick page turn
+  const isTakenOver = () => prewarm && warm.get(bookUuid) !== stage
+
   return {
     with: (use) =>
       void stage.reader.then((reader) => {
-        if (reader && !stage.released) use(reader)
+        if (reader && !stage.released && !isTakenOver()) use(reader)
       }),
     release() {
       rewrites.remove()
-      // another view has taken it over
-      if (prewarm && warm.get(bookUuid) !== stage) return
+      if (isTakenOver()) return
       warm.delete(bookUuid)
       stage.released = true
       void stage.reader.then((reader) => {
