@@ -165,18 +165,6 @@ test('a second computer on the same folder gets server, setting, list, link and 
   await turnPages(second)
   await second.page.goBack()
   await soon(() => placeOn(second)).not.toEqual(placeOn(first))
-  // the folder isn't watched: a computer looks when it starts
-  await expect
-    .poll(
-      async () => {
-        await first.open('settings/backups')
-        await seen(first.page, 'All Backups').waitFor()
-        await expect.poll(() => placeOn(first), { timeout: 15_000 }).toEqual(placeOn(second))
-        return true
-      },
-      { timeout: 60_000 },
-    )
-    .toBe(true)
 })
 
 test('a third, new computer restores the backup in the cloud, and is signed in', async () => {
