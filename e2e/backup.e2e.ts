@@ -168,6 +168,7 @@ test('a second computer on the same folder gets server, setting, list, link and 
 })
 
 test('a third, new computer restores the backup in the cloud, and is signed in', async () => {
+  const backedUp = Number(placeOn(first)[0])
   await first.open('settings/server-backup')
   await first.find('switch', 'Back Up to iCloud').click()
   await first.press('Back Up Now')
@@ -182,7 +183,8 @@ test('a third, new computer restores the backup in the cloud, and is signed in',
   await seen(third.page, 'Restored from iCloud').waitFor()
   await third.restart()
   await seen(third.page, 'Welcome back').waitFor()
-  expect(placeOn(third)).toEqual(placeOn(first))
+  // the second computer's later place may have arrived since
+  expect(Number(placeOn(third)[0])).toBeGreaterThanOrEqual(backedUp)
   // only a computer that is signed in can fetch the book again
   await soon(() => third.booksIn(`(select * from ebook where download_status = 'DOWNLOADED')`)).toEqual([
     'salt',
