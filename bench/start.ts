@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { openBarePage } from '../test/bare-page.ts'
 import { startHost } from '../test/host-process.ts'
-import { buildIfStale } from '../tools/build.ts'
+import { ensureBuild } from './built-app.ts'
 import { compare, median, type Area } from './measure.ts'
 
 /** A host that shows the built app over a library of so many books. */
@@ -53,8 +53,7 @@ async function start(page: Page, origin: string) {
 
 /** The built app, as a person opens it. */
 export const startUp: Area = async function* ({ browser }) {
-  const built = await buildIfStale()
-  if (!built.ok) throw new Error(built.output)
+  await ensureBuild()
   const [small, large] = [await hostWithBooks(100), await hostWithBooks(10_000)]
   const context = await browser.newContext({ viewport: { width: 390, height: 844 } })
   await context.addInitScript(watchFirstTab)
