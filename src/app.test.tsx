@@ -9,10 +9,7 @@ const Failing = () => {
 }
 /** The app, with pages that can't be drawn. */
 const context = Object.assign(
-  (path: string) =>
-    failing.includes(path)
-      ? Promise.resolve(routeTable(path)).then((page) => ({ ...page, default: Failing }))
-      : routeTable(path),
+  (path: string) => (failing.includes(path) ? { ...routeTable(path), default: Failing } : routeTable(path)),
   routeTable,
 )
 const open = (path: string) =>

@@ -2,6 +2,9 @@ import type { ErrorBoundaryProps } from 'expo-router'
 import { createElement, type ComponentType } from 'react'
 import { GALLERY_ENABLED } from '#app/core/build-flags.ts'
 import { DEFAULT_TAB_ORDER } from '#app/core/preferences/tab-model.ts'
+import { whenSettled } from '#app/core/idle.ts'
+import { lazyComponent } from '#app/ui/lazy-component.tsx'
+import { detailRoutes } from './detail-routes.ts'
 import { ErrorScreen } from './layouts/error-screen.tsx'
 import { LaterScreen } from './later-screen.tsx'
 import { RootLayout } from './layouts/root-layout.tsx'
@@ -18,7 +21,7 @@ type Module = {
   unstable_settings?: object
   ErrorBoundary?: ComponentType<ErrorBoundaryProps>
 }
-type Load = () => Module | Promise<Module>
+type Load = () => Module
 
 const layout = (component: ComponentType, anchor?: string): Load => {
   const module = {
@@ -29,16 +32,25 @@ const layout = (component: ComponentType, anchor?: string): Load => {
   return () => module
 }
 
+/** By their loaders: all tabs share their detail screens, and so what was loaded for them. */
+const lazyScreens = new Map<Route['load'], ReturnType<typeof lazyComponent>>()
+const lazyScreen = (load: NonNullable<Route['load']>) => {
+  if (!lazyScreens.has(load)) lazyScreens.set(load, lazyComponent(load))
+  return lazyScreens.get(load)!
+}
+
 /** Each screen fails alone. */
 const screen = (path: string, route: Route): Load => {
-  const { load, title } = route
-  const moduleOf = (Page: ComponentType) => ({
-    default: inSheet(route, Page),
-    ErrorBoundary: inSheet(route, ErrorScreen),
-  })
-  if (load) return async () => moduleOf(await load())
+  const { load, title, sheet } = route
   const later = () => createElement(LaterScreen, { title: title ?? nameOf(path), first: path === 'index' })
-  const module = moduleOf(route.Screen ?? later)
+  const module = {
+    // a sheet opens only once it has its content, which may give it its height
+    default:
+      load && sheet
+        ? lazyComponent(async () => inSheet(route, await load()))
+        : inSheet(route, load ? lazyScreen(load) : (route.Screen ?? later)),
+    ErrorBoundary: inSheet(route, ErrorScreen),
+  }
   return () => module
 }
 
@@ -53,8 +65,11 @@ const add = (folder: string, routes: Routes) => {
 }
 const { 'book-edit/[uuid]': bookEdit, ...rootPages } = rootRoutes
 add('./(root)', rootPages)
-table['./(root)/book-edit/[uuid]/_layout.tsx'] = async () =>
-  layout(inSheet(bookEdit!, (await import('./layouts/book-edit-layout.tsx')).BookEditLayout))()
+table['./(root)/book-edit/[uuid]/_layout.tsx'] = layout(
+  lazyComponent(async () =>
+    inSheet(bookEdit!, (await import('./layouts/book-edit-layout.tsx')).BookEditLayout),
+  ),
+)
 add('./(root)/book-edit/[uuid]', bookEditRoutes)
 table['./plex/_layout.tsx'] = layout(stackOf(plexRoutes))
 add('./plex', plexRoutes)
@@ -68,6 +83,26 @@ if (GALLERY_ENABLED)
   add('.', {
     gallery: { load: async () => (await import('#app/dev/gallery/gallery.tsx')).Gallery },
   })
+
+/** Loads, in idle moments, the screens that nearly every visit opens. */
+export async function preloadCommonScreens(): Promise<void> {
+  const common = [
+    tabStacks.home,
+    detailRoutes['book/[uuid]'],
+    rootRoutes['media/[uuid]'],
+    tabStacks.library,
+    detailRoutes['all-books'],
+    tabStacks.settings,
+  ]
+  for (const route of common) {
+    await whenSettled()
+    // opening the screen tries again, and reports a failure
+    if (route?.load)
+      await lazyScreen(route.load)
+        .preload()
+        .catch(() => {})
+  }
+}
 
 /** The router takes any function that loads a module by its path and knows all paths. */
 export const routeTable = Object.assign((path: string) => table[path]!(), {

@@ -1,16 +1,20 @@
-import { lazy, Suspense, useRef, useState } from 'react'
+import { useRef, useState } from 'react'
 import { View } from 'react-native'
 import { IS_ANDROID } from '#app/platform/system.ts'
 import { BottomSheet } from '#app/ui/sheets/bottom-sheet.tsx'
 import { Button } from '#app/ui/button.tsx'
 import { AndroidDialogActions } from './form-actions.tsx'
 import { SheetFrame } from '#app/ui/sheets/sheet-frames.tsx'
+import { lazyComponent } from '#app/ui/lazy-component.tsx'
 import { Text } from '#app/ui/text.tsx'
 import type { SheetHandle } from '#app/ui/sheets/true-sheet.tsx'
 
-const Panel = lazy(() => import('./color-picker-panel.tsx'))
 /** Keeps the sheet at its height until the panel is there. */
 const PANEL_HEIGHT = 500
+const Panel = lazyComponent(
+  async () => (await import('./color-picker-panel.tsx')).default,
+  <View style={{ height: PANEL_HEIGHT }} />,
+)
 
 /** The six digits without an alpha; a colour that was given by its name keeps it. */
 const savedColor = (working: string) => (working.startsWith('#') ? working.slice(0, 7) : working)
@@ -42,9 +46,7 @@ export function ColorPickerDialog({
       />
       <BottomSheet ref={sheet} detents={['auto']}>
         <SheetFrame className="gap-4">
-          <Suspense fallback={<View style={{ height: PANEL_HEIGHT }} />}>
-            <Panel value={working} onChange={setWorking} />
-          </Suspense>
+          <Panel value={working} onChange={setWorking} />
           {IS_ANDROID ? (
             <AndroidDialogActions confirmLabel="Save" onConfirm={save} onCancel={close} />
           ) : (
