@@ -1,6 +1,7 @@
 import { randomUUID } from '#app/platform/random.ts'
 import { db } from '#app/database/handles.ts'
 import type { BookFormat, TableRow } from '#app/database/schema.ts'
+import { valueList } from '#app/database/value-list.ts'
 
 /* Each stretch of reading or listening, with the time that counts. Times are milliseconds since 1970. */
 
@@ -42,6 +43,13 @@ export const listReadingSessionsForBook = (bookUuid: string): Promise<ReadingSes
         ),
       ]),
     )
+    .orderBy('startedAt', 'desc')
+    .execute()
+/** Newest first. */
+export const listReadingSessionsForMembers = (bookUuids: readonly string[]): Promise<ReadingSessionRow[]> =>
+  shownSessions()
+    .selectAll()
+    .where('bookUuid', 'in', valueList(bookUuids))
     .orderBy('startedAt', 'desc')
     .execute()
 /** Oldest first. */

@@ -30,6 +30,9 @@ export async function listUniverses(): Promise<Universe[]> {
 export const getUniverse = async (uuid: string): Promise<Universe | null> =>
   (await listUniverses()).find((universe) => universe.uuid === uuid) ?? null
 
+export const getUniverseForSeries = async (seriesKey: string): Promise<Universe | null> =>
+  (await listUniverses()).find(({ seriesKeys }) => seriesKeys.includes(seriesKey)) ?? null
+
 function validName(name: string): string {
   if (!name.trim()) throw new Error('A universe needs a name')
   return name.trim()

@@ -1,0 +1,121 @@
+import { compact, uniq } from 'es-toolkit/array'
+import { getBookManifest } from '#app/features/deep-view/queries.ts'
+import { buildSeriesRun, type SeriesRunEntry } from '#app/features/history/series-run.ts'
+import { loadSeriesIdentity } from './identity.ts'
+import {
+  deleteRecap,
+  type EntryMemberMap,
+  getEntryMemberMap,
+  getLatestPosition,
+  getStoredRecap,
+  listChapterNames,
+  listIndexedNamesForMembers,
+  listReadyIndexes,
+  listSeriesEntryFacts,
+  membersOf,
+  type ReadyIndex,
+  upsertRecap,
+} from './queries.ts'
+import {
+  buildRecap,
+  chapterIndexForHref,
+  chapterTitlesFor,
+  entityIndexSignature,
+  entryBefore,
+  nameKeysOf,
+  passageAtPlace,
+  RECAP_CHAPTER_WINDOW,
+  RECAP_ENDING_SEARCH,
+  type RecapFacts,
+  recapInputsStamp,
+} from './recap.ts'
+
+async function findManifest(bookUuids: readonly string[]) {
+  for (const bookUuid of bookUuids) {
+    const manifest = await getBookManifest(bookUuid)
+    if (manifest?.readingOrder?.length) return manifest
+  }
+  return null
+}
+
+/** A place in an audiobook names no chapter of the text, so there the chapter is estimated from the progress. */
+const readerChapter = (href: string | undefined, hrefs: readonly string[], progress: number): number | null =>
+  chapterIndexForHref(href, hrefs) ??
+  (hrefs.length && progress > 0 ? Math.min(hrefs.length - 1, Math.floor(progress * hrefs.length)) : null)
+
+async function recapFactsFor(
+  entry: SeriesRunEntry,
+  entryOfBook: EntryMemberMap,
+  textIndexes: readonly ReadyIndex[],
+  role: 'current' | 'previous',
+): Promise<RecapFacts> {
+  const members = membersOf(entry.uuid, entryOfBook)
+  const position = await getLatestPosition(members)
+  const indexedUuid = textIndexes.find(({ bookUuid }) => members.includes(bookUuid))?.bookUuid
+  // The indexed copy first: the names' chapter numbers are those of its reading order
+  const manifest = await findManifest(uniq(compact([indexedUuid, position?.bookUuid, ...members])))
+  const readingOrder = manifest?.readingOrder ?? []
+  const hrefs = readingOrder.map(({ href }) => href)
+  const isPrevious = role === 'previous'
+  const chapterIndex = isPrevious
+    ? hrefs.length - 1
+    : readerChapter(position?.locator.href, hrefs, entry.progress)
+  // The chapter being read is left out, since the rest of it is still to come
+  const last = isPrevious ? hrefs.length - 1 : (chapterIndex ?? 0) - 1
+  const first = Math.max(0, last + 1 - (isPrevious ? RECAP_ENDING_SEARCH : RECAP_CHAPTER_WINDOW))
+  return {
+    entryUuid: entry.uuid,
+    chapterIndex,
+    chapterTitles: chapterTitlesFor(readingOrder, manifest?.toc),
+    chapterNames: indexedUuid && last >= 0 ? await listChapterNames(indexedUuid, first, last) : [],
+    lastPassage: passageAtPlace(position?.locator.text?.before, position?.locator.text?.highlight),
+    lastReadAt: position?.at ?? entry.lastActivityAt,
+  }
+}
+
+/** Rebuilds the series' recap if its inputs changed. Returns whether the stored recap was written or deleted. */
+export async function refreshSeriesRecap(seriesUuid: string): Promise<boolean> {
+  const identity = await loadSeriesIdentity(seriesUuid)
+  if (!identity?.key) return false
+  const { key: seriesKey, seriesUuids } = identity
+  const [facts, stored] = await Promise.all([listSeriesEntryFacts(seriesUuids), getStoredRecap(seriesKey)])
+  async function dropStored() {
+    if (stored) await deleteRecap(seriesKey)
+    return stored !== null
+  }
+  const run = buildSeriesRun(facts)
+  const { leftOff } = run
+  if (!leftOff || run.state === 'unstarted') return dropStored()
+
+  const entryOfBook = await getEntryMemberMap(run.entries.map(({ uuid }) => uuid))
+  const bookUuids = [...entryOfBook.keys()]
+  const [indexes, position] = await Promise.all([
+    listReadyIndexes(bookUuids),
+    getLatestPosition(membersOf(leftOff.uuid, entryOfBook)),
+  ])
+  const textIndexes = indexes.filter(({ source }) => source !== 'audio')
+  const previousEntry = entryBefore(run, leftOff)
+  const stamp = recapInputsStamp({
+    entryUuid: leftOff.uuid,
+    lastReadAt: position?.at ?? leftOff.lastActivityAt,
+    previousEntryUuid: previousEntry?.uuid ?? null,
+    entityIndexes: entityIndexSignature(textIndexes),
+  })
+  if (stored?.inputsStamp === stamp) return false
+
+  const [current, previous, names] = await Promise.all([
+    recapFactsFor(leftOff, entryOfBook, textIndexes, 'current'),
+    previousEntry && recapFactsFor(previousEntry, entryOfBook, textIndexes, 'previous'),
+    listIndexedNamesForMembers(bookUuids),
+  ])
+  function earlierNameKeys(bookOrder: number) {
+    const earlier = new Set(
+      run.entries
+        .filter(({ order }) => order < bookOrder)
+        .flatMap(({ uuid }) => membersOf(uuid, entryOfBook)),
+    )
+    return nameKeysOf(names.filter(({ source, bookUuid }) => source !== 'audio' && earlier.has(bookUuid)))
+  }
+  const payload = buildRecap({ seriesKey, run, current, previous, earlierNameKeys })
+  return payload ? upsertRecap(payload, stamp) : dropStored()
+}
