@@ -61,7 +61,10 @@ export const detailRoutes: Routes = {
     title: 'Help & Account',
     load: async () => (await import('./settings/about/help-screens.tsx')).HelpAccountSettings,
   },
-  'settings/dev-qa': { title: 'Dev and QA builds only' },
+  'settings/dev-qa': {
+    title: 'Dev and QA builds only',
+    load: async () => (await import('#app/features/developer/screens/dev-qa-screen.tsx')).DevQaSettings,
+  },
   'settings/typography': {
     title: 'Reading',
     load: async () =>
@@ -145,7 +148,11 @@ export const detailRoutes: Routes = {
     title: 'Lectern Labs',
     load: async () => (await import('./settings/about/labs-screen.tsx')).LecternLabsSettings,
   },
-  'settings/developer': { title: 'Developer' },
+  'settings/developer': {
+    title: 'Developer',
+    load: async () =>
+      (await import('#app/features/developer/screens/developer-screen.tsx')).DeveloperSettings,
+  },
   'settings/logging': {
     title: 'Logging',
     load: async () =>
@@ -348,7 +355,11 @@ export const detailRoutes: Routes = {
     load: async () =>
       (await import('#app/features/reading-accounts/screens/needs-match-screen.tsx')).NeedsMatchScreen,
   },
-  'settings/recap-bench': {},
+  'settings/recap-bench': {
+    title: 'Recap bench',
+    load: async () =>
+      (await import('#app/features/language-models/recap-bench/recap-bench-screen.tsx')).RecapBenchScreen,
+  },
   'settings/report-bug': {
     title: 'Report a bug',
     load: async () =>

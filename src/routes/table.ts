@@ -78,7 +78,11 @@ for (const tab of DEFAULT_TAB_ORDER) {
   table[`./(root)/(tabs)/${tab}/_layout.tsx`] = layout(tabLayouts[tab], 'index')
   add(`./(root)/(tabs)/${tab}`, { index: { title, load }, ...routesOfTab(tab) })
 }
-add('.', { launch: {} })
+add('.', {
+  launch: {
+    load: async () => (await import('#app/features/developer/screens/launch-route.tsx')).LaunchRoute,
+  },
+})
 if (GALLERY_ENABLED)
   add('.', {
     gallery: { load: async () => (await import('#app/dev/gallery/gallery.tsx')).Gallery },

@@ -1,5 +1,7 @@
+import { lazy, Suspense } from 'react'
 import {
   BOOK_LINKING_ENABLED,
+  DEV_FEATURES_ENABLED,
   READING_ACCOUNTS_ENABLED,
   LECTERN_CLOUD_ENABLED,
   SOURCE_HOMES_ENABLED,
@@ -36,6 +38,10 @@ import { ADDABLE_PROVIDERS, PROVIDER_TEXTS } from './provider-texts.ts'
 import { SerialsSection } from './serials-section.tsx'
 import { ConnectedServerRow, Pill, useServerProcessingSummary } from './server-list.tsx'
 import { countOf } from './status-texts.ts'
+
+const AutoAddSection = lazy(async () => ({
+  default: (await import('#app/features/developer/screens/auto-add-section.tsx')).AutoAddSection,
+}))
 
 function lecternCloudSubtitle({ hasServerRecord, hasAccessToken }: CloudSession): string {
   if (!hasServerRecord) return 'Tap to set up your Lectern Cloud library.'
@@ -192,6 +198,11 @@ export function ServersPage() {
         </ListSection>
       )}
       {READING_ACCOUNTS_ENABLED && <ReadingAccountsSection />}
+      {DEV_FEATURES_ENABLED && (
+        <Suspense>
+          <AutoAddSection servers={servers} />
+        </Suspense>
+      )}
       <SerialsSection hasPatreonServer={hasServerOf('patreon_manual')} />
     </ServersPageLayout>
   )

@@ -1,0 +1,93 @@
+import { serverPasswordKey, serverTokenKey } from '#app/features/sources/server-credentials.ts'
+
+/** From the mildest to the strongest. */
+export const DEV_RESET_KINDS = ['servers', 'keep-backups', 'all'] as const
+export type DevResetKind = (typeof DEV_RESET_KINDS)[number]
+
+export const DEV_RESET_LABELS: Record<DevResetKind, { title: string; detail: string }> = {
+  servers: {
+    title: 'Remove all servers',
+    detail: 'Every server, its books and its logins. Keeps on-device books, settings, lists and backups.',
+  },
+  'keep-backups': {
+    title: 'Wipe all but backups',
+    detail: 'Everything on this device except local backups and the backup passphrase. For testing restore.',
+  },
+  all: {
+    title: 'Wipe everything',
+    detail: 'Everything on this device, local backups included. iCloud is never touched.',
+  },
+}
+
+export const parseDevResetKind = (value: unknown): DevResetKind | null =>
+  DEV_RESET_KINDS.find((kind) => kind === value) ?? null
+
+/** What a kind does beyond switching cloud sync off and removing the servers, which all of them do. */
+export function planDevReset(kind: DevResetKind) {
+  const wipes = kind !== 'servers'
+  return {
+    wipeDatabase: wipes,
+    deleteDataFiles: wipes,
+    deleteVoiceModels: kind === 'all',
+    clearKeyValueStore: wipes,
+    deleteLocalBackups: kind === 'all',
+    reload: wipes,
+  }
+}
+type DevResetPlan = ReturnType<typeof planDevReset>
+
+const PER_SERVER_KEYS = [
+  serverTokenKey,
+  serverPasswordKey,
+  (uuid: string) => `backup.server.${uuid}.token`,
+  (uuid: string) => `server.${uuid}.bookorbit.session`,
+]
+const PER_READING_ACCOUNT_KEYS = ['access', 'refresh', 'expiresAt']
+const ACCOUNT_KEYS = [
+  'lectern.orchestrator.refresh',
+  'lectern.orchestrator.access',
+  'lectern.user.uuid',
+  'lectern.bookhost.renewAt',
+  'lectern.cloud.deletedAt',
+  'patreon.session_cookie',
+  'patreon.username',
+  'patreon.session_expired',
+  'music.navidrome.credentials',
+  'plex_auth_session',
+]
+const BACKUP_PASSPHRASE_KEY = 'backup.passphrase'
+const DEVICE_IDENTITY_KEYS = ['lectern.device.uuid', 'plex.clientIdentifier']
+
+/** The secure store can't list its keys, so a new kind of secret has to be added here. */
+export function keychainKeysFor(
+  kind: DevResetKind,
+  { serverUuids, readingAccountUuids }: Record<'serverUuids' | 'readingAccountUuids', readonly string[]>,
+): string[] {
+  const serverKeys = serverUuids.flatMap((uuid) => PER_SERVER_KEYS.map((keyOf) => keyOf(uuid)))
+  if (kind === 'servers') return serverKeys
+  return [
+    ...serverKeys,
+    ...readingAccountUuids.flatMap((uuid) =>
+      PER_READING_ACCOUNT_KEYS.map((entry) => `readingAccount.${uuid}.${entry}`),
+    ),
+    ...ACCOUNT_KEYS,
+    ...(kind === 'all' ? [BACKUP_PASSPHRASE_KEY, ...DEVICE_IDENTITY_KEYS] : []),
+  ]
+}
+
+/** No migration runs after a wipe, so the rows that only a migration writes must stay. */
+const KEPT_TABLES = [
+  'kysely_migration',
+  'kysely_migration_lock',
+  'status',
+  'progress_stamp',
+  'link_input_stamp',
+]
+
+export const tablesToWipe = (names: readonly string[]): string[] =>
+  names.filter((name) => !name.startsWith('sqlite_') && !KEPT_TABLES.includes(name))
+
+export function dataEntriesToDelete(names: readonly string[], plan: DevResetPlan): string[] {
+  const kept = ['database', !plan.deleteVoiceModels && 'TTSModels', !plan.deleteLocalBackups && 'backups']
+  return names.filter((name) => !kept.includes(name))
+}
