@@ -89,6 +89,7 @@ export async function continueFile(
   { url, headers, signal }: Asked,
   offset: number,
   onProgress: OnProgress,
+  keepWhenDiskFull = false,
 ): Promise<number> {
   const from = Math.min(offset, (await stat(path).catch(() => null))?.size ?? 0)
   const note = noteOf(path)
@@ -106,7 +107,7 @@ export async function continueFile(
   // some servers send the rest of a changed file all the same
   if (isRest && (!fits || (version && newVersion && newVersion !== version))) {
     answer.body.on('error', () => {}).destroy()
-    return continueFile(path, { url, headers, signal }, 0, onProgress)
+    return continueFile(path, { url, headers, signal }, 0, onProgress, keepWhenDiskFull)
   }
   if (!isRest && newVersion) {
     await mkdir(dirname(note), { recursive: true })
@@ -116,7 +117,8 @@ export async function continueFile(
     await save(answer, path, isRest ? from : 0, onProgress)
   } catch (error) {
     // it won't go on by itself, and the full disk hurts everything else
-    if ((error as NodeJS.ErrnoException).code === 'ENOSPC') await rm(path, { force: true })
+    if ((error as NodeJS.ErrnoException).code === 'ENOSPC' && !keepWhenDiskFull)
+      await rm(path, { force: true })
     throw error
   }
   await rm(note, { force: true })

@@ -1,6 +1,7 @@
 import { rmSync } from 'node:fs'
 import { open } from 'node:fs/promises'
 import type { NarrationSentence } from '#app/lib/speech/narration-plan.ts'
+import { serveTasks } from '../task-process.ts'
 import { SAMPLE_RATE, VOICES } from './engine.ts'
 import { loadFlite } from './flite.ts'
 
@@ -55,13 +56,7 @@ const tasks = {
 }
 export type SpeechTasks = typeof tasks
 
-process.on('message', async ({ task, request }: { task: keyof SpeechTasks; request: never }) => {
-  try {
-    process.send!({ answer: await tasks[task](request) })
-  } catch (error) {
-    process.send!({ error: error instanceof Error ? error.message : String(error) })
-  }
-})
+serveTasks(tasks)
 process.on('disconnect', () => {
   rmSync(folder, { recursive: true, force: true })
   process.exit()

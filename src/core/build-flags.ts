@@ -87,6 +87,9 @@ export const showsWhatsNewAtLaunch = () => readServiceSetting('WHATS_NEW', undef
 /** The public service for audiobook details, without a trailing slash. */
 export const audnexusUrl = () =>
   readServiceSetting('AUDNEXUS_URL', process.env.EXPO_PUBLIC_AUDNEXUS_URL, 'https://api.audnex.us')
+/** Where the recap bench downloads language models, without a trailing slash. */
+export const modelHubUrl = () =>
+  readServiceSetting('MODEL_HUB_URL', process.env.EXPO_PUBLIC_MODEL_HUB_URL, 'https://huggingface.co')
 /** The Curios store's site, without a trailing slash. */
 export const curiosSite = () =>
   readServiceSetting('CURIOS_SITE', process.env.EXPO_PUBLIC_CURIOS_SITE, 'https://www.curios.com')

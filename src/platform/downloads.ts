@@ -32,14 +32,23 @@ type Progress = { totalBytesWritten: number; totalBytesExpectedToWrite: number }
 export function resumableDownload(
   url: string,
   uri: string,
-  options: DownloadOptions & { onProgress?: (progress: Progress) => void; resumeFrom?: string } = {},
+  options: DownloadOptions & {
+    onProgress?: (progress: Progress) => void
+    resumeFrom?: string
+    /** By default a full disk deletes the partial file. */
+    keepWhenDiskFull?: boolean
+  } = {},
 ) {
   const id = randomUUID()
   const stopListening = onDeviceEvent('downloadProgress', ({ id: of, ...progress }) => {
     if (of === id) options.onProgress?.(progress)
   })
   const finished = network
-    .downloadOnwards({ id, url, uri, headers: listed(options) }, Number(options.resumeFrom ?? 0))
+    .downloadOnwards(
+      { id, url, uri, headers: listed(options) },
+      Number(options.resumeFrom ?? 0),
+      options.keepWhenDiskFull,
+    )
     .then((status) => (status === null ? undefined : { status }))
     .finally(stopListening)
   return { finished, cancel: () => network.abort(id) }

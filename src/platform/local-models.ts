@@ -1,3 +1,5 @@
+import { service } from './bridge/device.ts'
+
 export type LocalModelAvailability = {
   available: boolean
   osSupported: boolean
@@ -37,3 +39,17 @@ export type LocalModelsModule = {
 
 /** The operating system's own language model. A computer has none. */
 export const LocalModels = null as LocalModelsModule | null
+
+/** llama.cpp, with one GGUF model loaded at a time. */
+export const gguf = service('gguf')
+
+export type LiteRtLoadOptions = { modelPath: string; backend: 'gpu'; maxNumTokens: number }
+export type LiteRtModule = {
+  isSupported: () => Promise<boolean>
+  load: (options: LiteRtLoadOptions) => Promise<void>
+  generate: (request: LocalModelRequest) => Promise<LocalModelResult>
+  release: () => Promise<void>
+}
+
+/** The LiteRT-LM runtime, which only a phone build can include. */
+export const LiteRt = null as LiteRtModule | null

@@ -15,18 +15,19 @@ const UNKNOWN_STATE: LocalModelDeviceState = {
   availableMemoryBytes: 0,
   lowPowerMode: false,
 }
+export const UNAVAILABLE_RESULT: LocalModelResult = {
+  ...UNKNOWN_STATE,
+  text: '',
+  refused: false,
+  error: 'unavailable',
+  seconds: 0,
+}
 
 export const localModelAvailability = async (): Promise<LocalModelAvailability> =>
   LocalModels?.availability() ?? UNAVAILABLE
 
 export const generateWithLocalModel = async (request: LocalModelRequest): Promise<LocalModelResult> =>
-  LocalModels?.generate(request) ?? {
-    ...UNKNOWN_STATE,
-    text: '',
-    refused: false,
-    error: 'unavailable',
-    seconds: 0,
-  }
+  LocalModels?.generate(request) ?? UNAVAILABLE_RESULT
 
 export const localModelDeviceState = async (): Promise<LocalModelDeviceState> =>
   LocalModels?.deviceState() ?? UNKNOWN_STATE

@@ -1,5 +1,18 @@
 import type { ReactNode } from 'react'
+import { View } from 'react-native'
+import { Icon } from '#app/ui/icon.tsx'
+import { Text } from '#app/ui/text.tsx'
 import { DropdownMenu } from './dropdown-menu.tsx'
+
+/** The chosen value, at the end of a row that opens a menu. */
+export const ChoiceLabel = ({ text }: { text: string }) => (
+  <View className="flex-row items-center gap-1">
+    <Text numberOfLines={1} className="text-muted-foreground shrink text-sm">
+      {text}
+    </Text>
+    <Icon name="chevron.up.chevron.down" size={16} className="text-muted-foreground" />
+  </View>
+)
 
 /** Opens a menu of options, the current one checked, from the control that it wraps. */
 export const ChoiceMenu = <Value,>({
@@ -16,9 +29,9 @@ export const ChoiceMenu = <Value,>({
   <DropdownMenu.Root>
     <DropdownMenu.Trigger>{children}</DropdownMenu.Trigger>
     <DropdownMenu.Content>
-      {options.map(({ value, label, subtitle }) => (
+      {options.map(({ value, label, subtitle }, index) => (
         <DropdownMenu.CheckboxItem
-          key={label}
+          key={index}
           value={value === selected ? 'on' : 'off'}
           onValueChange={() => value !== selected && onSelect(value)}
         >

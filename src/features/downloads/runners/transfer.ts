@@ -13,7 +13,7 @@ const MB = 2 ** 20
 const GB = 2 ** 30
 const DOWNLOAD_FREE_SPACE_HEADROOM_BYTES = 256 * MB
 
-const formatBytesForReason = (bytes: number) =>
+export const formatBytesForReason = (bytes: number) =>
   bytes >= GB ? `${(bytes / GB).toFixed(1)} GB` : `${Math.max(1, Math.round(bytes / MB))} MB`
 
 /** Null when the transfer may start, also when the free space is unknown. */

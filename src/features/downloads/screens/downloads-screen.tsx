@@ -12,7 +12,7 @@ import {
 import { Icon } from '#app/ui/icon.tsx'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
-import { ChoiceMenu } from '#app/ui/menus/choice-menu.tsx'
+import { ChoiceLabel, ChoiceMenu } from '#app/ui/menus/choice-menu.tsx'
 import { EllipsisMenu } from '#app/ui/menus/ellipsis-menu.tsx'
 import { ProgressBar } from '#app/ui/progress-bar.tsx'
 import { ReadaloudIcon } from '#app/ui/readaloud-icon.tsx'
@@ -28,7 +28,7 @@ import {
   sizeLabel,
 } from './kinds.ts'
 import { countOf } from './row-model.ts'
-import { MenuValue, StorageBar, useDeviceStorage } from './storage-bar.tsx'
+import { StorageBar, useDeviceStorage } from './storage-bar.tsx'
 import { type DownloadActions, useDownloadActions } from './use-download-actions.ts'
 import { type DownloadKindSummary, useDownloadRows } from './use-download-rows.ts'
 
@@ -129,7 +129,7 @@ function DownloadLimitCard({ limitBytes, ceiling }: { limitBytes: number | null;
           title="Download limit"
           accessibilityLabel={`Download limit, ${limit}`}
           testID="downloads-limit-menu"
-          trailing={<MenuValue text={limit} />}
+          trailing={<ChoiceLabel text={limit} />}
           onPress={() => {}}
         />
       </ChoiceMenu>

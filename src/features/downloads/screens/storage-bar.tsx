@@ -3,7 +3,6 @@ import { useEffect, useState } from 'react'
 import { View } from 'react-native'
 import { logger } from '#app/core/logging/logger.ts'
 import { type DeviceStorage, measureDeviceStorage } from '#app/features/downloads/storage/measurement.ts'
-import { Icon } from '#app/ui/icon.tsx'
 import { Text } from '#app/ui/text.tsx'
 import { cn } from '#app/ui/variants.ts'
 import { DOWNLOAD_KINDS, sizeLabel } from './kinds.ts'
@@ -25,14 +24,6 @@ export function useDeviceStorage(downloadBytes: number | null): DeviceStorage | 
   }, [downloadBytes])
   return storage
 }
-
-/** The end of a row that opens a menu of values. */
-export const MenuValue = ({ text }: { text: string }) => (
-  <View className="flex-row items-center gap-1">
-    <Text className="text-muted-foreground">{text}</Text>
-    <Icon name="chevron.up.chevron.down" size={14} className="text-muted-foreground" />
-  </View>
-)
 
 type StorageBarItem = { label: string; bytes: number; className?: string; color?: string }
 const describe = ({ label, bytes }: StorageBarItem) => `${label} ${sizeLabel(bytes)}`

@@ -24,10 +24,10 @@ import {
 } from '#app/store/preference-endpoints.ts'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
-import { ChoiceMenu } from '#app/ui/menus/choice-menu.tsx'
+import { ChoiceLabel, ChoiceMenu } from '#app/ui/menus/choice-menu.tsx'
 import { SettingsScreen } from '#app/ui/settings/scaffold.tsx'
 import { Text } from '#app/ui/text.tsx'
-import { MenuValue, StorageBar, useDeviceStorage } from './storage-bar.tsx'
+import { StorageBar, useDeviceStorage } from './storage-bar.tsx'
 import { StorageBreakdownCard } from './storage-details.tsx'
 import { useDownloadRows } from './use-download-rows.ts'
 
@@ -78,7 +78,7 @@ function CoverCacheSection({ limit }: { limit: number }) {
           allowMultilineSubtitle
           icon="photo.on.rectangle"
           accessibilityLabel={`Cover cache size limit, ${formatCoverCacheLimit(limit)}`}
-          trailing={<MenuValue text={formatCoverCacheLimit(limit)} />}
+          trailing={<ChoiceLabel text={formatCoverCacheLimit(limit)} />}
           onPress={() => {}}
         />
       </ChoiceMenu>

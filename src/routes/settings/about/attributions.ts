@@ -88,6 +88,18 @@ export const ATTRIBUTIONS: readonly { id: string; title: string; items: readonly
     ],
   },
   {
+    id: 'language-models',
+    title: 'Language models',
+    items: [
+      {
+        name: 'llama.cpp',
+        role: 'Runs downloaded language models on your device, through node-llama-cpp.',
+        license: 'MIT',
+        url: 'https://github.com/ggml-org/llama.cpp',
+      },
+    ],
+  },
+  {
     id: 'ecosystem',
     title: 'Ecosystem & compatibility',
     items: [
