@@ -27,6 +27,7 @@ const oneOf =
     tables.includes(table)
 export const keptEndpoints: Record<string, KeptEndpoint> = {
   getHomeShelfSources: { reads: books, progressSensitive: true },
+  getHomeSeriesShelves: { reads: books, progressSensitive: true },
   listRecentlyEngagedBooks: { reads: books, progressSensitive: true, offScreen: true },
   listBooksInAnyList: { reads: books, progressSensitive: true },
   listLibrarySnapshotBooks: { reads: books, progressSensitive: true, offScreen: true },

@@ -67,9 +67,8 @@ function FittingText({ unit, ...props }: PlatformTextProps & { unit?: string }) 
   const element = useRef<HTMLElement>(null)
   const least = props.minimumFontScale
   useLayoutEffect(() => {
-    const fit = () => shrinkToFit(element.current!, unit, least)
-    fit()
-    const observer = new ResizeObserver(fit)
+    // Its first call comes between the next layout and the paint. Measuring here would force a layout for each text.
+    const observer = new ResizeObserver(() => element.current && shrinkToFit(element.current, unit, least))
     observer.observe(element.current!.parentElement!)
     return () => observer.disconnect()
   })

@@ -6,6 +6,7 @@ import { insertRows } from '#app/database/insert-rows.ts'
 import { setLinkingMode } from '#app/database/links/linking-mode.ts'
 import { setPodcastsMode } from '#app/database/entries/podcasts-mode.ts'
 import { getHomeShelfSources, getWelcomeSignalCounts } from './home-shelves.ts'
+import { getTouchedSeriesPlaces } from './series-places.ts'
 import type { LibraryEntry } from '#app/database/entries/library-entries.ts'
 import { getSourceShelves } from './source-shelves.ts'
 
@@ -50,12 +51,12 @@ test('the home tab has what was read, added and published lately', async () => {
   expect(uuids(home.completed)).toBe('over old')
   expect(uuids(home.recentlyAdded)).toBe('next reading begun over apart old')
   // each of a series that was begun or finished, under whatever form of its name
-  expect(uuids(home.seriesBooks).split(' ').toSorted()).toEqual(['next', 'old', 'over', 'reading'])
-  expect(home.seriesMemberships.map(({ bookUuid }) => bookUuid).toSorted()).toEqual([
-    'next',
-    'old',
-    'over',
-    'readingCopy',
+  const places = await getTouchedSeriesPlaces()
+  expect(places.map(({ uuid, bookUuid, progress }) => `${uuid} ${bookUuid} ${progress}`).toSorted()).toEqual([
+    'next next 0',
+    'old old 1',
+    'over over 0',
+    'reading readingCopy 0.5',
   ])
   expect(uuids(home.serials)).toBe('serial newSerial')
   expect(uuids(home.podcasts)).toBe('quiet show')
@@ -77,7 +78,7 @@ test('books that an import calls finished do not hide the series that are being 
     over: { status: 'Completed', series: { Ash: 1 } },
     after: { series: { Ash: 2 } },
   })
-  expect(uuids((await getHomeShelfSources(1)).seriesBooks)).toContain('reading')
+  expect((await getTouchedSeriesPlaces()).map(({ uuid }) => uuid)).toContain('reading')
 })
 
 test('the welcome counts what came since the last visit, however its time was written', async () => {

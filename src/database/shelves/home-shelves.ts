@@ -1,8 +1,6 @@
-import { type RawBuilder, type SqlBool, sql } from 'kysely'
+import { type RawBuilder, sql } from 'kysely'
 import { db } from '#app/database/handles.ts'
-import { valueList } from '#app/database/value-list.ts'
-import type { SeriesMembership } from '#app/database/entries/counts.ts'
-import { everyCopy, hasMemberIn } from '#app/database/links/entry-members.ts'
+import { everyCopy } from '#app/database/links/entry-members.ts'
 import { entryHasPosition, entryPositionTimestamp } from '#app/database/positions/entry-positions.ts'
 import { getBooksByUuids, type LibraryEntry, libraryEntries } from '#app/database/entries/library-entries.ts'
 import { hasDownload, hasStatus } from '#app/database/entries/library-filter.ts'
@@ -14,22 +12,17 @@ import {
   bookIsShow,
   NEW_EPISODE_WINDOW_MS,
 } from '#app/database/books/serials.ts'
-import { seriesKey } from '#app/database/books/text.ts'
 
 type Shelf =
   | 'onDevice'
   | 'currentlyReading'
   | 'completed'
   | 'recentlyAdded'
-  | 'seriesBooks'
   | 'newEpisodes'
   | 'serials'
   | 'podcasts'
 /** A book can stand on several shelves. */
-export type HomeShelfSources = Record<Shelf, LibraryEntry[]> & {
-  /** Of every book in those series, in the library or not. */
-  seriesMemberships: SeriesMembership[]
-}
+export type HomeShelfSources = Record<Shelf, LibraryEntry[]>
 
 /** The copies that were finished. */
 const completed = sql`(select link.book_uuid, link.updated_at from book_to_status link
@@ -38,34 +31,12 @@ const completed = sql`(select link.book_uuid, link.updated_at from book_to_statu
 export const finishedWithCopies = sql`(select book_uuid from book_entry_member
   where member_uuid in (select book_uuid from ${completed}))`
 
-/** The series of which a book was begun or finished. Each source has its own row for a series, so they are matched by key. */
-async function getTouchedSeriesUuids(): Promise<string[]> {
-  const touched = sql<SqlBool>`uuid in (select series_uuid from book_to_series where book_uuid in (
-    select member_uuid from book_entry_member
-    where book_uuid in (select book_uuid from position union all select book_uuid from ${completed})))`
-  const rows = await db
-    .selectFrom('series')
-    .select(['uuid', 'name', touched.as('touched')])
-    .execute()
-  const series = rows.map((row) => ({ ...row, key: seriesKey(row.name) }))
-  const keys = new Set(series.filter((row) => row.touched && row.key).map(({ key }) => key))
-  return series.filter(({ key }) => keys.has(key)).map(({ uuid }) => uuid)
-}
-
-const getMemberships = (seriesUuids: readonly string[]): Promise<SeriesMembership[]> =>
-  db
-    .selectFrom('bookToSeries as link')
-    .innerJoin('series', 'series.uuid', 'link.seriesUuid')
-    .select(['link.bookUuid', 'link.seriesUuid', 'series.name as seriesName', 'link.position'])
-    .where('link.seriesUuid', 'in', valueList(seriesUuids))
-    .execute()
-
 /** When the reader last finished a copy. */
 export const entryCompletedAt = () =>
   sql`(select max(updated_at) from ${completed} where book_uuid in ${everyCopy})`
 
-type Choice = { condition: RawBuilder<unknown>; order?: RawBuilder<unknown>[]; limit?: number }
-function choices(seriesUuids: readonly string[], limit: number): Record<Shelf, Choice> {
+type Choice = { condition: RawBuilder<unknown>; order: RawBuilder<unknown>[]; limit: number }
+function choices(limit: number): Record<Shelf, Choice> {
   const isBook = sql`not ${bookIsSerialOrShow()}`
   const newest = sql`book.created_at desc`
   const show = (column: string) => sql`(select ${sql.ref(column)} from podcast where book_uuid = book.uuid)`
@@ -82,11 +53,6 @@ function choices(seriesUuids: readonly string[], limit: number): Record<Shelf, C
       limit: 2 * limit,
     },
     recentlyAdded: { condition: isBook, order: [sql`${entryAddedAt()} desc`], limit },
-    seriesBooks: {
-      condition: sql`${isBook} and ${hasMemberIn(
-        sql`(select book_uuid from book_to_series where series_uuid in ${valueList(seriesUuids)})`,
-      )}`,
-    },
     newEpisodes: {
       condition: sql`${show('latestNewAt')} > ${Date.now() - NEW_EPISODE_WINDOW_MS}`,
       order: [sql`${show('latestNewAt')} desc`],
@@ -110,11 +76,11 @@ function choices(seriesUuids: readonly string[], limit: number): Record<Shelf, C
 }
 
 /** The books of all shelves but their rows. What the library shows is found out once for all. */
-function chooseBooks(seriesUuids: readonly string[], limit: number) {
-  const shelves = Object.entries(choices(seriesUuids, limit)).map(
+function chooseBooks(limit: number) {
+  const shelves = Object.entries(choices(limit)).map(
     ([shelf, { condition, order, limit: atMost }]) => sql`select * from (
       select ${sql.lit(shelf)} as shelf, book.uuid from entry as book where ${condition}
-      ${order ? sql`order by ${sql.join(order)}` : sql``} ${atMost ? sql`limit ${atMost}` : sql``})`,
+      order by ${sql.join(order)} limit ${atMost})`,
   )
   return db
     .with(
@@ -128,11 +94,7 @@ function chooseBooks(seriesUuids: readonly string[], limit: number) {
 
 /** What the home tab makes its shelves from. `limit` is the length of a shelf. */
 export async function getHomeShelfSources(limit = 15): Promise<HomeShelfSources> {
-  const seriesUuids = await getTouchedSeriesUuids()
-  const [chosen, seriesMemberships] = await Promise.all([
-    chooseBooks(seriesUuids, limit),
-    seriesUuids.length ? getMemberships(seriesUuids) : [],
-  ])
+  const chosen = await chooseBooks(limit)
   const rows = await getBooksByUuids([...new Set(chosen.map(({ uuid }) => uuid))], {
     reader: 'getHomeShelfSources',
   })
@@ -144,8 +106,6 @@ export async function getHomeShelfSources(limit = 15): Promise<HomeShelfSources>
     currentlyReading: on('currentlyReading'),
     completed: on('completed'),
     recentlyAdded: on('recentlyAdded'),
-    seriesBooks: on('seriesBooks'),
-    seriesMemberships,
     newEpisodes: on('newEpisodes'),
     serials: on('serials'),
     podcasts: on('podcasts'),

@@ -22,11 +22,15 @@ const HOME_SHELVES = [
   'currentlyReading',
   'completed',
   'recentlyAdded',
-  'seriesBooks',
   'newEpisodes',
   'serials',
   'podcasts',
 ] as const
+
+const seriesShelfRows = <Row>({ nextUp, cards }: { nextUp: Row[]; cards: { book: Row }[] }): Row[] => [
+  ...nextUp,
+  ...cards.map(({ book }) => book),
+]
 
 export const matchingIndexes = <Item>(
   list: readonly (Item | null | undefined)[] | null | undefined,
@@ -69,6 +73,14 @@ export function patchCachedBooks(
         }),
       )
     }
+    const { data: series } = shelfEndpoints.endpoints.getHomeSeriesShelves.select()(getState())
+    const indexes = find(series && seriesShelfRows(series))
+    if (indexes.length)
+      dispatch(
+        shelfEndpoints.util.updateQueryData('getHomeSeriesShelves', undefined, (shelves) =>
+          patchAt(seriesShelfRows(shelves), indexes),
+        ),
+      )
   })
 }
 

@@ -3,7 +3,10 @@ import { View } from 'react-native'
 import { leavePhase, perfSinceOnce } from '#app/core/performance/marks.ts'
 import { useListBooksInAnyListQuery } from '#app/features/library/index-endpoints.ts'
 import { useListListsQuery } from '#app/features/library/list-endpoints.ts'
-import { useGetHomeShelfSourcesQuery } from '#app/features/library/shelf-endpoints.ts'
+import {
+  useGetHomeSeriesShelvesQuery,
+  useGetHomeShelfSourcesQuery,
+} from '#app/features/library/shelf-endpoints.ts'
 import { useHomeSearch } from '#app/features/navigation/search.tsx'
 import { getListeningBookUuid } from '#app/features/playback/selectors.ts'
 import { HomeNowPlayingCard } from '#app/features/shelves/cards/now-playing-card.tsx'
@@ -12,7 +15,6 @@ import { type HomeLayout, homeLayoutOf } from '#app/features/shelves/layouts.ts'
 import { HomePosterShelf, HomeShelvesSkeleton } from '#app/features/shelves/poster-shelf.tsx'
 import {
   homeShelvesReady,
-  seriesCardsFromSources,
   shelfBooksFromSources,
   withPlayingFirst,
 } from '#app/features/shelves/shelf-books.ts'
@@ -52,16 +54,17 @@ function buildHomeShelfRows(
 
 function useHomeShelves() {
   const sources = useGetHomeShelfSourcesQuery()
+  const series = useGetHomeSeriesShelvesQuery()
   const lists = useListListsQuery()
   const listedBooks = useListBooksInAnyListQuery()
   const preferences = useGetGlobalPreferencesQuery()
   const listeningBookUuid = useAppSelector(getListeningBookUuid)
   const unavailable = useUnavailableShelves()
   const home = preferences.data?.home
-  const ready = homeShelvesReady([sources, lists, listedBooks, preferences])
+  const ready = homeShelvesReady([sources, series, lists, listedBooks, preferences])
   useHomeShelvesProgressRefresh({
     shelvesReadAt: sources.fulfilledTimeStamp,
-    refetch: sources.refetch,
+    refetch: () => Promise.all([sources.refetch(), series.refetch()]),
     listeningBookUuid,
   })
 
@@ -73,7 +76,10 @@ function useHomeShelves() {
     leavePhase('boot')
   }, [hasSources])
 
-  const shelfBooks = useMemo(() => shelfBooksFromSources(sources.data), [sources.data])
+  const shelfBooks = useMemo(
+    () => shelfBooksFromSources(sources.data, series.data),
+    [sources.data, series.data],
+  )
   const reading = useMemo(
     () => withPlayingFirst(shelfBooks['currently-reading'], listeningBookUuid),
     [shelfBooks, listeningBookUuid],
@@ -82,13 +88,14 @@ function useHomeShelves() {
     () =>
       buildHomeShelves({
         shelfBooks: { ...shelfBooks, 'currently-reading': reading },
+        nextUpCount: series.data?.nextUpUuids.length ?? 0,
         lists: lists.data ?? [],
         listedBooks: listedBooks.data ?? [],
         shelfLayout: home?.shelfLayout,
         shelfOrder: home?.shelfOrder,
         hidden: [...unavailable, ...(home?.hiddenSystemShelves ?? [])],
       }),
-    [shelfBooks, reading, lists.data, listedBooks.data, home, unavailable],
+    [shelfBooks, reading, series.data, lists.data, listedBooks.data, home, unavailable],
   )
   const hasBooks = Object.values(shelfBooks).some((books) => books.length > 0)
   return {
@@ -97,7 +104,7 @@ function useHomeShelves() {
     hasBooks,
     shelves,
     lastRead: reading[0],
-    seriesCards: seriesCardsFromSources(sources.data),
+    seriesCards: series.data?.cards ?? [],
   }
 }
 

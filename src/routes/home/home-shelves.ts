@@ -23,6 +23,8 @@ export type HomeShelf = {
 
 type Input = {
   shelfBooks: HomeShelfBooks
+  /** Only the first books of that shelf are loaded. */
+  nextUpCount: number
   lists: readonly { uuid: string; name: string; showOnHome: number; sortOrder: number; manualOrder: number }[]
   listedBooks: readonly EntryBook[]
   shelfLayout?: string
@@ -31,7 +33,14 @@ type Input = {
 }
 
 /** The shelves to draw, in their order, without the hidden and the empty ones. */
-export function buildHomeShelves({ shelfBooks, lists, listedBooks, hidden, ...order }: Input): HomeShelf[] {
+export function buildHomeShelves({
+  shelfBooks,
+  nextUpCount,
+  lists,
+  listedBooks,
+  hidden,
+  ...order
+}: Input): HomeShelf[] {
   const listsByKey = new Map(listsOnHome(lists).map((list) => [listShelfKey(list.uuid), list]))
   function contentOf(key: string) {
     if (isHomeShelfKey(key))
@@ -54,7 +63,7 @@ export function buildHomeShelves({ shelfBooks, lists, listedBooks, hidden, ...or
       return {
         key,
         ...shelf,
-        count: books.length,
+        count: key === 'next-up' ? nextUpCount : books.length,
         books: books.length > HOME_SHELF_LIMIT ? books.slice(0, HOME_SHELF_LIMIT) : books,
       }
     })

@@ -1,7 +1,7 @@
 import { countBy } from 'es-toolkit/array'
-import { seriesKey } from '#app/database/books/text.ts'
 import type { SeriesMembership } from '#app/database/entries/counts.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
+import type { SeriesPlace } from '#app/database/shelves/series-places.ts'
 import {
   buildSeriesRun,
   type SeriesEntryFacts,
@@ -28,16 +28,6 @@ export const entryFactsFromBook = (book: EntryBook, position: number | null): Se
   lastActivityAt: progressPosition(book)?.timestamp || null,
 })
 
-export const membershipsFromBooks = (books: readonly EntryBook[]): SeriesMembership[] =>
-  books.flatMap((book) =>
-    book.series.map(({ uuid, name, position }) => ({
-      bookUuid: book.uuid,
-      seriesUuid: uuid,
-      seriesName: name,
-      position,
-    })),
-  )
-
 export function lowestPosition(memberships: readonly SeriesMembership[]): number | null {
   const positions = memberships.flatMap(({ position }) => position ?? [])
   return positions.length ? Math.min(...positions) : null
@@ -49,34 +39,22 @@ const commonName = (memberships: readonly SeriesMembership[]): string =>
     ([a, timesA], [b, timesB]) => timesB - timesA || b.length - a.length || a.localeCompare(b),
   )[0]?.[0] ?? ''
 
-/** One card for each series in progress, the last read first. A membership may name any copy of an entry. */
-export function buildHomeSeriesCards(
-  books: readonly EntryBook[],
-  memberships: readonly SeriesMembership[],
-  limit = 15,
-): HomeSeriesCard[] {
-  const owners = new Map(books.map((book) => [book.uuid, book]))
-  for (const book of books)
-    for (const { bookUuid } of book.sources) if (!owners.has(bookUuid)) owners.set(bookUuid, book)
-
-  const groups = Map.groupBy(
-    memberships.filter(({ bookUuid }) => owners.has(bookUuid)),
-    ({ seriesName }) => seriesKey(seriesName),
-  )
-  groups.delete('')
-  const series = [...groups].map(([key, members]) => {
-    const byEntry = Map.groupBy(members, ({ bookUuid }) => owners.get(bookUuid)!)
-    const run = buildSeriesRun(
-      [...byEntry].map(([book, own]) => entryFactsFromBook(book, lowestPosition(own))),
-    )
-    return { key, members, byEntry, run }
+/** One card for each series in progress, the last read first. `bookUuid` names the entry where the reader left off. */
+export function buildHomeSeriesCards(places: readonly SeriesPlace[], limit = 15) {
+  const series = [...Map.groupBy(places, ({ seriesKey }) => seriesKey)].map(([key, members]) => {
+    const byEntry = Map.groupBy(members, ({ uuid }) => uuid)
+    const facts = [...byEntry.values()].map((own): SeriesEntryFacts => {
+      const { uuid, title, progress, completed, lastActivityAt } = own[0]!
+      return { uuid, title, progress, completed, lastActivityAt, position: lowestPosition(own) }
+    })
+    return { key, members, byEntry, run: buildSeriesRun(facts) }
   })
   return seriesInProgress(series)
     .slice(0, limit)
     .map(({ key, members, byEntry, run }) => {
-      const book = owners.get(run.leftOff!.uuid)!
-      const rows = byEntry.get(book)!
-      const { seriesUuid } = rows.findLast(({ bookUuid }) => bookUuid === book.uuid) ?? rows[0]!
-      return { key, name: commonName(members), seriesUuid, run, book }
+      const { uuid } = run.leftOff!
+      const rows = byEntry.get(uuid)!
+      const { seriesUuid } = rows.findLast(({ bookUuid }) => bookUuid === uuid) ?? rows[0]!
+      return { key, name: commonName(members), seriesUuid, run, bookUuid: uuid }
     })
 }
