@@ -33,7 +33,8 @@ export class PublicationOpenTimeoutError extends Error {
   }
 }
 
-const open = new Set<string>()
+/** The folder of each open book; null for one that stays on its server. */
+const open = new Map<string, string | null>()
 const located = new Map<string, Map<string, Locator>>()
 const retained = new Map<string, number>()
 let opensInFlight = 0
@@ -65,7 +66,7 @@ export const openPublication = (bookUuid: string, folder: string): Promise<Manif
       const manifest = await Promise.race([publications.openPublication(bookUuid, folder), timeout])
       const took = Date.now() - start
       if (took > slowOpenMs) logger.warn(`[readium] openPublication took ${took}ms`, { bookUuid })
-      open.add(bookUuid)
+      open.set(bookUuid, folder)
       return manifest
     } finally {
       clearTimeout(timer)
@@ -83,7 +84,7 @@ export const openRemotePublication = (
   inFlight(async () => {
     const book = { uuid: bookUuid, fileBase, fileId, entries }
     const manifest = await publications.openRemotePublication(accessToken, book)
-    open.add(bookUuid)
+    open.set(bookUuid, null)
     return manifest
   })
 /** Makes a later opening quick. */
@@ -98,7 +99,9 @@ export async function prepareRemotePublication(
   return true
 }
 
-export const isPublicationOpen = (bookUuid: string): boolean => open.has(bookUuid)
+/** With a folder: whether the book is open from that folder, and so in that format. */
+export const isPublicationOpen = (bookUuid: string, folder?: string): boolean =>
+  folder === undefined ? open.has(bookUuid) : open.get(bookUuid) === folder
 export const getPublicationOpensInFlight = (): number => opensInFlight
 /** The next opening reads the book anew. */
 export async function closePublication(bookUuid: string): Promise<void> {

@@ -1,4 +1,4 @@
-import { useMemo, useRef, useState } from 'react'
+import { useMemo, useEffect, useRef, useState } from 'react'
 import { View } from 'react-native'
 import {
   effectiveReadingProgression,
@@ -9,6 +9,7 @@ import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { useVoduroStatusBarHidden } from '#app/features/navigation/status-bar.ts'
 import { ReaderAudioBars } from '#app/features/reader/chrome/audio-bars.tsx'
 import { voduroWantsStatusBarHidden } from '#app/features/reader/chrome/chrome-rules.ts'
+import { retainPublication } from '#app/core/native/storyteller.ts'
 import { FootnoteSheet } from '#app/features/reader/chrome/footnote-sheet.tsx'
 import { useOuterCover } from '#app/features/reader/chrome/outer-cover.ts'
 import { MenusButton, PageLabel, WayBackButton } from '#app/features/reader/chrome/page-overlays.tsx'
@@ -67,6 +68,8 @@ export function Epub({
   const menusUp = useVoduroUi(preferences.showVoduroUi)
   const toggleMenus = () => void toggleVoduroUi(preferences.showVoduroUi)
 
+  // Keeps background indexing from opening other books while this one is read
+  useEffect(() => (visible ? retainPublication(bookUuid) : undefined), [bookUuid, visible])
   const place = useReaderPlace(book, format, locator)
   const search = useBookSearch(bookUuid, place)
   const audio = useReaderAudio({
@@ -78,7 +81,12 @@ export function Epub({
   })
   const [barHeight, setBarHeight] = useState(0)
   const frame = useReaderFrame(preferences, audio.docked ? barHeight : null)
-  const volumeKeys = usePageKeys(view, { visible, focused, menusUp, ownAudioPlaying: audio.ownAudioPlaying })
+  const volumeKeys = usePageKeys(view, book, {
+    visible,
+    focused,
+    menusUp,
+    ownAudioPlaying: audio.ownAudioPlaying,
+  })
 
   const { data: highlights } = useGetBookHighlightsQuery({ bookUuid })
   const { data: bookmarkRows } = useGetBookBookmarksQuery({ bookUuid })

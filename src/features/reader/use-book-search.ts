@@ -1,6 +1,7 @@
-import { useCallback, useEffect, useMemo, useState } from 'react'
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import { logger } from '#app/core/logging/logger.ts'
-import type { SearchSheetProps } from '#app/features/reader/chrome/search-sheet.tsx'
+import { isSameMention, matchSearchResult } from '#app/features/deep-view/indexing/position-index.ts'
+import type { SearchPage, SearchSheetProps } from '#app/features/reader/chrome/search-sheet.tsx'
 import { setVoduroUi } from '#app/features/reader/chrome/ui-visibility.ts'
 import { errorText } from '#app/lib/error-text.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
@@ -21,9 +22,13 @@ export function useBookSearch(
   place: Pick<ReaderPlace, 'moveTo' | 'jumpTo' | 'latestReported'>,
 ) {
   const [isOpen, setIsOpen] = useState(false)
+  const [page, setPage] = useState<SearchPage>('search')
   const [state, setState] = useState(NO_SEARCH)
   const [wayBack, setWayBack] = useState<Locator | null>(null)
   const [jumpTarget, setJumpTarget] = useState<Locator | null>(null)
+  const [resultsByName] = useState(() => new Map<string, Locator[]>())
+  /** The jump that a search may still refine. */
+  const latestJump = useRef<Locator | null>(null)
   const { query, results, activeIndex, isSearching } = state
 
   useEffect(() => {
@@ -49,6 +54,7 @@ export function useBookSearch(
   }, [bookUuid, query, isSearching])
 
   const onQueryChange = useCallback((text: string) => {
+    latestJump.current = null
     setJumpTarget(null)
     setState({ ...NO_SEARCH, query: text, isSearching: text.trim().length >= SHORTEST_QUERY })
   }, [])
@@ -69,18 +75,39 @@ export function useBookSearch(
   }
   const onDismiss = () => {
     setIsOpen(false)
+    setPage('search')
     onQueryChange('')
+  }
+  const showTarget = (target: Locator) => {
+    setJumpTarget(target)
+    place.jumpTo(target)
+  }
+  /** Shows a mention, marked, and remembers the page that is left for it. */
+  async function visit(target: Locator, name: string) {
+    setWayBack(place.latestReported())
+    showTarget(target)
+    latestJump.current = target
+    // The stored place is approximate, while a search result is exact
+    const found = resultsByName.get(name) ?? (await search(bookUuid, name).catch(() => null))
+    if (!found) return
+    resultsByName.set(name, found)
+    const exact = matchSearchResult(target, found)
+    if (exact && isSameMention(target, exact) && latestJump.current === target) showTarget(exact)
   }
 
   const marked = useMemo(() => {
-    if (results.length) return { searchResults: results, activeSearchResultIndex: activeIndex }
+    if (results.length && page === 'search')
+      return { searchResults: results, activeSearchResultIndex: activeIndex }
     return jumpTarget && { searchResults: [jumpTarget], activeSearchResultIndex: 0 }
-  }, [results, activeIndex, jumpTarget])
+  }, [results, activeIndex, jumpTarget, page])
   return {
     open,
     sheet: isOpen
       ? {
           ...state,
+          page,
+          onPageChange: setPage,
+          deepView: { bookUuid, onNavigate: visit },
           onQueryChange,
           onResultSelect,
           onPrevious: () => step(-1),
@@ -89,14 +116,9 @@ export function useBookSearch(
         }
       : null,
     marked,
-    wayBack,
-    /** Shows a place, marked, and remembers the page that is left for it. */
-    visit(target: Locator) {
-      setWayBack(place.latestReported())
-      setJumpTarget(target)
-      place.jumpTo(target)
-    },
+    wayBack: page === 'search' ? wayBack : null,
     goBack: () => {
+      latestJump.current = null
       if (wayBack) place.jumpTo(wayBack)
       setWayBack(null)
       setJumpTarget(null)

@@ -1,7 +1,9 @@
 import { countBy, maxBy } from 'es-toolkit/array'
 import type { Locator } from '#app/lib/publication/locator.ts'
+import type { EntityKind } from '#app/platform/entity-tagger.ts'
 
-export type EntityKind = 'person' | 'place' | 'org'
+export type { EntityKind }
+
 export type IndexedOccurrence = { chapterIndex: number; locator: Locator; surface: string }
 export type IndexedEntity = {
   /** As spelt at its first mention. */

@@ -4,7 +4,10 @@ import { flattenToc, type Toc } from '#app/lib/publication/toc.ts'
 /** By chapter file, sorted by progression. */
 export type PositionIndex = Map<string, { progression: number; position: number }[]>
 
-const baseHref = (href: string) => href.split('#', 1)[0]!
+/** In characters. */
+const CONVINCING_CONTEXT = 40
+
+export const baseHref = (href: string) => href.split('#', 1)[0]!
 
 /** The first entry of the contents that points into a file names it, and failing that its link in the reading order. */
 export function buildChapterTitles(manifest: { toc?: Toc; readingOrder?: Toc }): Map<string, string> {
@@ -42,18 +45,28 @@ function sharedLength(a: readonly string[], b: readonly string[]): number {
   return differs < 0 ? a.length : differs
 }
 
+function sharedContext(a: Locator, b: Locator): number {
+  const [first, second] = [contextOf(a), contextOf(b)]
+  return sharedLength(first.before, second.before) + sharedLength(first.after, second.after)
+}
+
 /** A stored mention's place is approximate: picks the search result with the most context in common, then the nearest. */
 export function matchSearchResult<Result extends Locator>(
   target: Locator,
   results: readonly Result[],
 ): Result | null {
   const inChapter = results.filter(({ href }) => baseHref(href) === baseHref(target.href))
-  const wanted = contextOf(target)
   const ranked = (inChapter.length ? inChapter : results).map((result) => {
-    const { before, after } = contextOf(result)
-    const score = sharedLength(wanted.before, before) + sharedLength(wanted.after, after)
+    const score = sharedContext(target, result)
     const distance = Math.abs((result.locations?.progression ?? 0) - (target.locations?.progression ?? 0))
     return { result, score, distance }
   })
   return ranked.toSorted((a, b) => b.score - a.score || a.distance - b.distance)[0]?.result ?? null
+}
+
+/** Search results are capped, so for a frequent name the best of them can be another mention in an earlier chapter. */
+export function isSameMention(target: Locator, result: Locator): boolean {
+  return (
+    baseHref(result.href) === baseHref(target.href) || sharedContext(target, result) >= CONVINCING_CONTEXT
+  )
 }

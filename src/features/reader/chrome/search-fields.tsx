@@ -53,7 +53,10 @@ export const MaterialSearchField = (props: FieldProps) => (
   </View>
 )
 
-export const StandardSearchField = (props: FieldProps) => (
+export const StandardSearchField = ({
+  clearLabel = 'Clear search text',
+  ...props
+}: FieldProps & { clearLabel?: string }) => (
   <View className="bg-secondary h-11 min-w-0 flex-1 flex-row items-center rounded-xl ps-3">
     <Icon name="magnifyingglass" size={16} className="text-muted-foreground" />
     <QueryInput {...props} />
@@ -62,7 +65,7 @@ export const StandardSearchField = (props: FieldProps) => (
         variant="ghost"
         size="icon"
         hitSlop={8}
-        accessibilityLabel="Clear search text"
+        accessibilityLabel={clearLabel}
         onPress={() => clearField(props)}
       >
         <Icon name="xmark" className="text-muted-foreground" />

@@ -3,7 +3,7 @@ import { Pressable } from 'react-native'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { Text } from '#app/ui/text.tsx'
 import { cn } from '#app/ui/variants.ts'
-import { highlightQuery, leadIn } from './search-text.ts'
+import { highlightQuery, leadIn, placeLine } from './search-text.ts'
 import { LegendList, type LegendListRef } from '@legendapp/list/react-native'
 
 export function SearchResults({
@@ -47,7 +47,7 @@ export function SearchResults({
 }
 
 function SearchResultRow({
-  result: { title, text, locations },
+  result,
   isActive,
   query,
   onPress,
@@ -57,13 +57,14 @@ function SearchResultRow({
   query: string
   onPress: () => void
 }) {
+  const { title, text } = result
   const match = text?.highlight ?? ''
   const runs = [
     ...highlightQuery(leadIn(text?.before?.trimStart() ?? ''), query),
     { text: match, emphasised: true },
     ...highlightQuery(text?.after ?? '', query),
   ]
-  const place = [title, locations?.position && `Page ${locations.position}`].filter(Boolean).join(' · ')
+  const place = placeLine(result)
   return (
     <Pressable
       role="button"

@@ -1,5 +1,6 @@
 import { type ComponentRef, useEffect, useRef } from 'react'
-import { ActivityIndicator, Keyboard, TextInput, View } from 'react-native'
+import { ActivityIndicator, Keyboard, Pressable, TextInput, View } from 'react-native'
+import { DeepView, type DeepViewTarget } from '#app/features/deep-view/sheet/deep-view.tsx'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { IS_ANDROID } from '#app/platform/system.ts'
 import { Button } from '#app/ui/button.tsx'
@@ -15,7 +16,11 @@ const COLLAPSED = 0
 const EXPANDED = 2
 const PLACEHOLDER = 'Search in book'
 
+export type SearchPage = 'search' | 'deepView'
 export type SearchSheetProps = {
+  page: SearchPage
+  onPageChange: (page: SearchPage) => void
+  deepView: DeepViewTarget
   results: readonly Locator[]
   activeIndex: number
   isSearching: boolean
@@ -30,6 +35,9 @@ export type SearchSheetProps = {
 
 /** Presents itself when mounted. It drops to its lowest height for a result, so that the page shows. */
 export function SearchSheet({
+  page,
+  onPageChange,
+  deepView,
   results,
   activeIndex,
   isSearching,
@@ -54,6 +62,15 @@ export function SearchSheet({
     sheet.current?.resize(COLLAPSED)
     move()
   }
+  const close = () => {
+    Keyboard.dismiss()
+    void sheet.current?.dismiss()
+  }
+  const openDeepView = () => {
+    Keyboard.dismiss()
+    onPageChange('deepView')
+    expand()
+  }
   const refocus = () => field.current?.focus()
   const fieldProps = {
     ref: field,
@@ -75,32 +92,15 @@ export function SearchSheet({
     </Button>
   )
   const count = results.length ? `${activeIndex + 1} of ${results.length}` : 'No results'
-
-  return (
-    <TrueSheet
-      ref={sheet}
-      label={PLACEHOLDER}
-      detents={DETENTS}
-      initialDetentIndex={EXPANDED}
-      dimmedDetentIndex={1}
-      grabber
-      scrollable
-      onDidPresent={refocus}
-      onDidDismiss={onDismiss}
-      {...surface}
-    >
-      <View className="flex-row items-center gap-1 px-4 pt-1">
+  const searchPage = (
+    <>
+      <View className="flex-row items-center gap-1 px-4 py-1">
         {IS_ANDROID ? (
           <MaterialSearchField {...fieldProps} className="flex-1" />
         ) : (
           <>
             <StandardSearchField {...fieldProps} />
-            <Button
-              variant="ghost"
-              size="sm"
-              accessibilityLabel="Close search"
-              onPress={() => void sheet.current?.dismiss()}
-            >
+            <Button variant="ghost" size="sm" accessibilityLabel="Close search" onPress={close}>
               <Text className="text-primary text-base">Cancel</Text>
             </Button>
           </>
@@ -119,6 +119,16 @@ export function SearchSheet({
           )}
         </View>
       )}
+      <Pressable
+        role="button"
+        accessibilityLabel="Open Deep View"
+        onPress={openDeepView}
+        className="border-border/60 hover:bg-secondary/60 min-h-12 flex-row items-center gap-3 border-b px-5"
+      >
+        <Icon name="sparkles" size={18} className="text-primary" />
+        <Text className="flex-1">Deep View</Text>
+        <Icon name="chevron.right" size={16} className="text-muted-foreground" />
+      </Pressable>
       {isSearching && (
         <ActivityIndicator size="small" className="py-4" colorClassName="accent-muted-foreground" />
       )}
@@ -129,6 +139,32 @@ export function SearchSheet({
           query={query.trim()}
           onSelect={(index) => showPage(() => onResultSelect(index))}
         />
+      )}
+    </>
+  )
+
+  return (
+    <TrueSheet
+      ref={sheet}
+      label={PLACEHOLDER}
+      detents={DETENTS}
+      initialDetentIndex={EXPANDED}
+      dimmedDetentIndex={1}
+      grabber
+      scrollable
+      onDidPresent={refocus}
+      onDidDismiss={onDismiss}
+      {...surface}
+    >
+      {page === 'deepView' ? (
+        <DeepView
+          bookUuid={deepView.bookUuid}
+          onBack={() => onPageChange('search')}
+          onClose={close}
+          onNavigate={(locator, name) => showPage(() => deepView.onNavigate(locator, name))}
+        />
+      ) : (
+        searchPage
       )}
     </TrueSheet>
   )

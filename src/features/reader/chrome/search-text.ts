@@ -1,3 +1,5 @@
+import type { Locator } from '#app/lib/publication/locator.ts'
+
 import { escapeRegExp } from 'es-toolkit/string'
 
 export type TextRun = { text: string; emphasised: boolean }
@@ -19,3 +21,7 @@ export function leadIn(before: string): string {
   const end = before.slice(-LEAD_IN_LENGTH)
   return `…${end.slice(Math.max(0, end.indexOf(' ', 1)))}`
 }
+
+/** The chapter and page of a place, as far as they are known. */
+export const placeLine = ({ title, locations }: Locator): string =>
+  [title, locations?.position && `Page ${locations.position}`].filter(Boolean).join(' · ')

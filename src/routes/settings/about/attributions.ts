@@ -88,6 +88,24 @@ export const ATTRIBUTIONS: readonly { id: string; title: string; items: readonly
     ],
   },
   {
+    id: 'names',
+    title: 'Deep View',
+    items: [
+      {
+        name: 'winkNLP',
+        role: 'Finds the words of a book that may be names.',
+        license: 'MIT',
+        url: 'https://github.com/winkjs/wink-nlp',
+      },
+      {
+        name: 'compromise',
+        role: 'Tells people from places and organisations.',
+        license: 'MIT',
+        url: 'https://github.com/spencermountain/compromise',
+      },
+    ],
+  },
+  {
     id: 'language-models',
     title: 'Language models',
     items: [

@@ -1,0 +1,76 @@
+import { LECTERN_LABS_ENABLED } from '#app/core/build-flags.ts'
+import { deferUntilSettled } from '#app/core/idle.ts'
+import type { StoreAccess } from '#app/features/deep-view/queue/hooks.ts'
+import { storyLecternEndpoints } from '#app/features/deep-view/series/endpoints.ts'
+import { bookOpened } from '#app/features/playback/bookshelf-slice.ts'
+import { getHeldPreferences } from '#app/features/playback/selectors.ts'
+import { bookTranscriptViewLoaded } from '#app/features/transcripts/slice.ts'
+import {
+  deepViewAudioIndexRequested,
+  deepViewIndexRequested,
+  deepViewIndexStopped,
+  type DeepViewJob,
+} from '#app/store/actions.ts'
+import { startAppListening } from '#app/store/listening.ts'
+
+const RESUME_DELAY_MS = 1500
+
+const loadQueue = () =>
+  Promise.all([
+    import('#app/features/deep-view/queue/queue.ts'),
+    import('#app/features/deep-view/queue/hooks.ts'),
+  ])
+
+export function startDeepViewListeners(): void {
+  let lastOpenedAt = 0
+
+  async function enqueue(jobs: readonly DeepViewJob[], store: StoreAccess): Promise<void> {
+    if (!jobs.length || !LECTERN_LABS_ENABLED || !getHeldPreferences(store.getState())?.showStoryLectern)
+      return
+    const [{ enqueueDeepViewJobs, whenDeepViewQueueIdle }, { createQueueHooks }] = await loadQueue()
+    enqueueDeepViewJobs(
+      jobs,
+      createQueueHooks(store, () => lastOpenedAt),
+    )
+    // So that a failure of the queue is reported as this effect's
+    await whenDeepViewQueueIdle()
+  }
+
+  startAppListening({
+    actionCreator: bookOpened,
+    effect() {
+      lastOpenedAt = Date.now()
+    },
+  })
+  startAppListening({
+    actionCreator: deepViewIndexRequested,
+    effect: ({ payload }, store) => enqueue(payload.jobs, store),
+  })
+  startAppListening({
+    actionCreator: deepViewAudioIndexRequested,
+    effect: ({ payload }, store) => enqueue(payload.jobs, store),
+  })
+  startAppListening({
+    actionCreator: deepViewIndexStopped,
+    async effect({ payload }) {
+      const [{ cancelDeepViewJob }] = await loadQueue()
+      cancelDeepViewJob(payload.bookUuid)
+    },
+  })
+  startAppListening({
+    actionCreator: bookTranscriptViewLoaded,
+    async effect({ payload: { audioBookUuid: bookUuid, status } }, store) {
+      if (status === 'COMPLETE' && (await (await import('./queries.ts')).isAudioIndexWanted(bookUuid)))
+        await enqueue([{ bookUuid, format: 'audiobook', transcribed: true }], store)
+    },
+  })
+  startAppListening({
+    matcher: storyLecternEndpoints.endpoints.getSeriesLectern.matchFulfilled,
+    async effect({ payload }, store) {
+      const jobs = payload?.resumeAudioJobs
+      if (!jobs?.length) return
+      await new Promise<void>((resolve) => deferUntilSettled(resolve, { minDelayMs: RESUME_DELAY_MS }))
+      await enqueue(jobs, store)
+    },
+  })
+}

@@ -1,0 +1,36 @@
+import { getPublicationOpensInFlight, isPublicationRetained } from '#app/core/native/storyteller.ts'
+import type { DeepViewTrack } from '#app/features/deep-view/indexing/index-transcript.ts'
+import { appState } from '#app/platform/app-state.ts'
+import type { DeepViewJob } from '#app/store/actions.ts'
+import { canOpenNow, type Transcription } from './decisions.ts'
+
+/** How the queue learns what the user is doing, and reaches the rest of the app. */
+export type DeepViewQueueHooks = {
+  isInUse: (bookUuid: string) => boolean
+  isVoduroOrTextAudioLive: () => boolean
+  onBookDone: (bookUuid: string) => void
+  transcribe: (audioBookUuid: string, tracks: readonly DeepViewTrack[]) => Promise<Transcription>
+  stopTranscribing: (audioBookUuid: string) => void
+}
+
+export type QueuedJob = DeepViewJob & { attempts: number; hooks: DeepViewQueueHooks }
+export type JobPhase = 'indexing' | 'transcribing'
+/** "wait" and "requeue" put the job back at the head of the queue; only "requeue" counts as an attempt. */
+export type JobOutcome = 'done' | 'wait' | 'requeue'
+
+/** What the queue gives the job it is working on. */
+export type JobContext = {
+  isStopRequested: () => boolean
+  /** Whether the app has left the foreground since the job began. */
+  wasAway: () => boolean
+  report: (phase: JobPhase, chaptersDone?: number, chaptersTotal?: number) => void
+  fail: (note: string) => void
+}
+
+export const mayOpenPublication = (hooks: DeepViewQueueHooks): boolean =>
+  canOpenNow({
+    appActive: appState() === 'active',
+    voduroOrTextAudioLive: hooks.isVoduroOrTextAudioLive(),
+    anyRetained: isPublicationRetained(),
+    opensInFlight: getPublicationOpensInFlight(),
+  })

@@ -1,0 +1,72 @@
+import { getLocalBookExtractedUrl } from '#app/core/files/storage-layout.ts'
+import { logger } from '#app/core/logging/logger.ts'
+import {
+  closePublication,
+  isPublicationOpen,
+  isPublicationRetained,
+  openPublication,
+} from '#app/core/native/storyteller.ts'
+import { getDeepViewStatus, getTextManifest, restoreDeepViewStatus } from '#app/features/deep-view/queries.ts'
+import { isRunning, runDeepViewIndex } from '#app/features/deep-view/runner.ts'
+import { syncErrorMessage } from '#app/lib/error-text.ts'
+import {
+  decideAcquire,
+  decideAfterRun,
+  decideRunStop,
+  shouldClose,
+  shouldRequeue,
+  type StopReason,
+} from './decisions.ts'
+import { type JobContext, type JobOutcome, mayOpenPublication, type QueuedJob } from './job-context.ts'
+
+/** Indexes through the book's open publication, or opens it for the length of the run when nobody is reading. */
+export async function workTextJob(
+  { bookUuid, format, attempts, hooks }: QueuedJob,
+  context: JobContext,
+): Promise<JobOutcome> {
+  const folder = getLocalBookExtractedUrl(bookUuid, format)
+  const facts = () => ({
+    stopRequested: context.isStopRequested(),
+    paneRunning: isRunning(bookUuid),
+    residentInFormat: isPublicationOpen(bookUuid, folder),
+    residentAnyFormat: isPublicationOpen(bookUuid),
+    bookInUse: hooks.isInUse(bookUuid),
+    bookRetained: isPublicationRetained(bookUuid),
+    canOpen: mayOpenPublication(hooks),
+  })
+  const access = decideAcquire(facts())
+  if (access === 'wait') return 'wait'
+  if (access === 'stop' || access === 'skip') return 'done'
+  const owned = access === 'open'
+  const manifest = await (owned ? openPublication(bookUuid, folder) : getTextManifest(bookUuid, format))
+
+  let stopReason: StopReason | null = null
+  let skippedWhileAway = false
+  function shouldStop(): boolean {
+    const now = facts()
+    stopReason ??= decideRunStop({ ...now, owned, openBlocked: !now.canOpen, skippedWhileAway })
+    return !!stopReason
+  }
+  try {
+    if (!manifest?.readingOrder?.length) return 'done'
+    const rowBefore = await getDeepViewStatus(bookUuid)
+    if (!shouldStop() && !isRunning(bookUuid)) {
+      const result = await runDeepViewIndex({
+        bookUuid,
+        manifest,
+        shouldStop,
+        onChapterSkipped: () => (skippedWhileAway ||= context.wasAway()),
+        onProgress: (done, total) => context.report('indexing', done, total),
+      })
+      const cancelled = !result.ok && result.cancelled
+      if (decideAfterRun({ cancelled, stopReason, paneRunning: isRunning(bookUuid) }) === 'restore')
+        await restoreDeepViewStatus(bookUuid, rowBefore)
+    }
+    return shouldRequeue(stopReason, attempts) ? 'requeue' : 'done'
+  } finally {
+    if (shouldClose({ ...facts(), owned }))
+      await closePublication(bookUuid).catch((error: unknown) =>
+        logger.warn('[DeepView] queue: closePublication failed', syncErrorMessage(error)),
+      )
+  }
+}

@@ -1,0 +1,158 @@
+import { logger } from '#app/core/logging/logger.ts'
+import type { IndexedEntity } from '#app/features/deep-view/indexing/entity-names.ts'
+import { indexBook } from '#app/features/deep-view/indexing/index-book.ts'
+import {
+  DeepViewCancelledError,
+  type IndexingControls,
+} from '#app/features/deep-view/indexing/index-sections.ts'
+import {
+  type DeepViewTrack,
+  indexTranscript,
+  transcriptSlices,
+  type WordReader,
+} from '#app/features/deep-view/indexing/index-transcript.ts'
+import { syncErrorMessage } from '#app/lib/error-text.ts'
+import type { PublicationManifest } from '#app/lib/publication/manifests.ts'
+import { NlpEntities } from '#app/platform/entity-tagger.ts'
+import { DEEP_VIEW_ENGINE_VERSION } from './planning.ts'
+import {
+  type DeepViewSource,
+  type DeepViewStatusRow,
+  entryHasTextIndex,
+  getBookManifest,
+  getDeepViewStatus,
+  replaceBookEntities,
+  restoreDeepViewStatus,
+  upsertDeepViewStatus,
+} from './queries.ts'
+
+const DEEP_VIEW_STALL_MS = 90_000
+const PROGRESS_WRITE_INTERVAL_MS = 300
+
+/** `status` is null when the book was deleted meanwhile. */
+export type DeepViewRunResult =
+  | { ok: true; status: DeepViewStatusRow | null }
+  | { ok: false; cancelled: boolean; error: string }
+type RunOptions = {
+  bookUuid: string
+  onProgress?: (done: number, total: number) => void
+  shouldStop?: () => boolean
+  onChapterSkipped?: () => void
+}
+type Run = RunOptions & { isCancelled: () => boolean }
+
+/** The one live run of each book. A run is cancelled as soon as it is no longer the one in here. */
+const liveRuns = new Map<string, Run>()
+/** Also counts cancelled runs that have not noticed yet. They all share one background task. */
+let runsAtWork = 0
+
+export const isRunning = (bookUuid: string): boolean => liveRuns.has(bookUuid)
+export function cancelRun(bookUuid: string): void {
+  liveRuns.delete(bookUuid)
+}
+
+/** Whether a row that says "INDEXING" belongs to a run that still makes progress. */
+export function isIndexingLive(bookUuid: string, updatedAt?: string, now = Date.now()): boolean {
+  const updatedMs = Date.parse(`${updatedAt?.replace(' ', 'T')}Z`)
+  return isRunning(bookUuid) && (Number.isNaN(updatedMs) || now - updatedMs < DEEP_VIEW_STALL_MS)
+}
+
+const failure = (error: string): DeepViewRunResult => ({ ok: false, cancelled: false, error })
+const success = async (bookUuid: string): Promise<DeepViewRunResult> => ({
+  ok: true,
+  status: await getDeepViewStatus(bookUuid),
+})
+
+/** Makes the work the book's live run, and records its failure. A cancelled run leaves the status row to its caller. */
+async function asLiveRun(
+  options: RunOptions,
+  failureMessage: string,
+  work: (run: Run) => Promise<DeepViewRunResult>,
+): Promise<DeepViewRunResult> {
+  const { bookUuid, shouldStop } = options
+  const run: Run = { ...options, isCancelled: () => liveRuns.get(bookUuid) !== run || !!shouldStop?.() }
+  liveRuns.set(bookUuid, run)
+  if (runsAtWork++ === 0) NlpEntities.beginBackgroundTask()
+  try {
+    return await work(run)
+  } catch (error) {
+    const cancelled = error instanceof DeepViewCancelledError
+    if (!cancelled) {
+      logger.error(failureMessage, error)
+      await upsertDeepViewStatus(bookUuid, { status: 'ERROR' })
+    }
+    return { ok: false, cancelled, error: syncErrorMessage(error) }
+  } finally {
+    if (liveRuns.get(bookUuid) === run) liveRuns.delete(bookUuid)
+    if (--runsAtWork === 0) NlpEntities.endBackgroundTask()
+  }
+}
+
+function progressWriter({ bookUuid, isCancelled, onProgress }: Run): IndexingControls['onProgress'] {
+  let lastWriteAt = -Infinity
+  return async (done, total) => {
+    if (isCancelled() || (done < total && Date.now() - lastWriteAt < PROGRESS_WRITE_INTERVAL_MS)) return
+    lastWriteAt = Date.now()
+    onProgress?.(done, total)
+    await upsertDeepViewStatus(bookUuid, { progress: done / total, chaptersDone: done, chaptersTotal: total })
+  }
+}
+
+/** Returns whether the new index was stored. */
+async function buildIndex(
+  run: Run,
+  source: DeepViewSource,
+  chaptersTotal: number,
+  findEntities: (controls: IndexingControls) => Promise<IndexedEntity[]>,
+): Promise<boolean> {
+  const facts = { chaptersTotal, engineVersion: DEEP_VIEW_ENGINE_VERSION, source }
+  await upsertDeepViewStatus(run.bookUuid, { status: 'INDEXING', progress: 0, chaptersDone: 0, ...facts })
+  let skipped = 0
+  const entities = await findEntities({
+    shouldCancel: run.isCancelled,
+    onProgress: progressWriter(run),
+    onChapterSkipped() {
+      skipped++
+      run.onChapterSkipped?.()
+    },
+  })
+  if (run.isCancelled()) throw new DeepViewCancelledError()
+  // An empty index would count as current, and nothing would offer to build it again
+  if (skipped && skipped === chaptersTotal) throw new Error('No chapter could be read')
+  return replaceBookEntities(run.bookUuid, entities, facts)
+}
+
+/** Indexes a book from its text, cancelling any earlier run of it. Its publication must be open. */
+export const runDeepViewIndex = (
+  options: RunOptions & { manifest?: PublicationManifest },
+): Promise<DeepViewRunResult> =>
+  asLiveRun(options, 'Deep View indexing failed', async (run) => {
+    const { bookUuid } = run
+    const manifest = options.manifest ?? (await getBookManifest(bookUuid))
+    if (!manifest) {
+      await upsertDeepViewStatus(bookUuid, { status: 'ERROR' })
+      return failure('No EPUB manifest for book')
+    }
+    await buildIndex(run, 'text', manifest.readingOrder?.length ?? 0, (controls) =>
+      indexBook({ bookUuid, manifest, ...controls }),
+    )
+    return success(bookUuid)
+  })
+
+/** Indexes an audiobook from its saved transcript, unless its entry has an index from text. */
+export async function runAudioIndex({
+  tracks,
+  readWords,
+  ...options
+}: RunOptions & { tracks: readonly DeepViewTrack[]; readWords: WordReader }): Promise<DeepViewRunResult> {
+  const { bookUuid } = options
+  if (await entryHasTextIndex(bookUuid)) return failure('indexed from text')
+  return asLiveRun(options, 'Deep View audio indexing failed', async (run) => {
+    const stored = await buildIndex(run, 'audio', transcriptSlices(tracks).length, (controls) =>
+      indexTranscript({ tracks, readWords, ...controls }),
+    )
+    if (stored) return success(bookUuid)
+    await restoreDeepViewStatus(bookUuid, null)
+    return failure('indexed from text')
+  })
+}
