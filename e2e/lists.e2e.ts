@@ -7,7 +7,7 @@ import { png } from '../test/media.ts'
 import { seen, startApp } from './app.ts'
 import { epubFile, importBook } from './import-book.ts'
 
-const { page, host } = await startApp()
+const { page, host } = await startApp({ qa: true })
 type Role = Parameters<typeof page.getByRole>[0]
 const find = (role: Role, name: string | RegExp) =>
   page.getByRole(role, { name, exact: true }).and(page.locator(':not([inert] *)')).first()
@@ -167,7 +167,7 @@ test(
     await click('button', 'Back')
     await click('button', /^See all Lamps/)
     await inUniverseMenu('The Coast')
-    await inUniverseMenu('Open Universe')
+    await click('button', 'Part of The Coast')
     await seen(page, '1 of 4 books finished across 2 series').waitFor()
     await click('button', 'More options')
     await click('menuitem', 'Edit Order')

@@ -3,20 +3,24 @@ import {
   useListUniversesQuery,
   useSetSeriesUniverseMutation,
 } from '#app/features/deep-view/series/endpoints.ts'
-import { useTabRouter } from '#app/features/navigation/tab-router.ts'
+import type { SeriesLectern } from '#app/features/deep-view/series/story.ts'
 import { showTextPrompt } from '#app/platform/display/dialogs.ts'
 import { BookDetailsHeaderMenu } from '#app/routes/book/frame.tsx'
-import { type MenuItem, systemIcon } from '#app/ui/menus/menu-config.ts'
+import { type MenuItem, type NestedMenu, systemIcon } from '#app/ui/menus/menu-config.ts'
 
 const PICK = 'universe:pick:'
 
-/** The header menu that puts a series into a universe. */
-export function SeriesStoryMenu({ seriesKey }: { seriesKey: string }) {
+type Props = { story: SeriesLectern; showSpoilers: boolean; onToggleSpoilers: () => void }
+
+/** The header menu that lifts the spoiler limit and puts the series into a universe. */
+export function SeriesStoryMenu({
+  story: { key: seriesKey, universe: current },
+  showSpoilers,
+  onToggleSpoilers,
+}: Props) {
   const { data: universes = [] } = useListUniversesQuery()
   const [setUniverse] = useSetSeriesUniverseMutation()
   const [createUniverse] = useCreateUniverseMutation()
-  const { tabPush } = useTabRouter()
-  const current = universes.find(({ seriesKeys }) => seriesKeys.includes(seriesKey))
 
   async function create() {
     const name = await showTextPrompt({
@@ -27,9 +31,8 @@ export function SeriesStoryMenu({ seriesKey }: { seriesKey: string }) {
     if (name?.trim()) await createUniverse({ name, seriesKey })
   }
   function run(key: string) {
+    if (key === 'spoilers') return onToggleSpoilers()
     if (key === 'universe:new') return void create()
-    if (key === 'universe:open' && current)
-      return tabPush(`universe/${current.uuid}?name=${encodeURIComponent(current.name)}`)
     const picked = key.startsWith(PICK) ? key.slice(PICK.length) : null
     void setUniverse({ seriesKey, universeUuid: picked === current?.uuid ? null : picked })
   }
@@ -41,18 +44,25 @@ export function SeriesStoryMenu({ seriesKey }: { seriesKey: string }) {
     })),
     { actionKey: 'universe:new', actionTitle: 'New Universe…', ...systemIcon('plus') },
     ...(current
-      ? [
-          { actionKey: 'universe:open', actionTitle: 'Open Universe', ...systemIcon('arrow.right') },
-          { actionKey: 'universe:leave', actionTitle: 'Remove from Universe', ...systemIcon('minus.circle') },
-        ]
+      ? [{ actionKey: 'universe:leave', actionTitle: 'Remove from Universe', ...systemIcon('minus.circle') }]
       : []),
   ]
+  const universeMenu: NestedMenu = {
+    type: 'menu',
+    menuTitle: 'Universe',
+    ...systemIcon('square.stack.3d.up'),
+    menuItems,
+  }
+  const spoilers: MenuItem = {
+    actionKey: 'spoilers',
+    actionTitle: 'Show Every Name',
+    actionSubtitle: 'Characters and places from books you have not read',
+    menuState: showSpoilers ? 'on' : 'off',
+    ...systemIcon('eye.slash'),
+  }
   return (
     <BookDetailsHeaderMenu
-      menuConfig={{
-        menuTitle: '',
-        menuItems: [{ type: 'menu', menuTitle: 'Universe', ...systemIcon('square.stack.3d.up'), menuItems }],
-      }}
+      menuConfig={{ menuTitle: '', menuItems: seriesKey ? [spoilers, universeMenu] : [spoilers] }}
       onPressMenuItem={run}
     />
   )
