@@ -1,4 +1,5 @@
 import { afterAll, expect, onTestFinished, test, vi } from 'vitest'
+import { filesHolding } from '../test/files-holding.ts'
 import { ABS_ACCOUNT, absFile, startAudiobookshelf } from '../test/servers/audiobookshelf.ts'
 import { seen, startApp } from './app.ts'
 
@@ -25,6 +26,12 @@ peer.put({
   description: '<p>A keeper &amp; a lamp.</p>',
   series: { name: 'Harbour Saga', sequence: '1' },
   hasCover: true,
+  files: PARTS.map((name) => absFile(`${name}.mp3`, 120)),
+  chapters: PARTS.map((title, index) => ({ title, start: index * 120, end: (index + 1) * 120 })),
+})
+peer.put({
+  id: 'storm',
+  title: 'The Storm',
   files: PARTS.map((name) => absFile(`${name}.mp3`, 120)),
   chapters: PARTS.map((title, index) => ({ title, start: index * 120, end: (index + 1) * 120 })),
 })
@@ -67,7 +74,7 @@ test('signing in syncs the library, which can also be browsed on the server', as
   serverPage = page.url().replace('/source/', '/server-detail/')
   await soon(() => peer.received('/api/items/harbour/cover').length).toBeGreaterThan(0)
   await page.goto(serverPage)
-  await seen(page, '61 books').waitFor()
+  await seen(page, '62 books').waitFor()
   await seen(page, '1 show on this server, hidden while podcasts are off.').waitFor()
 
   await press('Browse Library')
@@ -97,7 +104,7 @@ test('a book streams across the end of a file, downloads meanwhile, goes on offl
   await press('Start Listening')
   await soon(position).toBeGreaterThan(100)
   await seen(page, '2/3').waitFor({ timeout: 30_000 })
-  expect(peer.received('/api/items/harbour/file/:ino').some(({ query }) => query.has('token'))).toBe(true)
+  expect(peer.received('/api/items/harbour/file/:ino').map(({ query }) => query.size)).not.toContain(1)
 
   await page.keyboard.press('Escape')
   await find('radio', 'Formats').click()
@@ -128,6 +135,51 @@ test('a book streams across the end of a file, downloads meanwhile, goes on offl
   await soon(position).toBeGreaterThan(heard + 1)
   expect(await position()).toBeLessThan(heard + 10)
   await press('Pause')
+})
+
+async function playChapter(title: string) {
+  await find('tab', 'Chapters').click()
+  await press(new RegExp(`${title}, 2:00`))
+  await find('tab', 'Playing').click()
+}
+
+test('a stream that drops says so, and goes on from the same second when the server is back', async () => {
+  peer.fail('/api/items/storm/file/:ino', { times: 1, stallAfter: 36_000 })
+  await openBook('The Storm')
+  await press('Start Listening')
+  await soon(position).toBeGreaterThan(0)
+  await peer.stop()
+  await seen(page, /connection to the server was lost/).waitFor({ timeout: 30_000 })
+  const stoppedAt = await position()
+  await peer.start()
+  await soon(position).toBeGreaterThan(stoppedAt)
+  expect(await position()).toBeLessThan(stoppedAt + 4)
+  await seen(page, /connection to the server was lost/).waitFor({ state: 'hidden' })
+})
+
+test('a file that was replaced on the server is found again in the middle of the book', async () => {
+  const { files } = peer.items.get('storm')!
+  files[1] = absFile(files[1]!.name, 120)
+  await playChapter('The Keeper')
+  await soon(() => peer.received(`/api/items/storm/file/${files[1]!.ino}`).length).toBeGreaterThan(0)
+  await seen(page, '2/3').waitFor()
+  await soon(position).toBeGreaterThan(0)
+})
+
+test('a token that expires in the middle of a book asks for a sign-in, after which Play goes on', async () => {
+  peer.tokens.expire()
+  await playChapter('High Water')
+  await page.getByText('The server wants you to sign in again.').and(inFront).click()
+  await page.waitForURL('**/server-detail/*')
+  await press(/sign in/i)
+  await page.locator('input[type=password]').fill(ABS_ACCOUNT.password)
+  await page.keyboard.press('Enter')
+  await page.waitForURL('**/server-detail/*')
+  const miniPlayer = page.getByRole('region', { name: 'Mini player' })
+  await miniPlayer.getByRole('button', { name: 'Play', exact: true }).click()
+  await miniPlayer.getByRole('button', { name: /High Water, 0:0[1-9]/ }).waitFor()
+  await miniPlayer.getByRole('button', { name: 'Pause', exact: true }).click()
+  expect(filesHolding(host.data, /abs-[\da-f]{8}-/)).toEqual([])
 })
 
 test('a podcast: its page, an episode played, one marked played, and new ones that download by themselves', async () => {

@@ -1,5 +1,7 @@
 import { afterAll, expect, test, vi } from 'vitest'
+import { filesHolding } from '../test/files-holding.ts'
 import { PLEX_MEMBER_PIN, plexTrack, startPlex } from '../test/servers/plex.ts'
+import { startRelay } from '../test/servers/relay.ts'
 import { webViewWindow } from '../test/web-view.ts'
 import { seen, startApp } from './app.ts'
 
@@ -18,7 +20,9 @@ const position = async () => Number(await find('slider', 'Playback position').ge
 const track = plexTrack('The Harbour', 1, 240, { 'Low Water': 0, 'The Keeper': 80, 'High Water': 160 })
 peer.put({ ratingKey: '10', title: 'The Harbour', parentTitle: 'Ida Marsh', tracks: [track] })
 peer.put({ ratingKey: '11', title: 'On Tides', section: '3', tracks: [plexTrack('One', 1, 5)] })
-peer.otherAddresses.push('http://127.0.0.1:9')
+const [atHome, away] = await Promise.all([startRelay(peer.url), startRelay(peer.url)])
+away.setUp(false)
+peer.addresses.splice(0, 1, away.url, atHome.url)
 
 let serverPage = ''
 
@@ -52,21 +56,28 @@ test('signing in by PIN leads through user, server and library to the books', as
   await seen(page, 'Connected as ida').waitFor()
 })
 
-test('a book streams with its chapters, the server hears of the place, and its download plays offline', async () => {
+test('a book streams with its chapters across a move of the server, which hears of the place, and its download plays offline', async () => {
   await press(/^Browse Library/)
   await press('Authors')
   await press(/^Ida Marsh/)
   await press('The Harbour, Ida Marsh')
   await page.waitForURL('**/book/*')
   const bookPage = page.url()
+  peer.fail('/library/parts/*rest', { times: 1, stallAfter: 100_000 })
   await press('Start Listening')
   await soon(position).toBeGreaterThan(1)
+  atHome.setUp(false)
+  away.setUp(true)
   await find('tab', 'Chapters').click()
   await press(/High Water/)
   await find('tab', 'Playing').click()
   await seen(page, '3/3').waitFor()
   await soon(position).toBeGreaterThan(1)
   await press('Pause')
+  expect(await position()).toBeLessThan(20)
+  expect(await seen(page, /^\d\/3$/).textContent()).toBe('3/3')
+  expect(away.url).toContain(peer.received('/library/parts/*rest').at(-1)?.headers.host)
+  expect(filesHolding(host.data, /server-token-/)).toEqual([])
   await soon(() => track.viewOffset).toBeGreaterThan(160_000)
   await soon(() => peer.received('/:/timeline').at(-1)?.query.get('state')).toBe('paused')
 

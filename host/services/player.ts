@@ -1,4 +1,5 @@
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
+import { tokenHeader } from '#app/lib/token-header.ts'
 import { authorize, isAuthorized, streamPath } from '../network/streams.ts'
 import { get, remove, set } from './key-values.ts'
 import { read } from './secure-store.ts'
@@ -57,7 +58,7 @@ export async function keptSession(): Promise<{ tracks: PlayerTrack[]; place: Ses
   for (const { uri, streamAuth } of session.tracks)
     if (streamAuth && !isAuthorized(uri)) {
       const token = await read(`server.${streamAuth.serverUuid}.token`)
-      if (token) authorize(uri, [['authorization', `Bearer ${token}`]])
+      if (token) authorize(uri, Object.entries(tokenHeader(streamAuth.kind, token)))
     }
   return session
 }

@@ -453,6 +453,7 @@ type ServerTable = {
   managed: Generated<Flag>
   capabilities: NullableJson<ServerCapabilities>
   enabled: Generated<Flag>
+  /** Only earlier versions filled it: see `moveStoredPlexTokens`. */
   plexToken: string | null
   plexSectionId: string | null
   plexMachineIdentifier: string | null

@@ -102,7 +102,7 @@ export type Provider = {
   /** Fetches and stores the episode list of a show that has no manifest yet. */
   podcastManifest?: (server: Server, book: EntryBook) => Promise<AudiobookManifest | null>
   /** Returns the function that gives the address from which the player streams an episode. */
-  episodeAddresses?: (server: Server) => Promise<(href: string) => string>
+  episodeAddresses?: (server: Server) => (href: string) => string
   /** Runs once one of its books is queued in the player. Nothing waits for it, and its failure is ignored. */
   afterAudioOpen?: (book: EntryBook, dispatch: AppDispatch) => Promise<void>
   /** Told why one of its books failed to open. */

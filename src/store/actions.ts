@@ -29,6 +29,8 @@ export const audiobookImported = createAction<
 export const ebookDownloadFinished = createAction<OfBook>('ebookDownloadFinished')
 /** Not sent for the episodes of a podcast. */
 export const audiobookDownloadFinished = createAction<OfBook>('audiobookDownloadFinished')
+/** The secure store holds another token of this server, or none. */
+export const serverTokenChanged = createAction<{ serverUuid: string }>('serverTokenChanged')
 export const readaloudDownloadFinished = createAction<OfBook>('readaloudDownloadFinished')
 export const readaloudDownloadFailed = createAction<OfBook>('readaloudDownloadFailed')
 /** Books that another device put on lists. */
@@ -56,9 +58,10 @@ export const lecternCloudSessionSaved = createAction<{ renewAt: number | null }>
 export const bookDetailPressed = createAction<OfBook & { format: BookFormat }>('bookDetailPressed')
 export const mediaSessionExited = createAction<OfBook>('mediaSessionExited')
 export const bookDoubleTapped = createAction<Moved>('bookDoubleTapped')
-export const bookLocatorChanged = createAction<Moved & { format: BookFormat; initial?: boolean }>(
-  'bookLocatorChanged',
-)
+/** `initial` reports leave the audio where it is. A page turned just after opening is both `initial` and `turned`. */
+export const bookLocatorChanged = createAction<
+  Moved & { format: BookFormat; initial?: boolean; turned?: boolean }
+>('bookLocatorChanged')
 /** A place has reached the database. `urgent`: playback has just started or stopped there. */
 export const positionStored = createAction<OfBook & { urgent?: boolean }>('positionStored')
 export const serverPositionUpdated = createAction<Moved>('serverPositionUpdated')

@@ -1,10 +1,16 @@
-import { mp3, png } from '../media.ts'
+import { mp3 } from '../media.ts'
 import { createTokens, file, json, type Reply, startTestServer, type TestRequest } from './base.ts'
 
 /* An Audiobookshelf server, with the habits of version 2.36 that a client must cope with. */
 
 export type AbsTestFile = { name: string; seconds: number; ino: string; bytes: Uint8Array }
-export type AbsTestEpisode = { id: string; title: string; publishedAt: number; audio: AbsTestFile }
+export type AbsTestEpisode = {
+  id: string
+  title: string
+  description?: string
+  publishedAt: number
+  audio: AbsTestFile
+}
 export type AbsTestItem = {
   id: string
   title: string
@@ -32,7 +38,11 @@ export const ABS_ACCOUNT = { username: 'reader', password: 'right-password' }
 const FRAME_SECONDS = 0.036
 const FINISH_MARGIN_SECONDS = 10
 const ADDED_AT = Date.UTC(2024, 4, 1)
-const COVER = png(120, 120, [30, 90, 140], [220, 160, 60])
+const WEBP_COVER: Reply = {
+  headers: { 'content-type': 'image/webp', 'transfer-encoding': 'chunked' },
+  body: Buffer.from('UklGRiIAAABXRUJQVlA4IBYAAAAwAQCdASoBAAEADsD+JaQAA3AAAAAA', 'base64'),
+}
+const MOST_SIGN_INS = 40
 
 let lastIno = 3_000_000
 /** A playable MP3 under a new inode number, as a file that was put on the server's disk. */
@@ -47,6 +57,18 @@ const text = (status: number, body: string): Reply => ({ status, body })
 const sum = (numbers: number[]) => numbers.reduce((total, number) => total + number, 0)
 const filesOf = ({ files, episodes }: AbsTestItem) => episodes?.map(({ audio }) => audio) ?? files
 
+/** The entity tag is weak, so only the date can tell a resumed download that the file is the same. */
+function audioReply(request: TestRequest, { bytes, ino }: AbsTestFile): Reply {
+  const modified = new Date(ADDED_AT + Number(ino) * 1000).toUTCString()
+  const { 'if-range': version = modified, range, ...others } = request.headers
+  const reply = file(
+    { ...request, headers: { ...others, ...(version === modified && { range }) } },
+    bytes,
+    'audio/mpeg',
+  )
+  return { ...reply, headers: { ...reply.headers, etag: `W/"${ino}"`, 'last-modified': modified } }
+}
+
 const audioFileRecord = ({ name, ino, seconds, bytes }: AbsTestFile, at = 0) => ({
   index: at + 1,
   ino,
@@ -57,10 +79,10 @@ const audioFileRecord = ({ name, ino, seconds, bytes }: AbsTestFile, at = 0) => 
 })
 
 const episodeRecord = ({ audio, ...episode }: AbsTestEpisode) => ({
-  ...episode,
   ...Object.fromEntries(
     ['guid', 'season', 'episodeType', 'description', 'enclosure'].map((name) => [name, null]),
   ),
+  ...episode,
   chapters: [],
   audioFile: audioFileRecord(audio),
   duration: audio.seconds,
@@ -82,6 +104,7 @@ function itemRecord(item: AbsTestItem, { expanded }: { expanded: boolean }) {
           authorName: author,
           narratorName: item.narrator ?? '',
           seriesName: series ? `${series.name} #${series.sequence}` : '',
+          ...(expanded && { authors: author ? [{ name: author }] : [] }),
           ...(expanded && { series: series ? [series] : [] }),
         },
         numAudioFiles: files.length,
@@ -117,7 +140,8 @@ function applyProgress(held: Progress | undefined, sent: Partial<Progress>): Pro
   if (sent.isFinished === false && held.isFinished) return { ...next, currentTime: 0, progress: 0 }
   if (sent.isFinished !== undefined) next.progress = held.progress
   const nearEnd = next.duration > 0 && next.duration - next.currentTime < FINISH_MARGIN_SECONDS
-  return { ...next, isFinished: nearEnd || sent.isFinished === true }
+  const isFinished = nearEnd || sent.isFinished === true
+  return { ...next, isFinished, progress: isFinished ? 1 : next.progress }
 }
 
 function pageOf<Entry>(entries: Entry[], { query }: TestRequest) {
@@ -138,6 +162,8 @@ export async function startAudiobookshelf() {
   const items = new Map<string, AbsTestItem>()
   const progress = new Map<string, Progress>()
   const permissions = { download: true, update: false, upload: false }
+
+  let signIns = 0
 
   const itemsOf = (libraryId?: string) =>
     [...items.values()].filter(({ episodes }) => !!episodes === (libraryId === 'podcasts'))
@@ -160,6 +186,7 @@ export async function startAudiobookshelf() {
     'GET /healthcheck': () => text(200, 'OK'),
     'GET /ping': () => json({ success: true }),
     'POST /login'(request) {
+      if (++signIns > MOST_SIGN_INS) return json({ error: 'Too many authentication requests' }, 429)
       const { username, password } = request.json<typeof ABS_ACCOUNT>()
       if (username !== ABS_ACCOUNT.username || password !== ABS_ACCOUNT.password)
         return text(401, 'Unauthorized')
@@ -205,12 +232,20 @@ export async function startAudiobookshelf() {
     ),
     'GET /api/items/:id': ofItem((item) => json(itemRecord(item, { expanded: true }))),
     'GET /api/items/:id/cover': ({ params }) =>
-      items.get(params.id!)?.hasCover
-        ? { headers: { 'content-type': 'image/png' }, body: COVER }
-        : text(404, 'Not Found'),
+      items.get(params.id!)?.hasCover ? WEBP_COVER : text(404, 'Not Found'),
+    'PATCH /api/items/:id/media': ofItem(() =>
+      permissions.update ? json({ updated: true }) : text(403, 'Forbidden'),
+    ),
+    'POST /api/items/:id/cover': ofItem((item, { body }) => {
+      if (!permissions.update || !permissions.upload) return text(403, 'Forbidden')
+      if (!/name="cover"; filename="[^"]*\.(png|jpe?g|webp)"/i.test(body.toString('latin1')))
+        return text(400, 'Invalid image type  (Supported: png,jpg,jpeg,webp)')
+      item.hasCover = true
+      return json({ success: true })
+    }),
     'GET /api/items/:id/file/:ino': ofItem((item, request) => {
       const found = !item.isMissing && filesOf(item).find(({ ino }) => ino === request.params.ino)
-      return found ? file(request, found.bytes, 'audio/mpeg') : text(404, 'Not Found')
+      return found ? audioReply(request, found) : text(404, 'Not Found')
     }),
     'GET /api/me/progress/:id': ofItem(({ id }) =>
       progress.has(id) ? json({ episodeId: null, ...progress.get(id) }) : text(404, 'Not Found'),

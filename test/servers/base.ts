@@ -98,7 +98,8 @@ function matcher(pattern: string) {
 async function send(response: ServerResponse, { status = 200, headers, body = '' }: Reply, fault: Fault) {
   if (fault.cutAfter === 0) return void response.destroy()
   const bytes = typeof body === 'string' ? Buffer.from(body) : body
-  response.writeHead(status, { 'content-length': bytes.length, ...headers })
+  const length = headers?.['transfer-encoding'] ? {} : { 'content-length': bytes.length }
+  response.writeHead(status, { ...length, ...headers })
   const sent = bytes.subarray(0, fault.cutAfter ?? fault.stallAfter)
   const step = fault.bytesPerSecond ? Math.ceil(fault.bytesPerSecond / 20) : sent.length
   response.flushHeaders()

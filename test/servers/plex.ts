@@ -95,8 +95,8 @@ export async function startPlex() {
   const serverTokens = createTokens('server')
   const albums = new Map<string, Album>()
   const pins: { id: number; code: string; clientIdentifier: string; authToken: string | null }[] = []
-  /** Further addresses that the account lists for the server, before its real one. */
-  const otherAddresses: string[] = []
+  /** What the account lists for the server. */
+  const addresses: string[] = []
   const findTrack = (key: string | null | undefined) =>
     [...albums.values()].flatMap(({ tracks }) => tracks).find(({ ratingKey }) => ratingKey === key)
 
@@ -183,7 +183,7 @@ export async function startPlex() {
           provides: 'server',
           owned: true,
           accessToken: serverTokens.issue(`server-token-${generation}`),
-          connections: [...otherAddresses, server.url].map((uri) => ({ uri, local: true })),
+          connections: addresses.map((uri) => ({ uri, local: true })),
         },
       ]),
     ),
@@ -193,6 +193,12 @@ export async function startPlex() {
     'GET /library/sections/:key/all': media(listSection),
     'GET /library/sections/:key/:list': media(() => container({})),
     'GET /library/metadata/:key': media(describe),
+    'PUT /library/metadata/:key': media(({ params: { key = '' }, query }) => {
+      const album = albums.get(key)
+      if (album) album.title = query.get('title.value') ?? album.title
+      return { status: album ? 200 : 404 }
+    }),
+    'POST /library/metadata/:key/posters': media(() => ({})),
     'GET /library/metadata/:key/children': media(({ params }) => {
       const album = albums.get(params.key ?? '')
       return album ? container({ Metadata: trackRecords(album) }) : { status: 404 }
@@ -206,12 +212,13 @@ export async function startPlex() {
     'GET /:/timeline': media(({ query }) => keepPlace(query.get('ratingKey'), query.get('time'))),
   })
   let generation = 1
+  addresses.push(server.url)
 
   return {
     ...server,
     albums,
     pins,
-    otherAddresses,
+    addresses,
     accountTokens,
     serverTokens,
     /** The `LECTERN_` settings that point the app here. */

@@ -1,4 +1,5 @@
 import type { BookFormat, Flag, ServerProvider } from '#app/database/schema.ts'
+import type { TokenKind } from '#app/lib/token-header.ts'
 
 /* What the app knows of each kind of source without loading its code. */
 
@@ -74,8 +75,8 @@ export const speaksStoryteller = (provider: ServerProvider | null | undefined): 
 export type StreamSource = {
   provider: ServerProvider
   formats: readonly BookFormat[]
-  /** "cookie": the sign-in travels with each request. "query": the track addresses carry the token. */
-  auth: 'cookie' | 'query'
+  /** The header that carries the token. Track addresses never do: the player keeps them on disk. */
+  auth: TokenKind
   /** Stored track addresses must be moved to the server's current address before they are played. */
   rehostsToCurrentHost: boolean
 }
@@ -86,8 +87,8 @@ const STREAM_SOURCES: readonly StreamSource[] = [
     auth: 'cookie',
     rehostsToCurrentHost: false,
   },
-  { provider: 'plex_manual', formats: ['audiobook'], auth: 'query', rehostsToCurrentHost: true },
-  { provider: 'audiobookshelf_manual', formats: ['audiobook'], auth: 'query', rehostsToCurrentHost: false },
+  { provider: 'plex_manual', formats: ['audiobook'], auth: 'plex', rehostsToCurrentHost: true },
+  { provider: 'audiobookshelf_manual', formats: ['audiobook'], auth: 'cookie', rehostsToCurrentHost: false },
   { provider: 'storyteller_manual', formats: ['audiobook'], auth: 'cookie', rehostsToCurrentHost: false },
 ]
 

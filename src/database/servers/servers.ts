@@ -2,7 +2,7 @@ import { delay } from 'es-toolkit/promise'
 import { sql } from 'kysely'
 import { logger } from '#app/core/logging/logger.ts'
 import { db } from '#app/database/handles.ts'
-import { changePreference, getPreference } from '#app/database/preferences.ts'
+import { changePreference, getPreferences } from '#app/database/preferences.ts'
 import type { BookFormat, NewTableRow, TableRow, TableRowChange } from '#app/database/schema.ts'
 import { deleteBooksFromServer } from './detach-books.ts'
 import { withPreference } from './preferred-formats.ts'
@@ -10,7 +10,7 @@ import { defaultServerName } from './provider-facts.ts'
 import { assignServerColor } from './server-colors.ts'
 
 /** A server's row without its last book list, which grows with the library and which only the sync reads. */
-export type Server = Omit<TableRow<'server'>, 'lastListBooksResponse'>
+export type Server = Omit<TableRow<'server'>, 'lastListBooksResponse' | 'plexToken'>
 
 const SERVER_COLUMNS = [
   'uuid',
@@ -26,7 +26,6 @@ const SERVER_COLUMNS = [
   'userPermissions',
   'userPermissionsCheckedAt',
   'lastSyncedAt',
-  'plexToken',
   'plexSectionId',
   'plexMachineIdentifier',
   'plexServerName',
@@ -75,12 +74,6 @@ export async function getServer(uuid: string): Promise<Server> {
 export const getServerUuids = async (): Promise<string[]> => (await getServers()).map(({ uuid }) => uuid)
 export const getServerByUrl = async (url: string): Promise<Server | undefined> =>
   (await getServers()).find(({ baseUrl }) => baseUrl === url)
-
-export const getPlexServersForMusic = async (uuid?: string): Promise<(Server & { plexToken: string })[]> =>
-  (await getServers()).filter(
-    (server): server is Server & { plexToken: string } =>
-      server.provider === 'plex_manual' && !!server.plexToken && (!uuid || server.uuid === uuid),
-  )
 
 /** Logs who switched a server on or off: when a library seems to vanish, this is the first thing to look for. */
 export function noteServerEnabledWrite(
@@ -185,7 +178,7 @@ export const deleteServer = (uuid: string): Promise<DeletedServer> =>
 /** Leaves a tombstone from which cloud sync tells the other devices. Never throws. */
 export async function recordServerDeletion(uuid: string): Promise<void> {
   try {
-    const aliases = Object.entries(await getPreference('icloudServerAliases'))
+    const aliases = Object.entries((await getPreferences()).icloudServerAliases)
     const recordId = aliases.find(([, localUuid]) => localUuid === uuid)?.[0] ?? uuid
     await changePreference('icloudServerTombstones', (tombstones) => ({
       ...tombstones,

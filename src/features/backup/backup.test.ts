@@ -20,6 +20,7 @@ import { CHOOSABLE_BACKUP_CATEGORIES } from './labels.ts'
 import { applyPendingRestoreRows, countPendingRestoreRows } from './pending-rows.ts'
 import { restoreBackup } from './restore-backup.ts'
 import { runScheduledBackup } from './schedule.ts'
+import { mergeServerSecrets, restoreSessionTokens } from './server-secrets.ts'
 import { backupServerState, restoreServerState } from './server-state.ts'
 import { dumpTables } from './table-dump.ts'
 
@@ -57,7 +58,6 @@ beforeEach(async () => {
   await emptyLibrary()
   await files.deleteAsync(inBackupsFolder(), { idempotent: true })
   await addServer('home', 'plex_manual', {
-    plexToken: 'plex-secret',
     username: 'ada-secret',
     lastSyncedAt: 5,
     plexLastSyncedAt: 5,
@@ -244,6 +244,7 @@ test('the schedule backs up once, without logins while no passphrase is saved, a
 })
 
 test('the server state comes back without tokens, and without the places of books that are gone', async () => {
+  await db.updateTable('server').set({ plexToken: 'plex-secret' }).execute()
   await backupServerState()
   await withoutForeignKeys((transaction) =>
     transaction.deleteFrom('book').where('uuid', '=', 'birch').execute(),
@@ -254,4 +255,11 @@ test('the server state comes back without tokens, and without the places of book
   expect((await getPreferences()).readingGoalMinutes).toBe(45)
   expect(await db.selectFrom('server').select('plexToken').execute()).toEqual([{ plexToken: null }])
   expect(await secureStore.read('server.home.token')).toBeNull()
+})
+
+test('a Plex token that an earlier version sealed as a column comes back in the secure store alone', async () => {
+  const bundle = { home: { columns: { plexToken: 'old', username: 'ada' } } }
+  expect(mergeServerSecrets([{ uuid: 'home' }], bundle)).toEqual([{ uuid: 'home', username: 'ada' }])
+  await restoreSessionTokens(bundle)
+  expect(await secureStore.read('server.home.token')).toBe('old')
 })

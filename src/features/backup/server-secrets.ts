@@ -12,7 +12,7 @@ import type { Row } from './archive-format.ts'
 
 /* Backups are shared and copied to the cloud, so logins travel only sealed under the user's passphrase. */
 
-const SECRET_SERVER_COLUMNS = ['plexToken', 'username']
+const SECRET_SERVER_COLUMNS = ['username']
 const KEYCHAIN_SECRET_FIELDS = Object.entries({ sessionToken: serverTokenKey, password: serverPasswordKey })
 const PBKDF2_ITERATIONS = 210_000
 /** A hostile envelope could ask for hours of work. */
@@ -79,10 +79,14 @@ export async function clearSessionTokens(serverUuids: readonly string[]): Promis
   for (const uuid of serverUuids) await secureStore.remove(serverTokenKey(uuid)).catch(() => {})
 }
 
+/** Earlier versions kept a Plex token in the server's row. */
+const secretsOf = (entry: unknown): Row =>
+  isRecord(entry) ? { sessionToken: isRecord(entry.columns) && entry.columns.plexToken, ...entry } : {}
+
 export async function restoreSessionTokens(bundle: ServerSecretsBundle): Promise<void> {
   for (const [uuid, entry] of Object.entries(bundle))
     for (const [field, keyOf] of KEYCHAIN_SECRET_FIELDS) {
-      const secret = isRecord(entry) && entry[field]
+      const secret = secretsOf(entry)[field]
       if (secret && typeof secret === 'string') await saveCredential(keyOf(uuid), secret)
     }
 }

@@ -1,5 +1,6 @@
 import { getServer } from '#app/database/servers/servers.ts'
 import type { ServerProvider } from '#app/database/schema.ts'
+import { isSameOrigin, tokenHeader } from '#app/lib/token-header.ts'
 import { secureStore } from '#app/platform/storage/secure-store.ts'
 import {
   basicAuthorization,
@@ -10,7 +11,7 @@ import { localApi } from '#app/store/local-api.ts'
 import { accessTokenOf } from '#app/features/sources/server-credentials.ts'
 
 /** What a server's own covers are asked for with. */
-export type CoverAuth = { baseUrl: string; authorization: string | null }
+export type CoverAuth = { baseUrl: string; authorization: string | null; plexToken?: string | null }
 
 export function coverAuthorization(
   provider: ServerProvider,
@@ -32,19 +33,21 @@ export async function readCoverAuth(serverUuid: string): Promise<CoverAuth> {
       await learnAuthScheme(baseUrl, { username, password }, { timeoutMs: 2500 })
     return { baseUrl, authorization: coverAuthorization(provider, username, password, null) }
   }
-  return { baseUrl, authorization: coverAuthorization(provider, null, null, await accessTokenOf(server)) }
+  const token = await accessTokenOf(server)
+  if (provider === 'plex_manual') return { baseUrl, authorization: null, plexToken: token }
+  return { baseUrl, authorization: coverAuthorization(provider, null, null, token) }
 }
 
 /** For the server's own origin alone: it may link to pictures of others. */
 export function coverAuthHeaders(
   address: string | null | undefined,
   auth: CoverAuth | null | undefined,
-): { Authorization: string } | undefined {
-  if (!address || !auth?.authorization) return undefined
-  if (!URL.canParse(address) || !URL.canParse(auth.baseUrl)) return undefined
-  const { protocol, origin } = new URL(address)
-  if (!/^https?:$/.test(protocol) || origin !== new URL(auth.baseUrl).origin) return undefined
-  return { Authorization: upgradeBasicAuthorization(address, auth.authorization) }
+): Record<string, string> | undefined {
+  if (!address || !auth || !isSameOrigin(address, auth.baseUrl)) return undefined
+  if (auth.plexToken) return tokenHeader('plex', auth.plexToken)
+  return auth.authorization
+    ? { Authorization: upgradeBasicAuthorization(address, auth.authorization) }
+    : undefined
 }
 
 export const coverCredentialEndpoints = localApi.injectEndpoints({

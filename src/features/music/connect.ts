@@ -1,6 +1,6 @@
-import { getPlexServersForMusic } from '#app/database/servers/servers.ts'
+import { findServer } from '#app/database/servers/servers.ts'
 import type { MusicSourceAdapter, MusicSourceKind, PlexMusicLibrary } from '#app/lib/music/records.ts'
-import { plexClientOf } from '#app/services/plex/account/client.ts'
+import { findPlexClient } from '#app/services/plex/account/client.ts'
 import { plexMusicSource } from '#app/services/plex/music-source.ts'
 import { SubsonicClient } from '#app/services/subsonic/client.ts'
 import { loadNavidromeCredentials } from '#app/services/subsonic/credentials.ts'
@@ -20,8 +20,6 @@ export async function connectSource(
     return login && { adapter: navidromeSource(new SubsonicClient(login)), label: navidromeLabel(login) }
   }
   if (!library?.serverUuid) return null
-  const [server] = await getPlexServersForMusic(library.serverUuid)
-  return server
-    ? { adapter: plexMusicSource(plexClientOf(server), library.sectionKey), label: library.title }
-    : null
+  const client = await findPlexClient(await findServer(library.serverUuid))
+  return client && { adapter: plexMusicSource(client, library.sectionKey), label: library.title }
 }

@@ -137,7 +137,7 @@ test('new episodes download by themselves and push out older automatic ones; unc
   expect(peer.received('/api/items/refusals')).toHaveLength(1)
 
   const tracks = await generateTracks((await getBook(show))!, 'audiobook')
-  expect(tracks.map(({ uri }) => (uri.includes('?token=') ? 'stream' : 'file'))).toEqual([
+  expect(tracks.map(({ streamAuth }) => (streamAuth ? 'stream' : 'file'))).toEqual([
     'file',
     'stream',
     'stream',

@@ -71,11 +71,13 @@ export function resolveWidgetCovers({
       const [url] = sources
       if (!url) return []
       const headers = coverAuthHeaders(url, auth.get(book.serverUuid ?? ''))
+      // the widget's loader sends no header but this one, and Plex takes its token in the query too
+      const { Authorization: authorization, ...query } = headers ?? {}
       return [
         {
           file: entry.uuid + (covers.length > 1 && kind === 'ebook' ? '.ebook' : ''),
-          url,
-          ...(headers && { authorization: headers.Authorization }),
+          url: headers && !authorization ? `${url}&${new URLSearchParams(query)}` : url,
+          ...(authorization && { authorization }),
         },
       ]
     })

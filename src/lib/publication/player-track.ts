@@ -1,3 +1,5 @@
+import type { TokenKind } from '#app/lib/token-header.ts'
+
 /** One audio file of the book that the player has loaded. */
 export type PlayerTrack = {
   bookUuid: string
@@ -16,7 +18,7 @@ export type PlayerTrack = {
   mimeType: string
   chapters?: TrackChapter[]
   /** For servers that want to know who asks. */
-  streamAuth?: { kind: 'cookie'; serverUuid: string }
+  streamAuth?: { kind: TokenKind; serverUuid: string }
 }
 /** Seconds within the track. */
 export type TrackChapter = { title: string; startTime: number; endTime: number }

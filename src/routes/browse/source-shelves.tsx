@@ -2,6 +2,7 @@ import type { ReactNode } from 'react'
 import { Pressable, View } from 'react-native'
 import { badgeForeground } from '#app/database/servers/server-colors.ts'
 import type { SourceShelves } from '#app/database/shelves/source-shelves.ts'
+import { ServerPicture } from '#app/features/covers/server-picture.tsx'
 import { formatBytes } from '#app/features/library/format-texts.ts'
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
 import { BookThumbnailImage } from '#app/features/shelves/book-thumbnail.tsx'
@@ -10,7 +11,6 @@ import { HOME_DENSITY, SHELF_PAGE_PADDING } from '#app/features/shelves/metrics.
 import { ShelfHeading } from '#app/features/shelves/shelf-heading.tsx'
 import { ShelfScroller } from '#app/features/shelves/shelf-scroller.tsx'
 import { useHomeShelfMetrics } from '#app/features/shelves/use-metrics.ts'
-import { CachedImage } from '#app/ui/covers/cached-image.tsx'
 import { coverHeightForWidth } from '#app/ui/covers/cover-metrics.ts'
 import { homeShelfCoverSize } from '#app/ui/covers/shelf-metrics.ts'
 import { useContentAreaWidth } from '#app/ui/layout/layout.tsx'
@@ -139,7 +139,7 @@ export const SourceCreatorsShelf = ({
               {nameInitials(creator.name)}
             </Text>
             {!!creator.imageUrl && (
-              <CachedImage uri={creator.imageUrl} style={{ position: 'absolute', inset: 0 }} />
+              <ServerPicture uri={creator.imageUrl} style={{ position: 'absolute', inset: 0 }} />
             )}
           </View>
           <Text numberOfLines={2} className="text-center text-xs font-medium">

@@ -102,9 +102,6 @@ export function absLogin(
 export const absAuthorize = (call: Call): Promise<AbsUserAnswer> =>
   requestOnce(call, '/api/authorize', { method: 'POST', body: {} })
 
-export const absPing = (baseUrl: string, token: string, timeoutMs = 5000): Promise<unknown> =>
-  get({ baseUrl, token, timeoutMs }, '/ping')
-
 export const absGetLibraries = (call: Call) => get<{ libraries: AbsLibrary[] }>(call, '/api/libraries')
 
 export type AbsItemsQuery = { limit?: number; page?: number; sort?: string; desc?: boolean; filter?: string }

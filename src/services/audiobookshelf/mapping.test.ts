@@ -77,11 +77,11 @@ test.each([
   expect(absPlaceFromProgress({ lastUpdate: 5, ...record }, kind, 100)?.fraction).toBe(fraction)
 })
 
-test('the token goes to the present address of the server and nowhere else', () => {
-  const auth = { baseUrl: 'https://new.lan/abs/', token: 'a b' }
-  expect(absStreamUrl('http://old.lan/api/items/x/file/7?token=old', auth)).toBe(
-    'https://new.lan/abs/api/items/x/file/7?token=a%20b',
+test('a stored file is played from the present address of the server', () => {
+  const baseUrl = 'https://new.lan/abs/'
+  expect(absStreamUrl('http://old.lan/api/items/x/file/7?token=old', baseUrl)).toBe(
+    'https://new.lan/abs/api/items/x/file/7',
   )
-  expect(absStreamUrl('https://elsewhere.example/a.mp3', auth)).toBe('https://elsewhere.example/a.mp3')
+  expect(absStreamUrl('https://elsewhere.example/a.mp3', baseUrl)).toBe('https://elsewhere.example/a.mp3')
   expect(absFilterParam('narrators', 'Zoë')).toBe('narrators.Wm/Dqw==')
 })

@@ -105,7 +105,9 @@ function absAdapter(
     async saveCover(covers, dispatch) {
       const cover = singleCoverFor(covers, [coverFormat])
       if (!cover) return
-      await absUploadCover({ ...item, source: { file: coverFormPart(cover) } })
+      // the server judges a picture by the extension of its name
+      const name = `cover.${cover.mimeType.split('/')[1]}`
+      await absUploadCover({ ...item, source: { file: { ...coverFormPart(cover), name } } })
       dispatch(absSyncRequested({ serverUuid }))
     },
   }

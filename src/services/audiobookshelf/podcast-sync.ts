@@ -2,7 +2,7 @@ import { delay } from 'es-toolkit/promise'
 import { logger } from '#app/core/logging/logger.ts'
 import { db } from '#app/database/handles.ts'
 import { valueList } from '#app/database/value-list.ts'
-import { replacePodcastEpisodes } from '#app/features/podcasts/episode-queries.ts'
+import { getPodcastEpisodes, replacePodcastEpisodes } from '#app/features/podcasts/episode-queries.ts'
 import { orderEpisodes } from '#app/features/podcasts/episode-rules.ts'
 import { writePodcastManifest } from '#app/features/podcasts/manifest.ts'
 import { getPodcast, getPodcastStamps, writePodcastShow } from '#app/features/podcasts/queries.ts'
@@ -12,6 +12,7 @@ import { getBook } from '#app/database/entries/entry-books.ts'
 import { type AbsAuth, absGetPodcastItem } from './client.ts'
 import { absPodcastEpisodes, absPodcastEpisodesStamp, absPodcastShow } from './podcast-facts.ts'
 import type { AbsItem } from './records.ts'
+import { storedBaseUrl } from './urls.ts'
 
 async function storeAbsPodcast(
   bookUuid: string,
@@ -20,10 +21,12 @@ async function storeAbsPodcast(
 ): Promise<AudiobookManifest> {
   const now = Date.now()
   const show = absPodcastShow(item)
+  // the saved place and the player name an episode by its address, which must outlast a move of the server
+  const [known] = await getPodcastEpisodes(bookUuid)
   await writePodcastShow(bookUuid, show, now)
   await replacePodcastEpisodes(
     bookUuid,
-    orderEpisodes(absPodcastEpisodes(item, baseUrl), show.showType),
+    orderEpisodes(absPodcastEpisodes(item, storedBaseUrl(known?.audioUrl) ?? baseUrl), show.showType),
     stamp,
     now,
   )

@@ -2,14 +2,20 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import { getBookByOpdsEntryId } from '#app/database/books/lookups.ts'
 import { getBook } from '#app/database/entries/entry-books.ts'
 import { db } from '#app/database/handles.ts'
-import { getServer, type Server } from '#app/database/servers/servers.ts'
+import { getServer, type Server, updateServer } from '#app/database/servers/servers.ts'
+import { bearerHeader } from '#app/features/downloads/runners/transfer.ts'
+import { generateTracks } from '#app/features/playback/open/tracks.ts'
+import { getPodcastEpisodes } from '#app/features/podcasts/episode-queries.ts'
 import { syncSkipReason } from '#app/features/sources/sync-pacing.ts'
+import { files as deviceFiles } from '#app/platform/storage/files.ts'
+import { cacheDirectory } from '#app/platform/storage/folders.ts'
 import { absSyncRequested } from '#app/store/actions.ts'
 import { store } from '#app/startup/store.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { addSignedInServer } from '../../../test/servers/add-server.ts'
-import { absFile, startAudiobookshelf } from '../../../test/servers/audiobookshelf.ts'
+import { ABS_ACCOUNT, absFile, startAudiobookshelf } from '../../../test/servers/audiobookshelf.ts'
 import { SIGN_IN_PAGE } from '../../../test/servers/base.ts'
+import { startRelay } from '../../../test/servers/relay.ts'
 import { absBrowseEndpoints } from './browse-endpoints.ts'
 import { absProgress } from './progress.ts'
 import { provider } from './provider.ts'
@@ -86,7 +92,9 @@ test('a stream follows a replaced file, stores no token, and says why it cannot 
   if (opening.status !== 'ready') throw new Error(opening.status)
   const { href } = opening.manifest.readingOrder![0]!
   expect(href).toContain(replacement.ino)
-  expect((await fetch(opening.trackUri!(href))).status).toBe(200)
+  expect((await fetch(opening.trackUri!(href), { headers: bearerHeader(peer.tokens.issue()) })).status).toBe(
+    200,
+  )
   expect(JSON.stringify(await readBook())).not.toContain('token')
 
   const endOutage = peer.fail('/api/items/tale', { reply: { status: 503 } })
@@ -144,4 +152,71 @@ test("an author's biography is found under another spelling of case", async () =
     bio: 'About Ida Marsh.',
   })
   expect(await provider.authorInfo!(server, { name: 'Ida', serverBookKey: null })).toBeNull()
+})
+
+test('after a move, books and episodes keep the hrefs that saved places name, and play from the new address', async () => {
+  peer.put({ id: 'show', episodes: [{ id: 'e', title: 'One', publishedAt: 1, audio: absFile('e.mp3', 1) }] })
+  await sync()
+  await open()
+  const readHrefs = async () => [
+    (await readBook()).audiobook?.manifest?.readingOrder?.[0]?.href,
+    (await getPodcastEpisodes((await readBook('show')).uuid))[0]?.audioUrl,
+  ]
+  const before = await readHrefs()
+
+  const { url } = await startRelay(peer.url)
+  await updateServer(server.uuid, { baseUrl: url })
+  server = await getServer(server.uuid)
+  await provider.sync(server.uuid, dispatch, { force: true })
+  const opening = await open()
+  if (opening.status !== 'ready') throw new Error(opening.status)
+  expect(await readHrefs()).toEqual(before)
+  const played = [
+    (await generateTracks(await readBook(), 'audiobook', opening))[0],
+    (await generateTracks(await readBook('show'), 'audiobook'))[0],
+  ]
+  const streamAuth = { kind: 'cookie', serverUuid: server.uuid }
+  expect(played).toMatchObject(before.map((href) => ({ uri: href?.replace(peer.url, url), streamAuth })))
+})
+
+test('a download that breaks off goes on from its byte, though the server gives only a weak entity tag', async () => {
+  const item = { serverUuid: server.uuid, absItemId: 'tale', title: 'Tale', author: '', coverUrl: null }
+  peer.put({ id: 'tale', hasCover: true })
+  peer.fail('/api/items/tale/file/:ino', { times: 1, cutAfter: 100_000, bytesPerSecond: 400_000 })
+  const download = () => dispatch(absBrowseEndpoints.endpoints.downloadAbsBook.initiate(item)).unwrap()
+  const { bookUuid } = await download()
+  const readRow = () =>
+    db.selectFrom('audiobook').selectAll().where('bookUuid', '=', bookUuid).executeTakeFirst()
+  await expect.poll(readRow, { timeout: 10_000 }).toMatchObject({ downloadFailedAttempts: 1 })
+  await download()
+  await expect.poll(async () => (await readBook()).audiobookCoverLocalPath, { timeout: 15_000 }).toBeTruthy()
+  expect((await readBook()).audiobook?.downloadStatus).toBe('DOWNLOADED')
+  const ranges = peer.received('/api/items/tale/file/:ino').map(({ headers }) => headers.range)
+  expect(ranges[1]).toMatch(/^bytes=[1-9]\d*-$/)
+})
+
+test('a cover needs the right to upload, and is sent under a name that the server takes', async () => {
+  await sync()
+  peer.permissions.update = true
+  const editor = { ...server, userPermissions: { update: true } }
+  const adapter = await provider.metadata!.adapter(editor, await readBook())
+  if ('error' in adapter) throw new Error(adapter.error)
+  const uri = `${cacheDirectory}picked`
+  await deviceFiles.writeText(uri, 'picture')
+  const save = () =>
+    adapter.saveCover(
+      { audiobook: { uri, name: 'picked', mimeType: 'image/jpeg', origin: 'picked' } },
+      dispatch,
+    )
+  await expect(save()).rejects.toThrow("Your account can't upload covers on this server.")
+  peer.permissions.upload = true
+  await save()
+  expect(peer.items.get('tale')?.hasCover).toBe(true)
+})
+
+test('a refused sign-in says whether the password or the number of attempts is at fault', async () => {
+  const signIn = (password: string) => provider.signIn!.connect(server, { ...ABS_ACCOUNT, password })
+  for (let attempt = 0; attempt < 40; attempt++)
+    await expect(signIn('wrong')).rejects.toThrow('username or password is wrong')
+  await expect(signIn(ABS_ACCOUNT.password)).rejects.toThrow('Too many sign-in attempts')
 })

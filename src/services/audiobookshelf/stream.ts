@@ -18,7 +18,8 @@ import {
   sortedAbsAudioFiles,
 } from './manifest.ts'
 import { ensureAbsPodcastManifest } from './podcast-sync.ts'
-import { absStreamUrl } from './urls.ts'
+import type { AbsItem } from './records.ts'
+import { absStreamUrl, storedBaseUrl } from './urls.ts'
 
 /** With a stored manifest to fall back on, a slow server must not hold up the start. */
 const RECHECK_TIMEOUT_MS = 3000
@@ -54,6 +55,10 @@ async function storeManifest(bookUuid: string, manifest: AudiobookManifest, { lo
 
 const hrefsOf = (manifest: AudiobookManifest | null) => manifest?.readingOrder?.map(({ href }) => href)
 
+/** The hrefs keep the address that they were first stored with, so that saved places match them after a move. */
+const streamingManifest = (item: AbsItem, stored: AudiobookManifest | null | undefined, baseUrl: string) =>
+  absStreamingManifest(item, storedBaseUrl(stored?.readingOrder?.[0]?.href) ?? baseUrl)
+
 /** Returns whether it stored a new manifest. */
 export async function updateAbsManifest(bookUuid: string, force: boolean): Promise<boolean> {
   const book = await getBook(bookUuid)
@@ -80,7 +85,7 @@ export async function updateAbsManifest(bookUuid: string, force: boolean): Promi
 
   const item = await absGetItem({ ...auth, itemId })
   const local = row?.downloadStatus === 'DOWNLOADED'
-  const manifest = local ? absDownloadedManifest(item) : absStreamingManifest(item, auth.baseUrl)
+  const manifest = local ? absDownloadedManifest(item) : streamingManifest(item, stored, auth.baseUrl)
   // a downloaded book takes new chapters only while they are of the files on this device
   if (manifest.readingOrder?.length && (!local || isEqual(hrefsOf(manifest), hrefsOf(stored))))
     return storeManifest(bookUuid, manifest, { local })
@@ -108,14 +113,14 @@ export async function openAbsStream({ server, book }: StreamRequest): Promise<St
   if (!itemId) return { status: 'unavailable' }
   const auth = await findAbsAuth(server)
   if (!auth) return SIGNED_OUT
-  const trackUri = (href: string) => absStreamUrl(href, auth)
+  const trackUri = (href: string) => absStreamUrl(href, auth.baseUrl)
   const stored = book.audiobook?.manifest
   const fallback = stored && absTocMatchesReadingOrder(stored) ? stored : null
   try {
     const item = await absGetItem({ ...auth, itemId, timeoutMs: fallback ? RECHECK_TIMEOUT_MS : undefined })
     if (item.isMissing) return MISSING
     if (!sortedAbsAudioFiles(item).length) return NO_AUDIO
-    const manifest = absStreamingManifest(item, auth.baseUrl)
+    const manifest = streamingManifest(item, stored, auth.baseUrl)
     const changed = JSON.stringify(manifest) !== JSON.stringify(stored)
     const updated = changed && (await storeManifest(book.uuid, manifest, { local: false }))
     return { status: 'ready', manifest, updated, trackUri }
@@ -134,7 +139,7 @@ export async function absPodcastManifest(server: Server, book: EntryBook): Promi
   return auth && itemId ? ensureAbsPodcastManifest(book.uuid, { ...auth, itemId }) : null
 }
 
-export async function absEpisodeAddresses(server: Server): Promise<(href: string) => string> {
-  const auth = await findAbsAuth(server)
-  return (href) => (auth ? absStreamUrl(href, auth) : href)
-}
+export const absEpisodeAddresses =
+  ({ baseUrl }: Server) =>
+  (href: string): string =>
+    absStreamUrl(href, baseUrl)

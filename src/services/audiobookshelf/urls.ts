@@ -1,6 +1,6 @@
 /*
  * Addresses on an Audiobookshelf server. Stored ones never hold the token: they reach positions, backups and other
- * devices. Covers are requested with the server's authorization, and audio gets the token when it is played.
+ * devices. Covers, the player and downloads send it as a header.
  */
 
 export const normalizeBaseUrl = (baseUrl: string): string => baseUrl.replace(/\/+$/, '')
@@ -26,10 +26,13 @@ export function rehostAudioUrl(href: string, baseUrl: string): string | null {
   return path ? normalizeBaseUrl(baseUrl) + path : null
 }
 
-/** What the player opens for a stored audio address. The token goes only to the server's own address. */
-export function absStreamUrl(href: string, { baseUrl, token }: { baseUrl: string; token: string }): string {
-  const url = rehostAudioUrl(href, baseUrl)
-  return url ? `${url}?token=${encodeURIComponent(token)}` : href
+/** What the player opens for a stored audio address. */
+export const absStreamUrl = (href: string, baseUrl: string): string => rehostAudioUrl(href, baseUrl) ?? href
+
+/** The base address under which an audio address was stored. Null for any other href. */
+export function storedBaseUrl(href = ''): string | null {
+  const at = href.search(FILE_PATH)
+  return at > 0 ? href.slice(0, at) : null
 }
 
 export const base64Utf8 = (text: string): string =>

@@ -1,8 +1,7 @@
 import { sum } from 'es-toolkit/math'
 import { normalizeAsin } from '#app/database/books/identifiers.ts'
-import type { PlexAuth } from './account/client.ts'
 import type { PlexMetadata } from './account/records.ts'
-import { buildPlexCoverUrl } from './urls.ts'
+import { plexPictureUrl } from './urls.ts'
 
 /* Plex keeps audiobooks in a music library: an album is a book, its artist the author, its tracks the files. */
 
@@ -13,14 +12,14 @@ export function plexAlbumAsin({ guid = '' }: Pick<PlexMetadata, 'guid'>): string
   return identifier ? normalizeAsin(identifier) : null
 }
 
-export const plexAlbumCoverUrl = (auth: PlexAuth, { thumb, parentThumb }: PlexMetadata): string | null =>
-  buildPlexCoverUrl(auth, thumb || parentThumb)
+export const plexAlbumCoverUrl = (baseUrl: string, { thumb, parentThumb }: PlexMetadata): string | null =>
+  plexPictureUrl(baseUrl, thumb || parentThumb)
 
 /** The columns of a book that follow its album. */
-export const plexAlbumFields = (album: PlexMetadata, auth: PlexAuth) => ({
+export const plexAlbumFields = (album: PlexMetadata, baseUrl: string) => ({
   title: album.title || 'Unknown Title',
   description: album.summary || null,
-  audiobookCoverUrl: plexAlbumCoverUrl(auth, album),
+  audiobookCoverUrl: plexAlbumCoverUrl(baseUrl, album),
   publicationDate: album.originallyAvailableAt ?? (album.year ? String(album.year) : null),
 })
 

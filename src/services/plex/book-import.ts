@@ -11,7 +11,6 @@ import { getStatuses } from '#app/database/shelves/statuses.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { serverAddedAt } from '#app/features/sources/catalog-import.ts'
 import { randomUUID } from '#app/platform/random.ts'
-import type { PlexAuth } from './account/client.ts'
 import type { PlexMetadata } from './account/records.ts'
 import { plexAlbumAsin, plexAlbumFields, plexAlbumStatus, type plexAudioFacts } from './albums.ts'
 
@@ -33,19 +32,19 @@ export const listHeldBooks = (serverUuid: string) =>
     .$narrowType<{ serverBookUuid: string }>()
     .execute()
 
-const bookRow = ({ uuid, album }: AlbumWrite, auth: PlexAuth) => ({
+const bookRow = ({ uuid, album }: AlbumWrite, baseUrl: string) => ({
   uuid,
-  ...plexAlbumFields(album, auth),
+  ...plexAlbumFields(album, baseUrl),
   asin: plexAlbumAsin(album),
   createdAt: serverAddedAt(album.addedAt, 's') ?? undefined,
 })
 
-async function updateBooks(handle: Kysely<Database>, books: readonly AlbumWrite[], auth: PlexAuth) {
+async function updateBooks(handle: Kysely<Database>, books: readonly AlbumWrite[], baseUrl: string) {
   if (!books.length) return
   await sql`update book set title = value ->> 'title', description = value ->> 'description',
       audiobook_cover_url = value ->> 'audiobookCoverUrl', publication_date = value ->> 'publicationDate',
       asin = value ->> 'asin', created_at = coalesce(value ->> 'createdAt', created_at)
-    from json_each(${JSON.stringify(books.map((book) => bookRow(book, auth)))})
+    from json_each(${JSON.stringify(books.map((book) => bookRow(book, baseUrl)))})
     where book.uuid = value ->> 'uuid'`.execute(handle)
   const uuids = valueList(books.map(({ uuid }) => uuid))
   await handle.deleteFrom('bookToCreator').where('bookUuid', 'in', uuids).where('role', '=', 'aut').execute()
@@ -66,7 +65,7 @@ async function updateBooks(handle: Kysely<Database>, books: readonly AlbumWrite[
 export async function writeAlbums(
   serverUuid: string,
   books: readonly AlbumWrite[],
-  auth: PlexAuth,
+  baseUrl: string,
 ): Promise<void> {
   const statuses = await getStatuses()
   const defaultStatus = statuses.find(({ isDefault }) => isDefault === 'true')
@@ -86,7 +85,7 @@ export async function writeAlbums(
     .map((book) => {
       const { ratingKey, rating } = book.album
       const own = { serverUuid, serverBookUuid: ratingKey, rating: rating ? Math.round(rating) : null }
-      return { book: { ...bookRow(book, auth), ...own } }
+      return { book: { ...bookRow(book, baseUrl), ...own } }
     })
   const existing = books.filter(({ isNew }) => !isNew)
 
@@ -94,7 +93,7 @@ export async function writeAlbums(
     if (!(await parentExists(transaction, { table: 'server', uuid: serverUuid })))
       throw new Error('This server is no longer on this device.')
     await createBooks(transaction, newBooks)
-    await updateBooks(transaction, existing, auth)
+    await updateBooks(transaction, existing, baseUrl)
     await linkCreators(transaction, authors)
     await insertRows(transaction, 'bookToStatus', statusRows, orSkip)
     await upsertFormatRows(transaction, 'audiobook', audioRows)

@@ -3,10 +3,11 @@ import { db } from '#app/database/handles.ts'
 import { downloadAudioFiles } from '#app/features/downloads/runners/audio-files.ts'
 import { ensureLocalCovers } from '#app/features/downloads/runners/covers.ts'
 import type { SourceDownloader } from '#app/features/downloads/runners/download-job.ts'
+import { tokenHeader } from '#app/lib/token-header.ts'
 import { plexClientOf } from './account/client.ts'
 import { buildPlexManifest, firstPart, inPlayOrder, plexTrackFilename } from './manifest.ts'
 import { findPlexBook, queryPlexChapters } from './stream.ts'
-import { buildPlexCoverUrl, buildPlexStreamUrl } from './urls.ts'
+import { plexPartUrl, plexPictureUrl } from './urls.ts'
 
 const NOT_ON_PLEX = 'Book is not associated with a Plex server'
 
@@ -21,7 +22,8 @@ export const plexDownloader: SourceDownloader = {
   async fetch(job) {
     const { bookUuid, book, server, signal, dispatch } = job
     if (!book.serverBookUuid) throw new Error(NOT_ON_PLEX)
-    const client = plexClientOf(server, signal)
+    const client = await plexClientOf(server, signal)
+    const headers = tokenHeader('plex', client.token)
     job.stage = 'fetching_tracks'
     const tracks = inPlayOrder(await client.getAlbumTracks(book.serverBookUuid))
     const [first] = tracks
@@ -30,9 +32,9 @@ export const plexDownloader: SourceDownloader = {
       const part = firstPart(track)
       if (!part) throw new Error(`Track ${track.ratingKey} has no media parts`)
       const localName = plexTrackFilename(track, position)
-      return { remoteUrl: buildPlexStreamUrl(client, part), localName, size: part.size || null }
+      return { remoteUrl: plexPartUrl(client.baseUrl, part), localName, size: part.size || null }
     })
-    await downloadAudioFiles(job, files, { source: 'plex', credentials: () => ({}) })
+    await downloadAudioFiles(job, files, { source: 'plex', credentials: () => ({ headers }) })
 
     job.stage = 'building_manifest'
     const manifest = buildPlexManifest({ title: first.parentTitle ?? 'Unknown' }, tracks, plexTrackFilename)
@@ -42,10 +44,13 @@ export const plexDownloader: SourceDownloader = {
       .where('bookUuid', '=', bookUuid)
       .execute()
 
-    const coverUrl = buildPlexCoverUrl(client, first.parentThumb || first.grandparentThumb || first.thumb)
+    const coverUrl = plexPictureUrl(
+      client.baseUrl,
+      first.parentThumb || first.grandparentThumb || first.thumb,
+    )
     return async () => {
       void queryPlexChapters(bookUuid, dispatch)
-      if (coverUrl) await ensureLocalCovers(job, () => coverUrl, {})
+      if (coverUrl) await ensureLocalCovers(job, () => coverUrl, headers)
     }
   },
 }

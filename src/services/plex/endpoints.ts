@@ -7,7 +7,6 @@ import { localApi } from '#app/store/local-api.ts'
 import { type PlexClient, plexClientOf } from './account/client.ts'
 import type { PlexDirectory, PlexMetadata } from './account/records.ts'
 import { listPlexResources, type PlexResource } from './account/resources.ts'
-import { plexAlbumCoverUrl } from './albums.ts'
 import {
   listPreviousPlexBooks,
   type PlexLibraryChoice,
@@ -37,7 +36,7 @@ const browse =
   async (args: Args) => {
     try {
       const server = await getServer(args.serverUuid)
-      const client = plexClientOf(server)
+      const client = await plexClientOf(server)
       if (!server.plexSectionId) throw new Error('No Plex library is selected')
       return { data: await read(client, args, server.plexSectionId) }
     } catch (error) {
@@ -52,7 +51,7 @@ const toCell = (client: PlexClient, album: PlexMetadata): PlexAlbumCell => ({
   id: album.ratingKey,
   title: album.title,
   author: album.parentTitle ?? null,
-  coverUri: plexAlbumCoverUrl(client, album),
+  coverUri: buildPlexCoverUrl(client, album.thumb || album.parentThumb),
 })
 
 async function listNames(client: PlexClient, kind: PlexNameKind, sectionKey: string): Promise<PlexName[]> {
@@ -75,7 +74,7 @@ export const plexEndpoints = localApi.injectEndpoints({
     }),
     setActivePlexLibrary: build.mutation<{ serverUuid: string; created: boolean }, PlexLibraryChoice>({
       queryFn: (choice) => attempt(() => setActivePlexLibrary(choice)),
-      invalidatesTags: ['Servers', 'ServerHealth', 'Books', 'Creators'],
+      invalidatesTags: ['Servers', 'ServerAccessTokens', 'ServerHealth', 'Books', 'Creators'],
     }),
     setPlexPinnedConnection: build.mutation<null, { machineIdentifier: string; uri: string | null }>({
       queryFn: ({ machineIdentifier, uri }) =>

@@ -8,6 +8,7 @@ import {
   type Server,
   updateServer,
 } from '#app/database/servers/servers.ts'
+import { readServerToken, saveCredential, serverTokenKey } from '#app/features/sources/server-credentials.ts'
 import { randomUUID } from '#app/platform/random.ts'
 import type { PlexDevice } from './account/records.ts'
 
@@ -36,12 +37,6 @@ export type PlexLibraryChoice = {
 
 export const isPlexRow = ({ provider }: Pick<Server, 'provider'>): boolean => provider === 'plex_manual'
 
-/** Cover addresses hold the token, so with a new one the next sync must write every book again. */
-const withToken = (row: Pick<Server, 'plexToken'>, plexToken: string | null) => ({
-  plexToken,
-  ...(plexToken !== row.plexToken && { plexLastSyncedAt: null }),
-})
-
 /** Switches the chosen library on, creating its row the first time, and every other one off. */
 export async function setActivePlexLibrary(choice: PlexLibraryChoice) {
   const { switched, ...result } = await db.transaction().execute(async (transaction) => {
@@ -67,12 +62,7 @@ export async function setActivePlexLibrary(choice: PlexLibraryChoice) {
       plexLibraryTitle: choice.sectionTitle,
     } as const
     noteServerEnabledWrite(match ? 'plexSwap' : 'plexSwap:new', [uuid], 'true')
-    if (match)
-      await transaction
-        .updateTable('server')
-        .set({ ...chosen, ...withToken(match, choice.accessToken) })
-        .where('uuid', '=', uuid)
-        .execute()
+    if (match) await transaction.updateTable('server').set(chosen).where('uuid', '=', uuid).execute()
     else
       await transaction
         .insertInto('server')
@@ -83,7 +73,6 @@ export async function setActivePlexLibrary(choice: PlexLibraryChoice) {
           name: rows.find(({ name }) => name !== null)?.name ?? null,
           color: rows[0]?.color ?? providerDefaultColor('plex_manual'),
           capabilities: JSON.stringify(PLEX_DEFAULT_CAPABILITIES),
-          plexToken: choice.accessToken,
           plexMachineIdentifier: choice.machineIdentifier,
           plexSectionId: choice.sectionKey,
           pinnedConnectionUri: ofMachine[0]?.pinnedConnectionUri ?? null,
@@ -91,6 +80,7 @@ export async function setActivePlexLibrary(choice: PlexLibraryChoice) {
         .execute()
     return { serverUuid: uuid, created: !match, switched: [...others, uuid] }
   })
+  if (choice.accessToken) await saveCredential(serverTokenKey(result.serverUuid), choice.accessToken)
   for (const uuid of switched) await reelectGroupsTouchingServer(uuid)
   return result
 }
@@ -120,10 +110,11 @@ export async function adoptPlexTokens(servers: readonly PlexDevice[]): Promise<S
     const device = servers.find(({ clientIdentifier }) => clientIdentifier === row.plexMachineIdentifier)
     if (!device?.accessToken) continue
     const plexConnections = JSON.stringify(device.connections)
-    const isRenewed = device.accessToken !== row.plexToken
-    if (isRenewed || plexConnections !== JSON.stringify(row.plexConnections))
-      await updateServer(row.uuid, { plexConnections, ...withToken(row, device.accessToken) })
-    if (isRenewed) renewed.push(row)
+    if (plexConnections !== JSON.stringify(row.plexConnections))
+      await updateServer(row.uuid, { plexConnections })
+    if (device.accessToken === (await readServerToken(row.uuid))) continue
+    await saveCredential(serverTokenKey(row.uuid), device.accessToken)
+    renewed.push(row)
   }
   return renewed
 }

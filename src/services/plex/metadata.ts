@@ -17,7 +17,7 @@ import { namesOf, recordOf, stringOf } from '#app/features/metadata/loose-json.t
 import { metadataEditAccess } from '#app/features/metadata/targets.ts'
 import type { MetadataSource } from '#app/services/providers.ts'
 import { plexSyncRequested } from '#app/store/actions.ts'
-import { plexClientOf } from './account/client.ts'
+import { findPlexClient, type PlexClient } from './account/client.ts'
 import { PLEX_METADATA_TYPES } from './account/protocol.ts'
 import { getPlexResource } from './account/resources.ts'
 import { plexResourcesRefreshRequested } from './account/slice.ts'
@@ -84,8 +84,7 @@ export function buildPlexUpdate(original: MetadataDraft, draft: MetadataDraft): 
   return parameters.length ? [['type', String(PLEX_METADATA_TYPES.ALBUM)], ...parameters] : []
 }
 
-function plexAdapter(server: Server, ratingKey: string): MetadataEditAdapter {
-  const client = plexClientOf(server)
+function plexAdapter(server: Server, client: PlexClient, ratingKey: string): MetadataEditAdapter {
   const requestSync = plexSyncRequested({ serverUuid: server.uuid })
   return {
     ...DEFAULT_LABELS,
@@ -134,9 +133,10 @@ export const plexMetadata: MetadataSource = {
   },
   async adapter(server, book) {
     if (!book.serverBookUuid) return { error: 'This book has no Plex id.' }
-    if (!server.plexToken) return { error: 'Sign in to Plex again to edit.' }
+    const client = await findPlexClient(server)
+    if (!client) return { error: 'Sign in to Plex again to edit.' }
     if (!metadataEditAccess(server, await ownershipOf(server)).canEdit)
       return { error: "Only the Plex server's owner can edit its library." }
-    return plexAdapter(server, book.serverBookUuid)
+    return plexAdapter(server, client, book.serverBookUuid)
   },
 }

@@ -1,5 +1,5 @@
 import { chunk, uniqBy } from 'es-toolkit/array'
-import { getPlexServersForMusic } from '#app/database/servers/servers.ts'
+import { getServers } from '#app/database/servers/servers.ts'
 import { finiteOrNull, peakOrNull, type TrackLoudness } from '#app/lib/music/normalization.ts'
 import {
   countLabel,
@@ -11,6 +11,7 @@ import {
 } from '#app/lib/music/records.ts'
 import { type PlexClient, plexClientOf } from './account/client.ts'
 import type { PlexMetadata, PlexPart } from './account/records.ts'
+import { isPlexRow } from './library-choice.ts'
 import { firstPart } from './manifest.ts'
 import { buildPlexCoverUrl, buildPlexStreamUrl } from './urls.ts'
 
@@ -20,13 +21,13 @@ const AUDIO_STREAM = 2
 /** Asks each machine once. One that doesn't answer offers none. */
 export async function findPlexMusicLibraries(): Promise<PlexMusicLibrary[]> {
   // only the row that is on has its address kept current
-  const rows = (await getPlexServersForMusic()).toSorted(
-    (a, b) => Number(b.enabled === 'true') - Number(a.enabled === 'true'),
-  )
+  const rows = (await getServers())
+    .filter(isPlexRow)
+    .toSorted((a, b) => Number(b.enabled === 'true') - Number(a.enabled === 'true'))
   const machines = uniqBy(rows, (row) => row.plexMachineIdentifier ?? row.baseUrl)
   const libraries = machines.map(async (row) => {
     const sections = await plexClientOf(row)
-      .getLibrarySections()
+      .then((client) => client.getLibrarySections())
       .catch(() => [])
     const machine = row.plexServerName || row.name
     return sections

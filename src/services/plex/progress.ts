@@ -4,7 +4,7 @@ import { clamp, sumBy } from 'es-toolkit/math'
 import type { ProgressSource } from '#app/features/positions/server-sync/progress-source.ts'
 import type { SyncPlace } from '#app/features/positions/server-sync/sync-rules.ts'
 import type { AudioTrack } from '#app/lib/publication/manifests.ts'
-import { plexClientOf } from './account/client.ts'
+import { findPlexClient } from './account/client.ts'
 import type { PlexMetadata } from './account/records.ts'
 import { inPlayOrder } from './manifest.ts'
 import { ensurePlexManifest } from './stream.ts'
@@ -38,8 +38,8 @@ export function plexTargetAtFraction(fraction: number, readingOrder: readonly Au
 }
 
 export const plexProgress: ProgressSource = async ({ bookUuid, server, serverBookUuid: ratingKey }) => {
-  if (!server.plexToken) return null
-  const client = plexClientOf(server)
+  const client = await findPlexClient(server)
+  if (!client) return null
   const readManifest = () => ensurePlexManifest({ bookUuid, ratingKey, client })
   return {
     async read() {

@@ -3,12 +3,17 @@ import { getBookByServerBookUuid } from '#app/database/books/lookups.ts'
 import { getBook } from '#app/database/entries/entry-books.ts'
 import { db } from '#app/database/handles.ts'
 import { deleteServer, getServer } from '#app/database/servers/servers.ts'
+import { coverAuthHeaders, readCoverAuth } from '#app/features/covers/credentials.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
+import { generateTracks } from '#app/features/playback/open/tracks.ts'
+import { readServerToken } from '#app/features/sources/server-credentials.ts'
+import { plexSyncInProgress } from '#app/features/sources/syncs-in-progress.ts'
 import { secureStore } from '#app/platform/storage/secure-store.ts'
 import { store } from '#app/startup/store.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { PLEX_MACHINE, plexTrack, startPlex } from '../../../test/servers/plex.ts'
-import { restorePlexSessionOnAppLaunch } from './account/session.ts'
+import { machineTokenKey, upsertPlexResources } from './account/resources.ts'
+import { forgetPlexAccount, restorePlexSessionOnAppLaunch } from './account/session.ts'
 import { discoverServers, restoreSession } from './account/slice.ts'
 import { listHeldBooks } from './book-import.ts'
 import { listPreviousPlexBooks, setActivePlexLibrary } from './library-choice.ts'
@@ -16,7 +21,6 @@ import { plexTrackFilename } from './manifest.ts'
 import { plexPlaceFromTracks, plexTargetAtFraction } from './progress.ts'
 import { provider } from './provider.ts'
 import { openPlexStream, queryPlexChapters } from './stream.ts'
-import { signPlexUrl } from './urls.ts'
 
 const { dispatch } = store
 const DEAD_ADDRESS = 'http://127.0.0.1:9'
@@ -53,6 +57,14 @@ afterEach(async () => {
 const sync = () => provider.sync(serverUuid, dispatch)
 const readBook = async (key = 'tale') =>
   (await getBook((await getBookByServerBookUuid(serverUuid, key))!.uuid))!
+const storedText = async () =>
+  JSON.stringify(
+    await Promise.all(
+      (['server', 'plexResource', 'book', 'audiobook', 'creator'] as const).map((table) =>
+        db.selectFrom(table).selectAll().execute(),
+      ),
+    ),
+  )
 const heldKeys = async () => (await listHeldBooks(serverUuid)).map((book) => book.serverBookUuid)
 
 test('a sync finds the address that answers, reads every page, and prunes only after a whole listing', async () => {
@@ -101,7 +113,6 @@ test('a stream has its discs in order and its chapters, stores no token, and fol
   const server = {
     ...(await getServer(serverUuid)),
     baseUrl: 'https://moved.example:32400',
-    plexToken: 'a&b',
   }
   const stream = await openPlexStream({ server, book: await readBook(), format: 'audiobook' }, dispatch)
   if (stream.status !== 'ready') throw new Error(stream.status)
@@ -110,7 +121,7 @@ test('a stream has its discs in order and its chapters, stores no token, and fol
   expect(toc[3]?.href).toBe(`${readingOrder[2]?.href}#t=1.5`)
   expect(JSON.stringify(stream.manifest)).not.toContain('first-token')
   expect(stream.trackUri?.(readingOrder[0]!.href)).toMatch(
-    /^https:\/\/moved.example:32400\/library.*Token=a%26b$/,
+    /^https:\/\/moved.example:32400\/library.*download=1$/,
   )
 
   peer.put({ ratingKey: 'tale', tracks: [plexTrack('Whole', 1, 3)] })
@@ -146,12 +157,45 @@ test('a refused token asks for a sign-in, and the next discovery mends the libra
 
   await dispatch(restoreSession({ accessToken: peer.accountTokens.issue(), userId: 1 })).unwrap()
   await dispatch(discoverServers()).unwrap()
-  const readCover = () =>
-    db.selectFrom('book').select('audiobookCoverUrl').where('serverUuid', '=', serverUuid).execute()
-  await expect
-    .poll(readCover, { timeout: 10_000 })
-    .toEqual([{ audiobookCoverUrl: expect.stringContaining('server-token-') }])
-  expect(store.getState().library.serversNeedingReauth).toEqual([])
+  await expect.poll(() => store.getState().library.serversNeedingReauth, { timeout: 10_000 }).toEqual([])
+  const cover = (await readBook()).audiobookCoverUrl!
+  const headers = coverAuthHeaders(cover, await readCoverAuth(serverUuid))
+  expect((await fetch(cover, { headers })).status).toBe(200)
+  expect(await storedText()).not.toMatch(/first-token|server-token/)
+})
+
+test('tokens that an earlier version left in the database move to the secure store', async () => {
+  await sync()
+  const { uuid, audiobookCoverUrl } = await readBook()
+  const signed = `${audiobookCoverUrl}&X-Plex-Token=left-over`
+  await db.updateTable('server').set({ plexToken: 'left-over' }).where('uuid', '=', serverUuid).execute()
+  await db.updateTable('book').set({ audiobookCoverUrl: signed }).where('uuid', '=', uuid).execute()
+  await db.updateTable('creator').set({ imageUrl: signed }).execute()
+  const machine = { machineIdentifier: 'old', name: 'Old', accessToken: 'left-over-too', lastSeenAt: 0 }
+  await db.insertInto('plexResource').values(machine).execute()
+
+  await restorePlexSessionOnAppLaunch(dispatch)
+  expect(await storedText()).not.toContain('left-over')
+  expect(await readBook()).toMatchObject({ audiobookCoverUrl })
+  expect(await readServerToken(serverUuid)).toBe('left-over')
+  expect(await secureStore.read(machineTokenKey('old'))).toBe('left-over-too')
+  await forgetPlexAccount(dispatch)
+  expect(await secureStore.read(machineTokenKey('old'))).toBeNull()
+})
+
+test("the server's owner edits an album, and a refresh reads it again", async () => {
+  await sync()
+  const [server, book] = [await getServer(serverUuid), await readBook()]
+  await upsertPlexResources([
+    { clientIdentifier: PLEX_MACHINE, name: 'Den', owned: true, accessToken: '', connections: [] },
+  ])
+  const adapter = await provider.metadata!.adapter(server, book)
+  if ('error' in adapter) throw new Error(adapter.error)
+  const { original } = await adapter.load()
+  expect(await adapter.save(original, { ...original, title: 'Salt & Ember' }, dispatch)).toBe('saved')
+  expect(await provider.refreshBook!(server, { bookUuid: book.uuid, serverBookUuid: 'tale' })).toBe(true)
+  expect(await readBook()).toMatchObject({ title: 'Salt & Ember', audiobookCoverUrl: book.audiobookCoverUrl })
+  await expect.poll(() => plexSyncInProgress.size).toBe(0)
 })
 
 test.each([
@@ -193,9 +237,18 @@ test('a fraction becomes a time in one track', () => {
   ])
 })
 
-test('a server can neither name a file outside the folder nor draw the token to another host', () => {
+test('a server can neither name a file outside the folder nor draw the token to another host', async () => {
   const Media = [{ Part: [{ key: '/x', file: 'a./../../b', container: '../c' }] }]
   expect(plexTrackFilename({ ratingKey: '../7', title: '', index: 7, Media }, 0)).toBe('007____7.mp3')
-  const foreign = 'https://other.example/file.mp3'
-  expect(signPlexUrl(foreign, { baseUrl: peer.url, token: 'secret' })).toBe(foreign)
+  await sync()
+  const readingOrder = [peer.url, 'https://other.example'].map((host) => ({
+    href: `${host}/file.mp3`,
+    type: 'audio/mpeg',
+  }))
+  const tracks = await generateTracks(await readBook(), 'audiobook', {
+    status: 'ready',
+    manifest: { readingOrder },
+  })
+  expect(tracks.map(({ streamAuth }) => streamAuth)).toEqual([{ kind: 'plex', serverUuid }, undefined])
+  expect(coverAuthHeaders('https://other.example/c.jpg', await readCoverAuth(serverUuid))).toBeUndefined()
 })

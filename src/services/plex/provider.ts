@@ -4,7 +4,7 @@ import { updateServer } from '#app/database/servers/servers.ts'
 import { deleteLocalBookFiles } from '#app/database/storage/book-files.ts'
 import { removeBookDownloadRows } from '#app/database/storage/download-rows.ts'
 import type { Provider } from '#app/services/providers.ts'
-import { plexClientOf } from './account/client.ts'
+import { findPlexClient, plexClientOf } from './account/client.ts'
 import { PlexAuthenticationError } from './account/transport.ts'
 import { plexAlbumFields } from './albums.ts'
 import { plexDownloader } from './download.ts'
@@ -12,7 +12,7 @@ import { plexMetadata } from './metadata.ts'
 import { plexProgress } from './progress.ts'
 import { openPlexStream, queryPlexChapters } from './stream.ts'
 import { runPlexSync } from './sync-endpoints.ts'
-import { buildPlexCoverUrl } from './urls.ts'
+import { plexPictureUrl } from './urls.ts'
 
 export const provider: Provider = {
   metadata: plexMetadata,
@@ -43,13 +43,13 @@ export const provider: Provider = {
   },
 
   async refreshBook(server, { bookUuid, serverBookUuid }) {
-    const client = plexClientOf(server)
+    const client = await plexClientOf(server)
     const album = await client.getMetadata(serverBookUuid)
     if (album.type !== 'album') return false
     await db.transaction().execute(async (transaction) => {
       await transaction
         .updateTable('book')
-        .set(plexAlbumFields(album, client))
+        .set(plexAlbumFields(album, client.baseUrl))
         .where('uuid', '=', bookUuid)
         .execute()
       await setBookAuthorsByNames(bookUuid, album.parentTitle ? [album.parentTitle] : [], transaction)
@@ -59,11 +59,11 @@ export const provider: Provider = {
 
   /** From the artist of one of the author's albums. */
   async authorInfo(server, { serverBookKey }) {
-    if (!server.plexToken || !serverBookKey) return null
-    const client = plexClientOf(server)
+    const client = await findPlexClient(server)
+    if (!client || !serverBookKey) return null
     const { parentRatingKey } = await client.getMetadata(serverBookKey)
     if (!parentRatingKey) return null
     const { thumb, art, summary } = await client.getMetadata(parentRatingKey)
-    return { imageUrl: buildPlexCoverUrl(client, thumb || art), bio: summary?.trim() || null }
+    return { imageUrl: plexPictureUrl(client.baseUrl, thumb || art), bio: summary?.trim() || null }
   },
 }

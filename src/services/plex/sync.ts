@@ -8,9 +8,10 @@ import { type Server, updateServer } from '#app/database/servers/servers.ts'
 import { completeFinishedServerBooks } from '#app/database/shelves/statuses.ts'
 import { isPruneSafe, removeUnlistedBooks } from '#app/features/sources/catalog-prune.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { tokenHeader } from '#app/lib/token-header.ts'
 import { prefetch } from '#app/platform/display/images.ts'
 import { randomUUID } from '#app/platform/random.ts'
-import { type PlexClient, plexClientOf } from './account/client.ts'
+import { PlexClient, plexClientOf } from './account/client.ts'
 import { resolveAndPersist } from './account/connection-race.ts'
 import { PLEX_METADATA_TYPES, PLEX_PAGINATION } from './account/protocol.ts'
 import { isMusicSection, type PlexMetadata } from './account/records.ts'
@@ -68,7 +69,8 @@ async function isUnchanged(
 }
 
 async function openLibrary(server: Server): Promise<Library> {
-  const client = plexClientOf(server.plexToken ? await resolveAndPersist(server) : server)
+  const { token } = await plexClientOf(server)
+  const client = new PlexClient({ baseUrl: (await resolveAndPersist(server, token)).baseUrl, token })
   if (server.plexSectionId) return { client, sections: [server.plexSectionId] }
   return {
     client,
@@ -106,7 +108,7 @@ export async function syncPlexLibrary(
   enterPhase(phase, 'plex upsert')
   for (const [at, batch] of chunk(writes, WRITE_BATCH).entries()) {
     if (at) await delay(BATCH_PAUSE_MS)
-    await writeAlbums(server.uuid, batch, client)
+    await writeAlbums(server.uuid, batch, client.baseUrl)
   }
 
   enterPhase(phase, 'plex stale cleanup')
@@ -128,10 +130,10 @@ export async function syncPlexLibrary(
     return []
   })
   const covers = writes.flatMap(
-    ({ album }) => resizeCoverUrl(plexAlbumCoverUrl(client, album), COVER_WIDTH_LIST, 1) ?? [],
+    ({ album }) => resizeCoverUrl(plexAlbumCoverUrl(client.baseUrl, album), COVER_WIDTH_LIST, 1) ?? [],
   )
   // a cover that fails here is fetched again when it is shown
-  if (covers.length) prefetch(covers).catch(() => {})
+  if (covers.length) prefetch(covers, tokenHeader('plex', client.token)).catch(() => {})
 
   const updatedUuids = [
     ...new Set([...writes.flatMap(({ isNew, uuid }) => (isNew ? [] : uuid)), ...completed]),

@@ -133,7 +133,7 @@ async function createFromSynced(uuid: string, synced: SyncedServer, dispatch: Ap
 async function markServersAwaitingFirstLogin(servers: readonly Server[], dispatch: AppDispatch) {
   for (const server of servers) {
     if (!AUTH_REQUIRED_PROVIDERS.includes(server.provider) || server.enabled === 'false') continue
-    if (server.lastSyncedAt || server.plexToken) continue
+    if (server.lastSyncedAt) continue
     // a source that fails to give its token tells that by itself
     const hasToken = await accessTokenOf(server).then(Boolean, () => true)
     if (!hasToken) dispatch(markServerNeedsReauth(server.uuid))

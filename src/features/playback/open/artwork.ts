@@ -8,9 +8,11 @@ import { logger } from '#app/core/logging/logger.ts'
 import { updateBook } from '#app/database/books/books.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { Server } from '#app/database/servers/servers.ts'
+import { coverAuthHeaders, readCoverAuth } from '#app/features/covers/credentials.ts'
 import type { AudioFormat } from '#app/features/playback/track-records.ts'
 import { errorText } from '#app/lib/error-text.ts'
-import { cachedFile } from '#app/platform/display/images.ts'
+import { rehostPlexUrl } from '#app/lib/rehost-plex-url.ts'
+import { cachedFile, prefetch } from '#app/platform/display/images.ts'
 import { downloadAsync } from '#app/platform/downloads.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { dataDirectory } from '#app/platform/storage/folders.ts'
@@ -26,16 +28,27 @@ async function findCover(book: EntryBook, serverCoverUrl: string | null): Promis
 }
 
 /** Keeps a web cover beside the book's files, so that later opens have it offline. */
-async function backfillCover(bookUuid: string, format: AudioFormat, url: string) {
+async function backfillCover(
+  bookUuid: string,
+  format: AudioFormat,
+  url: string,
+  headers?: Record<string, string>,
+) {
   const isAudiobook = format === 'audiobook'
   const target = isAudiobook ? getLocalAudioBookCoverUrl(bookUuid) : getLocalBookCoverUrl(bookUuid)
   if (!(await files.exists(target.slice(0, target.lastIndexOf('/') + 1)))) return
-  const { status } = await downloadAsync(url, target)
+  const { status } = await downloadAsync(url, target, { headers })
   // an error page left in the cover's place would count as the cover from then on
   if (status < 200 || status >= 300) return files.deleteAsync(target, { idempotent: true })
   const path = storedPath(target)
   await updateBook(bookUuid, isAudiobook ? { audiobookCoverLocalPath: path } : { ebookCoverLocalPath: path })
   logger.info(`[ST-Artwork] backfilled local cover: ${path}`)
+}
+
+/** The media controls ask for the cover without a sign-in, so they must find it in the image cache. */
+async function fetchWebCover({ uuid, serverUuid }: EntryBook, format: AudioFormat, url: string) {
+  const headers = coverAuthHeaders(url, serverUuid ? await readCoverAuth(serverUuid) : null)
+  await Promise.all([prefetch([url], headers), backfillCover(uuid, format, url, headers)])
 }
 
 /** The picture for the system's media controls. */
@@ -48,12 +61,12 @@ export async function resolveArtwork(
     server && book.serverBookUuid
       ? getCoverUrl(server.baseUrl, book.serverBookUuid, { height: 232, width: 232, audio: true })
       : null
-  const coverUri = await findCover(book, serverCoverUrl)
+  const coverUri = rehostPlexUrl(await findCover(book, serverCoverUrl), server?.baseUrl)
   logger.warn(
     `[ST-Artwork] generateTracks coverUri=${coverUri}, audiobookCoverUrl=${book.audiobookCoverUrl}, serverCoverUrl=${serverCoverUrl}`,
   )
   if (coverUri && isWebAddress(coverUri))
-    backfillCover(book.uuid, format, coverUri).catch((error: unknown) =>
+    fetchWebCover(book, format, coverUri).catch((error: unknown) =>
       logger.warn(`[ST-Artwork] cover backfill failed: ${errorText(error)}`),
     )
   return coverUri

@@ -4,6 +4,7 @@ import { Storyteller } from '#app/core/native/storyteller.ts'
 import { getServer } from '#app/database/servers/servers.ts'
 import { accessTokenOf } from '#app/features/sources/server-credentials.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
+import { tokenHeader } from '#app/lib/token-header.ts'
 
 /** "https://host:port/" of a web address, else null. */
 export function streamOrigin(uri: string): string | null {
@@ -11,20 +12,20 @@ export function streamOrigin(uri: string): string | null {
   return origin ? `${origin}/` : null
 }
 
-export function streamAuthTargets(tracks: readonly PlayerTrack[]): { origin: string; serverUuid: string }[] {
+export function streamAuthTargets(tracks: readonly PlayerTrack[]) {
   const targets = tracks.flatMap(({ uri, streamAuth }) => {
     const origin = streamOrigin(uri)
-    return origin && streamAuth?.kind === 'cookie' ? [{ origin, serverUuid: streamAuth.serverUuid }] : []
+    return origin && streamAuth ? [{ origin, ...streamAuth }] : []
   })
   return uniqBy(targets, ({ origin }) => origin)
 }
 
 /** Gives the player each server's token for its streams. Every platform here needs it. Never rejects. */
 export async function registerAndroidStreamAuth(tracks: readonly PlayerTrack[]): Promise<void> {
-  for (const { origin, serverUuid } of streamAuthTargets(tracks))
+  for (const { origin, kind, serverUuid } of streamAuthTargets(tracks))
     try {
       const token = await accessTokenOf(await getServer(serverUuid))
-      await Storyteller.setStreamAuth(origin, token ? { Authorization: `Bearer ${token}` } : null)
+      await Storyteller.setStreamAuth(origin, token ? tokenHeader(kind, token) : null)
       if (!token) logger.warn(`[streamAuth] no token for server ${serverUuid}`)
     } catch (error) {
       logger.warn('[streamAuth] could not register stream auth', error)

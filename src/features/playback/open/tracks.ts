@@ -1,6 +1,7 @@
 import { getLocalBookFileUrl } from '#app/core/files/storage-layout.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { streamSourceFor } from '#app/database/servers/provider-facts.ts'
+import type { Server } from '#app/database/servers/servers.ts'
 import type { AudioFormat } from '#app/features/playback/track-records.ts'
 import { downloadedEpisodeUri } from '#app/features/podcasts/episode-files.ts'
 import { getPodcastEpisodes } from '#app/features/podcasts/episode-queries.ts'
@@ -8,6 +9,7 @@ import { episodeForHref } from '#app/features/podcasts/episode-rules.ts'
 import type { AudioContentsEntry, AudioTrack } from '#app/lib/publication/manifests.ts'
 import type { PlayerTrack, TrackChapter } from '#app/lib/publication/player-track.ts'
 import { parseTimeFragment } from '#app/lib/publication/time-fragments.ts'
+import { isSameOrigin } from '#app/lib/token-header.ts'
 import { loadProvider, type OpenedStream } from '#app/services/providers.ts'
 import { resolveArtwork } from './artwork.ts'
 import { findServer, openLog, storedAudioManifest } from './open-context.ts'
@@ -39,12 +41,18 @@ async function trackAddresses(book: EntryBook, format: AudioFormat, stream: Open
     const episodes = await getPodcastEpisodes(book.uuid)
     const downloaded = episodes.filter(({ downloadStatus }) => downloadStatus === 'DOWNLOADED')
     const server = await findServer(book)
-    const streamUri = server && (await (await loadProvider(server.provider))?.episodeAddresses?.(server))
+    const streamUri = server && (await loadProvider(server.provider))?.episodeAddresses?.(server)
     return (href: string) =>
       downloadedEpisodeUri(book.uuid, episodeForHref(downloaded, href)) ?? streamUri?.(href) ?? href
   }
   return (href: string) =>
     stream ? (stream.trackUri?.(href) ?? href) : encodeURI(getLocalBookFileUrl(book.uuid, format, href))
+}
+
+/** A server's token goes only with tracks at that server's own origin. */
+function streamAuthFor(uri: string, { uuid, provider, baseUrl }: Server): PlayerTrack['streamAuth'] {
+  const kind = streamSourceFor(provider)?.auth
+  return kind && isSameOrigin(uri, baseUrl) ? { kind, serverUuid: uuid } : undefined
 }
 
 /** The tracks of a downloaded format, or of the given stream. */
@@ -60,7 +68,6 @@ export async function generateTracks(
   ])
   const manifest = stream?.manifest ?? storedAudioManifest(book, format)
   const items = manifest?.readingOrder?.filter(Boolean) ?? []
-  const signsIn = stream && server && streamSourceFor(server.provider)?.auth === 'cookie'
 
   for (const item of items)
     if (!item.href)
@@ -72,12 +79,14 @@ export async function generateTracks(
 
   const toTrack = ({ href, title, type, duration }: AudioTrack): PlayerTrack => {
     const chapters = buildChaptersForTrack(manifest?.toc, href, duration ?? 0, items.length === 1)
+    const uri = addressOf(href)
+    const streamAuth = server && streamAuthFor(uri, server)
     return {
       bookUuid: book.uuid,
       format,
       title: title ?? book.title,
       bookTitle: book.title,
-      uri: addressOf(href),
+      uri,
       duration: duration ?? 0,
       author: joinNames(book.authors),
       narrator: joinNames(book.narrators),
@@ -85,7 +94,7 @@ export async function generateTracks(
       relativeUri: href,
       mimeType: type?.split(/;\s*codecs=/)[0] || 'audio/mpeg',
       ...(chapters && { chapters }),
-      ...(signsIn && { streamAuth: { kind: 'cookie', serverUuid: server.uuid } }),
+      ...(streamAuth && { streamAuth }),
     }
   }
   return items.filter(({ href }) => href).map(toTrack)

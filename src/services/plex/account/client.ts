@@ -1,4 +1,5 @@
 import type { Server } from '#app/database/servers/servers.ts'
+import { readServerToken } from '#app/features/sources/server-credentials.ts'
 import {
   buildPlexUrl,
   PLEX_API_ENDPOINTS,
@@ -158,9 +159,17 @@ export class PlexClient {
   }
 }
 
-type PlexRow = Pick<Server, 'baseUrl' | 'plexToken'>
+/** Null without a token, and for a row that isn't Plex's. */
+export async function findPlexClient(
+  server: Server | undefined,
+  signal?: AbortSignal,
+): Promise<PlexClient | null> {
+  const token = server?.provider === 'plex_manual' && (await readServerToken(server.uuid))
+  return token ? new PlexClient({ baseUrl: server.baseUrl, token }, signal) : null
+}
 
-export function plexClientOf({ baseUrl, plexToken }: PlexRow, signal?: AbortSignal): PlexClient {
-  if (!plexToken) throw new Error('No Plex token found for this server')
-  return new PlexClient({ baseUrl, token: plexToken }, signal)
+export async function plexClientOf(server: Server, signal?: AbortSignal): Promise<PlexClient> {
+  const client = await findPlexClient(server, signal)
+  if (!client) throw new Error('No Plex token found for this server')
+  return client
 }

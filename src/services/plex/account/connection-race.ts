@@ -11,11 +11,18 @@ const PROBE_TIMEOUT_MS = 5000
 const SECTIONS_TIMEOUT_MS = 6000
 
 /** The first address that answers well, else the first that answers slowly, else null. */
-async function resolveConnection(connections: readonly PlexConnection[], accessToken: string | null) {
+async function resolveConnection(
+  connections: readonly PlexConnection[],
+  server: Server,
+  accessToken: string,
+) {
   const degraded: string[] = []
   const probes = connections.map(async ({ uri }) => {
     const probe = { provider: 'plex_manual', url: uri, accessToken, timeoutMs: PROBE_TIMEOUT_MS } as const
-    const { status, latencyMs } = await probeConnection(probe)
+    const { status, latencyMs } = await probeConnection({
+      ...probe,
+      expectedIdentity: server.plexMachineIdentifier,
+    })
     if (status === 'connected') return { uri, latencyMs }
     if (status === 'degraded') degraded.push(uri)
     throw new Error(status)
@@ -28,17 +35,17 @@ async function resolveConnection(connections: readonly PlexConnection[], accessT
 }
 
 /** Returns the row at the address that answers now, or as it is when none does. A pinned address is tried first. */
-export async function resolveAndPersist(server: Server): Promise<Server> {
+export async function resolveAndPersist(server: Server, token: string): Promise<Server> {
   const connections = parsePlexConnections(server.plexConnections)
   if (!connections.length) return server
   const pinned = connections.filter(({ uri }) => uri === server.pinnedConnectionUri)
-  let baseUrl = pinned.length ? await resolveConnection(pinned, server.plexToken) : null
+  let baseUrl = pinned.length ? await resolveConnection(pinned, server, token) : null
   if (pinned.length && !baseUrl)
     logger.warn('[Plex] Pinned connection unreachable, racing all candidates', {
       serverUuid: server.uuid,
       pinnedUri: server.pinnedConnectionUri,
     })
-  baseUrl ??= await resolveConnection(connections, server.plexToken)
+  baseUrl ??= await resolveConnection(connections, server, token)
   if (!baseUrl || baseUrl === server.baseUrl) return server
   await updateServer(server.uuid, { baseUrl })
   logger.warn(`[Plex Sync] re-resolved connection to ${baseUrl}`)

@@ -2,7 +2,11 @@ import { logger } from '#app/core/logging/logger.ts'
 import { reportableError } from '#app/core/reporting/reportable-error.ts'
 import { findServer } from '#app/database/servers/servers.ts'
 import { clearServerReauth } from '#app/features/library/slice.ts'
-import { saveCredential } from '#app/features/sources/server-credentials.ts'
+import {
+  invalidateServerToken,
+  readServerToken,
+  saveCredential,
+} from '#app/features/sources/server-credentials.ts'
 import { retryRefusedDownloads } from '#app/features/sources/source-sign-in.ts'
 import { secureStore } from '#app/platform/storage/secure-store.ts'
 import { adoptPlexTokens, backfillPlexServerNames } from '#app/services/plex/library-choice.ts'
@@ -14,6 +18,7 @@ import { getPlexClientId, setPlexClientId } from './protocol.ts'
 import type { PlexDevice } from './records.ts'
 import { deletePlexResources, getPlexResource, upsertPlexResources } from './resources.ts'
 import { logout, restoreSession } from './slice.ts'
+import { moveStoredPlexTokens } from './stored-tokens.ts'
 
 /* Keeps the sign-in across runs, and the list of the account's servers fresh. */
 
@@ -43,6 +48,8 @@ export async function storeSession({ accessToken, userId }: RootState['plexAuth'
 
 /** Forgets the session only when Plex refuses it: a launch without a network must not sign the user out. */
 export async function restorePlexSessionOnAppLaunch(dispatch: AppDispatch): Promise<void> {
+  if (await moveStoredPlexTokens().catch(logFailure('Failed to move stored tokens', 'restore-session')))
+    dispatch(localApi.util.invalidateTags(['Servers', 'ServerAccessTokens', 'Books', 'Creators']))
   try {
     const saved = await secureStore.read(SESSION_KEY)
     if (!saved) return
@@ -67,6 +74,7 @@ export async function storeDiscoveredServers(servers: readonly PlexDevice[], dis
     const renewed = await adoptPlexTokens(servers)
     dispatch(localApi.util.invalidateTags(['Servers']))
     for (const { uuid: serverUuid, enabled } of renewed) {
+      invalidateServerToken(serverUuid, dispatch)
       dispatch(clearServerReauth(serverUuid))
       if (enabled !== 'true') continue
       dispatch(plexSyncRequested({ serverUuid }))
@@ -86,7 +94,7 @@ export async function rediscoverServers(
 ) {
   const isRecent = (time: number) => Date.now() - time < REDISCOVERY_WINDOW_MS
   const server = await findServer(serverUuid).catch(() => undefined)
-  const token = accountToken ?? server?.plexToken
+  const token = accountToken ?? (await readServerToken(serverUuid).catch(() => null))
   if (server?.provider !== 'plex_manual' || !token || isRecent(rediscovery.attemptedAt)) return
   rediscovery.attemptedAt = Date.now()
   try {

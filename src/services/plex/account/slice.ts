@@ -73,10 +73,12 @@ export const switchPlexUser = operation(
 
 export const resolveServerLibraries = operation(
   'plexAuth/resolveServerLibraries',
-  async ({ connections, accessToken }: PlexDevice, { getState }) => {
+  async (device: PlexDevice, { getState }) => {
+    const { connections } = device
     if (!connections.length) throw new Error('No connections for server')
     const { fetchLibrarySectionsRacing } = await import('./connection-race.ts')
     const { isMusicSection } = await import('./records.ts')
+    const accessToken = await (await import('./resources.ts')).readMachineToken(device)
     const winner = await fetchLibrarySectionsRacing(connections, accessToken || tokenOf(getState()))
     if (!winner) throw new Error('No reachable Plex connection')
     return { ...winner, sections: winner.sections.filter(isMusicSection) }

@@ -6,7 +6,11 @@ import { bookCount } from '#app/features/shelves/grids/browse-stack.tsx'
 import { type ConnectionProbeResult, probeConnection } from '#app/features/sources/health/probe.ts'
 import { ServersPageLayout } from '#app/features/sources/servers-page-layout.tsx'
 import type { PlexDevice } from '#app/services/plex/account/records.ts'
-import { type PlexResource, plexResourceToDevice } from '#app/services/plex/account/resources.ts'
+import {
+  type PlexResource,
+  plexResourceToDevice,
+  readMachineToken,
+} from '#app/services/plex/account/resources.ts'
 import { resolveServerLibraries } from '#app/services/plex/account/slice.ts'
 import {
   useListPlexResourcesQuery,
@@ -28,13 +32,16 @@ const STATUS_COLORS: Partial<Record<ConnectionProbeResult['status'], string>> = 
   degraded: 'text-amber-700 dark:text-amber-400',
 }
 
-function ProbeStatus({ url, accessToken }: { url: string; accessToken: string }) {
+function ProbeStatus({ url, device }: { url: string; device: PlexDevice }) {
   const [result, setResult] = useState<ConnectionProbeResult>()
   useEffect(() => {
-    void probeConnection({ provider: 'plex_manual', url, accessToken, timeoutMs: PROBE_TIMEOUT_MS }).then(
-      setResult,
-    )
-  }, [url, accessToken])
+    const probe = { provider: 'plex_manual', url, timeoutMs: PROBE_TIMEOUT_MS } as const
+    void readMachineToken(device)
+      .then((accessToken) =>
+        probeConnection({ ...probe, accessToken, expectedIdentity: device.clientIdentifier }),
+      )
+      .then(setResult)
+  }, [url, device])
   if (!result) return <ActivityIndicator accessibilityLabel="Checking" />
   const { status, latencyMs } = result
   return (
@@ -58,7 +65,7 @@ function ConnectionRow({ device, connection: { uri, relay, local, IPv6 }, rows }
       subtitle={facts.filter(Boolean).join(' · ')}
       trailing={
         <View className="flex-row items-center gap-1">
-          <ProbeStatus url={uri} accessToken={device.accessToken} />
+          <ProbeStatus url={uri} device={device} />
           <Button
             variant="ghost"
             size="icon"

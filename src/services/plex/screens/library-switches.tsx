@@ -6,6 +6,7 @@ import { useListServersQuery, useSetServerEnabledMutation } from '#app/features/
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import { fetchLibrarySectionsRacing } from '#app/services/plex/account/connection-race.ts'
 import type { PlexDevice, PlexDirectory } from '#app/services/plex/account/records.ts'
+import { readMachineToken } from '#app/services/plex/account/resources.ts'
 import { useSetActivePlexLibraryMutation } from '#app/services/plex/endpoints.ts'
 import { plexSyncRequested } from '#app/store/actions.ts'
 import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
@@ -50,7 +51,7 @@ export function LibrarySwitchRow({
   const isRunning = useRef(false)
 
   async function switchOn() {
-    const token = device.accessToken || accessToken || ''
+    const token = (await readMachineToken(device)) || accessToken || ''
     const baseUrl =
       librariesByServer[device.clientIdentifier]?.winningUri ??
       (await fetchLibrarySectionsRacing(device.connections, token))?.winningUri

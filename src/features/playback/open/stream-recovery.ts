@@ -1,0 +1,145 @@
+import { logger } from '#app/core/logging/logger.ts'
+import type { EntryBook } from '#app/database/entries/entry-books.ts'
+import {
+  bookOpened,
+  playbackIssueCleared,
+  playbackIssueRaised,
+} from '#app/features/playback/bookshelf-slice.ts'
+import { readBook } from '#app/features/playback/cached-reads.ts'
+import { playbackClock } from '#app/features/playback/playback-clock.ts'
+import { indexOfTrack } from '#app/features/playback/track-records.ts'
+import { connectionEndpoints } from '#app/features/sources/health/connection-endpoints.ts'
+import { withRoundedTimeFragment } from '#app/lib/publication/time-fragments.ts'
+import { loadProvider } from '#app/services/providers.ts'
+import { audiobookDownloadFinished, serverTokenChanged } from '#app/store/actions.ts'
+import { startAppListening } from '#app/store/listening.ts'
+import type { AppDispatch, RootState } from '#app/store/types.ts'
+import { findServer, storedAudioManifest } from './open-context.ts'
+import { hasNewAddresses, isStreamed } from './outdated-session.ts'
+import { registerAndroidStreamAuth } from './stream-auth.ts'
+
+/* Keeps a stream going when its audio has moved, and says why when it can't. The player retries a mere outage itself. */
+
+type Store = { dispatch: AppDispatch; getState: () => RootState }
+
+const ADDRESS_CHECK_MS = 5000
+const MISSING_ON_SERVER = 'The audio file is missing on the server.'
+
+/** The track in the player, when it is a stream of this book and the book is still the open one. */
+function streamedTrack({ getState }: Store, bookUuid: string) {
+  const { currentTrack: track, currentlyPlayingBookUuid } = getState().bookshelf
+  return track?.bookUuid === bookUuid && currentlyPlayingBookUuid === bookUuid && isStreamed(track)
+    ? track
+    : null
+}
+
+const hrefsOf = (book: EntryBook | null) =>
+  (book && storedAudioManifest(book, 'audiobook'))?.readingOrder?.map(({ href }) => href) ?? []
+
+/** Opens the book again at the same second. */
+function reopen(store: Store, book: EntryBook, autoPlay: boolean): void {
+  const track = streamedTrack(store, book.uuid)
+  if (!track) return
+  const { tracks } = store.getState().bookshelf
+  const hrefs = hrefsOf(book)
+  // a download or a replaced file renames tracks but keeps their order; a show keeps their names, in a list that grows
+  const href = hrefs.includes(track.relativeUri)
+    ? track.relativeUri
+    : hrefs.length === tracks.length && hrefs[indexOfTrack(tracks, track)]
+  logger.info('[playback] loading the streamed audio from its new place', { bookUuid: book.uuid })
+  store.dispatch(
+    bookOpened({
+      bookUuid: book.uuid,
+      format: 'audiobook',
+      surface: 'listen',
+      autoPlay,
+      seekToHref: href ? withRoundedTimeFragment(href, playbackClock.getPosition()) : undefined,
+    }),
+  )
+}
+
+/** Returns whether the audio had new addresses. */
+async function followNewAddresses(store: Store, bookUuid: string): Promise<boolean> {
+  const track = streamedTrack(store, bookUuid)
+  const book = track && (await readBook(store.dispatch, bookUuid, { refetch: true }))
+  if (!book || !(await hasNewAddresses(book, track))) return false
+  reopen(store, book, store.getState().bookshelf.isPlaying)
+  return true
+}
+
+/** A file that was replaced on the server has a new address there. */
+async function followReplacedFile(store: Store, bookUuid: string, missingHref: string, mayReopen: boolean) {
+  const { dispatch } = store
+  const server = await findServer(await readBook(dispatch, bookUuid))
+  await (await loadProvider(server?.provider))?.audioManifest?.(bookUuid, dispatch, { force: true })
+  const book = await readBook(dispatch, bookUuid, { refetch: true })
+  const hrefs = hrefsOf(book)
+  if (mayReopen && book && hrefs.length && !hrefs.includes(missingHref)) reopen(store, book, true)
+  else if (streamedTrack(store, bookUuid))
+    dispatch(
+      playbackIssueRaised({ bookUuid, message: MISSING_ON_SERVER, cause: 'player-gone', serverUuid: null }),
+    )
+}
+
+/** Moves the server to another of its addresses if that one answers, and records a refused sign-in. */
+const checkServer = ({ dispatch }: Store, serverUuid: string) =>
+  dispatch(
+    connectionEndpoints.endpoints.checkServerConnectionsHealth.initiate(
+      { serverUuid, forceActive: true },
+      { track: false },
+    ),
+  )
+
+export function startStreamRecoveryListeners(): void {
+  // at once, since chapters and positions are now read against the downloaded files
+  startAppListening({
+    actionCreator: audiobookDownloadFinished,
+    async effect({ payload }, store) {
+      await followNewAddresses(store, payload.bookUuid)
+    },
+  })
+
+  let lastMissing = ''
+  startAppListening({
+    actionCreator: playbackIssueRaised,
+    async effect({ payload: { bookUuid, cause } }, store) {
+      const track = streamedTrack(store, bookUuid)
+      // an issue raised by a failed open must not start another
+      if (!track || !cause.startsWith('player-')) return
+      store.cancelActiveListeners()
+      if (await followNewAddresses(store, bookUuid)) return
+      const serverUuid = track.streamAuth?.serverUuid
+      if (!serverUuid) return
+      if (cause === 'player-refused') await checkServer(store, serverUuid)
+      if (track.format !== 'audiobook') return
+      if (cause === 'player-missing') {
+        // once for each file, in case the new open lists it again
+        const isNew = lastMissing !== track.relativeUri
+        lastMissing = track.relativeUri
+        await followReplacedFile(store, bookUuid, lastMissing, isNew)
+      }
+      if (cause !== 'player-unreachable' && cause !== 'player-slow') return
+
+      // after a change of network the other address can take a while to answer
+      const isRetrying = ({ bookshelf }: RootState) =>
+        bookshelf.isPlaying && bookshelf.playbackIssue?.cause === cause
+      do {
+        await store.pause(checkServer(store, serverUuid))
+        if (store.getState().bookshelf.playbackIssue?.cause !== cause) return
+        if (await followNewAddresses(store, bookUuid)) return
+        await store.delay(ADDRESS_CHECK_MS)
+      } while (isRetrying(store.getState()))
+    },
+  })
+
+  // after a new sign-in, Play goes on from where the server refused
+  startAppListening({
+    actionCreator: serverTokenChanged,
+    async effect({ payload: { serverUuid } }, store) {
+      const { tracks, playbackIssue } = store.getState().bookshelf
+      if (!tracks.some(({ streamAuth }) => streamAuth?.serverUuid === serverUuid)) return
+      await registerAndroidStreamAuth(tracks)
+      if (playbackIssue?.cause === 'player-refused') store.dispatch(playbackIssueCleared())
+    },
+  })
+}
