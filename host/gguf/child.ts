@@ -1,4 +1,6 @@
-import { getLlama, LlamaChat, LlamaLogLevel, resolveChatWrapper } from 'node-llama-cpp'
+import { availableParallelism } from 'node:os'
+import { delay } from 'es-toolkit/promise'
+import { type ChatHistoryItem, getLlama, LlamaChat, LlamaLogLevel, resolveChatWrapper } from 'node-llama-cpp'
 import { serveTasks } from '../task-process.ts'
 
 /* The llama.cpp process. It holds one model for as long as it lives: the host ends it to free the memory. */
@@ -9,24 +11,31 @@ export type GgufRequest = { instructions: string; prompt: string; maxTokens: num
 /** The binding has one size for both batches, and queues tokens itself: this is the physical one. */
 const BATCH_TOKENS = 512
 const MAX_GPU_LAYERS = 99
+/** The binding treats a window with fewer free tokens as full. */
+const SPARE_TOKENS = 2
+const LOG_WAIT_MS = 1000
 
 async function openChat({ path, contextSize }: GgufModel): Promise<LlamaChat> {
-  let reason: string | undefined
+  const loggedReason = Promise.withResolvers<string>()
   const llama = await getLlama({
     // only the Mac's build has GPU support: see the overrides in package.json
     gpu: process.platform === 'darwin' ? 'auto' : false,
+    // its threads wait for each other by spinning: on every core they would starve the app, and themselves
+    maxThreads: Math.ceil(availableParallelism() / 2),
     build: 'never',
     skipDownload: true,
     progressLogs: false,
     logLevel: LlamaLogLevel.error,
     logger: (_level, message) => {
-      reason ??= /error loading model: (.+)/.exec(message)?.[1]
+      const reason = /error loading model: (.+)/.exec(message)?.[1]
+      if (reason) loggedReason.resolve(reason)
     },
   })
   const model = await llama
     .loadModel({ modelPath: path, gpuLayers: { max: MAX_GPU_LAYERS }, useMlock: false })
-    .catch((error: Error) => {
-      // llama.cpp says why only in its log
+    .catch(async (error: Error) => {
+      // llama.cpp says why only in its log, which arrives after the failure
+      const reason = await Promise.race([loggedReason.promise, delay(LOG_WAIT_MS)])
       throw reason ? new Error(`${error.message}: ${reason}`) : error
     })
   const context = await model.createContext({ contextSize, batchSize: BATCH_TOKENS, flashAttention: 'auto' })
@@ -40,11 +49,6 @@ async function openChat({ path, contextSize }: GgufModel): Promise<LlamaChat> {
   return new LlamaChat({ contextSequence: context.getSequence(), chatWrapper })
 }
 
-/** By default the binding would drop part of the prompt without a word. */
-function failOnFullContext(): never {
-  throw new Error("The text is too long for the model's context window.")
-}
-
 let chat: LlamaChat | undefined
 
 const tasks = {
@@ -53,21 +57,28 @@ const tasks = {
   },
 
   /** Names the model too, since this process may be the successor of one that crashed. */
-  async complete({ model, instructions, prompt, ...sampling }: GgufRequest & { model: GgufModel }) {
+  async complete({
+    model,
+    instructions,
+    prompt,
+    maxTokens,
+    temperature,
+  }: GgufRequest & { model: GgufModel }) {
     chat ??= await openChat(model)
-    const { response } = await chat.generateResponse(
-      [
-        { type: 'system', text: instructions },
-        { type: 'user', text: prompt },
-        { type: 'model', response: [] },
-      ],
-      {
-        maxTokens: sampling.maxTokens,
-        temperature: sampling.temperature,
-        repeatPenalty: false,
-        contextShift: { strategy: failOnFullContext },
-      },
-    )
+    const chatHistory: ChatHistoryItem[] = [
+      { type: 'system', text: instructions },
+      { type: 'user', text: prompt },
+      { type: 'model', response: [] },
+    ]
+    // when the window is full, the binding drops part of the prompt without a word
+    const { contextText } = chat.chatWrapper.generateContextState({ chatHistory })
+    const room = model.contextSize - contextText.tokenize(chat.model.tokenizer).length - SPARE_TOKENS
+    if (room < 1) throw new Error("The text is too long for the model's context window.")
+    const { response } = await chat.generateResponse(chatHistory, {
+      maxTokens: Math.min(maxTokens, room),
+      temperature,
+      repeatPenalty: false,
+    })
     return response
   },
 }

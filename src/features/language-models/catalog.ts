@@ -2,7 +2,7 @@ import { modelHubUrl } from '#app/core/build-flags.ts'
 import type { ModelFile } from './model-files.ts'
 
 /** `bytes` is the nominal size; a file is never checked against it. */
-export type ModelCatalogEntry = ModelFile & { title: string; bytes: number }
+type ModelCatalogEntry = ModelFile & { title: string; bytes: number }
 
 const onHub = ({ repository, ...entry }: Omit<ModelCatalogEntry, 'url'> & { repository: string }) => ({
   ...entry,
