@@ -84,6 +84,7 @@ const glyphs = {
   help: [0xe8fd, 'questionmark.circle'],
   history: [0xe8b3, 'clock.arrow.circlepath'],
   home: [0xe9b2, 'house house.fill'],
+  hourglass_empty: [0xe88b, 'hourglass'],
   how_to_reg: [0xe174, 'person.crop.circle.badge.checkmark'],
   image: [0xe3f4, 'photo photo.on.rectangle'],
   inbox: [0xe156, 'tray.fill'],
