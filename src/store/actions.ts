@@ -58,9 +58,12 @@ export const lecternCloudSessionSaved = createAction<{ renewAt: number | null }>
 export const bookDetailPressed = createAction<OfBook & { format: BookFormat }>('bookDetailPressed')
 export const mediaSessionExited = createAction<OfBook>('mediaSessionExited')
 export const bookDoubleTapped = createAction<Moved>('bookDoubleTapped')
-/** `initial` reports leave the audio where it is. A page turned just after opening is both `initial` and `turned`. */
+/**
+ * `initial` reports leave the audio where it is. A page turned just after opening is both `initial` and `turned`.
+ * `chosen`: no report of the view, but a place that the user picked, such as a search result.
+ */
 export const bookLocatorChanged = createAction<
-  Moved & { format: BookFormat; initial?: boolean; turned?: boolean }
+  Moved & { format: BookFormat; initial?: boolean; turned?: boolean; chosen?: boolean }
 >('bookLocatorChanged')
 /** A place has reached the database. `urgent`: playback has just started or stopped there. */
 export const positionStored = createAction<OfBook & { urgent?: boolean }>('positionStored')

@@ -11,6 +11,7 @@ import {
   migrationsComplete,
   positionStored,
   sourceSynced,
+  voduroSessionEnded,
 } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
 import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
@@ -123,6 +124,11 @@ function startOpenBookSync() {
   startAppListening({
     actionCreator: appBackgrounded,
     effect: (_, { dispatch }) => pushBook(openBookOf(dispatch)),
+  })
+  // a book stays the current one after its reader closes, and the app may be closed before the throttle lets go
+  startAppListening({
+    actionCreator: voduroSessionEnded,
+    effect: ({ payload }) => pushBook(payload.bookUuid),
   })
   const pushes = new Map<string, () => unknown>()
   startAppListening({

@@ -134,6 +134,19 @@ test('a place ahead is taken; one behind, or one that is no place, is not', asyn
   expect(await read('Position_key-b')).toMatchObject({ progression: 0.5 })
 })
 
+test('a book that was only opened here does not hide what was read elsewhere and arrives late', async () => {
+  await upsertBookPosition('b', place(0.5), 900)
+  await sync()
+  await write('Position_key-b', 'Position', {
+    locator: place(0.7),
+    progression: 0.7,
+    timestamp: 500,
+    deviceId: 'other',
+  })
+  await sync()
+  expect((await getBookPosition('b'))?.locator.locations?.totalProgression).toBe(0.7)
+})
+
 test('a server added on both devices stays one, a new one asks for its login, and an unreadable record is left alone', async () => {
   await createServer({ uuid: 'mine', provider: 'storyteller_manual', baseUrl: 'http://home/' })
   await createServer({ uuid: 'future', provider: 'storyteller_manual', baseUrl: 'http://future' })

@@ -3,6 +3,7 @@ import { getBookRow } from '#app/database/books/book-query.ts'
 import { db } from '#app/database/handles.ts'
 import { setLinkingMode } from '#app/database/links/linking-mode.ts'
 import { getBookPosition, upsertBookPosition } from '#app/database/positions/positions.ts'
+import { bookOpened } from '#app/features/playback/bookshelf-slice.ts'
 import {
   bookLocatorChanged,
   navItemPressed,
@@ -106,4 +107,20 @@ test('an ebook opens where its audiobook was heard later, and only once', async 
     locations: { progression: expect.closeTo(0.85) },
   })
   expect(await seedLinkedEbookBeforeOpen(store.dispatch, 'text')).toBe(false)
+})
+
+test('the page that opens keeps the time of the place, and a page turned at once gets its own', async () => {
+  await db.deleteFrom('position').execute()
+  await upsertBookPosition('text', JSON.stringify(page(0.3)), 1000)
+  store.dispatch(bookOpened({ bookUuid: 'text', format: 'ebook', surface: 'read', autoPlay: false }))
+  for (const [at, turned, stored] of [
+    [0.31, false, 1000],
+    [0.32, true, 5000],
+  ] as const) {
+    store.dispatch(
+      bookLocatorChanged({ ...move(at), timestamp: 5000, format: 'ebook', initial: true, turned }),
+    )
+    await expect.poll(live).toBe(at)
+    expect((await getBookPosition('text'))?.timestamp).toBe(stored)
+  }
 })

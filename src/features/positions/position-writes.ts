@@ -11,11 +11,13 @@ import {
 } from '#app/database/shelves/completion.ts'
 import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
 import { bookOpened, voduroSeedReleased } from '#app/features/playback/bookshelf-slice.ts'
+import { readBook, readBookPositions } from '#app/features/playback/cached-reads.ts'
 import {
   getCurrentlyPlayingBookUuid,
   getCurrentlyPlayingFormat,
   getCurrentTrack,
   getHeldBook,
+  getIsPlaying,
   getTracks,
   getVoduroSeedLocator,
 } from '#app/features/playback/selectors.ts'
@@ -40,7 +42,7 @@ import {
 } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
 import type { AppDispatch, RootState } from '#app/store/types.ts'
-import { patchCachedPosition, readBook, readPositionsList } from './cached-positions.ts'
+import { patchCachedPosition } from './cached-positions.ts'
 import { locatorKey } from './echo-filter.ts'
 import { reconcileStatusWithUsage } from './usage-status.ts'
 
@@ -61,7 +63,14 @@ const isMove = isAnyOf(
   bookmarkPressed,
   serverPositionUpdated,
 )
-type Move = { type: string; payload: ReturnType<typeof navItemPressed>['payload'] & { initial?: boolean } }
+type Move = {
+  type: string
+  payload: ReturnType<typeof navItemPressed>['payload'] & {
+    initial?: boolean
+    turned?: boolean
+    chosen?: boolean
+  }
+}
 export type Store = { dispatch: AppDispatch; getState: () => RootState }
 
 export const isWritableLocator = (locator: Partial<Locator> | null | undefined): boolean =>
@@ -101,6 +110,7 @@ async function screenOpeningReport({
   locator,
   timestamp,
   initial,
+  turned,
 }: Move['payload']): Promise<number | null> {
   const row = await getBookPosition(bookUuid)
   const stored = parseLocator(row?.locator)
@@ -116,10 +126,15 @@ async function screenOpeningReport({
     return null
   }
   // opening a book isn't reading it: a fresh time would beat the newer place that a server is about to send
-  return initial ? row.timestamp : timestamp
+  return initial && !turned ? row.timestamp : timestamp
 }
 
-async function anchorAudio(store: Store, move: Move, book: EntryBook, timestamp: number): Promise<void> {
+async function anchorAudio(
+  store: Store,
+  move: Move,
+  book: EntryBook,
+  { timestamp, wasPlaying }: { timestamp: number; wasPlaying: boolean },
+): Promise<void> {
   const { bookUuid, locator, initial } = move.payload
   const state = store.getState()
   const format = getCurrentlyPlayingFormat(state)
@@ -145,7 +160,8 @@ async function anchorAudio(store: Store, move: Move, book: EntryBook, timestamp:
       )
     return voduroDiag('voduroLocator.initial', { anchored: false })
   }
-  const positions = format === 'readaloud' ? await readPositionsList(store.dispatch, bookUuid, format) : null
+  const positions =
+    format === 'readaloud' ? await readBookPositions(store.dispatch, { bookUuid, format }) : null
   const clip = await getClip(book, format, locator, positions)
   const { fragments, progression } = locator.locations ?? {}
   voduroDiag('voduroLocator.anchor', {
@@ -159,7 +175,8 @@ async function anchorAudio(store: Store, move: Move, book: EntryBook, timestamp:
   if (!clip || !isLatest()) return
   if (move.type === bookDoubleTapped.type) {
     await Storyteller.seekTo(clip.relativeUrl, clip.start + SENTENCE_SEEK_NUDGE, true)
-    await Storyteller.play(false)
+    // audio that was playing goes on by itself, and a Pause pressed since the tap must hold
+    if (!wasPlaying) await Storyteller.play(false)
   } else await Storyteller.anchorTo(clip.relativeUrl, clip.start)
   if (isLatest())
     await writeLivePlace(
@@ -177,14 +194,15 @@ async function writePosition(move: Move, store: Store): Promise<void> {
       action: move.type,
       bookUuid,
     })
-  const withinOpenWindow = isInOpenWindow(bookUuid)
+  const wasPlaying = getIsPlaying(store.getState())
+  const withinOpenWindow = isInOpenWindow(bookUuid) && !move.payload.chosen
   const screened = withinOpenWindow && move.type === bookLocatorChanged.type
   const latestBefore = latestMoves.get(bookUuid)
   const timestamp = screened ? await screenOpeningReport(move.payload) : move.payload.timestamp
   const latest = latestMoves.get(bookUuid)
   // a jump made while the row was read is newer than this report
-  if (timestamp === null || (latest && latest !== latestBefore && latest.type !== bookLocatorChanged.type))
-    return
+  const isJump = latest && (latest.type !== bookLocatorChanged.type || latest.payload.chosen)
+  if (timestamp === null || (isJump && latest !== latestBefore)) return
   latestMoves.set(bookUuid, move)
   logger.debug('[PositionSync] Writing position for book:', bookUuid)
   await writeLivePlace(store, bookUuid, locator, timestamp)
@@ -193,7 +211,7 @@ async function writePosition(move: Move, store: Store): Promise<void> {
   const book = await readBook(store.dispatch, bookUuid)
   if (!book) return
   await reconcileStatusWithUsage(store.dispatch, bookUuid, parseTotalProgression(locator), locator)
-  await anchorAudio(store, move, book, timestamp)
+  await anchorAudio(store, move, book, { timestamp, wasPlaying })
 }
 
 /** Keeps the cached place of a playing readaloud on the narrated sentence. The player's records reach the database. */

@@ -42,12 +42,24 @@ describe('places that come back to the view', () => {
   test("only a new page, reached unasked and not just after a pause, is the reader's own move", () => {
     const tracker = createReportTracker(at(0))
     tracker.notePause(0)
-    expect([
-      tracker.classify(at(0.1), false, 1999),
-      tracker.classify(at(0.2), false, 2000),
-      tracker.classify(at(0.2), false, 3000),
-      tracker.classify(at(0.3), true, 4000),
-    ]).toEqual([true, false, true, true])
+    expect(
+      [
+        tracker.classify(at(0.1), false, 1999),
+        tracker.classify(at(0.2), false, 2000),
+        tracker.classify(at(0.2), false, 3000),
+        tracker.classify(at(0.3), true, 4000),
+      ].map(({ initial }) => initial),
+    ).toEqual([true, false, true, true])
+  })
+  test('a page turned just after opening counts as turned, the page that opens does not', () => {
+    const tracker = createReportTracker(at(0))
+    tracker.notePause(0)
+    const reports = [
+      tracker.classify(at(0.1), false, 100),
+      tracker.classify(at(0.2), false, 200),
+      tracker.classify(at(0.3), true, 300),
+    ]
+    expect(reports.map(({ turned }) => turned)).toEqual([false, true, false])
   })
 })
 

@@ -53,15 +53,19 @@ export function createReportTracker(first: Locator) {
       }
     },
 
-    /** True when the report only tells where the reader was sent; false for a move of the reader's own. */
-    classify(report: Locator, propLocatorOnPage: boolean, now: number): boolean {
+    /**
+     * `initial`: the report is taken to tell only where the reader was sent, as every report just after a pause is.
+     * `turned`: the reader left a page for one that it wasn't sent to.
+     */
+    classify(report: Locator, propLocatorOnPage: boolean, now: number) {
       const page = `${report.href}@${report.locations?.progression ?? 0}`
       const samePage = page === lastPage
       const justPaused = now - pausedAt < JUST_PAUSED_MS
       const initial = propLocatorOnPage || samePage || justPaused
       voduroDiag('onLocatorChange.classify', { propLocatorOnPage, samePage, justPaused, initial })
+      const turned = lastPage !== undefined && !samePage && !propLocatorOnPage
       lastPage = page
-      return initial
+      return { initial, turned }
     },
   }
 }

@@ -8,7 +8,7 @@ import { errorText } from '#app/lib/error-text.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { pageForLocator } from '#app/lib/publication/pages.ts'
 import { resolveBookToc } from '#app/lib/publication/toc.ts'
-import { getIsPlaying } from '#app/features/playback/selectors.ts'
+import { getIsPlayingEntry } from '#app/features/playback/selectors.ts'
 import type { EPUBViewProps } from '#app/platform/reader/epub-view.tsx'
 import {
   bookLocatorChanged,
@@ -63,7 +63,7 @@ function logReport({ href, locations }: Locator, input: Locator, playing: boolea
 export function useReaderPlace(book: EntryBook, format: TextFormat, input: Locator) {
   const dispatch = useAppDispatch()
   const bookUuid = book.uuid
-  const playing = useAppSelector(getIsPlaying)
+  const playing = useAppSelector((state) => getIsPlayingEntry(state, book))
   const [tracker] = useState(() => createReportTracker(input))
   const [shown, setShown] = useState(input)
   const positions = usePositionList(bookUuid)
@@ -91,11 +91,11 @@ export function useReaderPlace(book: EntryBook, format: TextFormat, input: Locat
     setShown(locator)
     // During playback the stored place follows the narration
     if (playing) return
-    const initial = tracker.classify(locator, propLocatorOnPage, timestamp)
-    dispatch(bookLocatorChanged({ bookUuid, locator, timestamp, initial, format }))
+    const { initial, turned } = tracker.classify(locator, propLocatorOnPage, timestamp)
+    dispatch(bookLocatorChanged({ bookUuid, locator, timestamp, initial, turned, format }))
   }
   const moveTo = (locator: Locator) => {
-    dispatch(bookLocatorChanged({ bookUuid, locator, timestamp: Date.now(), format }))
+    dispatch(bookLocatorChanged({ bookUuid, locator, timestamp: Date.now(), format, chosen: true }))
   }
   const jumpTo = (locator: Locator) => {
     tracker.noteJump(locator)

@@ -115,14 +115,17 @@ async function ensurePositionsIndexed(keys: readonly string[]): Promise<void> {
   for (const key of bookKeys) indexedKeys.add(key)
 }
 
-/** Returns whether it wrote: a record that is as new stays. */
+/**
+ * Returns whether it wrote. A record that is as new stays, and so does one of the same place: opening a book renews its
+ * time, which must not beat what another device has read since and not yet delivered.
+ */
 async function pushPosition(
   key: string,
   local: SyncedPosition,
   record: CloudFields | null | undefined,
 ): Promise<boolean> {
   return (
-    (!record || numberOf(record.timestamp) < local.timestamp) &&
+    (!record || (numberOf(record.timestamp) < local.timestamp && record.locator !== local.locator)) &&
     putRecord(positionRecordName(key), 'Position', local)
   )
 }
