@@ -44,9 +44,10 @@ export function openRecordStore({ folder, own, deviceId, begins = false }: Optio
   const unpublished = join(own, 'unpublished')
   const held = new Map<string, HeldRecord>()
   const lastFetched = new Map<string, HeldRecord | undefined>()
-  /** Size and time of each file that has been merged. */
-  const mergedFiles = new Map<string, string>()
+  /** Size and times of each file that has been read. */
+  const readFiles = new Map<string, string>()
   const oneAtATime = pLimit(1)
+  let sawRecords = false
   let timer: NodeJS.Timeout | undefined
 
   function take([name, record]: [string, HeldRecord]) {
@@ -72,21 +73,24 @@ export function openRecordStore({ folder, own, deviceId, begins = false }: Optio
   async function mergeFile(name: string) {
     const path = join(recordsFolder, name)
     const facts = await stat(path)
-    const signature = `${facts.size} ${facts.mtimeMs}`
-    if (!facts.isFile() || facts.size > largestFile || mergedFiles.get(name) === signature) return
-    const text = await promisify(gunzip)(await readFile(path), { maxOutputLength: largestFile })
+    const signature = `${facts.size} ${facts.mtimeMs} ${facts.ctimeMs}`
+    if (!facts.isFile() || facts.size > largestFile || readFiles.get(name) === signature) return
+    const bytes = await readFile(path)
+    // also when it turns out unusable: a pass fetches dozens of records, and each would unpack it again
+    readFiles.set(name, signature)
+    const text = await promisify(gunzip)(bytes, { maxOutputLength: largestFile })
     const { version, records } = JSON.parse(text.toString()) as { version: unknown; records: unknown }
     if (version !== fileVersion || !Array.isArray(records)) return
     for (const entry of records) if (isNamedRecord(entry)) take(entry)
-    mergedFiles.set(name, signature)
-    if (!existsSync(journal)) rewriteJournal()
+    sawRecords = true
   }
-  /** Conflict copies are read like any other file. One that is cut off fails its checksum, and is tried again next time. */
+  /** Conflict copies are read like any other file. One that is cut off fails its checksum, and is tried again once it has changed. */
   const collect = () =>
     oneAtATime(async () => {
       const names = await readdir(recordsFolder).catch(() => [])
       for (const name of names.filter((each) => /^[^.~].*\.gz$/.test(each)))
         await mergeFile(name).catch(() => {})
+      if (sawRecords && !existsSync(journal)) rewriteJournal()
     })
   /** Before it has read a file, a new device would replace everybody's settings with its newer defaults. */
   const hasJoined = () => existsSync(journal)
