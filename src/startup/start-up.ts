@@ -3,6 +3,7 @@ import {
   applyDownloadsBackupExclusion,
   applyMetadataBackupExclusion,
 } from '#app/core/files/backup-exclusions.ts'
+import { finishInterruptedRestore } from '#app/features/backup/listeners.ts'
 import { startFilesShelf } from '#app/features/downloads/storage/files-shelf.ts'
 import { breadcrumbMigration } from '#app/core/reporting/breadcrumbs.ts'
 import { perfSince } from '#app/core/performance/marks.ts'
@@ -66,6 +67,8 @@ async function prepare(): Promise<MigrationFailure | null> {
   markMigrationsComplete()
   // every read of the library asks for these
   await Promise.all([refreshLinkingMode(), refreshPodcastsMode()])
+  // before any source looks for its login
+  await finishInterruptedRestore()
   store.dispatch(migrationsComplete())
   perfSince('boot', 'boot: migrations complete')
 

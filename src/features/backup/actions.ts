@@ -1,11 +1,12 @@
 import { getPreferences } from '#app/database/preferences.ts'
 import { clearSavedBackupPassphrase, getSavedBackupPassphrase } from '#app/features/icloud-sync/passphrase.ts'
+import { DISK_FULL_MESSAGE, isDiskFull } from '#app/features/import/refusals.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import { shareFile } from '#app/platform/share.ts'
 import { pickDocument } from '#app/platform/storage/document-picker.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { BackupImportError } from './archive-format.ts'
-import { type BackupLocation, logBackupFailure } from './backup-failure.ts'
+import { backupFailureText, type BackupLocation, logBackupFailure } from './backup-failure.ts'
 import { type BackupEntry, deleteBackup, listBackups } from './backup-folder.ts'
 import { refreshDeviceBackups, refreshICloudBackups, setBackupState } from './backup-state.ts'
 import { deleteICloudBackup, fetchICloudBackup, mirrorBackupToICloud } from './cloud/mirror.ts'
@@ -78,7 +79,7 @@ export async function backUpNow(): Promise<void> {
     })
   } catch (error) {
     logBackupFailure('create', 'device', error)
-    void showAlert('Backup Failed', String(error))
+    void showAlert('Backup Failed', backupFailureText(error))
   }
 }
 
@@ -116,7 +117,7 @@ export async function restore(ref: BackupRef, dispatch: AppDispatch): Promise<vo
     await restartAfterRestore()
   } catch (error) {
     logBackupFailure('restore', ref.location, error)
-    void showAlert('Restore Failed', String(error))
+    void showAlert('Restore Failed', backupFailureText(error))
   }
 }
 
@@ -172,7 +173,11 @@ export async function importFile(dispatch: AppDispatch): Promise<void> {
     logBackupFailure('import', 'device', error)
     void showAlert(
       'Import Failed',
-      error instanceof BackupImportError ? error.message : "That file isn't a Lectern backup.",
+      error instanceof BackupImportError
+        ? error.message
+        : isDiskFull(String(error))
+          ? DISK_FULL_MESSAGE
+          : "That file isn't a Lectern backup.",
     )
   }
 }

@@ -1,5 +1,6 @@
 import { logger } from '#app/core/logging/logger.ts'
 import { type ReportableError, reportableError } from '#app/core/reporting/reportable-error.ts'
+import { DISK_FULL_MESSAGE, isDiskFull } from '#app/features/import/refusals.ts'
 import { BackupImportError } from './archive-format.ts'
 
 export type BackupLocation = 'device' | 'icloud'
@@ -9,6 +10,10 @@ const EXPECTED_FAILURES = [
   'That backup is no longer here.',
   "iCloud Drive isn't available",
 ]
+
+/** What an alert says of the failure. */
+export const backupFailureText = (error: unknown): string =>
+  isDiskFull(String(error)) ? DISK_FULL_MESSAGE : String(error)
 
 /** Null for what the user can put right, which is worth no crash report. */
 export function backupFailureError(

@@ -22,6 +22,7 @@ export type BackupEntry = {
 
 export const inBackupsFolder = (name = ''): string => `${dataDirectory}backups/${name}`
 export const pendingRowsFile = (): string => inBackupsFolder('pending-restore.json')
+export const unfinishedRestoreFile = (): string => inBackupsFolder('unfinished-restore.json')
 export const ensureBackupsFolder = () => files.makeDirectoryAsync(inBackupsFolder(), { intermediates: true })
 export const readJson = async (uri: string): Promise<unknown> => JSON.parse(await files.readText(uri))
 
@@ -47,7 +48,9 @@ export const withStagingFolder = <Result>(
     const folder = `${cacheDirectory}backup-${phase}-${Date.now()}/`
     const remove = () => files.deleteAsync(folder, { idempotent: true })
     try {
-      await remove()
+      // those of operations that were killed
+      for (const name of await files.list(cacheDirectory))
+        if (/^backup-(create|restore)-\d+$/.test(name)) await files.deleteAsync(cacheDirectory + name)
       await files.makeDirectoryAsync(folder, { intermediates: true })
       return await work(folder)
     } finally {

@@ -8,7 +8,6 @@ import {
 } from './backup-folder.ts'
 import {
   countDeferredRows,
-  mergeDeferred,
   normalizePendingRows,
   type PendingRows,
   resolveDeferred,
@@ -18,19 +17,16 @@ import { insertDeferredRows } from './table-restore.ts'
 
 /* Restored rows whose books haven't arrived yet wait in a file. */
 
-const readPendingRows = async (): Promise<PendingRows> =>
+export const readPendingRows = async (): Promise<PendingRows> =>
   normalizePendingRows(
     await readOptionalJson(pendingRowsFile(), '[backup] unreadable pending-restore.json, discarding'),
   )
 
-async function writePendingRows(pending: PendingRows): Promise<void> {
+export async function writePendingRows(pending: PendingRows): Promise<void> {
   if (!countDeferredRows(pending)) return files.deleteAsync(pendingRowsFile(), { idempotent: true })
   await ensureBackupsFolder()
   await files.writeText(pendingRowsFile(), JSON.stringify(pending))
 }
-
-export const addPendingRows = async (added: PendingRows): Promise<void> =>
-  writePendingRows(mergeDeferred(await readPendingRows(), added))
 
 export const countPendingRestoreRows = async (): Promise<number> => countDeferredRows(await readPendingRows())
 

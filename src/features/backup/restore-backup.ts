@@ -1,8 +1,5 @@
+import { noop } from 'es-toolkit/function'
 import { logger } from '#app/core/logging/logger.ts'
-import { changePreference, invalidatePreferencesCache } from '#app/database/preferences.ts'
-import { hydrateBookStorageIndexFromDb } from '#app/database/storage/storage-index.ts'
-import { queueAutoDownloadListBooks } from '#app/features/downloads/auto-download.ts'
-import { preferenceRecordName } from '#app/features/icloud-sync/preference-scopes.ts'
 import { decodeJsonObject } from '#app/database/json-columns.ts'
 import { isRecord } from '#app/lib/is-record.ts'
 import { archives } from '#app/platform/storage/archives.ts'
@@ -15,51 +12,19 @@ import {
   type BookKeyMap,
   parseBackupTimestamp,
   parseImportedManifest,
-  type Row,
-  type TableDump,
 } from './archive-format.ts'
 import { inBackupsFolder, readJson, readOptionalJson, withStagingFolder } from './backup-folder.ts'
 import { countDeferredRows } from './book-remapping.ts'
-import { addPendingRows } from './pending-rows.ts'
 import { makeProgressReporter, type OnBackupProgress } from './progress.ts'
 import {
-  clearSessionTokens,
   decryptString,
   mergeServerSecrets,
   readServerUuids,
-  restoreSessionTokens,
   type ServerSecretsBundle,
 } from './server-secrets.ts'
 import { restoreTables } from './table-restore.ts'
 import { readTablesFile } from './tables-file.ts'
-
-/** No stored preference equals it, so the settings sync takes each restored one for a change made on this device. */
-const RESTORED_SNAPSHOT_VALUE = '\0restored'
-
-function markRestoredForSync(preferences: readonly Row[]): Promise<void> {
-  const mark = { value: RESTORED_SNAPSHOT_VALUE, timestamp: Date.now() }
-  const records = preferences.flatMap(({ name }) => preferenceRecordName(String(name)) ?? [])
-  return changePreference('icloudSyncState', (state) => ({
-    ...state,
-    ...Object.fromEntries(records.map((record) => [record, mark])),
-  }))
-}
-
-/** The restore has succeeded by now, so a step that fails is only logged. */
-async function settleAfterRestore({ preferences, book, bookToList }: TableDump): Promise<void> {
-  const warn = (text: string) => (error: unknown) => logger.warn(text, error)
-  invalidatePreferencesCache()
-  if (preferences?.length)
-    await markRestoredForSync(preferences).catch(
-      warn("[backup] couldn't mark restored settings for iCloud sync"),
-    )
-  if (book)
-    await hydrateBookStorageIndexFromDb().catch(
-      warn("[backup] couldn't reload book storage folders after restore"),
-    )
-  if (bookToList?.length)
-    await queueAutoDownloadListBooks().catch(warn("[backup] couldn't queue the auto-download lists' books"))
-}
+import { finishRestore, noteRestore } from './unfinished-restore.ts'
 
 async function readBookKeys(uri: string): Promise<BookKeyMap> {
   if (!(await files.exists(uri)))
@@ -104,20 +69,17 @@ export const restoreBackup = (
 
     report('restoring')
     const formerServers = await readServerUuids()
-    const deferred = await restoreTables(dump, bookKeys)
-    const deferredRowCount = countDeferredRows(deferred)
-    try {
-      if (deferredRowCount) await addPendingRows(deferred)
-      if (secrets) {
-        report('logins')
-        await clearSessionTokens(formerServers)
-        await restoreSessionTokens(secrets)
-      }
-    } finally {
-      await settleAfterRestore(dump)
-    }
+    // an earlier one's note would be overwritten
+    await finishRestore()
+    const deferred = await restoreTables(dump, bookKeys, (transaction, waiting) =>
+      noteRestore(transaction, { dump, deferred: waiting, formerServers, secrets }),
+    ).catch(async (error: unknown) => {
+      await finishRestore().catch(noop)
+      throw error
+    })
+    await finishRestore(() => report('logins'))
     logger.info(`[backup] restored ${name} (v${manifest.version})`)
-    return { manifest, deferredRowCount }
+    return { manifest, deferredRowCount: countDeferredRows(deferred) }
   })
 
 export const isPassphraseMissing = (error: unknown): boolean =>

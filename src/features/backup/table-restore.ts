@@ -131,7 +131,11 @@ async function recountPodcasts(episodes: readonly Row[] | null | undefined): Pro
 }
 
 /** Replaces the dump's tables in one transaction. Returns the rows whose books this device doesn't have yet. */
-export async function restoreTables(dump: TableDump, bookKeys: BookKeyMap): Promise<PendingRows> {
+export async function restoreTables(
+  dump: TableDump,
+  bookKeys: BookKeyMap,
+  beforeCommit: (transaction: Handle, deferred: PendingRows) => Promise<void>,
+): Promise<PendingRows> {
   const tables = BACKUP_TABLES.filter((table) => table in dump)
   const inserted: TableDump = {}
   const deferred: PendingRows = {}
@@ -163,6 +167,7 @@ export async function restoreTables(dump: TableDump, bookKeys: BookKeyMap): Prom
       inserted[table] = rows
     }
     await unqueueBooksWithNoServer(transaction)
+    await beforeCommit(transaction, deferred)
   })
 
   await recountPodcasts(inserted.podcastEpisode)

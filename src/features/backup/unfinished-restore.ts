@@ -1,0 +1,118 @@
+import type { Kysely } from 'kysely'
+import { logger } from '#app/core/logging/logger.ts'
+import { db } from '#app/database/handles.ts'
+import { decodeJsonObject } from '#app/database/json-columns.ts'
+import { changePreference, invalidatePreferencesCache } from '#app/database/preferences.ts'
+import type { Database } from '#app/database/schema.ts'
+import { hydrateBookStorageIndexFromDb } from '#app/database/storage/storage-index.ts'
+import { queueAutoDownloadListBooks } from '#app/features/downloads/auto-download.ts'
+import { preferenceRecordName } from '#app/features/icloud-sync/preference-scopes.ts'
+import { saveCredential } from '#app/features/sources/server-credentials.ts'
+import { randomUUID } from '#app/platform/random.ts'
+import { files } from '#app/platform/storage/files.ts'
+import { secureStore } from '#app/platform/storage/secure-store.ts'
+import type { TableDump } from './archive-format.ts'
+import { readOptionalJson, unfinishedRestoreFile } from './backup-folder.ts'
+import { countDeferredRows, mergeDeferred, type PendingRows } from './book-remapping.ts'
+import { readPendingRows, writePendingRows } from './pending-rows.ts'
+import { clearSessionTokens, restoreSessionTokens, type ServerSecretsBundle } from './server-secrets.ts'
+
+/*
+ * Logins and waiting rows lie outside the database, so no transaction covers them. A restore notes them before it
+ * commits, and commits the note's id with the tables. If the app is killed, the next launch finds the note: with its id
+ * in the database the restore is finished, without it the note is dropped.
+ */
+
+type Note = {
+  id: string
+  /** All rows that wait afterwards. Null when the restore adds none. */
+  pendingRows: PendingRows | null
+  /** The servers whose tokens give way to the backup's. Null for a backup without logins. */
+  formerServers: string[] | null
+  preferenceNames: string[]
+  hasBooks: boolean
+  hasListBooks: boolean
+}
+
+/** A row of the preferences that stays on this device. */
+const COMMITTED_ID = 'lastRestoreId'
+const NOTED_LOGINS_KEY = 'backup.restoredLogins'
+/** No stored preference equals it, so the settings sync takes each restored one for a change made on this device. */
+const RESTORED_SNAPSHOT_VALUE = '\0restored'
+
+type Restored = {
+  dump: TableDump
+  deferred: PendingRows
+  formerServers: string[]
+  secrets?: ServerSecretsBundle
+}
+
+/** The last step of the restore's transaction. */
+export async function noteRestore(
+  transaction: Kysely<Database>,
+  { dump, deferred, formerServers, secrets }: Restored,
+): Promise<void> {
+  const note: Note = {
+    id: randomUUID(),
+    pendingRows: countDeferredRows(deferred) ? mergeDeferred(await readPendingRows(), deferred) : null,
+    formerServers: secrets ? formerServers : null,
+    preferenceNames: (dump.preferences ?? []).map(({ name }) => String(name)),
+    hasBooks: !!dump.book,
+    hasListBooks: !!dump.bookToList?.length,
+  }
+  await files.writeText(unfinishedRestoreFile(), JSON.stringify(note))
+  if (secrets) await saveCredential(NOTED_LOGINS_KEY, JSON.stringify(secrets))
+  await transaction.deleteFrom('preferences').where('name', '=', COMMITTED_ID).execute()
+  await transaction
+    .insertInto('preferences')
+    .values({ uuid: note.id, name: COMMITTED_ID, value: 'true' })
+    .execute()
+}
+
+function markRestoredForSync(preferenceNames: readonly string[]): Promise<void> {
+  const mark = { value: RESTORED_SNAPSHOT_VALUE, timestamp: Date.now() }
+  const records = preferenceNames.flatMap((name) => preferenceRecordName(name) ?? [])
+  return changePreference('icloudSyncState', (state) => ({
+    ...state,
+    ...Object.fromEntries(records.map((record) => [record, mark])),
+  }))
+}
+
+/** The restore has succeeded by now, so a step that fails is only logged. */
+async function settleAfterRestore({ preferenceNames, hasBooks, hasListBooks }: Note): Promise<void> {
+  const warn = (text: string) => (error: unknown) => logger.warn(text, error)
+  invalidatePreferencesCache()
+  if (preferenceNames.length)
+    await markRestoredForSync(preferenceNames).catch(
+      warn("[backup] couldn't mark restored settings for iCloud sync"),
+    )
+  if (hasBooks)
+    await hydrateBookStorageIndexFromDb().catch(
+      warn("[backup] couldn't reload book storage folders after restore"),
+    )
+  if (hasListBooks)
+    await queueAutoDownloadListBooks().catch(warn("[backup] couldn't queue the auto-download lists' books"))
+}
+
+async function applyNote(note: Note, onLogins?: () => void): Promise<void> {
+  await settleAfterRestore(note)
+  if (note.pendingRows) await writePendingRows(note.pendingRows)
+  // they are gone when an earlier attempt got as far as removing them
+  const secrets = note.formerServers && decodeJsonObject(await secureStore.read(NOTED_LOGINS_KEY))
+  if (!note.formerServers || !secrets) return
+  onLogins?.()
+  await clearSessionTokens(note.formerServers)
+  await restoreSessionTokens(secrets)
+}
+
+/** Does what a committed restore has left to do. After a failure the note stays, and this can be run again. */
+export async function finishRestore(onLogins?: () => void): Promise<void> {
+  const note = (await readOptionalJson(unfinishedRestoreFile(), '[backup] unreadable note of a restore')) as
+    | Note
+    | undefined
+  if (!note) return
+  if (await db.selectFrom('preferences').select('uuid').where('uuid', '=', note.id).executeTakeFirst())
+    await applyNote(note, onLogins)
+  if (note.formerServers) await secureStore.remove(NOTED_LOGINS_KEY)
+  await files.deleteAsync(unfinishedRestoreFile(), { idempotent: true })
+}
