@@ -30,8 +30,8 @@ test('a caller can force either drawing', () => {
 })
 
 test('no symbol was lost', () => {
-  expect(Object.keys(MATERIAL_SYMBOL_MAP)).toHaveLength(272)
-  expect(new Set(allSymbolGlyphs).size).toBe(186)
+  expect(Object.keys(MATERIAL_SYMBOL_MAP)).toHaveLength(273)
+  expect(new Set(allSymbolGlyphs).size).toBe(187)
 })
 
 test('an image of a symbol is drawn once for each size and colour, also when that fails', async () => {
