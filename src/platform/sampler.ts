@@ -12,10 +12,15 @@ export function scriptSampler(): ((maxMs: number) => () => Promise<string>) | un
   const { Profiler } = browser
   if (!Profiler) return undefined
   return (maxMs) => {
-    const recording = new Profiler({
-      sampleInterval: SAMPLE_INTERVAL_MS,
-      maxBufferSize: maxMs / SAMPLE_INTERVAL_MS,
-    })
-    return async () => JSON.stringify(await recording.stop())
+    try {
+      const recording = new Profiler({
+        sampleInterval: SAMPLE_INTERVAL_MS,
+        maxBufferSize: maxMs / SAMPLE_INTERVAL_MS,
+      })
+      return async () => JSON.stringify(await recording.stop())
+    } catch (error) {
+      if (!(error instanceof DOMException) || error.name !== 'NotAllowedError') throw error
+      throw new Error('Start the app with LECTERN_JS_PROFILING=true to record a profile.', { cause: error })
+    }
   }
 }

@@ -2,7 +2,7 @@ import { useRef, useState } from 'react'
 import { View } from 'react-native'
 import { logger } from '#app/core/logging/logger.ts'
 import type { CustomFont } from '#app/core/preferences/default-preferences.ts'
-import { getPreference } from '#app/database/preferences.ts'
+import { getPreferences } from '#app/database/preferences.ts'
 import { useSettings } from '#app/features/settings/use-settings.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import { pickDocument, type PickedDocument } from '#app/platform/storage/document-picker.ts'
@@ -90,7 +90,7 @@ function FontLoader() {
     await sheet.current?.dismiss()
     try {
       await installFont(font, file.uri)
-      await update({ name: 'customFonts', value: [...(await getPreference('customFonts')), font] }).unwrap()
+      await update({ name: 'customFonts', value: [...(await getPreferences()).customFonts, font] }).unwrap()
     } catch (error) {
       logger.warn(`Failed to add custom font: ${font.filename}`, error)
       void showAlert(

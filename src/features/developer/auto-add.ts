@@ -90,7 +90,7 @@ export async function addOpdsServer(
 ): Promise<string> {
   const { baseUrl, name, username, password } = catalog
   const uuid = randomUUID()
-  // before the row, whose creation starts the first crawl
+  // before the row, so that no refresh reads the catalog without it
   if (password) await saveCredential(serverPasswordKey(uuid), password)
   await dispatch(
     createSourceServer.initiate({

@@ -4,7 +4,7 @@ import { getLocalContentKeyMatches } from '#app/database/books/lookups.ts'
 import { linkBooks } from '#app/database/links/link-groups.ts'
 import { setLinkingMode } from '#app/database/links/linking-mode.ts'
 import { setEntryProgression } from '#app/database/positions/positions.ts'
-import { getPreference } from '#app/database/preferences.ts'
+import { getPreferences } from '#app/database/preferences.ts'
 import { routeFileImport } from '#app/features/import/route-import.ts'
 import { localContentKeyFor } from '#app/features/import/save-import.ts'
 import { files } from '#app/platform/storage/files.ts'
@@ -47,7 +47,7 @@ async function importSample(dispatch: AppDispatch, name: string): Promise<{ uuid
 }
 
 async function turnOnCombineVersions(dispatch: AppDispatch): Promise<void> {
-  if (await getPreference('autoLinkBooks')) return
+  if ((await getPreferences()).autoLinkBooks) return
   const { updateGlobalPreference } = preferenceEndpoints.endpoints
   await dispatch(updateGlobalPreference.initiate({ name: 'autoLinkBooks', value: true })).unwrap()
   setLinkingMode(true)

@@ -40,7 +40,10 @@ export function startReportListeners(): void {
     predicate: (_action, now, before) => now.plexAuth.user !== before.plexAuth.user,
     effect(_action, api) {
       const { user } = api.getState().plexAuth
-      if (diagnostics.identifyUser) setReportUser(user && { ...user, id: user.id?.toString() })
+      if (diagnostics.identifyUser)
+        setReportUser(
+          user && { id: user.id, email: user.email || undefined, username: user.username || undefined },
+        )
     },
   })
   startAppListening({ actionCreator: sourceSynced, effect: () => refreshLibraryContext() })

@@ -84,7 +84,6 @@ function linkedBooks({ bookUuids }: Fields) {
 /** By endpoint and phase. */
 const mutationSteps: Record<string, (args: Fields) => Step> = {
   'downloadBook pending': download(),
-  'downloadPlexBook pending': download({ format: 'audiobook', source: 'plex' }),
   'downloadAbsBook pending': download({ source: 'abs' }),
   'downloadOpdsBook pending': download({ source: 'opds' }),
   'downloadPodcastEpisodes pending': download({ format: 'podcast' }),

@@ -118,21 +118,23 @@ export function LogScreen() {
         </Button>
       </View>
       {entries.length > 1 && (
-        <ScrollView
-          horizontal
-          showsHorizontalScrollIndicator={false}
-          className="shrink-0 grow-0"
-          contentContainerClassName="gap-2 px-4 pb-2"
-        >
-          {entries.map((entry) => (
-            <DayChip
-              key={entry.name}
-              entry={entry}
-              selected={entry === shown}
-              onPress={() => choose(entry.name)}
-            />
-          ))}
-        </ScrollView>
+        // a scroll view would grow and share the height with the lines
+        <View>
+          <ScrollView
+            horizontal
+            showsHorizontalScrollIndicator={false}
+            contentContainerClassName="gap-2 px-4 pb-2"
+          >
+            {entries.map((entry) => (
+              <DayChip
+                key={entry.name}
+                entry={entry}
+                selected={entry === shown}
+                onPress={() => choose(entry.name)}
+              />
+            ))}
+          </ScrollView>
+        </View>
       )}
       <LegendList
         {...BOOK_LIST_FLASH_PROPS}
