@@ -171,7 +171,7 @@ test('a token that expires in the middle of a book asks for a sign-in, after whi
   await playChapter('High Water')
   await page.getByText('The server wants you to sign in again.').and(inFront).click()
   await page.waitForURL('**/server-detail/*')
-  await press(/sign in/i)
+  await press(/^Re-authenticate/)
   await page.locator('input[type=password]').fill(ABS_ACCOUNT.password)
   await page.keyboard.press('Enter')
   await page.waitForURL('**/server-detail/*')
