@@ -9,6 +9,7 @@ export const detailRoutes: Routes = {
   },
   'browse/lists': {
     largeTitle: true,
+    wide: true,
     load: async () => (await import('./lists/lists-screen.tsx')).BrowseLists,
   },
   'browse/stats': {
@@ -26,8 +27,16 @@ export const detailRoutes: Routes = {
     largeTitle: true,
     load: async () => (await import('./browse/universe-screen.tsx')).UniverseScreen,
   },
-  'list/[uuid]': { largeTitle: true, load: async () => (await import('./lists/list-screen.tsx')).ListScreen },
-  'tag/[uuid]': { largeTitle: true, load: async () => (await import('./browse/tag-screen.tsx')).TagScreen },
+  'list/[uuid]': {
+    largeTitle: true,
+    wide: true,
+    load: async () => (await import('./lists/list-screen.tsx')).ListScreen,
+  },
+  'tag/[uuid]': {
+    largeTitle: true,
+    wide: true,
+    load: async () => (await import('./browse/tag-screen.tsx')).TagScreen,
+  },
   'settings/index': {
     title: 'Settings',
     largeTitle: true,
@@ -212,6 +221,7 @@ export const detailRoutes: Routes = {
   },
   'source/[uuid]': {
     largeTitle: true,
+    wide: true,
     load: async () => (await import('./browse/source-screen.tsx')).SourceHomeScreen,
   },
   'server-detail/[uuid]': {
@@ -239,6 +249,7 @@ export const detailRoutes: Routes = {
   'local-library': {
     title: 'Local Library',
     largeTitle: true,
+    wide: true,
     load: async () => (await import('./library/local-library-screen.tsx')).LocalLibraryScreen,
   },
   'upload-align': {

@@ -29,7 +29,7 @@ export const keptEndpoints: Record<string, KeptEndpoint> = {
   getHomeShelfSources: { reads: books, progressSensitive: true },
   getHomeSeriesShelves: { reads: books, progressSensitive: true },
   listRecentlyEngagedBooks: { reads: books, progressSensitive: true, offScreen: true },
-  listBooksInAnyList: { reads: books, progressSensitive: true },
+  getHomeListShelves: { reads: books, progressSensitive: true },
   listLibrarySnapshotBooks: { reads: books, progressSensitive: true, offScreen: true },
   getWidgetLists: { reads: books, progressSensitive: true, offScreen: true },
   getLibraryBookCount: { reads: books },

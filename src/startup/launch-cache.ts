@@ -1,5 +1,7 @@
 import { QueryStatus } from '@reduxjs/toolkit/query'
 import { logger } from '#app/core/logging/logger.ts'
+import { libraryReadEndpoints } from '#app/features/library/index-endpoints.ts'
+import { shelfEndpoints } from '#app/features/library/shelf-endpoints.ts'
 import { onAppState } from '#app/platform/app-state.ts'
 import { buildNumber, version } from '#app/platform/build-facts.ts'
 import { files } from '#app/platform/storage/files.ts'
@@ -77,9 +79,9 @@ export async function hydrateLaunchCache(
       await deleteSaved()
       return 0
     }
-    const known = Object.fromEntries(
-      Object.entries(keptEndpoints).filter(([name]) => name in localApi.endpoints),
-    )
+    // An endpoint exists only once its file has run, and no screen has used these yet
+    const defined = { ...shelfEndpoints.endpoints, ...libraryReadEndpoints.endpoints }
+    const known = Object.fromEntries(Object.entries(keptEndpoints).filter(([name]) => name in defined))
     const read = dispatch((_, getState: () => RootState) => resultsOf(getState()))
     const entries = saved.entries
       .filter((entry) => !read.some((result) => keyOf(result) === keyOf(entry)))

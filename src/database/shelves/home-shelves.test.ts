@@ -6,6 +6,8 @@ import { insertRows } from '#app/database/insert-rows.ts'
 import { setLinkingMode } from '#app/database/links/linking-mode.ts'
 import { setPodcastsMode } from '#app/database/entries/podcasts-mode.ts'
 import { getHomeShelfSources, getWelcomeSignalCounts } from './home-shelves.ts'
+import { getHomeListShelves } from './list-shelves.ts'
+import { addBookToList, createList, reorderBooksInList, updateList } from './reading-lists.ts'
 import { getTouchedSeriesPlaces } from './series-places.ts'
 import type { LibraryEntry } from '#app/database/entries/library-entries.ts'
 import { getSourceShelves } from './source-shelves.ts'
@@ -79,6 +81,29 @@ test('books that an import calls finished do not hide the series that are being 
     after: { series: { Ash: 2 } },
   })
   expect((await getTouchedSeriesPlaces()).map(({ uuid }) => uuid)).toContain('reading')
+})
+
+test('a list on Home has its first books, last joined first or in its manual order, and counts linked copies once', async () => {
+  await addBooks({ a: {}, b: {}, c: {}, cCopy: {}, serial: { on: 'patreon' } })
+  const list = await createList('Summer', { showOnHome: true })
+  const hidden = await createList('Hidden', { showOnHome: false })
+  await addBookToList('a', hidden)
+  for (const [at, bookUuid] of ['cCopy', 'a', 'b', 'c', 'serial'].entries()) {
+    await addBookToList(bookUuid, list)
+    const createdAt = `2026-01-0${at + 1} 00:00:00`
+    await db.updateTable('bookToList').set({ createdAt }).where('bookUuid', '=', bookUuid).execute()
+  }
+  await linkBooks('c', 'cCopy')
+  const shelves = async () =>
+    Object.entries(await getHomeListShelves(2)).map(([uuid, shelf]) => [
+      uuid,
+      shelf!.count,
+      uuids(shelf!.books),
+    ])
+  expect(await shelves()).toEqual([[list, 3, 'b a']])
+  await updateList(list, { manualOrder: true })
+  await reorderBooksInList(list, ['c', 'a', 'b'])
+  expect(await shelves()).toEqual([[list, 3, 'c a']])
 })
 
 test('the welcome counts what came since the last visit, however its time was written', async () => {

@@ -6,7 +6,9 @@ import { type OpenMode, useDownloadedFormats } from '#app/features/library/actio
 import type { WithFormatRows } from '#app/features/library/downloaded-formats.ts'
 import { openListenSession, openReadSession } from '#app/features/navigation/open-media.ts'
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
-import { useGetGlobalPreferencesQuery } from '#app/store/preference-endpoints.ts'
+import { useAppSelector } from '#app/store/hooks.ts'
+import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
+import type { RootState } from '#app/store/types.ts'
 
 /** `bookUuid` is set when a linked copy opens instead of the book itself. */
 export type BookTapAction =
@@ -47,17 +49,16 @@ const linkedCopyDownloads = ({ uuid, sources = [] }: TappedBook): CopyDownload[]
       ).map((format) => ({ format, bookUuid: copy.bookUuid })),
     )
 
+const selectPreferences = preferenceEndpoints.endpoints.getGlobalPreferences.select()
+const preferencesOf = (state: RootState) => selectPreferences(state).data ?? defaultPreferences
+
 /** What a tap on a book in a list or on a shelf does. */
 export function useBookTapAction(book: TappedBook) {
   const { tabPush } = useTabRouter()
   const downloadedFormats = useDownloadedFormats(book)
-  // Selected one by one: a shelf holds many cells, which must not render again for other preferences
-  const { openDownloadedOnTap, readaloudTapOpensIn } = useGetGlobalPreferencesQuery(undefined, {
-    selectFromResult: ({ data = defaultPreferences }) => ({
-      openDownloadedOnTap: data.openDownloadedOnTap,
-      readaloudTapOpensIn: data.readaloudTapOpensIn,
-    }),
-  })
+  // No query hook: the tabs keep the preferences loaded, and a subscription for each cell makes scrolling stutter
+  const openDownloadedOnTap = useAppSelector((state) => preferencesOf(state).openDownloadedOnTap)
+  const readaloudTapOpensIn = useAppSelector((state) => preferencesOf(state).readaloudTapOpensIn)
   return useMemo(() => {
     const entryDownloaded = linkedCopyDownloads(book)
     const action = resolveBookTap({

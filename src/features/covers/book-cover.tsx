@@ -1,4 +1,3 @@
-import { skipToken } from '@reduxjs/toolkit/query'
 import { memo } from 'react'
 import { PixelRatio, type StyleProp, type ViewStyle } from 'react-native'
 import { dataDirectory } from '#app/platform/storage/folders.ts'
@@ -6,11 +5,9 @@ import { useAppSelector } from '#app/store/hooks.ts'
 import { type CoverKind, CoverView } from '#app/ui/covers/cover-view.tsx'
 import { bookCoverArt, downloadedCoverFile } from './cover-art.ts'
 import { useCoverPicture } from './cover-picture.ts'
-import { useGetServerCoverAuthQuery } from './credentials.ts'
 import type { CoverBook } from './entry-formats.ts'
+import { useSharedCoverAuth } from './use-shared-cover-auth.ts'
 
-/** Its sign-ins last for minutes. */
-const BOOKORBIT_POLL_MS = 60_000
 /** Narrower covers have no room for words. */
 const LEAST_WIDTH_FOR_TEXT = 64
 
@@ -29,13 +26,7 @@ type Props = {
 
 /** The cover of a book: from its files, from its server, or made up when there is none. It fills the box that it is in. */
 export const BookCover = memo(function BookCover({ book, kind, displayWidth, ...look }: Props) {
-  const { serverUuid } = book
-  const { data } = useGetServerCoverAuthQuery(serverUuid ? { serverUuid } : skipToken, {
-    pollingInterval: book.serverProvider === 'bookorbit_manual' ? BOOKORBIT_POLL_MS : 0,
-    skipPollingIfUnfocused: true,
-    selectFromResult: ({ data: auth }) => ({ data: auth }),
-  })
-  const auth = serverUuid ? data : null
+  const auth = useSharedCoverAuth(book.serverUuid, book.serverProvider)
   const coverBust = useAppSelector(({ library }) => library.coverBust[book.uuid])
   const art = bookCoverArt({
     book,

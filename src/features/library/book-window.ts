@@ -1,3 +1,5 @@
+import { chunk } from 'es-toolkit/array'
+
 const WINDOW_PAGE_SIZE = 30
 const WINDOW_OVERSCAN = 30
 const WINDOW_CACHE_MAX_ROWS = 400
@@ -13,6 +15,12 @@ export const windowAround = (first: number, end: number): BookWindow => ({
   start: Math.max(0, Math.floor((first - WINDOW_OVERSCAN) / WINDOW_PAGE_SIZE) * WINDOW_PAGE_SIZE),
   end: Math.ceil((end + WINDOW_OVERSCAN) / WINDOW_PAGE_SIZE) * WINDOW_PAGE_SIZE,
 })
+
+/** The window's uuids in pages. The page that lies above what is visible comes last. */
+export function pagesOfWindow(uuids: readonly string[], { start, end }: BookWindow): string[][] {
+  const pages = chunk(uuids.slice(start, end), WINDOW_PAGE_SIZE)
+  return start > 0 ? [...pages.slice(1), ...pages.slice(0, 1)] : pages
+}
 
 /** Returns a new cache with the fetched rows, without those that left the list, trimmed to the window when too big. */
 export function updateRowCache<Row extends { uuid: string }>(

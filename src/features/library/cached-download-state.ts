@@ -32,6 +32,9 @@ const seriesShelfRows = <Row>({ nextUp, cards }: { nextUp: Row[]; cards: { book:
   ...cards.map(({ book }) => book),
 ]
 
+const listShelfRows = <Row>(lists: Partial<Record<string, { books: Row[] }>>): Row[] =>
+  Object.values(lists).flatMap((list) => list?.books ?? [])
+
 export const matchingIndexes = <Item>(
   list: readonly (Item | null | undefined)[] | null | undefined,
   predicate: (item: Item) => boolean,
@@ -79,6 +82,14 @@ export function patchCachedBooks(
       dispatch(
         shelfEndpoints.util.updateQueryData('getHomeSeriesShelves', undefined, (shelves) =>
           patchAt(seriesShelfRows(shelves), indexes),
+        ),
+      )
+    const { data: lists } = shelfEndpoints.endpoints.getHomeListShelves.select()(getState())
+    const listed = find(lists && listShelfRows(lists))
+    if (listed.length)
+      dispatch(
+        shelfEndpoints.util.updateQueryData('getHomeListShelves', undefined, (shelves) =>
+          patchAt(listShelfRows(shelves), listed),
         ),
       )
   })

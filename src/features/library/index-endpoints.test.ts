@@ -44,6 +44,7 @@ test('every read of the library answers', async () => {
     listBookReadingSessions: { uuid: uuids[0] },
     getSessionAuthors: { limit: 3 },
     getHomeShelfSources: undefined,
+    getHomeListShelves: undefined,
     getHomeSeriesShelves: undefined,
     getSourceShelves: { localOnly: true },
     getWelcomeSignalCounts: { sinceIso: new Date(0).toISOString() },

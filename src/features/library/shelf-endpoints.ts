@@ -4,6 +4,7 @@ import {
   type HomeShelfSources,
   type WelcomeSignalCounts,
 } from '#app/database/shelves/home-shelves.ts'
+import { getHomeListShelves, type HomeListShelves } from '#app/database/shelves/list-shelves.ts'
 import {
   getSourceShelves,
   type SourceShelfScope,
@@ -26,6 +27,10 @@ export const shelfEndpoints = localApi.injectEndpoints({
       queryFn: () => attempt(getHomeSeriesShelves),
       providesTags: HOME_SHELF_SOURCES_TAGS,
     }),
+    getHomeListShelves: build.query<HomeListShelves, void>({
+      queryFn: () => attempt(() => getHomeListShelves()),
+      providesTags: HOME_SHELF_SOURCES_TAGS,
+    }),
     getSourceShelves: build.query<SourceShelves, SourceShelfScope>({
       queryFn: (scope) => attempt(() => getSourceShelves(scope)),
       providesTags: ['Books'],
@@ -41,6 +46,7 @@ export const shelfEndpoints = localApi.injectEndpoints({
 export const {
   useGetHomeShelfSourcesQuery,
   useGetHomeSeriesShelvesQuery,
+  useGetHomeListShelvesQuery,
   useGetSourceShelvesQuery,
   useGetWelcomeSignalCountsQuery,
 } = shelfEndpoints

@@ -1,5 +1,6 @@
 import { bindActionCreators } from '@reduxjs/toolkit'
 import { useEffect, useMemo, useRef, useState } from 'react'
+import { deferUntilSettled } from '#app/core/idle.ts'
 import { buildSectionIndex } from '#app/database/books/text.ts'
 import type { LibraryIndexRow } from '#app/database/entries/library-index.ts'
 import { getServerDisplayName } from '#app/database/servers/provider-facts.ts'
@@ -50,7 +51,8 @@ function useIndexSnapshot(key: string, answer: readonly LibraryIndexRow[] | unde
     const last = remembered.current
     if (!answer || (last?.key === key && !libraryIndexChanged(last.entries, answer))) return
     remembered.current = { key, entries: answer }
-    void writeLibraryIndexSnapshot(remembered.current)
+    // The rows that the answer names are read first
+    deferUntilSettled(() => remembered.current && writeLibraryIndexSnapshot(remembered.current))
   }, [key, answer])
   return opened?.key === key ? opened.entries : undefined
 }

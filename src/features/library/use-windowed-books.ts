@@ -1,10 +1,31 @@
-import { useCallback, useMemo, useState } from 'react'
+import { useCallback, useEffect, useMemo, useState } from 'react'
+import { shallowEqual } from 'react-redux'
 import { useCoverPrefetch } from '#app/features/covers/use-cover-prefetch.ts'
 import { useBookGridGeometry } from '#app/features/shelves/use-metrics.ts'
-import { useGetBooksByUuidsQuery } from './book-endpoints.ts'
-import { FIRST_WINDOW, updateRowCache, windowAround } from './book-window.ts'
+import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
+import { bookRecordEndpoints } from './book-endpoints.ts'
+import { FIRST_WINDOW, pagesOfWindow, updateRowCache, windowAround } from './book-window.ts'
 
 const NONE: readonly never[] = []
+
+/** One query for each page: a scroll reads only the page that is new, and the rows on screen keep their identity. */
+function usePageRows(pages: readonly (readonly string[])[]) {
+  const dispatch = useAppDispatch()
+  useEffect(() => {
+    const reads = pages.map((uuids) =>
+      dispatch(bookRecordEndpoints.endpoints.getBooksByUuids.initiate({ uuids })),
+    )
+    return () => {
+      for (const read of reads) read.unsubscribe()
+    }
+  }, [dispatch, pages])
+  const selectors = useMemo(
+    () => pages.map((uuids) => bookRecordEndpoints.endpoints.getBooksByUuids.select({ uuids })),
+    [pages],
+  )
+  const answers = useAppSelector((state) => selectors.map((select) => select(state).data), shallowEqual)
+  return useMemo(() => answers.flatMap((rows) => rows ?? []), [answers])
+}
 
 /** Loads the rows around what is visible. `uuids` must keep its identity between renders: memoize it. */
 export function useWindowedBooks(uuids: readonly string[] = NONE) {
@@ -13,9 +34,7 @@ export function useWindowedBooks(uuids: readonly string[] = NONE) {
     const next = windowAround(first, end)
     setRange((last) => (last.start === next.start && last.end === next.end ? last : next))
   }, [])
-  const wanted = useMemo(() => uuids.slice(range.start, range.end), [uuids, range])
-  const { data, isLoading } = useGetBooksByUuidsQuery({ uuids: wanted }, { skip: wanted.length === 0 })
-  const fetched = data ?? NONE
+  const fetched = usePageRows(useMemo(() => pagesOfWindow(uuids, range), [uuids, range]))
   useCoverPrefetch(fetched, useBookGridGeometry().coverWidth)
 
   // Updated while rendering, so that rows which have arrived are never drawn as skeletons for a frame.
@@ -28,5 +47,5 @@ export function useWindowedBooks(uuids: readonly string[] = NONE) {
   if (cache.fetched !== fetched || cache.uuids !== uuids || cache.range !== range) {
     setCache({ fetched, uuids, range, rows: updateRowCache(cache.rows, fetched, uuids, range) })
   }
-  return { booksByUuid: cache.rows, setVisibleRange, isLoading }
+  return { booksByUuid: cache.rows, setVisibleRange }
 }

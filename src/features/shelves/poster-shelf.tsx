@@ -1,4 +1,4 @@
-import { memo } from 'react'
+import { memo, useDeferredValue } from 'react'
 import { useWindowDimensions, View } from 'react-native'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { useCoverPrefetch } from '#app/features/covers/use-cover-prefetch.ts'
@@ -43,8 +43,11 @@ export const HomePosterShelf = memo(function HomePosterShelf({
   const fontScale = useFontScale()
   const sides = useSideInsetPadding()
   const open = useShelfOpener(href)
+  const contentWidth = useContentAreaWidth()
+  // The cells beyond the edge follow after the first frame
+  const drawsAll = useDeferredValue(true, false)
   const { coverWidth, cellWidth, wholeCaption } = posterShelfSizing({
-    contentWidth: useContentAreaWidth(),
+    contentWidth,
     density: HOME_DENSITY,
     leadingInset,
     fontScale,
@@ -58,6 +61,7 @@ export const HomePosterShelf = memo(function HomePosterShelf({
     coverWidth,
     fontScale,
   )
+  const drawn = drawsAll ? books : books.slice(0, Math.ceil(contentWidth / cellWidth))
   return (
     <View style={{ gap: metrics.headingToCardGap }}>
       <ShelfHeading label={label} onPress={open} metrics={metrics} count={count} syncedLabel={syncedLabel} />
@@ -70,7 +74,7 @@ export const HomePosterShelf = memo(function HomePosterShelf({
           contentStyle={{ gap: POSTER_GAP, alignItems: 'flex-start' }}
           snapInterval={cellWidth + POSTER_GAP}
         >
-          {books.map((book) => (
+          {drawn.map((book) => (
             <View key={book.uuid} role="listitem" className="snap-start">
               <HomeBookCell
                 book={book}

@@ -1,7 +1,6 @@
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { HomeShelfSources } from '#app/database/shelves/home-shelves.ts'
 import { entryHoldsCopy } from '#app/features/library/downloaded-formats.ts'
-import { isSerialOrShow } from '#app/features/serials/serial-kinds.ts'
 import { hasLocatorProgress } from '#app/lib/publication/locator-fractions.ts'
 import { isBookFinished, progressPosition } from './book-progress.ts'
 import type { HomeSeriesShelves } from './series-shelves.ts'
@@ -13,31 +12,12 @@ export type HomeShelfBooks = Record<HomeShelfKey, Books>
 export const HOME_SHELF_LIMIT = 15
 const NO_BOOKS: Books = []
 
-type Time = string | number | null | undefined
-/** The database writes UTC without saying so. */
-const toMs = (time: Time): number =>
-  (typeof time === 'string' ? Date.parse(time.replace(/^(\S+) ([\d:.]+)$/, '$1T$2Z')) : time) || 0
-
 const isCurrentlyReading = (book: EntryBook): boolean =>
   !isBookFinished(book) && hasLocatorProgress(progressPosition(book)?.locator)
 
 /** Returns the same list when nothing is dropped, so that memoised shelves don't draw again. */
 const filterCurrentlyReading = (books: Books): Books =>
   books.every(isCurrentlyReading) ? books : books.filter(isCurrentlyReading)
-
-export function homeListShelfBooks(
-  list: { uuid: string; manualOrder: number },
-  books: Books,
-  limit = HOME_SHELF_LIMIT,
-): Books {
-  const membership = (book: EntryBook) => book.lists.find(({ uuid }) => uuid === list.uuid)
-  const members = books.filter((book) => membership(book) && !isSerialOrShow(book))
-  const joinedAt = new Map(members.map((book) => [book, toMs(membership(book)?.addedAt ?? book.createdAt)]))
-  const sorted = members.toSorted((a, b) => joinedAt.get(b)! - joinedAt.get(a)!)
-  if (list.manualOrder === 1)
-    sorted.sort((a, b) => (membership(a)?.position ?? 0) - (membership(b)?.position ?? 0))
-  return sorted.slice(0, limit)
-}
 
 export function withPlayingFirst(books: Books, playingUuid: string | null | undefined): Books {
   const index = playingUuid ? books.findIndex((book) => entryHoldsCopy(book, playingUuid)) : -1

@@ -1,9 +1,9 @@
-import { useEffect, useMemo } from 'react'
-import { View } from 'react-native'
+import { useDeferredValue, useEffect, useMemo } from 'react'
+import { useWindowDimensions, View } from 'react-native'
 import { leavePhase, perfSinceOnce } from '#app/core/performance/marks.ts'
-import { useListBooksInAnyListQuery } from '#app/features/library/index-endpoints.ts'
 import { useListListsQuery } from '#app/features/library/list-endpoints.ts'
 import {
+  useGetHomeListShelvesQuery,
   useGetHomeSeriesShelvesQuery,
   useGetHomeShelfSourcesQuery,
 } from '#app/features/library/shelf-endpoints.ts'
@@ -36,6 +36,9 @@ import { useHomeShelvesProgressRefresh } from './use-progress-refresh.ts'
 import { useUnavailableShelves } from './use-unavailable-shelves.ts'
 import { useWelcome } from './use-welcome.ts'
 
+/** With its share of the header and the tab bar. */
+const LEAST_SHELF_HEIGHT = 430
+
 function buildHomeShelfRows(
   shelves: readonly HomeShelf[],
   layout: HomeLayout,
@@ -56,15 +59,15 @@ function useHomeShelves() {
   const sources = useGetHomeShelfSourcesQuery()
   const series = useGetHomeSeriesShelvesQuery()
   const lists = useListListsQuery()
-  const listedBooks = useListBooksInAnyListQuery()
+  const listShelves = useGetHomeListShelvesQuery()
   const preferences = useGetGlobalPreferencesQuery()
   const listeningBookUuid = useAppSelector(getListeningBookUuid)
   const unavailable = useUnavailableShelves()
   const home = preferences.data?.home
-  const ready = homeShelvesReady([sources, series, lists, listedBooks, preferences])
+  const ready = homeShelvesReady([sources, series, lists, listShelves, preferences])
   useHomeShelvesProgressRefresh({
     shelvesReadAt: sources.fulfilledTimeStamp,
-    refetch: () => Promise.all([sources.refetch(), series.refetch()]),
+    refetch: () => Promise.all([sources.refetch(), series.refetch(), listShelves.refetch()]),
     listeningBookUuid,
   })
 
@@ -90,12 +93,12 @@ function useHomeShelves() {
         shelfBooks: { ...shelfBooks, 'currently-reading': reading },
         nextUpCount: series.data?.nextUpUuids.length ?? 0,
         lists: lists.data ?? [],
-        listedBooks: listedBooks.data ?? [],
+        listShelves: listShelves.data ?? {},
         shelfLayout: home?.shelfLayout,
         shelfOrder: home?.shelfOrder,
         hidden: [...unavailable, ...(home?.hiddenSystemShelves ?? [])],
       }),
-    [shelfBooks, reading, series.data, lists.data, listedBooks.data, home, unavailable],
+    [shelfBooks, reading, series.data, lists.data, listShelves.data, home, unavailable],
   )
   const hasBooks = Object.values(shelfBooks).some((books) => books.length > 0)
   return {
@@ -125,6 +128,9 @@ function HomeShelves() {
     shelfSources.isLoading,
   )
 
+  // The first frame draws only the shelves that can be in view; the others follow without blocking it
+  const drawsAll = useDeferredValue(ready, false)
+  const shelvesInView = Math.ceil(useWindowDimensions().height / LEAST_SHELF_HEIGHT)
   const layout = homeLayoutOf(home?.layout)
   const nowPlaying = ready && layout !== 'center-stage' && lastRead
   const emptyState =
@@ -144,7 +150,14 @@ function HomeShelves() {
           </View>
         )
       }
-      shelves={ready && buildHomeShelfRows(shelves, layout, seriesCards)}
+      shelves={
+        ready &&
+        buildHomeShelfRows(
+          drawsAll || layout === 'center-stage' ? shelves : shelves.slice(0, shelvesInView),
+          layout,
+          seriesCards,
+        )
+      }
       emptyState={!hasBooks && emptyState}
     />
   )

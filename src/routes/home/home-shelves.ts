@@ -1,9 +1,6 @@
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
-import {
-  HOME_SHELF_LIMIT,
-  type HomeShelfBooks,
-  homeListShelfBooks,
-} from '#app/features/shelves/shelf-books.ts'
+import type { HomeListShelves } from '#app/database/shelves/list-shelves.ts'
+import { HOME_SHELF_LIMIT, type HomeShelfBooks } from '#app/features/shelves/shelf-books.ts'
 import {
   HOME_SHELF_LABELS,
   isHomeShelfKey,
@@ -25,8 +22,8 @@ type Input = {
   shelfBooks: HomeShelfBooks
   /** Only the first books of that shelf are loaded. */
   nextUpCount: number
-  lists: readonly { uuid: string; name: string; showOnHome: number; sortOrder: number; manualOrder: number }[]
-  listedBooks: readonly EntryBook[]
+  lists: readonly { uuid: string; name: string; showOnHome: number; sortOrder: number }[]
+  listShelves: HomeListShelves
   shelfLayout?: string
   shelfOrder?: readonly string[]
   hidden: readonly string[]
@@ -37,7 +34,7 @@ export function buildHomeShelves({
   shelfBooks,
   nextUpCount,
   lists,
-  listedBooks,
+  listShelves,
   hidden,
   ...order
 }: Input): HomeShelf[] {
@@ -48,12 +45,13 @@ export function buildHomeShelves({
         label: HOME_SHELF_LABELS[key],
         href: key === 'your-series' ? undefined : `shelf/${key}`,
         books: shelfBooks[key],
+        count: key === 'next-up' ? nextUpCount : shelfBooks[key].length,
       }
     const list = listsByKey.get(key)!
     return {
       label: list.name,
       href: `list/${list.uuid}`,
-      books: homeListShelfBooks(list, listedBooks, Infinity),
+      ...(listShelves[list.uuid] ?? { books: [], count: 0 }),
     }
   }
   return resolveShelfOrder(order, [...listsByKey.keys()])
@@ -63,7 +61,6 @@ export function buildHomeShelves({
       return {
         key,
         ...shelf,
-        count: key === 'next-up' ? nextUpCount : books.length,
         books: books.length > HOME_SHELF_LIMIT ? books.slice(0, HOME_SHELF_LIMIT) : books,
       }
     })

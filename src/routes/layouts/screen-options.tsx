@@ -28,6 +28,7 @@ const sheetOptions = (sheet: NonNullable<Route['sheet']>): ScreenOptions =>
 export function screenOptions({
   title,
   largeTitle,
+  wide,
   backTitle,
   headerShown,
   sheet,
@@ -38,6 +39,7 @@ export function screenOptions({
   return {
     ...(title !== undefined && { title }),
     ...(largeTitle !== undefined && { headerLargeTitleEnabled: largeTitle }),
+    ...(wide && { headerTitleAlign: 'left' }),
     ...(backTitle !== undefined && { headerBackTitle: backTitle }),
     ...(headerShown !== undefined && { headerShown }),
     ...(sheet && sheetOptions(sheet)),
@@ -64,6 +66,7 @@ export function OptionsHeader({ options, onBack }: { options: ScreenOptions; onB
       title={typeof headerTitle === 'function' ? '' : (headerTitle ?? title)}
       titleElement={typeof headerTitle === 'function' && headerTitle({ children: title })}
       large={options.headerLargeTitleEnabled}
+      wide={options.headerTitleAlign === 'left'}
       onBack={hasOwnLeft ? undefined : onBack}
       left={options.headerLeft?.({})}
       leftActions={actionsOf(options.unstable_headerLeftItems?.({}))}

@@ -47,7 +47,11 @@ export function CoverView({
 }: Props) {
   const isBackdrop = blurRadius !== undefined
   const type = kind === 'audio' ? 'audiobook' : hasReadaloud ? 'readaloud' : 'ebook'
-  const placeholder = isBackdrop ? null : (
+  // A file shows within a frame or two, and the drawn placeholder costs more to make than the cover itself
+  const isBrief = picture?.uri.startsWith('file:') && (fitWhole || showText === false)
+  const placeholder = isBackdrop ? null : isBrief ? (
+    <View className="bg-secondary absolute inset-0" />
+  ) : (
     <CoverPlaceholder type={type} title={title} author={author} showText={showText} />
   )
   const image = { ...picture!, blurRadius, onError }

@@ -5,6 +5,7 @@ import { IS_ANDROID } from '#app/platform/system.ts'
 import { Icon } from '#app/ui/icon.tsx'
 import { Text } from '#app/ui/text.tsx'
 import { cn } from '#app/ui/variants.ts'
+import { ContentColumn } from './layout.tsx'
 
 export type HeaderAction = {
   label: string
@@ -45,6 +46,7 @@ export function ScreenHeader({
   title,
   titleElement,
   large = false,
+  wide = false,
   onBack,
   left,
   leftActions = [],
@@ -57,6 +59,8 @@ export function ScreenHeader({
   titleElement?: ReactNode
   /** Begins with a large title, which shrinks once the content scrolls. */
   large?: boolean
+  /** The content fills the window's width. Otherwise the large title stands above the centred content column. */
+  wide?: boolean
   onBack?: () => void
   left?: ReactNode
   leftActions?: HeaderAction[]
@@ -106,8 +110,10 @@ export function ScreenHeader({
           ))}
         </View>
       </View>
-      {showsLarge && <LargeTitle title={title} folded={scrolled} />}
-      {search && <SearchField {...search} />}
+      <ContentColumn className={cn(wide && showsLarge && 'self-start')}>
+        {showsLarge && <LargeTitle title={title} folded={scrolled} />}
+        {search && <SearchField {...search} />}
+      </ContentColumn>
     </View>
   )
 }
@@ -136,7 +142,7 @@ function SearchField({ placeholder, onChangeText }: HeaderSearch) {
     onChangeText(next)
   }
   return (
-    <View className="w-full max-w-[700px] self-center px-4 pb-2.5">
+    <View className="px-4 pb-2.5">
       <View className="bg-muted has-[input:focus]:outline-link h-11 flex-row items-center rounded-xl ps-3 has-[input:focus]:outline-2">
         <Icon name="magnifyingglass" size={18} className="text-muted-foreground" />
         <TextInput

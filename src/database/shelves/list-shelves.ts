@@ -1,0 +1,37 @@
+import { type SqlBool, sql } from 'kysely'
+import { bookIsSerialOrShow } from '#app/database/books/serials.ts'
+import { getBooksByUuids, type LibraryEntry, libraryEntries } from '#app/database/entries/library-entries.ts'
+import { entryMemberUuids, hasMemberIn } from '#app/database/links/entry-members.ts'
+
+/** By the uuid of each list that is on Home and has books: how many it has, and the first of them. */
+export type HomeListShelves = Partial<Record<string, { count: number; books: LibraryEntry[] }>>
+
+/** A list is in its manual order if it has one; otherwise, and among equals, what joined last comes first. */
+export async function getHomeListShelves(limit = 15): Promise<HomeListShelves> {
+  const members = await libraryEntries()
+    .innerJoin('bookToList as member', (join) => join.on('member.bookUuid', 'in', entryMemberUuids()))
+    .innerJoin('list', 'list.uuid', 'member.listUuid')
+    .select(['member.listUuid', 'book.uuid'])
+    .where(hasMemberIn(sql`(select book_uuid from book_to_list)`))
+    .where(sql<SqlBool>`list.show_on_home = 1 and not ${bookIsSerialOrShow()}`)
+    .groupBy(['member.listUuid', 'book.uuid'])
+    .orderBy(sql`iif(list.manual_order = 1, coalesce(min(member.position), 0), 0)`)
+    .orderBy(sql`julianday(min(member.created_at))`, 'desc')
+    .orderBy(sql`book.rowid`)
+    .execute()
+  const lists = [...Map.groupBy(members, ({ listUuid }) => listUuid)].map(([listUuid, all]) => ({
+    listUuid,
+    count: all.length,
+    shown: all.slice(0, limit).map(({ uuid }) => uuid),
+  }))
+  const rows = await getBooksByUuids([...new Set(lists.flatMap(({ shown }) => shown))], {
+    reader: 'getHomeListShelves',
+  })
+  const books = new Map(rows.map((row) => [row.uuid, row]))
+  return Object.fromEntries(
+    lists.map(({ listUuid, count, shown }) => [
+      listUuid,
+      { count, books: shown.flatMap((uuid) => books.get(uuid) ?? []) },
+    ]),
+  )
+}

@@ -1,0 +1,43 @@
+import { useEffect } from 'react'
+import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
+import { memoize } from 'es-toolkit/function'
+import { type CoverAuth, coverCredentialEndpoints } from './credentials.ts'
+
+/** Its sign-ins last for minutes. */
+const BOOKORBIT_POLL_MS = 60_000
+
+const subscriptions = new Map<string, { covers: number; query: { unsubscribe: () => void } }>()
+const selectorOf = memoize((serverUuid: string) =>
+  coverCredentialEndpoints.endpoints.getServerCoverAuth.select({ serverUuid }),
+)
+
+/**
+ * A server's cover credentials: undefined until they are read, null without a server. All its covers share one
+ * subscription, since each new one is an action that every cell of a scrolling grid would hear.
+ */
+export function useSharedCoverAuth(
+  serverUuid: string | null,
+  provider: string | null | undefined,
+): CoverAuth | null | undefined {
+  const dispatch = useAppDispatch()
+  const pollingInterval = provider === 'bookorbit_manual' ? BOOKORBIT_POLL_MS : 0
+  useEffect(() => {
+    if (!serverUuid) return undefined
+    const subscribe = () =>
+      dispatch(
+        coverCredentialEndpoints.endpoints.getServerCoverAuth.initiate(
+          { serverUuid },
+          { subscriptionOptions: { pollingInterval, skipPollingIfUnfocused: true } },
+        ),
+      )
+    const shared = subscriptions.get(serverUuid) ?? { covers: 0, query: subscribe() }
+    subscriptions.set(serverUuid, shared)
+    shared.covers++
+    return () => {
+      if (--shared.covers > 0) return
+      subscriptions.delete(serverUuid)
+      shared.query.unsubscribe()
+    }
+  }, [dispatch, serverUuid, pollingInterval])
+  return useAppSelector((state) => (serverUuid ? selectorOf(serverUuid)(state).data : null))
+}

@@ -1,0 +1,38 @@
+import { getStatus } from '#app/database/shelves/statuses.ts'
+import { startAppListening } from '#app/store/listening.ts'
+import { bookRecordEndpoints } from './book-endpoints.ts'
+import { patchCachedBooks } from './cached-download-state.ts'
+import { entryHoldsCopy } from './downloaded-formats.ts'
+import { shelfEndpoints } from './shelf-endpoints.ts'
+
+/** Shows a stored status in every cached row at once: reading the shelves of a large library again takes a moment. */
+export function startCachedStatusListeners(): void {
+  startAppListening({
+    matcher: bookRecordEndpoints.endpoints.updateStatus.matchFulfilled,
+    async effect({ meta }, api) {
+      const { dispatch } = api
+      const { bookUuid, statusUuid } = meta.arg.originalArgs
+      const status = await getStatus(statusUuid)
+      if (!status) return
+      patchCachedBooks(
+        dispatch,
+        bookUuid,
+        (row) => {
+          row.status = { ...status, dirty: 'true' }
+        },
+        { entry: true },
+      )
+      const home = shelfEndpoints.endpoints.getHomeShelfSources.select()(api.getState()).data
+      if (!home) return
+      const shown = [home.currentlyReading, home.onDevice, home.recentlyAdded, home.completed]
+      const book = shown.flat().find((row) => entryHoldsCopy(row, bookUuid))
+      if (!book) return
+      const others = home.completed.filter(({ uuid }) => uuid !== book.uuid)
+      dispatch(
+        shelfEndpoints.util.updateQueryData('getHomeShelfSources', undefined, (shelves) => {
+          shelves.completed = status.name === 'Completed' ? [book, ...others] : others
+        }),
+      )
+    },
+  })
+}
