@@ -124,3 +124,11 @@ test('the page that opens keeps the time of the place, and a page turned at once
     expect((await getBookPosition('text'))?.timestamp).toBe(stored)
   }
 })
+
+test('an earlier place that the user picks just after opening is stored', async () => {
+  await db.deleteFrom('position').execute()
+  await upsertBookPosition('text', JSON.stringify(page(0.8)), 1000)
+  store.dispatch(bookOpened({ bookUuid: 'text', format: 'ebook', surface: 'read', autoPlay: false }))
+  store.dispatch(bookLocatorChanged({ ...move(0.1), format: 'ebook', chosen: true }))
+  await expect.poll(live).toBe(0.1)
+})
