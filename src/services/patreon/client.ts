@@ -127,22 +127,36 @@ export async function getCampaigns(): Promise<PatreonCampaign[]> {
 const postsUrl = (campaignId: string, count: number) =>
   `${PATREON_CONFIG.API_BASE_URL}/posts?filter[campaign_id]=${encodeURIComponent(campaignId)}&filter[contains_exclusive_posts]=true&sort=-published_at&${POST_FIELDS}&page[count]=${count}`
 
-/** Returns a campaign's 1,000 newest posts at most, oldest first. */
+/**
+ * Returns a campaign's 1,000 newest posts, oldest first. It reaches further back only for `knownIds` (oldest first), so
+ * that a book that grows past that number doesn't lose its first chapters.
+ */
 export async function getPosts(
   campaignId: string,
-  onProgress?: (fetched: number, total: number | null) => void,
-  signal?: AbortSignal,
+  {
+    onProgress,
+    signal,
+    knownIds = [],
+  }: {
+    onProgress?: (fetched: number, total: number | null) => void
+    signal?: AbortSignal
+    knownIds?: readonly string[]
+  } = {},
 ): Promise<PatreonPost[]> {
   const posts: PatreonPost[] = []
   let next: string | undefined = postsUrl(campaignId, PAGE_SIZE)
-  for (let pages = 0; next && pages < MAX_PAGES; pages++) {
+  const lastPage = () =>
+    MAX_PAGES + (posts.some(({ id }) => id === knownIds[0]) ? 0 : Math.ceil(knownIds.length / PAGE_SIZE))
+  for (let pages = 0; next && pages < lastPage(); pages++) {
     const { data, links, meta }: PostsPage = await makeRequest(next, signal)
     posts.push(...data.map(normalisePost))
     next = links?.next
     onProgress?.(posts.length, numberOrNull(meta?.pagination?.total))
   }
+  const known = new Set(knownIds)
+  const count = Math.max(MAX_PAGES * PAGE_SIZE, posts.findLastIndex(({ id }) => known.has(id)) + 1)
   // a post published between two requests pushes another onto the next page too
-  return uniqBy(posts, ({ id }) => id).toReversed()
+  return uniqBy(posts.slice(0, count), ({ id }) => id).toReversed()
 }
 
 export async function getLatestPost(campaignId: string): Promise<PatreonPost | null> {

@@ -24,18 +24,19 @@ async function buildCampaignBook(job: DownloadJob): Promise<void> {
   const campaignId = await getCampaignIdOfBook(bookUuid)
   if (!campaignId) throw new Error('No download URL found for this book.')
   job.stage = 'fetching_posts'
-  const posts = await getPosts(
-    campaignId,
-    (fetched, total) => job.reportProgress(fetchProgress(fetched, total)),
+  const stored = await readSyncState(bookUuid)
+  const posts = await getPosts(campaignId, {
+    onProgress: (fetched, total) => job.reportProgress(fetchProgress(fetched, total)),
     signal,
-  )
+    knownIds: stored?.postIds,
+  })
   if (!posts.length) throw new Error('This Patreon page has no posts yet.')
   const stamps = await stampPosts(posts)
   signal.throwIfAborted()
   job.stage = 'writing_chapters'
   const state = await writeCampaignBook(
     { bookUuid, campaignId, title: book.title || 'Untitled' },
-    { kind: 'download', posts, stamps, stored: await readSyncState(bookUuid) },
+    { kind: 'download', posts, stamps, stored },
   )
   if (!state) return
   await closePublication(bookUuid)

@@ -153,3 +153,11 @@ test('a check reports the new posts of followed creators only', async () => {
     { title: 'Ida Marsh', chapterTitles: ['Four', 'Three'], route: `/book/${bookUuid}` },
   ])
 })
+
+test('a long campaign gives its newest 1,000 posts, and older ones only where the book has them', async () => {
+  const ids = Array.from({ length: 1030 }, (_, at) => campaign.publish(`Post ${at}`).id)
+  const fetched = async (knownIds?: string[]) => (await getPosts('7', { knownIds })).map(({ id }) => id)
+  expect(await fetched()).toEqual(ids.slice(30))
+  expect(await fetched(ids.slice(25, 1025))).toEqual(ids.slice(25))
+  expect(await fetched(['deleted since', ...ids.slice(25, 1025)])).toEqual(ids.slice(25))
+})

@@ -75,7 +75,7 @@ async function updateCampaignFiles(
     return openedBooks.has(bookUuid)
   }
   if (isOpen('is open in the reader')) return []
-  const posts = await getPosts(campaignId)
+  const posts = await getPosts(campaignId, { knownIds: stored?.postIds })
   const stamps = await stampPosts(posts)
   if (!posts.length || (await readEbookStatus(bookUuid)) !== 'DOWNLOADED') return []
   if (isOpen('opened in the reader during sync')) return []

@@ -79,7 +79,7 @@ function PostList({ campaignId }: { campaignId: string }) {
   const [posts, setPosts] = useState<PatreonPost[]>()
   useEffect(() => {
     const left = new AbortController()
-    getPosts(campaignId, undefined, left.signal).then(setPosts, (error: unknown) => {
+    getPosts(campaignId, { signal: left.signal }).then(setPosts, (error: unknown) => {
       if (left.signal.aborted) return
       logger.warn('Failed to load posts for campaign', campaignId, error)
       setPosts([])
