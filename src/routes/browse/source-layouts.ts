@@ -18,6 +18,8 @@ export type SourceAction = {
   icon: string
   /** Inside the tab. "{uuid}" stands for the source's uuid. */
   path: string
+  /** The row shows no number of books. */
+  uncounted?: boolean
 }
 export type SourceLayout = {
   tagline: string
@@ -114,7 +116,8 @@ const LAYOUTS: Record<ServerProvider | 'local', SourceLayout> = {
         icon: 'books.vertical',
         path: 'opds-catalog/{uuid}',
       },
-      { ...all, title: 'Downloaded Books' },
+      // the total also counts what is only indexed
+      { ...all, title: 'Downloaded Books', uncounted: true },
     ],
   },
   patreon_manual: {

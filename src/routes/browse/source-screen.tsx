@@ -174,7 +174,7 @@ function SourceSummary({ source, shelves }: { source: Source; shelves: SourceShe
           <AllBooksRow
             title={all.title}
             subtitle={all.subtitle}
-            count={shelves?.counts.total}
+            count={all.uncounted ? undefined : shelves?.counts.total}
             color={color}
             onPress={() => open(all)}
           />

@@ -9,7 +9,7 @@ import { saveCredential, serverPasswordKey } from '#app/features/sources/server-
 import { serversEndpoints } from '#app/features/sources/server-endpoints.ts'
 import { store } from '#app/startup/store.ts'
 import { openLibrary } from '../../../test/library.ts'
-import { file, json, startTestServer } from '../../../test/servers/base.ts'
+import { file, json, SIGN_IN_PAGE, startTestServer } from '../../../test/servers/base.ts'
 import { bookEntry, bookFile, feedXml, type OpdsServer, startOpds, xml } from '../../../test/servers/opds.ts'
 import { opdsDownloadEndpoints } from './download-endpoints.ts'
 import { OPDS_SIGN_IN_REQUIRED_MESSAGE } from './errors.ts'
@@ -202,9 +202,15 @@ describe('downloads', () => {
     await other.stop()
   })
 
-  test('a locked loan says so', async () => {
+  test.each([
+    ['a locked loan', '/locked', LCP_NOT_YET_MESSAGE],
+    ['a web page', '/sign-in', 'web page instead of the book'],
+    ['a script', 'javascript:alert(1)', 'No acquisition URL'],
+  ])('%s in place of the book fails with a message, and is not tried again', async (_, link, message) => {
     peer.route('GET /locked', () => json({ encryption: {}, links: [{ rel: 'publication' }] }))
-    const ebook = await download(`${peer.url}/locked`)
-    await expect.poll(async () => JSON.stringify(await ebook()), patiently).toContain(LCP_NOT_YET_MESSAGE)
+    peer.route('GET /sign-in', () => SIGN_IN_PAGE)
+    const ebook = await download(new URL(link, peer.url).href)
+    await expect.poll(ebook, patiently).toMatchObject({ downloadStatus: 'ERROR' })
+    expect(JSON.stringify(await ebook())).toContain(message)
   })
 })

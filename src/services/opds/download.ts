@@ -1,7 +1,9 @@
+import { isWebAddress } from '#app/core/cover-addresses.ts'
 import { getLocalBookArchiveUrl } from '#app/core/files/storage-layout.ts'
 import { prepareAuthorization } from '#app/core/http-authentication.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import { getBookSourceUrl } from '#app/database/servers/servers.ts'
+import { PermanentDownloadError } from '#app/features/downloads/queue-rules.ts'
 import { deleteArchive, fetchArchive, installArchive } from '#app/features/downloads/runners/archive.ts'
 import {
   describeTarget,
@@ -27,6 +29,12 @@ async function readLoanHandoff(path: string): Promise<LoanHandoff | null> {
   return looksLikeLcpLicense(text) ? { kind: 'lcp' } : null
 }
 
+async function isWebPage(path: string): Promise<boolean> {
+  const { handle, size } = await files.openToRead(path)
+  const start = await files.read(handle, 0, Math.min(size, 64)).finally(() => files.close(handle))
+  return new TextDecoder().decode(start).trimStart().startsWith('<')
+}
+
 async function catalogHeaders({ server, tags }: DownloadJob, url: string): Promise<Record<string, string>> {
   const stored = await readBasicCredentials(server)
   const login = loginFor(url, server.baseUrl, stored)
@@ -43,20 +51,28 @@ async function fetchOpdsBook(job: DownloadJob): Promise<void> {
   const { bookUuid, format, logPrefix } = job
   job.stage = 'resolving_acquisition_url'
   const url = getOpdsAcquisitionUrl(job) ?? (await getBookSourceUrl(bookUuid, format))
-  if (!url) throw new Error(`No acquisition URL found for OPDS book ${describeTarget(job)}`)
+  if (!url || !isWebAddress(url))
+    throw new Error(`No acquisition URL found for OPDS book ${describeTarget(job)}`)
   job.stage = 'resolving_server'
   const headers = await catalogHeaders(job, url)
   logger.info(`${logPrefix} HTTP GET ${url}`)
   await fetchArchive(job, { url, headers })
 
   job.stage = 'reading_loan_handoff'
-  const handoff = await readLoanHandoff(getLocalBookArchiveUrl(bookUuid, format))
+  const archive = getLocalBookArchiveUrl(bookUuid, format)
+  const handoff = await readLoanHandoff(archive)
   if (handoff) {
     await deleteArchive(job)
-    if (handoff.kind === 'lcp') throw new Error(LCP_NOT_YET_MESSAGE)
+    if (handoff.kind === 'lcp') throw new PermanentDownloadError(LCP_NOT_YET_MESSAGE)
     const { location, accessToken } = handoff.token
     logger.info(`${logPrefix} following the library's download token to ${URL.parse(location)?.origin}`)
     await fetchArchive(job, { url: location, headers: bearerHeader(accessToken) }, 'downloading_loan')
+  }
+  if (await isWebPage(archive)) {
+    await deleteArchive(job)
+    throw new PermanentDownloadError(
+      'The catalog sent a web page instead of the book. You may need to sign in to it again.',
+    )
   }
   await installArchive(job)
 }
