@@ -1,27 +1,27 @@
 import { openBarePage } from '../test/bare-page.ts'
-import { audio } from './audio.ts'
-import { database } from './database.ts'
-import { firstPaint } from './first-paint.ts'
-import { interfaceKit } from './interface.ts'
-import { library } from './library.ts'
 import type { Area, Measurement, Stage } from './measure.ts'
-import { memory } from './memory.ts'
-import { reader } from './reader.ts'
-import { startUp } from './start.ts'
-import { transfers } from './transfers.ts'
 import { openUnwatched } from './unwatched.ts'
 
 // In this order: the last one looks at what the others left
-const areas: Record<string, Area> = {
-  database,
-  library,
-  transfers,
-  audio,
-  reader,
-  firstPaint,
-  startUp,
-  interfaceKit,
-  memory,
+const areas: Record<string, () => Promise<Area>> = {
+  database: async () => (await import('./database.ts')).database,
+  library: async () => (await import('./library.ts')).library,
+  transfers: async () => (await import('./transfers.ts')).transfers,
+  audio: async () => (await import('./audio.ts')).audio,
+  reader: async () => (await import('./reader.ts')).reader,
+  importing: async () => (await import('./importing.ts')).importing,
+  reading: async () => (await import('./reading.ts')).reading,
+  listening: async () => (await import('./listening.ts')).listening,
+  streaming: async () => (await import('./streaming.ts')).streaming,
+  firstPaint: async () => (await import('./first-paint.ts')).firstPaint,
+  startUp: async () => (await import('./start.ts')).startUp,
+  browsing: async () => (await import('./browsing.ts')).browsing,
+  backups: async () => (await import('./backups.ts')).backups,
+  interfaceKit: async () => (await import('./interface.ts')).interfaceKit,
+  catalogs: async () => (await import('./catalogs.ts')).catalogs,
+  deepView: async () => (await import('./deep-view.ts')).deepView,
+  readalouds: async () => (await import('./readalouds.ts')).readalouds,
+  memory: async () => (await import('./memory.ts')).memory,
 }
 const wanted = process.argv.slice(2)
 const chosen = wanted.length ? wanted : Object.keys(areas)
@@ -53,5 +53,5 @@ console.log(
   ''.padEnd(42) +
     ['measured', 'yardstick', 'ratio', 'at most', ''].map((title) => title.padStart(12)).join(''),
 )
-for (const name of chosen) for await (const one of areas[name]!(stage)) console.log(line(one))
+for (const name of chosen) for await (const one of (await areas[name]!())(stage)) console.log(line(one))
 await close()
