@@ -4,6 +4,9 @@ import { db } from '#app/database/handles.ts'
 import { migrateDatabase } from '#app/database/migrations/migrate.ts'
 import { markMigrationsComplete } from '#app/database/connection/migrations-gate.ts'
 import type { Database, NewTableRow } from '#app/database/schema.ts'
+import { uuidOf } from './library-ids.ts'
+
+export { uuidOf }
 
 /** An empty library of the latest shape, open for `db`: `beforeAll(openLibrary)`. */
 export async function openLibrary(): Promise<void> {
@@ -11,11 +14,6 @@ export async function openLibrary(): Promise<void> {
   if (error) throw error
   markMigrationsComplete()
 }
-
-const kinds = ['book', 'server', 'creator', 'series', 'tag', 'group', 'other'] as const
-/** The uuid of the nth book, server and so on, from 0. */
-export const uuidOf = (kind: (typeof kinds)[number], number: number) =>
-  `00000000-000${kinds.indexOf(kind)}-4000-8000-${String(number).padStart(12, '0')}`
 
 /** The id that a book has where it comes from. */
 const keyOf = (number: number) => `book-${number}`

@@ -82,7 +82,10 @@ export const rootRoutes: Routes = {
       (await import('#app/features/reading-accounts/screens/match-screen.tsx')).ReadingMatchScreen,
   },
   // a stack of its own
-  'book-edit/[uuid]': sheet,
+  'book-edit/[uuid]': {
+    ...sheet,
+    load: async () => (await import('./layouts/book-edit-layout.tsx')).BookEditLayout,
+  },
   'finish-book/[uuid]': {
     ...titledSheet,
     load: async () =>

@@ -1,20 +1,20 @@
 import type { ErrorBoundaryProps } from 'expo-router'
-import { createElement, type ComponentType } from 'react'
+import { type ComponentType } from 'react'
 import { GALLERY_ENABLED } from '#app/core/build-flags.ts'
 import { DEFAULT_TAB_ORDER } from '#app/core/preferences/tab-model.ts'
 import { whenSettled } from '#app/core/idle.ts'
 import { lazyComponent } from '#app/ui/lazy-component.tsx'
 import { detailRoutes } from './detail-routes.ts'
 import { ErrorScreen } from './layouts/error-screen.tsx'
-import { LaterScreen } from './later-screen.tsx'
 import { RootLayout } from './layouts/root-layout.tsx'
 import { bookEditRoutes, plexRoutes, rootRoutes } from './root-routes.ts'
 import { ModalLayout } from './layouts/root-stack.tsx'
-import { nameOf, type Route, type Routes } from './route.ts'
+import { type LoadScreen, type Route, type Routes } from './route.ts'
 import { inSheet } from './layouts/route-sheet.tsx'
 import { stackOf } from './layouts/screen-options.tsx'
 import { TabLayout } from './layouts/tab-layout.tsx'
-import { routesOfTab, tabLayouts, tabStacks } from './layouts/tab-stack.tsx'
+import { tabLayouts } from './layouts/tab-stack.tsx'
+import { routesOfTab, tabStacks } from './tab-routes.ts'
 
 type Module = {
   default: ComponentType
@@ -33,22 +33,21 @@ const layout = (component: ComponentType, anchor?: string): Load => {
 }
 
 /** By their loaders: all tabs share their detail screens, and so what was loaded for them. */
-const lazyScreens = new Map<Route['load'], ReturnType<typeof lazyComponent>>()
-const lazyScreen = (load: NonNullable<Route['load']>) => {
+const lazyScreens = new Map<LoadScreen, ReturnType<typeof lazyComponent>>()
+const lazyScreen = (load: LoadScreen) => {
   if (!lazyScreens.has(load)) lazyScreens.set(load, lazyComponent(load))
   return lazyScreens.get(load)!
 }
 
 /** Each screen fails alone. */
-const screen = (path: string, route: Route): Load => {
-  const { load, title, sheet } = route
-  const later = () => createElement(LaterScreen, { title: title ?? nameOf(path), first: path === 'index' })
+const screen = (route: Route): Load => {
+  const { load, sheet } = route
   const module = {
     // a sheet opens only once it has its content, which may give it its height
     default:
       load && sheet
         ? lazyComponent(async () => inSheet(route, await load()))
-        : inSheet(route, load ? lazyScreen(load) : (route.Screen ?? later)),
+        : inSheet(route, load ? lazyScreen(load) : route.Screen),
     ErrorBoundary: inSheet(route, ErrorScreen),
   }
   return () => module
@@ -56,20 +55,16 @@ const screen = (path: string, route: Route): Load => {
 
 const table: Record<string, Load> = {
   './_layout.tsx': layout(RootLayout, '(root)'),
-  './+not-found.tsx': screen('', { load: async () => (await import('./not-found.tsx')).NotFoundScreen }),
+  './+not-found.tsx': screen({ load: async () => (await import('./not-found.tsx')).NotFoundScreen }),
   './(root)/_layout.tsx': layout(ModalLayout, '(tabs)'),
   './(root)/(tabs)/_layout.tsx': layout(TabLayout, 'home'),
 }
 const add = (folder: string, routes: Routes) => {
-  for (const [path, route] of Object.entries(routes)) table[`${folder}/${path}.tsx`] = screen(path, route)
+  for (const [path, route] of Object.entries(routes)) table[`${folder}/${path}.tsx`] = screen(route)
 }
 const { 'book-edit/[uuid]': bookEdit, ...rootPages } = rootRoutes
 add('./(root)', rootPages)
-table['./(root)/book-edit/[uuid]/_layout.tsx'] = layout(
-  lazyComponent(async () =>
-    inSheet(bookEdit!, (await import('./layouts/book-edit-layout.tsx')).BookEditLayout),
-  ),
-)
+table['./(root)/book-edit/[uuid]/_layout.tsx'] = layout(screen(bookEdit!)().default)
 add('./(root)/book-edit/[uuid]', bookEditRoutes)
 table['./plex/_layout.tsx'] = layout(stackOf(plexRoutes))
 add('./plex', plexRoutes)

@@ -5,7 +5,6 @@ import {
   androidIndexHeader,
   HEADER_IS_GLASS,
   useHeaderRightItems,
-  type HeaderRightOptions,
 } from '#app/features/navigation/header-actions.tsx'
 import {
   HomeSearchProvider,
@@ -16,81 +15,8 @@ import { IS_ANDROID } from '#app/platform/system.ts'
 import { useFollowRoyalRoadPrompt } from '#app/services/royal-road/follow-prompt.ts'
 import { useColorTheme } from '#app/ui/color-theme.ts'
 import { TabNameProvider } from '#app/ui/tabs/current-tab.tsx'
-import { detailRoutes } from '#app/routes/detail-routes.ts'
-import type { Route, Routes } from '#app/routes/route.ts'
+import { routesOfTab, tabStacks } from '#app/routes/tab-routes.ts'
 import { BrowserHeader, inBrowser, screenOptions, type ScreenOptions } from './screen-options.tsx'
-
-const addBooks: Routes = {
-  'add-books': { ...detailRoutes['add-books'], sheet: [0.6, 1], headerShown: !IS_ANDROID },
-}
-const homeAndSettings: Routes = {
-  'shelf/[shelfKey]': { load: async () => (await import('#app/routes/home/shelf-screen.tsx')).ShelfScreen },
-}
-
-type TabStack = {
-  title: string
-  searchPlaceholder?: string
-  headerRightOptions?: HeaderRightOptions
-  indexLargeTitle?: boolean
-  /** The tab's first screen. */
-  load?: Route['load']
-  /** Before those that every tab has. */
-  routes?: Routes
-}
-export const tabStacks: Record<TabName, TabStack> = {
-  home: {
-    title: 'Home',
-    searchPlaceholder: 'Search books',
-    headerRightOptions: { patreon: true, addBooks: true },
-    load: async () => (await import('#app/routes/home/home-screen.tsx')).Home,
-    routes: { ...homeAndSettings, ...addBooks },
-  },
-  library: {
-    title: 'Library',
-    searchPlaceholder: 'Search library',
-    headerRightOptions: { addBooks: true },
-    load: async () => (await import('#app/routes/library/library-hub.tsx')).LibraryHubScreen,
-    routes: addBooks,
-  },
-  authors: {
-    title: 'Authors',
-    searchPlaceholder: 'Search authors',
-    load: async () => (await import('#app/routes/library/authors-screen.tsx')).AuthorsScreen,
-  },
-  lists: {
-    title: 'Lists',
-    searchPlaceholder: 'Search lists',
-    load: async () => (await import('#app/routes/lists/lists-screen.tsx')).ListsScreen,
-    routes: { '[uuid]': detailRoutes['list/[uuid]']! },
-  },
-  serials: {
-    title: 'Serials',
-    searchPlaceholder: 'Search serials',
-    load: async () => (await import('#app/routes/library/feeds/feed-tab-screen.tsx')).SerialsTab,
-    headerRightOptions: { royalRoad: true },
-  },
-  podcasts: {
-    title: 'Podcasts',
-    searchPlaceholder: 'Search podcasts',
-    load: async () => (await import('#app/routes/library/feeds/feed-tab-screen.tsx')).PodcastsTab,
-  },
-  stats: {
-    title: 'Stats',
-    load: async () => (await import('#app/routes/library/stats/stats-screen.tsx')).StatsScreen,
-  },
-  settings: {
-    title: 'Settings',
-    indexLargeTitle: true,
-    load: detailRoutes['settings/index']?.load,
-    routes: homeAndSettings,
-  },
-}
-
-/** All pages of a tab but its first. Its own come first, and hold over those that every tab has. */
-export function routesOfTab(tab: TabName): Routes {
-  const own = tabStacks[tab].routes
-  return { ...own, ...detailRoutes, ...own }
-}
 
 /** What every screen of every tab begins with. */
 export function useSharedScreenOptions(): ScreenOptions {
