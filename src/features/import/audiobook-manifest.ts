@@ -1,5 +1,6 @@
 import { sumBy } from 'es-toolkit/math'
 import { getAudioMimeType } from '#app/lib/file-extensions.ts'
+import { createAudiobookManifest } from '#app/lib/publication/audiobook-profile.ts'
 import type { AudiobookManifest } from '#app/lib/publication/manifests.ts'
 import { withoutExtension } from './file-kinds.ts'
 
@@ -22,23 +23,16 @@ export function buildManifest(
     title: tags[index]?.title || withoutExtension(href),
   }))
   const chapters = names.length === 1 ? (tags[0]?.chapters ?? []) : []
-  return {
-    '@context': 'https://readium.org/webpub-manifest/context.jsonld',
-    metadata: {
-      '@type': 'http://schema.org/Audiobook',
-      conformsTo: 'https://readium.org/webpub-manifest/profiles/audiobook',
-      ...book,
-      duration: sumBy(readingOrder, ({ duration }) => duration),
-    },
-    links: [],
+  return createAudiobookManifest(
+    { ...book, duration: sumBy(readingOrder, ({ duration }) => duration) },
     readingOrder,
-    toc: chapters.length
+    chapters.length
       ? chapters.map(({ start, title }, index) => ({
           href: `${names[0]}#t=${start}`,
           title: title || `Chapter ${index + 1}`,
         }))
       : readingOrder.map(({ href, title }) => ({ href: `${href}#t=0`, title })),
-  }
+  )
 }
 
 /** "001.mp3", "002.mp3": the names record the order. */

@@ -1,5 +1,7 @@
 import { beforeAll, expect, test } from 'vitest'
 import { getBookDirUrl, getLocalBookExtractedUrl } from '#app/core/files/storage-layout.ts'
+import { getBookRow } from '#app/database/books/book-query.ts'
+import { removeBookDownloads } from '#app/database/storage/download-rows.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { cacheDirectory, dataDirectory } from '#app/platform/storage/folders.ts'
 import { openLibrary } from '../../../test/library.ts'
@@ -27,6 +29,14 @@ test('a book whose files vanished gets them back from a repeated import', async 
   await files.deleteAsync(getBookDirUrl('c'))
   expect(await saveImportedBook(await stage('d', 'local:2'))).toBe('c')
   expect(await files.exists(getLocalBookExtractedUrl('c', 'ebook'))).toBe(true)
+})
+
+test('so does one whose download was reset when it failed to open', async () => {
+  await saveImportedBook(await stage('e', 'local:4'))
+  await files.deleteAsync(getBookDirUrl('e'))
+  await removeBookDownloads('e')
+  expect(await saveImportedBook(await stage('f', 'local:4'))).toBe('e')
+  expect((await getBookRow('e'))?.ebook?.downloadStatus).toBe('DOWNLOADED')
 })
 
 test('a launch removes the folder of an import that was cut short, and no other', async () => {

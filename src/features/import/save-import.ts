@@ -1,3 +1,5 @@
+import { sortBy } from 'es-toolkit/array'
+import { omit } from 'es-toolkit/object'
 import pLimit from 'p-limit'
 import { getBookDirUrl, getLocalBookExtractedUrl } from '#app/core/files/storage-layout.ts'
 import { logger } from '#app/core/logging/logger.ts'
@@ -5,6 +7,7 @@ import { deleteBook } from '#app/database/books/book-removal.ts'
 import { createBook, type NewBook } from '#app/database/books/books.ts'
 import { getLocalContentKeyMatches } from '#app/database/books/lookups.ts'
 import { db } from '#app/database/handles.ts'
+import { reelectGroupOfBook } from '#app/database/links/primary-election.ts'
 import { getStatusByName } from '#app/database/shelves/statuses.ts'
 import { deleteLocalBookFiles, moveBookFormatFiles } from '#app/database/storage/book-files.ts'
 import { markFilesShelfDirty } from '#app/database/storage/files-shelf-marks.ts'
@@ -28,26 +31,49 @@ export async function localContentKeyFor(url: string): Promise<string | null> {
   }
 }
 
-/** The book that holds this content already. Earlier imports without a downloaded format are removed. */
-async function existingImportOf(contentKey: string | null | undefined): Promise<string | null> {
-  const matches = contentKey ? await getLocalContentKeyMatches(contentKey) : []
-  for (const { uuid } of matches.filter(({ downloaded }) => !downloaded)) {
-    logger.info('[import] an earlier import has no files left; replacing it')
-    await deleteLocalBookFiles(uuid)
-    await deleteBook(uuid)
-  }
-  return matches.find(({ downloaded }) => downloaded)?.uuid ?? null
-}
+const formatOf = ({ audiobook, readaloud }: NewBook) =>
+  audiobook ? 'audiobook' : readaloud ? 'readaloud' : 'ebook'
 
 /** A book whose files vanished from the disk takes those of the repeated import, and so keeps its place and marks. */
-async function restoreMissingFiles(existing: string, imported: NewBook): Promise<void> {
-  const format = imported.audiobook ? 'audiobook' : imported.readaloud ? 'readaloud' : 'ebook'
-  if (await files.exists(getLocalBookExtractedUrl(existing, format))) return
+async function restoreFiles(existing: string, imported: NewBook): Promise<void> {
+  const format = formatOf(imported)
   await moveBookFormatFiles(imported.book.uuid, existing, format)
+  await db.transaction().execute(async (transaction) => {
+    await transaction
+      .updateTable(format)
+      .set(omit(imported[format]!, ['uuid']))
+      .where('bookUuid', '=', existing)
+      .execute()
+    await reelectGroupOfBook(existing, transaction)
+  })
   const cover = imported.book.ebookCoverLocalPath ?? imported.book.audiobookCoverLocalPath
   if (!cover) return
   const to = getBookDirUrl(existing) + cover.split('/').at(-1)
   if (!(await files.exists(to))) await files.moveAsync({ from: dataDirectory + cover, to })
+}
+
+/** The book that holds this content already, given its files again if it lacks them. */
+async function existingImportOf(imported: NewBook): Promise<string | null> {
+  const { localContentKey } = imported.book
+  const format = formatOf(imported)
+  const matches = localContentKey ? await getLocalContentKeyMatches(localContentKey) : []
+  for (const { uuid, downloaded } of sortBy(matches, [(match) => Number(!match.downloaded)])) {
+    const row = await db
+      .selectFrom(format)
+      .select('downloadStatus')
+      .where('bookUuid', '=', uuid)
+      .executeTakeFirst()
+    if (row) {
+      const isWhole =
+        row.downloadStatus === 'DOWNLOADED' && (await files.exists(getLocalBookExtractedUrl(uuid, format)))
+      if (!isWhole) await restoreFiles(uuid, imported)
+    }
+    if (row || downloaded) return uuid
+    logger.info('[import] an earlier import has no files left; replacing it')
+    await deleteLocalBookFiles(uuid)
+    await deleteBook(uuid)
+  }
+  return null
 }
 
 /** Two copies of one file under different names must not both pass the check for a repeat. */
@@ -57,11 +83,8 @@ const oneAtATime = pLimit(1)
 export const saveImportedBook = (imported: NewBook): Promise<string> =>
   oneAtATime(async () => {
     const { book, ...relations } = imported
-    const existing = await existingImportOf(book.localContentKey)
-    if (existing) {
-      await restoreMissingFiles(existing, imported)
-      return existing
-    }
+    const existing = await existingImportOf(imported)
+    if (existing) return existing
     const unread = await getStatusByName('Unread')
     await db
       .transaction()

@@ -26,8 +26,20 @@ export const getIsPlaying = ({ bookshelf }: RootState) => bookshelf.isPlaying
 export const getIsBuffering = ({ bookshelf }: RootState) => bookshelf.isBuffering
 export const getCurrentTrack = ({ bookshelf }: RootState) => bookshelf.currentTrack
 export const getTracks = ({ bookshelf }: RootState) => bookshelf.tracks
-export const getListeningBookUuid = ({ bookshelf }: RootState) =>
-  bookshelf.isPlaying ? bookshelf.currentlyPlayingBookUuid : null
+/** The book whose audio is loaded. An ebook can be open while another book plays. */
+export const getAudioBookUuid = (state: RootState): string | null =>
+  getCurrentTrack(state)?.bookUuid ?? getCurrentlyPlayingBookUuid(state)
+export const getListeningBookUuid = (state: RootState) =>
+  getIsPlaying(state) ? getAudioBookUuid(state) : null
+
+/** Whether the audio that plays is this book's own or a linked copy's. Any other book's is only a background to reading. */
+export const getIsPlayingEntry = (
+  { bookshelf: { isPlaying, currentTrack } }: RootState,
+  book: { uuid: string; sources: readonly { bookUuid: string }[] },
+): boolean =>
+  isPlaying &&
+  (currentTrack?.bookUuid === book.uuid ||
+    book.sources.some(({ bookUuid }) => bookUuid === currentTrack?.bookUuid))
 
 export const clampTrackIndex = (index: number, count: number) => (index >= 0 && index < count ? index : 0)
 export const getTrackCount = (state: RootState) => getTracks(state).length
@@ -51,17 +63,17 @@ const selectGlobalPreferences = lruMemoize(() => preferenceEndpoints.endpoints.g
 export const getHeldPreferences = (state: RootState) => selectGlobalPreferences()(state).data
 export const getHeldBook = (state: RootState, uuid: string | null | undefined) =>
   (uuid ? selectBook(uuid)(state).data : null) ?? null
-const getOpenBook = (state: RootState) => getHeldBook(state, getCurrentlyPlayingBookUuid(state))
+const getAudioBook = (state: RootState) => getHeldBook(state, getAudioBookUuid(state))
 
 export function getPlayingAudio(state: RootState): EffectiveAudio {
-  const uuid = getCurrentlyPlayingBookUuid(state)
+  const uuid = getAudioBookUuid(state)
   const global = getHeldPreferences(state)
   const book = uuid ? selectBookPreferences(uuid)(state).data : undefined
-  const podcast = podcastAudioLayer(global, Boolean(getOpenBook(state)?.podcast))
+  const podcast = podcastAudioLayer(global, Boolean(getAudioBook(state)?.podcast))
   return resolveEffectiveAudio(global?.audio, book?.audio, podcast)
 }
 export const getPlaybackRate = (state: RootState) =>
-  getCurrentlyPlayingBookUuid(state) ? getPlayingAudio(state).speed : 1
+  getAudioBookUuid(state) ? getPlayingAudio(state).speed : 1
 export const getSkipForwardSeconds = (state: RootState) => getPlayingAudio(state).skipForwardSeconds
 export const getSkipBackwardSeconds = (state: RootState) => getPlayingAudio(state).skipBackwardSeconds
 
@@ -81,8 +93,8 @@ export const getFormattedBookDuration = (state: RootState) =>
 export const getResolvedChapters = createSelector([getTracks], resolveChaptersFromTracks)
 
 function getOpenAudioToc(state: RootState) {
-  const book = getOpenBook(state)
-  const isReadaloud = getCurrentlyPlayingFormat(state) === 'readaloud'
+  const book = getAudioBook(state)
+  const isReadaloud = getTracks(state)[0]?.format === 'readaloud'
   return (isReadaloud ? book?.readaloud?.audioManifest : book?.audiobook?.manifest)?.toc
 }
 /** A book of one track takes its chapters from its table of contents, when that has time links. */

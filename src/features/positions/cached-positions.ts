@@ -9,35 +9,17 @@ import {
   isPlayingChanged,
   playerSessionRecovered,
 } from '#app/features/playback/bookshelf-slice.ts'
-import {
-  getCurrentlyPlayingBookUuid,
-  getCurrentlyPlayingFormat,
-  getCurrentTrack,
-} from '#app/features/playback/selectors.ts'
+import { getAudioBookUuid, getCurrentlyPlayingFormat } from '#app/features/playback/selectors.ts'
 import { type Locator, parseLocator } from '#app/lib/publication/locator.ts'
 import { playbackEnded } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
-import type { AppDispatch, RootState } from '#app/store/types.ts'
+import type { AppDispatch } from '#app/store/types.ts'
 import { storeRecordedPositions } from './recorded-positions.ts'
 
-/* The query cache's view of positions: reads through it, and patches that keep progress bars moving during playback. */
+/* The query cache's view of positions: patches that keep progress bars moving during playback. */
 
 const REFRESH_INTERVAL_MS = 15_000
 const REFRESH_DELAY_MS = 500
-
-/** The book whose audio is loaded. An ebook can be open while another book plays. */
-export const getAudioBookUuid = (state: RootState): string | null =>
-  getCurrentTrack(state)?.bookUuid ?? getCurrentlyPlayingBookUuid(state)
-
-export const readBook = (dispatch: AppDispatch, uuid: string, { forceRefetch = false } = {}) =>
-  dispatch(
-    bookRecordEndpoints.endpoints.getBook.initiate({ uuid }, { subscribe: false, forceRefetch }),
-  ).unwrap()
-
-export const readPositionsList = (dispatch: AppDispatch, bookUuid: string, format: 'ebook' | 'readaloud') =>
-  dispatch(
-    bookRecordEndpoints.endpoints.getBookPositions.initiate({ bookUuid, format }, { subscribe: false }),
-  ).unwrap()
 
 /** Shows a place in the cached `getBook` result. A book without a position gets one only with `create`. */
 export function patchCachedPosition(

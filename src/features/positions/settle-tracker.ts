@@ -11,7 +11,7 @@ import {
   bookOpened,
   isPlayingChanged,
 } from '#app/features/playback/bookshelf-slice.ts'
-import { getCurrentTrack } from '#app/features/playback/selectors.ts'
+import { getAudioBookUuid, getCurrentTrack } from '#app/features/playback/selectors.ts'
 import { linkedReadalongStarted, linkedReadalongStopped } from '#app/features/readalong/slice.ts'
 import { errorText } from '#app/lib/error-text.ts'
 import {
@@ -25,7 +25,6 @@ import {
 } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
 import type { RootState } from '#app/store/types.ts'
-import { getAudioBookUuid } from './cached-positions.ts'
 import { flushRecordedPositions } from './recorded-positions.ts'
 import {
   createPositionEventState,

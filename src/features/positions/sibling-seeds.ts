@@ -22,7 +22,8 @@ import { projectFraction, sourceKindOf, targetReadingOrder } from '#app/lib/publ
 import type { BookManifests } from '#app/lib/publication/toc.ts'
 import type { progressSyncedFromSibling } from '#app/store/actions.ts'
 import type { AppDispatch } from '#app/store/types.ts'
-import { patchCachedPosition, readBook } from './cached-positions.ts'
+import { readBook } from '#app/features/playback/cached-reads.ts'
+import { patchCachedPosition } from './cached-positions.ts'
 import { onTargetScale } from './project-spot.ts'
 
 /* Carries places between linked copies: pushed to the others when one settles, pulled from them when one opens. */
@@ -201,7 +202,7 @@ export const seedFromLinkedSibling = (book: OpenedBook, format: BookFormat): Pro
 
 /** The seed carries the sibling's older time, so a mere refetch would lose against the cached place. */
 export async function applySeedToCache(dispatch: AppDispatch, { bookUuid, next, timestamp }: SiblingSeed) {
-  const book = await readBook(dispatch, bookUuid, { forceRefetch: true })
+  const book = await readBook(dispatch, bookUuid, { refetch: true })
   patchCachedPosition(dispatch, bookUuid, { locator: next, timestamp })
   return withSeededPosition(book, { locator: next, timestamp })
 }

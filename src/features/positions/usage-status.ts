@@ -8,7 +8,7 @@ import {
 import { getStatusByName } from '#app/database/shelves/statuses.ts'
 import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
 import { isPlayingChanged } from '#app/features/playback/bookshelf-slice.ts'
-import { getCurrentTrack } from '#app/features/playback/selectors.ts'
+import { getAudioBookUuid, getCurrentTrack } from '#app/features/playback/selectors.ts'
 import { serialMayComplete } from '#app/features/serials/progress-rules.ts'
 import { isSerialBook } from '#app/features/serials/progress.ts'
 import { hasLocatorProgress } from '#app/lib/publication/locator-fractions.ts'
@@ -17,7 +17,7 @@ import { createSerializer } from '#app/lib/serialized.ts'
 import { playbackEnded, positionStored } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
 import type { AppDispatch } from '#app/store/types.ts'
-import { getAudioBookUuid, readBook } from './cached-positions.ts'
+import { readBook } from '#app/features/playback/cached-reads.ts'
 import { flushRecordedPositions } from './recorded-positions.ts'
 
 /* Moves a book between "Unread", "Reading" and "Completed" by its place. */
@@ -101,7 +101,7 @@ export async function finishBookAtEnd(
 
 async function finishPlayedBook(dispatch: AppDispatch, uuid: string): Promise<void> {
   await flushRecordedPositions('pause')
-  const book = await readBook(dispatch, uuid).catch(() => null)
+  const book = await readBook(dispatch, uuid)
   if (!book) return
   const facts = {
     uuid,

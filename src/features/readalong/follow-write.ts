@@ -9,7 +9,8 @@ import {
   isPlayingChanged,
 } from '#app/features/playback/bookshelf-slice.ts'
 import { getCurrentTrack, getIsPlaying } from '#app/features/playback/selectors.ts'
-import { patchCachedPosition, readPositionsList } from '#app/features/positions/cached-positions.ts'
+import { readBookPositions } from '#app/features/playback/cached-reads.ts'
+import { patchCachedPosition } from '#app/features/positions/cached-positions.ts'
 import type { Store } from '#app/features/positions/position-writes.ts'
 import { noteFollowedPlace } from '#app/features/positions/settle-tracker.ts'
 import { seedLinkedEbookBeforeOpen } from '#app/features/positions/sibling-seeds.ts'
@@ -62,7 +63,7 @@ async function writeHeard({ dispatch }: Store, event: string): Promise<void> {
   try {
     const locator = heardSentenceRowLocator(
       sentence,
-      await readPositionsList(dispatch, bookUuid, 'ebook').catch(() => null),
+      await readBookPositions(dispatch, { bookUuid, format: 'ebook' }),
     )
     await setEntryPosition([{ bookUuid, locator }], timestamp, 'follow')
     noteFollowedPlace(bookUuid, locatorFraction(locator))

@@ -109,6 +109,8 @@ export function seekTargetAtFraction(
 }
 
 export async function playAt(target: SeekTarget | null): Promise<void> {
+  const wasPlaying = await Storyteller.getIsPlaying()
   if (target) await Storyteller.seekTo(target.relativeUri, target.seconds)
-  await Storyteller.play(false)
+  // a Pause pressed during the seek must hold
+  if (!wasPlaying) await Storyteller.play(false)
 }

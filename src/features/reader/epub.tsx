@@ -81,11 +81,12 @@ export function Epub({
   })
   const [barHeight, setBarHeight] = useState(0)
   const frame = useReaderFrame(preferences, audio.docked ? barHeight : null)
-  const volumeKeys = usePageKeys(view, book, {
+  const volumeKeys = usePageKeys(view, {
     visible,
     focused,
     menusUp,
     ownAudioPlaying: audio.ownAudioPlaying,
+    isNarrating: audio.isNarrating,
   })
 
   const { data: highlights } = useGetBookHighlightsQuery({ bookUuid })

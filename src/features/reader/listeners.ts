@@ -1,6 +1,10 @@
 import { speakStopped } from '#app/features/narration/speak/slice.ts'
 import { logger } from '#app/core/logging/logger.ts'
-import { closePublication, getCachedNavigatorBookId } from '#app/core/native/storyteller.ts'
+import {
+  closePublication,
+  getCachedNavigatorBookId,
+  isPublicationRetained,
+} from '#app/core/native/storyteller.ts'
 import { bookOpened } from '#app/features/playback/bookshelf-slice.ts'
 import { getCurrentlyPlayingBookUuid } from '#app/features/playback/selectors.ts'
 import { getIsPlaying } from '#app/features/playback/selectors.ts'
@@ -43,6 +47,7 @@ export function startVoduroEvictionListeners(): void {
         )
       )
         return keep('book re-opened within debounce')
+      if (isPublicationRetained(bookUuid)) return keep('its page has laid it out again')
       if (!audioPlays(api.getState(), bookUuid) && !speechReads(api.getState(), bookUuid))
         await evict(bookUuid, 'closing publication + evicting reader webview')
     },

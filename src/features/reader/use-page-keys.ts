@@ -16,12 +16,19 @@ const NOTICE_MS = 2500
 /** Page keys of keyboards and remotes, and the volume buttons. Returns the view's properties for the latter. */
 export function usePageKeys(
   view: RefObject<EPUBViewHandle | null>,
-  reader: { visible: boolean; focused: boolean; menusUp: boolean; ownAudioPlaying: boolean },
+  reader: {
+    visible: boolean
+    focused: boolean
+    menusUp: boolean
+    ownAudioPlaying: boolean
+    isNarrating: boolean
+  },
 ) {
   const dispatch = useAppDispatch()
   const playing = useAppSelector(getIsPlaying)
   const onKey = useEffectEvent((keyCode: number) => {
-    if (playing) voduroDiag('key.suppressed', { reason: 'playing' })
+    // only narration that turns the pages itself takes the keys away
+    if (playing && reader.isNarrating) voduroDiag('key.suppressed', { reason: 'playing' })
     else if (!reader.visible) return
     else if (FORWARD_KEY_CODES.includes(keyCode)) view.current?.goForward()
     else if (keyCode === BACKWARD_KEY_CODE) view.current?.goBackward()

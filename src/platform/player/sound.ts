@@ -107,7 +107,8 @@ function createHeardDeck(): Deck {
     if (playing) giveUp('fixed')
   })
   hear('timeupdate', passed)
-  hear('progress', () => tellBuffered(element))
+  // of a file on the device, how far it was read ahead would only look like progress
+  hear('progress', () => !deck.uri.startsWith('file:') && tellBuffered(element))
   hear('waiting', () => setBuffering(true))
   hear('playing', () => {
     broken = false

@@ -53,6 +53,14 @@ export function createOpenActions(
     }
   }
 
+  async function storePlace(bookUuid: string, locator: Locator) {
+    const move = { bookUuid, locator, timestamp: Date.now() }
+    const { error } = await dispatch(
+      bookRecordEndpoints.endpoints.updatePosition.initiate(move, { track: false }),
+    )
+    if (error) logger.warn(`${LOG_PREFIX} runUpdatePosition failed`, { bookUuid, error: errorText(error) })
+  }
+
   async function openAtLocator({
     mode,
     format,
@@ -65,13 +73,10 @@ export function createOpenActions(
       href: locator?.href,
       ...locator?.locations,
     })
-    if (locator) {
-      const move = { bookUuid, locator, timestamp: Date.now() }
-      const { error } = await dispatch(
-        bookRecordEndpoints.endpoints.updatePosition.initiate(move, { track: false }),
-      )
-      if (error) logger.warn(`${LOG_PREFIX} runUpdatePosition failed`, { bookUuid, error: errorText(error) })
-    } else logger.debug(`${LOG_PREFIX} runUpdatePosition skipped: no locator`)
+    if (!locator) logger.debug(`${LOG_PREFIX} runUpdatePosition skipped: no locator`)
+    // the book stands there already, so its opening needn't wait for the write
+    else if (locator === currentLocator) void storePlace(bookUuid, locator)
+    else await storePlace(bookUuid, locator)
 
     if (mode === 'read') {
       if (locator?.href && locator !== currentLocator) await moveReader(bookUuid, locator)

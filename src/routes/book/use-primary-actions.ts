@@ -5,7 +5,7 @@ import { Storyteller } from '#app/core/native/storyteller.ts'
 import { useDownloadStarter } from '#app/features/book-menu/use-download-starter.ts'
 import type { OpenMode } from '#app/features/library/action-model.ts'
 import { claimNavigation } from '#app/features/navigation/navigation-guard.ts'
-import { getCurrentlyPlayingBookUuid, getIsPlaying } from '#app/features/playback/selectors.ts'
+import { getListeningBookUuid } from '#app/features/playback/selectors.ts'
 import { useAppSelector } from '#app/store/hooks.ts'
 import { useIsFocused } from '#app/ui/layout/focus-hooks.ts'
 import type { BookState } from './book-state.ts'
@@ -22,10 +22,8 @@ export function usePrimaryActions(
   const { siblings, readDownload, listenDownload } = state
   const startDownload = useDownloadStarter()
   const isFocused = useIsFocused()
-  const isAudioPlaying = useAppSelector(
-    (store) =>
-      getIsPlaying(store) &&
-      [bookUuid, siblings.listen?.bookUuid].some((uuid) => uuid === getCurrentlyPlayingBookUuid(store)),
+  const isAudioPlaying = useAppSelector((store) =>
+    [bookUuid, siblings.listen?.bookUuid].some((uuid) => uuid === getListeningBookUuid(store)),
   )
 
   const pending = useRef<{ mode: OpenMode; seenRunning: boolean } | null>(null)

@@ -17,6 +17,7 @@ import {
 } from '#app/features/playback/open-request.ts'
 import {
   getHeldPreferences,
+  getIsAudioLoading,
   getIsPlaying,
   getPublicationOpenError,
 } from '#app/features/playback/selectors.ts'
@@ -56,10 +57,11 @@ function reportSurfaceReady() {
 }
 
 /** Remembers the open session for as long as the screen lives, so that a cold start can resume it. */
-function useRememberedSession(bookUuid: string, format: BookFormat) {
+function useRememberedSession(bookUuid: string, format: BookFormat, enabled: boolean) {
   const store = useStore<RootState>()
   const dispatch = useAppDispatch()
   useEffect(() => {
+    if (!enabled) return undefined
     const write = (value: { bookUuid: string; format: BookFormat } | null) =>
       void dispatch(
         preferenceEndpoints.endpoints.updateGlobalPreference.initiate(
@@ -70,7 +72,7 @@ function useRememberedSession(bookUuid: string, format: BookFormat) {
     if (!isEqual(getHeldPreferences(store.getState())?.openMediaSession, { bookUuid, format }))
       write({ bookUuid, format })
     return () => write(null)
-  }, [bookUuid, format, store, dispatch])
+  }, [bookUuid, format, enabled, store, dispatch])
 }
 
 /** Opens the session, and closes the screen when there is nothing on the device to open. */
@@ -91,6 +93,24 @@ function useOpenSession(request: MediaSessionOpenRequest | null, bookUuid: strin
     if (error === OPEN_FAILED_MISSING_DOWNLOAD) closeMediaScreen()
   }, [error])
   return { sent, failed: error !== null, retry: () => request && open(request) }
+}
+
+/** How long the screen may stay away for the sake of the sound. */
+const AUDIO_HEAD_START_MS = 200
+
+/**
+ * True while a book that is to play at once is being loaded. Each of that load's steps would wait behind a redraw of
+ * the player, which on a slow device adds half a second of silence.
+ */
+function useAudioHeadStart(wanted: boolean, sent: boolean): boolean {
+  const sounds = useAppSelector((state) => wanted && getIsPlaying(state) && !getIsAudioLoading(state))
+  const [isOver, setIsOver] = useState(!wanted)
+  if (!isOver && sent && sounds) setIsOver(true)
+  useEffect(() => {
+    const timer = setTimeout(() => setIsOver(true), AUDIO_HEAD_START_MS)
+    return () => clearTimeout(timer)
+  }, [])
+  return !isOver
 }
 
 function MediaScreenContent({
@@ -122,7 +142,8 @@ function MediaScreenContent({
     seekToHref,
   })
   const { sent, failed, retry } = useOpenSession(request, uuid)
-  useRememberedSession(readEbookUuid ?? uuid, readEbookUuid ? 'ebook' : format)
+  const waitsForAudio = useAudioHeadStart(request?.autoPlay === true, sent)
+  useRememberedSession(readEbookUuid ?? uuid, readEbookUuid ? 'ebook' : format, !waitsForAudio)
 
   const isPlaying = useAppSelector(getIsPlaying)
   const chromeShown = useVoduroUi(useGetGlobalPreferencesQuery().data?.showVoduroUi)
@@ -133,6 +154,8 @@ function MediaScreenContent({
   useEffect(() => {
     if (opensOnTranscript) showTranscript()
   }, [opensOnTranscript])
+
+  if (waitsForAudio) return null
 
   const visible = mode === 'read'
   const transcript = transcribes && (

@@ -19,7 +19,7 @@ import {
   skipIntervalsOf,
 } from '#app/features/playback/cached-reads.ts'
 import {
-  getCurrentlyPlayingBookUuid,
+  getAudioBookUuid,
   getCurrentTrack,
   getHeldPreferences,
   getIsAudioLoading,
@@ -67,9 +67,7 @@ function startAudioSettingsListeners() {
   startAppListening({
     predicate: (action) => getGlobalPreferences.matchFulfilled(action) || audioWriteScope(action) !== null,
     async effect(action, listener) {
-      // the open book may be an ebook, read while another book's audio plays
-      const playingBookUuid =
-        getCurrentTrack(listener.getState())?.bookUuid ?? getCurrentlyPlayingBookUuid(listener.getState())
+      const playingBookUuid = getAudioBookUuid(listener.getState())
       const write = audioWriteScope(action)
       if (write && !audioWriteConcernsPlayer({ ...write, playingBookUuid })) return
       const audio = await readEffectiveAudio(listener.getState(), playingBookUuid)

@@ -16,6 +16,7 @@ import { getBookPosition } from '#app/features/playback/selectors.ts'
 import { emitNativeEvent } from '#app/platform/bridge/native-events.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { store } from '#app/startup/store.ts'
+import { bookDoubleTapped } from '#app/store/actions.ts'
 import { openLibrary } from '../../../../test/library.ts'
 import { addBooks, addServer } from '../../../../test/small-library.ts'
 import { storeAudioManifest } from './queries.ts'
@@ -84,6 +85,20 @@ test('opening the book that plays keeps it playing, and goes to a chapter that w
   await expect.poll(place).toEqual(['a', 'one.mp3', 300])
   expect(bookshelf().tracks).toBe(tracks)
   expect(bookshelf().isPlaying).toBe(true)
+})
+
+test('a double tap starts the audio, but does not undo a Pause pressed right after it', async () => {
+  await open('a')
+  const tapAt = (seconds: number) => {
+    const locator = { href: 'one.mp3', type: 'audio/mpeg', locations: { fragments: [`t=${seconds}`] } }
+    dispatch(bookDoubleTapped({ bookUuid: 'a', locator, timestamp: Date.now() }))
+  }
+  tapAt(100)
+  await expect.poll(() => bookshelf().isPlaying).toBe(true)
+  tapAt(200)
+  await Storyteller.pause()
+  await expect.poll(place).toEqual(['a', 'one.mp3', 200])
+  expect(await Storyteller.getIsPlaying()).toBe(false)
 })
 
 test('of opens in quick succession the last one gets the player, and retires the sleep timer', async () => {

@@ -61,6 +61,8 @@ async function openEbook(open: OpenContext, found: EntryBook) {
   let book = found
   if (!isDownloaded(book, 'ebook') || (await condemnMissingDownload(book, 'ebook', dispatch))) {
     open.throwIfSuperseded()
+    // an imported file has no source that a download could ask
+    if (!book.serverUuid) return abandonOpenForMissingDownload(open, 'missing-file')
     const fetched = await fetchEbookForOpen({
       isReachable: isNetworkReachable,
       readState: () => getEbookDownloadSnapshot(bookUuid),

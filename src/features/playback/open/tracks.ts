@@ -77,8 +77,13 @@ export async function generateTracks(
         entry: JSON.stringify(item).slice(0, 200),
       })
 
+  // a show has thousands of tracks and entries: searching all entries for each track would take seconds
+  const tocByTrack = Map.groupBy(manifest?.toc ?? [], ({ href }) => href?.split('#')[0])
+  const tocOf = (href: string) =>
+    items.length === 1 || tocByTrack.has('') ? manifest?.toc : tocByTrack.get(href)
+
   const toTrack = ({ href, title, type, duration }: AudioTrack): PlayerTrack => {
-    const chapters = buildChaptersForTrack(manifest?.toc, href, duration ?? 0, items.length === 1)
+    const chapters = buildChaptersForTrack(tocOf(href), href, duration ?? 0, items.length === 1)
     const uri = addressOf(href)
     const streamAuth = server && streamAuthFor(uri, server)
     return {

@@ -1,6 +1,9 @@
 import { bookOpened, isPlayingChanged } from '#app/features/playback/bookshelf-slice.ts'
-import { getCurrentlyPlayingBookUuid, getIsPlaying } from '#app/features/playback/selectors.ts'
-import { getAudioBookUuid } from '#app/features/positions/cached-positions.ts'
+import {
+  getAudioBookUuid,
+  getCurrentlyPlayingBookUuid,
+  getIsPlaying,
+} from '#app/features/playback/selectors.ts'
 import type { Store } from '#app/features/positions/position-writes.ts'
 import { flushRecordedPositions } from '#app/features/positions/recorded-positions.ts'
 import {
