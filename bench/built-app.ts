@@ -52,7 +52,7 @@ export async function timeWithLongestBlock(page: Page, work: () => Promise<unkno
 }
 
 /**
- * The time from the first press of a key or the pointer in `act` to the first frame in which `isShown` is true. Both
+ * The time from the first press or picked file in `act` to the first frame in which `isShown` is true. Both
  * ends are taken inside the page, so Playwright's round trips don't count. `isShown` runs there and sees only `given`.
  */
 export async function timeUntilShown<Given = undefined>(
@@ -63,7 +63,7 @@ export async function timeUntilShown<Given = undefined>(
 ): Promise<number> {
   const watch = await page.evaluateHandle<{ ms: Promise<number> }>(`({ ms: new Promise((done, fail) => {
     const pressed = new AbortController()
-    for (const type of ['pointerdown', 'keydown'])
+    for (const type of ['pointerdown', 'keydown', 'change'])
       addEventListener(type, ({ timeStamp }) => {
         pressed.abort()
         const look = () => {

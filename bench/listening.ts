@@ -1,0 +1,100 @@
+import { writeFileSync } from 'node:fs'
+import type { Page } from 'playwright-core'
+import { mp3 } from '../test/media.ts'
+import { openBuiltApp, timeUntilShown } from './built-app.ts'
+import { type Area, median } from './measure.ts'
+import { button, importByPicker, scratchFolder } from './real-screens.ts'
+
+type Fiber = {
+  flags: number
+  stateNode: unknown
+  child: Fiber | null
+  sibling: Fiber | null
+  alternate: Fiber | null
+}
+declare global {
+  /** Each audio element that was told to play, with the second at which it stood. */
+  var started: Map<HTMLMediaElement, number>
+  var redrawnControls: number
+}
+
+export function watchPage() {
+  globalThis.started = new Map()
+  // oxlint-disable-next-line typescript/unbound-method -- called with its element
+  const { play } = HTMLMediaElement.prototype
+  HTMLMediaElement.prototype.play = function () {
+    started.set(this, this.currentTime)
+    return play.call(this)
+  }
+
+  // React shows every commit to its developer tools. What it didn't draw again, it shares with the tree before.
+  globalThis.redrawnControls = 0
+  function countRedrawn(parent: Fiber) {
+    if (parent.child === parent.alternate?.child) return
+    for (let fiber = parent.child; fiber; fiber = fiber.sibling) {
+      const { stateNode } = fiber
+      if (stateNode instanceof Element && stateNode.matches('[role=button], [role=tab], img'))
+        redrawnControls++
+      countRedrawn(fiber)
+    }
+  }
+  const onCommitFiberRoot = (_: number, root: { current: Fiber }) => countRedrawn(root.current)
+  Object.assign(globalThis, {
+    __REACT_DEVTOOLS_GLOBAL_HOOK__: { supportsFiber: true, inject: () => 1, onCommitFiberRoot },
+  })
+}
+
+/** Opens the book's page in a new start of the app, and taps Listen. */
+export async function timeToSound(page: Page, address: string) {
+  await page.goto(address)
+  await page.waitForTimeout(2000)
+  return timeUntilShown(
+    page,
+    () => button(page, /^(Start Listening|Resume)/).click(),
+    () => [...started].some(([{ currentTime }, from]) => currentTime > from),
+  )
+}
+
+/** The player on the real screen of the built app. */
+export const listening: Area = async function* ({ browser }) {
+  using folder = scratchFolder()
+  await using app = await openBuiltApp(browser)
+  const { page } = app
+  await page.addInitScript(watchPage)
+  await page.getByRole('tab').first().waitFor()
+  // two books of an hour take turns, so that the player never holds the one that is opened
+  const addresses: string[] = []
+  for (const frames of [100_000, 100_001]) {
+    writeFileSync(folder.file(`${frames}.mp3`), mp3(Array.from({ length: frames }, () => 32)))
+    await importByPicker(page, folder.file(`${frames}.mp3`))
+    addresses.push(page.url())
+  }
+  const times: number[] = []
+  for (let round = 0; round < 5; round++) {
+    if (round) await page.keyboard.press('Escape')
+    times.push(await timeToSound(page, addresses[round % 2]!))
+  }
+  yield {
+    name: 'from the tap on an audiobook to its sound',
+    measured: median(times),
+    atMost: 400,
+    unit: 'ms',
+  }
+
+  await page.waitForTimeout(3000)
+  const session = await page.context().newCDPSession(page)
+  await session.send('Performance.enable')
+  async function readClocks() {
+    const { metrics } = await session.send('Performance.getMetrics')
+    const seconds = (name: string) => metrics.find((metric) => metric.name === name)!.value
+    return { now: seconds('Timestamp'), busy: seconds('TaskDuration') }
+  }
+  await page.evaluate(() => (globalThis.redrawnControls = 0))
+  const before = await readClocks()
+  await page.waitForTimeout(10_000)
+  const after = await readClocks()
+  const measured = ((after.busy - before.busy) / (after.now - before.now)) * 100
+  yield { name: 'the script thread under the full player', measured, atMost: 5, unit: '%' }
+  const redrawn = await page.evaluate(() => redrawnControls)
+  yield { name: 'buttons and pictures that its ticks draw', measured: redrawn, atMost: 0, unit: '' }
+}

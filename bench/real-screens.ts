@@ -1,0 +1,63 @@
+import { randomBytes } from 'node:crypto'
+import { appendFileSync, copyFileSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { timeUntilShown } from './built-app.ts'
+
+/* What the areas "importing", "reading" and "listening" share. */
+
+export const button = (page: Page, name: string | RegExp) =>
+  page
+    .getByRole('button', { name, exact: true })
+    .and(page.locator(':not([inert] *)'))
+    .filter({ visible: true })
+    .last()
+
+export function scratchFolder() {
+  const path = mkdtempSync(join(tmpdir(), 'lectern-bench-'))
+  return {
+    file: (name: string) => join(path, name),
+    [Symbol.dispose]: () => rmSync(path, { recursive: true }),
+  }
+}
+
+/** The sample audiobook with a further box of noise, so that no two have the same content. */
+export function writeLargeM4b(path: string, megabytes: number): void {
+  copyFileSync('test/samples/tale.m4b', path)
+  const header = Buffer.from('sizemdat')
+  header.writeUInt32BE(header.length + megabytes * 2 ** 20)
+  appendFileSync(path, header)
+  const noise = randomBytes(2 ** 20)
+  for (let written = 0; written < megabytes; written++) appendFileSync(path, noise)
+}
+
+/** Picks the file on the Add Books page. Returns the time from the pick to the frame that shows the book's page. */
+export async function importByPicker(page: Page, path: string): Promise<number> {
+  if (!page.url().endsWith('/add-books')) await page.goto(new URL('/home/add-books', page.url()).href)
+  const chooser = page.waitForEvent('filechooser')
+  await page.getByText('Import a File', { exact: true }).click()
+  await page.waitForTimeout(700)
+  return timeUntilShown(
+    page,
+    async () => (await chooser).setFiles(path),
+    () => /Start (Reading|Listening)/.test(document.body.textContent),
+  )
+}
+
+/** The most memory that the process has held, in MB. */
+export const peakMemoryOf = (pid: number): number =>
+  Number(/VmHWM:\s+(\d+)/.exec(readFileSync(`/proc/${pid}/status`, 'utf8'))![1]) / 1024
+
+/** Turns a page by key. Returns the time from the key to the end of the next frame. */
+export async function timePageTurn(page: Page): Promise<number> {
+  const watch = await page.evaluateHandle(() => ({
+    ms: new Promise<number>((done) => {
+      const pressed = ({ timeStamp }: Event) =>
+        requestAnimationFrame(() => setTimeout(() => done(performance.now() - timeStamp)))
+      addEventListener('keydown', pressed, { once: true, capture: true })
+    }),
+  }))
+  await page.keyboard.press('ArrowRight')
+  return watch.evaluate(({ ms }) => ms)
+}
