@@ -18,6 +18,7 @@ const areas: Record<string, () => Promise<Area>> = {
   browsing: async () => (await import('./browsing.ts')).browsing,
   backups: async () => (await import('./backups.ts')).backups,
   interfaceKit: async () => (await import('./interface.ts')).interfaceKit,
+  servers: async () => (await import('./servers.ts')).servers,
   catalogs: async () => (await import('./catalogs.ts')).catalogs,
   deepView: async () => (await import('./deep-view.ts')).deepView,
   readalouds: async () => (await import('./readalouds.ts')).readalouds,

@@ -3,10 +3,13 @@ import { fileURLToPath } from 'node:url'
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate'
 import { sql } from 'kysely'
 import { beforeAll, beforeEach, expect, test } from 'vitest'
+import { getBookRow } from '#app/database/books/book-query.ts'
+import { createBooks } from '#app/database/books/books.ts'
 import { withoutForeignKeys } from '#app/database/connection/without-foreign-keys.ts'
 import { db } from '#app/database/handles.ts'
 import { insertRows } from '#app/database/insert-rows.ts'
 import { getPreferences, updatePreferences } from '#app/database/preferences.ts'
+import { getStatusByName } from '#app/database/shelves/statuses.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { cacheDirectory } from '#app/platform/storage/folders.ts'
 import { secureStore } from '#app/platform/storage/secure-store.ts'
@@ -121,6 +124,26 @@ test('progress finds its books by key, now or when they arrive', async () => {
   expect(await placedBooks()).toEqual(['new alder', 'new birch'])
   expect(await countPendingRestoreRows()).toBe(0)
 })
+
+test.each([
+  ['Unread', 'Reading'],
+  ['Completed', 'Completed'],
+] as const)(
+  'a status that waited meets a book that arrives as %s, and leaves it %s',
+  async (arriving, left) => {
+    const { name } = await createBackup(['progress'])
+    await emptyLibrary()
+    await restoreBackup(name)
+    await createBooks(db, [
+      {
+        book: { uuid: 'new', title: 'Alder', serverBookUuid: 'A' },
+        status: (await getStatusByName(arriving)).uuid,
+      },
+    ])
+    await applyPendingRestoreRows()
+    expect((await getBookRow('new'))?.status?.name).toBe(left)
+  },
+)
 
 test('books of two servers with the same key each keep their own place', async () => {
   await addServer('other', 'plex_manual')

@@ -83,7 +83,7 @@ beforeAll(async () => {
 const changesDisk = (call: string, [, sql]: unknown[]) =>
   call === 'database.execute'
     ? /^commit|^insert into "position"/.test(String(sql))
-    : /^(files|secureStore|archives)\.(write|remove|delete|make|extract|create)/.test(call)
+    : /^(files|secureStore|archives)\.(write|append|remove|delete|make|extract|create)/.test(call)
 
 /**
  * Runs the work, and from its nth change of the disk on fails the calls for which `fails` is true. Returns how it
@@ -130,7 +130,7 @@ test.each([
 test('a backup that fills the disk says so, and leaves no broken archive and the older one in place', async () => {
   await emptyDevice()
   let nth = 1
-  for (; ; nth += 3) {
+  for (; ; nth++) {
     const outcome = await failFrom(nth, needsSpace, () => createBackup(['settings'], { retention: 1 }))
     if (!outcome || outcome === 'done') break
     expect(outcome).toBe(DISK_FULL_MESSAGE)
@@ -138,7 +138,7 @@ test('a backup that fills the disk says so, and leaves no broken archive and the
     expect(listed.map(({ name }) => name)).toContain(backup)
     expect(listed.filter(({ sizeBytes }) => !sizeBytes)).toEqual([])
   }
-  expect(nth).toBeGreaterThan(10)
+  expect(nth).toBeGreaterThan(5)
 })
 
 test('a library that outgrows the disk during a restore stays as it was', async () => {

@@ -1,5 +1,5 @@
-import { omit } from 'es-toolkit/object'
 import { type Kysely, sql } from 'kysely'
+import pLimit from 'p-limit'
 import { db } from '#app/database/handles.ts'
 import { linkKeySql } from '#app/database/links/book-keys.ts'
 import type { Database } from '#app/database/schema.ts'
@@ -59,28 +59,29 @@ export async function columnsOf(table: BackupTable, handle: Kysely<Database> = d
 async function dumpTable(table: BackupTable): Promise<Row[]> {
   // manifests and clips can be megabytes each, so what is reset anyway isn't read
   const columns = (await columnsOf(table)).map((column) =>
-    DEVICE_LOCAL_RESETS[table]?.[column] === null ? sql`null as ${sql.ref(column)}` : sql.ref(column),
+    (DEVICE_LOCAL_RESETS[table]?.[column] === null ? sql`null` : sql.ref(column)).as(column),
   )
   const all: Row[] = []
   for (let after = 0; ;) {
-    const { rows } = await sql<Row & { pageKey: number }>`select rowid as page_key, ${sql.join(columns)}
-      from ${sql.table(table)} where rowid > ${after} order by rowid limit ${ROWS_AT_ONCE}`.execute(db)
-    all.push(
-      ...stripDeviceLocalState(
-        table,
-        rows.map((row) => omit(row, ['pageKey'])),
-      ),
-    )
+    const page = await db
+      .selectFrom(sql.table(table).as('dumped'))
+      .select([...columns, sql<number>`rowid`.as('pageKey')])
+      .where(sql`rowid`, '>', after)
+      .orderBy(sql`rowid`)
+      .limit(ROWS_AT_ONCE)
+      .execute()
+    const rows = page.map(({ pageKey, ...row }) => {
+      after = Number(pageKey)
+      return row
+    })
+    all.push(...stripDeviceLocalState(table, rows))
     if (rows.length < ROWS_AT_ONCE) return all
-    after = rows.at(-1)!.pageKey
   }
 }
 
-export async function dumpTables(tables: readonly BackupTable[]): Promise<TableDump> {
-  const dump: TableDump = {}
-  for (const table of tables) dump[table] = await dumpTable(table)
-  return dump
-}
+/** Several at a time, so that the database reads one table's page while the app takes in another's. */
+export const dumpTables = async (tables: readonly BackupTable[]): Promise<TableDump> =>
+  Object.fromEntries(await pLimit(3).map(tables, async (table) => [table, await dumpTable(table)]))
 
 export const countRows = (dump: TableDump): BackupManifest['counts'] =>
   Object.fromEntries(Object.entries(dump).map(([table, rows]) => [table, rows?.length ?? 0]))

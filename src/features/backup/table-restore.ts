@@ -39,6 +39,9 @@ const MERGES: Partial<Record<BackupTable, RawBuilder<unknown>>> = {
   podcastEpisode: sql`on conflict (book_uuid, episode_id) do update set position_seconds = excluded.position_seconds,
     finished_at = excluded.finished_at, last_played_at = excluded.last_played_at`,
 }
+/** A sync gives each new book a status. "Unread" from there is nobody's choice, so it gives way to one that waited. */
+const OVER_UNREAD = sql`on conflict (book_uuid) do update set status_uuid = excluded.status_uuid, dirty = excluded.dirty
+  where dirty = 'false' and status_uuid in (select uuid from status where name = 'Unread') on conflict do nothing`
 const CONFLICT_TOLERANT: readonly BackupTable[] = ['bookGroup', 'bookLink', 'bookLinkVeto']
 
 const isFileName = (name: unknown) =>
@@ -137,7 +140,8 @@ export async function restoreTables(
   beforeCommit: (transaction: Handle, deferred: PendingRows) => Promise<void>,
 ): Promise<PendingRows> {
   const tables = BACKUP_TABLES.filter((table) => table in dump)
-  const inserted: TableDump = {}
+  let inserted = 0
+  const episodes: Row[] = []
   const deferred: PendingRows = {}
   if (!tables.length) return deferred
 
@@ -146,34 +150,36 @@ export async function restoreTables(
     for (const table of tables.toReversed()) await emptyTable(transaction, table, [...booksWithFiles.keys()])
     // books that come with the backup keep their uuids, so nothing needs remapping then
     const index = dump.book ? null : await localBookIndex(transaction)
-    for (const table of tables) {
-      let rows = stripDeviceLocalState(table, dump[table] ?? [])
-      if (table === 'book') rows = rows.map((row) => ({ ...row, ...booksWithFiles.get(String(row.uuid)) }))
-      const isRemapped = !!index && isBookScopedTable(table)
-      if (index && isRemapped) {
-        const split = partitionBookScopedRows(rows, bookKeys, index)
-        rows = split.ready
-        if (split.deferred.length) deferred[table] = split.deferred
-      } else if (index) rows = remapLinkRows(table, rows, bookKeys, index)
-      // two books of the backup can be one book here, and a download that stayed has its row already
-      const skipsCollisions =
-        isRemapped || CONFLICT_TOLERANT.includes(table) || FORMAT_TABLES.some((format) => format === table)
-      await insertCheckedRows(
-        transaction,
-        table,
-        rows,
-        MERGES[table] ?? (skipsCollisions ? orSkip : undefined),
-      )
-      inserted[table] = rows
-    }
+    for (const table of tables)
+      for (const page of chunk(dump[table] ?? [], ROWS_AT_ONCE)) {
+        let rows = stripDeviceLocalState(table, page)
+        if (table === 'book') rows = rows.map((row) => ({ ...row, ...booksWithFiles.get(String(row.uuid)) }))
+        const isRemapped = !!index && isBookScopedTable(table)
+        if (index && isRemapped) {
+          const split = partitionBookScopedRows(rows, bookKeys, index)
+          rows = split.ready
+          if (split.deferred.length) (deferred[table] ??= []).push(...split.deferred)
+        } else if (index) rows = remapLinkRows(table, rows, bookKeys, index)
+        // two books of the backup can be one book here, and a download that stayed has its row already
+        const skipsCollisions =
+          isRemapped || CONFLICT_TOLERANT.includes(table) || FORMAT_TABLES.some((format) => format === table)
+        await insertCheckedRows(
+          transaction,
+          table,
+          rows,
+          MERGES[table] ?? (skipsCollisions ? orSkip : undefined),
+        )
+        inserted += rows.length
+        if (table === 'podcastEpisode') episodes.push(...rows)
+      }
     await unqueueBooksWithNoServer(transaction)
     await beforeCommit(transaction, deferred)
   })
 
-  await recountPodcasts(inserted.podcastEpisode)
+  await recountPodcasts(episodes)
   const waiting = countDeferredRows(deferred)
   logger.info(
-    `[backup] restored ${tables.length} table(s), ${countDeferredRows(inserted)} row(s)${waiting ? `, deferred ${waiting} row(s) awaiting their books` : ''}`,
+    `[backup] restored ${tables.length} table(s), ${inserted} row(s)${waiting ? `, deferred ${waiting} row(s) awaiting their books` : ''}`,
   )
   return deferred
 }
@@ -186,7 +192,7 @@ export async function insertDeferredRows(ready: TableDump): Promise<void> {
         transaction,
         table,
         stripDeviceLocalState(table, ready[table] ?? []),
-        MERGES[table] ?? orSkip,
+        MERGES[table] ?? (table === 'bookToStatus' ? OVER_UNREAD : orSkip),
       )
   })
   await recountPodcasts(ready.podcastEpisode)

@@ -1,4 +1,5 @@
 import { chunk } from 'es-toolkit/array'
+import { noop } from 'es-toolkit/function'
 import { files } from '#app/platform/storage/files.ts'
 import { parseTableDump, type TableDump } from './archive-format.ts'
 import { readJson } from './backup-folder.ts'
@@ -12,21 +13,31 @@ import { ROWS_AT_ONCE } from './table-dump.ts'
 const BYTES_AT_ONCE = 1 << 20
 const tableStart = /^,?"(\w+)":\[$/
 
-export async function writeTablesFile(uri: string, dump: TableDump): Promise<void> {
-  const handle = await files.openToWrite(uri)
-  const writeLine = (text: string) => files.write(handle, new TextEncoder().encode(`${text}\n`))
-  try {
-    await writeLine('{')
-    for (const [tableNumber, [table, rows]] of Object.entries(dump).entries()) {
-      await writeLine(`${tableNumber ? ',' : ''}"${table}":[`)
-      for (const [pageNumber, page] of chunk(rows ?? [], ROWS_AT_ONCE).entries())
-        await writeLine(`${pageNumber ? ',' : ''}${JSON.stringify(page).slice(1, -1)}`)
-      await writeLine(']')
-    }
-    await writeLine('}')
-  } finally {
-    await files.close(handle)
+function* linesOf(dump: TableDump): Generator<string> {
+  yield '{'
+  for (const [tableNumber, [table, rows]] of Object.entries(dump).entries()) {
+    yield `${tableNumber ? ',' : ''}"${table}":[`
+    for (const [pageNumber, page] of chunk(rows ?? [], ROWS_AT_ONCE).entries())
+      yield `${pageNumber ? ',' : ''}${JSON.stringify(page).slice(1, -1)}`
+    yield ']'
   }
+  yield '}'
+}
+
+/** Into a file that doesn't exist yet. */
+export async function writeTablesFile(uri: string, dump: TableDump): Promise<void> {
+  let writing = Promise.resolve()
+  let text = ''
+  for (const line of linesOf(dump)) {
+    text += `${line}\n`
+    if (text.length < BYTES_AT_ONCE / 4) continue
+    // the next lines are made while these are written
+    await writing
+    writing = files.append(uri, text)
+    text = ''
+  }
+  await writing
+  await files.append(uri, text)
 }
 
 /** Only those that end in a line break. */
@@ -34,15 +45,20 @@ async function* readLines(uri: string): AsyncGenerator<string> {
   const { handle, size } = await files.openToRead(uri)
   const decoder = new TextDecoder()
   let unfinished = ''
+  const readFrom = async (from: number) =>
+    from < size ? files.read(handle, from, Math.min(BYTES_AT_ONCE, size - from)) : new Uint8Array()
+  let reading = readFrom(0)
   try {
     for (let from = 0; from < size; from += BYTES_AT_ONCE) {
-      const bytes = await files.read(handle, from, Math.min(BYTES_AT_ONCE, size - from))
+      const bytes = await reading
+      reading = readFrom(from + BYTES_AT_ONCE)
       const lines = decoder.decode(bytes, { stream: true }).split('\n')
       lines[0] = unfinished + lines[0]
       unfinished = lines.pop()!
       yield* lines
     }
   } finally {
+    await reading.catch(noop)
     await files.close(handle)
   }
 }
