@@ -103,10 +103,7 @@ export function startCrashReporting(): void {
   const dsn = crashReportsDsn()
   if (loadingClient || !dsn || !getCrashReportsEnabled()) return
   logger.info('Sentry: initializing')
-  // `import()` throws while the first script still runs, since the loader of further scripts isn't installed yet
-  loadingClient = Promise.resolve()
-    .then(() => import('./sentry-client.ts'))
-    .then(({ startSentryClient }) => startSentryClient(dsn))
+  loadingClient = import('./sentry-client.ts').then(({ startSentryClient }) => startSentryClient(dsn))
   loadingClient.catch((error: unknown) => logger.warn('Sentry: could not be loaded', error))
   installCrashClient({
     exception: whenLoaded((client) => client.exception),
