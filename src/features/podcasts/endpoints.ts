@@ -6,16 +6,18 @@ import { limitRefusesBytes, loadBudgetState } from '#app/database/storage/downlo
 import { isDownloadInFlight } from '#app/features/downloads/claims.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
-import { attempt, attemptWrite } from '#app/store/attempts.ts'
+import { attempt, attemptWrite, freezeResult } from '#app/store/attempts.ts'
 import { type EndpointError, localApi } from '#app/store/local-api.ts'
 import type { AppDispatch, RootState } from '#app/store/types.ts'
 import { episodesTag, showDownloadTags } from './cache-tags.ts'
 import { removeEpisodeFiles } from './episode-files.ts'
 import {
   getPodcastEpisodes,
+  listShownEpisodes,
   type PodcastEpisodeRecord,
   setEpisodeDownloadStatus,
   setEpisodePlayed,
+  type ShownEpisode,
 } from './episode-queries.ts'
 import { countPodcastShowsOnServer } from './queries.ts'
 
@@ -64,8 +66,8 @@ export async function requestEpisodeDownloads(
 
 export const podcastEndpoints = localApi.injectEndpoints({
   endpoints: (build) => ({
-    getPodcastEpisodes: build.query<PodcastEpisodeRecord[], { bookUuid: string }>({
-      queryFn: ({ bookUuid }) => attempt(() => getPodcastEpisodes(bookUuid)),
+    getPodcastEpisodes: build.query<ShownEpisode[], { bookUuid: string }>({
+      queryFn: ({ bookUuid }) => attempt(async () => freezeResult(await listShownEpisodes(bookUuid))),
       providesTags: (_episodes, _error, { bookUuid }) => [episodesTag(bookUuid)],
     }),
     getServerPodcastShowCount: build.query<number, { serverUuid: string }>({

@@ -1,3 +1,4 @@
+import { chunk } from 'es-toolkit/array'
 import { pick } from 'es-toolkit/object'
 import { sql } from 'kysely'
 import { logSkippedWrite, parentExists } from '#app/database/guarded-writes.ts'
@@ -8,6 +9,9 @@ import type { TableRow } from '#app/database/schema.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { episodeLocalFilename } from './episode-rules.ts'
 import { refreshPodcastSummary } from './queries.ts'
+
+/** Encoding a long show's episodes as one statement would block the screen. */
+const WRITE_BATCH = 200
 
 type EpisodeRow = TableRow<'podcastEpisode'>
 export type EpisodeChapter = { start: number; end: number; title: string }
@@ -64,6 +68,25 @@ export async function getPodcastEpisodes(bookUuid: string, handle = db): Promise
   return rows.map(toRecord)
 }
 
+/** What a show's page needs. The descriptions, which it doesn't show, are most of a long show's bytes. */
+export const listShownEpisodes = (bookUuid: string) =>
+  db
+    .selectFrom('podcastEpisode')
+    .select([
+      'episodeId',
+      'title',
+      'publishedAt',
+      'durationSeconds',
+      'positionSeconds',
+      'finishedAt',
+      'downloadStatus',
+      'audioUrl',
+    ])
+    .where('bookUuid', '=', bookUuid)
+    .orderBy('sortIndex')
+    .execute()
+export type ShownEpisode = Awaited<ReturnType<typeof listShownEpisodes>>[number]
+
 const hasSameFacts = (
   stored: PodcastEpisodeRecord | undefined,
   facts: PodcastEpisodeFacts,
@@ -108,7 +131,8 @@ export async function replacePodcastEpisodes(
             },
           ],
     )
-    await insertRows(transaction, 'podcastEpisode', rows, replaceFacts)
+    for (const batch of chunk(rows, WRITE_BATCH))
+      await insertRows(transaction, 'podcastEpisode', batch, replaceFacts)
     if (removedIds.length)
       await transaction
         .deleteFrom('podcastEpisode')

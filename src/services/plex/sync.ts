@@ -106,9 +106,15 @@ export async function syncPlexLibrary(
   })
 
   enterPhase(phase, 'plex upsert')
+  const covers: string[] = []
   for (const [at, batch] of chunk(writes, WRITE_BATCH).entries()) {
     if (at) await delay(BATCH_PAUSE_MS)
     await writeAlbums(server.uuid, batch, client.baseUrl)
+    // batch by batch: building thousands of addresses at once would block the screen
+    for (const { album } of batch) {
+      const cover = resizeCoverUrl(plexAlbumCoverUrl(client.baseUrl, album), COVER_WIDTH_LIST, 1)
+      if (cover) covers.push(cover)
+    }
   }
 
   enterPhase(phase, 'plex stale cleanup')
@@ -129,9 +135,6 @@ export async function syncPlexLibrary(
     logger.warn(`[Plex Sync] finished-book repair failed: ${syncErrorMessage(error)}`)
     return []
   })
-  const covers = writes.flatMap(
-    ({ album }) => resizeCoverUrl(plexAlbumCoverUrl(client.baseUrl, album), COVER_WIDTH_LIST, 1) ?? [],
-  )
   // a cover that fails here is fetched again when it is shown
   if (covers.length) prefetch(covers, tokenHeader('plex', client.token)).catch(() => {})
 

@@ -1,4 +1,4 @@
-import { useCallback, useMemo, useState } from 'react'
+import { useCallback, useDeferredValue, useMemo, useState } from 'react'
 import { Pressable, useWindowDimensions, View } from 'react-native'
 import { Storyteller } from '#app/core/native/storyteller.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
@@ -6,7 +6,7 @@ import { openPodcastSettings } from '#app/features/book-menu/use-book-menu.ts'
 import { getCurrentTrack, getIsPlaying } from '#app/features/playback/selectors.ts'
 import { autoDownloadLabel } from '#app/features/podcasts/auto-download-rules.ts'
 import { useGetPodcastEpisodesQuery } from '#app/features/podcasts/endpoints.ts'
-import type { PodcastEpisodeRecord } from '#app/features/podcasts/episode-queries.ts'
+import type { ShownEpisode } from '#app/features/podcasts/episode-queries.ts'
 import { episodeForHref } from '#app/features/podcasts/episode-rules.ts'
 import { useAutoDownloadCount } from '#app/features/podcasts/use-auto-download-count.ts'
 import { BookDetailsHeaderMenu, BookDetailsScreenShell } from '#app/routes/book/frame.tsx'
@@ -26,12 +26,13 @@ import { PodcastEpisodeRow } from './episode-row.tsx'
 import { showMenuConfig } from './menus.ts'
 import { createShowActions, isDownloaded, isUnplayed } from './show-actions.ts'
 
+const ROWS_IN_VIEW = 8
 const FIRST_ROWS = 50
 const MORE_ROWS = 100
 const MIN_COVER_HEIGHT = 175
-const NO_EPISODES: PodcastEpisodeRecord[] = []
+const NO_EPISODES: ShownEpisode[] = []
 
-function buildRows(episodes: readonly PodcastEpisodeRecord[], downloading: boolean) {
+function buildRows(episodes: readonly ShownEpisode[], downloading: boolean) {
   const now = Date.now()
   return episodes.map((episode) => episodeRowModel(episode, { now, downloading }))
 }
@@ -65,9 +66,11 @@ export function PodcastDetailScreen({ book }: { book: EntryBook }) {
   const [rowCount, setRowCount] = useState(FIRST_ROWS)
 
   const downloading = ['DOWNLOADING', 'QUEUED'].includes(book.audiobook?.downloadStatus ?? '')
+  // the rows below the fold follow in a render of their own
+  const drawnCount = Math.max(ROWS_IN_VIEW, useDeferredValue(episodes.length && rowCount, 0))
   const rows = useMemo(
-    () => buildRows(episodes.slice(0, rowCount), downloading),
-    [episodes, rowCount, downloading],
+    () => buildRows(episodes.slice(0, drawnCount), downloading),
+    [episodes, drawnCount, downloading],
   )
   const currentEpisode = isCurrent ? episodeForHref(episodes, track.relativeUri) : null
   const actions = useMemo(

@@ -5,7 +5,7 @@ import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { openListenSession } from '#app/features/navigation/open-media.ts'
 import { episodesTag } from '#app/features/podcasts/cache-tags.ts'
 import { podcastEndpoints } from '#app/features/podcasts/endpoints.ts'
-import type { PodcastEpisodeRecord } from '#app/features/podcasts/episode-queries.ts'
+import type { ShownEpisode } from '#app/features/podcasts/episode-queries.ts'
 import { sourcesEndpoints } from '#app/features/sources/source-endpoints.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { withRoundedTimeFragment } from '#app/lib/publication/time-fragments.ts'
@@ -16,16 +16,15 @@ import type { AppDispatch } from '#app/store/types.ts'
 import { type EpisodeRowModel, episodeTrackHref } from './episode-format.ts'
 import { AUTO_DOWNLOAD_KEY_PREFIX } from './menus.ts'
 
-type Show = { book: EntryBook; episodes: readonly PodcastEpisodeRecord[]; isCurrent: boolean }
+type Show = { book: EntryBook; episodes: readonly ShownEpisode[]; isCurrent: boolean }
 type Handlers = Record<string, (() => unknown) | undefined>
 
 const untracked = { track: false }
 const CANCEL = { text: 'Cancel', style: 'cancel' } as const
 
-const idsOf = (episodes: readonly PodcastEpisodeRecord[]) => episodes.map(({ episodeId }) => episodeId)
-export const isUnplayed = ({ finishedAt }: PodcastEpisodeRecord): boolean => finishedAt === null
-export const isDownloaded = ({ downloadStatus }: PodcastEpisodeRecord): boolean =>
-  downloadStatus === 'DOWNLOADED'
+const idsOf = (episodes: readonly ShownEpisode[]) => episodes.map(({ episodeId }) => episodeId)
+export const isUnplayed = ({ finishedAt }: ShownEpisode): boolean => finishedAt === null
+export const isDownloaded = ({ downloadStatus }: ShownEpisode): boolean => downloadStatus === 'DOWNLOADED'
 
 /** What the buttons and menus of a show's page do. */
 export function createShowActions({ book, episodes, isCurrent }: Show, dispatch: AppDispatch) {
@@ -40,7 +39,7 @@ export function createShowActions({ book, episodes, isCurrent }: Show, dispatch:
   const listen = (seekToHref?: string) =>
     openListenSession({ bookUuid, format: 'audiobook', autoPlay: true, seekToHref })
 
-  function openEpisode(episode: PodcastEpisodeRecord, position: number) {
+  function openEpisode(episode: ShownEpisode, position: number) {
     const href = episodeTrackHref(book.audiobook?.manifest, episode)
     logger.info('[podcastDetail] open episode', {
       bookUuid,
