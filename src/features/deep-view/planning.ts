@@ -5,7 +5,7 @@ import { type DeepViewCandidate, type DeepViewSource, hasAudioWantedMark } from 
 export const DEEP_VIEW_ENGINE_VERSION = 1
 const NEEDS_DOWNLOAD = 'Download the ebook or the audiobook to index it.'
 
-export type BookIndexStatus =
+type BookIndexStatus =
   | { kind: 'indexed'; source: DeepViewSource; stale: boolean }
   | { kind: 'failed'; reason: string }
   | { kind: 'waiting-transcript' }

@@ -17,7 +17,7 @@ import type { AudiobookManifest, PublicationManifest } from '#app/lib/publicatio
 import { randomUUID } from '#app/platform/random.ts'
 
 export type DeepViewStatusRow = Selectable<Database['deepViewIndex']>
-export type DeepViewIndexStatus = DeepViewStatusRow['status']
+type DeepViewIndexStatus = DeepViewStatusRow['status']
 export type DeepViewSource = DeepViewStatusRow['source']
 export type EntityRecord = Selectable<Database['entity']>
 export type OccurrenceRecord = Selectable<Database['entityOccurrence']>

@@ -30,7 +30,7 @@ const DEEP_VIEW_STALL_MS = 90_000
 const PROGRESS_WRITE_INTERVAL_MS = 300
 
 /** `status` is null when the book was deleted meanwhile. */
-export type DeepViewRunResult =
+type DeepViewRunResult =
   | { ok: true; status: DeepViewStatusRow | null }
   | { ok: false; cancelled: boolean; error: string }
 type RunOptions = {

@@ -4,7 +4,7 @@ import type { EntityKind } from '#app/platform/entity-tagger.ts'
 
 export type { EntityKind }
 
-export type IndexedOccurrence = { chapterIndex: number; locator: Locator; surface: string }
+type IndexedOccurrence = { chapterIndex: number; locator: Locator; surface: string }
 export type IndexedEntity = {
   /** As spelt at its first mention. */
   canonical: string
@@ -15,8 +15,8 @@ export type IndexedEntity = {
   occurrences: IndexedOccurrence[]
 }
 
-export const stripPossessive = (name: string): string => name.replace(/['’]s$/i, '').replace(/['’]$/, '')
-export const canonicalForm = (surface: string): string => stripPossessive(surface.replace(/\s+/g, ' ').trim())
+const stripPossessive = (name: string): string => name.replace(/['’]s$/i, '').replace(/['’]$/, '')
+const canonicalForm = (surface: string): string => stripPossessive(surface.replace(/\s+/g, ' ').trim())
 /** Mentions with equal keys are one entity. */
 export const canonicalKey = (surface: string): string => canonicalForm(surface).toLowerCase()
 
@@ -57,7 +57,7 @@ export class EntityAggregator {
 }
 
 /** A lone name that the tagger took for a place or organisation is a person when a person's full name contains it. */
-export function refineKinds<Entity extends { canonical: string; kind: EntityKind }>(
+function refineKinds<Entity extends { canonical: string; kind: EntityKind }>(
   entities: readonly Entity[],
 ): Entity[] {
   const partsOfNames = new Set(
