@@ -54,6 +54,8 @@ export function file(
 export type Fault = {
   /** How many requests it spoils. All of them by default. */
   times?: number
+  /** How many requests it lets pass first. */
+  skip?: number
   /** Holds the answer back for so long, or until the promise settles. */
   delayMs?: number
   until?: Promise<unknown>
@@ -118,7 +120,7 @@ export async function startTestServer(table: Record<string, Handler> = {}) {
     prefix: string
     handle: (request: IncomingMessage, response: ServerResponse) => unknown
   }[] = []
-  const faults = new Set<Fault & { match: ReturnType<typeof matcher>; left: number }>()
+  const faults = new Set<Fault & { match: ReturnType<typeof matcher>; left: number; skip: number }>()
   const requests: TestRequest[] = []
 
   function route(request: TestRequest): Reply | Promise<Reply> {
@@ -147,7 +149,7 @@ export async function startTestServer(table: Record<string, Handler> = {}) {
     }
     requests.push(request)
 
-    const fault = [...faults].find(({ match }) => match(request))
+    const fault = [...faults].find((each) => each.match(request) && each.skip-- <= 0)
     if (fault && --fault.left <= 0) faults.delete(fault)
     if (fault?.delayMs) await delay(fault.delayMs)
     await fault?.until
@@ -184,7 +186,7 @@ export async function startTestServer(table: Record<string, Handler> = {}) {
     },
     /** Spoils the requests that fit a route pattern. Returns the function that ends it. */
     fail(pattern: string, fault: Fault): () => void {
-      const entry = { ...fault, match: matcher(pattern), left: fault.times ?? Infinity }
+      const entry = { skip: 0, ...fault, match: matcher(pattern), left: fault.times ?? Infinity }
       faults.add(entry)
       return () => void faults.delete(entry)
     },

@@ -17,7 +17,7 @@ import { addSignedInServer } from '../../../test/servers/add-server.ts'
 import { addAlignment } from '../../../test/servers/storyteller-alignment.ts'
 import { startStoryteller, type StorytellerServer } from '../../../test/servers/storyteller.ts'
 import { addBooks } from '../../../test/small-library.ts'
-import { latestCreateJobForEntry } from './create-jobs.ts'
+import { latestCreateJobForEntry, updateCreateJob } from './create-jobs.ts'
 import { decide, REGISTER_BUDGET_MS } from './create-machine.ts'
 import { actOnCreateJob, advanceAll, startCreateJob } from './create-runner.ts'
 import { completeReadaloudSwap } from './swap-completion.ts'
@@ -57,7 +57,7 @@ afterEach(async () => {
 const create = (alignAfter = true) =>
   startCreateJob(dispatch, { entryBookUuid: bookUuid, serverUuid, alignAfter })
 const job = async () => (await latestCreateJobForEntry([bookUuid]))!
-const act = async (action: 'align' | 'cancel' | 'retry') =>
+const act = async (action: Parameters<typeof actOnCreateJob>[1]['action']) =>
   actOnCreateJob(dispatch, { jobUuid: (await job()).uuid, action })
 
 test('a job uploads once, waits for the go-ahead, and links the readaloud; a broken one replaces nothing', async () => {
@@ -90,6 +90,81 @@ test('a cancel during the upload leaves no error, and a retry finishes the same 
   expect(await job()).toMatchObject({ state: 'registering' })
   expect(peer.received('POST /api/v2/books/upload')).toHaveLength(3)
   expect((await keyValues.keys()).filter((key) => key.startsWith('tus.'))).toEqual([])
+})
+
+test('a retry sends only the files that the server lacks', async () => {
+  const stopRefusing = peer.fail('POST /api/v2/books/upload', { reply: { status: 500 }, skip: 2 })
+  await create()
+  expect(await job()).toMatchObject({ state: 'failed' })
+  stopRefusing()
+  await act('retry')
+  expect(aligner.uploads.map(({ metadata }) => metadata.filename)).toEqual([
+    `${bookUuid}.epub`,
+    '1.mp3',
+    '2.mp3',
+  ])
+  expect((await keyValues.keys()).filter((key) => key.startsWith('readaloud-create.'))).toEqual([])
+})
+
+test('an upload that breaks inside a chunk goes on from the byte that the server has', async () => {
+  aligner.breakNextChunkAfter(1234)
+  await create()
+  const offsets = peer
+    .received('PATCH /api/v2/books/upload/:id')
+    .map(({ headers }) => headers['upload-offset'])
+  expect(offsets.slice(0, 2)).toEqual(['0', '1234'])
+  expect(aligner.uploads[0]?.bytes).toEqual(Buffer.from(ebookBytes))
+})
+
+test('a file that disappears during the upload is named, and not retried', async () => {
+  const held = Promise.withResolvers<void>()
+  peer.fail('POST /api/v2/books/upload', { until: held.promise })
+  const running = create()
+  await expect.poll(() => peer.received('POST /api/v2/books/upload')).toHaveLength(1)
+  await files.deleteAsync(getLocalBookArchiveUrl(bookUuid, 'ebook'))
+  held.resolve()
+  await running
+  expect((await job()).error).toBe("Couldn't read the ebook on this device. Download it again, then Retry.")
+})
+
+test.each([
+  { state: 'uploading' },
+  { state: 'registering' },
+  { state: 'aligning' },
+  { state: 'aligning', processRequestedAt: 1 },
+  { state: 'done', processRequestedAt: 1 },
+] as const)('a job that a killed app left at %j goes on from there, and repeats nothing', async (left) => {
+  await create()
+  await updateCreateJob((await job()).uuid, left)
+  if ('processRequestedAt' in left)
+    peer.books.get((await job()).targetServerBookUuid)!.readaloud = { uuid: 'made', status: 'PROCESSING' }
+  await advanceAll(dispatch)
+  await advanceAll(dispatch)
+  aligner.finish(narrated())
+  await advanceAll(dispatch)
+  expect(await job()).toMatchObject({ state: 'done', notified: 1 })
+  expect(aligner.uploads).toHaveLength(3)
+  expect(peer.received('POST /api/v2/books/:id/process')).toHaveLength('processRequestedAt' in left ? 0 : 1)
+  expect((await getBook(bookUuid))?.sources).toHaveLength(2)
+})
+
+test("a paused job outlasts the server's stop, and can be resumed and moved to the front", async () => {
+  peer.addBook({ uuid: 'other', title: 'Other' }).readaloud = { uuid: 'waiting', status: 'QUEUED' }
+  await create()
+  await advanceAll(dispatch)
+  const stopRefusing = peer.fail('PATCH /api/v2/jobs/:id', { reply: { status: 500 } })
+  await act('pause')
+  expect(await job()).toMatchObject({ state: 'aligning', paused: 0 })
+  stopRefusing()
+  await act('pause')
+  expect(aligner.processing()).toEqual([])
+  expect(await job()).toMatchObject({ state: 'aligning', paused: 1 })
+  await act('resume')
+  await act('front')
+  expect(await job()).toMatchObject({ state: 'aligning', paused: 0 })
+  expect(peer.received('PATCH /api/v2/jobs').map((request) => request.json())).toEqual([
+    { order: [(await job()).targetServerBookUuid, 'other'] },
+  ])
 })
 
 test.each([

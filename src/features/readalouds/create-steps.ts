@@ -13,6 +13,7 @@ import { postReadaloudReadyNotification } from '#app/features/notifications/post
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { isRecord } from '#app/lib/is-record.ts'
 import { activateKeepAwake, deactivateKeepAwake } from '#app/platform/keep-awake.ts'
+import { keyValues } from '#app/platform/storage/key-value.ts'
 import { sendUploadIdentifiers } from '#app/services/storyteller/identifier-write.ts'
 import { serverApi } from '#app/services/storyteller/server-api.ts'
 import { lecternCloudAuthFailed } from '#app/store/actions.ts'
@@ -52,10 +53,17 @@ async function handleRejectedSession(dispatch: AppDispatch, serverUuid: string):
   return `Sign in to ${server ? getServerDisplayName(server) : 'the server'} again, then Retry.`
 }
 
-/** Sends the job's files one after another, and leaves the job uploaded or failed unless the signal ends it. */
+/**
+ * Sends the job's files one after another, and leaves the job uploaded or failed unless the signal ends it.
+ * The files that arrived whole are remembered, so that a retry or a restart doesn't send them again.
+ */
 export async function runUpload(dispatch: AppDispatch, job: CreateJob, signal: AbortSignal): Promise<void> {
   const keepAwakeTag = `readaloud-create-upload:${job.uuid}`
   const update = (change: Partial<CreateJob>) => updateCreateJobIn('uploading', job.uuid, change)
+  const sentKey = `readaloud-create.sent.${job.uuid}`
+  async function markUploaded() {
+    if (await update({ uploadedAt: Date.now(), progress: 1 })) await keyValues.remove(sentKey)
+  }
   let format: UploadFormat = 'ebook'
   let bytes: number | null = null
   activateKeepAwake(keepAwakeTag)
@@ -85,26 +93,29 @@ export async function runUpload(dispatch: AppDispatch, job: CreateJob, signal: A
         () => {},
       )
     }
+    const sentFiles = new Set((await keyValues.get(sentKey))?.split('\n'))
     for (const { file, totalFiles, ...upload } of uploads) {
       format = upload.format
-      const kind = format === 'ebook' ? 'epub' : 'audio'
-      const bookUuid = job.targetServerBookUuid
-      await uploadWithSessionRenewal(dispatch, job.serverUuid, {
-        kind,
-        file,
-        bookUuid,
-        totalFiles,
-        signal,
-        onProgress,
-      })
+      const fileKey = `${file.size} ${file.name}`
+      if (!sentFiles.has(fileKey)) {
+        await uploadWithSessionRenewal(dispatch, job.serverUuid, {
+          kind: format === 'ebook' ? 'epub' : 'audio',
+          file,
+          bookUuid: job.targetServerBookUuid,
+          totalFiles,
+          signal,
+          onProgress,
+        })
+        await keyValues.set(sentKey, [...sentFiles.add(fileKey)].join('\n'))
+      }
       finishedBytes += file.size
     }
-    await update({ uploadedAt: Date.now(), progress: 1 })
+    await markUploaded()
   } catch (error) {
     if (signal.aborted) return
     if (isTimeoutLikeUploadError(error)) {
       logger.warn('[readaloud-create] upload timed out at a proxy; checking the server')
-      await update({ uploadedAt: Date.now(), progress: 1 })
+      await markUploaded()
       return
     }
     logger.warn(`[readaloud-create] upload failed: ${syncErrorMessage(error)}`)

@@ -1,6 +1,7 @@
 import { adoptServerBook } from '#app/services/storyteller/adopt-books.ts'
 import { isStorytellerBook, type StorytellerBook } from '#app/services/storyteller/book-record.ts'
 import { requestServer } from '#app/services/storyteller/request.ts'
+import { patchBookList } from '#app/services/storyteller/server-api.ts'
 import { bookPath } from '#app/services/storyteller/urls.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 
@@ -16,6 +17,8 @@ export async function refreshServerBook(
   )
   if (error && error.status !== 404) throw new Error(error.error)
   if (!isStorytellerBook(data)) return null
+  // the book's page takes the state of an alignment from the cached list
+  patchBookList(dispatch, serverUuid, data)
   await adoptServerBook(data, serverUuid, dispatch)
   return data
 }

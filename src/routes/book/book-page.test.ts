@@ -52,6 +52,15 @@ test('a downloaded linked audiobook beats a stream, but not the own download', a
   expect(await siblingsOf('DOWNLOADED')).toMatchObject({ listen: null, listenOverridesOwn: false })
 })
 
+test('after a swap, reading opens the linked readaloud and not the ebook that it replaced', async () => {
+  const state = deriveBookState(await addEntry({ ebook: 'NONE' }, { on: 'Tales', readaloud: 'DOWNLOADED' }))
+  expect(state).toMatchObject({
+    siblings: { read: { format: 'readaloud' } },
+    chapterSource: { kind: 'sibling' },
+  })
+  expect(planPrimaryActions(state, null).showDualModeActions).toBe(true)
+})
+
 test('a waiting press opens nothing after its download failed', () => {
   const needs = { kind: 'needs', item: { format: 'ebook', holderUuid: 'a', title: '' } } as const
   expect([

@@ -27,7 +27,11 @@ export function deriveBookState(book: EntryBook, create?: CreationInput) {
     audiobookStreams: streams('audiobook'),
     readaloudStreams,
   })
-  const { readOpenFormat, listenOpenFormat } = model
+  const { listenOpenFormat } = model
+  // a swap removes the book's own ebook for a linked copy's readaloud, and an imported ebook can't be fetched again
+  const readsLinkedReadaloud =
+    model.readNeedsDownload && book.sources.some((copy) => copy.readaloudDownloadStatus === 'DOWNLOADED')
+  const readOpenFormat = readsLinkedReadaloud ? null : model.readOpenFormat
   const formatRows = formatRowsOfEntry(book, create)
   const siblings = siblingOpenTargets({
     ownUuid: book.uuid,
@@ -39,6 +43,7 @@ export function deriveBookState(book: EntryBook, create?: CreationInput) {
   })
   return {
     ...model,
+    readOpenFormat,
     readaloudStreams,
     formatRows,
     siblings,

@@ -15,7 +15,7 @@ type Merge = OfServer & {
 }
 
 /** Puts a book into its server's cached list, if there is one, and takes others out. */
-function patchBookList(
+export function patchBookList(
   dispatch: AppDispatch,
   serverUuid: string,
   book: StorytellerBook,

@@ -101,7 +101,6 @@ export async function finalizeMerge(
   const migratedProgress = await migrateProgress(sourceBooks, mergedUuid).catch(
     warnOf('progress migration failed'),
   )
-  const migratedStatus = await migrateStatus(sourceBooks, mergedUuid).catch(warnOf('status copy failed'))
   const movedFormats: UploadFormat[] = []
   // moving a book's files onto themselves would delete them
   for (const book of sourceBooks.filter(({ uuid }) => uuid !== mergedUuid)) {
@@ -119,6 +118,8 @@ export async function finalizeMerge(
   const listMemberships =
     (await getListMembershipsForBooks(uuids).catch(warnOf('list membership lookup failed'))) || []
   const linkedSources = await linkSources([...uuids, mergedUuid]).catch(warnOf('linking sources failed'))
+  // after linking, which gives all copies the most advanced status among them
+  const migratedStatus = await migrateStatus(sourceBooks, mergedUuid).catch(warnOf('status copy failed'))
   return { migratedProgress, migratedStatus, movedFormats, listMemberships, linkedSources }
 }
 

@@ -1,5 +1,6 @@
 import type { BookRow } from '#app/database/books/book-query.ts'
 import type { BookFormat } from '#app/database/schema.ts'
+import type { AudioTrack } from '#app/lib/publication/manifests.ts'
 
 const MERGE_FORMATS = ['ebook', 'audiobook', 'readaloud'] as const
 export const MERGE_FORMAT_LABELS = { ebook: 'EPUB', audiobook: 'AUDIO', readaloud: 'READALOUD' }
@@ -14,9 +15,9 @@ const AUDIO_LABELS = [
   { label: 'AAC', extensions: ['aac'], type: 'audio/aac' },
 ]
 
-export function getAudioFormatLabel(book: BookRow): string {
-  const track = book.audiobook?.manifest?.readingOrder?.[0]
-  const extension = track?.href.split('.').at(-1)?.toLowerCase() ?? ''
+/** From the audiobook's first track. */
+export function getAudioFormatLabel(track: Partial<AudioTrack> | null | undefined): string {
+  const extension = track?.href?.split('.').at(-1)?.toLowerCase() ?? ''
   const known =
     AUDIO_LABELS.find(({ extensions }) => extensions.includes(extension)) ??
     AUDIO_LABELS.find(({ type }) => type === track?.type)

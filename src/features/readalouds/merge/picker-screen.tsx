@@ -18,12 +18,8 @@ import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { BOOK_LIST_FLASH_PROPS } from '#app/ui/lists/list-tuning.ts'
 import { Text } from '#app/ui/text.tsx'
 import { cn } from '#app/ui/variants.ts'
-import {
-  getAudioFormatLabel,
-  getMergeFormats,
-  MERGE_FORMAT_LABELS,
-  summarizeMergeFormats,
-} from './formats.ts'
+import { useGetAudioFormatLabelsQuery } from './endpoints.ts'
+import { getMergeFormats, MERGE_FORMAT_LABELS, summarizeMergeFormats } from './formats.ts'
 
 const PILL_COLORS = { ebook: 'bg-blue-500/20', audiobook: 'bg-orange-500/20', readaloud: 'bg-green-500/20' }
 const COLUMN = 'w-full max-w-2xl self-center px-4'
@@ -43,12 +39,14 @@ function sharesAuthor(book: EntryBook, other: EntryBook): boolean {
 function CandidateRow({
   book,
   server,
+  audioLabel = MERGE_FORMAT_LABELS.audiobook,
   selected,
   disabled,
   onPress,
 }: {
   book: EntryBook
   server?: Server
+  audioLabel?: string
   selected: boolean
   disabled: boolean
   onPress: () => void
@@ -81,7 +79,7 @@ function CandidateRow({
               key={format}
               className={cn('text-2xs rounded-full px-2 py-0.5 font-semibold', PILL_COLORS[format])}
             >
-              {format === 'audiobook' ? getAudioFormatLabel(book) : MERGE_FORMAT_LABELS[format]}
+              {format === 'audiobook' ? audioLabel : MERGE_FORMAT_LABELS[format]}
             </Text>
           ))}
           {!formats.length && (
@@ -115,6 +113,7 @@ export function ServerMergeScreen() {
   const { currentData: books } = useGetBooksByUuidsQuery(
     index?.length ? { uuids: index.map((book) => book.uuid) } : skipToken,
   )
+  const { data: audioLabels } = useGetAudioFormatLabelsQuery()
   const candidates = useMemo(() => books?.toSorted(byAuthorAndTitle) ?? [], [books])
   const [picked, setPicked] = useState<string[]>([])
 
@@ -140,7 +139,7 @@ export function ServerMergeScreen() {
       style={{ flex: 1 }}
       contentContainerStyle={{ paddingBottom: MINI_PLAYER_RESERVED_HEIGHT }}
       data={candidates}
-      extraData={[picked, servers]}
+      extraData={[picked, servers, audioLabels]}
       keyExtractor={(book) => book.uuid}
       ListHeaderComponent={
         <ListSection
@@ -181,6 +180,7 @@ export function ServerMergeScreen() {
         <CandidateRow
           book={book}
           server={servers.find((server) => server.uuid === book.serverUuid)}
+          audioLabel={audioLabels?.[book.uuid]}
           selected={selection.includes(book.uuid)}
           disabled={!selection.includes(book.uuid) && !!selected[0] && !sharesAuthor(book, selected[0])}
           onPress={() => toggle(book.uuid)}

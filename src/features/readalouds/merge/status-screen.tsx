@@ -149,11 +149,11 @@ export function MergeStatusScreen() {
   const targetServer = findServer(serverUuid)
   const flow = useMergeFlow({ sourceBooks, targetServer })
   const { stage, error, report, mergedBookUuid, pollingAttempt } = flow
-  const [listsKept, setListsKept] = useState(false)
+  const [listAnswer, setListAnswer] = useState<'kept' | 'replaced'>()
   const busy = stage !== 'review' && stage !== 'done'
   useLeaveGuard(busy, flow.interrupt)
 
-  const listNames = listsKept ? [] : uniq(report?.listMemberships.map(({ name }) => name) ?? [])
+  const listNames = listAnswer ? [] : uniq(report?.listMemberships.map(({ name }) => name) ?? [])
   const asksAboutLists = listNames.length > 0
   useEffect(() => {
     if (mergedBookUuid && !asksAboutLists) router.replace(`/${tab}/book/${mergedBookUuid}`)
@@ -161,6 +161,7 @@ export function MergeStatusScreen() {
   const replaceOnLists = () =>
     void flow
       .confirmListSwap()
+      .then(() => setListAnswer('replaced'))
       .catch((failure: unknown) => showAlert("Couldn't update your lists", syncErrorMessage(failure)))
 
   return (
@@ -252,10 +253,19 @@ export function MergeStatusScreen() {
             <Button onPress={replaceOnLists}>
               <Text>Replace on lists</Text>
             </Button>
-            <Button variant="secondary" onPress={() => setListsKept(true)}>
+            <Button variant="secondary" onPress={() => setListAnswer('kept')}>
               <Text>Keep as-is</Text>
             </Button>
           </View>
+        </ListSection>
+      )}
+      {listAnswer === 'replaced' && (
+        <ListSection header="Lists">
+          <ListRow
+            title="Lists updated"
+            subtitle="The merged book replaced the originals on your lists"
+            icon={DONE_ICON}
+          />
         </ListSection>
       )}
       {mergedBookUuid && (

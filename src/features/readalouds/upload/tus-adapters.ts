@@ -1,39 +1,30 @@
 import type { FileSource, HttpRequest, HttpStack, PreviousUpload, UrlStorage } from 'tus-js-client'
-import { deviceFetch } from '#app/platform/network.ts'
+import { deviceFetch, type DeviceRequest } from '#app/platform/network.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { keyValues } from '#app/platform/storage/key-value.ts'
 import { LocalFileVoduRoror } from './errors.ts'
 
 /* What the tus client needs of the device: reading a file, HTTP, and a memory of unfinished uploads. */
 
-type Chunk = { bytes: Uint8Array<ArrayBuffer>; size: number }
-
-/** Reads one chunk at a time, so memory doesn't grow with the file. */
-export function createFileSource(uri: string, size: number): FileSource {
-  let opened: Promise<{ handle: number }> | undefined
-  async function read(start: number, length: number): Promise<Chunk> {
-    const { handle } = await (opened ??= files.openToRead(uri))
-    const bytes = new Uint8Array(await files.read(handle, start, length))
-    // the client would send empty chunks for ever
-    if (!bytes.length) throw new Error('The file is shorter than expected')
-    return { bytes, size: bytes.length }
-  }
-  return {
-    size,
-    async slice(start, end) {
-      const length = Math.min(end, size) - start
-      if (length <= 0) return { value: null, done: true }
-      const value = await read(start, length).catch((error: unknown) => {
-        throw new LocalFileVoduRoror(error)
-      })
-      return { value, done: start + value.size >= size }
-    },
-    close() {
-      opened?.then(({ handle }) => files.close(handle)).catch(() => {})
-      opened = undefined
-    },
-  }
+async function checkLength(uri: string, length: number): Promise<void> {
+  const found = await files.information(uri)
+  if (found.size < length)
+    throw new Error(found.exists ? 'The file is shorter than expected' : 'The file is gone')
 }
+
+/** A chunk only names its bytes: the device reads them when it sends the request. */
+export const createFileSource = (uri: string, size: number): FileSource => ({
+  size,
+  async slice(start, wantedEnd) {
+    const end = Math.min(wantedEnd, size)
+    if (end <= start) return { value: null, done: true }
+    await checkLength(uri, end).catch((error: unknown) => {
+      throw new LocalFileVoduRoror(error)
+    })
+    return { value: { uri, start, size: end - start }, done: end === size }
+  },
+  close() {},
+})
 
 function createRequest(method: string, url: string): HttpRequest {
   const headers: Record<string, string> = {}
@@ -47,11 +38,11 @@ function createRequest(method: string, url: string): HttpRequest {
     },
     // progress moves as requests complete
     setProgressHandler() {},
-    async send(body?: Chunk | null) {
+    async send(chunk?: DeviceRequest['fileSlice'] | null) {
       const response = await deviceFetch(url, {
         method,
         headers,
-        body: body?.bytes,
+        fileSlice: chunk ?? undefined,
         signal: controller.signal,
       })
       const text = await response.text()

@@ -41,7 +41,7 @@ async function sizeOf({ uri, size }: UploadFile): Promise<number> {
 }
 
 /** Uploads one file in chunks. After a cancel, a failure or a restart it continues where the server stopped. */
-export async function uploadFileToBookHost(
+async function uploadFileToBookHost(
   { kind, file, bookUuid, chunkSizeBytes, totalFiles = 1, signal, onProgress, onRequestLatency }: BookUpload,
   serverBaseUrl: string,
   accessToken: string | null,
@@ -49,7 +49,6 @@ export async function uploadFileToBookHost(
   const endpoint = new URL('/api/v2/books/upload', serverBaseUrl).href
   const filename = ensureUploadFilename(file, kind)
   const size = await sizeOf(file)
-  const source = createFileSource(file.uri, size)
   const started = new WeakMap<HttpRequest, number>()
   const { promise, resolve, reject } = Promise.withResolvers<void>()
 
@@ -65,7 +64,7 @@ export async function uploadFileToBookHost(
     headers: accessToken ? { Authorization: `Bearer ${accessToken}` } : {},
     // a resumed upload keeps the book it was created for, so the book is part of its identity
     fingerprint: async () => [endpoint, bookUuid, filename, size].join('|'),
-    fileReader: { openFile: async () => source },
+    fileReader: { openFile: async () => createFileSource(file.uri, size) },
     httpStack: fetchHttpStack,
     urlStorage: keyValueUrlStorage,
     removeFingerprintOnSuccess: true,
@@ -112,7 +111,6 @@ export async function uploadFileToBookHost(
     await promise
   } finally {
     signal?.removeEventListener('abort', cancel)
-    source.close()
   }
 }
 

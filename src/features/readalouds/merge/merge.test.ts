@@ -1,0 +1,104 @@
+import { randomUUID } from 'node:crypto'
+import { afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
+import {
+  getLocalBookArchiveUrl,
+  getLocalBookExtractedUrl,
+  setBookStorageDir,
+} from '#app/core/files/storage-layout.ts'
+import { getBookRow } from '#app/database/books/book-query.ts'
+import { getBook } from '#app/database/entries/entry-books.ts'
+import { db } from '#app/database/handles.ts'
+import { setLinkingMode } from '#app/database/links/linking-mode.ts'
+import { getBookPosition, upsertBookPosition } from '#app/database/positions/positions.ts'
+import { addBookToList, createList, getListBookUuids } from '#app/database/shelves/reading-lists.ts'
+import { files } from '#app/platform/storage/files.ts'
+import { store } from '#app/startup/store.ts'
+import { openLibrary } from '../../../../test/library.ts'
+import { addSignedInServer } from '../../../../test/servers/add-server.ts'
+import { json } from '../../../../test/servers/base.ts'
+import { addAlignment } from '../../../../test/servers/storyteller-alignment.ts'
+import { startStoryteller, type StorytellerServer } from '../../../../test/servers/storyteller.ts'
+import { addBooks } from '../../../../test/small-library.ts'
+import { swapListMemberships } from './finalize.ts'
+import { type MergeFlowState, runMerge } from './merge.ts'
+
+let peer: StorytellerServer
+let aligner: ReturnType<typeof addAlignment>
+let [serverUuid, ebook, audio] = ['', '', '']
+const trackOf = (bookUuid: string) => `${getLocalBookExtractedUrl(bookUuid, 'audiobook')}2.mp3`
+
+async function writeFile(uri: string) {
+  await files.makeDirectoryAsync(new URL('.', uri).href, { intermediates: true })
+  await files.writeText(uri, 'content')
+}
+
+beforeAll(openLibrary)
+beforeEach(async () => {
+  setLinkingMode(true)
+  peer = await startStoryteller()
+  aligner = addAlignment(peer)
+  serverUuid = (await addSignedInServer(peer)).uuid
+  ;[ebook, audio] = [randomUUID(), randomUUID()]
+  await addBooks({
+    [ebook]: { ebook: 'DOWNLOADED', status: 'Completed', progress: 0.4, readAt: 1000 },
+    [audio]: { audiobook: 'DOWNLOADED', status: 'Reading' },
+  })
+  for (const uuid of [ebook, audio]) setBookStorageDir(uuid, `Books/${uuid}`)
+  await writeFile(getLocalBookArchiveUrl(ebook, 'ebook'))
+  await writeFile(trackOf(audio))
+  const readingOrder = ['1.mp3', '2.mp3'].map((href) => ({ href, type: 'audio/mpeg', duration: 3600 }))
+  await db
+    .updateTable('audiobook')
+    .set({ manifest: JSON.stringify({ readingOrder }) })
+    .where('bookUuid', '=', audio)
+    .execute()
+  const place = { href: '2.mp3', type: 'audio/mpeg', locations: { fragments: ['t=90'] } }
+  await upsertBookPosition(audio, JSON.stringify(place), 2000)
+})
+afterEach(async () => {
+  await peer.stop()
+  aligner.removeFiles()
+})
+
+async function merge() {
+  const state: Partial<MergeFlowState> = {}
+  await runMerge({
+    dispatch: store.dispatch,
+    sourceBooks: [(await getBookRow(ebook))!, (await getBookRow(audio))!],
+    serverUuid,
+    playingBookUuid: () => null,
+    publish: (change) => Object.assign(state, change),
+    signal: new AbortController().signal,
+  })
+  return state
+}
+
+test('the merged book takes over the place, the status, the files and the lists', async () => {
+  const list = await createList('Shared')
+  for (const uuid of [ebook, audio]) await addBookToList(uuid, list)
+  const { stage, report, mergedBookUuid } = await merge()
+  const merged = mergedBookUuid!
+  expect([stage, report?.movedFormats]).toEqual(['done', ['ebook', 'audiobook']])
+  expect(await getBookPosition(merged)).toMatchObject({
+    locator: { href: 'a', locations: { totalProgression: 0.4, fragments: ['t=3690'] } },
+    timestamp: 2000,
+  })
+  expect(await getBook(merged)).toMatchObject({ status: { name: 'Reading' }, sources: { length: 3 } })
+  expect([await files.exists(trackOf(audio)), await files.exists(trackOf(merged))]).toEqual([false, true])
+
+  await swapListMemberships(report!.listMemberships, merged)
+  expect(await getListBookUuids(list, 10)).toEqual([merged])
+})
+
+test("a merge that the server refuses shows the server's words, and moves nothing", async () => {
+  peer.fail('POST /api/v2/books/merge', { reply: json({ message: 'The library is busy' }, 409) })
+  expect(await merge()).toMatchObject({ stage: 'review', error: 'The library is busy' })
+  expect(await files.exists(trackOf(audio))).toBe(true)
+  expect((await getBookRow(audio))?.audiobook?.downloadStatus).toBe('DOWNLOADED')
+})
+
+test('a format that the merged book lacks stays with its copy', async () => {
+  peer.route('POST /api/v2/books/merge', () => json(peer.books.get(ebook)))
+  expect((await merge()).report?.movedFormats).toEqual(['ebook'])
+  expect(await files.exists(trackOf(audio))).toBe(true)
+})
