@@ -22,18 +22,25 @@ const cellIn = (list: string) =>
   page
     .getByRole('list', { name: list })
     .getByRole('button', { name: 'Harbour: The First Tide, Ann Writer, ebook, downloaded' })
+const readerText = () =>
+  page
+    .locator('iframe:not([inert] iframe)')
+    .filter({ visible: true })
+    .first()
+    .contentFrame()
+    .getByText('boats')
 const goHome = () => page.goto(`${host.origin}/home`)
 
 test('a first start says how to add a book; it is then on home with its cover', async () => {
   await seen(page, 'Welcome to Lectern Voduro').waitFor()
-  await page.getByRole('tab', { name: 'Library' }).click()
-  await page.getByRole('button', { name: 'Add Books', exact: true }).click()
+  await page.getByRole('link', { name: 'Add Books & Sources' }).click()
+  await seen(page, 'Browse a catalog or import a file').click()
   const chooser = page.waitForEvent('filechooser')
   await seen(page, 'Import a File').click()
   await (await chooser).setFiles({ ...harbour, mimeType: 'application/epub+zip' })
   await page.waitForURL(/\/home\/book\//)
 
-  await page.getByRole('button', { name: 'Back', exact: true }).click()
+  await page.getByRole('tab', { name: 'Home' }).click()
   const cover = cellIn('Recently Added books').locator('img')
   await expect.poll(() => cover.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBe(200)
 })
@@ -44,6 +51,7 @@ test("the cover's menu leads to the book's page, and Start Reading opens it", as
   await seen(page, 'Ann Writer').waitFor()
   await seen(page, 'Start Reading').click()
   await page.waitForURL(/\/media\//)
+  await readerText().waitFor()
 })
 
 test('search replaces the shelves, and a heading opens its whole shelf', async () => {
@@ -86,4 +94,15 @@ test('shelves are ordered by dragging and hidden by their switch', async () => {
   await page.getByRole('switch', { name: 'Recently Added' }).click()
   await page.getByRole('button', { name: 'Back', exact: true }).click()
   await expect.poll(shelves).toEqual([expect.stringContaining('On This Device')])
+})
+
+test('the statistics show the time that was spent in the reader', async () => {
+  await cellIn('On This Device books').click({ button: 'right' })
+  await page.getByRole('menuitem', { name: /details/i }).click()
+  await page.getByRole('button', { name: /^(Start Reading|Resume|Read Again)/ }).click()
+  await readerText().waitFor()
+  await page.clock.setSystemTime(Date.now() + 130_000)
+  await page.goBack()
+  await page.getByRole('tab', { name: 'Stats' }).click()
+  await expect.poll(() => seen(page, 'Time reading').locator('..').innerText()).toMatch(/\s2 min$/)
 })

@@ -249,7 +249,6 @@ export const detailRoutes: Routes = {
   'local-library': {
     title: 'Local Library',
     largeTitle: true,
-    wide: true,
     load: async () => (await import('./library/local-library-screen.tsx')).LocalLibraryScreen,
   },
   'upload-align': {

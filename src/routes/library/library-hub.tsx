@@ -17,7 +17,7 @@ const SEARCH_PLACEHOLDER = 'Search library'
 /** The library tab begins with where the books come from, and turns into their list once something is searched. */
 export function LibraryHubScreen() {
   const searched = useHomeSearchInput().trim()
-  return SOURCE_HOMES_ENABLED && !searched ? <ServersPage /> : <LibraryScreen />
+  return SOURCE_HOMES_ENABLED && !searched ? <ServersPage offersImport={false} /> : <LibraryScreen />
 }
 
 function AllBooksHeader() {

@@ -139,7 +139,8 @@ function useServerHealth(servers: readonly Server[]) {
   return { pull, healthOf: (uuid: string) => summaries.find(({ serverUuid }) => serverUuid === uuid) }
 }
 
-export function ServersPage() {
+/** The library tab shows it too, and has the way to add books in its header. */
+export function ServersPage({ offersImport = true }: { offersImport?: boolean }) {
   const { router, tab, tabPush } = useTabRouter()
   const { data: allServers = [], isLoading } = useListServersQuery()
   const autoLinkBooks = useGetGlobalPreferencesQuery().data?.autoLinkBooks
@@ -171,6 +172,17 @@ export function ServersPage() {
           </ListSection>
           <LocalLibrarySection />
         </>
+      )}
+      {offersImport && (
+        <ListSection>
+          <ListRow
+            title="Add Books"
+            subtitle="Browse a catalog or import a file"
+            icon="plus"
+            chevron
+            onPress={() => tabPush('add-books')}
+          />
+        </ListSection>
       )}
       {servers.length > 0 && (
         <ListSection header="Your Servers">

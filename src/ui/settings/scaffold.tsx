@@ -65,7 +65,8 @@ export function SettingsScreen({
           </>
         )}
         <View style={sideInsets}>
-          <ContentColumn>{children}</ContentColumn>
+          {/* With the padding around it, as wide as the column of the title above */}
+          <ContentColumn className="max-w-[668px]">{children}</ContentColumn>
         </View>
         {includeBottomSpacer && <View style={{ height: bottomSpacerHeight }} />}
       </ScrollView>
