@@ -56,8 +56,8 @@ test('a book whose files are gone says so, and has its place again after a new i
   rmSync(join(host.data, bookFolders()[0]!), { recursive: true })
   await open(/^Resume/)
   await seen(page, 'Downloaded file missing. Download again.').waitFor()
-  await page.goto(`${host.origin}/home`)
-  await page.getByRole('tab', { name: 'Home' }).waitFor()
+  await page.getByRole('tab', { name: 'Library' }).click()
+  await page.waitForURL('**/library')
   expect(await importBook(page, whole)).toBe(uuid)
   await open(/^Resume/)
   await seen(page, place).waitFor()
@@ -66,7 +66,7 @@ test('a book whose files are gone says so, and has its place again after a new i
 })
 
 test('of 40 files dropped at once every book arrives, and the bad one is named', async () => {
-  await page.goto(`${host.origin}/home`)
+  await page.getByRole('tab', { name: 'Home' }).click()
   await seen(page, 'Recently Added').waitFor()
   const books = await Promise.all(
     Array.from({ length: 38 }, (_, n) =>

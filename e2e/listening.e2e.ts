@@ -177,6 +177,7 @@ test('an ebook is read while another book plays, then linked with it', { timeout
   await importBook(page, await epubFile(novel()))
   await button(page, 'Start Reading').click()
   await soon(pageNumber).toBe(1)
+  await page.getByRole('button', { name: 'Next page' }).waitFor({ state: 'attached' })
   for (let turn = 0; turn < 7; turn++) await page.keyboard.press('ArrowRight', { delay: 50 })
   await soon(pageNumber).toBeGreaterThan(7)
   await page.keyboard.press('Escape')

@@ -70,6 +70,8 @@ test(
     await soon(() => pageNumber(page)).toBe(1)
     const address = new URL(page.url())
 
+    // the label is there before the text that takes the keys
+    await page.getByRole('button', { name: 'Next page' }).waitFor({ state: 'attached' })
     for (const key of ['ArrowRight', 'Space']) await page.keyboard.press(key)
     await soon(() => pageNumber(page)).toBeGreaterThan(1)
 

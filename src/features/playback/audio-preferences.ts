@@ -61,12 +61,6 @@ export function stepSpeed(speed: number, direction: number): number {
 
 export const formatSpeed = (speed: number): string => `${toHundredths(speed)}x`
 
-/** The layer to store, or null when it holds that speed already. */
-export function bookAudioWithSpeed(layer: AudioLayer, wanted: number): Partial<EffectiveAudio> | null {
-  const speed = clampSpeed(wanted)
-  return layer?.speed === speed ? null : { ...layer, speed }
-}
-
 export const SKIP_INTERVAL_OPTIONS = [5, 10, 15, 30, 45, 60]
 
 /** The neighbouring option in the direction of the proposed value. */

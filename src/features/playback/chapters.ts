@@ -53,16 +53,6 @@ export function buildAudioChapters(spans: readonly Span[], total: number): Playe
   }))
 }
 
-export const buildEbookChapters = (
-  entries: readonly { title: string; startProgression: number }[],
-): PlayerChapter[] =>
-  entries.map(({ title, startProgression }, index) => ({
-    index,
-    title,
-    startProgression: fraction(startProgression),
-    endProgression: fraction(entries[index + 1]?.startProgression ?? 1),
-  }))
-
 /** The tracks' embedded chapters when they say more than the tracks do, else one chapter for each track. */
 export function resolveChaptersFromTracks(
   tracks: readonly Pick<PlayerTrack, 'title' | 'duration' | 'chapters'>[],
@@ -125,11 +115,6 @@ export function audioChapterTiming({ chapter, fractionInChapter }: ChapterState)
     return { elapsedSeconds: 0, durationSeconds: 0 }
   const durationSeconds = Math.max(0, chapter.endSeconds - chapter.startSeconds)
   return { elapsedSeconds: fraction(fractionInChapter) * durationSeconds, durationSeconds }
-}
-
-export function ebookChapterPaging({ fractionInChapter }: ChapterState, pages: number) {
-  const pageCount = Math.max(1, Math.round(pages))
-  return { page: clamp(Math.round(fractionInChapter * (pageCount - 1)) + 1, 1, pageCount), pageCount }
 }
 
 /** Seconds of the book from here to the end of the `count`-th chapter, the current one being the first. */

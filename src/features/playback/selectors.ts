@@ -12,7 +12,7 @@ import {
   type ResolvedChapters,
 } from './chapters.ts'
 import { sleepTimerRemainingMs } from './sleep-timer.ts'
-import { formatTime, formatTimeHuman, listenRemainingLabel, percentComplete } from './time-labels.ts'
+import { listenRemainingLabel } from './time-labels.ts'
 import { playbackClock } from './playback-clock.ts'
 
 export const getCurrentlyPlayingBookUuid = ({ bookshelf }: RootState) => bookshelf.currentlyPlayingBookUuid
@@ -85,10 +85,6 @@ const getRemainingFromTrackStart = createSelector(
   (tracks, current, index) =>
     current ? sumBy([current, ...tracks.slice(index + 1)], ({ duration }) => duration || 0) : 0,
 )
-export const getFormattedDuration = (state: RootState) =>
-  getCurrentTrack(state) ? formatTime(getCurrentTrackDuration(state), getPlaybackRate(state)) : 0
-export const getFormattedBookDuration = (state: RootState) =>
-  formatTime(getBookDuration(state), getPlaybackRate(state))
 
 export const getResolvedChapters = createSelector([getTracks], resolveChaptersFromTracks)
 
@@ -114,13 +110,6 @@ export const getBufferedPosition = (_state?: RootState) => playbackClock.getBuff
 export const getRemainingTime = (state: RootState) =>
   Math.max(0, getRemainingFromTrackStart(state) - getPosition())
 export const getBookPosition = (state: RootState) => getBookDuration(state) - getRemainingTime(state)
-export const getFormattedPosition = (state: RootState) => formatTime(getPosition(), getPlaybackRate(state))
-export const getFormattedRemainingTime = (state: RootState) =>
-  formatTime(getRemainingTime(state), getPlaybackRate(state))
-export const getHumanFormattedRemainingTime = (state: RootState) =>
-  formatTimeHuman(getRemainingTime(state), getPlaybackRate(state))
-export const getPercentComplete = (state: RootState) =>
-  percentComplete(getRemainingTime(state), getBookDuration(state)) ?? 0
 export const getListenRemainingLabel = (state: RootState) =>
   listenRemainingLabel({
     remainingSeconds: getRemainingTime(state),

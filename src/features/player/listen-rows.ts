@@ -1,25 +1,5 @@
 import { clamp } from 'es-toolkit/math'
-import { formatDateLabel, formatEpochDateLabel } from '#app/lib/format.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
-import { parseTimeFragment } from '#app/lib/publication/time-fragments.ts'
-
-export const getHistoryRows = (facts: {
-  bookCreatedAt: string | null | undefined
-  positionTimestamp: number | null | undefined
-  trackCount: number
-}): { label: string; value: string }[] => [
-  { label: 'Added to library', value: formatDateLabel(facts.bookCreatedAt) ?? 'Unknown' },
-  {
-    label: 'Last activity',
-    value: formatEpochDateLabel(facts.positionTimestamp) ?? 'No listening activity yet',
-  },
-  { label: 'Tracks', value: String(facts.trackCount) },
-]
-
-/** Orders bookmarks and highlights, also those that know only their second in a track. */
-export const locatorSortValue = ({ href, locations }: Locator): number =>
-  [locations?.totalProgression, locations?.progression].find(Number.isFinite) ??
-  parseTimeFragment(href) / 100_000
 
 const wordsOf = (text = '') => text.split(/\s+/).filter(Boolean)
 

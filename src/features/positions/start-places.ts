@@ -7,11 +7,6 @@ import { getFragment, getPositions } from '#app/core/native/storyteller.ts'
 
 /* Where the reader and the player start when a book opens. */
 
-export const shouldSeedFreshVoduroLocator = (facts: {
-  format: string
-  storedLocator: Locator | null | undefined
-}): boolean => facts.format === 'readaloud' && Boolean(facts.storedLocator)
-
 export const isAudioShapedRow = (locator: Locator | null | undefined): boolean =>
   (locator?.locations?.fragments ?? []).some((fragment) => fragment.startsWith('t='))
 

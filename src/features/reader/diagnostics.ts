@@ -3,7 +3,6 @@ import { logger } from '#app/core/logging/logger.ts'
 
 let enabled = FORCE_VODURO_DIAGNOSTICS
 
-export const voduroDiagnosticsEnabled = (): boolean => enabled
 export const setVoduroDiagnosticsEnabled = (on: boolean): void =>
   void (enabled = FORCE_VODURO_DIAGNOSTICS || on)
 

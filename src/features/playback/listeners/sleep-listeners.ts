@@ -9,31 +9,14 @@ import {
   sleepTimerChapterSet,
   sleepTimerExpired,
 } from '#app/features/playback/bookshelf-slice.ts'
-import { remainingSecondsInChapters } from '#app/features/playback/chapters.ts'
 import {
-  getCurrentBookChapters,
   getCurrentChapterStateShared,
-  getCurrentProgression,
   getCurrentTrack,
-  getIsPlaying,
-  getPlaybackRate,
   getSleepTimer,
 } from '#app/features/playback/selectors.ts'
 import { shouldRetireSleepTimerOnOpen, sleepTimerRemainingMs } from '#app/features/playback/sleep-timer.ts'
 import { startAppListening } from '#app/store/listening.ts'
-import type { AppDispatch, RootState } from '#app/store/types.ts'
-
-/** The time left in the current chapter, for a platform that shows a chapter timer's countdown. */
-export function chapterTimeLeft(state: RootState) {
-  const { chapters, totalDurationSeconds: total } = getCurrentBookChapters(state)
-  const { chapter, fractionInChapter: chapterProgress } = getCurrentChapterStateShared(state)
-  if (!chapter || total <= 0) return null
-  const seconds =
-    remainingSecondsInChapters(chapters, getCurrentProgression(state), total, 1) / getPlaybackRate(state)
-  return getIsPlaying(state)
-    ? { chapterDeadlineMs: Date.now() + seconds * 1000, chapterProgress }
-    : { chapterRemainingSeconds: Math.round(seconds), chapterProgress }
-}
+import type { AppDispatch } from '#app/store/types.ts'
 
 async function pauseForSleep(dispatch: AppDispatch) {
   await Storyteller.pause()

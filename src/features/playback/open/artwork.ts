@@ -2,6 +2,7 @@ import { getCoverUrl, isWebAddress } from '#app/core/cover-addresses.ts'
 import {
   getLocalAudioBookCoverUrl,
   getLocalBookCoverUrl,
+  isChosenCover,
   storedPath,
 } from '#app/core/files/storage-layout.ts'
 import { logger } from '#app/core/logging/logger.ts'
@@ -20,6 +21,7 @@ import { dataDirectory } from '#app/platform/storage/folders.ts'
 const inDataDirectory = (path: string) => (path.startsWith('file:') ? path : dataDirectory + path)
 
 async function findCover(book: EntryBook, serverCoverUrl: string | null): Promise<string | null> {
+  if (isChosenCover(book.audiobookCoverLocalPath)) return inDataDirectory(book.audiobookCoverLocalPath)
   for (const uri of [getLocalAudioBookCoverUrl(book.uuid), getLocalBookCoverUrl(book.uuid)])
     if (await files.exists(uri).catch(() => false)) return uri
   const stored = book.audiobookCoverLocalPath ?? book.audiobookCoverUrl

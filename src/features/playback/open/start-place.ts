@@ -6,7 +6,7 @@ import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
 import { voduroSeedResolved } from '#app/features/playback/bookshelf-slice.ts'
 import { readBook, readBookPositions } from '#app/features/playback/cached-reads.ts'
 import { applySeedToCache, seedFromLinkedSibling } from '#app/features/positions/sibling-seeds.ts'
-import { resolveDurableVoduroLocator } from '#app/features/positions/start-places.ts'
+import { isAudioShapedRow, resolveDurableVoduroLocator } from '#app/features/positions/start-places.ts'
 import { enrichLocatorWithAudioCoords } from '#app/lib/publication/audio-coordinates.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
@@ -34,9 +34,6 @@ export async function streamAwarePositions(
   const stored = await readBookPositions(dispatch, { bookUuid, format }, { refetch })
   return stored.length || isDownloaded(book, format) ? stored : getPositions(bookUuid).catch(() => stored)
 }
-
-const isAudioShaped = (locator: Locator) =>
-  locator.locations?.fragments?.some((fragment) => fragment.startsWith('t='))
 
 /** Hands the reader the place in the text that matches a readaloud's stored position, which may be one in its audio. */
 export async function seedVoduroFromDurablePosition(
@@ -68,7 +65,7 @@ export async function seedVoduroFromDurablePosition(
         if (book?.position) book.position.locator = locator
       }),
     )
-    if (seed.stage === 'precise' && isAudioShaped(stored)) {
+    if (seed.stage === 'precise' && isAudioShapedRow(stored)) {
       await upsertBookPosition(bookUuid, JSON.stringify(locator), position.timestamp).catch(noop)
       openLog.info('normalized audio-shaped position row', { bookUuid, seedHref: locator.href })
     }
