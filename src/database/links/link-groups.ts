@@ -36,7 +36,7 @@ export class LinkTargetGoneError extends Error {
   }
 }
 
-const keyedBooks = (handle: Kysely<Database>) =>
+export const keyedBooks = (handle: Kysely<Database>) =>
   handle
     .selectFrom('book')
     .leftJoin('bookLink', 'bookLink.bookUuid', 'book.uuid')
@@ -48,6 +48,18 @@ async function touchGroup(handle: Kysely<Database>, groupUuid: string): Promise<
     .set({ updatedAt: new Date().toISOString() })
     .where('uuid', '=', groupUuid)
     .execute()
+}
+
+/** Moves the links of the absorbed groups to the target, and deletes those groups. */
+export async function absorbGroups(
+  handle: Kysely<Database>,
+  target: string,
+  absorbed: readonly string[],
+): Promise<void> {
+  if (!absorbed.length) return
+  const uuids = valueList(absorbed)
+  await handle.updateTable('bookLink').set({ groupUuid: target }).where('groupUuid', 'in', uuids).execute()
+  await handle.deleteFrom('bookGroup').where('uuid', 'in', uuids).execute()
 }
 
 async function readLinkPlan(handle: Kysely<Database>, candidates: LinkCandidate[]) {
@@ -95,15 +107,7 @@ export async function linkBooks(
         .insertInto('bookGroup')
         .values({ uuid: target, createdAt, updatedAt: createdAt })
         .execute()
-    if (plan.absorbGroupUuids.length) {
-      const absorbed = valueList(plan.absorbGroupUuids)
-      await transaction
-        .updateTable('bookLink')
-        .set({ groupUuid: target })
-        .where('groupUuid', 'in', absorbed)
-        .execute()
-      await transaction.deleteFrom('bookGroup').where('uuid', 'in', absorbed).execute()
-    }
+    await absorbGroups(transaction, target, plan.absorbGroupUuids)
     const links = candidates
       .filter(({ uuid }) => plan.newMemberUuids.includes(uuid))
       .map(({ uuid, bookKey }) => ({

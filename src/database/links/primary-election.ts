@@ -3,6 +3,7 @@ import { db } from '#app/database/handles.ts'
 import type { Database } from '#app/database/schema.ts'
 import { isUsable } from '#app/database/entries/copies.ts'
 import { markFilesShelfDirty } from '#app/database/storage/files-shelf-marks.ts'
+import { valueList } from '#app/database/value-list.ts'
 import { PLACEHOLDER_TITLES } from '#app/database/books/placeholder-titles.ts'
 
 /*
@@ -42,6 +43,10 @@ export async function electPrimary(groupUuid: string, handle?: Kysely<Database>)
     .returning('primaryBookUuid')
     .executeTakeFirst()
   return group?.primaryBookUuid ?? null
+}
+
+export async function electPrimaries(groupUuids: readonly string[], handle: Kysely<Database>): Promise<void> {
+  if (groupUuids.length) await elect(sql`uuid in ${valueList(groupUuids)}`, handle).execute()
 }
 
 /** For a server that was switched on or off. How many entries are now shown through another copy. */

@@ -40,7 +40,12 @@ export const bookLinksEndpoints = localApi.injectEndpoints({
   endpoints: (build) => ({
     getBookLinkState: build.query<BookLinkState, { bookUuid: string }>({
       queryFn: ({ bookUuid }) => attempt(() => getBookLinkState(bookUuid)),
-      providesTags: (_result, _error, { bookUuid }) => ['BookLinks', { type: 'BookLinks', id: bookUuid }],
+      // a sync that removes a copy invalidates only the books
+      providesTags: (_result, _error, { bookUuid }) => [
+        'BookLinks',
+        { type: 'BookLinks', id: bookUuid },
+        { type: 'Books', id: 'LINK-STATE' },
+      ],
     }),
     getLinkProposals: build.query<LinkProposal[], { bookUuid: string }>({
       queryFn: ({ bookUuid }) => attempt(async () => (await loadProposals()).getLinkProposals(bookUuid)),

@@ -1,3 +1,4 @@
+import { sql } from 'kysely'
 import { afterAll, beforeEach, expect, test, vi } from 'vitest'
 import { db } from '#app/database/handles.ts'
 import { setLinkingMode } from '#app/database/links/linking-mode.ts'
@@ -7,15 +8,18 @@ import { hardcoverQuery } from '#app/services/hardcover/client.ts'
 import { getBookProviderLink } from '#app/services/hardcover/links.ts'
 import { hardcoverAccessToken, signInToReadingProvider } from '#app/services/hardcover/sign-in.ts'
 import { readTokens, writeTokens } from '#app/services/hardcover/tokens.ts'
+import { store } from '#app/startup/store.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { startHardcover } from '../../../test/servers/hardcover.ts'
 import { addBooks, linkBooks, type SmallBook } from '../../../test/small-library.ts'
 import { drainOutbox, syncOutboxNow } from './drain.ts'
+import { saveFinish } from './finish.ts'
 import { ensureMappedList } from './mapped-lists.ts'
 import { confirmBookMatch, getMatchStatus, matchBook } from './matching.ts'
 import { countPendingOutbox } from './outbox.ts'
-import { enqueueListPush, enqueueProgressPush, enqueueRatingPush, enqueueStatusPush } from './pushes.ts'
+import { enqueueChanges, enqueueListPush, enqueueProgressPush, enqueueStatusPush } from './pushes.ts'
 import { HARDCOVER, linkedHardcoverAccount } from './queries.ts'
+import { getTracking } from './tracking-preference.ts'
 
 vi.setConfig({ testTimeout: 60_000 })
 const ASIN = 'B00ABCDEFG'
@@ -47,6 +51,8 @@ async function markUnread(bookUuid: string) {
   await db.updateTable('bookToStatus').set({ statusUuid }).where('bookUuid', '=', bookUuid).execute()
   await enqueueStatusPush(bookUuid)
 }
+const enqueueRatingPush = (bookUuid: string, rating: number) =>
+  enqueueChanges(bookUuid, { kind: 'rating', payload: { rating } })
 const waiting = async () => (await countPendingOutbox(HARDCOVER)).waiting
 
 test('signing in needs a client id and the consent of the user', async () => {
@@ -200,6 +206,23 @@ test("progress goes only when wanted, and moves Hardcover's place back only when
   expect(await send(0.6)).toEqual([120])
   expect(await send(0.4)).toEqual([120])
   expect(await send(0.4, true)).toEqual([80])
+})
+
+test('the finish sheet is saved whole or not at all', async () => {
+  const book = await addBook({ asin: ASIN, progress: 0.5 })
+  const form = { rating: 4, sendProgress: true, text: ' Salty. ', hasSpoilers: true, asReview: true }
+  await sql`create trigger no_review before insert on provider_outbox when new.kind = 'review'
+    begin select raise(abort, 'disk full'); end`.execute(db)
+  await expect(saveFinish(store.dispatch, book, form)).rejects.toThrow('disk full')
+  expect([await waiting(), (await getTracking(book)).rating]).toEqual([0, null])
+
+  await sql`drop trigger no_review`.execute(db)
+  await saveFinish(store.dispatch, book, { ...form, text: 'A first thought' })
+  await saveFinish(store.dispatch, book, form)
+  expect([await waiting(), (await getTracking(book)).rating]).toEqual([3, 4])
+  await drainOutbox()
+  expect(state.entries).toMatchObject([{ rating: 4, review_markdown: 'Salty.', review_has_spoilers: true }])
+  expect(state.reads).toMatchObject([{ progress_pages: 100 }])
 })
 
 test('a list of the right name is adopted for a shelf, and joining it sends that shelf', async () => {

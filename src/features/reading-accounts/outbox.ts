@@ -20,37 +20,53 @@ const deleteRowsOf = (provider: string) => db.deleteFrom('providerOutbox').where
 const updateVersion = ({ uuid, updatedAt }: RowVersion) =>
   db.updateTable('providerOutbox').where('uuid', '=', uuid).where('updatedAt', '=', updatedAt)
 
-export async function enqueueOutbox({
-  payload,
-  bookUuid,
-  ...key
-}: {
-  provider: string
-  bookKey: string
-  bookUuid: string
+export type OutboxChange = {
   kind: OutboxKind
   payload: object
-}): Promise<void> {
-  const now = Date.now()
-  const change = {
-    bookUuid,
-    payload: JSON.stringify(payload),
-    attempts: 0,
-    nextAttemptAt: now,
-    blocked: null,
-    lastError: null,
-  }
-  await db
-    .insertInto('providerOutbox')
-    .values({ ...key, ...change, uuid: randomUUID(), createdAt: now, updatedAt: now })
-    .onConflict((conflict) =>
-      conflict
-        .columns(['provider', 'bookKey', 'kind'])
-        // the time tells versions apart, so it moves on even within one millisecond
-        .doUpdateSet({ ...change, updatedAt: sql`max(updated_at + 1, ${now})` }),
-    )
-    .execute()
+  /** The kinds of waiting changes that this one makes pointless. */
+  supersedes?: OutboxKind[]
 }
+
+/** Queues all of the changes or none. They are sent in the given order. */
+export const enqueueOutbox = (
+  { provider, bookKey, bookUuid }: { provider: string; bookKey: string; bookUuid: string },
+  changes: readonly OutboxChange[],
+): Promise<void> =>
+  db.transaction().execute(async (transaction) => {
+    const now = Date.now()
+    const superseded = changes.flatMap(({ supersedes = [] }) => supersedes)
+    if (superseded.length)
+      await transaction
+        .deleteFrom('providerOutbox')
+        .where('provider', '=', provider)
+        .where('bookKey', '=', bookKey)
+        .where('kind', 'in', superseded)
+        .execute()
+    const fresh = { bookUuid, attempts: 0, nextAttemptAt: now, blocked: null, lastError: null }
+    await transaction
+      .insertInto('providerOutbox')
+      .values(
+        changes.map(({ kind, payload }, order) => ({
+          ...fresh,
+          uuid: randomUUID(),
+          provider,
+          bookKey,
+          kind,
+          payload: JSON.stringify(payload),
+          createdAt: now,
+          updatedAt: now + order,
+        })),
+      )
+      .onConflict((conflict) =>
+        conflict.columns(['provider', 'bookKey', 'kind']).doUpdateSet({
+          ...fresh,
+          payload: sql`excluded.payload`,
+          // the time tells versions apart, so it moves on even within one millisecond
+          updatedAt: sql`max(updated_at + 1, excluded.updated_at)`,
+        }),
+      )
+      .execute()
+  })
 
 export const listDueOutbox = (
   provider: string,
@@ -151,15 +167,6 @@ export async function countOutboxForBook(provider: string, bookKeys: readonly st
 
 export async function deleteOutboxForBook(provider: string, bookKey: string): Promise<void> {
   await deleteRowsOf(provider).where('bookKey', '=', bookKey).execute()
-}
-
-export async function deleteOutboxKindsForBook(
-  provider: string,
-  bookKey: string,
-  kinds: readonly OutboxKind[],
-): Promise<void> {
-  if (kinds.length)
-    await deleteRowsOf(provider).where('bookKey', '=', bookKey).where('kind', 'in', kinds).execute()
 }
 
 export async function deleteObsoleteOutboxRows(provider: string): Promise<void> {

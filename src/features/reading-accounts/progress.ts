@@ -34,24 +34,29 @@ type RemotePlace = { progression: number; read: HardcoverUserBookRead }
 
 const currentLocator = async (bookUuid: string) => parseLocator((await getBookPosition(bookUuid))?.locator)
 
-export async function sendSessionEnd(
+/** Without a medium, that of the book's own audiobook if it has one. */
+export async function currentProgress(
   bookUuid: string,
-  medium: SessionProgress['medium'],
-  options?: { force: boolean },
-): Promise<void> {
+  medium?: SessionProgress['medium'],
+): Promise<SessionProgress | null> {
   const [locator, book] = await Promise.all([currentLocator(bookUuid), getBookRow(bookUuid)])
-  const progress = sessionEndProgress({
+  return sessionEndProgress({
     locator,
-    medium,
+    medium: medium ?? (book?.audiobook ? 'audio' : 'text'),
     audiobookOrder: book?.audiobook?.manifest?.readingOrder,
     readaloudOrder: book?.readaloud?.audioManifest?.readingOrder,
   })
-  if (progress) await enqueueProgressPush(bookUuid, progress, options)
+}
+
+export async function sendSessionEnd(bookUuid: string, medium: SessionProgress['medium']): Promise<void> {
+  const progress = await currentProgress(bookUuid, medium)
+  if (progress) await enqueueProgressPush(bookUuid, progress)
 }
 
 /** Queues the current place, also when sending progress is switched off. */
 export async function pushCurrentProgress(bookUuid: string): Promise<void> {
-  await sendSessionEnd(bookUuid, (await getBook(bookUuid))?.audiobook ? 'audio' : 'text', { force: true })
+  const progress = await currentProgress(bookUuid)
+  if (progress) await enqueueProgressPush(bookUuid, progress, { force: true })
 }
 
 async function fetchRemotePlace(bookUuid: string): Promise<RemotePlace | null> {

@@ -13,7 +13,7 @@ import {
 } from '#app/services/hardcover/rules.ts'
 import { scheduleOutboxDrain } from './drain.ts'
 import { roleForList } from './mapped-lists.ts'
-import { deleteOutboxKindsForBook, enqueueOutbox, type OutboxKind } from './outbox.ts'
+import { enqueueOutbox, type OutboxChange } from './outbox.ts'
 import { HARDCOVER, linkedHardcoverAccount, type ListRole } from './queries.ts'
 import { getTracking } from './tracking-preference.ts'
 
@@ -26,12 +26,11 @@ export async function trackable(bookUuid: string) {
   return bookKey && !tracking.dontTrack ? { account, bookKey, tracking } : null
 }
 
-/** `supersedes`: the kinds of waiting changes that this one makes pointless. */
-async function push(bookUuid: string, kind: OutboxKind, payload: object, supersedes: OutboxKind[] = []) {
-  const bookKey = (await trackable(bookUuid))?.bookKey
+/** The changes are stored together, so closing the app can't keep one and lose another. */
+export async function enqueueChanges(bookUuid: string, ...changes: OutboxChange[]): Promise<void> {
+  const bookKey = changes.length > 0 && (await trackable(bookUuid))?.bookKey
   if (!bookKey) return
-  await deleteOutboxKindsForBook(HARDCOVER, bookKey, supersedes)
-  await enqueueOutbox({ provider: HARDCOVER, bookKey, bookUuid, kind, payload })
+  await enqueueOutbox({ provider: HARDCOVER, bookKey, bookUuid }, changes)
   scheduleOutboxDrain()
 }
 
@@ -52,12 +51,14 @@ export const enqueueStatusPush = (bookUuid: string): Promise<void> =>
       .where('bookToStatus.bookUuid', '=', bookUuid)
       .executeTakeFirst()
     const statusId = statusToHardcover(status?.name)
-    if (statusId) await push(bookUuid, 'state', stateToday(statusId), ['revert'])
-    else if (status?.name === 'Unread') await push(bookUuid, 'revert', {}, ['state', 'progress'])
+    if (statusId)
+      await enqueueChanges(bookUuid, { kind: 'state', payload: stateToday(statusId), supersedes: ['revert'] })
+    else if (status?.name === 'Unread')
+      await enqueueChanges(bookUuid, { kind: 'revert', payload: {}, supersedes: ['state', 'progress'] })
   })
 
 export const enqueueRolePush = (bookUuid: string, role: ListRole): Promise<void> =>
-  push(bookUuid, 'state', stateToday(roleToHardcover(role)))
+  enqueueChanges(bookUuid, { kind: 'state', payload: stateToday(roleToHardcover(role)) })
 
 /** For a book that joined a list. Leaving one sends nothing, which protects the reading history. */
 export const enqueueListPush = (bookUuid: string, listUuid: string): Promise<void> =>
@@ -67,13 +68,11 @@ export const enqueueListPush = (bookUuid: string, listUuid: string): Promise<voi
     if (role) await enqueueRolePush(bookUuid, role)
   })
 
-export const enqueueRatingPush = (bookUuid: string, rating: number | null): Promise<void> =>
-  push(bookUuid, 'rating', { rating })
-
-export const enqueueReviewPush = (
-  bookUuid: string,
-  review: { text: string; hasSpoilers: boolean; asReview: boolean },
-): Promise<void> => push(bookUuid, 'review', review)
+/** None before the book is begun. */
+export const progressChanges = (progress: SessionProgress | null, force: boolean): OutboxChange[] =>
+  progress && Number.isFinite(progress.progression) && progress.progression > 0
+    ? [{ kind: 'progress', payload: { ...progress, ...(force && { force }) }, supersedes: ['revert'] }]
+    : []
 
 /** `force`: the user asked for it, so the switches and the threshold of a start don't count. */
 export const enqueueProgressPush = (
@@ -83,8 +82,8 @@ export const enqueueProgressPush = (
 ): Promise<void> =>
   logFailure('enqueue progress', async () => {
     const book = await trackable(bookUuid)
-    if (!book || !Number.isFinite(progress.progression) || progress.progression <= 0) return
+    if (!book) return
     const isWanted = shouldSendProgress(book.account.options.progressSync, book.tracking.sendProgress)
     if (force || (isWanted && progressCountsAsStarted(progress)))
-      await push(bookUuid, 'progress', { ...progress, ...(force && { force }) }, ['revert'])
+      await enqueueChanges(bookUuid, ...progressChanges(progress, force))
   })

@@ -73,7 +73,7 @@ export class CrossFormatIndex {
       this.doubtful.get(uuid) ??
       (this.byAudioSize.get(audiobook.sizeBytes) ?? []).some(
         (other) =>
-          other.uuid !== uuid && !sameTitle(candidate, other) && fileNamedFor(audiobook.filename, other),
+          other.uuid !== uuid && fileNamedFor(audiobook.filename, other) && !sameTitle(candidate, other),
       )
     this.doubtful.set(uuid, answer)
     return answer
@@ -115,16 +115,17 @@ export type IndexedCandidates = Awaited<ReturnType<typeof indexCandidates>>
 
 /** Every two books that share a block, once however many they share. */
 export function* pairsIn({ blocks }: IndexedCandidates): Generator<[MatchCandidate, MatchCandidate]> {
-  const seen = new Set<string>()
-  for (const block of blocks.values())
-    for (const [at, a] of block.entries())
-      for (const b of block.slice(at + 1)) {
-        // every block lists its books in the same order
-        const key = `${a.uuid}|${b.uuid}`
-        if (seen.has(key)) continue
-        seen.add(key)
-        yield [a, b]
-      }
+  // by book, not by pair: a large block has millions of pairs
+  const earlierBlocks = new Map<MatchCandidate, string[]>()
+  for (const [key, block] of blocks) {
+    if (block.length < 2) continue
+    for (const [at, a] of block.entries()) {
+      const earlier = earlierBlocks.get(a) ?? []
+      for (const b of block.slice(at + 1))
+        if (!earlier.some((other) => earlierBlocks.get(b)?.includes(other))) yield [a, b]
+    }
+    for (const book of block) earlierBlocks.set(book, [...(earlierBlocks.get(book) ?? []), key])
+  }
 }
 
 export const isVetoed = (a: MatchCandidate, b: MatchCandidate, vetoes: ReadonlySet<string>): boolean =>

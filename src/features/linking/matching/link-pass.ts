@@ -1,14 +1,10 @@
 import { sha256 } from '@noble/hashes/sha2.js'
 import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js'
+import { chunk } from 'es-toolkit/array'
 import { createTimeSlicer, type TimeSlicer } from '#app/core/idle.ts'
 import { logger } from '#app/core/logging/logger.ts'
-import {
-  linkBooks,
-  LinkTargetGoneError,
-  LinkVetoedError,
-  listPersonLinkedGroupUuids,
-  unlinkBook,
-} from '#app/database/links/link-groups.ts'
+import { listPersonLinkedGroupUuids, unlinkBook } from '#app/database/links/link-groups.ts'
+import { linkMatchedPairs, type MatchedPair } from '#app/database/links/matched-links.ts'
 import { planAutoGroupSplit } from '#app/database/links/link-plans.ts'
 import { listVetoPairKeys } from '#app/database/links/link-vetoes.ts'
 import { listGroupPrimaries } from '#app/database/links/primary-election.ts'
@@ -31,6 +27,8 @@ export type AutoLinkPassResult = {
 
 /** Only these may merge two groups that exist already. */
 const strongTiers = new Set<MatchTier>(['audio-size', 'ebook-size', 'audio-duration', 'cross-format'])
+
+const PAIRS_PER_TRANSACTION = 250
 
 const digest = (uuid: string) => bytesToHex(sha256(utf8ToBytes(uuid))).slice(0, 8)
 
@@ -77,52 +75,41 @@ async function demoteStaleAutoLinks({ candidates, index }: IndexedCandidates, sl
   return outcome
 }
 
-async function linkMatchingPairs(
-  indexed: IndexedCandidates,
-  vetoes: ReadonlySet<string>,
-  slicer: TimeSlicer,
-) {
-  const outcome = {
-    linked: 0,
-    vetoed: 0,
-    gone: 0,
-    pairs: 0,
-    errors: [] as unknown[],
-    affected: new Set<string>(),
-  }
-  // follows the links of this pass; the candidates keep the groups they were loaded with
-  const groupOf = new Map(indexed.candidates.map(({ uuid, groupUuid }) => [uuid, groupUuid]))
+async function findMatches(indexed: IndexedCandidates, vetoes: ReadonlySet<string>, slicer: TimeSlicer) {
   const personLinked = await slicer.wait(listPersonLinkedGroupUuids())
-
+  const matches: MatchedPair[] = []
+  let pairs = 0
   for (const [a, b] of pairsIn(indexed)) {
-    await slicer.breathe()
-    const groups = [groupOf.get(a.uuid), groupOf.get(b.uuid)].filter((group) => typeof group === 'string')
-    const merges = groups.length === 2
-    if (merges && (groups[0] === groups[1] || groups.every((group) => personLinked.has(group)))) continue
-    outcome.pairs++
+    if (slicer.due()) await slicer.yield()
+    const [first, second] = [a.groupUuid, b.groupUuid]
+    if (first && second && (first === second || (personLinked.has(first) && personLinked.has(second))))
+      continue
+    pairs++
     const verdict = evaluatePair(a, b, { vetoed: isVetoed(a, b, vetoes), ...indexed.index.contextOf(a, b) })
-    if (verdict.kind !== 'link' || (merges && !strongTiers.has(verdict.tier))) continue
+    if (verdict.kind !== 'link') continue
+    const { reason, confidence, tier } = verdict
+    matches.push({ uuids: [a.uuid, b.uuid], reason, confidence, mayMerge: strongTiers.has(tier) })
+  }
+  return { matches, pairs }
+}
+
+async function storeMatches(matches: readonly MatchedPair[], slicer: TimeSlicer) {
+  const outcome = { linked: 0, vetoed: 0, gone: 0, errors: [] as unknown[], affected: [] as string[] }
+  async function store(batch: readonly MatchedPair[]) {
     try {
-      const { reason, confidence } = verdict
-      const joined = await slicer.wait(linkBooks([a.uuid, b.uuid], { origin: 'auto', reason, confidence }))
-      const merged = merges
-        ? [...groupOf].flatMap(([uuid, group]) => (group && groups.includes(group) ? uuid : []))
-        : []
-      if (groups.some((group) => personLinked.has(group))) personLinked.add(joined)
-      for (const uuid of [...merged, a.uuid, b.uuid]) {
-        groupOf.set(uuid, joined)
-        outcome.affected.add(uuid)
-      }
-      outcome.linked++
+      const stored = await slicer.wait(linkMatchedPairs(batch))
+      for (const count of ['linked', 'vetoed', 'gone'] as const) outcome[count] += stored[count]
+      outcome.affected.push(...stored.affected)
     } catch (error) {
-      if (error instanceof LinkVetoedError) outcome.vetoed++
-      else if (error instanceof LinkTargetGoneError) outcome.gone++
+      // one pair that can't be stored must not hold up the others
+      if (batch.length > 1) for (const match of batch) await store([match])
       else {
         outcome.errors.push(error)
         logger.warn('[book-links] automatic link failed', error)
       }
     }
   }
+  for (const batch of chunk(matches, PAIRS_PER_TRANSACTION)) await store(batch)
   return outcome
 }
 
@@ -146,7 +133,8 @@ export async function linkLibrary(inputVersion: number | undefined): Promise<Aut
     const { undone, reasons, errors: undoErrors } = await demoteStaleAutoLinks(loaded, slicer)
     const indexed = undone.length ? await load() : loaded
     slicer.relabel('book-links compare')
-    const { linked, vetoed, gone, pairs, errors, affected } = await linkMatchingPairs(indexed, vetoes, slicer)
+    const { matches, pairs } = await findMatches(indexed, vetoes, slicer)
+    const { linked, vetoed, gone, errors, affected } = await storeMatches(matches, slicer)
 
     const incomplete = errors.length + undoErrors.length > 0
     if (inputVersion !== undefined) await slicer.wait(recordOutcome(inputVersion, incomplete))

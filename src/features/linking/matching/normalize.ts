@@ -1,29 +1,8 @@
 /* Sources write one book in many ways. These are the forms in which titles and names are compared. */
 
-const decodeEntities = (text: string) =>
-  text
-    .replace(/&amp;/gi, '&')
-    .replace(/&#39;|&apos;/gi, "'")
-    .replace(/&quot;/gi, '"')
-
-/** Lower-case ASCII words, one space apart. Letters of other scripts count as separators. */
-export const normalizeText = (text: string): string =>
-  decodeEntities(text)
-    .replaceAll('&', ' and ')
-    .normalize('NFD')
-    .toLowerCase()
-    .replace(/[\u0300-\u036f'’]/g, '')
-    .replace(/[^a-z0-9]+/g, ' ')
-    .trim()
-
-export const wordsOf = (text: string): string[] => normalizeText(text).split(' ').filter(Boolean)
-
-/** Entities are decoded first: the semicolon of "&amp;" separates nothing. */
-export const segmentsOf = (title: string): string[] => decodeEntities(title).split(/[:;()–—[\]]| - /)
-
 const KEY_MEMO_LIMIT = 60_000
 /** A pass asks for the same forms many times. The table is emptied as a whole when it is full. */
-function memoize(compute: (text: string) => string) {
+export function memoize(compute: (text: string) => string) {
   const known = new Map<string, string>()
   return (text: string): string => {
     let form = known.get(text)
@@ -34,6 +13,28 @@ function memoize(compute: (text: string) => string) {
     return form
   }
 }
+
+const decodeEntities = (text: string) =>
+  text
+    .replace(/&amp;/gi, '&')
+    .replace(/&#39;|&apos;/gi, "'")
+    .replace(/&quot;/gi, '"')
+
+/** Lower-case ASCII words, one space apart. Letters of other scripts count as separators. */
+export const normalizeText = memoize((text) =>
+  decodeEntities(text)
+    .replaceAll('&', ' and ')
+    .normalize('NFD')
+    .toLowerCase()
+    .replace(/[\u0300-\u036f'’]/g, '')
+    .replace(/[^a-z0-9]+/g, ' ')
+    .trim(),
+)
+
+export const wordsOf = (text: string): string[] => normalizeText(text).split(' ').filter(Boolean)
+
+/** Entities are decoded first: the semicolon of "&amp;" separates nothing. */
+export const segmentsOf = (title: string): string[] => decodeEntities(title).split(/[:;()–—[\]]| - /)
 
 /** The title before its subtitle or first bracket. */
 export const coreTitle = memoize((title) => normalizeText(title.split(/[:(–—]| - /, 1)[0]!))

@@ -38,7 +38,11 @@ export const runAutoLinkPass = ({ force = false } = {}): Outcome =>
     running = undefined
   }))
 
-const requestCoalesced = createCoalescedRunner(() => runAutoLinkPass(), requestWindowMs)
+const requestCoalesced = createCoalescedRunner(async () => {
+  // a pass that is running loaded its books before this request, and would miss those of the latest sync
+  await running
+  return runAutoLinkPass()
+}, requestWindowMs)
 
 async function requestAutoLinkPassWhenActive(delayMs: number): Outcome {
   if (appState() !== 'active')

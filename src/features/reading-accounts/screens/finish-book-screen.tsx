@@ -3,12 +3,12 @@ import { useEffect, useState } from 'react'
 import { Pressable, View } from 'react-native'
 import { confirmDestructive } from '#app/features/book-menu/confirmations.ts'
 import { useGetBookQuery } from '#app/features/library/book-endpoints.ts'
-import { pushCurrentProgress } from '#app/features/reading-accounts/progress.ts'
+import { saveFinish } from '#app/features/reading-accounts/finish.ts'
 import { finishSheets } from '#app/features/reading-accounts/prompts.ts'
-import { enqueueRatingPush, enqueueReviewPush, logFailure } from '#app/features/reading-accounts/pushes.ts'
+import { logFailure } from '#app/features/reading-accounts/pushes.ts'
 import { linkedHardcoverAccount } from '#app/features/reading-accounts/queries.ts'
 import { setDontTrack } from '#app/features/reading-accounts/tracking-actions.ts'
-import { trackingOf, updateTracking } from '#app/features/reading-accounts/tracking-preference.ts'
+import { trackingOf } from '#app/features/reading-accounts/tracking-preference.ts'
 import { SwitchRow } from '#app/features/settings/rows.tsx'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
@@ -120,13 +120,7 @@ export function FinishBookScreen() {
   async function save() {
     setSaving(true)
     try {
-      if (rating !== undefined) {
-        await updateTracking(dispatch, uuid, { rating })
-        await enqueueRatingPush(uuid, rating)
-      }
-      if (sendProgress) await pushCurrentProgress(uuid)
-      if (text.trim())
-        await enqueueReviewPush(uuid, { text: text.trim(), hasSpoilers: asReview && hasSpoilers, asReview })
+      await saveFinish(dispatch, uuid, { rating, sendProgress, text, hasSpoilers, asReview })
       close()
     } catch (error) {
       void showAlert('Could not save', syncErrorMessage(error))

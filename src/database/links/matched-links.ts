@@ -1,0 +1,145 @@
+import { type Kysely, sql } from 'kysely'
+import { db } from '#app/database/handles.ts'
+import { insertRows } from '#app/database/insert-rows.ts'
+import type { Database } from '#app/database/schema.ts'
+import { markFilesShelfDirty } from '#app/database/storage/files-shelf-marks.ts'
+import { valueList } from '#app/database/value-list.ts'
+import { randomUUID } from '#app/platform/random.ts'
+import { absorbGroups, keyedBooks } from './link-groups.ts'
+import { type LinkCandidate, planLink } from './link-plans.ts'
+import { listVetoPairKeys } from './link-vetoes.ts'
+import { electPrimaries } from './primary-election.ts'
+
+/* The automatic pass can find thousands of pairs at once, too many for a transaction each. */
+
+export type MatchedPair = {
+  uuids: [string, string]
+  reason: string
+  confidence: number
+  /** The evidence is strong enough to join two groups. */
+  mayMerge: boolean
+}
+export type MatchedLinks = { linked: number; vetoed: number; gone: number; affected: string[] }
+
+type Group = { uuid: string; members: LinkCandidate[]; personLinked: boolean; isStored: boolean }
+
+/** The books, with their groups (oldest first) and all members of those. */
+async function readEntries(handle: Kysely<Database>, bookUuids: string[]) {
+  const asked = valueList(bookUuids)
+  const theirGroups = sql<string>`(select group_uuid from book_link where book_uuid in ${asked})`
+  const stored = await handle
+    .selectFrom('bookGroup')
+    .select([
+      'uuid',
+      sql<number>`exists (select 1 from book_link where group_uuid = book_group.uuid and origin != 'auto')`.as(
+        'personLinked',
+      ),
+    ])
+    .where('uuid', 'in', theirGroups)
+    .orderBy('createdAt')
+    .orderBy('uuid')
+    .execute()
+  const books: LinkCandidate[] = await keyedBooks(handle)
+    .where(
+      'book.uuid',
+      'in',
+      sql<string>`(select member_uuid from book_entry_member where book_uuid in ${asked})`,
+    )
+    .execute()
+  const members = Map.groupBy(books, ({ groupUuid }) => groupUuid)
+  const groups = stored.map(({ uuid, personLinked }): [string, Group] => [
+    uuid,
+    { uuid, members: members.get(uuid) ?? [], personLinked: !!personLinked, isStored: true },
+  ])
+  return { books: new Map(books.map((book) => [book.uuid, book])), groups: new Map(groups) }
+}
+
+/** Applies the pairs, one after another, to the entries in memory. */
+function joinPairs(
+  pairs: readonly MatchedPair[],
+  { books, groups }: Awaited<ReturnType<typeof readEntries>>,
+  vetoedPairKeys: ReadonlySet<string>,
+) {
+  const outcome: MatchedLinks = { linked: 0, vetoed: 0, gone: 0, affected: [] }
+  const newLinks: { book: LinkCandidate; reason: string; confidence: number }[] = []
+  const merges: { target: string; absorbed: string }[] = []
+  for (const { uuids, reason, confidence, mayMerge } of pairs) {
+    const candidates = uuids.flatMap((uuid) => books.get(uuid) ?? [])
+    if (candidates.length < 2) {
+      outcome.gone++
+      continue
+    }
+    const own = candidates.flatMap(({ groupUuid }) => groups.get(groupUuid ?? '') ?? [])
+    const isMerge = own.length === 2
+    if (isMerge && (own[0] === own[1] || !mayMerge || own.every((group) => group.personLinked))) continue
+    const plan = planLink({
+      candidates,
+      groupMembers: new Map(own.map(({ uuid, members }) => [uuid, members])),
+      groupOrder: isMerge ? [...groups.keys()] : own.map(({ uuid }) => uuid),
+      vetoedPairKeys,
+    })
+    if (plan.vetoedPairs.length) {
+      outcome.vetoed++
+      continue
+    }
+    const uuid = plan.targetGroupUuid ?? randomUUID()
+    const target = groups.get(uuid) ?? { uuid, members: [], personLinked: false, isStored: false }
+    groups.set(uuid, target)
+    const joining = candidates.filter(({ groupUuid }) => !groupUuid)
+    newLinks.push(...joining.map((book) => ({ book, reason, confidence })))
+    for (const absorbed of own.filter((group) => group !== target)) {
+      joining.push(...absorbed.members)
+      target.personLinked ||= absorbed.personLinked
+      groups.delete(absorbed.uuid)
+      if (absorbed.isStored) merges.push({ target: uuid, absorbed: absorbed.uuid })
+    }
+    for (const book of joining) book.groupUuid = uuid
+    target.members.push(...joining)
+    outcome.affected.push(...(isMerge ? target.members : candidates).map((book) => book.uuid))
+    outcome.linked++
+  }
+  return { outcome, newLinks, merges }
+}
+
+/**
+ * Links what the matcher found, all in one transaction. A pair is passed over when it would join copies that the user
+ * keeps apart, two groups on weak evidence, or two groups that a person made.
+ */
+export async function linkMatchedPairs(pairs: readonly MatchedPair[]): Promise<MatchedLinks> {
+  const result = await db.transaction().execute(async (transaction) => {
+    const entries = await readEntries(
+      transaction,
+      pairs.flatMap(({ uuids }) => uuids),
+    )
+    const { outcome, newLinks, merges } = joinPairs(pairs, entries, await listVetoPairKeys(transaction))
+    const createdAt = new Date().toISOString()
+    const newGroups = [...entries.groups.values()].filter(({ isStored }) => !isStored)
+    await insertRows(
+      transaction,
+      'bookGroup',
+      newGroups.map(({ uuid }) => ({ uuid, createdAt, updatedAt: createdAt })),
+    )
+    for (const { target, absorbed } of merges) await absorbGroups(transaction, target, [absorbed])
+    await insertRows(
+      transaction,
+      'bookLink',
+      newLinks.map(({ book, reason, confidence }) => ({
+        uuid: randomUUID(),
+        groupUuid: book.groupUuid!,
+        bookUuid: book.uuid,
+        bookKey: book.bookKey,
+        origin: 'auto',
+        reason,
+        confidence,
+        createdAt,
+      })),
+    )
+    await electPrimaries(
+      outcome.affected.flatMap((uuid) => entries.books.get(uuid)?.groupUuid ?? []),
+      transaction,
+    )
+    return outcome
+  })
+  if (result.linked) markFilesShelfDirty()
+  return result
+}
