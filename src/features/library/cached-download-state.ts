@@ -35,7 +35,7 @@ const seriesShelfRows = <Row>({ nextUp, cards }: { nextUp: Row[]; cards: { book:
 const listShelfRows = <Row>(lists: Partial<Record<string, { books: Row[] }>>): Row[] =>
   Object.values(lists).flatMap((list) => list?.books ?? [])
 
-export const matchingIndexes = <Item>(
+const matchingIndexes = <Item>(
   list: readonly (Item | null | undefined)[] | null | undefined,
   predicate: (item: Item) => boolean,
 ): number[] =>
