@@ -21,8 +21,6 @@ async function* epubs(browser: Browser) {
     await packTo(path, { ...novel(20, 125), 'EPUB/pic.png': randomBytes(1900 << 10) })
     const ms = await importByPicker(page, path)
     await page.goBack()
-    // the shelves are read again meanwhile
-    await page.waitForTimeout(1000)
     return ms
   }
   const ratio = await compare('an EPUB of 2 MB into 10,000 books', 1.3, {

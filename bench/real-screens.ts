@@ -32,12 +32,32 @@ export function writeLargeM4b(path: string, megabytes: number): void {
   for (let written = 0; written < megabytes; written++) appendFileSync(path, noise)
 }
 
+/** Waits until the page has asked its host nothing for a second: what earlier steps set going is then over. */
+const untilQuiet = (page: Page) =>
+  page.evaluate(
+    () =>
+      new Promise<void>((done) => {
+        // oxlint-disable-next-line typescript/unbound-method -- called with its socket
+        const { send } = WebSocket.prototype
+        const finish = () => {
+          WebSocket.prototype.send = send
+          done()
+        }
+        let timer = setTimeout(finish, 1000)
+        WebSocket.prototype.send = function (message) {
+          clearTimeout(timer)
+          timer = setTimeout(finish, 1000)
+          send.call(this, message)
+        }
+      }),
+  )
+
 /** Picks the file on the Add Books page. Returns the time from the pick to the frame that shows the book's page. */
 export async function importByPicker(page: Page, path: string): Promise<number> {
   if (!page.url().endsWith('/add-books')) await page.goto(new URL('/home/add-books', page.url()).href)
   const chooser = page.waitForEvent('filechooser')
   await page.getByText('Import a File', { exact: true }).click()
-  await page.waitForTimeout(700)
+  await untilQuiet(page)
   return timeUntilShown(
     page,
     async () => (await chooser).setFiles(path),

@@ -29,11 +29,14 @@ import { ListenUtilityRow } from './utility-row.tsx'
 const sideMargin = 20
 const chapterChangeMs = 500
 
-/** A wash of the cover's colours behind the top of the player. */
+/**
+ * A wash of the cover's colours behind the top of the player. It has a layer of its own: otherwise each frame of the
+ * screen's slide blurs it again, at 400 ms a frame in a large window without a graphics card.
+ */
 const CoverGlow = ({ book }: { book: EntryBook }) => (
   <View
     aria-hidden
-    className="pointer-events-none absolute inset-0 overflow-hidden mask-b-from-0% mask-b-to-85% opacity-25 dark:opacity-30"
+    className="pointer-events-none absolute inset-0 overflow-hidden mask-b-from-0% mask-b-to-85% opacity-25 will-change-transform dark:opacity-30"
   >
     <View className="absolute -inset-24 blur-[80px] saturate-150">
       <BookCover book={book} kind="audio" style={{ width: '100%', height: '100%' }} blurRadius={1} />
