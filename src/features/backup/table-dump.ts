@@ -8,7 +8,7 @@ import type { BackupManifest, BackupTable, Row, TableDump } from './archive-form
 import type { LocalBookIndex } from './book-remapping.ts'
 
 /** Rows travel in pages of this size, so that the app keeps drawing in between. */
-export const ROWS_AT_ONCE = 1000
+export const ROWS_AT_ONCE = 500
 
 export const FORMAT_TABLES = ['ebook', 'audiobook', 'readaloud'] as const
 
