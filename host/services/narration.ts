@@ -7,9 +7,9 @@ import {
   type NarrationPlanChapter,
   type NarrationPlanIndex,
   narrationStagingPaths,
-  NO_VOICE_FOR_LANGUAGE,
+  requireVoiceFor,
 } from '#app/lib/speech/narration-plan.ts'
-import { manifestLanguage, primaryLanguage } from '#app/lib/speech/sentences.ts'
+import { manifestLanguage } from '#app/lib/speech/sentences.ts'
 import { announce } from '../events.ts'
 import { pathOf } from '../files/paths.ts'
 import { placeWhole } from '../files/unfinished.ts'
@@ -69,12 +69,6 @@ async function narrate(plan: NarrationPlanIndex, signal: AbortSignal): Promise<v
   await writeText(paths.resultManifest, JSON.stringify(audioManifest))
 }
 
-/** A book that doesn't state its language gets the benefit of the doubt. */
-function requireVoiceFor(language = 'und'): void {
-  const spoken = ['', 'und', 'eng', ...VOICES.map((voice) => primaryLanguage(voice.language))]
-  if (!spoken.includes(primaryLanguage(language))) throw new Error(NO_VOICE_FOR_LANGUAGE)
-}
-
 async function runJob(plan: NarrationPlanIndex, signal: AbortSignal): Promise<void> {
   const { bookUuid } = plan
   const error = await narrate(plan, signal).then(
@@ -94,7 +88,7 @@ export const status = () => job && { bookUuid: job.bookUuid }
 export async function start(planIndexUri: string): Promise<void> {
   const plan: NarrationPlanIndex = JSON.parse(await readText(planIndexUri))
   requireSystemEngine(plan.engine)
-  requireVoiceFor(manifestLanguage(plan.metadata.language))
+  requireVoiceFor(manifestLanguage(plan.metadata.language), VOICES)
   if (job) throw new Error('Another book’s audio is being generated')
   job = { bookUuid: plan.bookUuid, cancelled: new AbortController() }
   void runJob(plan, job.cancelled.signal)

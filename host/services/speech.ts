@@ -12,7 +12,7 @@ export const listVoices = () => VOICES
 
 /** Loads the engine ahead of the first sentence. */
 export async function warmUp(): Promise<void> {
-  await sentences.run('speak', { text: '', voiceId: null, rate: 1 })
+  await sentences.run('warmUp', undefined)
 }
 
 /** `bytes` holds 16-bit mono samples. */

@@ -1,4 +1,5 @@
 import { service } from './bridge/device.ts'
+import { optionalModule } from './bridge/optional-modules.ts'
 
 export type LocalModelAvailability = {
   available: boolean
@@ -38,7 +39,7 @@ export type LocalModelsModule = {
 }
 
 /** The operating system's own language model. A computer has none. */
-export const LocalModels = null as LocalModelsModule | null
+export const LocalModels = optionalModule('LocalModels')
 
 /** llama.cpp, with one GGUF model loaded at a time. */
 export const gguf = service('gguf')

@@ -1,12 +1,16 @@
-import { beforeAll, expect, test, vi } from 'vitest'
+import type { ChildProcess } from 'node:child_process'
+import { subscribe } from 'node:diagnostics_channel'
+import { beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { getLocalBookExtractedUrl, getNarrationStagingDir } from '#app/core/files/storage-layout.ts'
 import { db } from '#app/database/handles.ts'
+import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { getReadaloudByBookUuid } from '#app/features/readalouds/queries.ts'
 import { NO_VOICE_FOR_LANGUAGE } from '#app/lib/speech/narration-plan.ts'
 import { lecternNarration } from '#app/platform/speech/narration.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { publications } from '#app/platform/storage/publications.ts'
 import { store } from '#app/startup/store.ts'
+import { interceptDeviceCalls } from '../../../test/connect-device.ts'
 import { epub } from '../../../test/epub.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { addBooks } from '../../../test/small-library.ts'
@@ -21,7 +25,8 @@ beforeAll(openLibrary)
 
 const voice = { engine: 'apple', voiceId: 'flite:slt' }
 const queue = (bookUuid: string) => queueNarration({ bookUuid, ...voice }, store.dispatch)
-const soon = <T>(read: () => Promise<T>) => expect.poll(read, { timeout: 50_000 })
+const soon = <T>(read: () => Promise<T>) => expect.poll(read, { timeout: 50_000, interval: 20 })
+const LONG_CHAPTER = '<p>The tide went out past the pier.</p>'.repeat(500)
 
 async function addEbook(uuid: string, bodies: string[], language = 'en') {
   await addBooks({ [uuid]: { ebook: 'DOWNLOADED' } })
@@ -41,7 +46,7 @@ const trackTitles = async (uuid: string) =>
   (await getReadaloudByBookUuid(uuid))?.audioManifest?.readingOrder?.map(({ title }) => title)
 
 test('a cancelled job leaves nothing, and the next in the queue becomes a readaloud', async () => {
-  await addEbook('long', ['<p>The tide went out past the pier.</p>'.repeat(500)])
+  await addEbook('long', [LONG_CHAPTER])
   await addEbook('short', [
     '<p>The tide went out. Gulls came.</p>',
     '<p>* * *</p>',
@@ -78,6 +83,77 @@ test.each([
   await queue(uuid)
   await soon(() => getNarrationJob(uuid)).toMatchObject({ status: 'ERROR', error })
   expect(await getReadaloudByBookUuid(uuid)).toBeUndefined()
+})
+
+const chaptersDone = (uuid: string) => soon(async () => (await getNarrationJob(uuid))?.chaptersDone)
+
+test('an engine that crashes fails only its job, which then goes on with the chapter it was in', async () => {
+  const engines: ChildProcess[] = []
+  subscribe('child_process', (message) => engines.push((message as { process: ChildProcess }).process))
+  await addEbook('crashed', ['<p>One.</p>', '<p>The tide went out.</p>'.repeat(12)])
+  await addEbook('behind', ['<p>Good night.</p>'])
+  await queue('crashed')
+  await queue('behind')
+  await chaptersDone('crashed').toBe(1)
+  engines.at(-1)!.kill('SIGKILL')
+
+  await soon(() => trackTitles('behind')).toEqual(['Page 0'])
+  expect(await getNarrationJob('crashed')).toMatchObject({
+    status: 'ERROR',
+    error: 'The voice stopped unexpectedly.',
+  })
+  expect(await getReadaloudByBookUuid('crashed')).toBeUndefined()
+  // the finished chapter can't be made again without its sentences
+  await files.deleteAsync(`${getNarrationStagingDir('crashed')}plan/chapter-0.json`)
+  await queue('crashed')
+  await soon(() => trackTitles('crashed')).toEqual(['Page 0', 'Page 1'])
+})
+
+test('a full disk fails the job, and half a plan is not taken for a whole one', async () => {
+  await addEbook('full', ['<p>One.</p>', '<p>Two.</p>'])
+  onTestFinished(() => interceptDeviceCalls())
+  interceptDeviceCalls((call, [uri]) => {
+    if (call === 'narration.writeText' && String(uri).endsWith('chapter-1.json'))
+      throw new Error('ENOSPC: no space left on device')
+  })
+  await queue('full')
+  await soon(() => getNarrationJob('full')).toMatchObject({
+    status: 'ERROR',
+    error: 'ENOSPC: no space left on device',
+  })
+  expect(await getReadaloudByBookUuid('full')).toBeUndefined()
+  interceptDeviceCalls()
+  await queue('full')
+  await soon(() => trackTitles('full')).toEqual(['Page 0', 'Page 1'])
+})
+
+test.each([
+  ['record', { deleteRecord: true }],
+  ['ebook', { format: 'ebook' }],
+] as const)('a book deleted during its job leaves nothing, and the queue goes on: %s', async (uuid, what) => {
+  await addEbook(uuid, ['<p>One.</p>', LONG_CHAPTER])
+  await addEbook(`after-${uuid}`, ['<p>Good night.</p>'])
+  const staging = getNarrationStagingDir(uuid)
+  await queue(uuid)
+  await queue(`after-${uuid}`)
+  await chaptersDone(uuid).toBe(1)
+  await store
+    .dispatch(bookDownloadEndpoints.endpoints.deleteBook.initiate({ bookUuid: uuid, ...what }))
+    .unwrap()
+
+  await soon(() => trackTitles(`after-${uuid}`)).toEqual(['Page 0'])
+  expect([
+    await getNarrationJob(uuid),
+    await getReadaloudByBookUuid(uuid),
+    await files.exists(staging),
+  ]).toEqual([undefined, undefined, false])
+})
+
+test('a stream refuses a language without a voice', async () => {
+  await addEbook('german', ['<p>Das Meer.</p>'], 'de')
+  await streamNarration({ bookUuid: 'german', startHref: '', ...voice }, store.dispatch)
+  expect((await getNarrationJob('german'))?.error).toContain(NO_VOICE_FOR_LANGUAGE)
+  expect(await getReadaloudByBookUuid('german')).toBeUndefined()
 })
 
 test('a stream from the middle ends with all chapters in reading order', async () => {

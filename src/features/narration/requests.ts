@@ -7,6 +7,7 @@ import { showAlert } from '#app/platform/display/dialogs.ts'
 import { ttsListVoices } from '#app/platform/speech/synthesis.ts'
 import { ttsGenerationRequested, ttsStreamRequested } from '#app/store/actions.ts'
 import type { AppDispatch } from '#app/store/types.ts'
+import { prepareNoticeToast } from '#app/store/undo-toast.ts'
 import { getNarrationJob } from './jobs.ts'
 import { getNarrationSource } from './source.ts'
 import { pickSpeakVoice } from './speak/voice-choice.ts'
@@ -50,7 +51,9 @@ export async function startReadaloudStream(
   if (readaloud?.generated === 'true' && readaloud.status === 'ALIGNED')
     return openListenSession({ bookUuid, format: 'readaloud', autoPlay: true, seekToHref })
   const voice = await resolveNarrationVoice()
-  if (voice) dispatch(ttsStreamRequested({ bookUuid, startHref: seekToHref, ...voice }))
+  if (!voice) return undefined
+  dispatch(ttsStreamRequested({ bookUuid, startHref: seekToHref, ...voice }))
+  dispatch(prepareNoticeToast('Generating audio. It plays once this chapter is ready.'))
 }
 
 export async function generateIfEligible(bookUuid: string, dispatch: AppDispatch): Promise<void> {

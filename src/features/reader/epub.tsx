@@ -214,6 +214,8 @@ export function Epub({
           onSearchText={search.open}
           onDictionary={lookupDictionary}
           onPlayFromHere={audio.playFromHere}
+          onGenerateFromHere={audio.generateFromHere}
+          speaks={audio.speaks}
         />
       )}
     </View>

@@ -1,6 +1,7 @@
 import { playTargetsFor } from '#app/features/readalong/linked-seek-rules.ts'
 import { playFromHereRequested, selectSpeakHighlight } from '#app/features/narration/speak/slice.ts'
 import { skipToken } from '@reduxjs/toolkit/query'
+import { TTS_GENERATION_ENABLED } from '#app/core/build-flags.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { entryFormats } from '#app/features/covers/entry-formats.ts'
 import { useGetBookQuery } from '#app/features/library/book-endpoints.ts'
@@ -74,7 +75,16 @@ export function useReaderAudio({
     )
   }
 
+  const speaks = !hasRecording && !IS_ANDROID
+  const generateFromHere = async ({ href }: Locator) =>
+    (await import('#app/features/narration/requests.ts')).startReadaloudStream(bookUuid, href, dispatch)
+  // a readaloud of a server, also one that isn't downloaded, must not be replaced by a generated one
+  const generates =
+    TTS_GENERATION_ENABLED && speaks && !book.readaloud && book.narrationJob?.status !== 'GENERATING'
+
   return {
+    speaks,
+    generateFromHere: generates ? (locator: Locator) => void generateFromHere(locator) : undefined,
     audioBookUuid,
     speakingBookUuid,
     narrated,
@@ -82,7 +92,7 @@ export function useReaderAudio({
     docked: narrationMode && (format === 'readaloud' || !!audiobook),
     isNarrating: !!narrated || (playing && !!ownPlayer),
     ownAudioPlaying: playing || speakingBookUuid === bookUuid,
-    playFromHere: hasRecording || !IS_ANDROID ? playFromHere : undefined,
+    playFromHere: hasRecording || speaks ? playFromHere : undefined,
     onDoubleTouch: (locator: Locator) => {
       if (format !== 'readaloud' && hasRecording) playFromHere(locator)
       else dispatch(bookDoubleTapped({ bookUuid, locator, timestamp: Date.now() }))

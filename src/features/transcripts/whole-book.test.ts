@@ -2,6 +2,7 @@ import { beforeAll, expect, test } from 'vitest'
 import type { SpeechRecognition } from '#app/platform/speech/recognition.ts'
 import { store } from '#app/startup/store.ts'
 import { openLibrary } from '../../../test/library.ts'
+import { installScriptedRecognizer } from '../../../test/scripted-recognizer.ts'
 import { addBooks } from '../../../test/small-library.ts'
 import { missingChunkVerdict, trackAudioSource } from './audio-source.ts'
 import { bookTranscriptJobFor, bookTranscriptPill } from './book-plan.ts'
@@ -15,21 +16,9 @@ beforeAll(openLibrary)
 
 const unused = () => Promise.reject(new Error('not scripted'))
 const recognizer = (transcribeBook: SpeechRecognition['transcribeBook']): SpeechRecognition => ({
-  isSupported: async () => true,
+  ...installScriptedRecognizer(),
   transcribeBook,
-  speechModelStatus: unused,
-  ensureTranscript: unused,
-  cancelTranscript: unused,
-  queueBookTranscript: unused,
   bookTranscriptProgress: unused,
-  clearBookTranscript: unused,
-  audioFileLength: unused,
-  streamFileLength: unused,
-  locate: unused,
-  ensureRange: unused,
-  cancel: unused,
-  forget: unused,
-  scheduleBackgroundFill: unused,
 })
 const jobOf = (audioBookUuid: string, uri = 'file:///a.mp3') =>
   bookTranscriptJobFor({

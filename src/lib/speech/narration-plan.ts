@@ -1,3 +1,4 @@
+import { primaryLanguage } from './sentences.ts'
 import { uniqBy } from 'es-toolkit/array'
 import { sumBy } from 'es-toolkit/math'
 import type { Clip, PublicationManifest } from '#app/lib/publication/manifests.ts'
@@ -75,4 +76,15 @@ export function assembleNarration(
     },
     clips: chapters.flatMap(({ clips, href }) => clips.map((clip) => ({ ...clip, textResource: href }))),
   }
+}
+
+/** Returns the first voice of the language. A book that doesn't state its language gets the benefit of the doubt. */
+export function requireVoiceFor<Voice extends { language: string }>(
+  language: string | null | undefined,
+  voices: readonly Voice[],
+): Voice {
+  const wanted = primaryLanguage(language ?? '')
+  const voice = voices.find((one) => ['', 'und', 'eng', primaryLanguage(one.language)].includes(wanted))
+  if (!voice) throw new Error(NO_VOICE_FOR_LANGUAGE)
+  return voice
 }

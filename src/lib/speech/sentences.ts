@@ -33,3 +33,7 @@ export const collapseSpaces = (text: string): string => text.replace(/\s+/g, ' '
 export const primaryLanguage = (tag: string): string => tag.toLowerCase().split(/[-_]/)[0]!
 export const manifestLanguage = (language: string | readonly string[] | undefined): string | undefined =>
   typeof language === 'string' ? language : language?.[0]
+
+/** A long sentence in two pieces, cut where a voice pauses anyway. Both are long enough to be worth it. */
+export const splitOpeningClause = (text: string): string[] =>
+  /^(.{15,}?[,;:—]["”’]?)\s+(.{40,})$/su.exec(text)?.slice(1) ?? [text]

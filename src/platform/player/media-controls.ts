@@ -6,6 +6,29 @@ import { currentRate, here, isPlaying, loadedTracks } from './sound.ts'
 /** The system's own controls and the media keys. Absent in tests without a page. */
 const session = () => globalThis.navigator?.mediaSession
 
+const ACTIONS = [
+  'play',
+  'pause',
+  'stop',
+  'seekbackward',
+  'previoustrack',
+  'seekforward',
+  'nexttrack',
+  'seekto',
+] as const
+type Handlers = Partial<Record<(typeof ACTIONS)[number], (details: MediaSessionActionDetails) => unknown>>
+const owners: { player: Handlers; borrower: Handlers | null } = { player: {}, borrower: null }
+
+function setHandlers(): void {
+  const handlers = owners.borrower ?? owners.player
+  for (const action of ACTIONS)
+    try {
+      session()?.setActionHandler(action, handlers[action] ?? null)
+    } catch {
+      // not every browser knows every action
+    }
+}
+
 type Commands = {
   play: () => unknown
   pause: () => unknown
@@ -21,22 +44,37 @@ export const setIntervals = (seconds: typeof intervals): void => {
 export function offerControls({ play, pause, seekBy, skip }: Commands): void {
   const back = ({ seekOffset }: MediaSessionActionDetails) => seekBy(-(seekOffset ?? intervals.backward))
   const on = ({ seekOffset }: MediaSessionActionDetails) => seekBy(seekOffset ?? intervals.forward)
-  const handlers: [MediaSessionAction, (details: MediaSessionActionDetails) => unknown][] = [
-    ['play', play],
-    ['pause', pause],
-    ['stop', pause],
-    ['seekbackward', back],
-    ['previoustrack', back],
-    ['seekforward', on],
-    ['nexttrack', on],
-    ['seekto', ({ seekTime }) => skip(seekTime ?? 0)],
-  ]
-  for (const [action, run] of handlers)
-    try {
-      session()?.setActionHandler(action, (details) => void run(details))
-    } catch {
-      // not every browser knows every action
-    }
+  owners.player = {
+    play,
+    pause,
+    stop: pause,
+    seekbackward: back,
+    previoustrack: back,
+    seekforward: on,
+    nexttrack: on,
+    seekto: ({ seekTime }) => skip(seekTime ?? 0),
+  }
+  setHandlers()
+}
+
+/** Takes the controls from the player, which gets them back on `release`. */
+export function borrowControls(metadata: MediaMetadataInit, handlers: Handlers) {
+  const controls = session()
+  owners.borrower = handlers
+  shown = undefined
+  setHandlers()
+  controls?.setPositionState()
+  if (controls) controls.metadata = new MediaMetadata(metadata)
+  return {
+    showPlaying(playing: boolean): void {
+      if (controls) controls.playbackState = playing ? 'playing' : 'paused'
+    },
+    release(): void {
+      owners.borrower = null
+      setHandlers()
+      showState()
+    },
+  }
 }
 
 let shown: PlayerTrack | undefined
@@ -51,7 +89,7 @@ async function describe(controls: MediaSession, track: PlayerTrack) {
 /** After each change: between two of them the system counts on by itself. */
 export function showState(): void {
   const controls = session()
-  if (!controls) return
+  if (!controls || owners.borrower) return
   const { index, seconds } = here()
   const track = loadedTracks()[index]
   controls.playbackState = !track ? 'none' : isPlaying() ? 'playing' : 'paused'

@@ -1,4 +1,5 @@
 import type { Clip } from '#app/lib/publication/manifests.ts'
+import { optionalModule } from '#app/platform/bridge/optional-modules.ts'
 
 /** `t` is the text as recognised; `s` and `e` are its start and end in seconds within its track. */
 export type TranscriptWord = { t: string; s: number; e: number }
@@ -67,7 +68,7 @@ export type SpeechRecognition = {
 }
 
 /** Recognition needs a downloaded model, and no engine for one is included: on a computer the module is absent. */
-export const linkedReadalongNative = null as SpeechRecognition | null
+export const linkedReadalongNative = optionalModule('linkedReadalongNative')
 
 export const getSpeechModelStatus = async (): Promise<SpeechModelStatus> =>
   (await linkedReadalongNative?.speechModelStatus(null).catch(() => null)) ?? 'unsupported'

@@ -5,6 +5,8 @@ export type Sound = (signal: AbortSignal) => Promise<void>
 
 let context: AudioContext | undefined
 
+const openAudio = (): AudioContext => (context ??= new AudioContext())
+
 export function releaseAudio(): void {
   void context?.close()
   context = undefined
@@ -26,14 +28,17 @@ const browserSound =
     })
 
 async function hostSound(text: string, voiceId: string | null, rate: number): Promise<Sound> {
-  const { bytes, sampleRate } = await hostSpeech.synthesize(text, voiceId, rate)
+  const made = hostSpeech.synthesize(text, voiceId, rate)
+  // opening the output takes a moment, which passes while the host works
+  openAudio()
+  const { bytes, sampleRate } = await made
   const samples = Float32Array.from(new Int16Array(bytes.slice().buffer), (sample) => sample / 32_768)
   const buffer = new AudioBuffer({ length: Math.max(1, samples.length), sampleRate })
   buffer.copyToChannel(samples, 0)
   let played = 0
   return (signal) =>
     new Promise((resolve) => {
-      const output = (context ??= new AudioContext())
+      const output = openAudio()
       void output.resume()
       const source = new AudioBufferSourceNode(output, { buffer })
       const startedAt = output.currentTime

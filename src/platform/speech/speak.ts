@@ -1,22 +1,25 @@
+import pLimit from 'p-limit'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
-import { type NarrationSentence, NO_VOICE_FOR_LANGUAGE } from '#app/lib/speech/narration-plan.ts'
-import { primaryLanguage } from '#app/lib/speech/sentences.ts'
+import { type NarrationSentence, requireVoiceFor } from '#app/lib/speech/narration-plan.ts'
+import { splitOpeningClause } from '#app/lib/speech/sentences.ts'
+import { takeMediaKeys } from './speak-controls.ts'
 import { prepareSound, releaseAudio, type Sound } from './speak-sounds.ts'
 import { openBookText } from './speak-text.ts'
 import { hostSpeech, ttsListVoices } from './synthesis.ts'
-import type { NarrationEngine, SpeakVoice } from './voices.ts'
+import type { NarrationEngine, NowPlayingCard, SpeakVoice } from './voices.ts'
 
 export type SpeakUtterance = NarrationSentence
 type SpeakEvents = {
   speakSentenceStarted: { id: string }
   speakSentenceFinished: { id: string; failed?: boolean; message?: string }
-  /** These three come from a system's media controls and from car audio: on a computer, never. */
+  /** These two come from the system's media controls. */
   speakStateChanged: { playing: boolean }
   speakRemoteCommand: { skip: number }
+  /** By car audio: on a computer, never. */
   speakTakenOver: undefined
 }
-type Queued = { id: string; sounds: Promise<Sound[]>; started: boolean }
+type Queued = { id: string; sounds: Promise<Sound>[]; started: boolean }
 type State = {
   text: Awaited<ReturnType<typeof openBookText>> | null
   voiceId: string | null
@@ -25,9 +28,20 @@ type State = {
   paused: boolean
   /** Stops the loop that speaks the queue, while there is one. */
   speaking: AbortController | null
+  controls: ReturnType<typeof takeMediaKeys> | null
 }
 
-const state: State = { text: null, voiceId: null, rate: 1, queue: [], paused: false, speaking: null }
+const state: State = {
+  text: null,
+  voiceId: null,
+  rate: 1,
+  queue: [],
+  paused: false,
+  speaking: null,
+  controls: null,
+}
+/** Sounds are made one by one, so that those of a skipped sentence are never asked for. */
+const inTurn = pLimit(1)
 const listeners: { [E in keyof SpeakEvents]: Set<(record: SpeakEvents[E]) => void> } = {
   speakSentenceStarted: new Set(),
   speakSentenceFinished: new Set(),
@@ -39,14 +53,15 @@ const emit = <E extends keyof SpeakEvents>(event: E, record: SpeakEvents[E]) =>
   listeners[event].forEach((listener) => listener(record))
 
 async function speakUtterance(utterance: Queued, signal: AbortSignal): Promise<void> {
-  const sounds = await utterance.sounds
-  if (!signal.aborted && !utterance.started) {
+  const { sounds } = utterance
+  while (sounds[0]) {
+    const sound = await sounds[0]
+    if (signal.aborted) return
+    if (!utterance.started) emit('speakSentenceStarted', { id: utterance.id })
     utterance.started = true
-    emit('speakSentenceStarted', { id: utterance.id })
-  }
-  while (sounds[0] && !signal.aborted) {
-    await sounds[0](signal)
-    if (!signal.aborted) sounds.shift()
+    await sound(signal)
+    if (signal.aborted) return
+    void sounds.shift()
   }
 }
 
@@ -70,64 +85,82 @@ function silence(): void {
   state.speaking = null
 }
 
+function dropQueue(): void {
+  silence()
+  inTurn.clearQueue()
+  state.queue = []
+}
+
+function setPaused(paused: boolean): void {
+  state.paused = paused
+  state.controls?.showPlaying(!paused)
+  if (paused) silence()
+  else void speakQueue()
+}
+
+const mediaKeyCommands = {
+  setPlaying(playing: boolean) {
+    setPaused(!playing)
+    emit('speakStateChanged', { playing })
+  },
+  skip: (skip: number) => emit('speakRemoteCommand', { skip }),
+}
+
 /** The chosen voice; without one, the first of the language. */
 async function chooseVoice({ engine, voiceId, language }: SpeakVoice) {
   const voices = await ttsListVoices(engine)
   if (!voices.length) throw new Error('This voice isn’t ready on this device.')
-  const wanted = primaryLanguage(language ?? state.text?.language ?? '')
-  const voice =
-    voices.find(({ id }) => id === voiceId) ??
-    voices.find((one) => ['', 'und', 'eng', primaryLanguage(one.language)].includes(wanted))
-  if (!voice) throw new Error(NO_VOICE_FOR_LANGUAGE)
-  return voice
+  return voices.find(({ id }) => id === voiceId) ?? requireVoiceFor(language ?? state.text?.language, voices)
 }
 
 /** Speaks an open book, or any text, in a voice of the host or of the browser. */
 export const readiumSpeak = {
+  /** A failure to load shows at the first sentence. */
+  warmUp: (): void => void hostSpeech.warmUp().catch(() => {}),
   async openText(bookUuid: string, from: Locator, _fromSelection: boolean): Promise<void> {
-    // a failure to load shows at the first sentence
-    hostSpeech.warmUp().catch(() => {})
+    readiumSpeak.warmUp()
     state.text = await openBookText(bookUuid, from)
   },
   nextBlocks: async (count: number) => (await state.text?.nextBlocks(count)) ?? { blocks: [], done: true },
 
-  async start(request: SpeakVoice): Promise<{ engine: NarrationEngine; voiceName: string }> {
+  /** A voice that comes with a card reads a book, and gets the media keys. */
+  async start(
+    request: SpeakVoice | (SpeakVoice & NowPlayingCard),
+  ): Promise<{ engine: NarrationEngine; voiceName: string }> {
     const { id, engine, name } = await chooseVoice(request)
     state.voiceId = id
     state.rate = request.rate
+    if ('title' in request && state.text) state.controls ??= takeMediaKeys(request, mediaKeyCommands)
     return { engine, voiceName: name }
   },
   /** Synthesis begins at once, so that each sentence is ready when the one before it ends. */
   async enqueue(utterances: SpeakUtterance[]): Promise<void> {
+    const { voiceId, rate } = state
     for (const { id, text, parts = [{ text }] } of utterances) {
-      const sounds = Promise.all(
-        parts.map((part) => prepareSound(part.text, part.voiceId ?? state.voiceId, state.rate)),
+      // somebody is waiting for the first one, and a short text is made sooner
+      const isAwaited = !state.queue.length
+      const sounds = parts.flatMap((part, index) =>
+        (isAwaited && !index ? splitOpeningClause(part.text) : [part.text]).map((piece) =>
+          inTurn(() => prepareSound(piece, part.voiceId ?? voiceId, rate)),
+        ),
       )
       // a failure is reported in its turn, or never when the queue is cleared
-      sounds.catch(() => {})
+      void Promise.allSettled(sounds)
       state.queue.push({ id, sounds, started: false })
     }
     void speakQueue()
   },
-  async clearQueue(): Promise<void> {
-    silence()
-    state.queue = []
-  },
-  async pause(): Promise<void> {
-    state.paused = true
-    silence()
-  },
-  async resume(): Promise<void> {
-    state.paused = false
-    void speakQueue()
-  },
+  clearQueue: async (): Promise<void> => dropQueue(),
+  pause: async (): Promise<void> => setPaused(true),
+  resume: async (): Promise<void> => setPaused(false),
   async setRate(rate: number): Promise<void> {
     state.rate = rate
   },
   /** `release` gives the audio output back. */
   async stop(release: boolean): Promise<void> {
-    silence()
-    Object.assign(state, { queue: [], paused: false, text: null })
+    dropQueue()
+    state.controls?.release()
+    Object.assign(state, { paused: false, text: null, controls: null })
     if (release) releaseAudio()
   },
   isEngineAvailable: async (engine: NarrationEngine): Promise<boolean> => engine === 'apple',

@@ -23,6 +23,9 @@ export type SpeakVoice = {
   rate: number
 }
 
+/** What the system's media controls show of a book that is read aloud. */
+export type NowPlayingCard = { bookUuid: string; title: string; author: string | null }
+
 /** One download of a neural engine: a voice, or all of its voices. */
 export type TtsModelPackage = {
   key: string

@@ -8,6 +8,7 @@ import { narrationCleanup } from '#app/features/narration/text-cleanup.ts'
 import { getIsPlaying } from '#app/features/playback/selectors.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { readiumSpeak } from '#app/platform/speech/speak.ts'
+import type { NowPlayingCard } from '#app/platform/speech/voices.ts'
 import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
 import type { AppDispatch, RootState } from '#app/store/types.ts'
 import { SpeakSession } from './session.ts'
@@ -29,6 +30,9 @@ type SpeakRequest = ReturnType<typeof speakRequested>['payload']
 const live: { session: SpeakSession | null; turn: number } = { session: null, turn: 0 }
 
 export const currentSession = (): SpeakSession | null => live.session
+
+/** Loads the voice ahead of a request that is likely to come. */
+export const prepareSpeaking = (): void => readiumSpeak.warmUp()
 
 async function endSession(release: boolean): Promise<void> {
   const { session } = live
@@ -59,7 +63,7 @@ const attachNativeEvents = once((dispatch: AppDispatch) => {
   })
 })
 
-async function nowPlayingCard(bookUuid: string) {
+async function nowPlayingCard(bookUuid: string): Promise<NowPlayingCard> {
   const book = await getBook(bookUuid).catch(() => null)
   return { bookUuid, title: book?.title ?? '', author: book?.authors[0]?.name ?? null }
 }

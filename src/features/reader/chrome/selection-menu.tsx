@@ -1,5 +1,5 @@
 import { skipToken } from '@reduxjs/toolkit/query'
-import { type ReactNode, useState } from 'react'
+import { type ReactNode, useEffect, useState } from 'react'
 import { Pressable, View, useWindowDimensions } from 'react-native'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
 import { logger } from '#app/core/logging/logger.ts'
@@ -128,6 +128,8 @@ export function SelectionMenu({
   onSearchText,
   onDictionary,
   onPlayFromHere,
+  onGenerateFromHere,
+  speaks,
 }: {
   bookUuid: string
   /** The middle of the selection's top edge. */
@@ -142,7 +144,13 @@ export function SelectionMenu({
   onSearchText?: (text: string) => void
   onDictionary?: (word: string) => void
   onPlayFromHere?: (locator: Locator) => void
+  onGenerateFromHere?: (locator: Locator) => void
+  /** Playing means reading aloud, by a voice that takes a while to load. */
+  speaks?: boolean
 }) {
+  useEffect(() => {
+    if (speaks) void import('#app/features/narration/speak/live.ts').then((live) => live.prepareSpeaking())
+  }, [speaks])
   const { currentData: highlight, isFetching } = useGetHighlightQuery(
     existingHighlight ? { uuid: existingHighlight } : skipToken,
   )
@@ -180,6 +188,14 @@ export function SelectionMenu({
       icon: <Icon name="play.fill" size={24} />,
       onPress: closeAnd(() => onPlayFromHere(working)),
     },
+    // with "Delete" too the menu would be wider than a phone
+    !highlight &&
+      onGenerateFromHere && {
+        label: 'Generate audio from this chapter',
+        caption: 'Narrate',
+        icon: <Icon name="waveform" size={24} />,
+        onPress: closeAnd(() => onGenerateFromHere(working)),
+      },
     /^\S+$/.test(word) &&
       onDictionary && {
         label: 'Dictionary',

@@ -1,0 +1,200 @@
+import { afterEach, beforeAll, describe, expect, test, vi } from 'vitest'
+import { Storyteller } from '#app/core/native/storyteller.ts'
+import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
+import { bookshelfSlice, playerQueued } from '#app/features/playback/bookshelf-slice.ts'
+import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
+import { store } from '#app/startup/store.ts'
+import { playerPositionSeeked } from '#app/store/actions.ts'
+import { openLibrary } from '../../../test/library.ts'
+import { addBooks } from '../../../test/small-library.ts'
+import { transcriptStopCopy } from './failures.ts'
+import { getAudiobookTranscript } from './queries.ts'
+import {
+  bookTranscriptRequested,
+  savedTranscriptMoreWanted,
+  transcriptClosed,
+  transcriptOpened,
+} from './slice.ts'
+
+const speech = await vi.hoisted(async () =>
+  (await import('../../../test/scripted-recognizer.ts')).installScriptedRecognizer(),
+)
+beforeAll(openLibrary)
+afterEach(async () => {
+  store.dispatch(transcriptClosed())
+  store.dispatch(playerQueued({ tracks: [] }))
+  await Storyteller.unload()
+  vi.restoreAllMocks()
+})
+
+const STREAM = 'https://books.test/'
+const state = () => store.getState()
+
+async function seek(bookUuid: string, minute: number) {
+  await Storyteller.seekTo(`${bookUuid}.mp3`, minute * 60 + 5)
+  store.dispatch(playerPositionSeeked({ progress: minute * 60 + 5 }))
+}
+
+/** Loads a book of one track into the player. */
+async function load(bookUuid: string, { minutes = 10, at = 0, from = 'file:///', ebook = false } = {}) {
+  await addBooks({ [bookUuid]: { audiobook: 'DOWNLOADED', ...(ebook && { ebook: 'DOWNLOADED' }) } })
+  const track: PlayerTrack = {
+    bookUuid,
+    format: 'audiobook',
+    title: 'One',
+    bookTitle: 'Book',
+    uri: `${from}${bookUuid}.mp3`,
+    relativeUri: `${bookUuid}.mp3`,
+    duration: minutes * 60,
+    author: null,
+    narrator: null,
+    coverUri: null,
+    mimeType: 'audio/mpeg',
+  }
+  await Storyteller.loadTracks([track])
+  await Storyteller.seekTo(track.relativeUri, at * 60 + 5)
+  store.dispatch(
+    bookshelfSlice.actions.nativePlaybackSnapshotReconciled(await Storyteller.getPlaybackSnapshot()),
+  )
+  store.dispatch(playerQueued({ tracks: [track] }))
+}
+const play = async () => {
+  await Storyteller.play(false)
+  store.dispatch(bookshelfSlice.actions.isPlayingChanged({ isPlaying: true }))
+}
+
+describe('the panel', () => {
+  const open = (audioBookUuid: string) => store.dispatch(transcriptOpened({ audioBookUuid }))
+  const status = () => expect.poll(() => state().transcript.status)
+  const message = () => transcriptStopCopy(state().transcript.reason).message
+  const minutesShown = () => [
+    ...new Set(
+      Object.values(state().transcript.words).flatMap((words) => words.map(({ s }) => Math.floor(s / 60))),
+    ),
+  ]
+  /** Fails the requests for recognition with these texts in turn; null lets one pass. Returns the minutes asked for. */
+  function watchRequests(failures: (string | null)[] = []) {
+    const asked: number[] = []
+    const { ensureTranscript } = speech
+    vi.spyOn(speech, 'ensureTranscript').mockImplementation(async (request) => {
+      const failure = request.maxChunks && failures[asked.push(request.from / 60) - 1]
+      if (failure) throw new Error(failure)
+      return ensureTranscript(request)
+    })
+    return asked
+  }
+
+  test('transcribes around the listener, follows a seek, and asks for no minute twice', async () => {
+    await load('live', { at: 3 })
+    const asked = watchRequests()
+    open('live')
+    await status().toBe('ready')
+    expect(asked).toEqual([3, 4, 2, 5])
+    await seek('live', 5)
+    await expect.poll(minutesShown).toEqual([2, 3, 4, 5, 6, 7])
+    expect(asked).toEqual([3, 4, 2, 5, 6, 7])
+
+    open('another')
+    await expect.poll(message).toBe('Play the audiobook to transcribe it.')
+    expect(minutesShown()).toEqual([])
+  })
+
+  test('fetches a stream only while it plays, and nothing behind the listener', async () => {
+    await load('stream', { at: 3, from: STREAM })
+    const asked = watchRequests()
+    open('stream')
+    await expect.poll(message).toBe('Play the audiobook to transcribe it as it streams.')
+    expect(asked).toEqual([])
+    await play()
+    await status().toBe('ready')
+    expect(asked).toEqual([3, 4, 5])
+  })
+
+  test.each([
+    ['cellular', ['LR_STREAM_NETWORK'], 'unavailable', /^A streamed audiobook is transcribed on Wi-Fi/],
+    ['unfetchable', ['LR_STREAM_UNFETCHABLE'], 'unavailable', /Download it to transcribe it\.$/],
+    ['truncated', ['LR_STREAM_TRUNCATED'], 'failed', /on the server is incomplete/],
+    ['missing', ['LR_STREAM_HTTP 404'], 'failed', /^The server no longer has/],
+    ['broken', ['a', 'b', 'LR_STREAM_HTTP 500'], 'failed', /^Couldn't get the audio/],
+  ])('stops and says why: %s', async (uuid, failures, expected, text) => {
+    await load(uuid, { from: STREAM })
+    await play()
+    vi.spyOn(speech, 'streamFileLength').mockRejectedValue(new Error('LR_STREAM_HTTP 404'))
+    const asked = watchRequests(failures)
+    open(uuid)
+    await status().toBe(expected)
+    expect(message()).toMatch(text)
+    expect(asked).toHaveLength(failures.length)
+  })
+
+  test('goes on after failures that a success lies between', async () => {
+    await load('patchy', { at: 3 })
+    watchRequests(['a', 'b', null, 'c'])
+    open('patchy')
+    await status().toBe('ready')
+    expect(minutesShown()).toEqual([2])
+  })
+
+  test('pages through a finished transcript without recognition, until the download goes', async () => {
+    await load('saved', { minutes: 120, at: 40 })
+    const asked = watchRequests()
+    open('saved')
+    await status().toBe('ready')
+    asked.length = 0
+    const range = () => expect.poll(() => [minutesShown()[0], minutesShown().at(-1)])
+    store.dispatch(bookTranscriptRequested({ audioBookUuid: 'saved' }))
+    await range().toEqual([30, 60])
+    store.dispatch(savedTranscriptMoreWanted({ trackKey: 'saved.mp3', direction: 'before' }))
+    await range().toEqual([10, 60])
+    await seek('saved', 58)
+    await range().toEqual([10, 80])
+    await seek('saved', 110)
+    await range().toEqual([100, 119])
+    expect(asked).toEqual([])
+
+    await store.dispatch(
+      bookDownloadEndpoints.endpoints.deleteBook.initiate({ bookUuid: 'saved', format: 'audiobook' }),
+    )
+    await expect.poll(() => getAudiobookTranscript('saved')).toBeFalsy()
+  })
+})
+
+describe('a loaded audiobook', () => {
+  const sync = () => expect.poll(() => state().linkedReadalong)
+
+  test('without an ebook is queued for transcription', async () => {
+    const queue = vi.spyOn(speech, 'queueBookTranscript')
+    await load('alone')
+    await expect.poll(() => queue.mock.lastCall).toMatchObject([{ audioBookUuid: 'alone', origin: 'auto' }])
+    expect(await getAudiobookTranscript('alone')).toMatchObject({ status: 'QUEUED' })
+    expect(state().linkedReadalong.status).toBe('idle')
+  })
+
+  test('is aligned with its ebook from the listening place on, then backward', async () => {
+    const [align, fill] = [vi.spyOn(speech, 'ensureRange'), vi.spyOn(speech, 'scheduleBackgroundFill')]
+    await load('linked', { minutes: 4, at: 1, ebook: true })
+    await sync().toMatchObject({ status: 'ready', ebookBookUuid: 'linked', clipCount: 4 })
+    expect(align.mock.calls.map(([{ from, urgent }]) => [from, urgent])).toEqual([
+      [60, true],
+      [120, true],
+      [180, false],
+      [0, false],
+    ])
+    expect(fill).toHaveBeenCalledOnce()
+  })
+
+  test.each([
+    ['LR_STREAM_UNFETCHABLE', 1, true],
+    ['LR_STREAM_HTTP 410', 1, false],
+    ['LR_STREAM_HTTP 500', 3, false],
+  ])('stops being aligned after %s', async (failure, tries, isTold) => {
+    const align = vi.spyOn(speech, 'ensureRange').mockRejectedValue(new Error(failure))
+    const before = state().undoToast
+    await load(failure.replace(' ', ''), { from: STREAM, ebook: true })
+    await play()
+    await expect.poll(() => align.mock.calls.length).toBe(tries)
+    await sync().toMatchObject({ status: 'idle' })
+    expect(align).toHaveBeenCalledTimes(tries)
+    expect(state().undoToast !== before).toBe(isTold)
+  })
+})
