@@ -72,9 +72,15 @@ test('a page tells what the book is, where it lies and what is in it', async () 
 })
 
 test('the menu puts the book on a list, finishes it and makes it unread again', async () => {
-  await chooseInMenu(/TBR|To Be Read/)
+  const listItem = find('menuitem', /TBR|To Be Read/)
+  await click('button', 'More options')
+  const unticked = await listItem.textContent()
+  await listItem.click()
   await expect.poll(() => count('book_to_list')).toBe(1)
-  await chooseInMenu(/TBR|To Be Read/)
+  await click('button', 'More options')
+  // Its icon is a glyph, which turns into a tick
+  await expect.poll(() => listItem.textContent(), { timeout: 10_000 }).not.toBe(unticked)
+  await listItem.click()
   await expect.poll(() => count('book_to_list')).toBe(0)
 
   await click('radio', 'History')
