@@ -75,6 +75,7 @@ export function ScreenHeader({
   return (
     <View
       ref={header as never}
+      testID="screen-header"
       className="bg-background z-10"
       style={{ paddingTop: insets.top, paddingLeft: insets.left, paddingRight: insets.right }}
     >

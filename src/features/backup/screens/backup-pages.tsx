@@ -19,6 +19,7 @@ import { IS_ANDROID } from '#app/platform/system.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
+import { PageMessage } from '#app/ui/page-message.tsx'
 import { SettingsScreen } from '#app/ui/settings/scaffold.tsx'
 import { confirmDestructive, useBackups } from './use-backups.ts'
 
@@ -80,6 +81,7 @@ export function BackupContentsScreen() {
 
 export function BackupListScreen() {
   const { device, nowMs } = useBackups()
+  if (device?.length === 0) return <PageMessage title="No backups yet." />
   return (
     <SettingsScreen>
       {!!device?.length && (
@@ -104,7 +106,7 @@ export function BackupDetailScreen() {
   const { name } = useLocalSearchParams<{ name?: string }>()
   const { device, busy, progress, nowMs } = useBackups()
   const backup = device?.find((each) => each.name === name)
-  if (!backup) return <SettingsScreen />
+  if (!backup) return device ? <PageMessage title="This backup is no longer here." /> : <SettingsScreen />
   const ref: BackupRef = { location: 'device', name: backup.name }
 
   async function confirmRestore() {

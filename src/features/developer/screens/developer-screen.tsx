@@ -16,6 +16,7 @@ import { buildContinueSnapshot } from '#app/features/widgets/continue-snapshot.t
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
+import { PageMessage } from '#app/ui/page-message.tsx'
 import { SettingsScreen } from '#app/ui/settings/scaffold.tsx'
 import { alertOutcome } from './alert-outcome.ts'
 import { DevSeedResetSection } from './seed-reset-section.tsx'
@@ -154,4 +155,9 @@ function DeveloperTools() {
 }
 
 /** Empty in other builds, where a link can still open its route. */
-export const DeveloperSettings = () => (DEV_FEATURES_ENABLED ? <DeveloperTools /> : null)
+export const DeveloperSettings = () =>
+  DEV_FEATURES_ENABLED ? (
+    <DeveloperTools />
+  ) : (
+    <PageMessage title="These pages are in dev and QA builds only." />
+  )

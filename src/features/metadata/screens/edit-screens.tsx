@@ -81,6 +81,11 @@ export function BookEditFillScreen() {
           headerRight: () => <HeaderButton prominent label="Apply" disabled={!keys.length} onPress={apply} />,
         }}
       />
+      {!fill && (
+        <Text variant="muted" className="p-6 text-center">
+          Nothing has been looked up yet.
+        </Text>
+      )}
       {fill && (
         <ListSection
           footer={`${origin}Switched-on fields go into the form; nothing is saved until you tap Save.`}

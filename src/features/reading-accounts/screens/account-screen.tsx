@@ -24,6 +24,7 @@ import { prepareNoticeToast } from '#app/store/undo-toast.ts'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { ChoiceMenu } from '#app/ui/menus/choice-menu.tsx'
+import { PageMessage } from '#app/ui/page-message.tsx'
 import { SettingsScreen } from '#app/ui/settings/scaffold.tsx'
 import { ShelfListsSection } from './shelf-lists.tsx'
 import { useFocusLoad } from './use-focus-load.ts'
@@ -200,9 +201,11 @@ function AccountSections({ account, provider }: Props) {
 
 export function ReadingAccountSettings() {
   const { uuid } = useLocalSearchParams<{ uuid: string }>()
-  const account = useListReadingAccountsQuery().data?.find((each) => each.uuid === uuid)
+  const { data: accounts } = useListReadingAccountsQuery()
+  const account = accounts?.find((each) => each.uuid === uuid)
   const provider = account && getReadingProvider(account.provider)
   const title = provider?.name ?? 'Account'
+  if (accounts && !provider) return <PageMessage title="This account is no longer connected." />
   return (
     <SettingsScreen androidLargeTitle={title}>
       <Stack.Screen options={{ title }} />
