@@ -21,7 +21,9 @@ const areas: Record<string, () => Promise<Area>> = {
   servers: async () => (await import('./servers.ts')).servers,
   catalogs: async () => (await import('./catalogs.ts')).catalogs,
   deepView: async () => (await import('./deep-view.ts')).deepView,
+  narration: async () => (await import('./narration.ts')).narration,
   readalouds: async () => (await import('./readalouds.ts')).readalouds,
+  linking: async () => (await import('./linking.ts')).linking,
   memory: async () => (await import('./memory.ts')).memory,
 }
 const wanted = process.argv.slice(2)

@@ -39,7 +39,7 @@ export const listMembershipsArrived = createAction<{ memberships: { bookUuid: st
 )
 
 // Sources
-/** Every source sends this when a sync of one of its servers has ended well. */
+/** Every source sends this when a sync of one of its servers has ended well; Storyteller only when books changed. */
 export const sourceSynced = createAction<{ serverUuid: string; provider: ServerProvider }>('sourceSynced')
 export const absSyncRequested = createAction<{ serverUuid?: string; reason?: string }>('abs/syncRequested')
 export const bookOrbitSyncRequested = createAction<{ serverUuid?: string; reason?: string }>(

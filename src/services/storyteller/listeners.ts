@@ -3,6 +3,7 @@ import { logger } from '#app/core/logging/logger.ts'
 import { enterPhase, leavePhase } from '#app/core/performance/marks.ts'
 import { breadcrumbSync } from '#app/core/reporting/breadcrumbs.ts'
 import { findServer } from '#app/database/servers/servers.ts'
+import { signalDownloadQueue } from '#app/features/downloads/queue.ts'
 import {
   clearServerSyncError,
   markServerSyncError,
@@ -10,37 +11,23 @@ import {
   serverSyncStarted,
 } from '#app/features/library/slice.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
-import { sourceSynced } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import type { StorytellerBook } from './book-record.ts'
 import { refreshPermissions } from './permission-refresh.ts'
 import { serverApi } from './server-api.ts'
 
-const runningReconciles = new Map<string, Promise<boolean>>()
-const waiters = new Map<string, (() => void)[]>()
+const runningReconciles = new Map<string, Promise<void>>()
 
-/** Settles as the server's running reconcile does, without the chain that follows it. */
-export const currentReconcile = (serverUuid: string): Promise<unknown> =>
+/** Settles when the server's running reconcile and the chain that follows it have ended. */
+export const currentReconcile = (serverUuid: string): Promise<void> =>
   runningReconciles.get(serverUuid) ?? Promise.resolve()
 
-/** Resolves when the server's next reconcile and its chain have ended, or when the time is up. */
-export const waitForNextListBooksReconcile = (serverUuid: string, timeoutMs: number): Promise<void> =>
-  new Promise((resolve) => {
-    const timer = setTimeout(resolve, timeoutMs)
-    const done = () => {
-      clearTimeout(timer)
-      resolve()
-    }
-    waiters.set(serverUuid, [...(waiters.get(serverUuid) ?? []), done])
-  })
-
-/** Returns whether the library changed. */
 async function reconcile(
   serverUuid: string,
   records: StorytellerBook[],
   dispatch: AppDispatch,
-): Promise<boolean> {
+): Promise<void> {
   const started = Date.now()
   const phase = `storyteller ${serverUuid}`
   logger.info(`[listBooksListener] sync started for serverUuid=${serverUuid}`)
@@ -48,11 +35,11 @@ async function reconcile(
   breadcrumbSync('start')
   try {
     const server = await findServer(serverUuid)
-    if (!server || (server.managed === 'true' && !LECTERN_CLOUD_ENABLED)) return false
+    if (!server || (server.managed === 'true' && !LECTERN_CLOUD_ENABLED)) return
     const changed = await (await import('./reconcile.ts')).reconcileBookList(server, records, dispatch)
     dispatch(clearServerSyncError(serverUuid))
-    dispatch(sourceSynced({ serverUuid, provider: server.provider }))
-    return changed
+    // screens ask for the list every few seconds, and linking and cloud sync must not run each time
+    if (changed) await (await import('./post-sync-chain.ts')).runPostSyncChain(server, dispatch)
   } catch (error) {
     dispatch(markServerSyncError({ serverUuid, message: syncErrorMessage(error) }))
     throw error
@@ -92,17 +79,16 @@ export function startStorytellerListeners(): void {
   })
   startAppListening({
     matcher: listBooks.matchFulfilled,
+    effect: (_, { dispatch }) => signalDownloadQueue(dispatch, 'server sync success'),
+  })
+  startAppListening({
+    matcher: listBooks.matchFulfilled,
     async effect({ meta, payload }, { dispatch }) {
       const { serverUuid } = meta.arg.originalArgs
       if (runningReconciles.has(serverUuid)) return
       const running = reconcile(serverUuid, payload, dispatch)
       runningReconciles.set(serverUuid, running)
-      try {
-        if (await running) await (await import('./post-sync-chain.ts')).runPostSyncChain(serverUuid, dispatch)
-      } finally {
-        for (const done of waiters.get(serverUuid) ?? []) done()
-        waiters.delete(serverUuid)
-      }
+      await running
     },
   })
 }

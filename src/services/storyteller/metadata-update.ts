@@ -115,7 +115,9 @@ export function buildStorytellerUpdate(
   // the server replaces all creators at once, so both lists travel together
   if (changed('authors') || changed('narrators')) {
     const lists = ['authors', 'narrators'] as const
-    for (const list of changed('authors') ? lists : lists.toReversed()) set(list, splitNames(draft[list]))
+    // the untouched list goes back as it came: splitting it would make two people of "Martin King, Jr."
+    for (const list of changed('authors') ? lists : lists.toReversed())
+      set(list, changed(list) ? splitNames(draft[list]) : namesOf(recordOf(book)[list]))
     set('creators', [])
   }
   if (changed('series'))

@@ -12,6 +12,7 @@ import {
   DEFAULT_LABELS,
   EDITABLE_IDENTIFIER_KINDS,
   FIELDS_WITHOUT_PUBLISHER,
+  FULL_DATE,
   type MetadataEditAdapter,
 } from '#app/features/metadata/draft.ts'
 import { recordOf, stringOf } from '#app/features/metadata/loose-json.ts'
@@ -146,6 +147,7 @@ function storytellerAdapter(
     ...DEFAULT_LABELS,
     providerName: 'Storyteller',
     supports: new Set([...FIELDS_WITHOUT_PUBLISHER, ...EDITABLE_IDENTIFIER_KINDS]),
+    dateShape: FULL_DATE,
     coverWithSave: true,
     async load() {
       serverBook = await fetchStorytellerBook(session, bookId)

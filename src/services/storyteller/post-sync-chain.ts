@@ -2,7 +2,9 @@ import { logger } from '#app/core/logging/logger.ts'
 import { perfTimed } from '#app/core/performance/marks.ts'
 import { reattachOrphanedLinks } from '#app/database/links/orphan-links.ts'
 import { reattachOrphanedPositions } from '#app/database/positions/orphaned-positions.ts'
+import type { Server } from '#app/database/servers/servers.ts'
 import { applyWaitingRows } from '#app/features/backup/listeners.ts'
+import { sourceSynced } from '#app/store/actions.ts'
 import { localApi, type Tag } from '#app/store/local-api.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 
@@ -28,7 +30,10 @@ async function keepUpOpdsIndexes(dispatch: AppDispatch): Promise<void> {
 }
 
 /** The work that depends on which books exist, after a sync has changed that. The order of its steps matters. */
-export async function runPostSyncChain(serverUuid: string, dispatch: AppDispatch): Promise<void> {
+export async function runPostSyncChain(
+  { uuid: serverUuid, provider }: Server,
+  dispatch: AppDispatch,
+): Promise<void> {
   await runStep('applyPendingRestoreRows', () => applyWaitingRows(dispatch))
   const positions = await runStep('reattachOrphanedPositions', reattachOrphanedPositions)
   if (positions) logger.info(`[BookSync] reattached ${positions} orphaned position row(s)`)
@@ -38,6 +43,8 @@ export async function runPostSyncChain(serverUuid: string, dispatch: AppDispatch
     '[BookSync] reattaching links failed',
   )
 
+  // cloud sync, linking, notifications and the clean-up go on from here, and need the places back first
+  dispatch(sourceSynced({ serverUuid, provider }))
   void runStep('opdsIndexUpkeep', () => keepUpOpdsIndexes(dispatch))
 
   const changes = [positions, links]

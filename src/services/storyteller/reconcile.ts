@@ -1,3 +1,4 @@
+import { chunk } from 'es-toolkit/array'
 import { sql } from 'kysely'
 import { getCoverUrl, KEPT_COVER_SIZES } from '#app/core/cover-addresses.ts'
 import { logger } from '#app/core/logging/logger.ts'
@@ -134,14 +135,19 @@ async function selectBackfill(serverUuid: string, records: StorytellerBook[]): P
   return backfill
 }
 
+const COVERS_AT_ONCE = 200
 async function prefetchCovers({ uuid, baseUrl }: Server, records: readonly StorytellerBook[]): Promise<void> {
-  const token = await readServerToken(uuid)
-  const addresses = records.flatMap((record) =>
-    (['ebook', 'audiobook'] as const)
-      .filter((format) => record[format] || record.readaloud)
-      .map((format) => getCoverUrl(baseUrl, record.uuid, KEPT_COVER_SIZES[format])),
-  )
-  await prefetch(addresses, token ? { Authorization: `Bearer ${token}` } : {})
+  for (const batch of chunk(records, COVERS_AT_ONCE)) {
+    const addresses = batch.flatMap((record) =>
+      (['ebook', 'audiobook'] as const)
+        .filter((format) => record[format] || record.readaloud)
+        .map((format) => getCoverUrl(baseUrl, record.uuid, KEPT_COVER_SIZES[format])),
+    )
+    // a server that was removed meanwhile is asked no more
+    const token = await readServerToken(uuid)
+    if (!token) return
+    await prefetch(addresses, { Authorization: `Bearer ${token}` })
+  }
 }
 
 /** Writes what differs from the previous list; without one, everything. Returns the cache tags of what changed. */

@@ -5,6 +5,7 @@ import { isLecternCloudServer } from '#app/database/servers/sources.ts'
 import { readServerToken } from '#app/features/sources/server-credentials.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { isRecord } from '#app/lib/is-record.ts'
+import { readJsonArray } from '#app/lib/json-array.ts'
 import { deviceFetch } from '#app/platform/network.ts'
 import { lecternCloudTokenAfterRejection } from '#app/services/lectern-cloud/connection.ts'
 import { retryOnceAfterRejection } from '#app/services/lectern-cloud/token-renewal.ts'
@@ -47,12 +48,15 @@ const EXPECTED = {
   books: (data: unknown) => Array.isArray(data) && data.every(isStorytellerBook),
 }
 
-/** Returns undefined for text that isn't JSON. */
-function parseBody(text: string): unknown {
+/** Returns undefined for a body that isn't JSON. */
+async function readBody(response: Response, isList: boolean): Promise<unknown> {
   try {
+    if (isList && response.body) return await readJsonArray(response.body)
+    const text = await response.text()
     return text ? JSON.parse(text) : null
-  } catch {
-    return undefined
+  } catch (error) {
+    if (error instanceof SyntaxError) return undefined
+    throw error
   }
 }
 
@@ -72,7 +76,7 @@ async function send(
       body: body && JSON.stringify(body),
       signal: AbortSignal.any([AbortSignal.timeout(TIMEOUT_MS), ...(signal ? [signal] : [])]),
     })
-    const data = parseBody(await response.text())
+    const data = await readBody(response, response.ok && expects === 'books')
     if (!response.ok) {
       const { status } = response
       const error =

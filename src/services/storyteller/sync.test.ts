@@ -8,6 +8,8 @@ import { deleteServer, type Server } from '#app/database/servers/servers.ts'
 import { readServerToken } from '#app/features/sources/server-credentials.ts'
 import { serversEndpoints } from '#app/features/sources/server-endpoints.ts'
 import { store } from '#app/startup/store.ts'
+import { sourceSynced } from '#app/store/actions.ts'
+import { startAppListening } from '#app/store/listening.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { addSignedInServer } from '../../../test/servers/add-server.ts'
 import { type Fault, json, SIGN_IN_PAGE } from '../../../test/servers/base.ts'
@@ -94,6 +96,30 @@ test('an unchanged list writes no book', async () => {
     await sql`drop trigger frozen`.execute(db)
   }
   expect(await titles()).toEqual(['No size', 'Other'])
+})
+
+test('linking and cloud sync hear of a list only when it changed the library, and after places are back', async () => {
+  const record = peer.addBook({ title: 'Read' })
+  peer.addBook({ title: 'Stays' })
+  await sync()
+  await upsertBookPosition((await local(record)).uuid, JSON.stringify({ href: 'a.html' }), 5)
+  peer.books.delete(record.uuid)
+  await sync()
+
+  const placesHeard: Promise<unknown[]>[] = []
+  const stop = startAppListening({
+    actionCreator: sourceSynced,
+    effect() {
+      const places = db.selectFrom('position').innerJoin('book', 'book.uuid', 'bookUuid')
+      placesHeard.push(places.select('timestamp').where('serverUuid', '=', server.uuid).execute())
+    },
+  })
+  await sync()
+  peer.books.set(record.uuid, record)
+  await sync()
+  await sync()
+  stop()
+  expect(await Promise.all(placesHeard)).toEqual([[{ timestamp: 5 }]])
 })
 
 test('a book that leaves and returns has its place again, and a download stays', async () => {

@@ -57,12 +57,14 @@ export async function installArchive(job: DownloadJob): Promise<void> {
   try {
     enterStage(job, 'extracting_archive')
     downloadStage(job, 'unpacking')
-    await extractArchive(archiveOf(job), folder, (fraction) =>
+    const extractor = await extractArchive(archiveOf(job), folder, (fraction) =>
       job.reportProgress(95 + Math.floor(fraction * 4)),
     )
     downloadStage(job, 'unpacked')
     logger.info(`${job.logPrefix} extraction complete for ${describeTarget(job)} in ${secondsSince(start)}s`)
-    await (job.format === 'audiobook' ? prepareAudiobook(job, folder) : preparePublication(job, folder))
+    await (job.format === 'audiobook'
+      ? prepareAudiobook(job, folder)
+      : preparePublication(job, folder, { salvaged: extractor === 'script' }))
   } catch (error) {
     await Promise.allSettled([deleteArchive(job), files.deleteAsync(folder, { idempotent: true })])
     throw error

@@ -1,6 +1,7 @@
 import {
   getLocalAudioBookCoverUrl,
   getLocalBookCoverUrl,
+  isChosenCover,
   storedPath,
 } from '#app/core/files/storage-layout.ts'
 import { logger } from '#app/core/logging/logger.ts'
@@ -36,6 +37,8 @@ export async function ensureLocalCovers(
   job.stage = 'saving_local_cover'
   for (const { size, column, pathOf } of COVERS[format])
     try {
+      const held = await db.selectFrom('book').select(column).where('uuid', '=', bookUuid).executeTakeFirst()
+      if (isChosenCover(held?.[column])) continue
       const path = pathOf(bookUuid)
       // an error page must not replace the cover that an earlier download saved
       const fetched = `${path}.part`

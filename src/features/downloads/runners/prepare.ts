@@ -28,6 +28,14 @@ export async function storeAudiobookManifest(bookUuid: string, manifest: Audiobo
     .execute()
 }
 
+async function requireFiles({ bookUuid, format }: DownloadJob, links: readonly { href: string }[] = []) {
+  const { firstMissingHref } = await verifyDownloadedFiles(
+    links.map(({ href }) => href),
+    { fileExists: files.exists, localUriFor: (href) => getLocalBookFileUrl(bookUuid, format, href) },
+  )
+  if (firstMissingHref) throw new Error(`Incomplete download: the archive lacks ${firstMissingHref}`)
+}
+
 export async function prepareAudiobook(job: DownloadJob, folder: string): Promise<void> {
   const { bookUuid } = job
   enterStage(job, 'reading_audiobook_manifest')
@@ -35,15 +43,7 @@ export async function prepareAudiobook(job: DownloadJob, folder: string): Promis
     await files.readText(`${folder}manifest.audiobook-manifest`),
   )
   if (!hasPlayableReadingOrder(manifest)) throw new Error(`Audiobook ${bookUuid} has no tracks`)
-  // the fallback extractor skips what it can't read of a damaged archive
-  const { firstMissingHref } = await verifyDownloadedFiles(
-    manifest.readingOrder?.map(({ href }) => href) ?? [],
-    {
-      fileExists: files.exists,
-      localUriFor: (href) => getLocalBookFileUrl(bookUuid, 'audiobook', href),
-    },
-  )
-  if (firstMissingHref) throw new Error(`Incomplete download: the archive lacks ${firstMissingHref}`)
+  await requireFiles(job, manifest.readingOrder)
   await storeAudiobookManifest(bookUuid, manifest)
   await persistEmbeddedBookCover(bookUuid, 'audiobook', manifest).catch((error: unknown) =>
     logger.warn(`[covers] embedded audiobook cover unavailable: ${String(error)}`),
@@ -77,7 +77,12 @@ async function readNarration(
   return built.length ? { ...audio, toc: built } : audio
 }
 
-export async function preparePublication(job: DownloadJob, folder: string): Promise<void> {
+/** What was `salvaged` from a damaged archive must have all its chapters and tracks. A sound archive is taken as it is. */
+export async function preparePublication(
+  job: DownloadJob,
+  folder: string,
+  { salvaged = false } = {},
+): Promise<void> {
   const { bookUuid, format } = job
   const start = Date.now()
   // not under the book's uuid: its other format may be open in the reader, or being prepared too
@@ -87,6 +92,7 @@ export async function preparePublication(job: DownloadJob, folder: string): Prom
     downloadStage(job, 'opening')
     const publication = await openPublication(key, folder)
     const audio = format === 'readaloud' ? await readNarration(job, key, folder, publication.toc) : null
+    if (salvaged) await requireFiles(job, [...publication.readingOrder, ...(audio?.readingOrder ?? [])])
     enterStage(job, 'reading_positions')
     downloadStage(job, 'positions')
     const locators = await getPositions(key)

@@ -1,7 +1,7 @@
 import type { LibraryEntry } from '#app/database/entries/library-entries.ts'
 import type { BookFormat, DownloadStatus } from '#app/database/schema.ts'
 import { httpStatusInMessage } from '#app/features/downloads/queue-rules.ts'
-import { DOWNLOAD_STATUS_WORDS, downloadFailureReason } from '#app/features/library/download-status.ts'
+import { downloadFailureReason, downloadStatusLabel } from '#app/features/library/download-status.ts'
 import { sizeLabel } from './kinds.ts'
 
 /** One format of a book, or a book's narration job. */
@@ -39,13 +39,11 @@ export function statusText(row: DownloadListRow): string {
       ? `Generating audio, ${narration.done} of ${narration.total}`
       : 'Generating audio…'
   }
-  const withReason = (word: string) => [word, downloadFailureReason(row.lastError)].filter(Boolean).join(': ')
   if (status === 'DOWNLOADED')
     return sizeLabel(row.bytes, 'Downloaded') + (row.auto ? ' · Auto-download' : '')
-  if (status === 'DOWNLOADING') return `Downloading ${Math.round(row.progress)}%`
-  if (status === 'QUEUED')
-    return row.failedAttempts > 0 ? withReason(DOWNLOAD_STATUS_WORDS.retrying) : DOWNLOAD_STATUS_WORDS.queued
-  return status === 'PAUSED' ? 'Paused' : withReason(DOWNLOAD_STATUS_WORDS.error)
+  // in a list the figure shows from the start, so that the rows look alike
+  if (status === 'DOWNLOADING' || status === 'GENERATING') return `Downloading ${Math.round(row.progress)}%`
+  return downloadStatusLabel(status, row)
 }
 
 function adviceFor(reason: string | null, status: string | undefined): string {
