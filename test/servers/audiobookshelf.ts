@@ -26,6 +26,7 @@ export type AbsTestItem = {
   /** Makes it a podcast show. */
   episodes?: AbsTestEpisode[]
 }
+type AbsEdit = { metadata?: { authors?: { name: string }[]; series?: AbsTestItem['series'][] } }
 type Progress = {
   currentTime: number
   duration: number
@@ -233,14 +234,18 @@ export async function startAudiobookshelf() {
     'GET /api/items/:id': ofItem((item) => json(itemRecord(item, { expanded: true }))),
     'GET /api/items/:id/cover': ({ params }) =>
       items.get(params.id!)?.hasCover ? WEBP_COVER : text(404, 'Not Found'),
-    'PATCH /api/items/:id/media': ofItem(() =>
-      permissions.update ? json({ updated: true }) : text(403, 'Forbidden'),
-    ),
+    'PATCH /api/items/:id/media': ofItem((item, request) => {
+      if (!permissions.update) return text(403, 'Forbidden')
+      const { authors: names, series, ...fields } = request.json<AbsEdit>().metadata ?? {}
+      Object.assign(item, fields, names && { author: names[0]?.name }, series && { series: series[0] })
+      item.updatedAt = ++lastUpdate
+      return json({ updated: true })
+    }),
     'POST /api/items/:id/cover': ofItem((item, { body }) => {
       if (!permissions.update || !permissions.upload) return text(403, 'Forbidden')
       if (!/name="cover"; filename="[^"]*\.(png|jpe?g|webp)"/i.test(body.toString('latin1')))
         return text(400, 'Invalid image type  (Supported: png,jpg,jpeg,webp)')
-      item.hasCover = true
+      Object.assign(item, { hasCover: true, updatedAt: ++lastUpdate })
       return json({ success: true })
     }),
     'GET /api/items/:id/file/:ino': ofItem((item, request) => {

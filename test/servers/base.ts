@@ -29,6 +29,20 @@ export const json = (value: unknown, status = 200): Reply => ({
 })
 export const redirect = (location: string): Reply => ({ status: 302, headers: { location } })
 
+/** The parts of a multipart form in their order, each as its name, its content type and its bytes. */
+export function formParts({ body, headers }: TestRequest) {
+  const boundary = /boundary="?([^";]+)/.exec(headers['content-type'] ?? '')?.[1]
+  return body
+    .toString('latin1')
+    .split(`--${boundary}`)
+    .flatMap((part) => {
+      const [, head = '', content = ''] = /^\r\n(.*?)\r\n\r\n(.*)\r\n$/s.exec(part) ?? []
+      const name = /\bname="([^"]*)"/.exec(head)?.[1]
+      const type = /content-type: (\S+)/i.exec(head)?.[1]
+      return name ? [{ name, type, bytes: Buffer.from(content, 'latin1') }] : []
+    })
+}
+
 const etags = new WeakMap<Uint8Array, string>()
 /** Serves bytes as a file server does, with `Range`, `If-Range` and an ETag. */
 export function file(

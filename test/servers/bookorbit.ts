@@ -1,7 +1,6 @@
-import { createHash, randomUUID } from 'node:crypto'
 import { zipSync } from 'fflate'
 import type { Epub } from '../epub.ts'
-import { createTokens, file, json, redirect, type Reply, startTestServer, type TestRequest } from './base.ts'
+import { createTokens, file, json, type Reply, startTestServer, type TestRequest } from './base.ts'
 
 /* A BookOrbit server with one account, "reader", who may request books and manage requests. */
 
@@ -111,8 +110,6 @@ export async function startBookOrbit(books: OrbitBook[] = []) {
     bookRequests: [] as Row[],
   }
   let lastId = 100
-  /** The PKCE challenge of each authorization code. */
-  const challenges = new Map<string, string | null>()
 
   const issueSession = () => ({
     user: state.user,
@@ -141,23 +138,6 @@ export async function startBookOrbit(books: OrbitBook[] = []) {
     'POST /api/v1/auth/refresh': (request) =>
       spendRefreshToken(request) ? json(issueSession()) : refusal(401),
     'POST /api/v1/auth/logout': (request) => (spendRefreshToken(request) ? { status: 204 } : refusal(401)),
-    'POST /api/v1/auth/oidc/family/state': ({ headers }) =>
-      json({ state: randomUUID(), authorizationEndpoint: `http://${headers.host}/idp/authorize` }),
-    'GET /idp/authorize': () => ({
-      headers: { 'content-type': 'text/html' },
-      body: '<!doctype html><form method="post"><input name="login"><button>Sign in</button></form>',
-    }),
-    'POST /idp/authorize': ({ query }) => {
-      const code = randomUUID()
-      challenges.set(code, query.get('code_challenge'))
-      return redirect(`${query.get('redirect_uri')}?code=${code}&state=${query.get('state')}`)
-    },
-    'POST /api/v1/auth/oidc/callback': (request) => {
-      const { code, codeVerifier } = request.json<{ code: string; codeVerifier: string }>()
-      return challenges.get(code) === createHash('sha256').update(codeVerifier).digest('base64url')
-        ? json(issueSession())
-        : refusal(401)
-    },
   })
 
   /** Adds a route below "/api/v1" that needs a token. A handler that returns nothing answers 404. */
@@ -205,6 +185,17 @@ export async function startBookOrbit(books: OrbitBook[] = []) {
       (book) => json(bookRecord(book)),
     ),
   )
+  api(
+    'PATCH /books/:id/metadata-and-locks',
+    ofItem(
+      () => state.books,
+      (book, request) => {
+        const { metadata, lockedFields } = request.json<{ metadata?: object; lockedFields: string[] }>()
+        return json(bookRecord(Object.assign(book, metadata, { lockedFields })))
+      },
+    ),
+  )
+  api('POST /books/:id/cover', () => json({}, 201))
   // like the real one, it answers a range with the whole file
   api('GET /books/files/:id/download', ({ params }) => {
     const found = fileOf(params.id)
@@ -357,6 +348,6 @@ export async function startBookOrbit(books: OrbitBook[] = []) {
   )
   api('POST /admin/book-requests/:id/fulfill', changeRequest({ status: 'available' }))
 
-  return { ...peer, state, tokens, refreshTokens, api }
+  return { ...peer, state, tokens, refreshTokens, issueSession, api }
 }
 export type BookOrbitPeer = Awaited<ReturnType<typeof startBookOrbit>>

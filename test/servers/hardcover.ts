@@ -12,11 +12,20 @@ type CatalogBook = {
   authors?: string[]
   pages?: number
   year?: number
+  subtitle?: string
   editions?: Edition[]
 }
 /** An entry or a read, with its fields as they are on the wire. */
 type Row = Record<string, unknown> & { id: number }
-type Variables = { id: number; book: number; q: string; v: string[]; object: object; read: object }
+type Variables = {
+  id: number
+  book: number
+  q: string
+  v: string[]
+  ids?: number[]
+  object: object
+  read: object
+}
 
 /** Hardcover with one user: a real OAuth server whose refresh tokens work once, and the GraphQL documents the app sends. */
 export async function startHardcover(catalog: CatalogBook[] = []) {
@@ -102,10 +111,16 @@ export async function startHardcover(catalog: CatalogBook[] = []) {
           })),
       },
     ],
-    editions: ({ v }, query) =>
+    editions: ({ v, ids }, query) =>
       editions().filter((edition) =>
-        v.includes(edition[query.includes('{ asin:') ? 'asin' : 'isbn_13'] ?? ''),
+        ids
+          ? ids.includes(edition.id)
+          : v.includes(edition[query.includes('{ asin:') ? 'asin' : 'isbn_13'] ?? ''),
       ),
+    books: ({ id }) =>
+      catalog
+        .filter((book) => book.id === id)
+        .map((book) => ({ ...book, contributions: book.authors?.map((name) => ({ author: { name } })) })),
     editions_by_pk: ({ id }) => editions().find((edition) => edition.id === id) ?? null,
     books_by_pk({ id }) {
       const book = catalog.find((each) => each.id === id)

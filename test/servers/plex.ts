@@ -22,6 +22,7 @@ type Album = {
   updatedAt: number
   lastViewedAt?: number
   viewedLeafCount?: number
+  Mood?: { tag: string }[]
   tracks: Track[]
 }
 
@@ -195,8 +196,12 @@ export async function startPlex() {
     'GET /library/metadata/:key': media(describe),
     'PUT /library/metadata/:key': media(({ params: { key = '' }, query }) => {
       const album = albums.get(key)
-      if (album) album.title = query.get('title.value') ?? album.title
-      return { status: album ? 200 : 404 }
+      if (!album) return { status: 404 }
+      const mood = query.get('mood[0].tag.tag')
+      if (mood) album.Mood = [{ tag: mood }]
+      album.title = query.get('title.value') ?? album.title
+      album.updatedAt = Math.floor(Date.now() / 1000)
+      return {}
     }),
     'POST /library/metadata/:key/posters': media(() => ({})),
     'GET /library/metadata/:key/children': media(({ params }) => {

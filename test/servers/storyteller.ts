@@ -4,7 +4,16 @@ import type { BookFormat } from '#app/database/schema.ts'
 import type { StorytellerBook } from '#app/services/storyteller/book-record.ts'
 import type { Epub } from '../epub.ts'
 import { png } from '../media.ts'
-import { createTokens, file, json, redirect, type Reply, startTestServer, type TestRequest } from './base.ts'
+import {
+  createTokens,
+  file,
+  formParts,
+  json,
+  redirect,
+  type Reply,
+  startTestServer,
+  type TestRequest,
+} from './base.ts'
 
 type Track = { href: string; title?: string; duration: number; type?: string; bytes: Uint8Array }
 type NewBook = Partial<
@@ -124,6 +133,22 @@ export async function startStoryteller({ username = 'reader', password = 'right-
     return book
   }
 
+  /** Only what "fields" names is changed. */
+  function applyEdit(book: StorytellerBook, request: TestRequest) {
+    const parts = formParts(request)
+    const texts = (wanted: string) =>
+      parts.flatMap(({ name, bytes }) => (name === wanted ? bytes.toString() : []))
+    for (const field of texts('fields')) {
+      const values = texts(field).map((text) => JSON.parse(text))
+      if (field === 'authors' || field === 'narrators') book[field] = values.map(person)
+      else if (field === 'series')
+        book.series = values.map((one) => ({ ...named('series', one.name), ...one }))
+      else if (field === 'tags') book.tags = values.map((name) => named('tag', name))
+      else if (field !== 'creators' && field !== 'identifiers') Object.assign(book, { [field]: values[0] })
+    }
+    return Object.assign(book, { updatedAt: new Date().toISOString() })
+  }
+
   const notFound = json({ message: 'Not found' }, 404)
   const refused = json({ message: 'Not authenticated' }, 401)
   const session = () => json({ access_token: tokens.issue(), token_type: 'bearer', expires_in: 2_592_000 })
@@ -169,6 +194,8 @@ export async function startStoryteller({ username = 'reader', password = 'right-
 
     'GET /api/v2/books': signedIn(() => json([...books.values()])),
     'GET /api/v2/books/:id': ofBook((book) => json(book)),
+    'GET /api/v2/identifiers': signedIn(() => json([])),
+    'PUT /api/v2/books/:id': ofBook((book, request) => json(applyEdit(book, request))),
     'POST /api/v2/books/merge': signedIn((request) => {
       const { from, update } = request.json<{ from: string[]; update: Partial<StorytellerBook> }>()
       const [kept, ...others] = from.flatMap((uuid) => books.get(uuid) ?? [])

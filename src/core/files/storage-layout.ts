@@ -129,3 +129,10 @@ export const getLinkedReadalongMapUrl = (bookUuid: string): string =>
   `${getBookDirUrl(bookUuid)}linked-readalong.jsonl`
 export const getAudiobookTranscriptUrl = (bookUuid: string): string =>
   `${getBookDirUrl(bookUuid)}audiobook-transcript.jsonl`
+
+/** For a cover that the user chose. Each gets a new name, so that no cache shows the one before. */
+export const chosenCoverName = (format: 'ebook' | 'audiobook', mimeType: string): string =>
+  `cover-${format}-${Date.now().toString(36)}.${mimeType === 'image/png' ? 'png' : 'jpg'}`
+/** A download must not replace such a cover with the server's. */
+export const isChosenCover = (path: string | null | undefined): path is string =>
+  /\/cover-(ebook|audiobook)-[a-z\d]+\.(png|jpg)$/.test(path ?? '')

@@ -56,6 +56,9 @@ function draftForTarget(
   for (const field of BASE_FIELDS)
     if (writable.has(field) && (changed(field) || (isEmptyValue(own[field]) && !isEmptyValue(draft[field]))))
       Object.assign(next, { [field]: draft[field] })
+  // a date that the user didn't touch must not make the server refuse the whole edit
+  if (!changed('publicationDate') && !adapter.dateShape.test(next.publicationDate))
+    next.publicationDate = own.publicationDate
   for (const kind of SHARED_KINDS)
     if (writable.has(kind) && (changed(kind) || isEmptyValue(own.identifiers[kind])))
       next.identifiers[kind] = draft.identifiers[kind]

@@ -49,6 +49,8 @@ export type MetadataEditAdapter = {
   tagsLabel: string
   dateLabel: string
   datePlaceholder: string
+  /** The dates that it can hold. */
+  dateShape: RegExp
   notice?: string
   load: () => Promise<LoadedMetadata>
   /** Covers are passed to `save` in place of a call to `saveCover`. */

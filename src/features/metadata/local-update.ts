@@ -1,5 +1,6 @@
-import type { BookMetadataUpdate } from '#app/database/books/metadata.ts'
+import { type BookMetadataUpdate, fieldsToUpdate, updateToFields } from '#app/database/books/metadata.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
+import { descriptionFromServer } from '#app/lib/description.ts'
 import {
   BAD_YEAR_OR_DATE,
   changeTest,
@@ -16,8 +17,10 @@ import {
   YEAR_OR_DATE,
 } from './draft.ts'
 
-const joinNames = (items: readonly { name: string }[]) => items.map(({ name }) => name).join(', ')
+const namesIn = (items: readonly { name: string }[]) => items.map(({ name }) => name)
+const joinNames = (items: readonly { name: string }[]) => namesIn(items).join(', ')
 
+/** The library keeps a server's HTML and times of day; a draft has plain text and days. */
 export const draftFromLocalBook = (book: EntryBook): MetadataDraft =>
   makeDraft({
     title: book.title,
@@ -25,22 +28,12 @@ export const draftFromLocalBook = (book: EntryBook): MetadataDraft =>
     authors: joinNames(book.authors),
     narrators: joinNames(book.narrators),
     series: book.series.map(({ name, position }) => ({ name, position })),
-    description: book.description ?? '',
+    description: descriptionFromServer(book.description ?? ''),
     language: book.language ?? '',
-    publicationDate: book.publicationDate ?? '',
+    publicationDate: book.publicationDate?.replace(/^(\d{4}-\d{2}-\d{2})[T ].*/, '$1') ?? '',
     tags: joinNames(book.tags),
     identifiers: { 'isbn-13': book.isbn13 ?? '', asin: book.asin ?? '' },
   })
-
-const listsOf = (
-  draft: MetadataDraft,
-  wanted: (field: 'authors' | 'narrators' | 'series' | 'tags') => boolean,
-): Omit<BookMetadataUpdate, 'columns'> => ({
-  ...(wanted('authors') && { authors: splitNames(draft.authors) }),
-  ...(wanted('narrators') && { narrators: splitNames(draft.narrators) }),
-  ...(wanted('series') && { series: namedSeries(draft.series) }),
-  ...(wanted('tags') && { tags: splitNames(draft.tags) }),
-})
 
 /** What must be written to turn `original` into `draft`. Throws an `InvalidDraftError`. */
 export function buildLocalUpdate(original: MetadataDraft, draft: MetadataDraft): BookMetadataUpdate {
@@ -54,29 +47,26 @@ export function buildLocalUpdate(original: MetadataDraft, draft: MetadataDraft):
   if (changed('isbn-13'))
     columns.isbn13 = checkedIsbn(draft.identifiers['isbn-13'], 'That ISBN is not valid.')
   if (changed('asin')) columns.asin = checkedAsin(draft.identifiers.asin)
-  return { columns, ...listsOf(draft, changed) }
+  return {
+    columns,
+    ...(changed('authors') && { authors: splitNames(draft.authors) }),
+    ...(changed('narrators') && { narrators: splitNames(draft.narrators) }),
+    ...(changed('series') && { series: namedSeries(draft.series) }),
+    ...(changed('tags') && { tags: splitNames(draft.tags) }),
+  }
 }
 
-/**
- * The values that an undo brings back. They aren't checked: what a server sent (a date with a time, say) need not
- * be something that the form would accept.
- */
-export function buildUndoUpdate(
-  original: MetadataDraft,
-  update: BookMetadataUpdate,
-  row?: FormatIdentifierRow,
-): BookMetadataUpdate {
-  const before = {
-    title: original.title,
-    subtitle: original.subtitle || null,
-    description: original.description || null,
-    language: original.language || null,
-    publicationDate: original.publicationDate || null,
-    isbn13: (row?.isbn13 ?? original.identifiers['isbn-13']) || null,
-    asin: (row?.asin ?? original.identifiers.asin) || null,
+/** The copy's own values of what `update` changes, exactly as stored: a draft would split "Smith, Anna" in two. */
+export function buildUndoUpdate(copy: EntryBook, update: BookMetadataUpdate): BookMetadataUpdate {
+  const stored = {
+    ...copy,
+    authors: namesIn(copy.authors),
+    narrators: namesIn(copy.narrators),
+    series: copy.series.map(({ name, position }) => ({ name, position })),
+    tags: namesIn(copy.tags),
   }
-  const columns = Object.fromEntries(Object.entries(before).filter(([column]) => column in update.columns))
-  return { columns, ...listsOf(original, (field) => update[field] !== undefined) }
+  const changed = updateToFields(update)
+  return fieldsToUpdate(Object.fromEntries(Object.entries(stored).filter(([field]) => field in changed)))
 }
 
 export const localUpdateIsEmpty = ({ columns, ...lists }: BookMetadataUpdate): boolean =>

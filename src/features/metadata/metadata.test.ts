@@ -18,7 +18,7 @@ import { openLibrary } from '../../../test/library.ts'
 import { addBookOrbitServer } from '../../../test/servers/add-bookorbit.ts'
 import { addSignedInServer } from '../../../test/servers/add-server.ts'
 import { absFile, startAudiobookshelf } from '../../../test/servers/audiobookshelf.ts'
-import { json, startTestServer, type TestRequest } from '../../../test/servers/base.ts'
+import { formParts, json, startTestServer } from '../../../test/servers/base.ts'
 import { startBookOrbit } from '../../../test/servers/bookorbit.ts'
 import { startStoryteller } from '../../../test/servers/storyteller.ts'
 import { type EditScope, metadataEditAdapterFor } from './adapters.ts'
@@ -55,7 +55,7 @@ describe('what each place is sent', () => {
 
   test('Storyteller gets both lists of people, and the identifiers that were not edited', () => {
     const book = {
-      authors: [{ name: 'Ann' }],
+      authors: [{ name: 'Ann Lee, Jr.' }],
       identifiers: [
         { uuid: 'audible-type', kind: 'audible', value: 'B000000001' },
         { uuid: 'doi-type', kind: 'doi', value: '10.1/x' },
@@ -73,7 +73,7 @@ describe('what each place is sent', () => {
     expect(parts.map(({ name, value }) => [name, JSON.parse(value)])).toEqual([
       ['narrators', 'Bob'],
       ['narrators', 'Cy'],
-      ['authors', 'Ann'],
+      ['authors', 'Ann Lee, Jr.'],
       ['identifiers', { identifierTypeUuid: 'isbn-type', value: '9780306406157', ebookUuid: 'file' }],
       ['identifiers', { identifierTypeUuid: 'doi-type', value: '10.1/x' }],
     ])
@@ -182,19 +182,6 @@ describe('with servers', async () => {
   })
   afterAll(() => Promise.all([teller, abs, orbit, web].map((peer) => peer.stop())))
 
-  async function formOf({ body, headers }: TestRequest) {
-    const sent = new Response(new Uint8Array(body), { headers: { 'content-type': headers['content-type']! } })
-    // React Native's type of a form has no way to read it
-    return new Map((await sent.formData()) as unknown as Iterable<[string, unknown]>)
-  }
-  teller.route('GET /api/v2/identifiers', () => json([]))
-  teller.route('PUT /api/v2/books/:id', async (request) => {
-    const book = teller.books.get(request.params.id!)!
-    const form = await formOf(request)
-    for (const field of ['title', 'subtitle'] as const)
-      if (form.has(field)) book[field] = JSON.parse(form.get(field) as string)
-    return json(Object.assign(book, { updatedAt: new Date().toISOString() }))
-  })
   async function synced(serverUuid: string, id: string) {
     const provider = await loadProvider((await getServer(serverUuid)).provider)
     await provider!.sync(serverUuid, dispatch, { force: true })
@@ -211,20 +198,25 @@ describe('with servers', async () => {
   }
 
   test('an edit on this phone outlives a sync, and undo brings the server’s values back', async () => {
-    const record = teller.addBook({ title: 'Tide' })
+    const record = teller.addBook({
+      title: 'Tide',
+      authors: ['Abbott, Ada'],
+      description: '<p><i>Wet</i></p>',
+    })
     record.publicationDate = '2001-02-03T00:00:00.000Z'
     const uuid = await synced(server.uuid, record.uuid)
     const before = (await getBook(uuid))!
     const { adapter, save } = await open(uuid, { onDevice: true })
     expect(await save({})).toBe('nothing')
-    await save({ title: 'Mine', authors: 'Me', publicationDate: '1999' })
+    await save({ title: 'Mine', authors: 'Me', publicationDate: '1999', description: 'Dry' })
     record.updatedAt = '2026-02-01 00:00:00'
     await synced(server.uuid, record.uuid)
     expect(await getBook(uuid)).toMatchObject({ title: 'Mine', authors: [{ name: 'Me' }] })
     await adapter.revert!(dispatch)
     expect(await getBook(uuid)).toMatchObject({
       title: 'Tide',
-      authors: [{ name: 'Ada Abbott' }],
+      authors: [{ name: 'Abbott, Ada' }],
+      description: before.description,
       publicationDate: before.publicationDate,
     })
   })
@@ -237,8 +229,9 @@ describe('with servers', async () => {
     }
     const { adapter, save } = await open(uuid)
     await adapter.saveCover({ ebook: await coverFromUrl(`${web.url}/picture.jpg`) }, dispatch)
-    const form = await formOf(teller.received('PUT /api/v2/books/:id').at(-1)!)
-    expect(form.get('textCover')).toMatchObject({ type: 'image/png', size: 8 })
+    expect(formParts(teller.received('PUT /api/v2/books/:id').at(-1)!)).toMatchObject([
+      { name: 'textCover', type: 'image/png', bytes: { length: 8 } },
+    ])
     await expect(save({ title: 'Atoll' })).rejects.toThrow('again in about 10 minutes.')
   })
 
@@ -257,10 +250,10 @@ describe('with servers', async () => {
 
   test('Audiobookshelf is edited only with the right to', async () => {
     abs.put({ id: 'item', title: 'Shelf', files: [absFile('a.mp3', 1)] })
-    abs.route('PATCH /api/items/:id/media', () => json({ updated: true }))
     const { uuid: serverUuid } = await addSignedInServer(abs, { provider: 'audiobookshelf_manual' })
     const uuid = await synced(serverUuid, 'item')
     await expect(open(uuid)).rejects.toThrow("Your account can't edit items on this server.")
+    abs.permissions.update = true
     await updateServer(serverUuid, { userPermissions: '{"update":true}' })
     await (await open(uuid)).save({ title: 'Ledge' })
     expect(abs.received('PATCH /api/items/item/media')[0]!.json()).toEqual({ metadata: { title: 'Ledge' } })
@@ -269,7 +262,6 @@ describe('with servers', async () => {
   test('BookOrbit asks for the right again when saving', async () => {
     const { permissions } = orbit.state.user
     permissions.push('library_edit_metadata')
-    orbit.api('PATCH /books/:id/metadata-and-locks', () => json({}))
     const { save } = await open(await synced((await addBookOrbitServer(orbit)).serverUuid, '7'))
     await save({ title: 'Landed' })
     expect(orbit.requests.find(({ method }) => method === 'PATCH')!.json()).toEqual({
@@ -278,6 +270,16 @@ describe('with servers', async () => {
     })
     permissions.pop()
     await expect(save({ title: 'Again' })).rejects.toThrow('cannot edit metadata in this library')
+  })
+
+  test('a BookOrbit cover that an earlier upload locked is replaced, and locked again', async () => {
+    const book = Object.assign(orbit.state.books[0]!, { lockedFields: ['title', 'audioCover'] })
+    orbit.state.user.permissions.push('library_edit_metadata')
+    orbit.api('POST /books/:id/cover', () => json({}, book.lockedFields.includes('audioCover') ? 409 : 201))
+    const { adapter } = await open(await synced((await addBookOrbitServer(orbit)).serverUuid, '7'))
+    await adapter.saveCover({ audiobook: await coverFromUrl(`${web.url}/picture.jpg`) }, dispatch)
+    expect(orbit.received('POST /api/v1/books/7/cover')).toHaveLength(2)
+    expect(book.lockedFields).toEqual(['title', 'audioCover'])
   })
 
   test('targets tell copies on one server apart, and offer "All" only when a server can be edited', async () => {

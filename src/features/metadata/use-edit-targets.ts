@@ -1,5 +1,6 @@
 import { useEffect, useMemo, useState } from 'react'
 import { logger } from '#app/core/logging/logger.ts'
+import { onTableWrite } from '#app/database/connection/read-cache.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { useListServersQuery } from '#app/features/sources/server-endpoints.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
@@ -22,15 +23,21 @@ export function useEditTargets(book: EntryBook | null | undefined): EditTarget[]
 
   useEffect(() => {
     let current = true
-    for (const { bookUuid, server } of copies ?? [])
-      loadProvider(server.provider)
-        .then((provider) => provider?.metadata?.checkAccess?.(server, bookUuid, dispatch))
-        .then((answer) => current && answer && setChecks((known) => ({ ...known, [bookUuid]: answer })))
-        .catch((error: unknown) =>
-          logger.warn(`[metadata-edit] access check failed: ${syncErrorMessage(error)}`),
-        )
+    const check = () => {
+      for (const { bookUuid, server } of copies ?? [])
+        loadProvider(server.provider)
+          .then((provider) => provider?.metadata?.checkAccess?.(server, bookUuid, dispatch))
+          .then((answer) => current && answer && setChecks((known) => ({ ...known, [bookUuid]: answer })))
+          .catch((error: unknown) =>
+            logger.warn(`[metadata-edit] access check failed: ${syncErrorMessage(error)}`),
+          )
+    }
+    check()
+    // the first check asks Plex who owns the server, and the answer comes later
+    const stop = onTableWrite((table) => table === 'plex_resource' && check())
     return () => {
       current = false
+      stop()
     }
   }, [copies, dispatch])
 

@@ -4,8 +4,10 @@ import { db } from '#app/database/handles.ts'
 import { setLinkingMode } from '#app/database/links/linking-mode.ts'
 import { createList } from '#app/database/shelves/reading-lists.ts'
 import { getStatusByName } from '#app/database/shelves/statuses.ts'
+import { handedMatchOutcome, matchSheetClosed } from '#app/features/metadata/match-sheet.ts'
 import { hardcoverQuery } from '#app/services/hardcover/client.ts'
 import { getBookProviderLink } from '#app/services/hardcover/links.ts'
+import { findHardcoverFill } from '#app/services/hardcover/metadata-fill.ts'
 import { hardcoverAccessToken, signInToReadingProvider } from '#app/services/hardcover/sign-in.ts'
 import { readTokens, writeTokens } from '#app/services/hardcover/tokens.ts'
 import { store } from '#app/startup/store.ts'
@@ -137,6 +139,28 @@ test("changes wait for a match, and the user's choice then holds for linked copi
     providerBookId: '1',
     matchedBy: 'search',
   })
+})
+
+test.for([
+  [
+    'by its ASIN',
+    { asin: ASIN },
+    false,
+    { title: 'Salt', authors: ['Anna Smith'], asin: ASIN, editionId: 11 },
+  ],
+  ['by the user', {}, true, { title: 'Salt', pages: 200 }],
+  ['by nobody', {}, false, null],
+] as const)('the metadata editor fills a book that is matched %s', async ([, fields, chooses, fill]) => {
+  const bookUuid = await addBook(fields)
+  async function answerSheet() {
+    const outcome = handedMatchOutcome(bookUuid)
+    if (chooses && outcome?.kind === 'needs-confirm') await confirmBookMatch(bookUuid, outcome.candidates[0]!)
+    matchSheetClosed(bookUuid)
+  }
+  const openMatchSheet = () => void answerSheet()
+  expect({
+    fill: await findHardcoverFill({ bookUuid, preferFormat: 'ebook', openMatchSheet }),
+  }).toMatchObject({ fill })
 })
 
 test('a change made while its older version is being sent is not lost', async () => {

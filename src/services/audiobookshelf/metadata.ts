@@ -20,9 +20,11 @@ import {
 } from '#app/features/metadata/draft.ts'
 import { namesOf, recordOf, recordsOf, stringOf, stringsOf } from '#app/features/metadata/loose-json.ts'
 import { metadataEditAccess } from '#app/features/metadata/targets.ts'
+import { absSyncInProgress, requestAfterRunningSync } from '#app/features/sources/syncs-in-progress.ts'
 import { descriptionFromServer, descriptionToHtml } from '#app/lib/description.ts'
 import type { MetadataSource } from '#app/services/providers.ts'
 import { absSyncRequested } from '#app/store/actions.ts'
+import type { AppDispatch } from '#app/store/types.ts'
 import { findAbsAuth } from './auth.ts'
 import { type AbsAuth, absGetItem, absUpdateMedia, absUploadCover } from './client.ts'
 
@@ -84,11 +86,14 @@ function absAdapter(
 ): MetadataEditAdapter {
   const hasAudio = Boolean(book.audiobook ?? book.readaloud)
   const coverFormat = hasAudio ? 'audiobook' : 'ebook'
+  const requestSync = (dispatch: AppDispatch) =>
+    requestAfterRunningSync(absSyncInProgress, serverUuid, () => dispatch(absSyncRequested({ serverUuid })))
   return {
     ...DEFAULT_LABELS,
     providerName: 'Audiobookshelf',
     supports: new Set([...BASE_FIELDS, 'isbn-13', 'asin']),
     datePlaceholder: '2024 or 2024-05-17',
+    dateShape: YEAR_OR_DATE,
     load: async () => ({
       original: draftFromAbsItem(await absGetItem(item)),
       fileIdentifiers: [],
@@ -99,7 +104,7 @@ function absAdapter(
       const payload = buildAbsUpdate(original, draft)
       if (absUpdateIsEmpty(payload)) return 'nothing'
       await absUpdateMedia({ ...item, payload })
-      dispatch(absSyncRequested({ serverUuid }))
+      requestSync(dispatch)
       return 'saved'
     },
     async saveCover(covers, dispatch) {
@@ -108,7 +113,7 @@ function absAdapter(
       // the server judges a picture by the extension of its name
       const name = `cover.${cover.mimeType.split('/')[1]}`
       await absUploadCover({ ...item, source: { file: { ...coverFormPart(cover), name } } })
-      dispatch(absSyncRequested({ serverUuid }))
+      requestSync(dispatch)
     },
   }
 }

@@ -15,8 +15,10 @@ import {
 } from '#app/features/metadata/draft.ts'
 import { namesOf, recordOf, stringOf } from '#app/features/metadata/loose-json.ts'
 import { metadataEditAccess } from '#app/features/metadata/targets.ts'
+import { plexSyncInProgress, requestAfterRunningSync } from '#app/features/sources/syncs-in-progress.ts'
 import type { MetadataSource } from '#app/services/providers.ts'
 import { plexSyncRequested } from '#app/store/actions.ts'
+import type { AppDispatch } from '#app/store/types.ts'
 import { findPlexClient, type PlexClient } from './account/client.ts'
 import { PLEX_METADATA_TYPES } from './account/protocol.ts'
 import { getPlexResource } from './account/resources.ts'
@@ -84,8 +86,9 @@ export function buildPlexUpdate(original: MetadataDraft, draft: MetadataDraft): 
   return parameters.length ? [['type', String(PLEX_METADATA_TYPES.ALBUM)], ...parameters] : []
 }
 
-function plexAdapter(server: Server, client: PlexClient, ratingKey: string): MetadataEditAdapter {
-  const requestSync = plexSyncRequested({ serverUuid: server.uuid })
+function plexAdapter(serverUuid: string, client: PlexClient, ratingKey: string): MetadataEditAdapter {
+  const requestSync = (dispatch: AppDispatch) =>
+    requestAfterRunningSync(plexSyncInProgress, serverUuid, () => dispatch(plexSyncRequested({ serverUuid })))
   return {
     ...DEFAULT_LABELS,
     providerName: 'Plex',
@@ -95,6 +98,7 @@ function plexAdapter(server: Server, client: PlexClient, ratingKey: string): Met
       "Plex doesn't store identifiers. The Audible ASIN comes from Plex's match, and is only used to fill from Audnexus.",
     tagsLabel: 'Genres',
     dateLabel: 'Released',
+    dateShape: FULL_DATE,
     load: async () => ({
       original: draftFromPlexAlbum(await client.getMetadata(ratingKey)),
       fileIdentifiers: [],
@@ -105,14 +109,14 @@ function plexAdapter(server: Server, client: PlexClient, ratingKey: string): Met
       const parameters = buildPlexUpdate(original, draft)
       if (!parameters.length) return 'nothing'
       await client.editMetadata(ratingKey, parameters)
-      dispatch(requestSync)
+      requestSync(dispatch)
       return 'saved'
     },
     async saveCover({ audiobook: cover }, dispatch) {
       if (!cover) return
       const bytes = new Uint8Array(await coverBytes(cover))
       await client.uploadPoster(ratingKey, { bytes, mimeType: cover.mimeType })
-      dispatch(requestSync)
+      requestSync(dispatch)
     },
   }
 }
@@ -137,6 +141,6 @@ export const plexMetadata: MetadataSource = {
     if (!client) return { error: 'Sign in to Plex again to edit.' }
     if (!metadataEditAccess(server, await ownershipOf(server)).canEdit)
       return { error: "Only the Plex server's owner can edit its library." }
-    return plexAdapter(server, client, book.serverBookUuid)
+    return plexAdapter(server.uuid, client, book.serverBookUuid)
   },
 }

@@ -1,3 +1,4 @@
+import { sql } from 'kysely'
 import { beforeAll, expect, test } from 'vitest'
 import { createBooks, updateBook } from '#app/database/books/books.ts'
 import { db } from '#app/database/handles.ts'
@@ -58,4 +59,24 @@ test('what the user unlinked stays apart, and a link that the rules no longer ma
     { a: { title: 'The Salt Road (Unabridged)' }, b: { title: 'The Salt Road' } },
   ])
   expect(await getLinkProposals('ember-two')).toEqual([])
+})
+
+test('volumes, namesakes and an abridged version stay apart; a pair that fails holds up no other', async () => {
+  const byOther = [{ uuid: 'bo', name: 'Bo Lind', role: 'aut' }]
+  await createBooks(db, [
+    copy('one', 'Night Ferry, Book 1', 'ebook'),
+    copy('two', 'Night Ferry, Book 2', 'audiobook'),
+    copy('whole', 'Low Water', 'ebook'),
+    copy('cut', 'Low Water (Abridged)', 'audiobook'),
+    copy('hers', 'Home', 'ebook'),
+    { ...copy('his', 'Home', 'audiobook'), creators: byOther },
+    copy('bad-text', 'Broken Mast', 'ebook'),
+    copy('bad-audio', 'Broken Mast', 'audiobook'),
+    copy('good-text', 'Fair Wind', 'ebook'),
+    copy('good-audio', 'Fair Wind', 'audiobook'),
+  ])
+  await sql`create trigger no_link before insert on book_link when new.book_uuid = 'bad-audio'
+    begin select raise(abort, 'refused'); end`.execute(db)
+  expect(await runAutoLinkPass()).toMatchObject({ linked: 1, incomplete: true })
+  expect(await groups()).toEqual(['good-audio good-text'])
 })

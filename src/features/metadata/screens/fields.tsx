@@ -27,6 +27,10 @@ export const LabelledRow = ({ label, children }: { label: string; children: Reac
   </View>
 )
 
+/** Enter adds nothing; the lines of a pasted text stay words apart. */
+const withoutLineBreaks = (typed: string, before: string) =>
+  typed.replace('\n', '') === before ? before : typed.replace(/\s*\n\s*$/, '').replaceAll(/\s*\n\s*/g, ' ')
+
 /** Grows with its text, up to six lines. */
 export function Field({ label, value, onChange, placeholder, kind = 'text' }: FieldProps) {
   const [text, setText] = useState(value)
@@ -41,7 +45,7 @@ export function Field({ label, value, onChange, placeholder, kind = 'text' }: Fi
         placeholder={placeholder}
         placeholderTextColorClassName="accent-muted-foreground"
         onChangeText={(typed) => {
-          const line = typed.replaceAll(/\r?\n/g, '')
+          const line = withoutLineBreaks(typed, text)
           setText(line)
           onChange(line)
         }}

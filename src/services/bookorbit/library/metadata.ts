@@ -1,4 +1,4 @@
-import { union } from 'es-toolkit/array'
+import { difference, union } from 'es-toolkit/array'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { coverFormatsOf, coverFormPart, coversFor } from '#app/features/metadata/covers.ts'
 import {
@@ -16,6 +16,7 @@ import {
   YEAR_OR_DATE,
 } from '#app/features/metadata/draft.ts'
 import { withBody } from '#app/services/bookorbit/client.ts'
+import { hasStatus } from '#app/services/bookorbit/errors.ts'
 import type { BookOrbitBook } from '#app/services/bookorbit/records.ts'
 import { bookOrbitClient } from '#app/services/bookorbit/session.ts'
 import type { MetadataSource } from '#app/services/providers.ts'
@@ -115,6 +116,7 @@ function bookOrbitAdapter(book: EntryBook, serverUuid: string): MetadataEditAdap
     providerName: 'BookOrbit',
     supports: new Set([...BASE_FIELDS, 'isbn-13']),
     datePlaceholder: '2024 or 2024-05-17',
+    dateShape: YEAR_OR_DATE,
     notice:
       'Changes are saved to BookOrbit, and the fields you change stay as you set them when BookOrbit next refreshes its metadata.',
     async load() {
@@ -134,16 +136,24 @@ function bookOrbitAdapter(book: EntryBook, serverUuid: string): MetadataEditAdap
     async saveCover(covers, dispatch) {
       const { client, remote, patch } = await authorize()
       const picked = coversFor(covers, remoteCoverFormats(remote))
-      for (const { format, cover } of picked)
-        await client.json(`/books/${id}/cover?medium=${COVER_SLOTS[format].medium}`, {
-          method: 'POST',
-          form: [['file', coverFormPart(cover)]],
-        })
-      const lockedFields = union(
-        remote.lockedFields,
-        picked.map(({ format }) => COVER_SLOTS[format].lock),
-      )
-      if (lockedFields.length > remote.lockedFields.length) await patch({ lockedFields })
+      const locks = picked.map(({ format }) => COVER_SLOTS[format].lock)
+      async function upload() {
+        for (const { format, cover } of picked)
+          await client.json(`/books/${id}/cover?medium=${COVER_SLOTS[format].medium}`, {
+            method: 'POST',
+            form: [['file', coverFormPart(cover)]],
+          })
+      }
+      const lockedFields = union(remote.lockedFields, locks)
+      try {
+        await upload()
+        if (lockedFields.length > remote.lockedFields.length) await patch({ lockedFields })
+      } catch (error) {
+        // a server may refuse to replace a locked cover, which every cover uploaded here is
+        if (!hasStatus(error, 409) || !remote.lockedFields.length) throw error
+        await patch({ lockedFields: difference(remote.lockedFields, locks) })
+        await upload().finally(() => patch({ lockedFields }))
+      }
       await refresh(dispatch)
     },
   }

@@ -1,0 +1,211 @@
+import { afterAll, expect, test, vi } from 'vitest'
+import { getBook } from '#app/database/entries/entry-books.ts'
+import { db } from '#app/database/handles.ts'
+import { linkBooks } from '#app/database/links/link-groups.ts'
+import { setLinkingMode } from '#app/database/links/linking-mode.ts'
+import { getServer } from '#app/database/servers/servers.ts'
+import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
+import { absSyncInProgress, plexSyncInProgress } from '#app/features/sources/syncs-in-progress.ts'
+import { upsertPlexResources } from '#app/services/plex/account/resources.ts'
+import { setActivePlexLibrary } from '#app/services/plex/library-choice.ts'
+import { loadProvider } from '#app/services/providers.ts'
+import { store } from '#app/startup/store.ts'
+import { openLibrary } from '../../../test/library.ts'
+import { png } from '../../../test/media.ts'
+import { addBookOrbitServer } from '../../../test/servers/add-bookorbit.ts'
+import { addSignedInServer } from '../../../test/servers/add-server.ts'
+import { absFile, startAudiobookshelf } from '../../../test/servers/audiobookshelf.ts'
+import { startTestServer } from '../../../test/servers/base.ts'
+import { startBookOrbit } from '../../../test/servers/bookorbit.ts'
+import { PLEX_MACHINE, plexTrack, startPlex } from '../../../test/servers/plex.ts'
+import { startStoryteller } from '../../../test/servers/storyteller.ts'
+import { type EditScope, metadataEditAdapterFor } from './adapters.ts'
+import { coverFromUrl } from './covers.ts'
+import type { MetadataDraft } from './draft.ts'
+import { replaceHeldCovers } from './local-adapter.ts'
+
+vi.setConfig({ testTimeout: 60_000 })
+const { dispatch } = store
+const picture = Buffer.from(png(6, 6, [200, 40, 40], [40, 40, 200]))
+const peers = await Promise.all([
+  startStoryteller(),
+  startAudiobookshelf(),
+  startPlex(),
+  startBookOrbit(),
+  startTestServer({ '/cover.png': () => ({ body: picture }) }),
+])
+const [teller, abs, plex, orbit, web] = peers
+afterAll(() => Promise.all(peers.map((peer) => peer.stop())))
+Object.assign(process.env, plex.settings)
+Object.assign(abs.permissions, { update: true, upload: true })
+orbit.state.user.permissions.push('library_edit_metadata')
+await openLibrary()
+setLinkingMode(true)
+
+async function addPlexServer() {
+  const accessToken = plex.serverTokens.issue()
+  const { serverUuid } = await setActivePlexLibrary({
+    machineIdentifier: PLEX_MACHINE,
+    serverName: 'Den',
+    sectionKey: '1',
+    sectionTitle: 'Audiobooks',
+    baseUrl: plex.url,
+    accessToken,
+    connections: JSON.stringify([{ uri: plex.url }]),
+  })
+  await upsertPlexResources([
+    { name: 'Den', clientIdentifier: PLEX_MACHINE, owned: true, accessToken, connections: [] },
+  ])
+  return serverUuid
+}
+
+let lastId = 0
+const track = { href: 'a.wav', duration: 1, bytes: new Uint8Array(44) }
+/** `add` puts an audiobook on the server, or changes the title of one that is there. */
+const kinds = {
+  Storyteller: {
+    peer: teller,
+    uuid: (await addSignedInServer(teller, { userPermissions: JSON.stringify(teller.permissions) })).uuid,
+    add: (id: string, title: string) =>
+      Object.assign(teller.addBook({ uuid: id, title, audiobook: [track] }), {
+        updatedAt: new Date().toISOString(),
+      }),
+  },
+  Audiobookshelf: {
+    peer: abs,
+    uuid: (
+      await addSignedInServer(abs, { provider: 'audiobookshelf_manual', userPermissions: '{"update":true}' })
+    ).uuid,
+    add: (id: string, title: string) => abs.put({ id, title, hasCover: true, files: [absFile('a.mp3', 1)] }),
+  },
+  Plex: {
+    peer: plex,
+    uuid: await addPlexServer(),
+    add: (ratingKey: string, title: string) =>
+      plex.put({ ratingKey, title, parentTitle: 'Ida Marsh', tracks: [plexTrack('All', 1, 1)] }),
+  },
+  BookOrbit: {
+    peer: orbit,
+    uuid: (await addBookOrbitServer(orbit)).serverUuid,
+    add(key: string, title: string) {
+      const id = Number(key)
+      const others = orbit.state.books.filter((book) => book.id !== id)
+      orbit.state.books = [...others, { id, title, files: [{ id, seconds: 5 }] }]
+    },
+  },
+}
+type Kind = (typeof kinds)[keyof typeof kinds]
+
+async function sync({ uuid }: Kind) {
+  await vi.waitUntil(() => !absSyncInProgress.size && !plexSyncInProgress.size, 20_000)
+  await (await loadProvider((await getServer(uuid)).provider))!.sync(uuid, dispatch, { force: true })
+}
+async function addBook(kind: Kind, prepare?: (id: string) => unknown) {
+  const id = String(++lastId)
+  kind.add(id, `Untidy ${id}`)
+  prepare?.(id)
+  await sync(kind)
+  const { uuid } = await db
+    .selectFrom('book')
+    .select('uuid')
+    .where('title', '=', `Untidy ${id}`)
+    .executeTakeFirstOrThrow()
+  return { id, uuid }
+}
+async function open(uuid: string, scope?: EditScope) {
+  const adapter = await metadataEditAdapterFor((await getBook(uuid))!, scope)
+  if ('error' in adapter) throw new Error(adapter.error)
+  const { original } = await adapter.load()
+  const save = (fields: Partial<MetadataDraft>) =>
+    adapter.save(original, { ...original, ...fields }, dispatch)
+  return { adapter, original, save }
+}
+const newCover = async () => ({ audiobook: await coverFromUrl(`${web.url}/cover.png`) })
+const soon = (uuid: string) => expect.poll(() => getBook(uuid), { timeout: 20_000 })
+
+const series = [{ name: 'Roads', position: 1.5 }]
+const edit = { title: 'The Salt Road', authors: 'Anna Smith', series }
+const shown = { title: 'The Salt Road', authors: [{ name: 'Anna Smith' }], series }
+
+test.for(Object.entries(kinds))('an edit on %s reaches the server and the library', async ([name, kind]) => {
+  const { uuid } = await addBook(kind)
+  const { adapter, save } = await open(uuid)
+  await save(edit)
+  await adapter.saveCover(await newCover(), dispatch)
+  expect(kind.peer.requests.some(({ body }) => body.includes(picture))).toBe(true)
+
+  // Plex's author is the artist of many albums, and its series have no order
+  const onPlex = { authors: 'Ida Marsh', series: [{ name: 'Roads', position: null }] }
+  expect((await open(uuid)).original).toMatchObject({ ...edit, ...(name === 'Plex' && onPlex) })
+  const expected = name === 'Plex' ? { title: edit.title } : shown
+  await soon(uuid).toMatchObject(expected)
+  await sync(kind)
+  expect(await getBook(uuid)).toMatchObject(expected)
+})
+
+test.for(Object.entries(kinds))('an edit on this phone outlives a change on %s', async ([, kind]) => {
+  const { id, uuid } = await addBook(kind)
+  const { adapter, save } = await open(uuid, { onDevice: true })
+  await save(edit)
+  await adapter.saveCover(await newCover(), dispatch)
+  kind.add(id, 'Renamed There')
+  await sync(kind)
+  expect(await getBook(uuid)).toMatchObject({
+    ...shown,
+    audiobookCoverLocalPath: expect.stringContaining('cover-audiobook-'),
+  })
+})
+
+test('a download keeps the cover that the user chose; a new cover on the server replaces a downloaded one', async () => {
+  const [chosen, plain] = [await addBook(kinds.Audiobookshelf), await addBook(kinds.Audiobookshelf)]
+  await (await open(chosen.uuid, { onDevice: true })).adapter.saveCover(await newCover(), dispatch)
+  const coverOf = async (uuid: string) => (await getBook(uuid))!.audiobookCoverLocalPath
+  const before = await coverOf(chosen.uuid)
+  for (const { uuid: bookUuid } of [chosen, plain]) {
+    await dispatch(bookDownloadEndpoints.endpoints.downloadBook.initiate({ bookUuid, format: 'audiobook' }))
+    await soon(bookUuid).toMatchObject({ audiobook: { downloadStatus: 'DOWNLOADED' } })
+  }
+  await soon(plain.uuid).toMatchObject({ audiobookCoverLocalPath: expect.any(String) })
+  expect(await coverOf(chosen.uuid)).toBe(before)
+  await replaceHeldCovers(plain.uuid, await newCover(), dispatch)
+  expect(await coverOf(plain.uuid)).toMatch(/cover-audiobook-.*png$/)
+})
+
+test('an edit made during a sync is fetched after it', async () => {
+  const { uuid } = await addBook(kinds.Audiobookshelf)
+  const { save } = await open(uuid)
+  const listing = 'GET /api/libraries/books/items'
+  const asked = abs.received(listing).length
+  const stale = await (await fetch(`${abs.url}/api/libraries/books/items?token=${abs.tokens.issue()}`)).text()
+  const held = Promise.withResolvers<void>()
+  abs.fail(listing, { times: 1, until: held.promise, reply: { body: stale } })
+  const syncing = sync(kinds.Audiobookshelf)
+  await vi.waitUntil(() => abs.received(listing).length > asked + 1, 20_000)
+  await save({ title: 'Late' })
+  await getBook(uuid)
+  held.resolve()
+  await syncing
+  await expect.poll(() => getBook(uuid), { timeout: 20_000 }).toMatchObject({ title: 'Late' })
+})
+
+test.for([
+  ['2001-02-03T00:00:00.000Z', '2001-02-03'],
+  ['2001', null],
+])('"All" fills the gaps of other servers with what they can hold: %s', async ([publicationDate, onPlex]) => {
+  const first = await addBook(kinds.Storyteller, (id) =>
+    Object.assign(teller.books.get(id)!, { publicationDate, description: '<p>Salt <i>and</i> sea.</p>' }),
+  )
+  const [second, third] = [await addBook(kinds.Audiobookshelf), await addBook(kinds.Plex)]
+  await linkBooks([first.uuid, second.uuid, third.uuid], { origin: 'manual' })
+  expect(await (await open(first.uuid, { all: true })).save({ series })).toBe('saved')
+  expect(abs.items.get(second.id)).toMatchObject({
+    description: '<p>Salt and sea.</p>',
+    publishedYear: '2001',
+    series: { name: 'Roads', sequence: '1.5' },
+  })
+  const { query } = plex.received(`PUT /library/metadata/${third.id}`)[0]!
+  expect([query.get('summary.value'), query.get('originallyAvailableAt.value')]).toEqual([
+    'Salt and sea.',
+    onPlex,
+  ])
+})
