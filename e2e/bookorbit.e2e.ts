@@ -4,9 +4,13 @@ import { narrated } from '../test/books.ts'
 import { epub } from '../test/epub.ts'
 import { wav } from '../test/media.ts'
 import { json } from '../test/servers/base.ts'
+import { addOrbitAlignment } from '../test/servers/bookorbit-alignment.ts'
+import { addSingleSignOn } from '../test/servers/bookorbit-sso.ts'
 import { ORBIT_PASSWORD, startBookOrbit } from '../test/servers/bookorbit.ts'
 import { webViewWindow } from '../test/web-view.ts'
 import { seen, startApp } from './app.ts'
+import { linkAnotherVersion } from './link-books.ts'
+import { recordNotifications } from './notifications.ts'
 
 const named = (page: Page, role: 'button' | 'switch' | 'menuitem', name: string | RegExp) =>
   page
@@ -81,8 +85,9 @@ test('after a single sign-on, an audiobook and a readaloud stream', { timeout: 1
     size: { width: 1440, height: 900 },
     dark: true,
   })
+  addSingleSignOn(peer)
   await button(page, 'Sign in with Family ID').click()
-  await (await webViewWindow(host.data, '/idp/authorize')).submit({ login: 'reader' })
+  await (await webViewWindow(host.data, '/interaction')).submit({ login: 'reader' })
   await synced()
   await seen(page, 'Logged in as reader').waitFor()
   expect(peer.received('/oauth2-callback')).toEqual([])
@@ -112,6 +117,7 @@ test('after a single sign-on, an audiobook and a readaloud stream', { timeout: 1
   await button(page, /^(Start |Read|Stream)/).click()
   await soon(() => peer.received('GET /api/v1/epub/3/media-overlay/file/*path').length).toBeGreaterThan(0)
   await seen(page, /from BookOrbit/).waitFor()
+  expect(await page.getByText(/from BookOrbit/).count()).toBeLessThan(2)
   expect(peer.received('GET /api/v1/epub/3/*path').every(({ bearer }) => peer.tokens.accepts(bearer))).toBe(
     true,
   )
@@ -191,16 +197,7 @@ test('a book is requested, approved, downloaded and announced', { timeout: 120_0
     { provider: 'one', providerId: '3', title: 'The Harbour' },
   )
   await signInWithPassword()
-  await page.context().grantPermissions(['notifications'])
-  await page.evaluate(() => {
-    globalThis.shownNotifications = []
-    globalThis.Notification = class extends Notification {
-      constructor(title: string, options?: NotificationOptions) {
-        super(title, options)
-        shownNotifications.push(this)
-      }
-    }
-  })
+  const notifications = await recordNotifications(page)
   await button(page, 'Book Requests').click()
   await seen(page, 'Show Hidden Requests').waitFor()
   const lists = peer.received('GET /api/v1/book-requests').length
@@ -236,9 +233,7 @@ test('a book is requested, approved, downloaded and announced', { timeout: 120_0
   await button(page, 'Back').click()
   await seen(page, 'Ebook · In your library').click()
   await button(page, 'OK').click()
-  await soon(() => page.evaluate(() => shownNotifications.map(({ title }) => title))).toEqual([
-    'Your requested book is here',
-  ])
+  await soon(() => notifications).toEqual(['Your requested book is here'])
   await seen(page, 'Ebook · In your library').click()
   await soon(() => page.url()).toContain('/book/')
 })
@@ -300,5 +295,54 @@ test(
       mediaKind: 'audiobook',
       targetBookId: 1,
     })
+  },
+)
+
+test(
+  'two books are combined, aligned, paused, reviewed and published on the server',
+  { timeout: 120_000 },
+  async () => {
+    const { peer, page, signInWithPassword, openBookPage } = await startWithServer()
+    const { job } = addOrbitAlignment(peer, narrated())
+    const choose = async (menu: string, item: string) => {
+      await button(page, menu).click()
+      await page.getByRole('menu').getByText(item, { exact: true }).click()
+    }
+    const sent = (route: string) => peer.received(`POST /api/v1/${route}`).map((request) => request.json())
+    await signInWithPassword()
+    await openBookPage('Long Waves')
+    await page.getByRole('radio', { name: 'Formats' }).click()
+    await linkAnotherVersion(page, 'The Harbour')
+    await seen(page, /Create combines them first/).waitFor()
+    await button(page, 'Create a readaloud').click()
+    await seen(page, 'One of the ISBNs is dropped.').waitFor()
+    await button(page, 'Combine').click()
+    await seen(page, 'Combine the two books?').waitFor()
+    await button(page, 'Combine').click()
+
+    await choose('Options for 21.wav', 'Play Earlier')
+    await choose('Choose the language', 'German')
+    await button(page, 'Align').click()
+    await seen(page, /^Waiting on .*, next in line/).waitFor()
+    expect(sent('books/1/read-aloud-jobs')).toEqual([
+      { epubFileId: 10, audioFileIds: [21, 20], language: 'de', granularity: 'sentence' },
+    ])
+    await seen(page, 'Shown in library').waitFor({ state: 'hidden' })
+    await choose('Readaloud creation options', 'Pause')
+    await seen(page, /^Paused on /).waitFor()
+    await choose('Readaloud creation options', 'Resume')
+    await seen(page, /^Matching the text to the audio on .*, 40%/).waitFor()
+
+    job.status = 'awaiting_review'
+    await button(page, 'Review the readaloud').click({ timeout: 20_000 })
+    await choose('Choose for Preface', 'Leave Out')
+    await button(page, 'Align Again').click()
+    await seen(page, /^Waiting on /).waitFor()
+    expect(job.decisions.chapters).toEqual({ 'preface.xhtml': 'excluded' })
+    job.status = 'awaiting_review'
+    await button(page, 'Review the readaloud').click({ timeout: 20_000 })
+    await button(page, 'Add to Book').click()
+    await button(page, /^Download readaloud/i).click()
+    await button(page, /^Remove readaloud/i).waitFor()
   },
 )

@@ -4,7 +4,7 @@ import { type CreateJob, latestCreateJobForEntry } from './create-jobs.ts'
 
 export const CREATE_JOBS_TAG = { type: 'ReadaloudCreate', id: 'LIST' } as const
 
-export const readaloudCreateEndpoints = localApi.injectEndpoints({
+const readaloudCreateEndpoints = localApi.injectEndpoints({
   endpoints: (build) => ({
     getCreateJobForEntry: build.query<CreateJob | null, { memberUuids: readonly string[] }>({
       queryFn: ({ memberUuids }) => attempt(() => latestCreateJobForEntry(memberUuids)),

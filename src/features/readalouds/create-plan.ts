@@ -29,6 +29,9 @@ export type ReadaloudCreatePlan = AcceptedPlan | { ok: false; reason: string }
 const isOnDevice = (copy: EntrySource, format: UploadFormat) =>
   copy[`${format}DownloadStatus`] === 'DOWNLOADED'
 
+const formatsOf = (copy: EntrySource | undefined) =>
+  UPLOAD_FORMATS.filter((format) => copy?.[`${format}DownloadStatus`])
+
 /** A download counts for more than the user's choice of copy, and that for more than the server's role. */
 const rank = (copy: EntrySource, format: UploadFormat) =>
   Number(isOnDevice(copy, format)) * 4 +
@@ -40,8 +43,12 @@ export function planReadaloudCreate(
   sources: readonly EntrySource[],
   serverUuid: string,
 ): ReadaloudCreatePlan {
-  const target = sources.find((copy) => copy.serverUuid === serverUuid)
-  const alreadyOnServer = UPLOAD_FORMATS.filter((format) => target?.[`${format}DownloadStatus`])
+  // after a merge the server has both the merged book and the half that was there before
+  const target = maxBy(
+    sources.filter((copy) => copy.serverUuid === serverUuid),
+    (copy) => formatsOf(copy).length,
+  )
+  const alreadyOnServer = formatsOf(target)
   const uploads: PlannedUpload[] = []
   for (const format of UPLOAD_FORMATS) {
     if (alreadyOnServer.includes(format)) continue

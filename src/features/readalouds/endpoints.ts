@@ -5,7 +5,7 @@ import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { bookTags } from '#app/store/cache-tags.ts'
 import { type EndpointError, localApi } from '#app/store/local-api.ts'
 
-export const readaloudSwapEndpoints = localApi.injectEndpoints({
+const readaloudSwapEndpoints = localApi.injectEndpoints({
   endpoints: (build) => ({
     /** Downloads the readaloud of that copy, which then takes the place of the separate ebook and audiobook. */
     requestReadaloudSwap: build.mutation<null, { holderUuid: string }>({

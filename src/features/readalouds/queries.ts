@@ -55,7 +55,3 @@ export async function markGeneratedReadaloudComplete(
     if (!wroteRow(inserted)) logSkippedWrite('upsertGeneratedReadaloud', 'book')
   })
 }
-
-export async function deleteGeneratedReadaloud(bookUuid: string): Promise<void> {
-  await db.deleteFrom('readaloud').where('bookUuid', '=', bookUuid).execute()
-}

@@ -77,7 +77,13 @@ export function useFormatRowHandlers(book: EntryBook): FormatRowHandlers {
   const [setPreferredCopy] = useSetPreferredCopyMutation()
   const orbit = useEntryOrbitReadaloud(book.sources)
   const [sendOrbitAction] = useBookOrbitReadaloudActionMutation()
-  const openCreateSheet = () => router.push(`/readaloud-create/${book.uuid}`)
+
+  function openCreateSheet() {
+    // combining removes the audiobook's book, so the page and the sheet move to the copy that remains
+    const uuid = orbit?.combine ? orbit.copyUuid : book.uuid
+    if (uuid !== book.uuid) router.setParams({ uuid })
+    router.push(`/readaloud-create/${uuid}`)
+  }
 
   async function remove({ holderUuid, format, title, sourceName }: EntryFormatRow) {
     if (!holderUuid) return

@@ -12,7 +12,7 @@ const LAUNCH_SYNC_INTERVAL_MS = 900_000
 const SYNC_INTERVAL_MS = 120_000
 
 /** A request that names a server always syncs it; one for all servers skips those that synced lately. */
-export function isBookOrbitSyncDue(
+function isBookOrbitSyncDue(
   server: Pick<Server, 'uuid' | 'provider' | 'enabled' | 'lastSyncedAt'>,
   { serverUuid, reason }: { serverUuid?: string; reason?: string },
   now = Date.now(),

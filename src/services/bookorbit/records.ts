@@ -71,7 +71,7 @@ function optionalMeasure(value: unknown): number | null {
 }
 
 export type BookOrbitFile = ReturnType<typeof parseFile>
-export function parseFile(value: unknown) {
+function parseFile(value: unknown) {
   const file = record(value)
   return {
     id: id(file.id),
@@ -130,7 +130,7 @@ export function parseBook(value: unknown, libraryId?: number) {
 }
 
 export type BookOrbitAccess = ReturnType<typeof parseAccess>
-export function parseAccess(value: unknown) {
+function parseAccess(value: unknown) {
   const access = record(value)
   return {
     user: parseUser(access.user),

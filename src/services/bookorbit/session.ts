@@ -40,7 +40,7 @@ function normalizedOrNull(address: string): string | null {
 }
 
 /** A session follows its server only between addresses that the user listed for it. Null when it stays as it is. */
-export function rebasedBookOrbitSession(
+function rebasedBookOrbitSession(
   session: BookOrbitSession,
   address: string,
   connectionUrls: readonly string[],

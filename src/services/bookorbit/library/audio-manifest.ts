@@ -71,7 +71,7 @@ function parseChapter(chapter: Record<string, unknown>, assets: readonly Asset[]
 
 export type BookOrbitAudioManifest = ReturnType<typeof parseAudioManifest>
 /** Assets and chapters come out in play order. */
-export function parseAudioManifest(value: unknown, bookId: number) {
+function parseAudioManifest(value: unknown, bookId: number) {
   const manifest = record(value)
   const book = record(manifest.book)
   const { schema, schemaVersion } = manifest

@@ -120,7 +120,7 @@ function walk(html: Element, steps: readonly Step[], offset: number): [Text | un
   return [textsUnder(element)[0], 0]
 }
 
-export function spotInDocument(xhtml: string, steps: readonly Step[], offset: number | null) {
+function spotInDocument(xhtml: string, steps: readonly Step[], offset: number | null) {
   const chapter = readChapter(xhtml)
   const [node, within = 0] = (chapter && walk(chapter.html, steps, offset ?? 0)) ?? []
   const start = node && chapter?.starts.get(node)

@@ -13,7 +13,7 @@ const DETAIL_LOADED_AT = 'detail-loaded-at'
 const DETAIL_FRESH_MS = 300_000
 
 /** Unlike a catalogue item, a detail is complete: a description or subtitle that it lacks is cleared. */
-export async function applyBookOrbitDetail(
+async function applyBookOrbitDetail(
   serverUuid: string,
   baseUrl: string,
   book: BookOrbitBook,

@@ -3,17 +3,20 @@ import { getLocalBookExtractedUrl } from '#app/core/files/storage-layout.ts'
 import { openPublication } from '#app/core/native/storyteller.ts'
 import { getBook } from '#app/database/entries/entry-books.ts'
 import { db } from '#app/database/handles.ts'
+import { getServer } from '#app/database/servers/servers.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { createHighlight, getBookHighlights } from '#app/features/reader/contents/annotations.ts'
 import { annotationEndpoints } from '#app/features/reader/contents/endpoints.ts'
+import { provider } from '#app/services/bookorbit/provider.ts'
 import { findBookOrbitMatches } from '#app/services/bookorbit/requests/fulfilment.ts'
+import { bookOrbitClient } from '#app/services/bookorbit/session.ts'
 import { store } from '#app/startup/store.ts'
 import { epub } from '../../../../test/epub.ts'
 import { openLibrary } from '../../../../test/library.ts'
 import { wav } from '../../../../test/media.ts'
 import { addBookOrbitServer } from '../../../../test/servers/add-bookorbit.ts'
 import { json } from '../../../../test/servers/base.ts'
-import { type BookOrbitPeer, startBookOrbit } from '../../../../test/servers/bookorbit.ts'
+import { type BookOrbitPeer, ORBIT_PASSWORD, startBookOrbit } from '../../../../test/servers/bookorbit.ts'
 import {
   annotationRows,
   queueOrbitAnnotation,
@@ -84,13 +87,15 @@ test('a failed sync deletes nothing, and an ended session marks the server', asy
   expect(store.getState().library.serversNeedingReauth).not.toContain(serverUuid)
 })
 
-test('a library of several pages syncs whole', async () => {
-  peer.state.books = Array.from({ length: 250 }, (_, at) => ({
+test('a library of many pages syncs whole, and a broken listing keeps the pages before it', async () => {
+  peer.state.books = Array.from({ length: 750 }, (_, at) => ({
     id: at + 10,
     title: `Book ${at}`,
     files: [{ id: at + 100, epub: text }],
   }))
-  expect((await syncBookOrbit(serverUuid)).report.created).toHaveLength(250)
+  peer.fail('POST /api/v1/libraries/1/books', { reply: json({}, 500), skip: 6, times: 1 })
+  await expect(syncBookOrbit(serverUuid)).rejects.toThrow('(500)')
+  expect((await syncBookOrbit(serverUuid)).report).toMatchObject({ created: { length: 150 }, updated: [] })
 })
 
 test('details are read once in a while, and editing follows the rights', async () => {
@@ -113,6 +118,27 @@ test('an audiobook downloads across a refused token', async () => {
   peer.fail('GET /api/v1/books/files/20/download', { reply: json({}, 401), times: 1 })
   const { manifest } = (await getBook(await download(2, 'audiobook')))!.audiobook!
   expect(manifest?.toc?.map(({ href }) => href)).toEqual(['a21.wav#t=0', 'a20.wav#t=0'])
+})
+
+test('removing the server ends its session there, and forgets it here also when the server is down', async () => {
+  const { serverUuid: other, client } = await addBookOrbitServer(peer)
+  const { refreshToken } = await (await bookOrbitClient(serverUuid)).session()
+  await provider.beforeDelete!(await getServer(serverUuid))
+  expect(peer.refreshTokens.accepts(refreshToken)).toBe(false)
+  await peer.stop()
+  await provider.beforeDelete!(await getServer(other))
+  expect(await client.store.load()).toBeNull()
+})
+
+test('signing in again after the session ended syncs the library', async () => {
+  peer.tokens.expire()
+  peer.refreshTokens.expire()
+  expect(await runBookOrbitSync(store.dispatch, serverUuid)).toBe(false)
+  peer.state.books.push({ id: 4, title: 'New', files: [] })
+  const form = { username: 'reader', password: ORBIT_PASSWORD }
+  const signedIn = await provider.signIn!.signInAgain(await getServer(serverUuid), form, store.dispatch)
+  signedIn?.resume?.()
+  await expect.poll(() => uuidOf(4), { timeout: 10_000 }).not.toBeNull()
 })
 
 const cfi = 'epubcfi(/6/2!/4/2,/1:14,/1:18)'

@@ -45,7 +45,7 @@ const streams = new Map<string, OrbitReadaloudStream>()
 const epubRouteBase = (baseUrl: string, bookId: number, kind: 'file' | 'media-overlay/file') =>
   `${baseUrl.replace(/\/+$/, '')}/api/v1/epub/${bookId}/${kind}/`
 
-export function epubEntries(value: unknown): string[] {
+function epubEntries(value: unknown): string[] {
   const info = record(value)
   const paths = [
     info.containerPath,

@@ -1,4 +1,3 @@
-import { delay } from 'es-toolkit/promise'
 import { logger } from '#app/core/logging/logger.ts'
 import { listServerLibraries } from '#app/database/servers/libraries.ts'
 import { getServer, setServerLastSyncedAt } from '#app/database/servers/servers.ts'
@@ -18,6 +17,7 @@ import { obfuscateId } from '#app/lib/redaction.ts'
 import { createKeyedSingleFlight } from '#app/lib/single-flight.ts'
 import { BookOrbitBookMovedError, bookOrbitNeedsSignIn } from '#app/services/bookorbit/errors.ts'
 import { bookOrbitSyncCompleted } from '#app/services/bookorbit/listeners.ts'
+import type { BookOrbitBook } from '#app/services/bookorbit/records.ts'
 import { bookOrbitClient } from '#app/services/bookorbit/session.ts'
 import { bookOrbitSyncRequested, sourceSynced } from '#app/store/actions.ts'
 import { syncedBookTags } from '#app/store/cache-tags.ts'
@@ -29,6 +29,9 @@ import { warmBookOrbitCovers } from './covers.ts'
 import { accessDiffers, discoverBookOrbitLibraries, requireServer } from './discovery.ts'
 import { mapBook } from './mapping.ts'
 import { rememberBookOrbitBooks, unlistedIdsToKeep } from './queries.ts'
+
+/** Each write looks through all of the server's books, so it takes several pages at once. */
+const BOOKS_PER_WRITE = 500
 
 export type BookOrbitSyncResult = { report: ImportReport; removed: number; accessChanged: boolean }
 
@@ -51,6 +54,27 @@ async function pushPendingAnnotations(serverUuid: string): Promise<void> {
   for (const bookUuid of await booksWithPendingAnnotations(serverUuid)) await syncOrbitAnnotations(bookUuid)
 }
 
+/** Writes each batch while the next one is listed. What was listed before a failure is still written. */
+async function writeWhileListing(
+  pages: AsyncIterable<BookOrbitBook[]>,
+  write: (books: BookOrbitBook[]) => Promise<void>,
+): Promise<void> {
+  const listed: BookOrbitBook[] = []
+  let writing = Promise.resolve()
+  try {
+    for await (const page of pages) {
+      if (listed.push(...page) < BOOKS_PER_WRITE) continue
+      await writing
+      writing = write(listed.splice(0))
+      // its failure is thrown where it is awaited
+      writing.catch(() => {})
+    }
+  } finally {
+    await writing
+    await write(listed)
+  }
+}
+
 async function syncPass(serverUuid: string, force: boolean): Promise<BookOrbitSyncResult> {
   const server = await getServer(serverUuid)
   const client = await bookOrbitClient(serverUuid)
@@ -62,7 +86,7 @@ async function syncPass(serverUuid: string, force: boolean): Promise<BookOrbitSy
   const report: ImportReport = { created: [], updated: [] }
 
   for (const { key } of libraries)
-    for await (const books of client.books(Number(key))) {
+    await writeWhileListing(client.books(Number(key)), async (books) => {
       await requireServer(serverUuid)
       for (const { id } of books) keep.add(String(id))
       await rememberBookOrbitBooks(serverUuid, books)
@@ -71,8 +95,7 @@ async function syncPass(serverUuid: string, force: boolean): Promise<BookOrbitSy
         books.map((book) => mapBook(server.baseUrl, book, force)),
         report,
       )
-      await delay(0)
-    }
+    })
 
   for (const remoteId of await unlistedIdsToKeep(serverUuid)) keep.add(remoteId)
   const removed = await trimServerLibraryBooks(serverUuid, keep)

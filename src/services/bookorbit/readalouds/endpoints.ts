@@ -59,7 +59,7 @@ async function followMerge(dispatch: AppDispatch, serverUuid: string, jobId: num
   dispatch(localApi.util.invalidateTags([ORBIT_TAG]))
 }
 
-export const bookOrbitReadaloudEndpoints = localApi.injectEndpoints({
+const bookOrbitReadaloudEndpoints = localApi.injectEndpoints({
   endpoints: (build) => ({
     getBookOrbitMergePreview: build.query<BookOrbitMergePreview, OfServer & MergePair>({
       queryFn: (pair) => ask(pair, NO_ANSWER, (client) => previewMerge(client, pair)),

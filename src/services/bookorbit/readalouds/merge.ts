@@ -61,7 +61,7 @@ const JOB_FAILURES: Texts = {
 const codesOf = (list: unknown) => records(list ?? []).map(({ code }) => trimmedOrNull(code) ?? '')
 
 export type BookOrbitMergePreview = ReturnType<typeof parseMergePreview>
-export function parseMergePreview(value: unknown) {
+function parseMergePreview(value: unknown) {
   const preview = record(value)
   const warnings = codesOf(preview.warnings)
   return {
