@@ -1,4 +1,5 @@
 import { closeSync, createReadStream, fstatSync, openSync, readSync } from 'node:fs'
+import { open } from 'node:fs/promises'
 import { inflateRawSync } from 'node:zlib'
 import { fromRandomAccessReaderPromise, RandomAccessReader, type Entry } from 'yauzl'
 
@@ -32,6 +33,8 @@ class ArchiveFile extends RandomAccessReader {
   }
 }
 
+const WRONG_SIZE = 'This archive is damaged: a file in it has another size than it declares'
+
 function inflated(packed: Buffer, size: number) {
   try {
     return inflateRawSync(packed, { maxOutputLength: size || 1 })
@@ -55,7 +58,24 @@ export async function openArchive(path: string) {
     readSync(reader.file, packed, 0, packed.length, fileDataStart)
     const bytes = entry.compressionMethod ? inflated(packed, entry.uncompressedSize) : packed
     if (bytes?.length === entry.uncompressedSize) return bytes
-    throw new Error('This archive is damaged: a file in it has another size than it declares')
+    throw new Error(WRONG_SIZE)
   }
-  return { zip, size, readAtOnce }
+
+  /**
+   * The bytes of an entry that isn't compressed, as audio usually is. Each part overwrites the one before: a stream
+   * takes new memory for each, which makes a gigabyte several times slower.
+   */
+  async function* readStored(entry: Entry): AsyncGenerator<Buffer> {
+    const { fileDataStart } = await zip.readLocalFileHeaderPromise(entry, { minimal: true })
+    const buffer = Buffer.allocUnsafe(Math.min(entry.compressedSize, 4 << 20))
+    await using file = await open(path)
+    for (let at = 0; at < entry.compressedSize;) {
+      const wanted = Math.min(buffer.length, entry.compressedSize - at)
+      const { bytesRead } = await file.read(buffer, 0, wanted, fileDataStart + at)
+      if (!bytesRead) throw new Error(WRONG_SIZE)
+      yield buffer.subarray(0, bytesRead)
+      at += bytesRead
+    }
+  }
+  return { zip, size, readAtOnce, readStored }
 }

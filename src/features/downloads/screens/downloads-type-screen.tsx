@@ -101,9 +101,11 @@ export function DownloadsTypeScreen() {
         style={{ flex: 1 }}
         contentContainerStyle={{ paddingBottom: MINI_PLAYER_RESERVED_HEIGHT }}
         ListEmptyComponent={
-          <Text className="text-muted-foreground py-16 text-center">
-            {`No ${downloadKindPlural(kind).toLowerCase()} on this device`}
-          </Text>
+          <ContentColumn>
+            <Text className="text-muted-foreground py-16 text-center">
+              {`No ${downloadKindPlural(kind).toLowerCase()} on this device`}
+            </Text>
+          </ContentColumn>
         }
         renderItem={({ item }) => (
           <ContentColumn>
