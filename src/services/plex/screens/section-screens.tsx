@@ -18,6 +18,7 @@ import { useAppDispatch } from '#app/store/hooks.ts'
 import { Button } from '#app/ui/button.tsx'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
+import { PageMessage } from '#app/ui/page-message.tsx'
 import { Text } from '#app/ui/text.tsx'
 import { AlbumGrid, LoadFailed } from './browse-screen.tsx'
 import { findOrSyncBook, RetryCard, Waiting } from './shared.tsx'
@@ -138,8 +139,11 @@ export function PlexAudiobookDetailScreen() {
     serverUuid?: string
   }>()
   const query = useGetPlexItemQuery(serverUuid && ratingKey ? { serverUuid, ratingKey } : skipToken)
+  const areServersLoaded = useListServersQuery().isSuccess
+  if (!ratingKey || (areServersLoaded && !serverUuid))
+    return <PageMessage title="Book Not Found" text="Could not find this audiobook." />
   if (query.isError) return <LoadFailed {...query} />
-  if (!query.currentData || !serverUuid || !ratingKey)
+  if (!query.currentData || !serverUuid)
     return (
       <BrowsePage>
         <Waiting label="Loading details..." />
