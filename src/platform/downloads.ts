@@ -53,11 +53,3 @@ export function resumableDownload(
     .finally(stopListening)
   return { finished, cancel: () => network.abort(id) }
 }
-
-type BackgroundDownloader = {
-  enqueue: (task: { taskId: string; url: string; headers: Record<string, string>; destPath: string }) => void
-  cancel: (taskId: string) => Promise<void>
-  list: () => Promise<{ taskId: string; bytesReceived: number }[]>
-}
-/** Absent: nothing is transferred while the app is closed, so there is never a task to find when it starts. */
-export const backgroundDownloader: BackgroundDownloader | null = null

@@ -39,6 +39,3 @@ export function incompleteAudioNotice(
     message: `Audio file incomplete: it stops near ${formatTime(endsAt)}`,
   }
 }
-
-export const trackStartInBook = (durations: readonly number[], index: number): number =>
-  durations.slice(0, Math.max(0, index)).reduce((sum, duration) => sum + duration, 0)

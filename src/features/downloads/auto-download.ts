@@ -32,8 +32,7 @@ export function autoDownloadTargets(book: ListedBook): (DownloadTarget & { missi
 }
 const missingTargets = (book: ListedBook) => autoDownloadTargets(book).filter(({ missing }) => missing)
 
-export const isDownloadLimitOn = async (): Promise<boolean> =>
-  (await getPreferences()).downloadLimit.bytes !== null
+const isDownloadLimitOn = async (): Promise<boolean> => (await getPreferences()).downloadLimit.bytes !== null
 
 /** Lists in their order, each with its books in its own order. */
 export async function getAutoDownloadBooks(): Promise<ListedBook[]> {

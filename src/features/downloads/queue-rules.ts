@@ -78,11 +78,11 @@ export function toDownloadFailureMessage(error: unknown): string {
 }
 
 const BACKOFF_MS = [0, 30_000, 60_000, 300_000, 900_000]
-export const getRequeueBackoffMs = (attempts: number): number =>
+const getRequeueBackoffMs = (attempts: number): number =>
   BACKOFF_MS[Math.min(Math.max(0, Math.floor(attempts)), BACKOFF_MS.length - 1)] ?? 0
 
 /** SQLite writes UTC without saying so. */
-export function parseSqliteUtcTimestamp(text: string | null | undefined): number | null {
+function parseSqliteUtcTimestamp(text: string | null | undefined): number | null {
   if (!text) return null
   const time = Date.parse(text.includes('T') ? text : `${text.replace(' ', 'T')}Z`)
   return Number.isFinite(time) ? time : null

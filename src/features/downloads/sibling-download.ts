@@ -11,7 +11,7 @@ export async function entryMembers(bookUuid: string): Promise<BookLinkMember[]> 
   return groupUuid ? members : []
 }
 
-export function siblingToDownload(
+function siblingToDownload(
   members: readonly BookLinkMember[],
   bookUuid: string,
   format: BookFormat,

@@ -12,7 +12,7 @@ const LAUNCH_SYNC_GAP_MS = 15 * 60_000
 type SyncedServer = Pick<Server, 'provider' | 'lastSyncedAt'>
 
 /** `claimedAt` is the time of this run's last automatic sync. Returns its next value, and why not to sync, if so. */
-export function decideAutoSync(
+function decideAutoSync(
   now: number,
   claimedAt: number | null,
   servers: readonly SyncedServer[],

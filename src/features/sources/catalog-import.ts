@@ -62,7 +62,7 @@ export function serverAddedAt(
   return new Date(time).toISOString().slice(0, 19).replace('T', ' ')
 }
 
-export const remoteBookUnchanged = (
+const remoteBookUnchanged = (
   storedStamp: Text | undefined,
   { changeStamp }: Pick<RemoteBook, 'changeStamp'>,
 ): boolean => typeof changeStamp === 'string' && changeStamp === storedStamp

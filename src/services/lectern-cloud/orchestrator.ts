@@ -1,6 +1,7 @@
 import { lecternCloudUrl } from '#app/core/build-flags.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { isRecord } from '#app/lib/is-record.ts'
+import { textOrNull } from '#app/lib/loose-json.ts'
 import { deviceFetch } from '#app/platform/network.ts'
 import { randomUUID } from '#app/platform/random.ts'
 
@@ -50,7 +51,6 @@ type BootstrapAnswer = {
 }
 
 const TIMEOUT_MS = 20_000
-const textOf = (value: unknown) => (typeof value === 'string' ? value : null)
 
 /** With a body it is a POST. */
 async function request<Answer>(
@@ -77,9 +77,9 @@ async function request<Answer>(
     const refusal = isRecord(answer) ? answer : {}
     throw new LecternCloudApiError(
       status,
-      textOf(refusal.code) ?? 'bad_response',
-      textOf(refusal.message) ?? `orchestrator answered ${status}`,
-      textOf(refusal.correlationId),
+      textOrNull(refusal.code) ?? 'bad_response',
+      textOrNull(refusal.message) ?? `orchestrator answered ${status}`,
+      textOrNull(refusal.correlationId),
     )
   }
   if (!isRecord(answer)) throw new LecternCloudApiError(status, 'bad_response', 'no JSON body')
@@ -95,9 +95,6 @@ export const refresh = (config: LecternCloudConfig, refreshToken: string, device
   request<{ session?: OrchestratorSession }>(config, '/v2/mobile/session/refresh', {
     body: { refreshToken, deviceUuid },
   })
-
-export const session = (config: LecternCloudConfig, accessToken: string) =>
-  request<Record<string, unknown>>(config, '/v2/mobile/session', { accessToken })
 
 export const bookhostToken = (config: LecternCloudConfig, accessToken: string) =>
   request<{ bookhost: BookhostGrant }>(config, '/v2/mobile/bookhost/token', { accessToken, body: {} })

@@ -10,7 +10,7 @@ import type { OrchestratorSession } from './orchestrator.ts'
 const DEVICE_KEY = 'lectern.device.uuid'
 const REFRESH_KEY = 'lectern.orchestrator.refresh'
 const ACCESS_KEY = 'lectern.orchestrator.access'
-export const USER_KEY = 'lectern.user.uuid'
+const USER_KEY = 'lectern.user.uuid'
 const RENEW_AT_KEY = 'lectern.bookhost.renewAt'
 const DELETED_AT_KEY = 'lectern.cloud.deletedAt'
 export const CLOUD_SERVER_TOKEN_KEY = serverTokenKey(LECTERN_CLOUD_SERVER_UUID)
@@ -41,10 +41,6 @@ export async function saveOrchestratorSession(session: OrchestratorSession): Pro
     ACCESS_KEY,
     JSON.stringify({ token: session.accessToken, expiresAt: session.accessTokenExpiresAt }),
   )
-}
-export async function clearOrchestratorSession(): Promise<void> {
-  await secureStore.remove(REFRESH_KEY)
-  await secureStore.remove(ACCESS_KEY)
 }
 
 export const getRefreshToken = (): Promise<string | null> => secureStore.read(REFRESH_KEY)

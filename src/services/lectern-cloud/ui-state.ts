@@ -26,7 +26,7 @@ const STATUS_MESSAGES = new Map([
   ['requested', FULL_NOTICE],
 ])
 
-export function bootstrapOutcomeMessage(result: { status: string } | null, error?: unknown): string | null {
+function bootstrapOutcomeMessage(result: { status: string } | null, error?: unknown): string | null {
   if (error instanceof LecternCloudApiError)
     return (
       ERROR_MESSAGES.get(error.code) ?? `Lectern Cloud couldn't connect (${error.code}). Try again later.`

@@ -25,7 +25,7 @@ class HttpError extends Error {
   }
 }
 
-export async function writeStorytellerIdentifiers({
+async function writeStorytellerIdentifiers({
   baseUrl,
   token,
   serverBookUuid,

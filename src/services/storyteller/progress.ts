@@ -14,7 +14,7 @@ import { bookPath, storytellerApiUrl } from './urls.ts'
 
 type StorytellerPosition = { locator?: Locator | null; timestamp?: unknown }
 
-export function storytellerPlace(body: StorytellerPosition | null | undefined): SyncPlace | null {
+function storytellerPlace(body: StorytellerPosition | null | undefined): SyncPlace | null {
   const fraction = parseTotalProgression(body?.locator)
   if (
     typeof body?.timestamp !== 'number' ||

@@ -33,7 +33,7 @@ function cleanLink(link: unknown) {
 const cleanLinks = (links: unknown) => (Array.isArray(links) ? links.map(cleanLink) : [])
 
 /** Returns null when the server's manifest has no tracks, or one that can't be used. */
-export function normalizeStorytellerStreamManifest(source: unknown): AudiobookManifest | null {
+function normalizeStorytellerStreamManifest(source: unknown): AudiobookManifest | null {
   if (!isRecord(source)) return null
   const tracks = cleanLinks(source.readingOrder)
   if (!tracks.length || !tracks.every((track) => track !== null)) return null
@@ -53,7 +53,7 @@ export function normalizeStorytellerStreamManifest(source: unknown): AudiobookMa
   }
 }
 
-export const isStorytellerStreamManifest = (manifest: AudiobookManifest | null | undefined): boolean =>
+const isStorytellerStreamManifest = (manifest: AudiobookManifest | null | undefined): boolean =>
   manifest?.links?.some(({ rel }) => [rel].flat().includes(STORYTELLER_STREAM_REL)) ?? false
 
 export type StreamManifestResult =

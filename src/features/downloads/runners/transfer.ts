@@ -17,7 +17,7 @@ export const formatBytesForReason = (bytes: number) =>
   bytes >= GB ? `${(bytes / GB).toFixed(1)} GB` : `${Math.max(1, Math.round(bytes / MB))} MB`
 
 /** Null when the transfer may start, also when the free space is unknown. */
-export function insufficientSpaceReason({
+function insufficientSpaceReason({
   freeBytes,
   expectedBytes,
 }: {

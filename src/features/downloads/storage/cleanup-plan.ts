@@ -20,14 +20,14 @@ export type CleanupPlan = {
   orphans: { table: string; uuid: string }[]
 }
 
-export function demotionFor({ downloadStatus, onDiskBytes, declaredBytes, endsEarly }: CleanupFormatRow) {
+function demotionFor({ downloadStatus, onDiskBytes, declaredBytes, endsEarly }: CleanupFormatRow) {
   if (downloadStatus !== 'DOWNLOADED' || onDiskBytes === undefined) return null
   if (onDiskBytes <= 0) return 'missing'
   if (declaredBytes && onDiskBytes < declaredBytes) return 'short'
   return endsEarly ? 'incomplete' : null
 }
 
-export const isGone = ({ serverUuid, removedFromServerAt }: CleanupBook, serverUuids: readonly string[]) =>
+const isGone = ({ serverUuid, removedFromServerAt }: CleanupBook, serverUuids: readonly string[]) =>
   removedFromServerAt !== null || (serverUuid !== null && !serverUuids.includes(serverUuid))
 
 export type CleanupFacts = {

@@ -4,7 +4,7 @@ import type { DownloadTarget } from '#app/database/storage/download-budget.ts'
 
 const MAX_NAME_LENGTH = 100
 
-export function shelfName(text: string | null | undefined, fallback: string): string {
+function shelfName(text: string | null | undefined, fallback: string): string {
   const name = (text ?? '')
     .normalize('NFC')
     .replace(/\p{Cc}/gu, '')

@@ -51,7 +51,7 @@ type PassOptions = { pull?: boolean; openBookUuid?: string }
 const lastPushed = new Map<string, LastPushed>()
 const serialized = createSerializer()
 
-export const serverProgressEnabled = (): Promise<boolean> =>
+const serverProgressEnabled = (): Promise<boolean> =>
   getPreferences().then(
     ({ serverProgressSync }) => serverProgressSync,
     () => false,

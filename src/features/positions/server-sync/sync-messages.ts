@@ -11,7 +11,7 @@ const CLOUD_MESSAGES: Record<CloudSyncStatus, string | null> = {
   off: 'Turn on iCloud sync in Settings to sync progress',
   failed: "Couldn't reach iCloud. Try again in a moment.",
 }
-export const syncBookNowMessage = (status: CloudSyncStatus): string | null => CLOUD_MESSAGES[status]
+const syncBookNowMessage = (status: CloudSyncStatus): string | null => CLOUD_MESSAGES[status]
 
 export function joinNames(names: readonly string[]): string {
   const distinct = uniq(names)

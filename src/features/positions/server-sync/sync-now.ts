@@ -11,7 +11,7 @@ import { serverProgressSources, syncServerProgressNow } from './sync-engine.ts'
 import { syncNowMessage } from './sync-messages.ts'
 
 /** Syncs one book's place at the user's request, and tells the outcome. */
-export async function runSyncNow(
+async function runSyncNow(
   bookUuid: string,
   dispatch: AppDispatch,
   { icloud = false, servers }: { icloud?: boolean; servers: boolean },

@@ -93,7 +93,7 @@ export type ConnectionCandidate<Connection> = {
 }
 
 /** By status, then HTTPS before HTTP, then latency, then the user's order. */
-export function selectBestConnection<Connection extends { priority: number }>(
+function selectBestConnection<Connection extends { priority: number }>(
   candidates: readonly ConnectionCandidate<Connection>[],
 ): Connection | null {
   const rank = ({ status }: ConnectionCandidate<Connection>) => (status ? STATUS_RANK[status] : 0)

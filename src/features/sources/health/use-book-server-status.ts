@@ -10,10 +10,9 @@ import { useServerHealthPolling } from './use-server-health-polling.ts'
 
 /** Causes of a playback issue that end when the server answers again. */
 const RETRACTABLE_CAUSES = new Set(['offline', 'all-servers-down', 'server-unreachable', 'auth-failed'])
-export const isRetractableCause = (cause: string | null | undefined): boolean =>
-  RETRACTABLE_CAUSES.has(cause ?? '')
+const isRetractableCause = (cause: string | null | undefined): boolean => RETRACTABLE_CAUSES.has(cause ?? '')
 
-export function decideBookServerIssue({
+function decideBookServerIssue({
   reporting,
   status,
   ownsIssue,

@@ -6,7 +6,7 @@ const CHECKING_INTERVAL_MS = 12_000
 const SLOW_INTERVAL_MS = 30_000
 const DWELL_BEFORE_SLOW_MS = 300_000
 
-export function selectInterval({
+function selectInterval({
   status,
   confirming,
   msSinceStateChange,
@@ -22,7 +22,7 @@ export function selectInterval({
 }
 
 /** Within a tenth of the interval, so that servers aren't checked in step. */
-export const jitter = (intervalMs: number, random: () => number): number =>
+const jitter = (intervalMs: number, random: () => number): number =>
   Math.round(intervalMs * (0.9 + random() * 0.2))
 
 type PollEntry = { inFlight: boolean; lastStatus: ServerStatus | null; lastChangeAt: number }
