@@ -1,21 +1,10 @@
 import type { Page } from 'playwright-core'
-import { openBarePage } from '../test/bare-page.ts'
+import { filledLibrary } from '../e2e/filled-library.ts'
 import { startHost } from '../test/host-process.ts'
 import { ensureBuild } from './built-app.ts'
 import { compare, median, type Area } from './measure.ts'
 
-/** A host that shows the built app over a library of so many books. */
-async function hostWithBooks(count: number) {
-  const bare = await openBarePage('bench/page.ts')
-  await bare.page.evaluate(async (books) => {
-    const { openLibrary, fillLibrary, db } = await app.libraryModules()
-    await openLibrary()
-    await fillLibrary(books)
-    await db.destroy()
-  }, count)
-  await bare.closeKeepingData()
-  return startHost({ data: bare.host.data })
-}
+const hostWithBooks = async (count: number) => startHost({ data: await filledLibrary(count) })
 
 /** The page itself notes when its first tab is there: to ask it again and again would take its time. */
 const watchFirstTab = () => {

@@ -1,14 +1,13 @@
 import type { Kysely } from 'kysely'
 import { defaultPreferences, type GlobalPreferences } from '#app/core/preferences/default-preferences.ts'
 import { logger } from '#app/core/logging/logger.ts'
+import { isRecord } from '#app/lib/is-record.ts'
 import { randomUUID } from '#app/platform/random.ts'
 import { db } from './handles.ts'
 import type { Database } from './schema.ts'
 
 export type StoredPreference = { name: string; value: unknown }
 
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
 /** Rows read through `db` bring objects and lists parsed, and everything else as JSON text. */
 const decoded = (value: unknown): unknown => (typeof value === 'string' ? JSON.parse(value) : value)
 

@@ -118,3 +118,9 @@ function nameFrom(names: Names, type: string | null | undefined) {
 }
 export const inferCodecFromMime = (type: string | null | undefined) => nameFrom(codecs, type)
 export const inferContainerFromMime = (type: string | null | undefined) => nameFrom(containers, type)
+
+/** "1 book", "2 books". */
+export const countOf = (count: number, one: string, many = `${one}s`): string =>
+  `${count} ${count === 1 ? one : many}`
+
+export const twoDigits = (value: number): string => String(value).padStart(2, '0')

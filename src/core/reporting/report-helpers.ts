@@ -1,10 +1,9 @@
 import { bucketOf } from '#app/core/performance/labels.ts'
 import type { ServerProvider } from '#app/database/schema.ts'
+import { isRecord } from '#app/lib/is-record.ts'
 
 /** What every reporting site shares, so that a failure is reported once and with coarse labels. */
 
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null
 /** Reads a value of unknown shape field by field: anything that isn't an object has no fields. */
 export const asRecord = (value: unknown): Record<string, unknown> => (isRecord(value) ? value : {})
 

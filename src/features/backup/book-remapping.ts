@@ -1,4 +1,5 @@
 import { isRecord } from '#app/lib/is-record.ts'
+import { textOrNull } from '#app/lib/loose-json.ts'
 import {
   BACKUP_TABLES,
   type BackupTable,
@@ -32,8 +33,6 @@ const BOOK_SCOPED_TABLES: readonly BackupTable[] = [
   'podcastEpisode',
 ]
 export const isBookScopedTable = (table: BackupTable): boolean => BOOK_SCOPED_TABLES.includes(table)
-
-const textOrNull = (value: unknown) => (typeof value === 'string' ? value : null)
 
 function findLocalBook(bookKey: string | null, bookUuid: string | null, { byKey, uuids }: LocalBookIndex) {
   // two servers can give their books the same key: the very same book comes first

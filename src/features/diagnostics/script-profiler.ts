@@ -4,6 +4,7 @@ import {
   stallCaptureEnabled,
   writePerfLine,
 } from '#app/core/performance/stall-capture.ts'
+import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { scriptSampler } from '#app/platform/sampler.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { dataDirectory } from '#app/platform/storage/folders.ts'
@@ -25,8 +26,6 @@ function profileFileName(date: Date): string {
   return `script-${digits(date.getFullYear(), date.getMonth() + 1, date.getDate())}-${digits(date.getHours(), date.getMinutes(), date.getSeconds())}.json`
 }
 
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
-
 async function saveProfile(profile: string, startedAt: number): Promise<SavedProfile> {
   if (!profile) throw new Error('The profiler returned no data.')
   const now = new Date()
@@ -36,7 +35,7 @@ async function saveProfile(profile: string, startedAt: number): Promise<SavedPro
     await files.makeDirectoryAsync(folder, { intermediates: true })
     await files.writeText(`${folder}/${name}`, profile)
   } catch (error) {
-    throw new Error(`could not write the file: ${messageOf(error)}`, { cause: error })
+    throw new Error(`could not write the file: ${syncErrorMessage(error)}`, { cause: error })
   }
   const seconds = Math.round((now.getTime() - startedAt) / 1000)
   return { name, path: `Documents/${PROFILES_DIR_NAME}/${name}`, bytes: new Blob([profile]).size, seconds }
@@ -52,8 +51,8 @@ export function createScriptProfiler(startSampler: ReturnType<typeof scriptSampl
     for (const listener of listeners) listener()
   }
   function fail(error: unknown) {
-    writePerfLine(`[profile] failed: ${messageOf(error)}`)
-    change({ state: 'idle', startedAt: null, error: messageOf(error) })
+    writePerfLine(`[profile] failed: ${syncErrorMessage(error)}`)
+    change({ state: 'idle', startedAt: null, error: syncErrorMessage(error) })
   }
 
   function start(): boolean {

@@ -5,6 +5,7 @@ import type { ActivitySnapshot } from '#app/core/reporting/session-context.ts'
 import type { TrailKind } from '#app/core/reporting/trail-fields.ts'
 import { countReadingAction } from '#app/core/reporting/usage.ts'
 import type { BookshelfState } from '#app/features/playback/bookshelf-slice.ts'
+import { textOrNull } from '#app/lib/loose-json.ts'
 
 /** Turns the store actions that matter for reproducing a problem into steps of the trail. */
 
@@ -16,19 +17,18 @@ const activity: { open?: { uuid: string | null; format: string | null }; syncs: 
   syncs: new Map(),
 }
 
-const text = (value: unknown) => (typeof value === 'string' ? value : null)
 const list = (value: unknown): unknown[] | undefined => (Array.isArray(value) ? value : undefined)
-const bookOf = ({ bookUuid }: Fields) => ({ book: anonId(text(bookUuid)) })
+const bookOf = ({ bookUuid }: Fields) => ({ book: anonId(textOrNull(bookUuid)) })
 const copyOf = (fields: Fields) => ({ ...bookOf(fields), format: fields.format })
 const playingBook = ({ bookshelf }: State) => ({
   book: anonId(bookshelf.currentTrack?.bookUuid ?? bookshelf.currentlyPlayingBookUuid),
 })
-const via = (uri: unknown) => (/^https?:\/\//i.test(text(uri) ?? '') ? 'stream' : 'downloaded')
+const via = (uri: unknown) => (/^https?:\/\//i.test(textOrNull(uri) ?? '') ? 'stream' : 'downloaded')
 const seek = (_: Fields, state: State): Step => ['seek', playingBook(state)]
 
 const actionSteps: Record<string, (payload: Fields, state: State) => Step> = {
   'bookshelf/bookOpened'(payload) {
-    activity.open = { uuid: text(payload.bookUuid), format: text(payload.format) }
+    activity.open = { uuid: textOrNull(payload.bookUuid), format: textOrNull(payload.format) }
     return [
       'open',
       { ...copyOf(payload), surface: payload.surface ?? (payload.autoPlay ? 'listen' : undefined) },
@@ -75,7 +75,7 @@ function linkedBooks({ bookUuids }: Fields) {
   return {
     books: uuids
       .slice(0, 10)
-      .flatMap((uuid) => anonId(text(uuid)) ?? [])
+      .flatMap((uuid) => anonId(textOrNull(uuid)) ?? [])
       .join(','),
     n: uuids.length,
   }
@@ -126,10 +126,10 @@ export function stepForAction(
   // A query that was answered from the cache is "rejected" without having started
   if (condition) return undefined
   const { endpointName, originalArgs } = asRecord(arg)
-  const source = syncSources[`${family} ${text(endpointName)}`]
+  const source = syncSources[`${family} ${textOrNull(endpointName)}`]
   if (!source)
     return family === 'Mutation'
-      ? mutationSteps[`${text(endpointName)} ${phase}`]?.(asRecord(originalArgs))
+      ? mutationSteps[`${textOrNull(endpointName)} ${phase}`]?.(asRecord(originalArgs))
       : undefined
   if (phase === 'pending') {
     activity.syncs.set(requestId, source)

@@ -4,7 +4,7 @@ import { descriptionFromServer } from '#app/lib/description.ts'
 import { deviceFetch } from '#app/platform/network.ts'
 import { parsePosition, trimmedOrNull } from './draft.ts'
 import type { MetadataFill } from './fills.ts'
-import { namesOf, recordOf, stringOf } from './loose-json.ts'
+import { namesOf, recordOf, stringOf } from '#app/lib/loose-json.ts'
 
 const TIMEOUT_MS = 20_000
 const text = (value: unknown) => trimmedOrNull(stringOf(value))

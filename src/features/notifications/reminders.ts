@@ -1,6 +1,7 @@
 import { logger } from '#app/core/logging/logger.ts'
 import type { GlobalPreferences } from '#app/core/preferences/default-preferences.ts'
 import { errorText } from '#app/lib/error-text.ts'
+import { twoDigits } from '#app/lib/format.ts'
 import { createSerializer } from '#app/lib/serialized.ts'
 import {
   cancelAllScheduledNotifications,
@@ -12,7 +13,6 @@ import {
 export type Reminders = GlobalPreferences['notifications']['reminders']
 
 const WEEKDAYS = [1, 2, 3, 4, 5, 6, 7]
-const twoDigits = (minute: number) => String(minute).padStart(2, '0')
 
 export const reminderTriggers = ({ enabled, weekdays, hour, minute }: Reminders): ReminderTrigger[] =>
   WEEKDAYS.filter((weekday) => enabled && weekdays.includes(weekday)).map((weekday) => ({

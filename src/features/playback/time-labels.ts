@@ -1,11 +1,11 @@
 import { clamp } from 'es-toolkit/math'
+import { twoDigits } from '#app/lib/format.ts'
 
 /** Times are shown as listening time: divided by the speed. */
 function splitTime(seconds: number, rate: number) {
   const whole = Math.floor(Math.max(0, seconds) / rate)
   return { hours: Math.floor(whole / 3600), minutes: Math.floor(whole / 60) % 60, secs: whole % 60 }
 }
-const twoDigits = (value: number) => String(value).padStart(2, '0')
 
 /** "1:02:05" or "1:05". */
 export function formatTime(seconds: number, rate = 1): string {

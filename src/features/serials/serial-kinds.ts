@@ -1,5 +1,6 @@
 import type { ServerProvider } from '#app/database/schema.ts'
 import { decodeJsonObject } from '#app/database/json-columns.ts'
+import { numberOrNull } from '#app/lib/loose-json.ts'
 
 export type SerialKind = 'patreon' | 'royalroad'
 export const ROYAL_ROAD_IDENTIFIER_PREFIX = 'royalroad-fiction-'
@@ -25,15 +26,13 @@ export const isSerialOrShow = (book: KindFields): boolean => isSerial(book) || !
 export const posterShapeOf = (book: KindFields): 'square' | 'cover' =>
   book.podcast || book.serverProvider === 'patreon_manual' ? 'square' : 'cover'
 
-const finiteOrNull = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) ? value : null)
-
 export function serialChapterCounts(
   book: KindFields & { serialChapters?: unknown; status?: { name: string } | null },
 ): { read: number; total: number } | null {
   const counts = isSerial(book) ? decodeJsonObject(book.serialChapters) : null
-  const total = finiteOrNull(counts?.total)
+  const total = numberOrNull(counts?.total)
   if (total === null || total <= 0) return null
-  const current = book.status?.name === 'Completed' ? total : (finiteOrNull(counts?.current) ?? 0)
+  const current = book.status?.name === 'Completed' ? total : (numberOrNull(counts?.current) ?? 0)
   return { read: Math.max(0, Math.min(current, total)), total }
 }
 

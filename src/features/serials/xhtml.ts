@@ -1,5 +1,6 @@
 import { Parser } from 'htmlparser2'
 import { isRecord } from '#app/lib/is-record.ts'
+import { stringOf, recordsOf } from '#app/lib/loose-json.ts'
 import { escapeHtml } from './serial-kinds.ts'
 
 /** XML allows neither control characters nor half a surrogate pair, and one of them makes a chapter unreadable. */
@@ -68,16 +69,14 @@ const MARK_TAGS = new Map(
   }),
 )
 
-const textOf = (value: unknown) => (typeof value === 'string' ? value : '')
-const recordsOf = (value: unknown) => (Array.isArray(value) ? value.filter(isRecord) : [])
 const wrap = (inner: string, tag: string) => `<${tag}>${inner}</${tag}>`
 
 function applyMark(inner: string, { type, attrs }: Record<string, unknown>): string {
   if (type === 'link') {
-    const href = isRecord(attrs) ? textOf(attrs.href) : ''
+    const href = isRecord(attrs) ? stringOf(attrs.href) : ''
     return `<a href="${href && isSafeAddress(href) ? escapeXml(href) : '#'}">${inner}</a>`
   }
-  const tag = MARK_TAGS.get(textOf(type))
+  const tag = MARK_TAGS.get(stringOf(type))
   return tag ? wrap(inner, tag) : inner
 }
 
@@ -86,7 +85,7 @@ function renderNode(node: Record<string, unknown>): string {
   const inner = recordsOf(node.content).map(renderNode).join('')
   switch (node.type) {
     case 'text':
-      return recordsOf(node.marks).reduceRight(applyMark, escapeXml(textOf(node.text)))
+      return recordsOf(node.marks).reduceRight(applyMark, escapeXml(stringOf(node.text)))
     case 'heading':
       return wrap(inner, /^[1-6]$/.test(String(attrs.level)) ? `h${String(attrs.level)}` : 'h2')
     case 'hardBreak':
@@ -94,9 +93,9 @@ function renderNode(node: Record<string, unknown>): string {
     case 'horizontalRule':
       return '<hr />'
     case 'image':
-      return `<img src="${escapeXml(textOf(attrs.src))}" alt="${escapeXml(textOf(attrs.alt))}" style="max-width:100%;height:auto" />`
+      return `<img src="${escapeXml(stringOf(attrs.src))}" alt="${escapeXml(stringOf(attrs.alt))}" style="max-width:100%;height:auto" />`
     default:
-      return (NODE_TAGS.get(textOf(node.type)) ?? []).reduceRight(wrap, inner)
+      return (NODE_TAGS.get(stringOf(node.type)) ?? []).reduceRight(wrap, inner)
   }
 }
 

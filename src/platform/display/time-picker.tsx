@@ -1,4 +1,4 @@
-const twoDigits = (value: number) => String(value).padStart(2, '0')
+import { twoDigits } from '#app/lib/format.ts'
 
 /** The platform's own picker for a time of day. Only the hour and the minute of the date change. */
 export function TimePicker({

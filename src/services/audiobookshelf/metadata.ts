@@ -18,7 +18,7 @@ import {
   trimmedOrNull,
   YEAR_OR_DATE,
 } from '#app/features/metadata/draft.ts'
-import { namesOf, recordOf, recordsOf, stringOf, stringsOf } from '#app/features/metadata/loose-json.ts'
+import { namesOf, recordOf, recordsOf, stringOf, stringsOf } from '#app/lib/loose-json.ts'
 import { metadataEditAccess } from '#app/features/metadata/targets.ts'
 import { absSyncInProgress, requestAfterRunningSync } from '#app/features/sources/syncs-in-progress.ts'
 import { descriptionFromServer, descriptionToHtml } from '#app/lib/description.ts'

@@ -1,4 +1,5 @@
 import { bookOrbitUrl, normalizeBookOrbitUrl } from '#app/lib/bookorbit-url.ts'
+import { textOrNull } from '#app/lib/loose-json.ts'
 import { createSerializer } from '#app/lib/serialized.ts'
 import { createKeyedSingleFlight } from '#app/lib/single-flight.ts'
 import { deviceFetch, type DeviceRequest } from '#app/platform/network.ts'
@@ -15,7 +16,7 @@ import {
   parseSession,
   parseUser,
 } from './records.ts'
-import { array, fail, isCount, record, string, textOrNull } from './validators.ts'
+import { array, fail, isCount, record, string } from './validators.ts'
 
 export type BookOrbitSessionStore = {
   /** Clients whose stores have the same key share one renewal and one write queue. */

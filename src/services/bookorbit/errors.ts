@@ -1,5 +1,5 @@
 import { isRecord } from '#app/lib/is-record.ts'
-import { textOrNull } from './validators.ts'
+import { textOrNull } from '#app/lib/loose-json.ts'
 
 export const SIGN_IN_AGAIN = 'Sign in to BookOrbit again.'
 

@@ -1,4 +1,5 @@
 import { isRecord } from '#app/lib/is-record.ts'
+import { listOf, textOrNull } from '#app/lib/loose-json.ts'
 import {
   array,
   fail,
@@ -6,13 +7,11 @@ import {
   isAbsent,
   isMeasure,
   isOneOf,
-  listOrEmpty,
   optionalString,
   record,
   records,
   string,
   strings,
-  textOrNull,
   trimmedOrNull,
 } from './validators.ts'
 
@@ -123,8 +122,7 @@ export function parseBook(value: unknown, libraryId?: number) {
     addedAt: string(book.addedAt),
     updatedAt: optionalString(book.updatedAt),
     coverVersion: string(book.coverVersion ?? ''),
-    hasCover:
-      book.hasCover === true || !isAbsent(book.coverSource) || listOrEmpty(book.coverMedia).length > 0,
+    hasCover: book.hasCover === true || !isAbsent(book.coverSource) || listOf(book.coverMedia).length > 0,
     lockedFields: strings(book.lockedFields ?? []),
   }
 }
@@ -153,7 +151,7 @@ export type BookOrbitSsoProvider = { slug: string; name: string; clientId: strin
 export type BookOrbitLoginOptions = { passwordLoginEnabled: boolean; providers: BookOrbitSsoProvider[] }
 export function parseLoginOptions(value: unknown): BookOrbitLoginOptions {
   const options = record(value)
-  const providers = listOrEmpty(options.oidcProviders)
+  const providers = listOf(options.oidcProviders)
     .filter(isRecord)
     .flatMap((provider) => {
       const slug = textOrNull(provider.slug)

@@ -1,4 +1,5 @@
 import { isRecord } from '#app/lib/is-record.ts'
+import { listOf, textOrNull } from '#app/lib/loose-json.ts'
 
 /* Strict validators return the value or throw a message for the user. The `…OrNull` readers never throw. */
 
@@ -15,17 +16,13 @@ export const isOneOf = <Word extends string>(words: readonly Word[], value: unkn
   words.some((word) => word === value)
 
 export const idOrNull = (value: unknown): number | null => (isCount(value) && value > 0 ? value : null)
-export const numberOrNull = (value: unknown): number | null =>
-  typeof value === 'number' && Number.isFinite(value) ? value : null
-export const textOrNull = (value: unknown): string | null => (typeof value === 'string' ? value : null)
 export const trimmedOrNull = (value: unknown): string | null => textOrNull(value)?.trim() || null
 export function webUrlOrNull(value: unknown): string | null {
   const url = trimmedOrNull(value)
   return url && /^https?:$/.test(URL.parse(url)?.protocol ?? '') ? url : null
 }
-export const listOrEmpty = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
 export const textsIn = (value: unknown): string[] =>
-  listOrEmpty(value).filter((entry) => typeof entry === 'string')
+  listOf(value).filter((entry) => typeof entry === 'string')
 
 const INVALID_LIST = 'BookOrbit returned an invalid list.'
 

@@ -1,10 +1,10 @@
 import { compact, uniq } from 'es-toolkit/array'
 import { isRecord } from '#app/lib/is-record.ts'
+import { listOf, textOrNull } from '#app/lib/loose-json.ts'
 import { finiteNumber, hardcoverQuery } from './client.ts'
 import type { Identifiers } from './links.ts'
-import { textOrNull } from './oauth-messages.ts'
 
-export type HardcoverEdition = {
+type HardcoverEdition = {
   id: number
   bookId: number
   asin: string | null
@@ -68,7 +68,6 @@ export async function findEditionsByIdentifiers(
   return { byAsin, byIsbn }
 }
 
-const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
 const fieldsOf = (value: unknown) => (isRecord(value) ? value : {})
 
 /** The search index's documents are untyped JSON: hits without an id or a title are skipped. */

@@ -1,4 +1,5 @@
 import { isRecord } from '#app/lib/is-record.ts'
+import { textOrNull } from '#app/lib/loose-json.ts'
 import { finiteNumber } from './client.ts'
 import type { ReadingTokens } from './tokens.ts'
 
@@ -8,8 +9,6 @@ export type OAuthDiscovery = {
   tokenEndpoint: string
   revocationEndpoint: string | null
 }
-
-export const textOrNull = (value: unknown): string | null => (typeof value === 'string' ? value : null)
 
 export function parseDiscoveryDocument(document: unknown, issuer: string): OAuthDiscovery {
   const fields = isRecord(document) ? document : {}

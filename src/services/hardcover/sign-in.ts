@@ -10,6 +10,7 @@ import {
   upsertReadingAccount,
 } from '#app/features/reading-accounts/queries.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { textOrNull } from '#app/lib/loose-json.ts'
 import { deviceFetch } from '#app/platform/network.ts'
 import { openWebSignIn } from '#app/platform/web/web-sign-in.ts'
 import {
@@ -17,7 +18,6 @@ import {
   type OAuthDiscovery,
   parseDiscoveryDocument,
   readAuthorizeParams,
-  textOrNull,
   tokensFromResponse,
 } from './oauth-messages.ts'
 import { getReadingProvider, type ReadingProvider } from './reading-provider.ts'

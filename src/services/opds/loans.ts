@@ -2,6 +2,7 @@ import { attempt } from 'es-toolkit/util'
 import { type Credentials, fetchWithAuth } from '#app/core/http-authentication.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { isRecord } from '#app/lib/is-record.ts'
+import { recordOf } from '#app/lib/loose-json.ts'
 import { bestLoanLink, type LoanLinkPlan, readFeedLoanInfo } from './loan-links.ts'
 import { parseXml } from './xml.ts'
 
@@ -36,7 +37,6 @@ export class LibraryLoanError extends Error {
   }
 }
 
-const recordOf = (value: unknown) => (isRecord(value) ? value : {})
 const trimmed = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
 const parseJsonRecord = (text: string) => recordOf(attempt((): unknown => JSON.parse(text.trim()))[1])
 

@@ -1,4 +1,5 @@
 import { uniqBy } from 'es-toolkit/array'
+import { numberOrNull } from '#app/lib/loose-json.ts'
 import { deviceFetch } from '#app/platform/network.ts'
 import { getToken, markSessionExpired, PATREON_CONFIG, sessionHeaders } from './session.ts'
 
@@ -80,8 +81,6 @@ async function makeRequest<Body>(url: string, cancel?: AbortSignal): Promise<Bod
   if (!response.ok) throw new Error(`Patreon API error: ${status}`)
   return response.json()
 }
-
-const numberOrNull = (value: unknown) => (typeof value === 'number' ? value : null)
 
 const resolveMembership = ({ attributes }: MemberResource) => ({
   isFreeMember: attributes.is_free_member === true,

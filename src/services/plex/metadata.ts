@@ -13,7 +13,7 @@ import {
   requireTitle,
   splitNames,
 } from '#app/features/metadata/draft.ts'
-import { namesOf, recordOf, stringOf } from '#app/features/metadata/loose-json.ts'
+import { namesOf, recordOf, stringOf } from '#app/lib/loose-json.ts'
 import { metadataEditAccess } from '#app/features/metadata/targets.ts'
 import { plexSyncInProgress, requestAfterRunningSync } from '#app/features/sources/syncs-in-progress.ts'
 import type { MetadataSource } from '#app/services/providers.ts'

@@ -2,6 +2,7 @@ import { uniqBy } from 'es-toolkit/array'
 import { normalizeAsin, parseIsbn13 } from '#app/database/books/identifiers.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import { isRecord } from '#app/lib/is-record.ts'
+import { recordsOf } from '#app/lib/loose-json.ts'
 
 /** A local copy that supplied a format of the server's book. */
 export type IdentifierHolder = { format: BookFormat; isbn13: string | null; asin: string | null }
@@ -15,8 +16,6 @@ export type IdentifierWritePlan =
   | { kind: 'write'; identifiers: IdentifierRelation[]; added: IdentifierAddition[] }
 
 type Level = { format: BookFormat | null; key: Partial<IdentifierRelation>; identifiers: unknown }
-
-const recordsOf = (list: unknown) => (Array.isArray(list) ? list.filter(isRecord) : [])
 
 export const uploadIdentifierAdditions = (holders: readonly IdentifierHolder[]): IdentifierAddition[] =>
   holders.flatMap(({ format, isbn13, asin }) => [

@@ -14,7 +14,7 @@ import {
   splitNames,
   trimmedOrNull,
 } from '#app/features/metadata/draft.ts'
-import { namesOf, recordOf, recordsOf, stringOf } from '#app/features/metadata/loose-json.ts'
+import { namesOf, recordOf, recordsOf, stringOf } from '#app/lib/loose-json.ts'
 import { descriptionFromServer, descriptionToHtml } from '#app/lib/description.ts'
 
 const FORMATS = ['ebook', 'audiobook', 'readaloud'] as const

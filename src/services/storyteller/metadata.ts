@@ -15,7 +15,7 @@ import {
   FULL_DATE,
   type MetadataEditAdapter,
 } from '#app/features/metadata/draft.ts'
-import { recordOf, stringOf } from '#app/features/metadata/loose-json.ts'
+import { recordOf, stringOf } from '#app/lib/loose-json.ts'
 import { metadataEditAccess } from '#app/features/metadata/targets.ts'
 import { readServerToken } from '#app/features/sources/server-credentials.ts'
 import { errorText } from '#app/lib/error-text.ts'

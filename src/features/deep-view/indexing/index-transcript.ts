@@ -1,4 +1,5 @@
 import { range } from 'es-toolkit/math'
+import { formatTime } from '#app/features/playback/time-labels.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import type { EntityTag } from '#app/platform/entity-tagger.ts'
 import type { TranscriptWord } from '#app/platform/speech/recognition.ts'
@@ -49,15 +50,8 @@ const wordAt = (starts: readonly number[], offset: number): number =>
     starts.findLastIndex((start) => start <= offset),
   )
 
-function clockTime(seconds: number): string {
-  const whole = Math.max(0, Math.floor(seconds))
-  const pad = (value: number) => String(value).padStart(2, '0')
-  const [hours, minutes] = [Math.floor(whole / 3600), Math.floor(whole / 60) % 60]
-  return `${hours ? `${hours}:${pad(minutes)}` : minutes}:${pad(whole % 60)}`
-}
-
 const sliceTitle = (track: DeepViewTrack, index: number, trackCount: number, from: number): string =>
-  `${track.title?.trim() || (trackCount > 1 ? `Part ${index + 1}` : 'Audiobook')}, ${clockTime(from)}`
+  `${track.title?.trim() || (trackCount > 1 ? `Part ${index + 1}` : 'Audiobook')}, ${formatTime(from)}`
 
 function transcriptLocator(
   { href, type, duration }: DeepViewTrack,

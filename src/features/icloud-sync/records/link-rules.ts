@@ -1,6 +1,7 @@
 import { isEqual, isPlainObject } from 'es-toolkit/predicate'
 import type { BookFormat } from '#app/database/schema.ts'
-import { decodeEntries, decodeStringArray, numberOf, sortedUnion, textOrNull } from './pass-helpers.ts'
+import { textOrNull } from '#app/lib/loose-json.ts'
+import { decodeEntries, decodeStringArray, numberOf, sortedUnion } from './pass-helpers.ts'
 
 /** For each format, the copy that the user prefers. */
 export type Choices = Partial<Record<BookFormat, string>>

@@ -1,8 +1,9 @@
 import { omit } from 'es-toolkit/object'
 import { isEqual } from 'es-toolkit/predicate'
 import type { Bit } from '#app/database/schema.ts'
+import { textOrNull } from '#app/lib/loose-json.ts'
 import type { CloudFields } from '#app/platform/cloud.ts'
-import { decodeStringArray, numberOf, textOrNull } from './pass-helpers.ts'
+import { decodeStringArray, numberOf } from './pass-helpers.ts'
 
 /** The columns of a list that travel. */
 export type ListSettings = {

@@ -64,7 +64,6 @@ export async function openSnapshots(
 // Records come from other devices: whatever in them has the wrong shape reads as missing
 
 export const numberOf = (value: unknown): number => Number(value) || 0
-export const textOrNull = (value: unknown): string | null => (typeof value === 'string' ? value : null)
 
 export function decodeStringArray(field: unknown): string[] {
   const value = decodeJsonColumn(field)

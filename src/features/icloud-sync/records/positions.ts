@@ -19,16 +19,10 @@ import {
   putRecord,
 } from '#app/features/icloud-sync/cloud-records.ts'
 import { projectSettledToSiblings } from '#app/features/positions/sibling-seeds.ts'
+import { textOrNull } from '#app/lib/loose-json.ts'
 import { parseLocator } from '#app/lib/publication/locator.ts'
 import type { CloudFields } from '#app/platform/cloud.ts'
-import {
-  bookKeyMaps,
-  countsLine,
-  decodeStringArray,
-  numberOf,
-  sortedUnion,
-  textOrNull,
-} from './pass-helpers.ts'
+import { bookKeyMaps, countsLine, decodeStringArray, numberOf, sortedUnion } from './pass-helpers.ts'
 
 const POSITION_INDEX_RECORD_NAME = 'PositionIndex'
 const positionRecordName = (key: string) => `Position_${key}`

@@ -4,8 +4,9 @@ import { parseIsbn13 } from '#app/database/books/identifiers.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import { type RemoteBook, type RemoteFormat, serverAddedAt } from '#app/features/sources/catalog-import.ts'
 import { bookOrbitUrl } from '#app/lib/bookorbit-url.ts'
+import { numberOrNull } from '#app/lib/loose-json.ts'
 import type { BookOrbitAccess, BookOrbitBook, BookOrbitFile } from '#app/services/bookorbit/records.ts'
-import { fail, numberOrNull } from '#app/services/bookorbit/validators.ts'
+import { fail } from '#app/services/bookorbit/validators.ts'
 
 export const AUDIO_TYPES: ReadonlyMap<string, string> = new Map(
   Object.entries({

@@ -2,6 +2,7 @@ import { clamp } from 'es-toolkit/math'
 import type { BookFormat } from '#app/database/schema.ts'
 import type { SyncPlace } from '#app/features/positions/server-sync/sync-rules.ts'
 import { isRecord } from '#app/lib/is-record.ts'
+import { textOrNull } from '#app/lib/loose-json.ts'
 import { randomUUID } from '#app/platform/random.ts'
 import { type BookOrbitClient, withBody } from '#app/services/bookorbit/client.ts'
 import { hasStatus } from '#app/services/bookorbit/errors.ts'
@@ -14,7 +15,6 @@ import {
   record,
   records,
   string,
-  textOrNull,
 } from '#app/services/bookorbit/validators.ts'
 import { audioManifest, type BookOrbitAudioManifest } from './audio-manifest.ts'
 import { isPointCfi, MAX_CFI_LENGTH, parsePointCfi } from './cfi.ts'

@@ -1,5 +1,6 @@
 import { isEqual } from 'es-toolkit/predicate'
 import { clamp } from 'es-toolkit/math'
+import { numberOrNull } from '#app/lib/loose-json.ts'
 import { type BookOrbitClient, post } from '#app/services/bookorbit/client.ts'
 import {
   array,
@@ -7,7 +8,6 @@ import {
   id,
   isAbsent,
   isOneOf,
-  numberOrNull,
   optionalString,
   record,
   records,

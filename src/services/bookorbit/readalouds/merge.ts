@@ -1,13 +1,7 @@
 import { uniq } from 'es-toolkit/array'
+import { numberOrNull } from '#app/lib/loose-json.ts'
 import { type BookOrbitClient, post } from '#app/services/bookorbit/client.ts'
-import {
-  array,
-  fail,
-  numberOrNull,
-  record,
-  records,
-  trimmedOrNull,
-} from '#app/services/bookorbit/validators.ts'
+import { array, fail, record, records, trimmedOrNull } from '#app/services/bookorbit/validators.ts'
 
 export const MERGE_PERMISSION = 'library_merge_books'
 const FOLLOW_MERGE_INTERVAL_MS = 3000

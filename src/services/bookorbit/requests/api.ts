@@ -1,14 +1,7 @@
 import { chunk } from 'es-toolkit/array'
+import { listOf, numberOrNull } from '#app/lib/loose-json.ts'
 import { type BookOrbitClient, post } from '#app/services/bookorbit/client.ts'
-import {
-  array,
-  isCount,
-  listOrEmpty,
-  numberOrNull,
-  record,
-  records,
-  trimmedOrNull,
-} from '#app/services/bookorbit/validators.ts'
+import { array, isCount, record, records, trimmedOrNull } from '#app/services/bookorbit/validators.ts'
 import {
   type AdminAction,
   type BookOrbitRequest,
@@ -115,7 +108,7 @@ export async function bulkAdminAction(
   const result: BulkActionResult = { updated: 0, failed: [] }
   for (const ids of chunk(allIds, PAGE_SIZE)) {
     const answer = record(await client.json(`${ADMIN_PATH}/${action}`, post({ ids })))
-    result.updated += array(answer.updated ?? []).length + listOrEmpty(answer.removed).length
+    result.updated += array(answer.updated ?? []).length + listOf(answer.removed).length
     for (const { title, reason } of records(answer.failed ?? []))
       result.failed.push({
         title: trimmedOrNull(title) ?? 'A request',

@@ -1,14 +1,8 @@
 import { sql } from 'kysely'
 import { db } from '#app/database/handles.ts'
+import { listOf, numberOrNull } from '#app/lib/loose-json.ts'
 import { type BookOrbitClient, post } from '#app/services/bookorbit/client.ts'
-import {
-  idOrNull,
-  listOrEmpty,
-  numberOrNull,
-  record,
-  records,
-  trimmedOrNull,
-} from '#app/services/bookorbit/validators.ts'
+import { idOrNull, record, records, trimmedOrNull } from '#app/services/bookorbit/validators.ts'
 import { ADMIN_PATH } from './api.ts'
 import { parseRequest, percentOrZero, type RequestStatus } from './request.ts'
 
@@ -16,7 +10,7 @@ import { parseRequest, percentOrZero, type RequestStatus } from './request.ts'
 
 type Wire = Record<string, unknown>
 const admin = (id: number, route = '') => `${ADMIN_PATH}/${id}${route}`
-const trimmedTexts = (value: unknown) => listOrEmpty(value).flatMap((entry) => trimmedOrNull(entry) ?? [])
+const trimmedTexts = (value: unknown) => listOf(value).flatMap((entry) => trimmedOrNull(entry) ?? [])
 
 export const canGrab = (status: RequestStatus): boolean =>
   ['approved', 'searching', 'failed'].includes(status)

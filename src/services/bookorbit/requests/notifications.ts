@@ -8,11 +8,11 @@ import {
 } from '#app/features/notifications/posting.ts'
 import { hasNotificationPermission } from '#app/features/notifications/local-notifications.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { numberOrNull } from '#app/lib/loose-json.ts'
 import { createSerializer } from '#app/lib/serialized.ts'
 import { localBookForRemote } from '#app/services/bookorbit/library/queries.ts'
 import { bookOrbitClient } from '#app/services/bookorbit/session.ts'
 import { readOrbitCache, writeOrbitCache } from '#app/services/bookorbit/state-cache.ts'
-import { numberOrNull } from '#app/services/bookorbit/validators.ts'
 import {
   findMyRequestAlerts,
   myRequestNotificationCopy,

@@ -1,15 +1,13 @@
 import { clamp } from 'es-toolkit/math'
 import { isRecord } from '#app/lib/is-record.ts'
+import { listOf, numberOrNull, textOrNull } from '#app/lib/loose-json.ts'
 import { hasPermission } from '#app/services/bookorbit/library/mapping.ts'
 import { storedAccess } from '#app/services/bookorbit/records.ts'
 import {
   fail,
   idOrNull,
   isOneOf,
-  listOrEmpty,
-  numberOrNull,
   record,
-  textOrNull,
   textsIn,
   trimmedOrNull,
   webUrlOrNull,
@@ -57,7 +55,7 @@ export function parseRequest(value: unknown) {
   if (!isOneOf(REQUEST_STATUSES, status)) fail('BookOrbit returned an unknown request status.')
   if (!isOneOf(MEDIA, mediaKind)) fail('BookOrbit returned an unknown request medium.')
   const requiredId = (id: unknown) => idOrNull(id) ?? fail('BookOrbit returned an invalid request.')
-  const subscribers = listOrEmpty(request.subscribers).filter(isRecord)
+  const subscribers = listOf(request.subscribers).filter(isRecord)
   return {
     id: requiredId(request.id),
     userId: requiredId(request.userId),

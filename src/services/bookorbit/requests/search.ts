@@ -1,10 +1,11 @@
 import { chunk } from 'es-toolkit/array'
 import { bookOrbitUrl } from '#app/lib/bookorbit-url.ts'
 import { isRecord } from '#app/lib/is-record.ts'
+import { listOf } from '#app/lib/loose-json.ts'
 import { deviceFetch } from '#app/platform/network.ts'
 import { type BookOrbitClient, post } from '#app/services/bookorbit/client.ts'
 import { SIGN_IN_AGAIN } from '#app/services/bookorbit/errors.ts'
-import { fail, idOrNull, isOneOf, listOrEmpty } from '#app/services/bookorbit/validators.ts'
+import { fail, idOrNull, isOneOf } from '#app/services/bookorbit/validators.ts'
 import { REQUEST_STATUSES, type RequestMedium } from './request.ts'
 import {
   availabilityKey,
@@ -109,7 +110,7 @@ export async function checkAvailability(
       providerKey: lead.provider,
       providerId: lead.providerId,
     }))
-    const answers = listOrEmpty(await client.json('/book-requests/availability', post({ items })))
+    const answers = listOf(await client.json('/book-requests/availability', post({ items })))
     for (const [index, { key, mediaKind }] of batch.entries()) {
       const answer = answers[index]
       const entry = isRecord(answer) ? answer : {}

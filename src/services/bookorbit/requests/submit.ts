@@ -1,7 +1,8 @@
+import { listOf } from '#app/lib/loose-json.ts'
 import { type BookOrbitClient, post } from '#app/services/bookorbit/client.ts'
 import { findOrbitCopy } from '#app/services/bookorbit/library/queries.ts'
 import { bookOrbitClient } from '#app/services/bookorbit/session.ts'
-import { idOrNull, listOrEmpty, record } from '#app/services/bookorbit/validators.ts'
+import { idOrNull, record } from '#app/services/bookorbit/validators.ts'
 import { type BookOrbitRequest, parseRequest } from './request.ts'
 import type { MediumChoice, RequestCandidate } from './works.ts'
 
@@ -80,6 +81,6 @@ export async function requestMissingFormat({
 }): Promise<SubmitResult> {
   const client = await bookOrbitClient(serverUuid)
   const { features } = record(await client.json('/app-info'))
-  const copy = listOrEmpty(features).includes('book-request-pairs') ? await findOrbitCopy(copyBookUuid) : null
+  const copy = listOf(features).includes('book-request-pairs') ? await findOrbitCopy(copyBookUuid) : null
   return submitRequest(client, { lead, sources: [] }, kind, idOrNull(copy?.remoteId) ?? undefined)
 }

@@ -1,7 +1,7 @@
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { isRecord } from '#app/lib/is-record.ts'
+import { numberOrNull, textOrNull } from '#app/lib/loose-json.ts'
 import { BookOrbitError } from '#app/services/bookorbit/errors.ts'
-import { numberOrNull, textOrNull } from '#app/services/bookorbit/validators.ts'
 import type { BookOrbitRequest, RequestMedium, RequestStatus } from './request.ts'
 
 type Part = string | number | false | null | undefined

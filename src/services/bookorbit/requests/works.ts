@@ -1,11 +1,6 @@
 import { isRecord } from '#app/lib/is-record.ts'
-import {
-  idOrNull,
-  numberOrNull,
-  textsIn,
-  trimmedOrNull,
-  webUrlOrNull,
-} from '#app/services/bookorbit/validators.ts'
+import { numberOrNull } from '#app/lib/loose-json.ts'
+import { idOrNull, textsIn, trimmedOrNull, webUrlOrNull } from '#app/services/bookorbit/validators.ts'
 import type { RequestMedium, RequestStatus } from './request.ts'
 
 /* Search results: one candidate for each metadata source's hit, one work for each book. */

@@ -1,5 +1,5 @@
-import { isPlainObject } from 'es-toolkit/predicate'
 import type { PlexConnection } from '#app/database/schema.ts'
+import { stringOf, recordsOf } from '#app/lib/loose-json.ts'
 
 /* What Plex answers, as far as the app reads it. */
 
@@ -87,17 +87,14 @@ export type PlexContainer = {
 
 export const isMusicSection = ({ type }: PlexDirectory): boolean => type === 'artist' || type === 'music'
 
-const text = (value: unknown) => (typeof value === 'string' ? value : '')
-const recordsOf = (value: unknown) => (Array.isArray(value) ? value.filter(isPlainObject) : [])
-
 /** Takes anything, also a stored column that isn't valid JSON, and keeps the entries that have an address. */
 export const parsePlexConnections = (value: unknown): PlexConnection[] =>
   recordsOf(value)
     .map(({ protocol, address, port, uri, local, relay, IPv6 }) => ({
-      protocol: text(protocol),
-      address: text(address),
+      protocol: stringOf(protocol),
+      address: stringOf(address),
       port: typeof port === 'number' ? port : 0,
-      uri: text(uri),
+      uri: stringOf(uri),
       local: local === true,
       relay: relay === true,
       IPv6: IPv6 === true,
@@ -105,16 +102,16 @@ export const parsePlexConnections = (value: unknown): PlexConnection[] =>
     .filter(({ uri }) => uri)
 
 const parsePlexResource = (resource: Record<string, unknown>): PlexDevice => ({
-  name: text(resource.name),
-  clientIdentifier: text(resource.clientIdentifier),
+  name: stringOf(resource.name),
+  clientIdentifier: stringOf(resource.clientIdentifier),
   owned: resource.owned === true,
-  accessToken: text(resource.accessToken),
+  accessToken: stringOf(resource.accessToken),
   connections: parsePlexConnections(resource.connections),
 })
 
 /** The servers among an account's resources, which include its players too. */
 export const parsePlexServers = (answer: unknown): PlexDevice[] =>
   recordsOf(answer)
-    .filter(({ provides }) => text(provides).split(',').includes('server'))
+    .filter(({ provides }) => stringOf(provides).split(',').includes('server'))
     .map(parsePlexResource)
     .filter(({ clientIdentifier }) => clientIdentifier)

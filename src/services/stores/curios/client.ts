@@ -1,5 +1,6 @@
 import { decode } from 'turbo-stream'
 import { isRecord } from '#app/lib/is-record.ts'
+import { recordOf } from '#app/lib/loose-json.ts'
 import { isCuriosDownload, itemDataPath, libraryDataPath } from './addresses.ts'
 import type { FetchText } from './bridge.ts'
 
@@ -39,7 +40,6 @@ async function decodeTurboStream(text: string): Promise<unknown> {
   }
 }
 
-const recordOf = (value: unknown) => (isRecord(value) ? value : {})
 const textOf = (value: unknown): string | null =>
   typeof value === 'string' ? value.trim() || null : Number.isFinite(value) ? String(value) : null
 const routeData = (data: unknown) =>

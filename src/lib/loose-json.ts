@@ -1,6 +1,6 @@
-import { isRecord } from '#app/lib/is-record.ts'
+import { isRecord } from './is-record.ts'
 
-// Readers for a server's answer in which a value of the wrong type counts as absent.
+// Readers for JSON from outside in which a value of the wrong type counts as absent.
 
 export const recordOf = (value: unknown): Record<string, unknown> => (isRecord(value) ? value : {})
 export const stringOf = (value: unknown): string => (typeof value === 'string' ? value : '')
@@ -11,3 +11,6 @@ export const stringsOf = (value: unknown): string[] =>
 /** The texts that a list of records holds under one key. */
 export const namesOf = (value: unknown, key = 'name'): string[] =>
   stringsOf(recordsOf(value).map((item) => item[key]))
+export const textOrNull = (value: unknown): string | null => (typeof value === 'string' ? value : null)
+export const numberOrNull = (value: unknown): number | null =>
+  typeof value === 'number' && Number.isFinite(value) ? value : null
