@@ -2,6 +2,7 @@ import {
   getLocalBookArchiveUrl,
   getLocalBookCoverUrl,
   getLocalBookExtractedUrl,
+  getLocalBookFileUrl,
   storedPath,
 } from '#app/core/files/storage-layout.ts'
 import { logger } from '#app/core/logging/logger.ts'
@@ -15,6 +16,7 @@ import { noteImportStage, reportBookImport } from '#app/core/performance/library
 import type { NewBook } from '#app/database/books/books.ts'
 import { copyReadaloudToEbook, importBookFile } from '#app/database/storage/book-files.ts'
 import { embeddedBookCoverPath } from '#app/database/storage/embedded-covers.ts'
+import { verifyDownloadedFiles } from '#app/features/downloads/verify-files.ts'
 import { errorText } from '#app/lib/error-text.ts'
 import type { PublicationManifest } from '#app/lib/publication/manifests.ts'
 import {
@@ -94,17 +96,32 @@ const hasMediaOverlays = ({ readingOrder }: PublicationManifest) =>
       properties?.mediaOverlay || alternate?.some(({ type }) => type === 'application/smil+xml'),
   )
 
+/** Null when the file lacks audio that its overlays name: it could not be opened as a readaloud, but its text can be read. */
+async function readNarration(uuid: string, folder: string) {
+  const narration = await buildAudiobookManifest(uuid, folder)
+  const { intact, firstMissingHref } = await verifyDownloadedFiles(
+    narration.readingOrder?.map(({ href }) => href) ?? [],
+    {
+      localUriFor: (href) => getLocalBookFileUrl(uuid, 'readaloud', href),
+      fileExists: async (uri) => (await files.exists(uri)) || files.exists(encodeURI(uri)),
+    },
+  )
+  if (intact) return narration
+  logger.warn('[import] the narration has no audio; importing the text alone', { firstMissingHref })
+  return null
+}
+
 async function readEpub(uuid: string, storageDir: string, timer: ImportTimer): Promise<NewBook> {
   const contentKey = timer.time('hash', () => localContentKeyFor(getLocalBookArchiveUrl(uuid, 'readaloud')))
   const start = timer.now()
   const folder = getLocalBookExtractedUrl(uuid, 'readaloud')
   const manifest = await openPublication(uuid, folder)
-  const format = hasMediaOverlays(manifest) ? 'readaloud' : 'ebook'
+  const audioManifest = hasMediaOverlays(manifest) ? await readNarration(uuid, folder) : null
+  const format = audioManifest ? 'readaloud' : 'ebook'
   logger.debug(`Determined book format: ${format}`)
   timer.setAttribute('format', format)
 
   if (format === 'ebook') await copyReadaloudToEbook(uuid)
-  const audioManifest = format === 'readaloud' ? await buildAudiobookManifest(uuid, folder) : null
   const positions = await getPositions(uuid)
   const cover = await copyCover(uuid, storageDir, manifest)
   timer.record('parse', start)
