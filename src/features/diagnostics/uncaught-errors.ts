@@ -20,6 +20,8 @@ export function installGlobalErrorHandlers(): void {
   if (installed) return
   installed = true
   globalThis.addEventListener('error', ({ error, message }) => {
+    // Nothing failed: the browser only says that it will report some sizes in the next frame
+    if (!error && message.startsWith('ResizeObserver loop')) return
     logger.error(`uncaught error: ${describeThrown(error ?? message)}`)
     reportException(error ?? message)
   })
