@@ -16,7 +16,7 @@ import {
 import { CatalogGlassListItem, CatalogGlassRowSkeleton } from '#app/features/shelves/grids/catalog-rows.tsx'
 import { useListServersQuery } from '#app/features/sources/server-endpoints.ts'
 import { useListAllServerBooks } from '#app/features/sources/use-refresh.ts'
-import { countOf } from '#app/routes/servers/status-texts.ts'
+import { countOf } from '#app/lib/format.ts'
 import { usePullRefresh } from '#app/ui/lists/pull-refresh.ts'
 import { BrowseScreen } from './browse-screen.tsx'
 

@@ -6,6 +6,7 @@ import { PROVIDER_DISPLAY_NAME, PROVIDER_ICON } from '#app/database/servers/prov
 import { badgeForeground, NEUTRAL_SERVER_COLOR, serverColorHex } from '#app/database/servers/server-colors.ts'
 import type { Server } from '#app/database/servers/servers.ts'
 import type { ServerHealthSummary, ServerStatus } from '#app/features/sources/health/health-rules.ts'
+import { countOf } from '#app/lib/format.ts'
 import { IS_ANDROID } from '#app/platform/system.ts'
 import { LoginButton } from '#app/services/storyteller/login-button.tsx'
 import { useListBooksQuery } from '#app/services/storyteller/server-api.ts'
@@ -15,7 +16,7 @@ import { Icon } from '#app/ui/icon.tsx'
 import { useForegroundPollInterval } from '#app/ui/layout/focus-hooks.ts'
 import { Text } from '#app/ui/text.tsx'
 import { cn } from '#app/ui/variants.ts'
-import { buildServerProcessingSummary, countOf, STATUS_LOOKS } from './status-texts.ts'
+import { buildServerProcessingSummary, STATUS_LOOKS } from './status-texts.ts'
 
 const BOOK_LIST_POLL_MS = 30_000
 const PULSE = {

@@ -23,6 +23,7 @@ import { useListServersQuery } from '#app/features/sources/server-endpoints.ts'
 import { ServersPageLayout } from '#app/features/sources/servers-page-layout.tsx'
 import { syncServerByProvider } from '#app/features/sources/sync-dispatch.ts'
 import { ReadingAccountsSection } from '#app/features/reading-accounts/screens/accounts-section.tsx'
+import { countOf } from '#app/lib/format.ts'
 import { type CloudSession, useLecternCloudUiState } from '#app/services/lectern-cloud/ui-state.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
 import { useGetGlobalPreferencesQuery } from '#app/store/preference-endpoints.ts'
@@ -37,7 +38,6 @@ import { AllBooksRow, LARGE_ROW } from './all-books-row.tsx'
 import { ADDABLE_PROVIDERS, PROVIDER_TEXTS } from './provider-texts.ts'
 import { SerialsSection } from './serials-section.tsx'
 import { ConnectedServerRow, Pill, useServerProcessingSummary } from './server-list.tsx'
-import { countOf } from './status-texts.ts'
 
 const AutoAddSection = lazy(async () => ({
   default: (await import('#app/features/developer/screens/auto-add-section.tsx')).AutoAddSection,

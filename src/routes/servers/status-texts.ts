@@ -1,5 +1,6 @@
 import { formatAlignmentStageVerb, toProgressPercent } from '#app/features/library/creation-view.ts'
 import type { ServerStatus } from '#app/features/sources/health/health-rules.ts'
+import { countOf } from '#app/lib/format.ts'
 import type { ServerReadaloud } from '#app/routes/book/sections/readaloud-status.ts'
 
 const WARNING = { dot: 'bg-yellow-500', text: 'text-yellow-700 dark:text-yellow-400' }
@@ -10,9 +11,6 @@ export const STATUS_LOOKS: Record<ServerStatus, { label: string; dot: string; te
   unreachable: { label: 'Unreachable', dot: 'bg-red-500', text: 'text-destructive' },
   pending: { label: 'Checking…', dot: 'bg-muted-foreground', text: 'text-muted-foreground' },
 }
-
-export const countOf = (count: number, one: string, many = `${one}s`): string =>
-  `${count} ${count === 1 ? one : many}`
 
 export function lastSyncedText(syncedAt: number | null, now = Date.now()): string | undefined {
   if (!syncedAt || syncedAt > now) return undefined

@@ -1,6 +1,7 @@
 import { maxBy } from 'es-toolkit/array'
 import { sumBy } from 'es-toolkit/math'
 import { canonicalKey, type EntityKind } from '#app/features/deep-view/indexing/entity-names.ts'
+import { countOf } from '#app/lib/format.ts'
 import type { EntryMemberMap, IndexedName } from './queries.ts'
 
 /** How far the reader has come: names first met beyond this are spoilers. */
@@ -109,7 +110,7 @@ export function preferTextNames(
 export const entityPresenceLine = ({ books, totalCount, fromAudio }: SeriesEntity): string =>
   [
     books.length === 1 ? `Book ${books[0]!.order}` : `In ${books.length} books`,
-    `${totalCount} ${totalCount === 1 ? 'mention' : 'mentions'}`,
+    countOf(totalCount, 'mention'),
     ...(fromAudio ? ['from audio'] : []),
   ].join(' · ')
 

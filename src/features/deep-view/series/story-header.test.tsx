@@ -64,6 +64,10 @@ test('at most eight people come before the places, with notes on what is hidden 
   )
 })
 
+test('a single hidden name is spoken of in the singular', async () => {
+  expect(await shownText({ hiddenEntityCount: 1 })).toContain('1 more name appears later in the series.')
+})
+
 test.each([
   [0, false, /No books indexed yet.*Index a book to see/],
   [1, false, /No names yet in what you have read.*Only names from what you have read so far/],
@@ -88,6 +92,6 @@ test('the history sums up the series and each book', async () => {
       sleepSeconds: 0,
     }) as const
   expect(await shownText({ history: historyOf([session('a'), session('b')]) })).toMatch(
-    /20 min in this seriesAcross 1 book.*Book 1 · Ebb20 min · 2 sessions.*2 sessions over 1 days · last today/,
+    /20 min in this seriesAcross 1 book.*Book 1 · Ebb20 min · 2 sessions.*2 sessions over 1 day · last today/,
   )
 })

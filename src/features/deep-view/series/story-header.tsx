@@ -9,6 +9,7 @@ import { getCoverProgress } from '#app/features/shelves/book-progress.ts'
 import { bookLine, relativeDay } from '#app/features/shelves/cards/series-texts.ts'
 import { useHomeMarkColors } from '#app/features/shelves/marks.tsx'
 import { ProgressRing } from '#app/features/shelves/progress-ring.tsx'
+import { countOf } from '#app/lib/format.ts'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { Text } from '#app/ui/text.tsx'
@@ -101,14 +102,14 @@ function HistorySection({ story, booksByUuid }: Pick<Props, 'story' | 'booksByUu
       testID="series-history"
       footer={
         lastDay
-          ? `${summary.sessionCount} sessions over ${summary.dayCount} days · last ${lastDay}`
+          ? `${countOf(summary.sessionCount, 'session')} over ${countOf(summary.dayCount, 'day')} · last ${lastDay}`
           : undefined
       }
     >
       <ListRow
         icon="clock.fill"
         title={`${formatSessionDuration(summary.totalSeconds)} in this series`}
-        subtitle={`Across ${books.length} ${books.length === 1 ? 'book' : 'books'}`}
+        subtitle={`Across ${countOf(books.length, 'book')}`}
       />
       {books.map(({ entryUuid, seconds, sessionCount }) => {
         const entry = entryOf(story, entryUuid)
@@ -117,7 +118,7 @@ function HistorySection({ story, booksByUuid }: Pick<Props, 'story' | 'booksByUu
             <ListRow
               key={entryUuid}
               title={bookLine(entry)}
-              subtitle={`${formatSessionDuration(seconds)} · ${sessionCount} ${sessionCount === 1 ? 'session' : 'sessions'}`}
+              subtitle={`${formatSessionDuration(seconds)} · ${countOf(sessionCount, 'session')}`}
               trailing={ringFor(entryUuid)}
               chevron
               onPress={() => tabPush(`book/${entryUuid}`)}
@@ -132,7 +133,7 @@ function HistorySection({ story, booksByUuid }: Pick<Props, 'story' | 'booksByUu
 function spoilerNote(showSpoilers: boolean, hiddenCount: number): string {
   if (showSpoilers) return 'Showing names from every book, including ones you have not read.'
   return hiddenCount > 0
-    ? `${hiddenCount} more names appear later in the series. Show Every Name in the menu shows them.`
+    ? `${countOf(hiddenCount, 'more name appears', 'more names appear')} later in the series. Show Every Name in the menu shows ${hiddenCount === 1 ? 'it' : 'them'}.`
     : 'Only names from what you have read so far.'
 }
 

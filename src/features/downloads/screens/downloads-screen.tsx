@@ -4,6 +4,7 @@ import { defaultPreferences } from '#app/core/preferences/default-preferences.ts
 import { useGetDownloadLimitUsageQuery } from '#app/features/downloads/endpoints.ts'
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
 import { useAdvancedSettings } from '#app/features/settings/tiers.ts'
+import { countOf } from '#app/lib/format.ts'
 import { IS_ANDROID } from '#app/platform/system.ts'
 import {
   useGetGlobalPreferencesQuery,
@@ -27,7 +28,6 @@ import {
   formatDownloadLimit,
   sizeLabel,
 } from './kinds.ts'
-import { countOf } from './row-model.ts'
 import { StorageBar, useDeviceStorage } from './storage-bar.tsx'
 import { type DownloadActions, useDownloadActions } from './use-download-actions.ts'
 import { type DownloadKindSummary, useDownloadRows } from './use-download-rows.ts'

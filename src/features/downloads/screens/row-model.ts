@@ -2,6 +2,7 @@ import type { LibraryEntry } from '#app/database/entries/library-entries.ts'
 import type { BookFormat, DownloadStatus } from '#app/database/schema.ts'
 import { httpStatusInMessage } from '#app/features/downloads/queue-rules.ts'
 import { downloadFailureReason, downloadStatusLabel } from '#app/features/library/download-status.ts'
+import { countOf } from '#app/lib/format.ts'
 import { sizeLabel } from './kinds.ts'
 
 /** One format of a book, or a book's narration job. */
@@ -28,7 +29,6 @@ export type DownloadListRow = {
 const FORMAT_LABELS = { audiobook: 'Audiobook', ebook: 'Ebook', readaloud: 'Readaloud' }
 export const formatLabel = ({ format, isPodcast }: DownloadListRow): string =>
   isPodcast ? 'Podcast' : FORMAT_LABELS[format]
-export const countOf = (count: number, noun: string): string => `${count} ${noun}${count === 1 ? '' : 's'}`
 
 export function statusText(row: DownloadListRow): string {
   const { status, narration } = row

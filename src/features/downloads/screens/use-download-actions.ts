@@ -4,12 +4,12 @@ import { alertRemoveDownloadFailed } from '#app/features/book-menu/confirmations
 import { useDownloadStarter } from '#app/features/book-menu/use-download-starter.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { startNarrationGeneration } from '#app/features/narration/requests.ts'
+import { countOf } from '#app/lib/format.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import { ttsGenerationCancelRequested } from '#app/store/actions.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import {
-  countOf,
   type DownloadListRow,
   type DownloadRemovalAction,
   downloadRemovalActions,

@@ -4,6 +4,7 @@ import { getBookByServerBookUuid } from '#app/database/books/lookups.ts'
 import { toExactPercent } from '#app/features/library/creation-view.ts'
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
 import { ServersPageLayout } from '#app/features/sources/servers-page-layout.tsx'
+import { countOf } from '#app/lib/format.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import { ReadaloudStatusBadge } from '#app/routes/book/sections/readaloud-banners.tsx'
 import {
@@ -15,7 +16,6 @@ import {
   STATUS_COLOR_TOKENS,
 } from '#app/routes/book/sections/readaloud-status.ts'
 import { usePolledServerBooks } from '#app/routes/servers/server-list.tsx'
-import { countOf } from '#app/routes/servers/status-texts.ts'
 import type { StorytellerBook } from '#app/services/storyteller/book-record.ts'
 import { LoginButton } from '#app/services/storyteller/login-button.tsx'
 import { useHapticsSetting } from '#app/ui/haptics.ts'
