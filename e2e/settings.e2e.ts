@@ -206,6 +206,7 @@ test(
     await page.goto(`${host.origin}/custom-theme`)
     await button(page, 'Moss, Light theme, selected').click({ button: 'right' })
     await control(page, 'menuitem', 'Delete').click()
+    await page.getByText('It is in use, so "Day" becomes your light theme.').waitFor()
     await button(page, 'Delete').click()
     await button(page, 'Day, Light theme, selected').waitFor()
   },

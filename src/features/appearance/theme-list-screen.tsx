@@ -19,7 +19,7 @@ import {
   goBack,
   SwipeToDelete,
 } from './customization-shell.tsx'
-import { isThemeSelected } from './theme-references.ts'
+import { isThemeSelected, themeDeleteMessage } from './theme-references.ts'
 import { THEME_TILE_GAP, themeTileLayout } from './theme-tile-layout.ts'
 import { useThemeActions } from './use-theme-actions.ts'
 
@@ -53,7 +53,7 @@ export function CustomThemeListScreen() {
 
   const asList = preferences.customThemesLayout === 'list'
   async function askToDelete(theme: ColorTheme) {
-    if (await confirmDelete('Delete theme?', `"${theme.name}" will be removed from your custom themes.`))
+    if (await confirmDelete('Delete theme?', themeDeleteMessage(preferences, preferences.colorThemes, theme)))
       deleteTheme(theme)
   }
   const items = preferences.colorThemes.map((theme): ThemeItem => ({

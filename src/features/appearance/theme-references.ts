@@ -46,6 +46,22 @@ export const releaseThemeReferences = (
   deleted: ColorTheme,
 ) => moveReferences(preferences, themes, deleted.name)
 
+/** The question before a deletion. For a theme in use it also says what takes its place. */
+export function themeDeleteMessage(
+  preferences: References,
+  themes: readonly ColorTheme[],
+  theme: ColorTheme,
+): string {
+  const removal = `"${theme.name}" will be removed from your custom themes.`
+  if (!isThemeSelected(theme, preferences)) return removal
+  const others = themes.filter((other) => other !== theme)
+  const successor = releaseThemeReferences(preferences, others, theme)[themeSlot(theme)]
+  const kind = theme.isDark ? 'dark' : 'light'
+  return successor === undefined
+    ? `${removal} It is in use, and you have no other ${kind} theme.`
+    : `${removal} It is in use, so "${successor}" becomes your ${kind} theme.`
+}
+
 export function isThemeNameAvailable(
   themes: readonly ColorTheme[],
   candidate: string,

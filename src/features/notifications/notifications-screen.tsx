@@ -20,7 +20,7 @@ import {
 } from './follow-formats.ts'
 import { listNotificationSubscriptions, removeSubscriptionByUuid, setSubscriptionFormat } from './follows.ts'
 import { getNotificationPermissions, hasNotificationPermission } from './local-notifications.ts'
-import { openAppSettings, requestNotificationOptIn } from './opt-in.ts'
+import { type NotificationKind, openAppSettings, requestNotificationOptIn } from './opt-in.ts'
 import { type Reminders, reminderTimeLabel, rescheduleReadingReminders } from './reminders.ts'
 
 type Follow = Awaited<ReturnType<typeof listNotificationSubscriptions>>[number]
@@ -46,8 +46,8 @@ export function NotificationsSettings() {
   const save = (change: Partial<typeof notifications>) =>
     update({ name: 'notifications', value: { ...notifications, ...change } })
   const saveReminders = (change: Partial<Reminders>) => save({ reminders: { ...reminders, ...change } })
-  async function optIn() {
-    const granted = await requestNotificationOptIn()
+  async function optIn(wanted?: NotificationKind) {
+    const granted = await requestNotificationOptIn(wanted)
     setAllowed(granted)
     // reminders that were on without the permission aren't scheduled yet
     if (granted) await rescheduleReadingReminders(reminders)
@@ -60,7 +60,7 @@ export function NotificationsSettings() {
     return save({ anyNewBook })
   }
   async function switchReminders(enabled: boolean) {
-    return (!enabled || (await optIn())) && saveReminders({ enabled })
+    return (!enabled || (await optIn('reading reminders'))) && saveReminders({ enabled })
   }
 
   return (

@@ -74,13 +74,14 @@ test('reminders fire every week on the chosen days, at the time that was set las
 
 test.each([
   ['default', undefined],
-  ['denied', 'Notifications are off'],
+  ['denied', 'Turn on notifications for Lectern Voduro in Settings to get reading reminders.'],
 ] as const)(
   'the opt-in explains a refusal only when asking again is impossible: %s',
-  async (permission, title) => {
+  async (permission, message) => {
     installNotifications(permission)
-    expect(await requestNotificationOptIn()).toBe(false)
-    expect(currentDialog()?.title).toBe(title)
+    expect(await requestNotificationOptIn('reading reminders')).toBe(false)
+    expect(currentDialog()?.title).toBe(message && 'Notifications are off')
+    expect(currentDialog()?.message).toBe(message)
   },
 )
 

@@ -27,13 +27,18 @@ export const openAppSettings = (): Promise<boolean> =>
     alert: (title, message) => void showAlert(title, `${message}\n\n${systemSettings.directions}`),
   })
 
+/** What the person is switching on, as the alert about blocked notifications names it. */
+export type NotificationKind = 'new-book alerts' | 'reading reminders'
+
 /** Call before switching on anything that notifies. Returns whether notifications are allowed. */
-export async function requestNotificationOptIn(): Promise<boolean> {
+export async function requestNotificationOptIn(
+  wanted: NotificationKind = 'new-book alerts',
+): Promise<boolean> {
   const outcome = await ensureNotificationPermissionOutcome()
   if (outcome === 'blocked')
     void showAlert(
       'Notifications are off',
-      'Turn on notifications for Lectern Voduro in Settings to get new-book alerts.',
+      `Turn on notifications for Lectern Voduro in Settings to get ${wanted}.`,
       [{ text: 'Not now', style: 'cancel' }, { text: 'Open Settings' }],
     ).then((answer) => answer === 'Open Settings' && openAppSettings())
   return outcome === 'granted'
