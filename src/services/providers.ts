@@ -11,6 +11,12 @@ import type { ProgressSource } from '#app/features/positions/server-sync/progres
 import type { SourceSignIn } from '#app/features/sources/source-sign-in.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 
+export type SyncOptions = {
+  force?: boolean
+  /** For a source that stores a book list after it has arrived: the longest wait for that. The storing goes on. */
+  reconcileWaitMs?: number
+}
+
 export type StreamRequest = { server: Server; book: EntryBook; format: 'audiobook' | 'readaloud' }
 export type OpenedStream = {
   status: 'ready'
@@ -61,7 +67,7 @@ export type MetadataSource = {
 /** What the app can ask of a source. Features name no source: they load its provider and use what it has. */
 export type Provider = {
   /** Reads the server's books into the library and dispatches `sourceSynced`. Rejects when the sync failed. */
-  sync: (serverUuid: string, dispatch: AppDispatch, options?: { force?: boolean }) => Promise<unknown>
+  sync: (serverUuid: string, dispatch: AppDispatch, options?: SyncOptions) => Promise<unknown>
   /** False while the source can't sync for want of a sign-in. Without it a source always can. */
   canSync?: () => Promise<boolean>
   /** Starts what a refresh of all sources does for a source that indexes in the background. */

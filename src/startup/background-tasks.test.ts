@@ -1,4 +1,4 @@
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { defaultPreferences, type GlobalPreferences } from '#app/core/preferences/default-preferences.ts'
 import { db } from '#app/database/handles.ts'
 import { updatePreference } from '#app/database/preferences.ts'
@@ -6,6 +6,8 @@ import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { startAppListening } from '#app/store/listening.ts'
 import { openLibrary } from '../../test/library.ts'
 import { addSignedInServer } from '../../test/servers/add-server.ts'
+import { createTokens } from '../../test/servers/base.ts'
+import { startOpds } from '../../test/servers/opds.ts'
 import { startStoryteller } from '../../test/servers/storyteller.ts'
 import { addBooks } from '../../test/small-library.ts'
 import { advanceDownloads, checkForNewBooks } from './background-tasks.ts'
@@ -45,6 +47,18 @@ test.each<[why: string, Preferences, permission: string, synced: string[]]>([
   await prefer(preferences)
   await checkForNewBooks()
   expect((await db.selectFrom('book').select('title').execute()).map(({ title }) => title)).toEqual(synced)
+})
+
+test('a catalog is not asked for new books', async () => {
+  const catalog = await startOpds()
+  onTestFinished(() => catalog.stop())
+  await addSignedInServer({ url: `${catalog.url}/opds`, tokens: createTokens() }, { provider: 'opds_manual' })
+  vi.stubGlobal('Notification', { permission: 'granted' })
+  await prefer({ notifications })
+  const asked = working.requests.length
+  await checkForNewBooks()
+  expect(working.requests.length).toBeGreaterThan(asked)
+  expect(catalog.requests).toEqual([])
 })
 
 test('a waiting download goes on, unless the network is one that the reader pays for', async () => {

@@ -18,6 +18,7 @@ import { createServerRounds } from './server-rounds.ts'
 const minimumIntervalMinutes = 15
 const migrationsWaitMs = 10_000
 const serverBudgetMs = 20_000
+const reconcileWaitMs = 20_000
 
 /** The system is told nothing of a failure: it would stop waking the app. */
 const task = (area: string, work: () => Promise<unknown>) => async (): Promise<void> => {
@@ -32,7 +33,7 @@ const task = (area: string, work: () => Promise<unknown>) => async (): Promise<v
 const visitServers = createServerRounds<Server>(
   async ({ uuid, provider }) => {
     const source = await loadProvider(provider)
-    if ((await source?.canSync?.()) ?? true) await source?.sync(uuid, store.dispatch)
+    if ((await source?.canSync?.()) ?? true) await source?.sync(uuid, store.dispatch, { reconcileWaitMs })
   },
   ({ uuid }, error) => logger.warn(`[backgroundNewBookCheck] sync failed for ${uuid}: ${errorText(error)}`),
 )
@@ -53,8 +54,12 @@ export const checkForNewBooks = task('backgroundNewBookCheck', async () => {
     return
   if (!(await hasNotificationPermission())) return
   const servers = (await getServers()).filter(
-    // with its serials switched on, Patreon's posts have a check of their own
-    ({ enabled, provider }) => enabled === 'true' && !(showPatreon && provider === 'patreon_manual'),
+    ({ enabled, provider }) =>
+      enabled === 'true' &&
+      // a catalog is browsed, not synced: asking it would only spend the other servers' time
+      provider !== 'opds_manual' &&
+      // with its serials switched on, Patreon's posts have a check of their own
+      !(showPatreon && provider === 'patreon_manual'),
   )
   beginNotificationBatch()
   try {

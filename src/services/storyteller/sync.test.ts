@@ -14,6 +14,7 @@ import { openLibrary } from '../../../test/library.ts'
 import { addSignedInServer } from '../../../test/servers/add-server.ts'
 import { type Fault, json, SIGN_IN_PAGE } from '../../../test/servers/base.ts'
 import { startStoryteller, type StorytellerServer } from '../../../test/servers/storyteller.ts'
+import { currentReconcile } from './listeners.ts'
 import { ensureStorytellerStreamManifest } from './stream-manifest.ts'
 import { syncStorytellerBooks } from './sync.ts'
 
@@ -228,4 +229,12 @@ test('a stream manifest is stored once, and never names another host', async () 
     status: 'unavailable',
     httpStatus: 200,
   })
+})
+
+test('a caller with little time stops waiting, and the books arrive all the same', async () => {
+  peer.addBook({ title: 'Salt' })
+  await syncStorytellerBooks(server.uuid, store.dispatch, { reconcileWaitMs: 0 })
+  expect(store.getState().library.serversSyncing).toContain(server.uuid)
+  await currentReconcile(server.uuid)
+  expect(await titles()).toEqual(['Salt'])
 })

@@ -1,16 +1,26 @@
+import { delay } from 'es-toolkit/promise'
 import type { Server } from '#app/database/servers/servers.ts'
+import type { SyncOptions } from '#app/services/providers.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { currentReconcile } from './listeners.ts'
 import { serverApi } from './server-api.ts'
 
 /** Asks for the server's books, and ends when they are in the library. */
-export async function syncStorytellerBooks(serverUuid: string, dispatch: AppDispatch): Promise<void> {
+export async function syncStorytellerBooks(
+  serverUuid: string,
+  dispatch: AppDispatch,
+  { reconcileWaitMs }: SyncOptions = {},
+): Promise<void> {
+  const reconciled = () =>
+    reconcileWaitMs === undefined
+      ? currentReconcile(serverUuid)
+      : Promise.race([currentReconcile(serverUuid), delay(reconcileWaitMs)])
   // a list that arrives during a reconcile is dropped
-  await currentReconcile(serverUuid).catch(() => {})
+  await reconciled().catch(() => {})
   await dispatch(
     serverApi.endpoints.listBooks.initiate({ serverUuid }, { forceRefetch: true, subscribe: false }),
   ).unwrap()
-  await currentReconcile(serverUuid)
+  await reconciled()
 }
 
 export async function reindexStorytellerBooks({ uuid }: Server, dispatch: AppDispatch): Promise<void> {
