@@ -8,7 +8,6 @@ const hasFormat = (table: string) =>
   sql<number>`exists (select 1 from ${sql.table(table)} where book_uuid = book.uuid)`
 
 export type LinkedGroupSummary = Awaited<ReturnType<typeof listLinkedGroups>>[number]
-export type LinkedGroupMember = LinkedGroupSummary['members'][number]
 
 /** Groups of two or more books that are in the library, by title. */
 export async function listLinkedGroups() {

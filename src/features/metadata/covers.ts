@@ -13,21 +13,21 @@ export type PendingCovers = Partial<Record<CoverFormat, PickedCover>>
 const IMAGE_TYPES = ['image/jpeg', 'image/png', 'image/webp']
 const DOWNLOAD_TIMEOUT_MS = 60_000
 
-export function guessMimeType(name: string): string {
+function guessMimeType(name: string): string {
   if (/\.png$/i.test(name)) return 'image/png'
   return /\.webp$/i.test(name) ? 'image/webp' : 'image/jpeg'
 }
 const extensionOf = (address: string): string =>
   /\.(jpe?g|png|webp)(?=[?#]|$)/i.exec(address)?.[0].toLowerCase() ?? '.jpg'
 
-export function sniffImageType(bytes: Uint8Array): string | null {
+function sniffImageType(bytes: Uint8Array): string | null {
   const start = String.fromCharCode(...bytes.subarray(0, 12))
   if (start.startsWith('\xff\xd8\xff')) return 'image/jpeg'
   if (start.startsWith('\x89PNG')) return 'image/png'
   return start.startsWith('RIFF') && start.slice(8) === 'WEBP' ? 'image/webp' : null
 }
 
-export function parseCoverUrl(text: string): string | null {
+function parseCoverUrl(text: string): string | null {
   const address = text.trim()
   return /^https?:\/\/\S+$/i.test(address) && URL.canParse(address) ? new URL(address).href : null
 }

@@ -16,7 +16,7 @@ export const BASE_FIELDS = [
   'publisher',
 ] as const
 export const EDITABLE_IDENTIFIER_KINDS = ['isbn-13', 'asin', 'audible', 'hardcover-edition-id'] as const
-export type BaseField = (typeof BASE_FIELDS)[number]
+type BaseField = (typeof BASE_FIELDS)[number]
 export type IdentifierKind = (typeof EDITABLE_IDENTIFIER_KINDS)[number]
 export type MetadataField = BaseField | IdentifierKind
 

@@ -72,7 +72,7 @@ export function buildUndoUpdate(copy: EntryBook, update: BookMetadataUpdate): Bo
 export const localUpdateIsEmpty = ({ columns, ...lists }: BookMetadataUpdate): boolean =>
   Object.keys(columns).length === 0 && Object.values(lists).every((list) => list === undefined)
 
-export function buildFormatIdentifiersUpdate(
+function buildFormatIdentifiersUpdate(
   original: FormatIdentifierRow,
   { label, isbn13, asin }: FormatIdentifierRow,
 ): { isbn13?: string | null; asin?: string | null } {

@@ -4,7 +4,7 @@ import type { Server } from '#app/database/servers/servers.ts'
 import { parseStorytellerPermissions } from '#app/services/storyteller/permissions.ts'
 
 type EditProvider = 'bookorbit' | 'storyteller' | 'audiobookshelf' | 'plex'
-export type EditAccess = {
+type EditAccess = {
   canEdit: boolean
   provider: EditProvider | null
   reason: keyof typeof REASON_TEXTS | null
@@ -30,7 +30,7 @@ const REASON_TEXTS = {
   unknown: 'Checking your access…',
 }
 
-export function parseAbsPermissions(stored: unknown): { update: boolean } | null {
+function parseAbsPermissions(stored: unknown): { update: boolean } | null {
   const update = decodeJsonObject(stored)?.update
   return typeof update === 'boolean' ? { update } : null
 }

@@ -5,6 +5,9 @@ import { setLinkingMode } from '#app/database/links/linking-mode.ts'
 import { createList } from '#app/database/shelves/reading-lists.ts'
 import { getStatusByName } from '#app/database/shelves/statuses.ts'
 import { handedMatchOutcome, matchSheetClosed } from '#app/features/metadata/match-sheet.ts'
+import { getBookPosition } from '#app/database/positions/positions.ts'
+import { parseLocator } from '#app/lib/publication/locator.ts'
+import { currentDialog } from '#app/platform/display/dialogs.ts'
 import { hardcoverQuery } from '#app/services/hardcover/client.ts'
 import { getBookProviderLink } from '#app/services/hardcover/links.ts'
 import { findHardcoverFill } from '#app/services/hardcover/metadata-fill.ts'
@@ -19,6 +22,7 @@ import { saveFinish } from './finish.ts'
 import { ensureMappedList } from './mapped-lists.ts'
 import { confirmBookMatch, getMatchStatus, matchBook } from './matching.ts'
 import { countPendingOutbox } from './outbox.ts'
+import { getProgressFromHardcover } from './progress.ts'
 import { enqueueChanges, enqueueListPush, enqueueProgressPush, enqueueStatusPush } from './pushes.ts'
 import { HARDCOVER, linkedHardcoverAccount } from './queries.ts'
 import { getTracking } from './tracking-preference.ts'
@@ -230,6 +234,26 @@ test("progress goes only when wanted, and moves Hardcover's place back only when
   expect(await send(0.6)).toEqual([120])
   expect(await send(0.4)).toEqual([120])
   expect(await send(0.4, true)).toEqual([80])
+})
+
+test("Hardcover's place is offered, and taken only when the user agrees", async () => {
+  const book = await addBook({ asin: ASIN, audiobook: 'NONE', progress: 0.1 })
+  const readingOrder = ['a', 'b'].map((href) => ({ href, type: 'audio/mpeg', duration: 100 }))
+  const manifest = JSON.stringify({ metadata: {}, readingOrder })
+  await db.updateTable('audiobook').set({ manifest }).where('bookUuid', '=', book).execute()
+  await matchBook(book)
+  async function ask(choice: string) {
+    const asking = getProgressFromHardcover(book, store.dispatch)
+    const dialog = await vi.waitUntil(currentDialog, 10_000)
+    if (dialog.kind === 'alert') dialog.answer(choice)
+    await asking
+    return [dialog.title, parseLocator((await getBookPosition(book))?.locator)?.locations?.totalProgression]
+  }
+  expect(await ask('OK')).toEqual(['No progress on Hardcover', 0.1])
+  state.entries.push({ id: 1, book_id: 1 })
+  state.reads.push({ id: 2, user_book_id: 1, progress_pages: 150 })
+  expect(await ask('Cancel')).toEqual(['Progress on Hardcover', 0.1])
+  expect(await ask('Go There')).toEqual(['Progress on Hardcover', 0.75])
 })
 
 test('the finish sheet is saved whole or not at all', async () => {

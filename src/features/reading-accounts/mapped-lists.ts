@@ -35,7 +35,7 @@ export const listMappingsForList = (
 })
 
 /** The first list of that name that no other role uses. */
-export function listNamed(
+function listNamed(
   lists: readonly NamedList[],
   name: string,
   mappings: ListMappings,

@@ -7,7 +7,7 @@ import { randomUUID } from '#app/platform/random.ts'
 /* Changes that wait to be sent: at most one row for each book and kind, which holds the user's latest wish. */
 
 /** "remove" is only ever left over from earlier versions. */
-export type OutboxKind = 'state' | 'progress' | 'revert' | 'rating' | 'review' | 'remove'
+type OutboxKind = 'state' | 'progress' | 'revert' | 'rating' | 'review' | 'remove'
 export type ProviderOutboxRow = TableRow<'providerOutbox'>
 /** A row as it was read. Once a newer change has rewritten it, operations on this version do nothing. */
 type RowVersion = Pick<ProviderOutboxRow, 'uuid' | 'updatedAt'>

@@ -23,7 +23,7 @@ export type ReadingAccountOptions = {
   listSync: boolean
   listSetupDone: boolean
 }
-export const DEFAULT_READING_ACCOUNT_OPTIONS: Readonly<ReadingAccountOptions> = {
+const DEFAULT_READING_ACCOUNT_OPTIONS: Readonly<ReadingAccountOptions> = {
   progressSync: false,
   askReviewOnFinish: true,
   askMatchOnStart: true,
@@ -34,7 +34,7 @@ export const DEFAULT_READING_ACCOUNT_OPTIONS: Readonly<ReadingAccountOptions> = 
 }
 
 /** Each field that is missing or of the wrong kind gets its default. */
-export function parseReadingAccountOptions(stored: unknown): ReadingAccountOptions {
+function parseReadingAccountOptions(stored: unknown): ReadingAccountOptions {
   const given = decodeJsonObject(stored) ?? {}
   const defaults = DEFAULT_READING_ACCOUNT_OPTIONS
   const flag = (

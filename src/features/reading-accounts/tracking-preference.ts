@@ -4,7 +4,7 @@ import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 
 /** A book's own choices about the reading account. */
-export type TrackingPreference = {
+type TrackingPreference = {
   rating: number | null
   dontTrack: boolean
   /** Null follows the account. */

@@ -7,7 +7,7 @@ import type { TableRow } from '#app/database/schema.ts'
 
 /** Says which of a provider's books a book is. A link without `confirmedAt` counts as no match. */
 export type BookProviderLink = TableRow<'bookProviderLink'>
-export type LinkFields = Pick<
+type LinkFields = Pick<
   BookProviderLink,
   'bookKey' | 'providerBookId' | 'providerEditionId' | 'matchedBy' | 'title'
 >

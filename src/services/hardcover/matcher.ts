@@ -94,7 +94,7 @@ type Named = { title: string; authors: string[] }
 export const searchQueryFor = ({ title, authors: [author] }: Named): string =>
   author ? `${title} ${author}` : title
 
-export function isPlainlySameBook(entry: Named, candidate: Named): boolean {
+function isPlainlySameBook(entry: Named, candidate: Named): boolean {
   const title = coreTitle(entry.title)
   if (!title || title !== coreTitle(candidate.title)) return false
   if (!entry.authors.length || !candidate.authors.length) return true

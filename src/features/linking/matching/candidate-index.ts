@@ -32,7 +32,7 @@ export function blockingKeys({
   return Object.entries(signals).flatMap(([name, value]) => (value ? `${name}:${value}` : []))
 }
 
-export function crossFormatKeys({ title, authors }: MatchCandidate): string[] {
+function crossFormatKeys({ title, authors }: MatchCandidate): string[] {
   const core = coreTitle(title)
   return core
     ? [...new Set(authors.map(normalizeAuthor).filter(Boolean))].map((author) => `${core}|${author}`)

@@ -53,7 +53,7 @@ export const isRomanIndex = (word: string): boolean => word.length >= 2 && ROMAN
 export const isNumberToken = (word: string): boolean =>
   isDigits(word) || ROMAN_NUMERAL.test(word) || NUMBER_WORDS.includes(word)
 
-export function romanValue(word: string): number {
+function romanValue(word: string): number {
   const values = Array.from(word, (letter) => ({ i: 1, v: 5, x: 10 })[letter] ?? 0)
   return values.reduce((sum, value, index) => sum + (value < (values[index + 1] ?? 0) ? -value : value), 0)
 }

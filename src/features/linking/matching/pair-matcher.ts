@@ -14,18 +14,18 @@ import {
 } from './titles.ts'
 
 // Tolerances are relative: the difference of two values divided by the larger one
-export const DURATION_EXACT_TOLERANCE = 0.0001
-export const DURATION_MATCH_TOLERANCE = 0.01
-export const AUDIO_SIZE_NEAR_TOLERANCE = 0.01
-export const DURATION_VETO_TOLERANCE = 0.02
-export const EBOOK_SIZE_MATCH_TOLERANCE = 0.01
-export const EBOOK_SIZE_PROPOSE_TOLERANCE = 0.05
+const DURATION_EXACT_TOLERANCE = 0.0001
+const DURATION_MATCH_TOLERANCE = 0.01
+const AUDIO_SIZE_NEAR_TOLERANCE = 0.01
+const DURATION_VETO_TOLERANCE = 0.02
+const EBOOK_SIZE_MATCH_TOLERANCE = 0.01
+const EBOOK_SIZE_PROPOSE_TOLERANCE = 0.05
 
 /** The confidence is the logistic function of this plus the weights of all evidence. */
 const SCORE_BIAS = -3
-export const SUGGEST_CONFIDENCE = 0.6
-export const LINK_CONFIDENCE = 0.9
-export const MATCH_WEIGHTS = {
+const SUGGEST_CONFIDENCE = 0.6
+const LINK_CONFIDENCE = 0.9
+const MATCH_WEIGHTS = {
   audioSame: 10,
   asinSame: 6.5,
   isbnSame: 6,

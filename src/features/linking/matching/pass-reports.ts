@@ -14,7 +14,7 @@ export function undoReasonCode(verdict: PairVerdict): string {
 }
 
 type Failures = { linkFailures: number; undoFailures: number }
-export function failedPhase({ linkFailures, undoFailures }: Failures): 'both' | 'link' | 'undo' | null {
+function failedPhase({ linkFailures, undoFailures }: Failures): 'both' | 'link' | 'undo' | null {
   if (linkFailures) return undoFailures ? 'both' : 'link'
   return undoFailures ? 'undo' : null
 }
