@@ -36,7 +36,7 @@ export function BookVoduroPrewarm({
   format: TextFormat
   locator: Locator
 }) {
-  const [ready, setReady] = useState<{ bookUuid: string; place: Locator } | null>(null)
+  const [ready, setReady] = useState<{ bookUuid: string; format: TextFormat; place: Locator } | null>(null)
   const { preferences, global, own, loaded } = useReadingPreferences(bookUuid)
   const { currentData: book } = useGetBookQuery({ uuid: bookUuid })
   const look = usePageLook(preferences)
@@ -55,7 +55,7 @@ export function BookVoduroPrewarm({
     if (!focused) return undefined
     let superseded = false
     preparePlace(bookUuid, format, locator).then(
-      (place) => superseded || setReady({ bookUuid, place }),
+      (place) => superseded || setReady({ bookUuid, format, place }),
       (error: unknown) =>
         logger.warn('[read] prewarm openPublication failed', { bookUuid, error: errorText(error) }),
     )
@@ -64,7 +64,8 @@ export function BookVoduroPrewarm({
     }
   }, [bookUuid, format, locator, focused])
 
-  if (ready?.bookUuid !== bookUuid || !loaded || !book) return null
+  // a layout of the ebook is dropped when a readaloud takes its place
+  if (ready?.bookUuid !== bookUuid || ready.format !== format || !loaded || !book) return null
   const { topMargin, bottomMargin } = preferences.typography
   return (
     <View

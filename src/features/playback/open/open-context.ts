@@ -1,5 +1,5 @@
 import { getLocalBookExtractedUrl } from '#app/core/files/storage-layout.ts'
-import { isPublicationOpen, openPublication } from '#app/core/native/storyteller.ts'
+import { closePublication, isPublicationOpen, openPublication } from '#app/core/native/storyteller.ts'
 import { perfSince } from '#app/core/performance/marks.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { BookFormat } from '#app/database/schema.ts'
@@ -54,6 +54,10 @@ export function invalidateBook(dispatch: AppDispatch, uuid: string): void {
 }
 
 export async function ensurePublicationOpen(bookUuid: string, format: BookFormat): Promise<void> {
+  // the book's page may have opened its plain ebook before the readaloud arrived
+  const holdsEbook =
+    format === 'readaloud' && isPublicationOpen(bookUuid, getLocalBookExtractedUrl(bookUuid, 'ebook'))
+  if (holdsEbook) await closePublication(bookUuid)
   if (!isPublicationOpen(bookUuid))
     await openPublication(bookUuid, getLocalBookExtractedUrl(bookUuid, format))
 }
