@@ -20,6 +20,7 @@ async function appliedNames(): Promise<Set<string>> {
     return new Set(rows.map(({ name }) => name as string))
   } catch (error) {
     if (!String(error).includes('no such table')) throw error
+    logger.info('Skipping migration compatibility merge', { error: String(error) })
     await rawDb.execute(
       'create table kysely_migration (name varchar(255) not null primary key, timestamp varchar(255) not null)',
     )
