@@ -9,6 +9,8 @@ import { seen, startApp } from './app.ts'
 vi.setConfig({ testTimeout: 120_000 })
 const [peer, cloud, abs] = await Promise.all([startStoryteller(), startLecternCloud(), startAudiobookshelf()])
 const { page, host } = await startApp({ env: { LECTERN_CLOUD_URL: cloud.url } })
+// most steps here begin with a start of the app
+page.setDefaultTimeout(30_000)
 afterAll(() => Promise.all([peer.stop(), cloud.stopAll(), abs.stop()]))
 
 const inFront = page.locator(':not([inert] *)').filter({ visible: true })
