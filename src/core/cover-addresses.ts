@@ -35,6 +35,9 @@ export const KEPT_COVER_SIZES = {
   audiobook: { height: 232, width: 232, audio: true },
 } as const
 
+/** The sizes in which screens ask for them. */
+export const SHOWN_COVER_SIZES = { ...KEPT_COVER_SIZES, ebook: { height: 348, width: 232 } } as const
+
 const bookOrbitCover = /^(https?:\/\/[^?#]*\/api\/v1\/books\/)(\d+)\/(?:cover|thumbnail)(?:\?([^#]*))?$/i
 
 /** The same cover of a BookOrbit server in another size, or null for any other address. */

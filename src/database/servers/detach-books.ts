@@ -1,5 +1,5 @@
 import { type Kysely, type RawBuilder, sql } from 'kysely'
-import { getCoverUrl, KEPT_COVER_SIZES } from '#app/core/cover-addresses.ts'
+import { getCoverUrl, KEPT_COVER_SIZES, SHOWN_COVER_SIZES } from '#app/core/cover-addresses.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import {
   getLocalAudioBookCoverUrl,
@@ -68,12 +68,12 @@ export async function markRemovedFromServer(
 
 /** Copies a server's cover from the image cache, which forgets it sooner or later. Null when it isn't there. */
 async function keepCover(
-  address: string,
+  addresses: string[],
   bookUuid: string,
   placeOf: (bookUuid: string) => string,
 ): Promise<string | null> {
   try {
-    const from = await cachedFile(address)
+    const from = (await Promise.all(addresses.map((address) => cachedFile(address)))).find(Boolean)
     if (!from) return null
     const to = placeOf(bookUuid)
     await ensureBookDirectory(bookUuid)
@@ -92,19 +92,24 @@ export async function detachBooksFromServer(
   if (!bookUuids.length) return
   const books = await db
     .selectFrom('book')
-    .select(['uuid', 'serverBookUuid', 'ebookCoverLocalPath', 'audiobookCoverLocalPath'])
+    .select(['uuid', 'serverBookUuid', 'serverUpdatedAt', 'ebookCoverLocalPath', 'audiobookCoverLocalPath'])
     .where('uuid', 'in', valueList(bookUuids))
     .execute()
   const covers = await Promise.all(
-    books.map(async ({ uuid, serverBookUuid, ebookCoverLocalPath, audiobookCoverLocalPath }) => {
-      const address = (format: keyof typeof KEPT_COVER_SIZES) =>
-        getCoverUrl(server.baseUrl, serverBookUuid ?? uuid, KEPT_COVER_SIZES[format])
-      const [ebook, audiobook] = await Promise.all([
-        ebookCoverLocalPath || keepCover(address('ebook'), uuid, getLocalBookCoverUrl),
-        audiobookCoverLocalPath || keepCover(address('audiobook'), uuid, getLocalAudioBookCoverUrl),
-      ])
-      return { uuid, ebook, audiobook }
-    }),
+    books.map(
+      async ({ uuid, serverBookUuid, serverUpdatedAt, ebookCoverLocalPath, audiobookCoverLocalPath }) => {
+        // only a server's first sync fetches covers ahead; later books have the one that a screen showed
+        const addresses = (format: keyof typeof KEPT_COVER_SIZES) =>
+          [{ ...SHOWN_COVER_SIZES[format], version: serverUpdatedAt }, KEPT_COVER_SIZES[format]].map((size) =>
+            getCoverUrl(server.baseUrl, serverBookUuid ?? uuid, size),
+          )
+        const [ebook, audiobook] = await Promise.all([
+          ebookCoverLocalPath || keepCover(addresses('ebook'), uuid, getLocalBookCoverUrl),
+          audiobookCoverLocalPath || keepCover(addresses('audiobook'), uuid, getLocalAudioBookCoverUrl),
+        ])
+        return { uuid, ebook, audiobook }
+      },
+    ),
   )
   await db.transaction().execute(async (transaction) => {
     await leaveServer(transaction, valueList(bookUuids), { ebookCoverUrl: null, audiobookCoverUrl: null })

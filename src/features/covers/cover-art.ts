@@ -3,6 +3,7 @@ import {
   COVER_WIDTH_MAX,
   coverPixelWidth,
   getCoverUrl,
+  SHOWN_COVER_SIZES,
   isWebAddress,
   resizeCoverUrl,
   squarePlexCoverUrl,
@@ -13,7 +14,7 @@ import {
   hasBookStorageInfo,
 } from '#app/core/files/storage-layout.ts'
 import { rehostPlexUrl } from '#app/lib/rehost-plex-url.ts'
-import { COVER_ASPECT_RATIO, coverHeightForWidth } from '#app/ui/covers/cover-metrics.ts'
+import { COVER_ASPECT_RATIO } from '#app/ui/covers/cover-metrics.ts'
 import type { CoverKind } from '#app/ui/covers/cover-view.tsx'
 import type { CoverBook } from './entry-formats.ts'
 
@@ -47,7 +48,6 @@ export function afterCoverFailure(sources: readonly string[], failed: number): '
   return sources.some(isWebAddress) ? 'hold' : 'missing'
 }
 
-const SERVER_COVER_WIDTH = 232
 const hasStorytellerCovers = (book: CoverBook) =>
   book.serverProvider === 'storyteller_manual' || book.serverProvider === 'lectern_cloud'
 
@@ -84,9 +84,7 @@ export function bookCoverArt(asked: {
   const serverCover = (version: string | null) =>
     baseUrl && book.serverBookUuid && hasStorytellerCovers(book)
       ? getCoverUrl(baseUrl, book.serverBookUuid, {
-          width: SERVER_COVER_WIDTH,
-          height: isAudio ? SERVER_COVER_WIDTH : coverHeightForWidth(SERVER_COVER_WIDTH),
-          audio: isAudio,
+          ...SHOWN_COVER_SIZES[isAudio ? 'audiobook' : 'ebook'],
           version,
         })
       : null

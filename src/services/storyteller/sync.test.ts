@@ -1,5 +1,6 @@
 import { sql } from 'kysely'
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { getCoverUrl, KEPT_COVER_SIZES, SHOWN_COVER_SIZES } from '#app/core/cover-addresses.ts'
 import { getBookByServerBookUuid } from '#app/database/books/lookups.ts'
 import { db } from '#app/database/handles.ts'
 import { getBookPosition, upsertBookPosition } from '#app/database/positions/positions.ts'
@@ -7,6 +8,7 @@ import { listServerConnections } from '#app/database/servers/connections.ts'
 import { deleteServer, type Server } from '#app/database/servers/servers.ts'
 import { readServerToken } from '#app/features/sources/server-credentials.ts'
 import { serversEndpoints } from '#app/features/sources/server-endpoints.ts'
+import { cachedFile, imageAddress } from '#app/platform/display/images.ts'
 import { store } from '#app/startup/store.ts'
 import { sourceSynced } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
@@ -203,6 +205,29 @@ test('removing a server keeps its downloads and forgets its token', async () => 
     .unwrap()
   expect(deleted.downloadedBooks).toEqual([uuid])
   await vi.waitFor(async () => expect(await readServerToken(server.uuid)).toBeNull())
+})
+
+test('a kept download keeps its cover, whether the first sync fetched it or a screen did', async () => {
+  const first = peer.addBook({ title: 'First' })
+  await sync()
+  await vi.waitFor(async () =>
+    expect(await cachedFile(getCoverUrl(peer.url, first.uuid, KEPT_COVER_SIZES.ebook))).toBeTruthy(),
+  )
+  const later = peer.addBook({ title: 'Later' })
+  await sync()
+  const shown = getCoverUrl(peer.url, later.uuid, { ...SHOWN_COVER_SIZES.ebook, version: later.updatedAt })
+  await imageAddress(shown, { Authorization: `Bearer ${peer.tokens.issue()}` })
+  const uuids = [(await local(first)).uuid, (await local(later)).uuid]
+  for (const uuid of uuids) await markDownloaded(uuid)
+  await store.dispatch(serversEndpoints.endpoints.deleteServer.initiate({ uuid: server.uuid }))
+  const withCover = db
+    .selectFrom('book')
+    .select('title')
+    .where('uuid', 'in', uuids)
+    .where('ebookCoverLocalPath', 'is not', null)
+  await expect
+    .poll(() => withCover.orderBy('title').execute())
+    .toEqual([{ title: 'First' }, { title: 'Later' }])
 })
 
 test('a stream manifest is stored once, and never names another host', async () => {
