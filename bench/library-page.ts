@@ -9,6 +9,8 @@ export { getLibraryBookIndex } from '#app/database/entries/library-index.ts'
 export { searchLibraryBookIndex } from '#app/database/entries/search.ts'
 export { migrateDatabase } from '#app/database/migrations/migrate.ts'
 export { getPreference } from '#app/database/preferences.ts'
+export { runAutoLinkPass } from '#app/features/linking/matching/pass-scheduling.ts'
+export { fillWithCopies } from './linking-page.ts'
 export { fillLibrary, openLibrary } from '../test/library.ts'
 
 /** Of one run, in milliseconds. The page's clock is too coarse for less than a hundred. */

@@ -7,11 +7,28 @@ import { player } from '#app/platform/player.ts'
 import '../test/heard.ts'
 import { median, medianOf, timed } from './measure.ts'
 
-connect(hostDevice()!)
+const device = hostDevice()!
+connect(device)
+
+/** How many statements the work sends to the host. */
+async function countQueries(work: () => Promise<unknown>): Promise<number> {
+  let count = 0
+  connect({
+    ...device,
+    call(service, name, given) {
+      if (service === 'database') count++
+      return device.call(service, name, given)
+    },
+  })
+  await work()
+  connect(device)
+  return count
+}
 
 const libraryModules = () => import('./library-page.ts')
 /** The app's own modules, for code that the areas run inside the page. */
 const modules = {
+  countQueries,
   openDatabase,
   files,
   fileAddress,
