@@ -74,6 +74,7 @@ test(
     await section('series-recap').toMatch(
       /Recently in Spring Tide\s+Arrival · The Gate\s[^]*Who\s+Mary Holt, Peter Walsh \(new\)\s[^]*Where\s+London, Paris \(new\)/,
     )
+    await section('series-recap').toContain('"That morning Mary Holt took the train to Paris."')
     await section('series-names').toContain('2 more names appear later in the series.')
     await section('series-names').not.toContain('Victor Crane')
 

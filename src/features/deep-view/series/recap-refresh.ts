@@ -1,6 +1,10 @@
 import { compact, uniq } from 'es-toolkit/array'
+import { readBookFile } from '#app/database/storage/book-files.ts'
+import { bodyText } from '#app/features/deep-view/indexing/chapter-text.ts'
 import { getBookManifest } from '#app/features/deep-view/queries.ts'
 import { buildSeriesRun, type SeriesRunEntry } from '#app/features/history/series-run.ts'
+import { followLink } from '#app/lib/publication/hrefs.ts'
+import type { Locator } from '#app/lib/publication/locator.ts'
 import { loadSeriesIdentity } from './identity.ts'
 import {
   deleteRecap,
@@ -24,6 +28,7 @@ import {
   entryBefore,
   nameKeysOf,
   passageAtPlace,
+  passageAtProgression,
   RECAP_CHAPTER_WINDOW,
   RECAP_ENDING_SEARCH,
   type RecapFacts,
@@ -42,6 +47,24 @@ async function findManifest(bookUuids: readonly string[]) {
 const readerChapter = (href: string | undefined, hrefs: readonly string[], progress: number): number | null =>
   chapterIndexForHref(href, hrefs) ??
   (hrefs.length && progress > 0 ? Math.min(hrefs.length - 1, Math.floor(progress * hrefs.length)) : null)
+
+/** A page turn stores no words with its place, so they are read from the chapter's file. The book need not be open. */
+async function passageAt(bookUuid: string, { href, type, text, locations }: Locator): Promise<string | null> {
+  const stored = passageAtPlace(text?.before, text?.highlight)
+  const progression = locations?.progression
+  if (stored || progression === undefined || type?.startsWith('audio/')) return stored
+  const path = followLink('', href)?.href ?? href
+  for (const format of ['ebook', 'readaloud'] as const) {
+    try {
+      const passage = passageAtProgression(bodyText(await readBookFile(bookUuid, format, path)), progression)
+      // The file is in another encoding than UTF-8
+      return passage?.includes('\uFFFD') ? null : passage
+    } catch {
+      // This format is not on the device
+    }
+  }
+  return null
+}
 
 async function recapFactsFor(
   entry: SeriesRunEntry,
@@ -68,7 +91,7 @@ async function recapFactsFor(
     chapterIndex,
     chapterTitles: chapterTitlesFor(readingOrder, manifest?.toc),
     chapterNames: indexedUuid && last >= 0 ? await listChapterNames(indexedUuid, first, last) : [],
-    lastPassage: passageAtPlace(position?.locator.text?.before, position?.locator.text?.highlight),
+    lastPassage: position && !isPrevious ? await passageAt(position.bookUuid, position.locator) : null,
     lastReadAt: position?.at ?? entry.lastActivityAt,
   }
 }

@@ -2,6 +2,7 @@ import { range } from 'es-toolkit/math'
 import type { EntityKind } from '#app/features/deep-view/indexing/entity-names.ts'
 import type { SeriesRun, SeriesRunEntry } from '#app/features/history/series-run.ts'
 import { flattenToc, type Toc } from '#app/lib/publication/toc.ts'
+import { splitSentences } from '#app/lib/speech/sentences.ts'
 import { groupByNameKey, mostMentioned, totalMentions } from './entities.ts'
 import type { ChapterName, IndexedName, ReadyIndex } from './queries.ts'
 
@@ -59,6 +60,18 @@ export function passageAtPlace(before: string | undefined, highlight: string | u
   const tail = whole.slice(-TEXT_BEFORE_LENGTH)
   const lead = tail === whole ? whole : `…${tail.slice(tail.indexOf(' ') + 1)}`
   return (lead + collapseSpace(highlight)).trim() || null
+}
+
+/** The sentence at that share of a chapter's text, after what leads up to it. It ends there, so as to give nothing away. */
+export function passageAtProgression(text: string, progression: number): string | null {
+  const at = Math.min(text.length - 1, Math.floor(progression * text.length))
+  const paragraphStart = text.lastIndexOf('\n', at - 1) + 1
+  const sentence = splitSentences(text.slice(paragraphStart, at + PASSAGE_LENGTH)).find(
+    ({ end }) => paragraphStart + end > at,
+  )
+  if (!sentence) return null
+  const [start, end] = [paragraphStart + sentence.start, paragraphStart + sentence.end]
+  return passageAtPlace(text.slice(0, start), text.slice(start, end))
 }
 
 export function trimPassage(text: string | null): string | null {
