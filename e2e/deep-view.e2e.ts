@@ -77,6 +77,9 @@ test(
     await wayBack.click()
     await soon(() => pageLabel(page)).toMatch(/^Page 1 /)
 
+    // The index outlasts the page
+    await page.reload()
+    await soon(() => pageLabel(page)).toMatch(/^Page 1 /)
     await button(page, 'Search in book').click()
     await button(page, 'Open Deep View').click()
     await button(page, 'Go to first mention of Mrs. Vane').click()

@@ -18,6 +18,11 @@ test.each<[string, string, string[]]>([
     ['Quenmoor place', 'Tzarek person', 'Tzarek person'],
   ],
   [
+    'a longer name made from a place is no person, unless it begins with a first name',
+    'In Quenmoor he left Quenmoor Quakerism for the ways of Old Spain, like George Washington.',
+    ['Quenmoor place', 'Old Spain place', 'George Washington person'],
+  ],
+  [
     'headings, sentence openers, days and nationalities are no names',
     'CHAPTER IV\nRain fell on Monday. Avast, there! I spoke Spanish. The constructor shrugged.',
     [],

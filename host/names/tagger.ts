@@ -146,7 +146,11 @@ function findMentions(text: string, tokens: readonly Token[]): Mention[] {
 }
 
 /** Judges all mentions of one name together. Null: not a person, place or organisation. */
-function classify(mentions: readonly Mention[], plainWords: ReadonlySet<string>): EntityKind | null {
+function classify(
+  mentions: readonly Mention[],
+  plainWords: ReadonlySet<string>,
+  isPlace: (word: string) => boolean,
+): EntityKind | null {
   const { surface, tokens } = mentions[0]!
   const words = tokens.map(({ word }) => word)
   const count = (test: (mention: Mention) => boolean) => mentions.filter(test).length
@@ -170,6 +174,9 @@ function classify(mentions: readonly Mention[], plainWords: ReadonlySet<string>)
   const isCommon = words.every((word) => plainWords.has(word) || isDictionaryWord(word))
   if (known === 'person') return asPlace > asPerson + 1 && asPlace * 2 > mentions.length ? 'place' : known
   if (known) return asPerson > asPlace + 1 ? 'person' : known
+  // "Old Spain" is a place and "Iceland Whales" no name. As people, they would make a person of the place too
+  if (words.length > 1 && !asPerson && tokens.some(({ text }) => isPlace(text)))
+    return isPlace(tokens.at(-1)!.text) ? 'place' : null
   // A rare word that only ever opens a sentence: "Avast, there!"
   if (
     words.length === 1 &&
@@ -195,12 +202,12 @@ export function tagNames(text: string): EntityTag[] {
   const tokens = tokenize(text)
   const plainWords = new Set(tokens.filter((token) => !isCapitalised(token)).map(({ word }) => word))
   const mentions = findMentions(text, tokens)
-  const kinds = new Map(
-    [...Map.groupBy(mentions, ({ surface }) => surface)].map(([surface, same]) => [
-      surface,
-      classify(same, plainWords),
-    ]),
-  )
+  const kinds = new Map<string, EntityKind | null>()
+  const isPlace = (word: string) => (kinds.get(word) ?? lookUp(word)) === 'place'
+  // Short names first, as longer ones are judged by them
+  const byLength = mentions.toSorted((a, b) => a.tokens.length - b.tokens.length)
+  for (const [surface, same] of Map.groupBy(byLength, (mention) => mention.surface))
+    kinds.set(surface, classify(same, plainWords, isPlace))
   return mentions.flatMap(({ surface, tokens: [first] }) => {
     const kind = kinds.get(surface)
     return kind ? { surface, kind, start: first!.start, end: first!.start + surface.length } : []
