@@ -28,6 +28,7 @@ await step(
 await Promise.all([
   step('types', runTool('tsc', ['--noEmit'])),
   step('lint', runTool('oxlint', ['--type-aware', '--deny-warnings'])),
+  step('dead code', runTool('knip', ['--no-progress'])),
   step('format', runTool('oxfmt', ['--check'])),
 ])
 

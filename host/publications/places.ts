@@ -8,8 +8,6 @@ const positionsAtMost = 20_000
 const isFlowing = ({ type, properties }: Chapter, { metadata }: Pick<Manifest, 'metadata'>) =>
   /html/.test(type) && (properties?.layout ?? metadata.presentation.layout) !== 'fixed'
 
-export type Places = ReturnType<typeof placesIn>
-
 /** The book's positions and the locators of places between them, by file sizes alone: no chapter is read for it. */
 export function placesIn(manifest: Pick<Manifest, 'metadata' | 'readingOrder'>, sizes: Map<string, number>) {
   const chapters = manifest.readingOrder

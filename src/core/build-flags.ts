@@ -23,7 +23,6 @@ export const ICLOUD_SYNC_ACTIVE = readFeature(process.env.EXPO_PUBLIC_ICLOUD_SYN
 export const BOOK_LINKING_ENABLED = readFeature(process.env.EXPO_PUBLIC_BOOK_LINKING_ENABLED, true)
 export const READING_ACCOUNTS_ENABLED = readFeature(process.env.EXPO_PUBLIC_READING_ACCOUNTS_ENABLED, true)
 export const LECTERN_LABS_ENABLED = readFeature(process.env.EXPO_PUBLIC_LECTERN_LABS_ENABLED, false)
-export const CURIOS_TESTFLIGHT_ENABLED = readFeature(process.env.EXPO_PUBLIC_CURIOS_TESTFLIGHT_ENABLED, false)
 /** Default of the preference `duoVoduroFullWidth`. */
 export const DUO_VODURO_FULL_WIDTH = readFeature(process.env.EXPO_PUBLIC_DUO_VODURO_FULL_WIDTH, true)
 /** Whether the most verbose log can be chosen. */

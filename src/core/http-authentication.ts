@@ -27,12 +27,6 @@ const hashCredentials = ({ username, password }: Credentials, realm: string) =>
 const originOf = (url: string) => URL.parse(url)?.origin ?? url
 const sessionOf = (url: string) => sessions.get(originOf(url))
 
-export const usesDigest = (url: string): boolean => sessionOf(url) !== undefined
-export function forgetDigestSessions(origin?: string): void {
-  if (origin === undefined) sessions.clear()
-  else sessions.delete(origin)
-}
-
 /** One character for each byte, as Base64 wants it. */
 const utf8Binary = (text: string) => String.fromCharCode(...utf8ToBytes(text))
 export const basicAuthorization = (username: string, password: string): string =>

@@ -39,7 +39,6 @@ export function formatPublishedParts(value: DateValue): LabelParts | undefined {
   const secondary = monthDayLabel(parts)
   return { primary: String(parts.year), ...(secondary && { secondary }) }
 }
-export const formatYearLabel = (value: DateValue) => formatPublishedParts(value)?.primary
 export function formatDateLabel(value: DateValue) {
   const parts = formatPublishedParts(value)
   return parts?.secondary ? `${parts.secondary}, ${parts.primary}` : parts?.primary

@@ -1,4 +1,4 @@
-import { addListener, createListenerMiddleware } from '@reduxjs/toolkit'
+import { createListenerMiddleware } from '@reduxjs/toolkit'
 import { reportException } from '#app/core/reporting/crash-reports.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import type { AppDispatch, RootState } from './types.ts'
@@ -13,4 +13,3 @@ export const listenerMiddleware = createListenerMiddleware({
 
 /** Runs an effect after each action that fits. An effect that fails stops neither the others nor later ones. */
 export const startAppListening = listenerMiddleware.startListening.withTypes<RootState, AppDispatch>()
-export const addAppListener = addListener.withTypes<RootState, AppDispatch>()

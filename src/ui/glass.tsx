@@ -9,8 +9,6 @@ import { cn } from './variants.ts'
 export type GlassTone = 'base' | 'raised' | 'floating' | 'glass' | 'inset'
 
 export const GLASS_PANEL_RADIUS = 16
-export const GLASS_PRESS_SCALE = 0.95
-export const GLASS_PRESS_OPACITY = 0.9
 
 const reduceTransparency = sharedValue(false)
 export const useReduceTransparencyEnabled = reduceTransparency.use

@@ -4,7 +4,6 @@ export const DECELERATION_RATE = 0.998
 export const springPreset = (duration: number, bounce: number) => ({ duration, dampingRatio: 1 - bounce })
 export const SMOOTH = springPreset(500, 0)
 export const SNAPPY = springPreset(400, 0.15)
-export const BOUNCY = springPreset(500, 0.3)
 
 /** Where a fling comes to rest. The speed is in points a second. */
 export function projectDecel(position: number, velocity: number, rate = DECELERATION_RATE) {

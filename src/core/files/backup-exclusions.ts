@@ -1,6 +1,6 @@
 import { files } from '#app/platform/storage/files.ts'
 import { logger } from '#app/core/logging/logger.ts'
-import { getBooksDirectoryUrl, getMetadataDirectoryUrl, getTtsModelsDirectoryUrl } from './storage-layout.ts'
+import { getBooksDirectoryUrl, getMetadataDirectoryUrl } from './storage-layout.ts'
 
 /** Whether a backup of the whole device leaves out a folder. Nothing depends on it, so a failure is only noted. */
 async function setExcluded(folder: string, excluded: boolean, failure: string): Promise<void> {
@@ -17,6 +17,3 @@ export const applyDownloadsBackupExclusion = (include: boolean): Promise<void> =
   setExcluded(getBooksDirectoryUrl(), !include, 'Failed to apply downloads backup exclusion')
 export const applyMetadataBackupExclusion = (include: boolean): Promise<void> =>
   setExcluded(getMetadataDirectoryUrl(), !include, 'Failed to apply metadata backup exclusion')
-/** They can be downloaded again. */
-export const applyTtsModelsBackupExclusion = (): Promise<void> =>
-  setExcluded(getTtsModelsDirectoryUrl(), true, 'Failed to exclude TTS models from backup')

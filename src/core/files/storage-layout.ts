@@ -26,7 +26,6 @@ export const sanitizeForFilename = (text: string | null | undefined, fallback = 
 export const BOOKS_DIR = 'Books'
 export const getBooksDirectoryUrl = (): string => `${dataDirectory}${BOOKS_DIR}/`
 export const getMetadataDirectoryUrl = (): string => `${dataDirectory}database/`
-export const getTtsModelsDirectoryUrl = (): string => `${dataDirectory}TTSModels/`
 
 type Named = { uuid: string; title: string; serverUuid: string | null; serverName: string | null }
 /** A new book's folder, from the data folder. */
@@ -113,8 +112,6 @@ export function getLocalBookFileUrl(bookUuid: string, format: BookFormat, href: 
   const path = format === 'audiobook' ? href : href.split('/').map(encodedStep).join('/')
   return getLocalBookExtractedUrl(bookUuid, format) + path
 }
-export const getBookAudioOutputDir = (bookUuid: string): string =>
-  `${getLocalBookExtractedUrl(bookUuid, 'readaloud')}audio/`
 
 /** What is being made lies here until it is whole. */
 export const getNarrationStagingDir = (bookUuid: string): string => `${getBookDirUrl(bookUuid)}staging/`
@@ -122,8 +119,6 @@ export const getReadaloudStagingDir = (bookUuid: string): string =>
   `${getNarrationStagingDir(bookUuid)}readaloud/`
 export const getStagingAudioCoverUrl = (bookUuid: string): string =>
   `${getNarrationStagingDir(bookUuid)}audiocover.jpg`
-export const getStagingProgressUrl = (bookUuid: string): string =>
-  `${getNarrationStagingDir(bookUuid)}progress.json`
 
 export const getLinkedReadalongMapUrl = (bookUuid: string): string =>
   `${getBookDirUrl(bookUuid)}linked-readalong.jsonl`

@@ -53,4 +53,3 @@ export const appendRawLogLines = (text: string): void => logFile.push(text, true
 export const flushLogFile = (): Promise<void> => logFile.flush()
 /** For when the app goes to the background and may not come back. */
 export const flushLogFileSync = (): void => logFile.flushSync()
-export const logBytesWrittenThisLaunch = (): number => logFile.written

@@ -35,8 +35,6 @@ export const getNetworkPath = (): { isOnline: boolean; interface: string } =>
     const { isConnected, type } = networkState()
     return { isOnline: isConnected, interface: type.toLowerCase() }
   })
-/** Fails where nobody measures it. */
-export const getMemoryFootprintBytes = memoryFootprint
 export const getSessionVitals = () => ({
   footprintBytes: orElse(undefined, memoryFootprint),
   network: getNetworkPath().interface,

@@ -14,4 +14,3 @@ export function hasNativeFunction(module: object | null | undefined, name: strin
   reported.add(missing)
   return false
 }
-export const resetMissingNativeReports = (): void => reported.clear()

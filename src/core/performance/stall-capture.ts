@@ -26,8 +26,4 @@ type PerfLineWriter = (level: string, text: string) => void
 const writeToLog: PerfLineWriter = (level, text) => logger[level === 'warn' ? 'warn' : 'info'](text)
 let writer = writeToLog
 
-/** Without a writer, the lines go to the log again. */
-export function setPerfLineSink(next = writeToLog): void {
-  writer = next
-}
 export const writePerfLine = (text: string, level = 'info'): void => writer(level, text)

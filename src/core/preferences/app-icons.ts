@@ -71,7 +71,6 @@ export type AppIconPin = 'auto' | 'light' | 'dark'
 
 export const APP_ICON_OPTIONS = marks
 export const APP_ICON_COLORWAYS: readonly AppIconColorway[] = colorways
-export const DEFAULT_MARK: AppIconMark = 'resting-page'
 export const DEFAULT_COLORWAY: AppIconColorway['id'] = 'violet'
 
 /** Every drawing comes in all of them. */

@@ -10,13 +10,10 @@ const bookPart = (uuid: Optional) => uuid && obfuscateId(uuid)
 const reasonPart = (reason: Optional) => reason && `reason=${reason}`
 
 export const breadcrumbAppState = (state: string): void => writeLine(`app:${state}`)
-export const breadcrumbCarPlay = (event: string): void => writeLine(`carplay:${event}`)
 export const breadcrumbPlayback = (event: string, bookUuid?: Optional): void =>
   writeLine(`playback:${event}`, bookPart(bookUuid))
 export const breadcrumbSync = (event: string, fields: Record<string, string | number | boolean> = {}): void =>
   writeLine(`sync:${event}`, ...Object.entries(fields).map(([key, value]) => `${key}=${value}`))
-export const breadcrumbDownload = (event: string, bookUuid?: Optional, reason?: Optional): void =>
-  writeLine(`download:${event}`, bookPart(bookUuid), reasonPart(reason))
 export const breadcrumbDownloadBatch = (event: string, count: number, reason?: Optional): void =>
   writeLine(`download:${event}`, `n=${count}`, reasonPart(reason))
 export const breadcrumbMigration = (step: string, count?: number): void =>

@@ -13,7 +13,6 @@ export function firstThisLaunch(key: string): boolean {
   seenKeys.add(key)
   return true
 }
-export const resetFirstThisLaunch = (): void => seenKeys.clear()
 
 const reported = new WeakSet()
 /** Marks an error that has had its report, so that whoever catches it next sends no second one. */

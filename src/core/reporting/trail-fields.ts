@@ -44,7 +44,6 @@ export const DOWNLOAD_STAGES = [
   'cover',
   'saved',
 ] as const
-export type DownloadStage = (typeof DOWNLOAD_STAGES)[number]
 export const SOURCE_KINDS = [
   'storyteller',
   'plex',
@@ -98,9 +97,6 @@ export function sanitizeTrailData(data?: Record<string, unknown> | null): TrailD
       kept[key] = value
   return kept
 }
-
-export const disallowedTrailFields = (data?: Record<string, unknown> | null): string[] =>
-  Object.entries(data ?? {}).flatMap(([key, value]) => (REPRO_TRAIL_FIELDS.get(key)?.(value) ? [] : [key]))
 
 export const CLEANUP_COUNT_FIELDS = [
   'demoted',

@@ -71,18 +71,6 @@ export async function setCreators(
 export const getCreator = (uuid: string): Promise<TableRow<'creator'>> =>
   db.selectFrom('creator').selectAll().where('uuid', '=', uuid).executeTakeFirstOrThrow()
 
-export async function updateCreatorFromServer({
-  uuid,
-  name,
-  fileAs = name,
-}: {
-  uuid: string
-  name: string
-  fileAs?: string
-}): Promise<void> {
-  await db.updateTable('creator').set({ name, fileAs }).where('uuid', '=', uuid).execute()
-}
-
 export type AuthorInfo = { imageUrl: string | null; bio: string | null }
 
 /** Null clears; what isn't given stays. */

@@ -103,7 +103,6 @@ export async function getBookMatchFields(bookUuid: string) {
     .executeTakeFirst()
   return book ? withDecodedTitle(book) : null
 }
-export type BookMatchFields = NonNullable<Awaited<ReturnType<typeof getBookMatchFields>>>
 
 /** From the server's id of each of its books to ours. */
 export async function getServerBookUuidMap(serverUuid: string): Promise<Map<string, string>> {

@@ -1,23 +1,8 @@
-import type { AudioContentsEntry, Clip } from '#app/lib/publication/manifests.ts'
+import type { Clip } from '#app/lib/publication/manifests.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { db } from '#app/database/handles.ts'
-import type { BookFormat } from '#app/database/schema.ts'
 
 /* What was learned from a book's files when it was opened; null until then. */
-
-export async function getAudioToc(
-  bookUuid: string,
-  format: BookFormat,
-): Promise<AudioContentsEntry[] | null> {
-  const row = await db
-    .selectFrom('book')
-    .leftJoin('readaloud', 'readaloud.bookUuid', 'book.uuid')
-    .leftJoin('audiobook', 'audiobook.bookUuid', 'book.uuid')
-    .select(format === 'readaloud' ? 'readaloud.audioManifest as manifest' : 'audiobook.manifest')
-    .where('book.uuid', '=', bookUuid)
-    .executeTakeFirst()
-  return row?.manifest?.toc ?? null
-}
 
 /** Of a readaloud that was made on this device. */
 export async function getOverlayClipsForBook(bookUuid: string): Promise<Clip[] | null> {

@@ -85,7 +85,3 @@ export const getSeries = (uuid: string): Promise<TableRow<'series'>> =>
   db.selectFrom('series').selectAll().where('uuid', '=', uuid).executeTakeFirstOrThrow()
 export const getTag = (uuid: string): Promise<TableRow<'tag'>> =>
   db.selectFrom('tag').selectAll().where('uuid', '=', uuid).executeTakeFirstOrThrow()
-
-export async function updateSeriesFromServer({ uuid, name }: { uuid: string; name: string }): Promise<void> {
-  await db.updateTable('series').set({ name }).where('uuid', '=', uuid).execute()
-}

@@ -1,5 +1,3 @@
-import type { BookRow } from '#app/database/books/book-query.ts'
-
 /* How well a book answers to words. */
 
 /** Sources write it in many ways, and readers leave it out. */
@@ -29,10 +27,3 @@ export function scoreWords({ title, authors, series, tags }: BookWords, terms: r
   const score = (text: string) => scoreField(fieldTokens(text), terms)
   return score(title) + score(authors) + score(series) * 0.75 + score(tags) * 0.5
 }
-export const scoreBook = (
-  { title, authors, series, tags }: Pick<BookRow, 'title' | 'authors' | 'series' | 'tags'>,
-  terms: readonly string[],
-): number =>
-  terms.length
-    ? scoreWords({ title, authors: namesOf(authors), series: namesOf(series), tags: namesOf(tags) }, terms)
-    : 1

@@ -1,5 +1,4 @@
 import { db } from '#app/database/handles.ts'
-import { valueList } from '#app/database/value-list.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 
 /* The last place that was projected into each linked copy, whether or not the copy took it. */
@@ -19,9 +18,4 @@ export async function upsertPositionSeed({ bookUuid, ...seed }: PositionSeed): P
     .values({ bookUuid, ...columns })
     .onConflict((conflict) => conflict.column('bookUuid').doUpdateSet(columns))
     .execute()
-}
-
-export async function deletePositionSeeds(bookUuids: readonly string[]): Promise<void> {
-  if (bookUuids.length)
-    await db.deleteFrom('positionSeed').where('bookUuid', 'in', valueList(bookUuids)).execute()
 }

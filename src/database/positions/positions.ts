@@ -10,7 +10,7 @@ import {
 } from '#app/database/guarded-writes.ts'
 import { db } from '#app/database/handles.ts'
 import { audiobook, ebook, readaloud } from '#app/database/books/book-details.ts'
-import type { Database, TableRow, TableRowChange } from '#app/database/schema.ts'
+import type { Database, TableRow } from '#app/database/schema.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { PLACEHOLDER_MAX_PROGRESSION, progressOf } from './entry-positions.ts'
 
@@ -53,14 +53,6 @@ export async function getNewestProgressChangeAt(): Promise<number> {
     coalesce((select changed_at from progress_stamp where id = 1), 0),
     coalesce((select max(max(timestamp, coalesce(settled_at, 0))) from position), 0)) as newest`.execute(db)
   return rows[0]?.newest ?? 0
-}
-
-export async function updateBookPosition(
-  bookUuid: string,
-  columns: TableRowChange<'position'>,
-): Promise<void> {
-  noteWriter(bookUuid, 'voduro')
-  await db.updateTable('position').set(columns).where('bookUuid', '=', bookUuid).execute()
 }
 
 /** Writes the live place. One statement, so two first writes of a book can't collide. */
@@ -168,10 +160,6 @@ export async function revertUnsettledMoves(bookUuids: readonly string[]): Promis
     .where(sql<SqlBool>`timestamp > settled_at and locator != settled_locator`)
     .executeTakeFirstOrThrow()
   return Number(numUpdatedRows)
-}
-
-export async function relinkPosition(positionUuid: string, bookUuid: string): Promise<void> {
-  await db.updateTable('position').set({ bookUuid }).where('uuid', '=', positionUuid).execute()
 }
 
 /** Moves the book and all its linked copies to one fraction, each in its own reading order. Returns their uuids. */

@@ -23,6 +23,3 @@ export function parseServerCapabilities(value: unknown): ServerCapabilities | nu
 /** A server without valid capabilities may do everything, whether it is managed or not. */
 export const getServerCapabilitiesOrDefault = (capabilities: unknown): ServerCapabilities =>
   parseServerCapabilities(capabilities) ?? ALL_CAPABILITIES
-
-export const canUseCloudDownload = (capabilities: ServerCapabilities | null | undefined): boolean =>
-  capabilities?.cloudDownload ?? true

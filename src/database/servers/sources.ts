@@ -7,14 +7,6 @@ export function normalizeSourceUrl(url: string): string {
   return !address || /^https?:\/\//i.test(address) ? address : `https://${address}`
 }
 
-/** For what can only be done with servers that the reader added. */
-export function asNonCloudProvider<Provider extends string>(
-  provider: Provider,
-): Exclude<Provider, 'lectern_cloud'> {
-  if (provider === 'lectern_cloud') throw new Error('Lectern Cloud is not supported by this action')
-  return provider as Exclude<Provider, 'lectern_cloud'>
-}
-
 export const toConnectionKindLabel = (kind: string): string =>
   kind === 'local' ? 'Local' : kind === 'relay' ? 'Relay' : 'Remote'
 

@@ -2,7 +2,7 @@ import { sql } from 'kysely'
 import { randomUUID } from '#app/platform/random.ts'
 import { db } from '#app/database/handles.ts'
 import { insertRows } from '#app/database/insert-rows.ts'
-import type { Flag, TableRow } from '#app/database/schema.ts'
+import type { TableRow } from '#app/database/schema.ts'
 import { isFinishedButNotCompleted, parseTotalProgression, type StatusName } from './completion.ts'
 import { entryMemberUuidsOf } from '#app/database/links/entry-members.ts'
 
@@ -14,29 +14,6 @@ export const getStatus = (uuid: string): Promise<TableRow<'status'>> =>
 export const getStatusByName = (name: StatusName): Promise<TableRow<'status'>> =>
   db.selectFrom('status').selectAll().where('name', '=', name).executeTakeFirstOrThrow()
 export const getStatuses = (): Promise<TableRow<'status'>[]> => db.selectFrom('status').selectAll().execute()
-
-export type DirtyStatus = TableRow<'status'> & { bookUuid: string; dirty: Flag }
-/** Those set on this device, which their servers don't know of yet. */
-export const getDirtyStatuses = (): Promise<DirtyStatus[]> =>
-  db
-    .selectFrom('bookToStatus')
-    .innerJoin('status', 'status.uuid', 'bookToStatus.statusUuid')
-    .selectAll('status')
-    .select(['bookToStatus.bookUuid', 'bookToStatus.dirty'])
-    .where('bookToStatus.dirty', '=', 'true')
-    .execute()
-export async function setBookStatusClean(bookUuid: string): Promise<void> {
-  await db.updateTable('bookToStatus').set({ dirty: 'false' }).where('bookUuid', '=', bookUuid).execute()
-}
-
-/** Of the copies that have one. */
-export async function updateBookStatus(bookUuid: string, statusUuid: string): Promise<void> {
-  await db
-    .updateTable('bookToStatus')
-    .set({ statusUuid, dirty: 'true' })
-    .where('bookUuid', 'in', await entryMemberUuidsOf(bookUuid))
-    .execute()
-}
 
 /** Of these books with all their copies. */
 export async function setBookStatuses(

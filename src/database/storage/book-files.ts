@@ -3,7 +3,6 @@ import { extractArchive } from '#app/core/files/archives.ts'
 import { copyWithProgressAsync, pathSizeBytes } from '#app/core/files/file-operations.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import {
-  getBookAudioOutputDir,
   getBookDirUrl,
   getLocalAudioBookCoverUrl,
   getLocalBookArchiveUrl,
@@ -12,7 +11,6 @@ import {
   getLocalBookFileUrl,
   getNarrationStagingDir,
   getReadaloudStagingDir,
-  getTtsModelsDirectoryUrl,
   hasBookStorageInfo,
   removeBookStorageDir,
 } from '#app/core/files/storage-layout.ts'
@@ -37,9 +35,6 @@ async function move(from: string, to: string): Promise<boolean> {
 }
 
 export const ensureBookDirectory = (bookUuid: string): Promise<void> => ensure(getBookDirUrl(bookUuid))
-export const ensureBookAudioOutputDir = (bookUuid: string): Promise<void> =>
-  ensure(getBookAudioOutputDir(bookUuid))
-export const ensureTtsModelsDirectory = (): Promise<void> => ensure(getTtsModelsDirectoryUrl())
 
 type ImportOptions = {
   moveSource?: boolean

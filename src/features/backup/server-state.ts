@@ -5,7 +5,6 @@ import { db } from '#app/database/handles.ts'
 import { invalidatePreferencesCache } from '#app/database/preferences.ts'
 import { isRecord } from '#app/lib/is-record.ts'
 import { files } from '#app/platform/storage/files.ts'
-import { secureStore } from '#app/platform/storage/secure-store.ts'
 import { type BackupTable, parseTableDump, type Row, type TableDump } from './archive-format.ts'
 import { ensureBackupsFolder, inBackupsFolder, readJson } from './backup-folder.ts'
 import { isBookScopedTable } from './book-remapping.ts'
@@ -80,10 +79,4 @@ export async function restoreServerState() {
     includesTokens: state.includesTokens === true,
     createdAt: String(state.createdAt),
   }
-}
-
-export async function deleteServerStateBackup(): Promise<void> {
-  await files.deleteAsync(stateFile(), { idempotent: true })
-  for (const uuid of await readServerUuids())
-    await secureStore.remove(`backup.server.${uuid}.token`).catch(() => {})
 }

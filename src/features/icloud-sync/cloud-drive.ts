@@ -2,8 +2,6 @@ import { ICloudSync, isICloudSyncAvailable, onDriveDownloadProgress } from '#app
 
 /* Backups in the cloud drive. Without a cloud there are none, and nothing is stored. */
 
-export type DriveBackupEntry = Awaited<ReturnType<typeof listDriveBackups>>[number]
-
 export const isICloudDriveAvailable = async (): Promise<boolean> =>
   isICloudSyncAvailable() && ICloudSync.driveAvailable().catch(() => false)
 

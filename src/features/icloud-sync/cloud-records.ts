@@ -23,8 +23,6 @@ export function classifyCloudKitFailure(failure: unknown): 'transient' | 'perman
 }
 
 let haltReason: string | null = null
-/** The first permanent failure, which stops all record traffic until the app starts again. */
-export const syncHaltReason = (): string | null => haltReason
 export const isSyncHalted = (): boolean => haltReason !== null
 
 function noteCloudKitFailure(failure: unknown): never {
@@ -48,8 +46,6 @@ export const isCloudSyncOn = async (): Promise<boolean> =>
 
 export const getICloudAccountStatus = async (): Promise<string> =>
   isICloudSyncAvailable() ? ICloudSync.accountStatus().catch(() => 'couldNotDetermine') : 'noContainer'
-export const getICloudContainerIdentifier = async (): Promise<string | null> =>
-  isICloudSyncAvailable() ? ICloudSync.containerIdentifier().catch(() => null) : null
 export const getDeviceIdentity = async () =>
   isICloudSyncAvailable() ? ICloudSync.deviceIdentity().catch(() => null) : null
 

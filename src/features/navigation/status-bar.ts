@@ -13,7 +13,6 @@ export function setStatusBarWish(key: string, hide: boolean): void {
 export function clearStatusBarWish(key: string): void {
   if (wishes.delete(key)) recompute()
 }
-export const statusBarHiddenNow = (): boolean => hidden.read()
 export const useVoduroWantsStatusBarHidden = (): boolean => hidden.use()
 
 /** The wish of a component, for as long as it is there. */

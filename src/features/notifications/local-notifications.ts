@@ -21,7 +21,6 @@ export type PermissionOutcome = 'granted' | 'blocked' | 'denied-can-retry'
 
 const UNAVAILABLE: NotificationPermissions = { granted: false, canAskAgain: false }
 
-export const isNotificationsAvailable = (): boolean => localNotifications() !== undefined
 export const getNotificationPermissions = async () =>
   (await localNotifications()?.getPermissions()) ?? UNAVAILABLE
 export const requestNotificationPermissions = async () =>
@@ -36,8 +35,6 @@ export async function ensureNotificationPermissionOutcome(): Promise<PermissionO
   if (granted) return 'granted'
   return canAskAgain ? 'denied-can-retry' : 'blocked'
 }
-export const ensureNotificationPermission = async () =>
-  (await ensureNotificationPermissionOutcome()) === 'granted'
 
 export const postNotification = async ({ title, body, data, categoryIdentifier }: LocalNotification) =>
   localNotifications()?.postNotification(title, body, JSON.stringify(data), categoryIdentifier ?? null)

@@ -211,15 +211,6 @@ export async function setEpisodeDownloadStatus(
     .execute()
 }
 
-export async function clearEpisodeDownloads(bookUuid: string): Promise<void> {
-  await db
-    .updateTable('podcastEpisode')
-    .set({ downloadStatus: 'NONE', downloadOrigin: null })
-    .where('bookUuid', '=', bookUuid)
-    .where('downloadStatus', '!=', 'NONE')
-    .execute()
-}
-
 export async function countDownloadedEpisodes(bookUuid: string): Promise<number> {
   const { count } = await db
     .selectFrom('podcastEpisode')

@@ -47,9 +47,6 @@ export async function getPodcastStamps(bookUuids: readonly string[]): Promise<Ma
   return new Map(rows.map(({ bookUuid, episodesStamp }) => [bookUuid, episodesStamp]))
 }
 
-export const filterPodcastBooks = async (bookUuids: readonly string[]): Promise<Set<string>> =>
-  new Set((await getPodcastStamps(bookUuids)).keys())
-
 const showsWithBooks = () => db.selectFrom('podcast').leftJoin('book', 'book.uuid', 'podcast.bookUuid')
 
 export async function countPodcastShowsOnServer(serverUuid: string): Promise<number> {

@@ -22,7 +22,6 @@ export function serialKindOf(book: {
 
 export const isSerial = (book: KindFields): boolean =>
   book.serverProvider === 'patreon_manual' || !!book.isRoyalRoad
-export const isSerialOrShow = (book: KindFields): boolean => isSerial(book) || !!book.podcast
 export const posterShapeOf = (book: KindFields): 'square' | 'cover' =>
   book.podcast || book.serverProvider === 'patreon_manual' ? 'square' : 'cover'
 

@@ -17,12 +17,6 @@ export type Locator = {
   text?: { before?: string; highlight?: string; after?: string }
 }
 
-/** The same place; where words are quoted, the same words. */
-export const areLocatorsEqual = (a: Locator, b: Locator): boolean =>
-  a.href === b.href &&
-  a.locations?.progression === b.locations?.progression &&
-  a.text?.highlight === b.text?.highlight
-
 /** For sorting by where they stand in the book. Places that don't say it come first. */
 export function compareLocators(a: Locator, b: Locator): number {
   const [first, second] = [a.locations?.totalProgression, b.locations?.totalProgression]

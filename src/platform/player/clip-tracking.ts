@@ -1,16 +1,11 @@
 import type { Clip } from '#app/lib/publication/manifests.ts'
 import { emitNativeEvent as tell, onNativeEvent } from '#app/platform/bridge/native-events.ts'
 import { publications } from '#app/platform/storage/publications.ts'
-import { clipInOrder, goesOn } from './clip-order.ts'
 import { lastBegun } from './places.ts'
-import { currentRate, here, isPlaying, loadedTracks, moveTo, pause } from './sound.ts'
+import { currentRate, here, isPlaying, loadedTracks } from './sound.ts'
 
 /** The sentences of each track, in the order of its sound. */
 let spoken = new Map<string, Clip[]>()
-/** As the book orders them; empty for what was narrated here, which has no other order than its sound. */
-let inBook: Clip[] = []
-/** Null: files are heard whole, as speech that nobody tied to a sentence is speech all the same. */
-let leftOut: string[] | null = null
 let arriving = Promise.resolve()
 
 export function addClips(clips: Clip[]): void {
@@ -24,8 +19,6 @@ export function addClips(clips: Clip[]): void {
 /** For newly loaded tracks. */
 export function followAnew(): void {
   spoken = new Map()
-  inBook = []
-  current = undefined
   told = {}
   findMissingClips()
 }
@@ -40,17 +33,10 @@ export function findMissingClips(): void {
     (clips) => {
       if (loadedTracks()[0]?.bookUuid !== track.bookUuid) return
       const sounds = new Set(loadedTracks().map(({ relativeUri }) => relativeUri))
-      inBook = clips.filter(({ relativeUrl, silent }) => !silent && sounds.has(relativeUrl))
-      addClips(inBook)
+      addClips(clips.filter(({ relativeUrl, silent }) => !silent && sounds.has(relativeUrl)))
     },
     () => {},
   )
-}
-
-/** Plays only what the book names, in the book's order and without these kinds of it. Null: all of each file again. */
-export function keepToBook(leavingOut: string[] | null): void {
-  leftOut = leavingOut
-  if (isPlaying()) follow()
 }
 
 const clipsHere = () => spoken.get(loadedTracks()[here().index]?.relativeUri ?? '') ?? []
@@ -59,18 +45,10 @@ const indexAt = (clips: Clip[], seconds: number) =>
     clips.map(({ start }) => start),
     seconds,
   )
-/** The sentence of this moment, and whether the sound still has to be taken to its start. */
-function clipHere(): ReturnType<typeof clipInOrder> {
-  const { index, seconds } = here()
-  const tracks = loadedTracks()
-  const now = { relativeUri: tracks[index]?.relativeUri ?? '', seconds }
+export function clipNow(): Clip | null {
   const clips = clipsHere()
-  const lastStarted = clips[indexAt(clips, seconds)]
-  const begun = leftOut && current && goesOn(current, now) ? current : lastStarted
-  if (!begun || !leftOut) return { clip: begun, leap: false }
-  return clipInOrder({ clips: inBook, tracks, leftOut }, begun, now)
+  return clips[indexAt(clips, here().seconds)] ?? null
 }
-export const clipNow = (): Clip | null => clipHere()?.clip ?? null
 export async function currentClip(): Promise<Clip | null> {
   findMissingClips()
   await arriving
@@ -87,8 +65,6 @@ export function isBeingSaid(relativeUri: string, seconds: number): boolean {
   return Math.abs(indexAt(clips, seconds) - indexAt(clips, here().seconds)) <= 1
 }
 
-/** Only where the book has an order of its own: elsewhere the moment alone tells the sentence. */
-let current: Clip | undefined
 let told: { clip?: Clip; chapter?: object } = {}
 let nextSentence: ReturnType<typeof setTimeout> | undefined
 
@@ -105,20 +81,12 @@ function follow() {
     const { title: chapterTitle, startTime, endTime } = chapter
     tell('chapterChanged', { chapterIndex, chapterTitle, startTime, endTime })
   }
-  const heard = clipHere()
-  if (!heard) return isPlaying() ? pause() : undefined
-  const { clip, leap } = heard
-  if (clip && leap && isPlaying()) {
-    const track = loadedTracks().findIndex(({ relativeUri }) => relativeUri === clip.relativeUrl)
-    void moveTo({ index: track, seconds: clip.start })
-  }
+  const clip = clipNow() ?? undefined
   const isNew = clip && clip !== told.clip
-  current = clip && inBook.includes(clip) ? clip : undefined
   told = { clip, chapter }
   // to the moment; the reports of the position alone would be late by a word
   const now = here().seconds
-  const next = clipsHere().find(({ start }) => start > now)?.start ?? Infinity
-  const moment = clip?.end !== undefined && clip.end > now ? Math.min(clip.end, next) : next
+  const moment = clipsHere().find(({ start }) => start > now)?.start ?? Infinity
   if (isPlaying() && moment < Infinity)
     nextSentence = setTimeout(follow, Math.max(1, ((moment - now) / currentRate()) * 1000))
   if (isNew) tell('clipChanged', clip)

@@ -8,8 +8,6 @@ import { parseXml } from './xml.ts'
 
 export const LCP_NOT_YET_MESSAGE =
   "This loan is protected with library DRM (Readium LCP). Lectern Voduro can borrow it but can't open protected copies yet."
-const BASIC_AUTH_TYPE = 'http://opds-spec.org/auth/basic'
-const AUTH_DOCUMENT_TYPE = 'application/vnd.opds.authentication.v1.0+json'
 const PROBLEM_DETAIL_TYPE = 'application/api-problem+json'
 const ACCEPT_ENTRY = `application/atom+xml;type=entry;profile=opds-catalog, application/atom+xml, ${PROBLEM_DETAIL_TYPE};q=0.9, */*;q=0.1`
 /** Generous, since a library may have to ask its distributor. */
@@ -19,11 +17,6 @@ export type BorrowResult = { revokeHref?: string } & (
   | { kind: 'loan'; fulfill: LoanLinkPlan | null; until?: string }
   | { kind: 'hold'; ready: boolean; position?: number }
 )
-export type LibraryAuthentication = {
-  title?: string
-  basic?: { loginLabel: string; passwordLabel: string; needsPassword: boolean }
-  otherTypes: string[]
-}
 export type BearerToken = { accessToken: string; location: string; expiresIn?: number }
 
 export class LibraryLoanError extends Error {
@@ -93,28 +86,6 @@ export async function borrowLoan(url: string, card: Credentials | undefined): Pr
 export async function returnLoan(url: string, card: Credentials | undefined): Promise<void> {
   const response = await askLibrary(url, card)
   if (!response.ok) throw await loanError(response)
-}
-
-export function parseAuthenticationDocument(document: unknown): LibraryAuthentication {
-  const { title, authentication } = recordOf(document)
-  const flows = Array.isArray(authentication) ? authentication.filter(isRecord) : []
-  const basic = flows.find(({ type }) => type === BASIC_AUTH_TYPE)
-  const labels = recordOf(basic?.labels)
-  return {
-    title: typeof title === 'string' ? title : undefined,
-    basic: basic && {
-      loginLabel: trimmed(labels.login) || 'Library card',
-      passwordLabel: trimmed(labels.password) || 'PIN',
-      needsPassword: recordOf(recordOf(basic.inputs).password).keyboard !== 'No input',
-    },
-    otherTypes: flows.map(({ type }) => trimmed(type)).filter((type) => type && type !== BASIC_AUTH_TYPE),
-  }
-}
-
-export async function fetchLibraryAuth(url: string): Promise<LibraryAuthentication> {
-  const response = await askLibrary(url, undefined, `${AUTH_DOCUMENT_TYPE}, application/json`)
-  if (!response.ok) throw await loanError(response)
-  return parseAuthenticationDocument(await response.json())
 }
 
 export function parseBearerToken(text: string): BearerToken | null {

@@ -1,6 +1,4 @@
 export const ACQUISITION_REL = 'http://opds-spec.org/acquisition'
-export const OPEN_ACCESS_REL = `${ACQUISITION_REL}/open-access`
-export const BORROW_REL = `${ACQUISITION_REL}/borrow`
 export const IMAGE_REL = 'http://opds-spec.org/image'
 export const THUMBNAIL_REL = `${IMAGE_REL}/thumbnail`
 export const CRAWLABLE_REL = 'http://opds-spec.org/crawlable'

@@ -4,11 +4,8 @@ import {
   badgeGutterForWidth,
   badgeReachForWidth,
   coverHeightForWidth,
-  coverWidthForHeight,
 } from './cover-metrics.ts'
 
-export const HOME_SHELF_THUMBNAIL_WIDTH = 118
-export const HOME_SHELF_THUMBNAIL_HEIGHT = 177
 /** Up to this screen width a density's books per row apply as they stand. */
 export const HOME_SHELF_REFERENCE_WIDTH = 430
 export const HOME_SHELF_SCREEN_HORIZONTAL_PADDING = 32
@@ -30,12 +27,6 @@ export const SHELF_CHROME = {
   shelfRowGap: 26,
 }
 export type ShelfMetrics = (typeof SHELF_POSTER_DENSITY)[HomeDensity] & typeof SHELF_CHROME
-
-export const HOME_SHELF_METRICS: Record<HomeDensity, ShelfMetrics> = {
-  spacious: { ...SHELF_POSTER_DENSITY.spacious, ...SHELF_CHROME },
-  comfortable: { ...SHELF_POSTER_DENSITY.comfortable, ...SHELF_CHROME },
-  compact: { ...SHELF_POSTER_DENSITY.compact, ...SHELF_CHROME },
-}
 
 export function shelfChromeFor(fontScale: number): typeof SHELF_CHROME {
   const scale = Number.isFinite(fontScale) ? Math.min(Math.max(fontScale, 1), SHELF_CHROME_MAX_SCALE) : 1
@@ -90,9 +81,6 @@ export function shelfContentInsets(
   }
 }
 
-export const posterTileHeight = (width: number) => Math.round(width * 1.2)
-export const posterTileWidth = (shape: 'square' | 'portrait', height: number) =>
-  shape === 'square' ? height : coverWidthForHeight(height)
 /** The scroll offset at which each tile of a row starts. */
 export function posterSnapOffsets(tileWidths: readonly number[], gap: number): number[] {
   let next = 0

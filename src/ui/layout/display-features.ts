@@ -90,7 +90,3 @@ export function useDisplayFeatures() {
   }, [hasHinge, isPart, windowWidth, screenWidth])
   return seen
 }
-
-/** Draws the status bar anew in the style that holds now. */
-export const refreshStatusBarAppearance = () =>
-  void displayModule?.refreshStatusBarAppearance().catch(() => {})

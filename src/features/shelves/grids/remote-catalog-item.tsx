@@ -13,12 +13,10 @@ import {
 } from '#app/features/shelves/metrics.ts'
 import { useFontScale } from '#app/features/shelves/use-metrics.ts'
 import { CachedImage } from '#app/ui/covers/cached-image.tsx'
-import { coverHeightForWidth } from '#app/ui/covers/cover-metrics.ts'
 import { Icon } from '#app/ui/icon.tsx'
 import { Text } from '#app/ui/text.tsx'
 
 export const REMOTE_THUMBNAIL_WIDTH = 120
-export const REMOTE_THUMBNAIL_HEIGHT = coverHeightForWidth(REMOTE_THUMBNAIL_WIDTH)
 
 export type RemoteFormats = { ebook?: boolean; audio?: boolean; readaloud?: boolean }
 

@@ -1,12 +1,10 @@
 import { once } from 'es-toolkit/function'
-import { mapValues } from 'es-toolkit/object'
 import { purchasesKey } from '#app/core/build-flags.ts'
 import {
   type CustomerInfo,
   type PurchaseService,
   purchaseService,
   type StorePackage,
-  type StoreProduct,
 } from '#app/platform/purchases.ts'
 
 const TIP_OFFERING_ID = 'tips'
@@ -56,11 +54,6 @@ export async function getTipOffering() {
   }
 }
 
-export async function getTipProducts() {
-  const products = await store().getProducts(Object.values(TIP_TIERS).map(({ id }) => id))
-  return mapValues(TIP_TIERS, ({ id }) => products.find(({ identifier }) => identifier === id) ?? null)
-}
-
 /** Null when the user cancels. */
 async function purchase(
   buy: (service: PurchaseService) => Promise<CustomerInfo>,
@@ -73,13 +66,3 @@ async function purchase(
 }
 export const purchaseRevenueCatPackage = (pkg: StorePackage) =>
   purchase((service) => service.purchasePackage(pkg))
-export const purchaseRevenueCatConsumable = (product: StoreProduct) =>
-  purchase((service) => service.purchaseProduct(product))
-
-export async function purchaseRevenueCatTipTier(tier: keyof typeof TIP_TIERS) {
-  const { id } = TIP_TIERS[tier]
-  const [product] = await store().getProducts([id])
-  if (!product)
-    throw new Error(`The ${tier} tip product (${id}) is not available in this build's StoreKit catalog.`)
-  return purchaseRevenueCatConsumable(product)
-}
