@@ -8,6 +8,7 @@ import { epub } from '../test/epub.ts'
 import { mp3, wav } from '../test/media.ts'
 import { seen, startApp } from './app.ts'
 import { epubFile, importBook, sampleFile } from './import-book.ts'
+import { pressMediaKey, recordMediaKeys } from './media-keys.ts'
 
 const button = (page: Page, name: string | RegExp) =>
   page
@@ -20,15 +21,6 @@ const position = async (page: Page) =>
   Number(await page.getByRole('slider', { name: 'Playback position' }).getAttribute('aria-valuenow'))
 const inPlayer = (page: Page) => page.url().includes('/media/')
 const sheetClosed = (page: Page) => page.getByRole('dialog').waitFor({ state: 'detached' })
-
-/** Keeps the handlers that the page gives the system, which is all that a media key would call. */
-function recordMediaKeys() {
-  const keys: Record<string, unknown> = {}
-  Object.assign(globalThis, { mediaKeys: keys })
-  navigator.mediaSession.setActionHandler = (action, handler) => void (keys[action] = handler)
-}
-const pressMediaKey = (page: Page, action: MediaSessionAction) =>
-  page.evaluate((name) => mediaKeys[name]!({ action: name }), action)
 
 /** Three tracks of two minutes each. */
 function audiobookFolder() {

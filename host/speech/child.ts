@@ -1,6 +1,5 @@
 import { rmSync } from 'node:fs'
 import { open } from 'node:fs/promises'
-import { once } from 'es-toolkit/function'
 import type { NarrationSentence } from '#app/lib/speech/narration-plan.ts'
 import { serveTasks } from '../task-process.ts'
 import { SAMPLE_RATE, VOICES } from './engine.ts'
@@ -19,10 +18,7 @@ const engine = await loadFlite(folder)
 const knownVoice = (id: string | null | undefined) => VOICES.find((voice) => voice.id === id)?.id
 
 const tasks = {
-  /** The engine's code is compiled as it first runs. */
-  warmUp: once(async () => {
-    await engine.synthesize('Hello', VOICES[0]!.id, 1)
-  }),
+  warmUp: () => engine.warmUp(),
 
   speak: (request: { text: string; voiceId: string | null; rate: number }) =>
     engine.synthesize(request.text, knownVoice(request.voiceId) ?? VOICES[0]!.id, request.rate),

@@ -5,6 +5,8 @@ export type EngineVoice = { id: string; name: string; language: string; gender: 
 
 /** Runs in the speech process, where it may block or crash. */
 export type SpeechEngine = {
+  /** Does ahead of time whatever would delay the first text. */
+  warmUp: () => Promise<void>
   /** Throws when the engine can't read the text. `rate` 1 is the normal speed. */
   synthesize: (text: string, voiceId: string, rate: number) => Promise<Int16Array>
 }

@@ -73,7 +73,8 @@ export async function getReadaloudClip(
     const place = locator.locations?.totalProgression
     if (place === undefined || !positions?.length) return null
     const next = positions.find(({ locations }) => (locations?.totalProgression ?? 0) > place)
-    return publications.getClip(bookUuid, next ?? positions[0]!)
+    // a cover is often followed by a title page, which is just as silent
+    return publications.getClip(bookUuid, next ?? positions[0]!).catch(() => null)
   }
 }
 

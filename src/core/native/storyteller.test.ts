@@ -87,6 +87,7 @@ test('a silent page is heard from the next position that is narrated', async () 
   const silent = { href: 'EPUB/part-3.xhtml', type: '', locations: { totalProgression: 0.99 } }
   expect(await getReadaloudClip('book', silent, positions)).toMatchObject({ fragmentId: 's10' })
   expect(await getClip({ uuid: 'book' }, 'readaloud', silent)).toBeNull()
+  expect(await getReadaloudClip('book', silent, [silent])).toBeNull()
   const clip = { relativeUrl: '', start: 0, textResource: 'EPUB/part-1.xhtml#p12', fragmentId: 's12' }
   expect(await resolveVoduroLocatorForClip('book', clip)).toMatchObject({
     href: 'EPUB/part-1.xhtml',

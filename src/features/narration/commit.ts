@@ -2,6 +2,7 @@ import { noop } from 'es-toolkit/function'
 import { getLocalAudioBookCoverUrl, getStagingAudioCoverUrl } from '#app/core/files/storage-layout.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import { reloadCarPlayLibrary } from '#app/core/native/absent-features.ts'
+import { closePublication } from '#app/core/native/storyteller.ts'
 import { db } from '#app/database/handles.ts'
 import { commitReadaloudStaging, discardStaging } from '#app/database/storage/book-files.ts'
 import { markGeneratedReadaloudComplete } from '#app/features/readalouds/queries.ts'
@@ -29,6 +30,8 @@ export async function commitGeneratedReadaloud(
     epubManifest: ebook.manifest,
     positions: ebook.positions ?? [],
   })
+  // an import leaves the book open from this very folder, as it was before there was any audio in it
+  await closePublication(bookUuid)
 }
 
 /** Each poster gets a new file name, so that no image cache shows the earlier one. */

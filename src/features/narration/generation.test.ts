@@ -25,6 +25,7 @@ beforeAll(openLibrary)
 
 const voice = { engine: 'apple', voiceId: 'flite:slt' }
 const queue = (bookUuid: string) => queueNarration({ bookUuid, ...voice }, store.dispatch)
+const withoutPlayer = { dispatch: store.dispatch, whenPlayerLoaded: async () => {} }
 const soon = <T>(read: () => Promise<T>) => expect.poll(read, { timeout: 50_000, interval: 20 })
 const LONG_CHAPTER = '<p>The tide went out past the pier.</p>'.repeat(500)
 
@@ -151,7 +152,7 @@ test.each([
 
 test('a stream refuses a language without a voice', async () => {
   await addEbook('german', ['<p>Das Meer.</p>'], 'de')
-  await streamNarration({ bookUuid: 'german', startHref: '', ...voice }, store.dispatch)
+  await streamNarration({ bookUuid: 'german', startHref: '', ...voice }, withoutPlayer)
   expect((await getNarrationJob('german'))?.error).toContain(NO_VOICE_FOR_LANGUAGE)
   expect(await getReadaloudByBookUuid('german')).toBeUndefined()
 })
@@ -160,7 +161,7 @@ test('a stream from the middle ends with all chapters in reading order', async (
   const { readingOrder } = await addEbook('streamed', ['<p>One.</p>', '<p>Two.</p>', '<p>Three.</p>'])
   await streamNarration(
     { bookUuid: 'streamed', startHref: `${readingOrder[1]!.href}#x`, ...voice },
-    store.dispatch,
+    withoutPlayer,
   )
   expect(await getNarrationJob('streamed')).toBeUndefined()
   expect(await trackTitles('streamed')).toEqual(['Page 0', 'Page 1', 'Page 2'])

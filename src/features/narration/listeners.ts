@@ -3,7 +3,7 @@ import { TTS_GENERATION_ENABLED } from '#app/core/build-flags.ts'
 import { deferUntilSettled } from '#app/core/idle.ts'
 import { getList, isBookInAutoGenerateList } from '#app/database/shelves/reading-lists.ts'
 import { listEndpoints } from '#app/features/library/list-endpoints.ts'
-import { isPlayingChanged } from '#app/features/playback/bookshelf-slice.ts'
+import { isPlayingChanged, playerQueued } from '#app/features/playback/bookshelf-slice.ts'
 import {
   ebookDownloadFinished,
   migrationsComplete,
@@ -20,6 +20,8 @@ import {
   speakSkipRequested,
   speakStopRequested,
 } from './speak/slice.ts'
+
+const PLAYER_LOAD_MS = 20_000
 
 const live = () => import('./speak/live.ts')
 const generation = () => import('./generation.ts')
@@ -100,7 +102,10 @@ export function startNarrationListeners(): void {
   })
   startAppListening({
     actionCreator: ttsStreamRequested,
-    effect: async ({ payload }, { dispatch }) =>
-      (await import('./stream.ts')).streamNarration(payload, dispatch),
+    effect: async ({ payload }, { dispatch, take }) =>
+      (await import('./stream.ts')).streamNarration(payload, {
+        dispatch,
+        whenPlayerLoaded: () => take(playerQueued.match, PLAYER_LOAD_MS),
+      }),
   })
 }

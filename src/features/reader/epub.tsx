@@ -80,7 +80,7 @@ export function Epub({
     latestReported: place.latestReported,
   })
   const [barHeight, setBarHeight] = useState(0)
-  const frame = useReaderFrame(preferences, audio.docked ? barHeight : null)
+  const frame = useReaderFrame(preferences, audio.docked ? (audio.miniPlayer ? barHeight : 0) : null)
   const volumeKeys = usePageKeys(view, {
     visible,
     focused,
@@ -121,8 +121,12 @@ export function Epub({
   const { ebookSeekBar, readaloudSeekBar, pageCurlEnabled } = global.voduro
   const showsSeekBar =
     menusUp && format === 'ebook' && !audio.miniPlayer && !audio.speakingBookUuid && ebookSeekBar !== 'off'
-  const showsPageLabel =
-    !showsSeekBar && (menusUp || !preferences.zenMode) && !(audio.miniPlayer && (menusUp || audio.docked))
+  const showsAudioBar = menusUp
+    ? audio.miniPlayer || audio.speakingBookUuid
+    : audio.miniPlayer && audio.docked
+  const pageLabel = (menusUp || !preferences.zenMode) && !showsAudioBar && (
+    <PageLabel page={place.page} showTitle={menusUp} color={foreground} frame={frame} />
+  )
   return (
     <View className="flex-1" style={{ backgroundColor: background }}>
       <MenusButton menusUp={menusUp} onPress={toggleMenus} />
@@ -169,16 +173,15 @@ export function Epub({
           onEndOfBookReached={() => dispatch(voduroEndOfBookReached({ bookUuid }))}
         />
       </View>
-      {showsPageLabel && (
-        <PageLabel
-          page={place.page}
-          showTitle={menusUp && !audio.miniPlayer}
-          color={foreground}
-          frame={frame}
+      {showsSeekBar ? (
+        <VoduroSeekBar
+          book={book}
+          scope={ebookSeekBar}
+          totalProgression={place.page.totalProgression}
+          fallback={pageLabel}
         />
-      )}
-      {showsSeekBar && (
-        <VoduroSeekBar book={book} scope={ebookSeekBar} totalProgression={place.page.totalProgression} />
+      ) : (
+        pageLabel
       )}
       <ReaderAudioBars
         book={book}

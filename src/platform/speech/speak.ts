@@ -6,7 +6,7 @@ import { splitOpeningClause } from '#app/lib/speech/sentences.ts'
 import { takeMediaKeys } from './speak-controls.ts'
 import { prepareSound, releaseAudio, type Sound } from './speak-sounds.ts'
 import { openBookText } from './speak-text.ts'
-import { hostSpeech, ttsListVoices } from './synthesis.ts'
+import { ttsListVoices, warmUpVoice } from './synthesis.ts'
 import type { NarrationEngine, NowPlayingCard, SpeakVoice } from './voices.ts'
 
 export type SpeakUtterance = NarrationSentence
@@ -115,10 +115,8 @@ async function chooseVoice({ engine, voiceId, language }: SpeakVoice) {
 
 /** Speaks an open book, or any text, in a voice of the host or of the browser. */
 export const readiumSpeak = {
-  /** A failure to load shows at the first sentence. */
-  warmUp: (): void => void hostSpeech.warmUp().catch(() => {}),
   async openText(bookUuid: string, from: Locator, _fromSelection: boolean): Promise<void> {
-    readiumSpeak.warmUp()
+    warmUpVoice()
     state.text = await openBookText(bookUuid, from)
   },
   nextBlocks: async (count: number) => (await state.text?.nextBlocks(count)) ?? { blocks: [], done: true },

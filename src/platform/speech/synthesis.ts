@@ -4,6 +4,9 @@ import type { TtsVoice } from './voices.ts'
 
 export const hostSpeech = service('speech')
 
+/** Loads the host's engine. A failure shows at the first sentence. */
+export const warmUpVoice = (): void => void hostSpeech.warmUp().catch(() => {})
+
 /** Only those that speak on this computer: the others would send the book's text to a server. */
 export const browserVoices = (): SpeechSynthesisVoice[] =>
   globalThis.speechSynthesis?.getVoices().filter(({ localService }) => localService) ?? []

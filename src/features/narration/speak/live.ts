@@ -31,9 +31,6 @@ const live: { session: SpeakSession | null; turn: number } = { session: null, tu
 
 export const currentSession = (): SpeakSession | null => live.session
 
-/** Loads the voice ahead of a request that is likely to come. */
-export const prepareSpeaking = (): void => readiumSpeak.warmUp()
-
 async function endSession(release: boolean): Promise<void> {
   const { session } = live
   live.session = null

@@ -13,6 +13,7 @@ import { HIGHLIGHT_COLORS } from '#app/features/reader/contents/highlight-colors
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { copyText } from '#app/platform/clipboard.ts'
 import { randomUUID } from '#app/platform/random.ts'
+import { warmUpVoice } from '#app/platform/speech/synthesis.ts'
 import { useGetGlobalPreferencesQuery } from '#app/store/preference-endpoints.ts'
 import { useColorTheme } from '#app/ui/color-theme.ts'
 import { Icon } from '#app/ui/icon.tsx'
@@ -149,7 +150,9 @@ export function SelectionMenu({
   speaks?: boolean
 }) {
   useEffect(() => {
-    if (speaks) void import('#app/features/narration/speak/live.ts').then((live) => live.prepareSpeaking())
+    if (!speaks) return
+    warmUpVoice()
+    void import('#app/features/narration/speak/live.ts')
   }, [speaks])
   const { currentData: highlight, isFetching } = useGetHighlightQuery(
     existingHighlight ? { uuid: existingHighlight } : skipToken,

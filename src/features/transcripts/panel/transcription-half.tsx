@@ -157,7 +157,9 @@ export function ListenTranscriptionHalf({
         {active && <ListenTranscriptionPanel audioBookUuid={book.uuid} />}
       </View>
       {!compact && !otherBookLoaded && (
-        <MiniPlayerContent book={book} format="audiobook" seekBar={seekBarScope} onOpen={onClose} />
+        <View className="px-3 pb-3">
+          <MiniPlayerContent book={book} format="audiobook" seekBar={seekBarScope} onOpen={onClose} />
+        </View>
       )}
     </View>
   )

@@ -1,0 +1,10 @@
+import type { Page } from 'playwright-core'
+
+/** Keeps the handlers that the page gives the system, which is all that a media key would call. */
+export function recordMediaKeys() {
+  const keys: Record<string, unknown> = {}
+  Object.assign(globalThis, { mediaKeys: keys })
+  navigator.mediaSession.setActionHandler = (action, handler) => void (keys[action] = handler)
+}
+export const pressMediaKey = (page: Page, action: MediaSessionAction) =>
+  page.evaluate((name) => mediaKeys[name]!({ action: name }), action)
