@@ -31,7 +31,8 @@ const invalidatedResults = new WeakSet<AutoLinkPassResult>()
 export function linkPassInvalidations(result: AutoLinkPassResult | null): Tag[] | null {
   if (!result?.affectedBookUuids.length || invalidatedResults.has(result)) return null
   invalidatedResults.add(result)
-  return bookLinkInvalidations(result.affectedBookUuids)
+  // "Books" covers every book, and a tag for each of thousands would block the screen
+  return bookLinkInvalidations([])
 }
 
 const loadProposals = () => import('./matching/proposals.ts')

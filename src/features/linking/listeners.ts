@@ -41,7 +41,7 @@ async function switchLinking(on: boolean, dispatch: AppDispatch) {
     const reverted = await revertUnsettledMoves(await listLinkedBookUuids())
     logger.info('[book-links] linking off: links kept, ignored on read', { reverted })
   }
-  dispatch(localApi.util.invalidateTags(bookLinkInvalidations(result?.affectedBookUuids ?? [])))
+  dispatch(localApi.util.invalidateTags(bookLinkInvalidations([])))
 }
 
 /** Repairs links whose books left or came back since the last start. */
