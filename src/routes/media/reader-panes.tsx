@@ -4,6 +4,7 @@ import { logger } from '#app/core/logging/logger.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import { useGetBookPositionsQuery, useGetBookQuery } from '#app/features/library/book-endpoints.ts'
+import { OPEN_FAILED_MISSING_DOWNLOAD } from '#app/features/playback/bookshelf-slice.ts'
 import { ebookOpenLoadingLabel } from '#app/features/playback/open/ebook-fetch.ts'
 import { ensurePublicationOpen } from '#app/features/playback/open/open-context.ts'
 import {
@@ -39,18 +40,27 @@ export function OwnReaderPane({
   onRetry: () => void
   onClose: () => void
 }) {
-  const locator = useAppSelector(getVoduroSeedLocator) ?? book.position?.locator
-  const isReady = useAppSelector(getIsPublicationReady)
+  // Something else can be opened while this text shows: its audiobook by "Play from here", or a book on top of it
+  const isOpenBook = useAppSelector(
+    ({ bookshelf }) =>
+      bookshelf.currentlyPlayingBookUuid === book.uuid && bookshelf.currentlyPlayingFormat === format,
+  )
+  const seed = useAppSelector(getVoduroSeedLocator)
+  const locator = (isOpenBook ? seed : null) ?? book.position?.locator
+  const isPublicationReady = useAppSelector(getIsPublicationReady)
   const error = useAppSelector(getPublicationOpenError)
   const isPresent = useIsNotBackgroundWithGrace(backgroundGraceMs)
   const isFocused = useIsFocused()
   const [wasMounted, setWasMounted] = useState(false)
+  const isReady = isPublicationReady || (wasMounted && !isOpenBook)
 
   if (locator && isReady && isPresent && (isFocused || wasMounted)) {
     if (!wasMounted) setWasMounted(true)
     return <Epub key={book.uuid} book={book} format={format} locator={locator} visible={visible} />
   }
-  if (error) return <VoduroOpenFailedView reason={error} onRetry={onRetry} onClose={onClose} />
+  // With its files gone, the screen closes itself
+  if (error && error !== OPEN_FAILED_MISSING_DOWNLOAD)
+    return <VoduroOpenFailedView reason={error} onRetry={onRetry} onClose={onClose} />
   return <LoadingView label={(format === 'ebook' && ebookOpenLoadingLabel(book.ebook)) || undefined} />
 }
 

@@ -78,7 +78,10 @@ export function SearchSheet({
     onChangeText: onQueryChange,
     placeholder: PLACEHOLDER,
     onFocus: expand,
-    onClear: refocus,
+    onClear: () => {
+      expand()
+      refocus()
+    },
   }
   const stepButton = (label: string, icon: string, step: () => void) => (
     <Button

@@ -1,3 +1,4 @@
+import type { ReactNode } from 'react'
 import { View } from 'react-native'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
@@ -12,11 +13,14 @@ export function VoduroSeekBar({
   scope,
   totalProgression,
   title,
+  fallback,
 }: {
   book: EntryBook
   scope: 'book' | 'chapter'
   totalProgression: number | null
   title?: string
+  /** Shown while the book has no page list to slide over. */
+  fallback?: ReactNode
 }) {
   const model = useSeekBarModel({
     book,
@@ -25,7 +29,7 @@ export function VoduroSeekBar({
     totalProgression: totalProgression ?? undefined,
   })
   const { bottom } = useSafeAreaInsets()
-  if (model.kind !== 'ebook') return null
+  if (model.kind !== 'ebook') return fallback
   return (
     <View
       className="pointer-events-none absolute inset-x-3 items-center"

@@ -10,7 +10,7 @@ import { getHrefChapterTitle, resolveBookToc } from '#app/lib/publication/toc.ts
 import { bookmarkPressed } from '#app/store/actions.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
 import { useColorTheme } from '#app/ui/color-theme.ts'
-import { ToolbarSwipeDeleteAction } from '#app/ui/lists/swipe-delete.tsx'
+import { SwipeDeleteRow } from '#app/ui/lists/swipe-delete.tsx'
 import { Text } from '#app/ui/text.tsx'
 import {
   useDeleteBookmarksMutation,
@@ -19,7 +19,6 @@ import {
 } from './endpoints.ts'
 import { highlightTints, highlightUnderlines } from './highlight-colors.ts'
 import { ToolbarEmptyState, ToolbarListInset, ToolbarListRow, ToolbarScrollView } from './list-pieces.tsx'
-import Swipeable from 'react-native-gesture-handler/ReanimatedSwipeable'
 
 type Marks = readonly { locator: Locator }[] | undefined
 
@@ -81,18 +80,14 @@ export function Bookmarks() {
   return (
     <ToolbarScrollView>
       {bookmarks.map((bookmark, index) => (
-        <Swipeable
+        <SwipeDeleteRow
           key={bookmark.uuid}
-          renderRightActions={() => (
-            <ToolbarSwipeDeleteAction
-              onPress={() => void remove({ bookUuid: bookmark.bookUuid, bookmarkUuids: [bookmark.uuid] })}
-            />
-          )}
+          onDelete={() => void remove({ bookUuid: bookmark.bookUuid, bookmarkUuids: [bookmark.uuid] })}
         >
           <ToolbarListInset variant="surface">
             <MarkRow {...rowOf(bookmark.locator, index)} />
           </ToolbarListInset>
-        </Swipeable>
+        </SwipeDeleteRow>
       ))}
     </ToolbarScrollView>
   )

@@ -18,10 +18,8 @@ import { prepareNoticeToast } from '#app/store/undo-toast.ts'
 import { SheetScrollView } from '#app/ui/sheets/sheet-frames.tsx'
 import type { TrueSheetHandle } from '#app/ui/sheets/true-sheet.tsx'
 import { VoduroQuickStrip } from './quick-strip.tsx'
-import { AudioTab, PageTab, TextTab } from './settings-tabs.tsx'
+import { AudioTab, type Closable, PageTab, TextTab } from './settings-tabs.tsx'
 import { SheetCard, SheetCardFootnote, VoduroSyncRow } from './sheet-rows.tsx'
-
-type Closable = { onRequestClose: () => Promise<void> }
 
 /** The reader's sheet for the look of the open book. */
 export function SettingsItem({ controlRef }: { controlRef?: SheetControlRef }) {
@@ -81,11 +79,20 @@ function useVoduroSettingsTabs({
     ),
   })
   const tabs = [
-    tab('Text', <TextTab bookUuid={bookUuid} />),
+    tab('Text', <TextTab bookUuid={bookUuid} onRequestClose={onRequestClose} />),
     tab('Page', <PageTab bookUuid={bookUuid} format={shownFormat} />),
   ]
   if (shownFormat && shownFormat !== 'ebook')
-    tabs.push(tab('Audio', <AudioTab bookUuid={audioBookUuid ?? bookUuid} format={shownFormat} />))
+    tabs.push(
+      tab(
+        'Audio',
+        <AudioTab
+          bookUuid={audioBookUuid ?? bookUuid}
+          format={shownFormat}
+          onRequestClose={onRequestClose}
+        />,
+      ),
+    )
   else if (!IS_ANDROID)
     tabs.push(tab('Narration', <NarrationTab bookUuid={bookUuid} onRequestClose={onRequestClose} />))
   return tabs

@@ -39,7 +39,13 @@ import { TwoPageSpreadRow, TypographyControls } from './typography-controls.tsx'
 
 const GROUP_LABELS = { text: 'Text', audio: 'Audio' }
 
-function GroupDefaultsActions({ bookUuid, group }: { bookUuid: string; group: BookPreferenceGroup }) {
+export type Closable = { onRequestClose: () => Promise<void> }
+
+function GroupDefaultsActions({
+  bookUuid,
+  group,
+  onRequestClose,
+}: Closable & { bookUuid: string; group: BookPreferenceGroup }) {
   const dispatch = useAppDispatch()
   const { own } = useReadingPreferences(bookUuid)
   const [makeDefaults] = useSetBookPreferenceGroupAsDefaultsMutation()
@@ -51,7 +57,10 @@ function GroupDefaultsActions({ bookUuid, group }: { bookUuid: string; group: Bo
   const label = GROUP_LABELS[group]
   const run = async (change: typeof revert, message: string) => {
     const { data: snapshot } = await change({ bookUuid, group })
-    if (snapshot) dispatch(prepareUndoToast(message, () => restore({ bookUuid, group, snapshot }).unwrap()))
+    if (!snapshot) return
+    // The toast's Undo can't be reached while the sheet is open
+    await onRequestClose()
+    dispatch(prepareUndoToast(message, () => restore({ bookUuid, group, snapshot }).unwrap()))
   }
   const action = (title: string, change: typeof revert, message: string) => (
     <SettingsRow density="compact" className="py-0">
@@ -78,7 +87,7 @@ function GroupDefaultsActions({ bookUuid, group }: { bookUuid: string; group: Bo
   )
 }
 
-export const TextTab = ({ bookUuid }: { bookUuid: string }) => (
+export const TextTab = ({ bookUuid, onRequestClose }: Closable & { bookUuid: string }) => (
   <SettingsSection label="This Book">
     <TypographyControls
       bookUuid={bookUuid}
@@ -87,7 +96,7 @@ export const TextTab = ({ bookUuid }: { bookUuid: string }) => (
       showFontScaling={false}
       includeTwoPageSpread={false}
     />
-    <GroupDefaultsActions bookUuid={bookUuid} group="text" />
+    <GroupDefaultsActions bookUuid={bookUuid} group="text" onRequestClose={onRequestClose} />
   </SettingsSection>
 )
 
@@ -195,14 +204,14 @@ function SeekBarRow({ format }: Pick<TabProps, 'format'>) {
   )
 }
 
-export function AudioTab({ bookUuid, format }: TabProps) {
+export function AudioTab({ bookUuid, format, onRequestClose }: TabProps & Closable) {
   const { global, update } = useGlobalReadingSettings()
   const { verticalBarEdge } = useDisplayFeatures()
   return (
     <>
       <SettingsSection label="This Book">
         <PlaybackControls bookUuid={bookUuid} density="compact" tone="inset" />
-        <GroupDefaultsActions bookUuid={bookUuid} group="audio" />
+        <GroupDefaultsActions bookUuid={bookUuid} group="audio" onRequestClose={onRequestClose} />
       </SettingsSection>
       {format === 'readaloud' && (
         <SettingsSection label="All Books">
