@@ -137,7 +137,7 @@ test('the first computer signs in, lists a book, links two and reads', async () 
 
   await openBook('birch')
   await press('More options')
-  await find('menuitem', /TBR|To Be Read/).click()
+  await page.getByRole('menuitemcheckbox', { name: /TBR|To Be Read/ }).click()
   await soon(() => booksIn('book_to_list')).toEqual(['birch'])
 
   await openBook('alder')

@@ -72,14 +72,13 @@ test('a page tells what the book is, where it lies and what is in it', async () 
 })
 
 test('the menu puts the book on a list, finishes it and makes it unread again', async () => {
-  const listItem = find('menuitem', /TBR|To Be Read/)
+  const listItem = page.getByRole('menuitemcheckbox', { name: /TBR|To Be Read/ })
   await click('button', 'More options')
-  const unticked = await listItem.textContent()
+  expect(await listItem.isChecked()).toBe(false)
   await listItem.click()
   await expect.poll(() => count('book_to_list')).toBe(1)
   await click('button', 'More options')
-  // Its icon is a glyph, which turns into a tick
-  await expect.poll(() => listItem.textContent(), { timeout: 10_000 }).not.toBe(unticked)
+  await expect.poll(() => listItem.isChecked(), { timeout: 10_000 }).toBe(true)
   await listItem.click()
   await expect.poll(() => count('book_to_list')).toBe(0)
 

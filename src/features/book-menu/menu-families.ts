@@ -22,7 +22,7 @@ export function buildListItems({ book, lists, tracker, surface }: BookMenuInput)
   const isFinished = book?.status?.name === 'Completed'
   const items = lists.map((list) => {
     const isMember = !!book?.lists.some(({ uuid }) => uuid === list.uuid)
-    const base = item(`list:${list.uuid}`, listMenuName(list), isMember ? 'checkmark' : 'bookmark')
+    const base = item(`list:${list.uuid}`, listMenuName(list), 'bookmark', { isChecked: isMember })
     if (!isMember && isFinished && list.autoRemoveCompleted)
       return {
         ...base,

@@ -12,6 +12,8 @@ export type BookMenuItem = {
   icon?: BookMenuIcon
   isDestructive?: boolean
   isDisabled?: boolean
+  /** Set on an item that toggles. The menu draws its check mark and tells screen readers. */
+  isChecked?: boolean
   /** Grey; not selectable in a link menu. */
   isMuted?: boolean
 }

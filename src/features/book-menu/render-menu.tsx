@@ -11,7 +11,15 @@ import type { BookMenuIcon, BookMenuItem, BookMenuModel } from './menu-types.ts'
 
 type MenuKit = Pick<
   typeof DropdownMenu,
-  'Group' | 'Item' | 'ItemTitle' | 'ItemSubtitle' | 'ItemIcon' | 'Sub' | 'SubTrigger' | 'SubContent'
+  | 'Group'
+  | 'Item'
+  | 'CheckboxItem'
+  | 'ItemTitle'
+  | 'ItemSubtitle'
+  | 'ItemIcon'
+  | 'Sub'
+  | 'SubTrigger'
+  | 'SubContent'
 >
 type RunAction = (actionKey: string) => void
 
@@ -46,19 +54,37 @@ export const toMenuConfigIcon = (icon: BookMenuIcon | undefined): Pick<MenuItem,
 /** The content of a dropdown or context menu. */
 export function renderBookMenu(Kit: MenuKit, model: BookMenuModel, runAction: RunAction): ReactElement[] {
   const renderIcon = (icon?: BookMenuIcon) =>
-    icon && <Kit.ItemIcon ios={toMenuItemIcon(icon)} {...androidMenuIcon(icon.sfSymbol)} />
-  const renderItem = ({ actionKey, title, subtitle, icon, isDestructive, isDisabled }: BookMenuItem) => (
-    <Kit.Item
-      key={actionKey}
-      destructive={isDestructive}
-      disabled={isDisabled}
-      onSelect={() => runAction(actionKey)}
-    >
-      <Kit.ItemTitle>{title}</Kit.ItemTitle>
-      {!!subtitle && <Kit.ItemSubtitle>{subtitle}</Kit.ItemSubtitle>}
-      {renderIcon(icon)}
-    </Kit.Item>
-  )
+    icon && <Kit.ItemIcon key="icon" ios={toMenuItemIcon(icon)} {...androidMenuIcon(icon.sfSymbol)} />
+  function renderItem({
+    actionKey,
+    title,
+    subtitle,
+    icon,
+    isDestructive,
+    isDisabled,
+    isChecked,
+  }: BookMenuItem) {
+    const run = () => runAction(actionKey)
+    const content = [
+      <Kit.ItemTitle key="title">{title}</Kit.ItemTitle>,
+      !!subtitle && <Kit.ItemSubtitle key="subtitle">{subtitle}</Kit.ItemSubtitle>,
+      renderIcon(icon),
+    ]
+    return isChecked === undefined ? (
+      <Kit.Item key={actionKey} destructive={isDestructive} disabled={isDisabled} onSelect={run}>
+        {content}
+      </Kit.Item>
+    ) : (
+      <Kit.CheckboxItem
+        key={actionKey}
+        value={isChecked ? 'on' : 'off'}
+        disabled={isDisabled}
+        onValueChange={run}
+      >
+        {content}
+      </Kit.CheckboxItem>
+    )
+  }
   return model.sections.map(({ key, nodes }) => (
     <Kit.Group key={key}>
       {nodes.map((node) =>
@@ -85,11 +111,13 @@ const toConfigItem = ({
   icon,
   isDisabled,
   isDestructive,
+  isChecked,
 }: BookMenuItem): MenuItem => ({
   actionKey,
   actionTitle: title,
   ...(subtitle && { actionSubtitle: subtitle }),
   ...toMenuConfigIcon(icon),
+  ...(isChecked !== undefined && { menuState: isChecked ? 'on' : 'off' }),
   ...((isDisabled || isDestructive) && { menuAttributes: [isDisabled ? 'disabled' : 'destructive'] }),
 })
 

@@ -35,7 +35,10 @@ const Heading = ({ menuTitle, menuSubtitle }: MenuConfig) => (
 
 function Entry({ entry, onPress }: { entry: MenuItem | NestedMenu; onPress: (actionKey: string) => void }) {
   const icon = entry.icon && (
-    <DropdownMenu.ItemIcon ios={{ name: entry.icon.iconValue, hierarchicalColor: entry.icon.iconTint }} />
+    <DropdownMenu.ItemIcon
+      key="icon"
+      ios={{ name: entry.icon.iconValue, hierarchicalColor: entry.icon.iconTint }}
+    />
   )
   if (!('menuItems' in entry)) {
     const { actionKey, actionTitle, actionSubtitle, menuAttributes, menuState } = entry

@@ -147,7 +147,7 @@ const ChapterRow = memo(function ChapterRow({
     <Pressable
       role="button"
       accessibilityLabel={title}
-      aria-selected={selected}
+      aria-current={selected}
       disabled={!openable || busy}
       onPress={() => onOpen(href)}
       // Serials have thousands of chapters: the browser lays out only those in view
