@@ -23,8 +23,17 @@ export async function startReadingSession(
     .execute()
   return uuid
 }
-export async function extendReadingSession(uuid: string, endedAt: number, seconds: number): Promise<void> {
-  await db.updateTable('readingSession').set({ endedAt, seconds }).where('uuid', '=', uuid).execute()
+export async function extendReadingSession(
+  uuid: string,
+  endedAt: number,
+  seconds: number,
+  listening?: Pick<ReadingSessionRow, 'avgSpeed' | 'sleepSeconds'>,
+): Promise<void> {
+  await db
+    .updateTable('readingSession')
+    .set({ endedAt, seconds, ...listening })
+    .where('uuid', '=', uuid)
+    .execute()
 }
 
 const shownSessions = () => db.selectFrom('readingSession').where('seconds', '>', shownFromSeconds)

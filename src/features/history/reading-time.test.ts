@@ -3,7 +3,17 @@ import { db } from '#app/database/handles.ts'
 import { bookLocatorChanged, navItemPressed, voduroSessionEnded } from '#app/store/actions.ts'
 import { store } from '#app/startup/store.ts'
 import { openLibrary } from '../../../test/library.ts'
-import { isPlayingChanged } from '#app/features/playback/bookshelf-slice.ts'
+import {
+  audioBufferingChanged,
+  audioPositionChanged,
+  isPlayingChanged,
+  miniPlayerWidgetSwiped,
+  playerSessionRecovered,
+  sleepTimerChapterSet,
+} from '#app/features/playback/bookshelf-slice.ts'
+import { getPlaybackRate } from '#app/features/playback/selectors.ts'
+import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
+import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
 
 beforeAll(openLibrary)
 beforeEach(async () => {
@@ -50,4 +60,50 @@ test('another book is another session; pages that turn while it plays are none',
   store.dispatch(isPlayingChanged({ isPlaying: true }))
   expect(await at(30, turn('c'))).toHaveLength(2)
   store.dispatch(isPlayingChanged({ isPlaying: false }))
+})
+
+function load(bookUuid: string) {
+  const names = { title: '', bookTitle: '', author: null, narrator: null, coverUri: null }
+  const file = { uri: 'file:///a.mp3', relativeUri: 'a.mp3', mimeType: 'audio/mpeg', duration: 9000 }
+  const track: PlayerTrack = { bookUuid, format: 'audiobook', ...names, ...file }
+  return playerSessionRecovered({ bookUuid, format: 'audiobook', track })
+}
+const play = isPlayingChanged({ isPlaying: true })
+const pause = isPlayingChanged({ isPlaying: false })
+const tick = audioPositionChanged({ position: 1 })
+
+test('listening counts while the book sounds: not in pauses, while it buffers or while the device sleeps', async () => {
+  await at(0, load('a'))
+  expect(await at(0, play)).toEqual(['a audiobook 0-0: 0'])
+  expect(await at(10, tick)).toEqual(['a audiobook 0-0: 0'])
+  expect(await at(20, tick)).toEqual(['a audiobook 0-20: 20'])
+  expect(await at(25, pause)).toEqual(['a audiobook 0-25: 25'])
+  await at(60, tick)
+  await at(100, play)
+  await at(105, audioBufferingChanged({ isBuffering: true }))
+  await at(130, audioBufferingChanged({ isBuffering: false }))
+  await at(135, tick)
+  expect(await at(4000, tick)).toEqual(['a audiobook 0-135: 35', 'a audiobook 4000-4000: 0'])
+  await at(4007, load('b'))
+  expect((await at(4010, miniPlayerWidgetSwiped())).slice(1)).toEqual([
+    'a audiobook 4000-4007: 7',
+    'b audiobook 4007-4010: 3',
+  ])
+})
+
+test('playing ends the reading, and its session has the average speed and the time under the sleep timer', async () => {
+  const { getGlobalPreferences, updateGlobalPreference } = preferenceEndpoints.endpoints
+  const { audio } = await store.dispatch(getGlobalPreferences.initiate()).unwrap()
+  await at(0, turn('c'))
+  await at(0, load('c'))
+  await at(10, play)
+  await store.dispatch(updateGlobalPreference.initiate({ name: 'audio', value: { ...audio, speed: 2 } }))
+  await expect.poll(() => getPlaybackRate(store.getState())).toBe(2)
+  store.dispatch(sleepTimerChapterSet({ chaptersRemaining: 1 }))
+  await at(40, tick)
+  await at(50, closed)
+  expect(await at(50, miniPlayerWidgetSwiped())).toEqual(['c readaloud 0-10: 10', 'c audiobook 10-50: 40'])
+  expect(
+    await db.selectFrom('readingSession').selectAll().where('format', '=', 'audiobook').execute(),
+  ).toMatchObject([{ avgSpeed: 1.25, sleepSeconds: 10 }])
 })

@@ -10,6 +10,7 @@ import {
 } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
 import { getIsPlaying } from '#app/features/playback/selectors.ts'
+import { startListeningTimeListener } from './listening-time.ts'
 import { creditForGap, type HeldSession, shouldWrite, startsNewSession } from './session-time.ts'
 
 /** The row is a promise, so that pages turned while it is written belong to the same session. */
@@ -18,7 +19,8 @@ let held: (HeldSession & { row: Promise<string> }) | null = null
 const someoneReads = isAnyOf(bookLocatorChanged, bookDoubleTapped, navItemPressed, bookmarkPressed)
 
 export function startHistoryListeners(): void {
-  // Measures reading. Time spent listening is noted with what plays.
+  startListeningTimeListener()
+
   startAppListening({
     matcher: someoneReads,
     async effect({ payload }, api) {
@@ -49,7 +51,9 @@ export function startHistoryListeners(): void {
   })
 
   startAppListening({
-    actionCreator: voduroSessionEnded,
+    // Once the book plays, the time counts as listening
+    predicate: (action, state, before) =>
+      voduroSessionEnded.match(action) || (getIsPlaying(state) && !getIsPlaying(before)),
     async effect() {
       const session = held
       held = null
