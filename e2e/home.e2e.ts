@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { epub } from '../test/epub.ts'
 import { png } from '../test/media.ts'
 import { seen, startApp } from './app.ts'
-import { epubFile } from './import-book.ts'
+import { dropFiles, epubFile } from './import-book.ts'
 
 const { page, host } = await startApp()
 const harbour = await epubFile(
@@ -105,4 +105,15 @@ test('the statistics show the time that was spent in the reader', async () => {
   await page.goBack()
   await page.getByRole('tab', { name: 'Stats' }).click()
   await expect.poll(() => seen(page, 'Time reading').locator('..').innerText()).toMatch(/\s2 min$/)
+})
+
+test('a new book comes into view at the start of its shelf', async () => {
+  await goHome()
+  const books = page.getByRole('list', { name: 'On This Device books' }).getByRole('listitem')
+  await books.first().waitFor()
+  const pages = [{ name: 'one', body: '<p>Text.</p>' }]
+  const files = ['Alder', 'Birch', 'Cedar'].map((title) => epubFile(epub({ title, pages }), `${title}.epub`))
+  await dropFiles(page, await Promise.all(files))
+  await expect.poll(() => books.count(), { timeout: 20_000 }).toBe(4)
+  await expect.poll(async () => (await books.first().boundingBox())?.x).toBeGreaterThan(0)
 })

@@ -77,7 +77,7 @@ export function useLibraryFilters() {
   }
   const searching = filter.terms.length > 0
   const servers = useListServersQuery()
-  const { data: totalCount = 0 } = useGetLibraryBookCountQuery({ feeds: 'none' })
+  const { data: totalCount } = useGetLibraryBookCountQuery({ feeds: 'none' })
   const { data: serverUuids } = useListLibraryServerUuidsQuery()
   const index = useListLibraryBookIndexQuery(filter, { skip: !wasFocused })
   const savedRows = useIndexSnapshot(JSON.stringify(filter), searching ? undefined : index.currentData)

@@ -73,6 +73,7 @@ export const HomePosterShelf = memo(function HomePosterShelf({
           paddingEnd={SHELF_PAGE_PADDING}
           contentStyle={{ gap: POSTER_GAP, alignItems: 'flex-start' }}
           snapInterval={cellWidth + POSTER_GAP}
+          firstKey={books[0]?.uuid}
         >
           {drawn.map((book) => (
             <View key={book.uuid} role="listitem" className="snap-start">

@@ -1,4 +1,4 @@
-import { type ReactNode, useRef, useState } from 'react'
+import { type ReactNode, useLayoutEffect, useRef, useState } from 'react'
 import { Pressable, ScrollView, type ScrollViewInstance, View, type ViewStyle } from 'react-native'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
 import { Icon } from '#app/ui/icon.tsx'
@@ -32,6 +32,8 @@ type Props = {
   snapInterval?: number
   /** How far the paging buttons move; most of the visible width unless given. */
   pageWidth?: number
+  /** Identifies the first item. A row that stands at its start stays there when this changes. */
+  firstKey?: string
   onOffset?: (x: number) => void
 }
 
@@ -46,6 +48,7 @@ export function ShelfScroller({
   className,
   snapInterval,
   pageWidth,
+  firstKey,
   onOffset,
 }: Props) {
   const insets = useSafeAreaInsets()
@@ -55,6 +58,13 @@ export function ShelfScroller({
   const [contentWidth, setContentWidth] = useState(0)
   const [atStart, setAtStart] = useState(true)
   const [atEnd, setAtEnd] = useState(false)
+  const shownFirst = useRef(firstKey)
+  useLayoutEffect(() => {
+    // The browser follows the item that it has snapped to, which would leave a new first one beyond the edge
+    if (shownFirst.current !== firstKey && offset.current < 2)
+      scroller.current?.scrollTo({ x: 0, animated: false })
+    shownFirst.current = firstKey
+  }, [firstKey])
   const page = (direction: number) => {
     const snap = snapInterval ?? 1
     const x = offset.current + direction * (pageWidth ?? width * 0.8)

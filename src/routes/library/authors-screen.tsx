@@ -69,7 +69,9 @@ export function AuthorsScreen() {
       separatorHeight={8}
       keyExtractor={({ uuid }) => uuid}
       itemSeparator={CatalogInlineTextSeparator}
-      listHeader={<CatalogHeaderLabel>{countOf(authors.length, 'author')}</CatalogHeaderLabel>}
+      listHeader={
+        summaries.data && <CatalogHeaderLabel>{countOf(authors.length, 'author')}</CatalogHeaderLabel>
+      }
       listEmpty={emptyCards(search)[emptyState]}
       renderSkeletonRow={() => <CatalogGlassRowSkeleton withCovers />}
       renderItem={({ item }) => (

@@ -17,8 +17,9 @@ import { buildListShelves } from './list-rules.ts'
 const SHELF_LIMIT = 25
 
 export function ListsScreen() {
-  const { data: lists, isLoading } = useListListsQuery()
-  const { data: books = EMPTY_BOOKS } = useListBooksInAnyListQuery()
+  const { data: lists, isLoading: areListsLoading } = useListListsQuery()
+  const { data: books = EMPTY_BOOKS, isLoading: areBooksLoading } = useListBooksInAnyListQuery()
+  const isLoading = areListsLoading || areBooksLoading
   const { providerName, byList } = useSyncedLists()
   const search = useHomeSearch().trim()
   useListAllServerBooks()
@@ -42,7 +43,7 @@ export function ListsScreen() {
   return (
     <HomeShelvesScroll
       {...refresh}
-      shelves={shelves.map(({ list: { uuid, name }, count, shown }) => (
+      shelves={(isLoading ? [] : shelves).map(({ list: { uuid, name }, count, shown }) => (
         <HomePosterShelf
           key={uuid}
           label={name}
@@ -54,7 +55,7 @@ export function ListsScreen() {
         />
       ))}
       emptyState={!shelves.length && !isLoading && <CatalogEmptyStateCard {...empty} />}
-      footer={!search && <ListsCreateFooter onCreate={createList} />}
+      footer={!search && !isLoading && <ListsCreateFooter onCreate={createList} />}
     />
   )
 }

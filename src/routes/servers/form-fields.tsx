@@ -68,6 +68,8 @@ export function CredentialFields({
         value={value.password}
         onChangeText={(password) => onChange({ ...value, password })}
         onSubmitEditing={onSubmit}
+        // A wrong password is typed again here
+        blurOnSubmit={false}
       />
     </>
   )

@@ -21,7 +21,7 @@ const READALOUD_MODES = [
 
 export function BooksListsDownloadsSettings() {
   const { preferences } = useSettings()
-  const { data: downloaded = [] } = useListDownloadedBooksQuery()
+  const { data: downloaded } = useListDownloadedBooksQuery()
   return (
     <SettingsScreen>
       <ListSection>
@@ -34,7 +34,7 @@ export function BooksListsDownloadsSettings() {
         <LinkRow
           title="Downloads"
           icon="arrow.down.circle"
-          value={countLabel(downloaded.length, 'book')}
+          value={downloaded && countLabel(downloaded.length, 'book')}
           href="settings/downloads"
         />
         <LinkRow title="Lists" icon="list.bullet.rectangle" href="settings/list-management" />

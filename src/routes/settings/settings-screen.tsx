@@ -59,8 +59,8 @@ function SettingsIndex() {
   const { tabPush } = useTabRouter()
   const { preferences, update } = useSettings()
   const { devQa } = useSettingsAvailability()
-  const { data: servers = [] } = useListServersQuery()
-  const serverCount = servers.filter(({ provider }) => provider !== 'lectern_cloud').length
+  const { data: servers } = useListServersQuery()
+  const serverCount = servers?.filter(({ provider }) => provider !== 'lectern_cloud').length
   return (
     <>
       <SyncStatusSection />
@@ -73,7 +73,7 @@ function SettingsIndex() {
           title="Servers & Sources"
           icon="server.rack"
           chevron
-          trailing={<RowValue>{countLabel(serverCount, 'server')}</RowValue>}
+          trailing={serverCount !== undefined && <RowValue>{countLabel(serverCount, 'server')}</RowValue>}
           onPress={() => tabPush('servers')}
         />
         <ImportFromDeviceRow />

@@ -11,6 +11,9 @@ export function fitInside(box: Size | undefined, natural: Size | undefined): Siz
   return { width: Math.round(natural.width * scale), height: Math.round(natural.height * scale) }
 }
 
+/** Keeps a white cover apart from a white page, and a black one from a dark page. */
+const EDGE = { borderWidth: StyleSheet.hairlineWidth, borderColor: '#80808040' }
+
 const replaced = (next: Size) => (now: Size | undefined) =>
   now?.width === next.width && now.height === next.height ? now : next
 
@@ -35,17 +38,16 @@ export function WholeImage({
       onLayout={({ nativeEvent: { layout } }) => setBox(replaced(layout))}
     >
       {!size && placeholder && (
-        <View
-          className="absolute inset-0 overflow-hidden border-[#80808040]"
-          style={{ borderRadius: radius, borderWidth: StyleSheet.hairlineWidth }}
-        >
+        <View className="absolute inset-0 overflow-hidden" style={{ ...EDGE, borderRadius: radius }}>
           {placeholder}
         </View>
       )}
       <CachedImage
         {...image}
         onLoad={(loaded) => setNatural(replaced(loaded))}
-        style={size ? { ...size, borderRadius: radius } : { width: '100%', height: '100%', opacity: 0 }}
+        style={
+          size ? { ...size, ...EDGE, borderRadius: radius } : { width: '100%', height: '100%', opacity: 0 }
+        }
       />
     </View>
   )

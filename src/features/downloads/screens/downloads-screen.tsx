@@ -64,7 +64,13 @@ const RemoveAllMenu = ({ kinds, actions }: { kinds: DownloadKindSummary[]; actio
   />
 )
 
-function KindRow({ kind, rows, downloaded, bytes }: DownloadKindSummary) {
+function KindRow({
+  kind,
+  rows,
+  downloaded,
+  bytes,
+  isMeasured,
+}: DownloadKindSummary & { isMeasured: boolean }) {
   const { tabPush } = useTabRouter()
   const { plural, color, icon } = DOWNLOAD_KINDS[kind]
   const pending = rows.length - downloaded
@@ -80,7 +86,7 @@ function KindRow({ kind, rows, downloaded, bytes }: DownloadKindSummary) {
           {icon ? <Icon name={icon} size={16} color="#fff" /> : <ReadaloudIcon size={16} color="#fff" />}
         </View>
       }
-      trailing={<Text className="text-muted-foreground">{sizeLabel(bytes)}</Text>}
+      trailing={isMeasured && <Text className="text-muted-foreground">{sizeLabel(bytes)}</Text>}
       chevron
       onPress={() => tabPush(`settings/downloads-type?kind=${kind}`)}
     />
@@ -188,7 +194,7 @@ export function DownloadSettings() {
       {present.length > 0 ? (
         <ListSection header="On This iPhone">
           {present.map((summary) => (
-            <KindRow key={summary.kind} {...summary} />
+            <KindRow key={summary.kind} {...summary} isMeasured={totalBytes !== null} />
           ))}
         </ListSection>
       ) : (

@@ -4,19 +4,27 @@ import { type ComponentProps, useRef } from 'react'
 import { PRESET_SPEEDS } from '#app/core/preferences/default-preferences.ts'
 import { formatSpeed } from '#app/features/playback/audio-preferences.ts'
 import { listenToolbarSlot } from '#app/features/playback/listening-modes.ts'
-import { getCurrentlyPlayingBookUuid, getCurrentlyPlayingFormat } from '#app/features/playback/selectors.ts'
+import {
+  getCurrentlyPlayingBookUuid,
+  getCurrentlyPlayingFormat,
+  getCurrentTrack,
+  getPosition,
+} from '#app/features/playback/selectors.ts'
 import { isAudioFormat } from '#app/features/playback/track-records.ts'
 import { useVoiceBoostPreference } from '#app/features/playback/use-audio-scope.ts'
+import { usePlaybackClockSelector } from '#app/features/playback/use-clock.ts'
 import { NumericText, SpeedSheetContent } from '#app/features/player/speed-sheet.tsx'
 import { useCurrentlyPlayingBook } from '#app/features/player/use-currently-playing-book.ts'
+import { readListeningPlace } from '#app/features/positions/cached-positions.ts'
 import {
   useCreateBookmarkMutation,
   useDeleteBookmarksMutation,
   useGetBookBookmarksQuery,
 } from '#app/features/reader/contents/endpoints.ts'
+import { parseFragmentsTime } from '#app/lib/publication/locator-fractions.ts'
 import { randomUUID } from '#app/platform/random.ts'
 import { IS_ANDROID } from '#app/platform/system.ts'
-import { useAppSelector } from '#app/store/hooks.ts'
+import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
 import { useLabsExperiment } from '#app/store/labs.ts'
 import { Button } from '#app/ui/button.tsx'
 import { GlassCardBar } from '#app/ui/glass.tsx'
@@ -44,7 +52,8 @@ function UtilityButton({
     <Button
       variant="ghost"
       size="icon"
-      className="rounded-full"
+      // As wide as the buttons at both ends where there is room, so that the symbols are evenly spaced
+      className="w-[78px] min-w-11 shrink rounded-full"
       accessibilityLabel={label}
       accessibilityHint={hint}
       disabled={disabled}
@@ -58,28 +67,40 @@ function UtilityButton({
   )
 }
 
-/** Marks the book's last saved place. */
+/** An audiobook's bookmark counts as the current one this close to it. */
+const BOOKMARK_REACH_SECONDS = 15
+
+/** Marks the place that the listener has reached. */
 function BookmarkButton() {
-  const { bookUuid, book } = useCurrentlyPlayingBook()
+  const dispatch = useAppDispatch()
+  const { bookUuid, book, format } = useCurrentlyPlayingBook()
   const { currentData: bookmarks } = useGetBookBookmarksQuery(bookUuid ? { bookUuid } : skipToken)
   const [createBookmark] = useCreateBookmarkMutation()
   const [deleteBookmarks] = useDeleteBookmarksMutation()
   const locator = book?.position?.locator
+  const savedSeconds = parseFragmentsTime(locator?.locations?.fragments)
+  const hasMovedOn = usePlaybackClockSelector(
+    (state) =>
+      getCurrentTrack(state)?.format === 'audiobook' &&
+      Math.abs(getPosition() - (savedSeconds ?? getPosition())) > BOOKMARK_REACH_SECONDS,
+  )
   const current = bookmarks?.find(
     (bookmark) =>
+      !hasMovedOn &&
       bookmark.locator.href === locator?.href &&
       bookmark.locator.locations?.progression === locator.locations?.progression,
   )
-  function toggle() {
-    if (!bookUuid || !locator) return
-    if (current) void deleteBookmarks({ bookUuid, bookmarkUuids: [current.uuid] })
-    else void createBookmark({ uuid: randomUUID(), bookUuid, locator })
+  async function toggle() {
+    if (!bookUuid) return
+    if (current) return void deleteBookmarks({ bookUuid, bookmarkUuids: [current.uuid] })
+    const place = await readListeningPlace(dispatch, bookUuid, format)
+    if (place) void createBookmark({ uuid: randomUUID(), bookUuid, locator: place })
   }
   return (
     <UtilityButton
       label={current ? 'Remove bookmark' : 'Add bookmark'}
       icon={current ? 'bookmark.fill' : 'bookmark'}
-      onPress={toggle}
+      onPress={() => void toggle()}
     />
   )
 }

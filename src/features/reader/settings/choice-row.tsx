@@ -13,6 +13,7 @@ export function DialogChoiceRow<Value extends string | null>({
   options,
   selected,
   onSelect,
+  className,
 }: {
   title: string
   dialog: { title: string; message: string }
@@ -20,6 +21,7 @@ export function DialogChoiceRow<Value extends string | null>({
   options: Choice<Value>[]
   selected: Value
   onSelect: (value: Value) => void
+  className?: string
 }) {
   const ask = async () => {
     const answer = await showAlert(dialog.title, dialog.message, [
@@ -38,6 +40,7 @@ export function DialogChoiceRow<Value extends string | null>({
       onSelect={onSelect}
       onPressIOS={() => void ask()}
       chevron
+      className={className}
     />
   )
 }

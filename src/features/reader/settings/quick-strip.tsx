@@ -93,7 +93,8 @@ function VoduroQuickStripRow({
           snapToInterval={SNAP_INTERVAL}
           decelerationRate="fast"
           onContentSizeChange={revealSelected}
-          style={{ width: SCROLLER_WIDTH, flexGrow: 0 }}
+          // A mouse can't swipe, so there the swatches take all the room that the row has
+          className="w-44 grow-0 pointer-fine:w-auto pointer-fine:shrink"
           contentContainerStyle={{ gap: SWATCH_GAP }}
         >
           {swatches}

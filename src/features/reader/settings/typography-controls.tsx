@@ -142,6 +142,7 @@ export function TypographyControls({
   const fontRow = (
     <DialogChoiceRow
       title="Font family"
+      className="px-4"
       dialog={{ title: 'Font Family', message: 'Choose a font' }}
       valueLabel={typography.fontFamily}
       options={[...PACKAGED_FONTS, ...customFonts.map(({ name }) => name)].map((name) => ({
@@ -178,7 +179,12 @@ export function TypographyControls({
       key: 'manage-fonts',
       advanced: true,
       row: showManageFonts && (
-        <ListRow title="Manage custom fonts" icon="textformat" onPress={() => router.push('/custom-fonts')} />
+        <ListRow
+          title="Manage custom fonts"
+          icon="textformat"
+          className="px-4"
+          onPress={() => router.push('/custom-fonts')}
+        />
       ),
     },
   ].filter(({ row, advanced }) => row && (rows === 'all' || advanced === (rows === 'advanced')))

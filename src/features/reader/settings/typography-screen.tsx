@@ -81,6 +81,7 @@ export function ReadingAdvancedSections() {
     return (
       <DialogChoiceRow<string | null>
         title={title}
+        className="px-4"
         dialog={{ title: `${title} color`, message: 'Choose a page color' }}
         valueLabel={voduro[field] ?? FOLLOW_APP}
         options={[

@@ -33,7 +33,8 @@ export type FilterBarProps = FilterValues & {
   isUpdating: boolean
   activeFilterCount: number
   filteredCount: number
-  totalCount: number
+  /** Undefined until the books are counted. */
+  totalCount: number | undefined
   showDownloadFilter?: boolean
   searching?: boolean
 }
@@ -188,11 +189,32 @@ function SortMenu({ sortBy, sortDirection, onSortByChange }: FilterBarProps) {
   )
 }
 
-/** The filter menu, the sort menu and the count, above a list of books. It holds no state. */
-export function LibraryFilterSection(props: FilterBarProps) {
-  const { activeFilterCount, searching, filteredCount, totalCount, isUpdating } = props
+function BookCount({ activeFilterCount, searching, filteredCount, totalCount, isUpdating }: FilterBarProps) {
+  if (totalCount === undefined) return null
   const total = totalCount.toLocaleString()
   const count = activeFilterCount > 0 || searching ? `${filteredCount.toLocaleString()} of ${total}` : total
+  return (
+    <View
+      role="status"
+      accessibilityLabel={`${count} ${totalCount === 1 ? 'book' : 'books'}${isUpdating ? ', updating' : ''}`}
+      className="min-w-0 flex-1 flex-row items-center justify-end gap-1.5"
+    >
+      {isUpdating && <ActivityIndicator aria-hidden size={14} />}
+      <Text
+        variant="muted"
+        numberOfLines={1}
+        adjustsFontSizeToFit
+        minimumFontScale={0.75}
+        className={cn('shrink text-sm tabular-nums', isUpdating && 'opacity-45')}
+      >
+        {count}
+      </Text>
+    </View>
+  )
+}
+
+/** The filter menu, the sort menu and the count, above a list of books. It holds no state. */
+export function LibraryFilterSection(props: FilterBarProps) {
   return (
     <View className="flex-row items-center gap-2">
       <View className="max-w-1/2">
@@ -201,22 +223,7 @@ export function LibraryFilterSection(props: FilterBarProps) {
       <View className="max-w-[45%]">
         <SortMenu {...props} />
       </View>
-      <View
-        role="status"
-        accessibilityLabel={`${count} ${totalCount === 1 ? 'book' : 'books'}${isUpdating ? ', updating' : ''}`}
-        className="min-w-0 flex-1 flex-row items-center justify-end gap-1.5"
-      >
-        {isUpdating && <ActivityIndicator aria-hidden size={14} />}
-        <Text
-          variant="muted"
-          numberOfLines={1}
-          adjustsFontSizeToFit
-          minimumFontScale={0.75}
-          className={cn('shrink text-sm tabular-nums', isUpdating && 'opacity-45')}
-        >
-          {count}
-        </Text>
-      </View>
+      <BookCount {...props} />
     </View>
   )
 }

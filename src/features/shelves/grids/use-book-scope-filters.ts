@@ -69,7 +69,7 @@ export function useBookScopeFilters(scope: LibraryFilter, { skip = false } = {})
     onReset: () => setFilters(NO_FILTERS),
     activeFilterCount,
     filteredCount: ids.length,
-    totalCount: count.currentData ?? 0,
+    totalCount: count.currentData,
     showDownloadFilter,
     searching,
   }

@@ -16,14 +16,14 @@ const timeAbove = (least: number, seconds = 0) => seconds > least && formatTimeH
 const percent = (share: number) => `${Math.round(share * 100)}%`
 const withTime = (name: string, seconds: number) => `${name} · ${formatTimeHuman(seconds)}`
 
-export const libraryItems = (counts?: LibraryCatalogStats, library?: LibraryStats): StatItem[] =>
+export const libraryItems = (counts: LibraryCatalogStats, library?: LibraryStats): StatItem[] =>
   rows({
-    Books: `${counts?.books ?? 0}`,
-    Authors: `${counts?.authors ?? 0}`,
-    'In progress': `${counts?.inProgressCandidates.filter(({ locator }) => hasLocatorProgress(locator)).length ?? 0}`,
-    Audiobooks: `${counts?.audiobooks ?? 0}`,
-    Ebooks: `${counts?.ebooks ?? 0}`,
-    Readalouds: `${counts?.readalouds ?? 0}`,
+    Books: `${counts.books}`,
+    Authors: `${counts.authors}`,
+    'In progress': `${counts.inProgressCandidates.filter(({ locator }) => hasLocatorProgress(locator)).length}`,
+    Audiobooks: `${counts.audiobooks}`,
+    Ebooks: `${counts.ebooks}`,
+    Readalouds: `${counts.readalouds}`,
     Finished: !!library?.booksFinished && `${library.booksFinished}`,
     'Length of entire library': timeAbove(0, library?.libraryAudioSeconds),
   })

@@ -115,7 +115,7 @@ export function StatsScreen() {
       <CatalogStatsSection
         header="Library"
         footer="Counts of what is in your library right now."
-        items={libraryItems(counts, library)}
+        items={counts ? libraryItems(counts, library) : []}
       />
       <CatalogStatsSection header="Activity" footer={measured} items={activityItems(time)} />
       {!!stats?.activeDaysLast30 && (
