@@ -27,46 +27,40 @@ export type OutboxChange = {
   supersedes?: OutboxKind[]
 }
 
-/** Queues all of the changes or none. They are sent in the given order. */
-export const enqueueOutbox = (
+/** Queues all of the changes or none, with one statement. They are sent in the given order. */
+export async function enqueueOutbox(
   { provider, bookKey, bookUuid }: { provider: string; bookKey: string; bookUuid: string },
   changes: readonly OutboxChange[],
-): Promise<void> =>
-  db.transaction().execute(async (transaction) => {
-    const now = Date.now()
-    const superseded = changes.flatMap(({ supersedes = [] }) => supersedes)
-    if (superseded.length)
-      await transaction
-        .deleteFrom('providerOutbox')
-        .where('provider', '=', provider)
-        .where('bookKey', '=', bookKey)
-        .where('kind', 'in', superseded)
-        .execute()
-    const fresh = { bookUuid, attempts: 0, nextAttemptAt: now, blocked: null, lastError: null }
-    await transaction
-      .insertInto('providerOutbox')
-      .values(
-        changes.map(({ kind, payload }, order) => ({
-          ...fresh,
-          uuid: randomUUID(),
-          provider,
-          bookKey,
-          kind,
-          payload: JSON.stringify(payload),
-          createdAt: now,
-          updatedAt: now + order,
-        })),
-      )
-      .onConflict((conflict) =>
-        conflict.columns(['provider', 'bookKey', 'kind']).doUpdateSet({
-          ...fresh,
-          payload: sql`excluded.payload`,
-          // the time tells versions apart, so it moves on even within one millisecond
-          updatedAt: sql`max(updated_at + 1, excluded.updated_at)`,
-        }),
-      )
-      .execute()
-  })
+): Promise<void> {
+  const now = Date.now()
+  const fresh = { bookUuid, attempts: 0, nextAttemptAt: now, blocked: null, lastError: null }
+  await db
+    .insertInto('providerOutbox')
+    .values(
+      changes.map(({ kind, payload }, order) => ({
+        ...fresh,
+        uuid: randomUUID(),
+        provider,
+        bookKey,
+        kind,
+        payload: JSON.stringify(payload),
+        createdAt: now,
+        updatedAt: now + order,
+      })),
+    )
+    .onConflict((conflict) =>
+      conflict.columns(['provider', 'bookKey', 'kind']).doUpdateSet({
+        ...fresh,
+        payload: sql`excluded.payload`,
+        // the time tells versions apart, so it moves on even within one millisecond
+        updatedAt: sql`max(updated_at + 1, excluded.updated_at)`,
+      }),
+    )
+    .execute()
+  const superseded = changes.flatMap(({ supersedes = [] }) => supersedes)
+  if (superseded.length)
+    await deleteRowsOf(provider).where('bookKey', '=', bookKey).where('kind', 'in', superseded).execute()
+}
 
 export const listDueOutbox = (
   provider: string,
