@@ -83,6 +83,7 @@ test('an account is linked, a book matched, read, finished, rated and reviewed, 
   await find('switch', 'Post as a review').click()
   await find('textbox', 'Review').fill(' Salty. ')
   await press('Save')
+  await page.waitForURL('**/book/*')
   await seen(page, '4 changes waiting').waitFor()
 
   await openAccount()
@@ -104,6 +105,7 @@ test('a revoked account says so, and can be signed in again and disconnected', a
   await press('5 stars')
   await press('Save')
   await seen(page, 'How was it?').waitFor({ state: 'hidden' })
+  await page.waitForURL('**/book/*')
   await openAccount()
   await press('Sign in again')
   await soon(() => state.entries).toMatchObject([{ rating: 5 }])
