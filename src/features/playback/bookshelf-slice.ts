@@ -98,6 +98,7 @@ export const bookshelfSlice = createSlice({
     },
     publicationOpenFailed(state, { payload }: PayloadAction<{ reason: string }>) {
       state.isPublicationReady = false
+      state.isAudioLoading = false
       state.publicationOpenError = payload.reason
     },
     voduroSeedResolved(state, { payload }: PayloadAction<{ bookUuid: string; locator: Locator | null }>) {

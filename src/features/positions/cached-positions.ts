@@ -1,15 +1,22 @@
 import { isAnyOf } from '@reduxjs/toolkit'
 import type { BookRow } from '#app/database/books/book-query.ts'
 import { getBookPosition, settledOrLive } from '#app/database/positions/positions.ts'
+import type { BookFormat } from '#app/database/schema.ts'
 import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
 import { patchCachedBooks } from '#app/features/library/cached-download-state.ts'
 import {
   audioPositionChanged,
+  audioSeeked,
   audioTrackChanged,
   isPlayingChanged,
   playerSessionRecovered,
 } from '#app/features/playback/bookshelf-slice.ts'
-import { getAudioBookUuid, getCurrentlyPlayingFormat } from '#app/features/playback/selectors.ts'
+import { readBook } from '#app/features/playback/cached-reads.ts'
+import {
+  getAudioBookUuid,
+  getCurrentlyPlayingFormat,
+  getIsPlaying,
+} from '#app/features/playback/selectors.ts'
 import { type Locator, parseLocator } from '#app/lib/publication/locator.ts'
 import { playbackEnded } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
@@ -71,14 +78,26 @@ export async function refreshListBooksPosition(
     )
 }
 
+/** The place that the listener has reached. An audiobook's cached place stands still while it plays. */
+export async function readListeningPlace(
+  dispatch: AppDispatch,
+  bookUuid: string,
+  format: BookFormat | null,
+): Promise<Locator | null> {
+  if (format === 'audiobook') await refreshListBooksPosition(dispatch, bookUuid, { includeGetBook: true })
+  return (await readBook(dispatch, bookUuid))?.position?.locator ?? null
+}
+
 export function startCachedPositionListeners(): void {
   let refreshedAt = 0
   startAppListening({
-    matcher: isAnyOf(isPlayingChanged, audioTrackChanged, playerSessionRecovered, playbackEnded),
-    async effect(_action, store) {
+    matcher: isAnyOf(isPlayingChanged, audioTrackChanged, playerSessionRecovered, playbackEnded, audioSeeked),
+    async effect(action, store) {
       const bookUuid = getAudioBookUuid(store.getState())
       const includeGetBook = getCurrentlyPlayingFormat(store.getState()) === 'audiobook'
       if (!bookUuid) return
+      // a seek while paused has no later refresh, and Resume on the book's page would undo it
+      if (audioSeeked.match(action) && (!includeGetBook || getIsPlaying(store.getState()))) return
       await store.delay(REFRESH_DELAY_MS)
       refreshedAt = Date.now()
       await refreshListBooksPosition(store.dispatch, bookUuid, { includeGetBook })

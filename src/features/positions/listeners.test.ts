@@ -7,6 +7,7 @@ import { bookOpened } from '#app/features/playback/bookshelf-slice.ts'
 import {
   bookLocatorChanged,
   navItemPressed,
+  progressJumpedToSpot,
   progressSyncedFromICloud,
   voduroSessionEnded,
 } from '#app/store/actions.ts'
@@ -89,6 +90,23 @@ test('a place from elsewhere moves the reader, is announced, and can be undone',
       return store.getState().undoToast.current?.message
     })
     .toBe('Synced from Tablet: Chapter 1, page 20 to Chapter 2, page 60')
+  await runUndo(store.getState().undoToast.current!.id)
+  await expect.poll(live).toBe(0.2)
+})
+
+test('undoing a jump in the audio returns to a previous place in the text', async () => {
+  await turnTo(0.6)
+  const next = { href: '2.mp3', type: 'audio/mpeg', locations: { fragments: ['t=5'] } }
+  store.dispatch(
+    progressJumpedToSpot({
+      bookUuid: 'text',
+      whenLabel: 'noon',
+      targetKind: 'audio',
+      previous: page(0.2),
+      next,
+    }),
+  )
+  await expect.poll(() => store.getState().undoToast.current?.message).toMatch(/^Back to noon/)
   await runUndo(store.getState().undoToast.current!.id)
   await expect.poll(live).toBe(0.2)
 })

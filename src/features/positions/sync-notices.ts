@@ -71,7 +71,9 @@ function show(
     const first = manifest?.readingOrder?.[0]
     const back = previous ?? (first && getTextLocatorForChapter({ href: first.href }))
     if (!back) return
-    if (moveTo(store, bookUuid, targetKind, back)) logger.info('[syncNotice] undone', { bookUuid })
+    // a readaloud's place is one in its text, to which the player can't seek
+    const kind = previous?.type?.includes('html') ? 'text' : targetKind
+    if (moveTo(store, bookUuid, kind, back)) logger.info('[syncNotice] undone', { bookUuid })
     else logger.info('[syncNotice] undo skipped: another book is playing')
   }
   store.dispatch(prepareUndoToast(message, undo, Date.now(), NOTICE_MS))

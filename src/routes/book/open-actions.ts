@@ -6,6 +6,7 @@ import type { OpenMode } from '#app/features/library/action-model.ts'
 import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
 import { openListenSession, openReadSession } from '#app/features/navigation/open-media.ts'
 import { getCurrentlyPlayingBookUuid } from '#app/features/playback/selectors.ts'
+import { readListeningPlace } from '#app/features/positions/cached-positions.ts'
 import { projectSpotInto } from '#app/features/positions/project-spot.ts'
 import type { SpotRow } from '#app/features/positions/spot-rows.ts'
 import { errorText } from '#app/lib/error-text.ts'
@@ -131,13 +132,14 @@ export function createOpenActions(
       return
     }
     logger.info(`${LOG_PREFIX} jump to spot`, { bookUuid: book.uuid, kind, format })
+    const previous = await readListeningPlace(dispatch, book.uuid, format)
     await openAtLocator({ mode: listens ? 'listen' : 'read', format, locator: next })
     dispatch(
       progressJumpedToSpot({
         bookUuid: book.uuid,
         whenLabel: spot.whenLabel,
         targetKind: kind,
-        previous: currentLocator,
+        previous,
         next,
       }),
     )

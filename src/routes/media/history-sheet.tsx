@@ -5,6 +5,7 @@ import { logger } from '#app/core/logging/logger.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { type AudioFormat, isAudioFormat } from '#app/features/playback/track-records.ts'
 import { useCurrentlyPlayingBook } from '#app/features/player/use-currently-playing-book.ts'
+import { readListeningPlace } from '#app/features/positions/cached-positions.ts'
 import { projectSpotInto } from '#app/features/positions/project-spot.ts'
 import { loadSpotRows, type SpotRow } from '#app/features/positions/spot-rows.ts'
 import { errorText } from '#app/lib/error-text.ts'
@@ -72,6 +73,7 @@ function HistoryList({
       )
       return
     }
+    const previous = await readListeningPlace(dispatch, book.uuid, format)
     onJumped()
     dispatch(playerTrackChanged(audioSeekOf(next)))
     dispatch(
@@ -79,7 +81,7 @@ function HistoryList({
         bookUuid: book.uuid,
         whenLabel,
         targetKind: 'audio',
-        previous: book.position?.locator ?? null,
+        previous,
         next,
       }),
     )

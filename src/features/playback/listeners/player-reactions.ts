@@ -50,15 +50,23 @@ async function endPlayerSession() {
   await Storyteller.clearPersistedSession()
 }
 
-function audioWriteScope(action: UnknownAction) {
-  const { updateGlobalPreference, updateBookPreference } = preferenceEndpoints.endpoints
+function audioWriteScope(action: UnknownAction, playingBookUuid?: string | null) {
+  const { updateGlobalPreference, updateBookPreference, revertBookPreferenceGroup } =
+    preferenceEndpoints.endpoints
   if (
     updateGlobalPreference.matchFulfilled(action) &&
     ['audio', 'podcasts'].includes(action.meta.arg.originalArgs.name)
   )
     return { scope: 'global', writtenBookUuid: null } as const
   if (updateBookPreference.matchFulfilled(action) && action.meta.arg.originalArgs.name === 'audio')
-    return { scope: 'book', writtenBookUuid: action.meta.arg.originalArgs.bookUuid } as const
+    // the value is written to every linked copy, so an ebook's settings can change its audiobook's speed
+    return {
+      scope: 'book',
+      writtenBookUuid: action.payload.find((uuid) => uuid === playingBookUuid),
+    } as const
+  // a revert doesn't say which copies it reached
+  if (revertBookPreferenceGroup.matchFulfilled(action) && action.meta.arg.originalArgs.group === 'audio')
+    return { scope: 'global', writtenBookUuid: null } as const
   return null
 }
 
@@ -68,7 +76,7 @@ function startAudioSettingsListeners() {
     predicate: (action) => getGlobalPreferences.matchFulfilled(action) || audioWriteScope(action) !== null,
     async effect(action, listener) {
       const playingBookUuid = getAudioBookUuid(listener.getState())
-      const write = audioWriteScope(action)
+      const write = audioWriteScope(action, playingBookUuid)
       if (write && !audioWriteConcernsPlayer({ ...write, playingBookUuid })) return
       const audio = await readEffectiveAudio(listener.getState(), playingBookUuid)
       logger.debug(`Audio settings resolved for ${playingBookUuid ?? 'no book'}: ${JSON.stringify(audio)}`)

@@ -1,8 +1,11 @@
-import { afterEach, beforeAll, expect, test } from 'vitest'
+import { afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { getLocalBookExtractedUrl } from '#app/core/files/storage-layout.ts'
 import { getPlaybackSnapshot, Storyteller } from '#app/core/native/storyteller.ts'
 import { updateBookPreference } from '#app/database/book-preferences.ts'
 import { getBook } from '#app/database/entries/entry-books.ts'
+import { setLinkingMode } from '#app/database/links/linking-mode.ts'
+import { getPreferences, updatePreference } from '#app/database/preferences.ts'
+import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
 import {
   audioPositionChanged,
   bookOpened,
@@ -12,13 +15,16 @@ import {
   sleepTimerUntilSet,
 } from '#app/features/playback/bookshelf-slice.ts'
 import { playbackClock } from '#app/features/playback/playback-clock.ts'
-import { getBookPosition } from '#app/features/playback/selectors.ts'
+import { getBookPosition, getHeldBook } from '#app/features/playback/selectors.ts'
+import { readListeningPlace } from '#app/features/positions/cached-positions.ts'
 import { emitNativeEvent } from '#app/platform/bridge/native-events.ts'
+import { currentDialog } from '#app/platform/display/dialogs.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { store } from '#app/startup/store.ts'
 import { bookDoubleTapped } from '#app/store/actions.ts'
+import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
 import { openLibrary } from '../../../../test/library.ts'
-import { addBooks, addServer } from '../../../../test/small-library.ts'
+import { addBooks, addServer, linkBooks } from '../../../../test/small-library.ts'
 import { storeAudioManifest } from './queries.ts'
 
 const { dispatch } = store
@@ -127,6 +133,55 @@ test("a server's book that can't be streamed says so", async () => {
     .poll(() => bookshelf().playbackIssue)
     .toMatchObject({ bookUuid: 'remote', message: 'Not downloaded yet. Download to listen.' })
   expect(bookshelf().publicationOpenError).toBe(OPEN_FAILED_MISSING_DOWNLOAD)
+})
+
+test('refusing to stream over cellular ends the open, and what was loaded keeps its controls', async () => {
+  await open('a')
+  await addServer('shelf', 'audiobookshelf_manual')
+  await addBooks({ streamed: { on: 'shelf', audiobook: 'NONE' } })
+  await updatePreference('network', { ...(await getPreferences()).network, cellularStreaming: 'ask' })
+  vi.stubGlobal('navigator', { onLine: true, connection: { type: 'cellular' } })
+  onTestFinished(() => void vi.unstubAllGlobals())
+  request('streamed')
+  await expect.poll(() => currentDialog()?.title).toBe('Stream over cellular?')
+  currentDialog()!.answer('Cancel')
+  await expect.poll(bookshelf).toMatchObject({
+    isAudioLoading: false,
+    publicationOpenError: OPEN_FAILED_MISSING_DOWNLOAD,
+    currentTrack: { bookUuid: 'a' },
+  })
+})
+
+test("a speed set on a linked ebook reaches the player, and so does the book's return to the defaults", async () => {
+  await addAudiobook('heard')
+  await addBooks({ read: { ebook: 'DOWNLOADED' } })
+  await linkBooks('heard', 'read')
+  setLinkingMode(true)
+  await open('heard')
+  const { endpoints } = preferenceEndpoints
+  const rate = async () => (await getPlaybackSnapshot()).rate
+  await dispatch(
+    endpoints.updateBookPreference.initiate({ bookUuid: 'read', name: 'audio', value: { speed: 2 } }),
+  )
+  await expect.poll(rate).toBe(2)
+  await dispatch(endpoints.revertBookPreferenceGroup.initiate({ bookUuid: 'heard', group: 'audio' }))
+  await expect.poll(rate).toBe(1)
+})
+
+test("an audiobook's place is known after a seek while paused, and when asked for while it plays", async () => {
+  await addAudiobook('marked')
+  // as a screen that shows the book does
+  await dispatch(bookRecordEndpoints.endpoints.getBook.initiate({ uuid: 'marked' }))
+  await open('marked')
+  const held = () => getHeldBook(store.getState(), 'marked')?.position?.locator?.locations?.fragments?.[0]
+  for (const seconds of [50, 100]) {
+    await Storyteller.seekTo('one.mp3', seconds)
+    await expect.poll(held, { timeout: 5000 }).toBe(`t=${seconds}`)
+  }
+  await Storyteller.play(false)
+  await Storyteller.seekTo('one.mp3', 400)
+  const reached = await readListeningPlace(dispatch, 'marked', 'audiobook')
+  expect(reached?.locations?.fragments?.[0]).toMatch(/^t=40\d/)
 })
 
 test.each([

@@ -1,8 +1,9 @@
-import { once } from 'es-toolkit/function'
+import { noop, once } from 'es-toolkit/function'
 import {
   getPlaybackSnapshot,
   isPublicationOpen,
   PublicationOpenTimeoutError,
+  Storyteller,
 } from '#app/core/native/storyteller.ts'
 import { canStreamNow, isNetworkReachable } from '#app/core/network-policy.ts'
 import { perfMark } from '#app/core/performance/marks.ts'
@@ -21,7 +22,11 @@ import {
 } from '#app/features/playback/bookshelf-slice.ts'
 import { readBook } from '#app/features/playback/cached-reads.ts'
 import { reconcileSnapshot } from '#app/features/playback/listeners/catch-up.ts'
-import { getPublicationOpenError } from '#app/features/playback/selectors.ts'
+import {
+  getCurrentTrack,
+  getIsAudioLoading,
+  getPublicationOpenError,
+} from '#app/features/playback/selectors.ts'
 import { storeRecordedPositions } from '#app/features/positions/recorded-positions.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import { loadProvider, type OpenedStream, type StreamOpening } from '#app/services/providers.ts'
@@ -115,6 +120,12 @@ async function mayStream({ bookUuid, format }: OpenContext): Promise<boolean> {
   return answer === 'Stream'
 }
 
+/** Closes a player that would wait for its audio for ever. One that holds the book already stays usable. */
+function endRefusedOpen({ dispatch, getState, throwIfSuperseded }: OpenContext) {
+  throwIfSuperseded()
+  if (getIsAudioLoading(getState())) dispatch(publicationOpenFailed({ reason: OPEN_FAILED_MISSING_DOWNLOAD }))
+}
+
 function abandonStream(
   open: OpenContext,
   opening: Exclude<StreamOpening, OpenedStream>,
@@ -149,7 +160,7 @@ async function openAudio(open: AudioOpenContext, found: EntryBook, seeded: boole
       })
       return abandonOpenForMissingDownload(open, cause)
     }
-    if (!(await mayStream(open))) return
+    if (!(await mayStream(open))) return endRefusedOpen(open)
     stream = once(() => openStream({ server, book, format }, dispatch))
     if (streamSourceFor(server.provider)?.rehostsToCurrentHost) streamingHost = server.baseUrl
   }
@@ -190,6 +201,8 @@ async function reportFailedOpen(open: OpenContext, error: unknown) {
   dispatch(
     publicationOpenFailed({ reason: error instanceof PublicationOpenTimeoutError ? 'timeout' : message }),
   )
+  // the open took the previous book's controls away, so that book must not play on
+  if (!getCurrentTrack(open.getState())) void Storyteller.pause().catch(noop)
   const book = await readBook(dispatch, bookUuid)
   openLog.error('LISTENER CRASHED', await bookOpenFailed(book, format, 'uncaught', error))
   markReported(error)

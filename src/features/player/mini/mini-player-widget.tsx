@@ -33,6 +33,7 @@ import {
 import type { AudioFormat } from '#app/features/playback/track-records.ts'
 import { useExpandState } from '#app/features/player/expand-store.ts'
 import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
+import { useGetBookPreferencesQuery } from '#app/store/preference-endpoints.ts'
 import type { RootState } from '#app/store/types.ts'
 import { useDisplayFeatures } from '#app/ui/layout/display-features.ts'
 import {
@@ -172,6 +173,8 @@ export function MiniPlayerWidget() {
   const openBookUuid = useAppSelector(getCurrentlyPlayingBookUuid)
   const isPlaying = useAppSelector(getIsPlaying)
   const { currentData: book } = useGetBookQuery(bookUuid ? { uuid: bookUuid } : skipToken)
+  // the playback selectors find the book's own speed and skip intervals only in the query cache
+  useGetBookPreferencesQuery(bookUuid ? { uuid: bookUuid } : skipToken)
   const narrating = mode === 'narration'
   const hasBook = Boolean(book)
   const reason = miniPlayerVisibility({
