@@ -6,6 +6,8 @@ export type DialogButton<T extends string = string> = {
   text: T
   /** "cancel" is also the answer of Escape and of a tap outside. */
   style?: 'cancel' | 'destructive'
+  /** In an alert: stands out and has the focus, in place of the first button without a style. */
+  isPreferred?: boolean
 }
 export type TextPrompt = {
   title: string

@@ -23,7 +23,7 @@ function RowCovers({ book }: { book: EntryBook }) {
   const formats = entryFormats(book)
   const copies = entryCoverBooks(book, formats)
   const cover = (kind: CoverKind, place: ViewStyle) => (
-    <View className="bg-secondary absolute overflow-hidden rounded" style={place}>
+    <View className="bg-secondary border-border absolute overflow-hidden rounded border" style={place}>
       <BookCover book={copies[kind]} kind={kind} displayWidth={kind === 'audio' ? SLOT : PORTRAIT_WIDTH} />
     </View>
   )

@@ -61,3 +61,13 @@ test('choices can always be left', async () => {
   press('Cancel')
   expect(await left.answer).toBeNull()
 })
+
+test('an alert opens on its preferred button', async () => {
+  render(<DialogHost />)
+  const { answer } = await ask(() =>
+    showAlert('Theme', 'Choose one', [{ text: 'Day' }, { text: 'White', isPreferred: true }]),
+  )
+  expect(document.activeElement?.textContent).toBe('White')
+  press('White')
+  await answer
+})

@@ -43,7 +43,8 @@ function Alert({ title, message, buttons, answer }: Of<'alert'>) {
   const way =
     buttons.find((button) => button.style === 'cancel') ?? (buttons.length === 1 ? buttons[0] : undefined)
   // Enter must never delete anything
-  const safe = buttons.find((button) => !button.style) ?? way
+  const harmless = buttons.filter((button) => !button.style)
+  const safe = harmless.find((button) => button.isPreferred) ?? harmless[0] ?? way
   const beside = buttons.length <= 2
   return (
     <Frame title={title} message={message} onClose={() => way && answer(way.text)}>

@@ -26,7 +26,7 @@ export function DialogChoiceRow<Value extends string | null>({
   const ask = async () => {
     const answer = await showAlert(dialog.title, dialog.message, [
       { text: 'Cancel', style: 'cancel' },
-      ...options.map(({ label }) => ({ text: label })),
+      ...options.map(({ label, value }) => ({ text: label, isPreferred: value === selected })),
     ])
     const chosen = options.find(({ label }) => label === answer)
     if (chosen && chosen.value !== selected) onSelect(chosen.value)
