@@ -1,5 +1,6 @@
 import { type ReactNode, useRef } from 'react'
-import Swipeable from 'react-native-gesture-handler/ReanimatedSwipeable'
+import Swipeable, { type SwipeableMethods } from 'react-native-gesture-handler/ReanimatedSwipeable'
+import Animated, { type SharedValue, useAnimatedStyle } from 'react-native-reanimated'
 import { Button } from '#app/ui/button.tsx'
 import { Icon } from '#app/ui/icon.tsx'
 import { ignoreClick } from '#app/ui/sheets/vertical-drag.ts'
@@ -25,8 +26,20 @@ export const ToolbarSwipeDeleteAction = ({
   </Button>
 )
 
-/** A row that slides aside for its delete button: by a swipe, or when the keyboard reaches that button. */
-export function SwipeDeleteRow({ onDelete, children }: { onDelete: () => void; children: ReactNode }) {
+/** Most rows are translucent, and a closed one would show its actions through. */
+function HiddenWhileClosed({ progress, children }: { progress: SharedValue<number>; children: ReactNode }) {
+  const style = useAnimatedStyle(() => ({ opacity: progress.get() > 0.01 ? 1 : 0 }))
+  return <Animated.View style={style}>{children}</Animated.View>
+}
+
+/** A row that slides aside for its actions, without the swipe also pressing it. */
+export function SwipeRow({
+  actions,
+  children,
+}: {
+  actions: (row: SwipeableMethods) => ReactNode
+  children: ReactNode
+}) {
   const dragging = useRef(false)
   const startDrag = () => {
     dragging.current = true
@@ -42,15 +55,35 @@ export function SwipeDeleteRow({ onDelete, children }: { onDelete: () => void; c
       onSwipeableCloseStartDrag={startDrag}
       onSwipeableWillOpen={endDrag}
       onSwipeableWillClose={endDrag}
-      renderRightActions={(_progress, _translation, row) => (
-        <ToolbarSwipeDeleteAction
-          onPress={onDelete}
-          onFocus={() => row.openRight()}
-          onBlur={() => row.close()}
-        />
+      renderRightActions={(progress, _translation, row) => (
+        <HiddenWhileClosed progress={progress}>{actions(row)}</HiddenWhileClosed>
       )}
     >
       {children}
     </Swipeable>
   )
 }
+
+/** A row that slides aside for its delete button: by a swipe, or when the keyboard reaches that button. */
+export const SwipeDeleteRow = ({
+  onDelete,
+  what,
+  children,
+}: {
+  onDelete: () => void
+  what?: string
+  children: ReactNode
+}) => (
+  <SwipeRow
+    actions={(row) => (
+      <ToolbarSwipeDeleteAction
+        what={what}
+        onPress={onDelete}
+        onFocus={() => row.openRight()}
+        onBlur={() => row.close()}
+      />
+    )}
+  >
+    {children}
+  </SwipeRow>
+)

@@ -1,6 +1,5 @@
 import { type ReactNode, useRef, useState } from 'react'
 import { View } from 'react-native'
-import Swipeable from 'react-native-gesture-handler/ReanimatedSwipeable'
 import type { Server } from '#app/database/servers/servers.ts'
 import {
   type ServerConnectionView,
@@ -14,7 +13,7 @@ import { IS_ANDROID } from '#app/platform/system.ts'
 import { Field } from '#app/routes/servers/form-fields.tsx'
 import { Button, type ButtonVariant } from '#app/ui/button.tsx'
 import { AndroidDialogActions } from '#app/ui/controls/form-actions.tsx'
-import { ToolbarSwipeDeleteAction } from '#app/ui/lists/swipe-delete.tsx'
+import { SwipeDeleteRow } from '#app/ui/lists/swipe-delete.tsx'
 import { BottomSheet } from '#app/ui/sheets/bottom-sheet.tsx'
 import { SheetFrame } from '#app/ui/sheets/sheet-frames.tsx'
 import type { SheetHandle } from '#app/ui/sheets/true-sheet.tsx'
@@ -174,8 +173,8 @@ export function RemovableConnection({
   const remove = () => void confirmAndRemove().catch(alertFailure("Couldn't remove this connection"))
   if (isOnlyOne) return children(null)
   return (
-    <Swipeable renderRightActions={() => <ToolbarSwipeDeleteAction what="connection" onPress={remove} />}>
+    <SwipeDeleteRow what="connection" onDelete={remove}>
       <View>{children(<SmallButton label="Remove" variant="ghost" onPress={remove} />)}</View>
-    </Swipeable>
+    </SwipeDeleteRow>
   )
 }
