@@ -21,10 +21,10 @@ export async function openAppSettingsWith(system: {
 }
 
 /** Opens the app's page of the system's settings, or says how to get there. */
-export const openAppSettings = (): Promise<boolean> =>
+export const openAppSettings = (directions = systemSettings.directions): Promise<boolean> =>
   openAppSettingsWith({
     ...systemSettings,
-    alert: (title, message) => void showAlert(title, `${message}\n\n${systemSettings.directions}`),
+    alert: (title, message) => void showAlert(title, `${message}\n\n${directions}`),
   })
 
 /** What the person is switching on, as the alert about blocked notifications names it. */

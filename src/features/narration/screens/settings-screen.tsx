@@ -26,6 +26,8 @@ const CLEANUP_SWITCHES = [
   ['simplifySeparators', 'Simplify separators'],
   ['skipSymbolOnlyLines', 'Skip symbol-only lines'],
 ] as const
+const VOICE_DIRECTIONS =
+  'In a browser, install voices in your computer’s speech settings. They are listed here once the browser has been restarted.'
 
 export function NarrationSettings() {
   const { tabPush } = useTabRouter()
@@ -42,11 +44,13 @@ export function NarrationSettings() {
   useEffect(() => () => void sample.stop(), [sample, engine, savedId])
 
   const playSample = (text?: string) =>
-    play({ engine, id: voice?.id, language: voice?.language, text }).catch((error: unknown) =>
-      showAlert(
-        'Couldn’t Play the Sample',
-        error instanceof Error ? error.message : 'This voice isn’t ready on this device.',
-      ),
+    play(
+      { engine, id: voice?.id, language: voice?.language, text },
+      (error) =>
+        void showAlert(
+          'Couldn’t Play the Sample',
+          error instanceof Error ? error.message : 'This voice isn’t ready on this device.',
+        ),
     )
   function openPicker() {
     void sample.stop()
@@ -78,7 +82,7 @@ export function NarrationSettings() {
             title="Get more voices"
             subtitle="Install enhanced & premium voices in Settings → Accessibility → Spoken Content → Voices"
             allowMultilineSubtitle
-            onPress={() => void openAppSettings()}
+            onPress={() => void openAppSettings(VOICE_DIRECTIONS)}
           />
         )}
       </CardSection>

@@ -1,4 +1,3 @@
-import { noop } from 'es-toolkit/function'
 import { router, Stack } from 'expo-router'
 import { Fragment, useState } from 'react'
 import { ActivityIndicator } from 'react-native'
@@ -33,7 +32,7 @@ export function NarrationVoiceScreen() {
 
   function pick(voice: TtsVoice) {
     setPickedId(voice.id)
-    if (canPlayVoiceSample(voice)) play({ engine, id: voice.id, language: voice.language }).catch(noop)
+    if (canPlayVoiceSample(voice)) void play({ engine, id: voice.id, language: voice.language })
     else void sample.stop()
   }
   async function saveChoice() {

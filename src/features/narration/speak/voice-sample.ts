@@ -37,8 +37,11 @@ export class VoiceSample {
     await this.native.stop(true)
   }
 
-  finished(id: string): void {
-    if (id === VOICE_SAMPLE_ID) void this.stop()
+  /** Returns whether it was this sample that ended. */
+  finished(id: string): boolean {
+    const isOwn = id === VOICE_SAMPLE_ID && this.playing
+    if (isOwn) void this.stop()
+    return isOwn
   }
 
   private setPlaying(playing: boolean): void {
