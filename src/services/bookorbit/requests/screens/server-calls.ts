@@ -1,5 +1,5 @@
 import { useFocusEffect } from 'expo-router'
-import { useCallback, useRef, useState } from 'react'
+import { useCallback, useEffect, useRef, useState } from 'react'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import type { BookOrbitClient } from '#app/services/bookorbit/client.ts'
@@ -32,9 +32,13 @@ export function useServerLoad<Data>(serverUuid: string) {
 /** Loads whenever the screen gains focus and whenever `read`, which must be memoised, changes. */
 export function useFocusedLoad<Data>(serverUuid: string, read: Call<Data>) {
   const { load, ...state } = useServerLoad<Data>(serverUuid)
-  const reload = useCallback(() => load(read), [load, read])
-  useFocusEffect(useCallback(() => void reload(), [reload]))
-  return { ...state, reload }
+  useFocusEffect(useCallback(() => void load(read), [load, read]))
+  // an action reloads when it ends, and by then the user may have switched to another view
+  const latestRead = useRef(read)
+  useEffect(() => {
+    latestRead.current = read
+  }, [read])
+  return { ...state, reload: () => load(latestRead.current) }
 }
 
 /** `run` makes a call and returns whether it worked. A failure is shown in an alert with the given title. */
