@@ -35,6 +35,7 @@ test.each([
   [{ reply: SIGN_IN_PAGE }, 'The server did not answer like a Subsonic server.'],
   [{ reply: { status: 503 } }, 'The server answered 503.'],
   [{ cutAfter: 0 }, 'Could not reach the server: '],
+  [{ reply: { body: ' '.repeat(4_000_000) }, cutAfter: 3_000_000 }, 'Could not reach the server: '],
 ])('a failed sign-in says why and stores nothing: %#', async (fault, message) => {
   peer.fail('/rest/ping.view', fault)
   await expect(signInToNavidrome(login)).rejects.toThrow(message)

@@ -48,7 +48,11 @@ export function useOwnMusic(adapter: MusicSourceAdapter) {
 
   return {
     text,
-    setText,
+    setText: (typed: string) => {
+      setText(typed)
+      // an earlier tap's failure would hide the search's own
+      setRequest(({ busy }) => ({ busy }))
+    },
     isSearching: query !== '',
     results: search.data,
     playlists: playlists.data ?? [],

@@ -47,6 +47,11 @@ export class SubsonicError extends Error {
   }
 }
 
+function failUnreachable(error: unknown): never {
+  // a failure can quote the address, whose query is the login
+  throw new SubsonicError(`Could not reach the server: ${syncErrorMessage(error).replace(/\?u=\S*/g, '')}`)
+}
+
 export const isPlayableSong = ({ isDir, isVideo, type }: SubsonicSong): boolean =>
   !isDir && !isVideo && type !== 'video'
 
@@ -73,16 +78,18 @@ export class SubsonicClient {
 
   async #call(method: string, params?: Record<string, string>): Promise<Answer> {
     const url = this.#endpointUrl(method, params)
-    const request = { headers: { Accept: 'application/json' }, signal: AbortSignal.timeout(TIMEOUT_MS) }
-    const response = await deviceFetch(url, request).catch((error: unknown) => {
-      // a failure can quote the address, whose query is the login
-      throw new SubsonicError(
-        `Could not reach the server: ${syncErrorMessage(error).replace(/\?u=\S*/g, '')}`,
-      )
-    })
+    // the limit ends with the status: a large library's list can take longer to arrive
+    const limit = new AbortController()
+    const timer = setTimeout(() => limit.abort(new Error('The request timed out')), TIMEOUT_MS)
+    const response = await deviceFetch(url, { headers: { Accept: 'application/json' }, signal: limit.signal })
+      .catch(failUnreachable)
+      .finally(() => clearTimeout(timer))
     if (response.status === 401) throw new SubsonicError(REFUSED, WRONG_LOGIN)
     if (!response.ok) throw new SubsonicError(`The server answered ${response.status}.`)
-    const answer: Answer | undefined = (await response.json().catch(() => null))?.['subsonic-response']
+    const body = await response
+      .json()
+      .catch((error: unknown) => (error instanceof SyntaxError ? null : failUnreachable(error)))
+    const answer: Answer | undefined = body?.['subsonic-response']
     if (!answer || typeof answer !== 'object')
       throw new SubsonicError('The server did not answer like a Subsonic server.')
     if (answer.status === 'ok') return answer

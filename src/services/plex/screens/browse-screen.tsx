@@ -61,14 +61,15 @@ export function AlbumGrid({
   const query = useGetPlexBrowseAlbumsQuery({ ...list, page, limit: PAGE_SIZE })
   const { rows, hasMore } = usePagedRows(page, query.currentData)
   const items = useMemo(() => rows.map((album) => ({ ...album, formats: AUDIO_ONLY })), [rows])
+  function loadMore() {
+    if (query.isFetching) return
+    // else one failed page would end the list for good
+    if (query.isError) void query.refetch()
+    else if (hasMore) setPage(page + 1)
+  }
   if (query.isError && !rows.length) return <LoadFailed {...query} />
   return (
-    <BrowseCoverGrid
-      items={items}
-      isLoading={query.isFetching}
-      onEndReached={() => hasMore && !query.isFetching && setPage(page + 1)}
-      onPress={onPress}
-    />
+    <BrowseCoverGrid items={items} isLoading={query.isFetching} onEndReached={loadMore} onPress={onPress} />
   )
 }
 
