@@ -141,7 +141,13 @@ export function PlexAudiobookDetailScreen() {
   const query = useGetPlexItemQuery(serverUuid && ratingKey ? { serverUuid, ratingKey } : skipToken)
   const areServersLoaded = useListServersQuery().isSuccess
   if (!ratingKey || (areServersLoaded && !serverUuid))
-    return <PageMessage title="Book Not Found" text="Could not find this audiobook." />
+    return (
+      <PageMessage
+        title="Book Not Found"
+        text="Could not find this audiobook."
+        button={{ label: 'Go to Home', press: () => router.dismissTo('/home') }}
+      />
+    )
   if (query.isError) return <LoadFailed {...query} />
   if (!query.currentData || !serverUuid)
     return (
