@@ -6,11 +6,7 @@ import { onTableWrite } from '#app/database/connection/read-cache.ts'
 import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
 import { listEndpoints } from '#app/features/library/list-endpoints.ts'
 import { bookOpened, isPlayingChanged } from '#app/features/playback/bookshelf-slice.ts'
-import {
-  getCurrentlyPlayingBookUuid,
-  getCurrentTrack,
-  getIsPlaying,
-} from '#app/features/playback/selectors.ts'
+import { getAudioBookUuid, getIsPlaying } from '#app/features/playback/selectors.ts'
 import {
   appForegrounded,
   migrationsComplete,
@@ -114,7 +110,7 @@ function startProgressListeners() {
     actionCreator: isPlayingChanged,
     async effect({ payload }, { getOriginalState }) {
       const before = getOriginalState()
-      const bookUuid = getCurrentTrack(before)?.bookUuid ?? getCurrentlyPlayingBookUuid(before)
+      const bookUuid = getAudioBookUuid(before)
       if (payload.isPlaying || !getIsPlaying(before) || !bookUuid) return
       const module = await progress()
       if (!module) return

@@ -1,0 +1,94 @@
+import { afterAll, beforeEach, expect, test, vi } from 'vitest'
+import { db } from '#app/database/handles.ts'
+import { decodeJsonObject } from '#app/database/json-columns.ts'
+import { bookOpened, isPlayingChanged } from '#app/features/playback/bookshelf-slice.ts'
+import type { MediaSessionOpenRequest } from '#app/features/playback/open-request.ts'
+import { getBookProviderLink } from '#app/services/hardcover/links.ts'
+import { signInToReadingProvider } from '#app/services/hardcover/sign-in.ts'
+import { store } from '#app/startup/store.ts'
+import { voduroSessionEnded } from '#app/store/actions.ts'
+import { openLibrary } from '../../../test/library.ts'
+import { startHardcover } from '../../../test/servers/hardcover.ts'
+import { addBooks, type SmallBook } from '../../../test/small-library.ts'
+import { matchQuietlyOnOpen } from './prompts.ts'
+import { HARDCOVER, linkedHardcoverAccount, updateReadingAccountOptions } from './queries.ts'
+import { getTracking } from './tracking-preference.ts'
+
+// the router doesn't load outside a page
+vi.mock('expo-router', () => ({ router: {} }))
+
+const ASIN = 'B00ABCDEFG'
+const GRAPHQL = 'POST /v1/graphql'
+await openLibrary()
+const hardcover = await startHardcover([{ id: 1, title: 'Salt', editions: [{ id: 11, asin: ASIN }] }])
+for (const [name, value] of Object.entries(hardcover.env)) vi.stubEnv(name, value)
+afterAll(() => hardcover.stop())
+await signInToReadingProvider(HARDCOVER)
+const account = (await linkedHardcoverAccount())!
+
+beforeEach(async () => {
+  await updateReadingAccountOptions(account.uuid, { progressSync: false, askMatchOnStart: false })
+})
+
+let books = 0
+async function addBook(book: SmallBook) {
+  const uuid = `book-${++books}`
+  await addBooks({ [uuid]: { serverBookUuid: uuid, title: 'Salt', ...book } })
+  return uuid
+}
+const open = (bookUuid: string, format: MediaSessionOpenRequest['format']) =>
+  store.dispatch(
+    bookOpened({ bookUuid, format, surface: format === 'ebook' ? 'read' : 'listen', autoPlay: false }),
+  )
+
+test('an opened book is matched in the background', async () => {
+  await updateReadingAccountOptions(account.uuid, { askMatchOnStart: true })
+  const book = await addBook({ asin: ASIN, ebook: 'NONE' })
+  open(book, 'ebook')
+  await expect.poll(async () => (await getTracking(book)).matchAsked).toBe(true)
+  expect(await getBookProviderLink(book, HARDCOVER)).toMatchObject({ providerBookId: '1' })
+})
+
+test('a match on opening is tried only when wanted, again after a failure, and not again after a miss', async () => {
+  const book = await addBook({ title: 'Fog' })
+  async function requestsOnOpen() {
+    const before = hardcover.received(GRAPHQL).length
+    await matchQuietlyOnOpen(book, store.dispatch)
+    return hardcover.received(GRAPHQL).length - before
+  }
+  expect(await requestsOnOpen()).toBe(0)
+  await updateReadingAccountOptions(account.uuid, { askMatchOnStart: true })
+  hardcover.fail(GRAPHQL, { times: 1, reply: { status: 500 } })
+  expect([await requestsOnOpen(), await requestsOnOpen(), await requestsOnOpen()]).toEqual([1, 1, 0])
+})
+
+test('pausing audio and closing the reader queue the place of that book, and of no other', async () => {
+  await updateReadingAccountOptions(account.uuid, { progressSync: true })
+  const unplayed = await addBook({ audiobook: 'NONE', progress: 0.5 })
+  const heard = await addBook({ audiobook: 'NONE', progress: 0.25 })
+  const read = await addBook({ ebook: 'NONE', progress: 0.3 })
+  const readingOrder = [{ href: 'a', type: 'audio/mpeg', duration: 36_000 }]
+  await db
+    .updateTable('audiobook')
+    .set({ manifest: JSON.stringify({ metadata: {}, readingOrder }) })
+    .execute()
+
+  open(unplayed, 'audiobook')
+  store.dispatch(isPlayingChanged({ isPlaying: false }))
+  store.dispatch(voduroSessionEnded({ bookUuid: unplayed, reason: 'closed' }))
+  open(heard, 'audiobook')
+  store.dispatch(isPlayingChanged({ isPlaying: true }))
+  store.dispatch(isPlayingChanged({ isPlaying: false }))
+  // another book is open by the time the paused one's place is read
+  open(read, 'ebook')
+  store.dispatch(voduroSessionEnded({ bookUuid: read, reason: 'closed' }))
+
+  async function queued() {
+    const rows = await db.selectFrom('providerOutbox').selectAll().where('kind', '=', 'progress').execute()
+    return Object.fromEntries(rows.map(({ bookUuid, payload }) => [bookUuid, decodeJsonObject(payload)]))
+  }
+  await expect.poll(queued).toEqual({
+    [heard]: { progression: 0.25, seconds: 9000, medium: 'audio' },
+    [read]: { progression: 0.3, seconds: null, medium: 'text' },
+  })
+})
