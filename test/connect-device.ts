@@ -46,7 +46,7 @@ export function connectDevice(folder: string): void {
     },
     callNow: (service, name, given) => back(perform(service, name, there(given))),
     fileAddress: (uri) => uri,
-    takeFile: (file) => keepPicked(file.name, Readable.fromWeb(file.stream() as ReadableStream)),
+    takeFile: (file) => keepPicked(file.name, file.size, Readable.fromWeb(file.stream() as ReadableStream)),
     listen: (event, listener) =>
       onEvent((name, record) => {
         if (name === event) listener(decode(encode(record)))

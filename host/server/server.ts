@@ -44,7 +44,11 @@ export async function serve(port: number, app: string) {
         return end(403, 'This key is wrong, or was used before. Open the app with npm start')
       response.setHeader('Cache-Control', 'no-store')
       if (url === '/call') return end(200, await answerCall(await bodyOf(request)))
-      if (picked) return end(200, await keepPicked(decodeURIComponent(picked), request))
+      if (picked)
+        return end(
+          200,
+          await keepPicked(decodeURIComponent(picked), Number(headers['content-length']), request),
+        )
       if (url === '/link') return end(200, follow(await bodyOf(request)))
       const visit = await enter(String(headers['x-tab']), headers['x-take-over'] === 'yes')
       // another window is open: this one may take over, by the key, as its launch code is used up

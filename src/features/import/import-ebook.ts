@@ -121,9 +121,14 @@ async function readEpub(uuid: string, storageDir: string, timer: ImportTimer): P
   logger.debug(`Determined book format: ${format}`)
   timer.setAttribute('format', format)
 
-  if (format === 'ebook') await copyReadaloudToEbook(uuid)
-  const positions = await getPositions(uuid)
-  const cover = await copyCover(uuid, storageDir, manifest)
+  const steps = [
+    getPositions(uuid),
+    copyCover(uuid, storageDir, manifest),
+    format === 'ebook' ? copyReadaloudToEbook(uuid) : Promise.resolve(),
+  ] as const
+  // After a failure the folder is deleted, and no step may still be writing to it then
+  await Promise.allSettled(steps)
+  const [positions, cover] = await Promise.all(steps)
   timer.record('parse', start)
 
   const { metadata } = manifest
