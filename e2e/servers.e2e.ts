@@ -42,9 +42,22 @@ peer.addBook({ title: 'Cedar' }).readaloud = {
   stageProgress: 0.425,
 }
 
-async function signInInWindow(password = peer.password) {
-  await (await webViewWindow(host.data, peer.url)).submit({ username: peer.username, password })
+/** A window has its address before the page has come, and keeps the filled form until the answer to it has. */
+async function emptySignInForm() {
+  const window = await webViewWindow(host.data, peer.url)
+  await soon(() => window.evaluate(`document.querySelector('[name=password]')?.value`)).toBe('')
+  return window
 }
+async function signInInWindow(password = peer.password) {
+  await (await emptySignInForm()).submit({ username: peer.username, password })
+}
+/** Not within `cover`: for a book that is being read, that is the title link of its card. */
+const waitForCoverPicture = (title: string) =>
+  soon(() =>
+    page
+      .locator(`[aria-label^="${title}"] img`)
+      .evaluateAll((images: HTMLImageElement[]) => images.some((image) => image.naturalWidth > 0)),
+  ).toBe(true)
 async function openBook(title: string) {
   await open('home')
   await cover(title).click()
@@ -68,7 +81,7 @@ test('a server is added by signing in on its own page, and its books arrive with
   await press('Storyteller')
   await find('textbox', 'Server URL').fill(` ${peer.url}/ `)
   await press('Login')
-  await (await webViewWindow(host.data, peer.url)).close()
+  await (await emptySignInForm()).close()
   await seen(page, 'Failed to log in: Auth session result - cancel').waitFor()
   await answer('OK')
 
@@ -81,12 +94,7 @@ test('a server is added by signing in on its own page, and its books arrive with
   await page.getByRole('img', { name: 'Connected' }).waitFor()
 
   await open('home')
-  await soon(() =>
-    cover('Alder')
-      .locator('img')
-      .last()
-      .evaluate((image: HTMLImageElement) => image.naturalWidth),
-  ).toBeGreaterThan(0)
+  await waitForCoverPicture('Alder')
 })
 
 test('a place read while the server is down arrives there later, and a newer place there arrives here', async () => {
@@ -167,7 +175,10 @@ test('a finished book is deleted by itself, and removing the server keeps only w
   await press('Remove Server')
   await answer('Remove')
   await seen(page, '1 book imported from this device').waitFor()
-  await openBook('The Salt Road')
+  await open('home')
+  await waitForCoverPicture('The Salt Road')
+  await cover('The Salt Road').click()
+  await page.waitForURL('**/book/*')
   await press(/^(Continue|Resume)/)
   await seen(page, /^Page \d+ of \d+$/).waitFor()
 })

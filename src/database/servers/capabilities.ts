@@ -23,3 +23,9 @@ export function parseServerCapabilities(value: unknown): ServerCapabilities | nu
 /** A server without valid capabilities may do everything, whether it is managed or not. */
 export const getServerCapabilitiesOrDefault = (capabilities: unknown): ServerCapabilities =>
   parseServerCapabilities(capabilities) ?? ALL_CAPABILITIES
+
+/** Offline use and export don't count: they need no service. */
+export function grantsCloudFeature(capabilities: unknown): boolean {
+  const { cloudDownload, cloudUpload, cloudStream, cloudSync } = getServerCapabilitiesOrDefault(capabilities)
+  return cloudDownload || cloudUpload || cloudStream || cloudSync
+}

@@ -4,9 +4,9 @@ import { logger } from '#app/core/logging/logger.ts'
 import { db } from '#app/database/handles.ts'
 import { changePreference, getPreferences } from '#app/database/preferences.ts'
 import type { BookFormat, NewTableRow, TableRow, TableRowChange } from '#app/database/schema.ts'
-import { deleteBooksFromServer } from './detach-books.ts'
+import { deleteBooksFromServer, detachBooksFromServer } from './detach-books.ts'
 import { withPreference } from './preferred-formats.ts'
-import { defaultServerName } from './provider-facts.ts'
+import { defaultServerName, speaksStoryteller } from './provider-facts.ts'
 import { assignServerColor } from './server-colors.ts'
 
 /** A server's row without its last book list, which grows with the library and which only the sync reads. */
@@ -166,14 +166,19 @@ export type DeletedServer = {
   downloadedBooks: string[]
   server: Server | null
 }
-export const deleteServer = (uuid: string): Promise<DeletedServer> =>
-  db.transaction().execute(async (transaction) => {
+export async function deleteServer(uuid: string): Promise<DeletedServer> {
+  const deleted = await db.transaction().execute(async (transaction): Promise<DeletedServer> => {
     const server = await selectServers(transaction).where('uuid', '=', uuid).executeTakeFirst()
     if (!server) return { downloadedBooks: [], server: null }
     const downloadedBooks = await deleteBooksFromServer(uuid, transaction)
     await transaction.deleteFrom('server').where('uuid', '=', uuid).execute()
     return { downloadedBooks, server }
   })
+  // these covers had no address but the server's; other sources' books keep theirs
+  if (deleted.server && speaksStoryteller(deleted.server.provider))
+    await detachBooksFromServer(deleted.server, deleted.downloadedBooks)
+  return deleted
+}
 
 /** Leaves a tombstone from which cloud sync tells the other devices. Never throws. */
 export async function recordServerDeletion(uuid: string): Promise<void> {

@@ -147,11 +147,11 @@ async function replaceSeries(handle: Handle, serverUuid: string, books: Written[
     .where('bookUuid', 'in', valueList(listedBooks.map(({ uuid }) => uuid)))
     .execute()
   const links = listedBooks.flatMap(({ uuid: bookUuid, record: { series = [] } }) =>
-    distinctNames(series).map(({ name, position }, index) => ({
+    distinctNames(series).map(({ name, position }) => ({
       bookUuid,
       name,
       position,
-      featured: `${index === 0}` as const,
+      featured: `${name === series[0]?.name.trim()}` as const,
     })),
   )
   if (!links.length) return

@@ -1,7 +1,5 @@
 import type { ServerCapabilities, ServerProvider, TableRowChange } from '#app/database/schema.ts'
 import { reelectGroupsTouchingServer, selfHealGroups } from '#app/database/links/primary-election.ts'
-import { detachBooksFromServer } from '#app/database/servers/detach-books.ts'
-import { speaksStoryteller } from '#app/database/servers/provider-facts.ts'
 import { upsertPrimaryServerConnection } from '#app/database/servers/connections.ts'
 import {
   ensureDefaultServerLibraries,
@@ -131,8 +129,6 @@ export const serversEndpoints = localApi.injectEndpoints({
           await (await loadProvider(server.provider))?.beforeDelete?.(server)
           await recordServerDeletion(uuid)
           const deleted = await deleteServer(uuid)
-          // these covers had no address but the server's; other sources' books keep theirs
-          if (speaksStoryteller(server.provider)) await detachBooksFromServer(server, deleted.downloadedBooks)
           await selfHealGroups()
           return deleted
         }),

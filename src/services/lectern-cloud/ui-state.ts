@@ -2,7 +2,7 @@ import { skipToken } from '@reduxjs/toolkit/query'
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { lecternCloudDefaultBaseUrl } from '#app/core/build-flags.ts'
 import { logger } from '#app/core/logging/logger.ts'
-import { getServerCapabilitiesOrDefault } from '#app/database/servers/capabilities.ts'
+import { grantsCloudFeature } from '#app/database/servers/capabilities.ts'
 import { isLecternCloudServer, LECTERN_CLOUD_SERVER_UUID } from '#app/database/servers/sources.ts'
 import { useGetServerAccessTokenQuery } from '#app/features/sources/server-credentials.ts'
 import { useListServersQuery } from '#app/features/sources/server-endpoints.ts'
@@ -114,8 +114,7 @@ export function useLecternCloudUiState() {
     supportId: userUuid?.slice(0, 8) ?? null,
     needsAuth,
     isConnected,
-    cloudEnabled:
-      server !== null && Object.values(getServerCapabilitiesOrDefault(server.capabilities)).includes(true),
+    cloudEnabled: server !== null && grantsCloudFeature(server.capabilities),
     isBootstrapping,
     actionError,
     connectOrRefresh: () => void connect(),

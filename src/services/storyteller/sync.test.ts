@@ -219,7 +219,8 @@ test('a kept download keeps its cover, whether the first sync fetched it or a sc
   await imageAddress(shown, { Authorization: `Bearer ${peer.tokens.issue()}` })
   const uuids = [(await local(first)).uuid, (await local(later)).uuid]
   for (const uuid of uuids) await markDownloaded(uuid)
-  await store.dispatch(serversEndpoints.endpoints.deleteServer.initiate({ uuid: server.uuid }))
+  // not by the mutation: cloud sync also deletes servers
+  await deleteServer(server.uuid)
   const withCover = db
     .selectFrom('book')
     .select('title')
