@@ -56,6 +56,13 @@ async function openLibraryOf(browser: Browser, books: number) {
 }
 type App = Awaited<ReturnType<typeof openLibraryOf>>
 
+/** The app looks through 10,000 new books for copies once, some seconds after its start. That has its own measurement. */
+async function waitForLinking({ page, host }: App) {
+  using library = new DatabaseSync(join(host.data, 'database/vuruzaviviv.ud'), { timeout: 30_000 })
+  const passed = library.prepare('select 1 from link_input_stamp where pass_version = version')
+  while (!passed.get()) await page.waitForTimeout(100)
+}
+
 async function timeHome({ page, host }: App) {
   // A start deletes the launch cache, and saves it anew once its own writes have ended
   while (!existsSync(join(host.data, 'cache/launch-cache-v1.json'))) await page.waitForTimeout(100)
@@ -120,6 +127,7 @@ export const browsing: Area = async function* ({ browser }) {
   const tab = (name: string) => page.getByRole('tab', { name })
   const choice = (name: string) => page.getByRole('menuitemcheckbox', { name, exact: true })
   await page.waitForTimeout(4000)
+  await waitForLinking(many)
 
   yield row('the library tab, the first time', 200, ['All Books'], (text) =>
     time(() => tab('Library').click(), showsText, text),
@@ -156,6 +164,9 @@ export const browsing: Area = async function* ({ browser }) {
   // A tap on a downloaded book can open it, in place of its page
   await choice('Not Downloaded').click()
   await page.keyboard.press('Escape')
+  // Until then the rows are those of the filter before
+  await page.getByRole('status', { name: /updating$/ }).waitFor({ state: 'detached' })
+  await page.waitForTimeout(REST_MS)
 
   yield row("a book's page", 150, [0, 1, 2, 3, 4], async (place) => {
     await page.waitForURL('**/all-books')

@@ -1,8 +1,14 @@
 import type { Tag } from './local-api.ts'
 
+/**
+ * Provided by every read that shows or depends on a status or a reading position. Changing those invalidates only this
+ * tag, which spares the indexes and counts of the whole library. The bare 'Books' invalidates it too.
+ */
+export const READING_STATE_TAG = { type: 'Books', id: 'READING-STATE' } as const satisfies Tag
+
 /** The home shelves hang on single books too: whoever invalidates those adds this one. */
 export const HOME_SHELVES_TAG = { type: 'Books', id: 'HOME-SHELVES' } as const satisfies Tag
-export const HOME_SHELF_SOURCES_TAGS = ['Books', HOME_SHELVES_TAG] as const satisfies Tag[]
+export const HOME_SHELF_SOURCES_TAGS = [READING_STATE_TAG, HOME_SHELVES_TAG] as const satisfies Tag[]
 
 export const bookTags = (uuids: readonly string[]): Tag[] => uuids.map((id) => ({ type: 'Books', id }))
 

@@ -1,6 +1,7 @@
 import { sql } from 'kysely'
 import { logger } from '#app/core/logging/logger.ts'
 import { dataDirectory } from '#app/platform/storage/folders.ts'
+import type { EntrySource } from '#app/database/entries/entry-books.ts'
 import { db } from '#app/database/handles.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import { valueList } from '#app/database/value-list.ts'
@@ -96,6 +97,11 @@ async function coversInManifests(format: BookFormat, bookUuids: readonly string[
 }
 
 const formats = ['ebook', 'audiobook', 'readaloud'] as const
+
+/** Whether a copy that has been read is worth `repairEmbeddedBookCovers`: it has a download without a cover. */
+export const mayLackEmbeddedCover = (copy: EntrySource): boolean =>
+  formats.some((format) => copy[`${format}DownloadStatus`] === 'DOWNLOADED' && !copy[columnOf(format)])
+
 /** Looked through once in a run: these books name no cover, and a later download tells of its own. */
 const lookedThrough = new Set<string>()
 const BOOKS_AT_ONCE = 16
@@ -104,7 +110,7 @@ const BOOKS_AT_ONCE = 16
 export async function repairEmbeddedBookCovers(bookUuids: readonly string[]): Promise<boolean> {
   let repaired = false
   try {
-    // one quick look, as it is part of every reading of books and hardly ever finds any
+    // one look for all formats, as it hardly ever finds any
     const { rows } = await sql<{ uuid: string; format: BookFormat }>`${sql.join(
       formats.map(
         (format) => sql`select book.uuid, ${format} as format from ${coverless(format, bookUuids)}`,

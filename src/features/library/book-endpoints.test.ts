@@ -178,3 +178,20 @@ test('books come in the order asked', async () => {
   const books = await store.dispatch(getBooksByUuids.initiate({ uuids })).unwrap()
   expect(books.map(({ uuid }) => uuid)).toEqual(uuids.filter((uuid) => uuid !== uuidOf('book', 99)))
 })
+
+test('reading a downloaded book that has no cover finds the one in its files', async () => {
+  const uuid = uuidOf('book', 12)
+  const manifest = JSON.stringify({ resources: [{ href: 'cover.png', rel: ['cover'] }] })
+  await db
+    .updateTable('ebook')
+    .set({ manifest, downloadStatus: 'DOWNLOADED' })
+    .where('bookUuid', '=', uuid)
+    .execute()
+  await db
+    .updateTable('book')
+    .set({ ebookCoverLocalPath: null, storageDir: 'Books/A' })
+    .where('uuid', '=', uuid)
+    .execute()
+  const [book] = await store.dispatch(getBooksByUuids.initiate({ uuids: [uuid] })).unwrap()
+  expect(book!.ebookCoverLocalPath).toBe('Books/A/extracted/ebook/cover.png')
+})

@@ -5,10 +5,13 @@ import { patchCachedBooks } from './cached-download-state.ts'
 import { entryHoldsCopy } from './downloaded-formats.ts'
 import { shelfEndpoints } from './shelf-endpoints.ts'
 
-/** Shows a stored status in every cached row at once: reading the shelves of a large library again takes a moment. */
+/**
+ * Shows a new status in every cached row at once: storing it and reading the shelves of a large library again take a
+ * moment. They are read again after a failed write too, which takes the change back.
+ */
 export function startCachedStatusListeners(): void {
   startAppListening({
-    matcher: bookRecordEndpoints.endpoints.updateStatus.matchFulfilled,
+    matcher: bookRecordEndpoints.endpoints.updateStatus.matchPending,
     async effect({ meta }, api) {
       const { dispatch } = api
       const { bookUuid, statusUuid } = meta.arg.originalArgs

@@ -2,6 +2,7 @@ import { beforeAll, expect, test } from 'vitest'
 import { setLinkingMode } from '#app/database/links/linking-mode.ts'
 import { fillLibrary, openLibrary, uuidOf } from '../../../test/library.ts'
 import { store } from '#app/startup/store.ts'
+import { bookRecordEndpoints } from './book-endpoints.ts'
 import { libraryReadEndpoints } from './index-endpoints.ts'
 import { shelfEndpoints } from './shelf-endpoints.ts'
 
@@ -19,6 +20,15 @@ test('the index searches for words, and is the whole library without them', asyn
   // two of the twenty are copies
   expect(await Promise.all([found(), found([]), found(['amber', 'atlas'])])).toEqual([18, 18, 1])
   expect(await store.dispatch(endpoints.getLibraryBookCount.initiate()).unwrap()).toBe(18)
+})
+
+test('an index can bring the rows of its first page with it', async () => {
+  const index = await store
+    .dispatch(endpoints.listLibraryBookIndex.initiate({ withFirstRows: true }))
+    .unwrap()
+  const uuids = index.map(({ uuid }) => uuid)
+  const rows = bookRecordEndpoints.endpoints.getBooksByUuids.select({ uuids })(store.getState()).data
+  expect(rows?.map(({ uuid }) => uuid)).toEqual(uuids)
 })
 
 test('every read of the library answers', async () => {

@@ -16,7 +16,11 @@ import {
 } from '#app/database/entries/entry-lists.ts'
 import { getRecentlyEngagedBooks } from '#app/database/entries/library-entries.ts'
 import type { LibraryFilter } from '#app/database/entries/library-filter.ts'
-import { getLibraryBookCount, getLibraryBookIndex } from '#app/database/entries/library-index.ts'
+import {
+  getLibraryBookCount,
+  getLibraryBookIndex,
+  type LibraryIndexRow,
+} from '#app/database/entries/library-index.ts'
 import {
   getLibraryListeningSeconds,
   getListeningSecondsByUuids,
@@ -32,15 +36,25 @@ import { getSeries, getTag } from '#app/database/books/series-and-tags.ts'
 import { getLibrarySnapshotRows } from '#app/database/shelves/snapshot-rows.ts'
 import { getLibraryStatsSource } from '#app/database/shelves/statistics-source.ts'
 import { attempt } from '#app/store/attempts.ts'
+import { READING_STATE_TAG } from '#app/store/cache-tags.ts'
 import { localApi, type Tag, type TagType } from '#app/store/local-api.ts'
+import { bookRecordEndpoints } from './book-endpoints.ts'
+import { FIRST_WINDOW } from './book-window.ts'
+
+/** For reads that no status or reading position can change. */
+const CATALOG_TAGS: Tag[] = ['Books']
+const tagsOfFilter = (filter: LibraryFilter | void): Tag[] =>
+  (filter?.status ?? 'all') === 'all' ? CATALOG_TAGS : [READING_STATE_TAG]
 
 /** What screens ask of the library as a whole. Each is one read, and all of them change with the books. */
 export const libraryReadEndpoints = localApi.injectEndpoints({
   endpoints(build) {
-    const read = <Result>(load: () => Promise<Result>, providesTags: Tag[] = ['Books']) =>
+    const read = <Result>(load: () => Promise<Result>, providesTags: Tag[] = [READING_STATE_TAG]) =>
       build.query<Result, void>({ queryFn: () => attempt(load), providesTags })
-    const readFor = <Args, Result>(load: (args: Args) => Promise<Result>, providesTags: Tag[] = ['Books']) =>
-      build.query<Result, Args>({ queryFn: (args) => attempt(() => load(args)), providesTags })
+    const readFor = <Args, Result>(
+      load: (args: Args) => Promise<Result>,
+      providesTags: Tag[] = [READING_STATE_TAG],
+    ) => build.query<Result, Args>({ queryFn: (args) => attempt(() => load(args)), providesTags })
     /** Fails when there is none. */
     const readOne = <Row>(type: TagType, load: (uuid: string) => Promise<Row>) =>
       build.query<Row, { uuid: string }>({
@@ -57,22 +71,41 @@ export const libraryReadEndpoints = localApi.injectEndpoints({
       listSerialBooks: read(getSerialBooks),
       listPodcastBooks: read(getPodcastBooks),
       listNarrationJobBooks: read(getNarrationJobBooks),
-      listAuthorSummaries: read(getAuthorSummaries),
+      listAuthorSummaries: read(getAuthorSummaries, CATALOG_TAGS),
       getSeriesMembershipsForBooks: build.query<SeriesMembership[], { uuids: readonly string[] }>({
         queryFn: ({ uuids }) => attempt(() => getSeriesMembershipsForBooks(uuids)),
-        providesTags: ['Books'],
+        providesTags: CATALOG_TAGS,
         keepUnusedDataFor: 30,
       }),
 
-      /** What is searched for comes best first, everything else in the order of the filter. */
-      listLibraryBookIndex: readFor(({ terms = [], ...filter }: LibraryFilter) =>
-        terms.length ? searchLibraryBookIndex(terms, filter) : getLibraryBookIndex(filter),
+      /**
+       * What is searched for comes best first, everything else in the order of the filter. `withFirstRows` also caches
+       * the first page of `useWindowedBooks`, so that a list is drawn once, not first as skeletons.
+       */
+      listLibraryBookIndex: build.query<LibraryIndexRow[], LibraryFilter & { withFirstRows?: boolean }>({
+        queryFn: ({ terms = [], withFirstRows, ...filter }, { dispatch }) =>
+          attempt(async () => {
+            const index = await (terms.length
+              ? searchLibraryBookIndex(terms, filter)
+              : getLibraryBookIndex(filter))
+            const uuids = index.slice(0, FIRST_WINDOW.end).map(({ uuid }) => uuid)
+            if (withFirstRows && uuids.length)
+              await dispatch(
+                bookRecordEndpoints.endpoints.getBooksByUuids.initiate({ uuids }, { subscribe: false }),
+              )
+            return index
+          }),
+        providesTags: (_index, _error, filter) => tagsOfFilter(filter),
+      }),
+      getLibraryBookCount: build.query<number, LibraryFilter | void>({
+        queryFn: (filter) => attempt(() => getLibraryBookCount(filter ?? {})),
+        providesTags: (_count, _error, filter) => tagsOfFilter(filter),
+      }),
+      getListBookCounts: read(
+        async (): Promise<Record<string, number>> => Object.fromEntries(await getListBookCounts()),
+        CATALOG_TAGS,
       ),
-      getLibraryBookCount: readFor((filter: LibraryFilter | void) => getLibraryBookCount(filter ?? {})),
-      getListBookCounts: read(async (): Promise<Record<string, number>> =>
-        Object.fromEntries(await getListBookCounts()),
-      ),
-      listLibraryServerUuids: read(getLibraryServerUuids),
+      listLibraryServerUuids: read(getLibraryServerUuids, CATALOG_TAGS),
       getLibraryCatalogStats: read(getLibraryCatalogStats, []),
       getLibraryListeningSeconds: read(getLibraryListeningSeconds),
 
@@ -80,7 +113,7 @@ export const libraryReadEndpoints = localApi.injectEndpoints({
       getListeningSeconds: readFor(
         async ({ uuids }: { uuids: readonly string[] }): Promise<Record<string, number>> =>
           Object.fromEntries(await getListeningSecondsByUuids(uuids)),
-        [{ type: 'Books', id: 'LIST' }],
+        [{ type: 'Books', id: 'LIST' }, READING_STATE_TAG],
       ),
       // too much to be read again with every change: its screen does so itself
       getLibraryStatsSource: read(getLibraryStatsSource, []),

@@ -20,7 +20,7 @@ import {
 } from '#app/database/shelves/reading-lists.ts'
 import { unlinkDeletedList } from '#app/features/reading-accounts/queries.ts'
 import { attempt, attemptWrite } from '#app/store/attempts.ts'
-import { bookTags } from '#app/store/cache-tags.ts'
+import { bookTags, READING_STATE_TAG } from '#app/store/cache-tags.ts'
 import { type EndpointError, localApi, type Tag } from '#app/store/local-api.ts'
 
 type OnList = { bookUuid: string; listUuid: string }
@@ -75,7 +75,7 @@ export const listEndpoints = localApi.injectEndpoints({
       }),
       getWidgetLists: build.query<WidgetList[], { booksPerList: number }>({
         queryFn: ({ booksPerList }) => attempt(() => widgetLists(booksPerList)),
-        providesTags: [LISTS_TAG, 'Books'],
+        providesTags: [LISTS_TAG, READING_STATE_TAG],
       }),
 
       addBookToList: build.mutation<null, OnList>({

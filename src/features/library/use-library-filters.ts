@@ -1,5 +1,6 @@
 import { bindActionCreators } from '@reduxjs/toolkit'
-import { useEffect, useMemo, useRef, useState } from 'react'
+import { useFocusEffect } from 'expo-router'
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import { deferUntilSettled } from '#app/core/idle.ts'
 import { buildSectionIndex } from '#app/database/books/text.ts'
 import type { LibraryIndexRow } from '#app/database/entries/library-index.ts'
@@ -7,8 +8,10 @@ import { getServerDisplayName } from '#app/database/servers/provider-facts.ts'
 import { useHasBeenFocused } from '#app/features/shelves/grids/catalog-list.tsx'
 import { useListServersQuery } from '#app/features/sources/server-endpoints.ts'
 import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
+import type { RootState } from '#app/store/types.ts'
 import { queryHasAnswered } from './empty-state.ts'
 import {
+  libraryReadEndpoints,
   useGetLibraryBookCountQuery,
   useListLibraryBookIndexQuery,
   useListLibraryServerUuidsQuery,
@@ -57,29 +60,48 @@ function useIndexSnapshot(key: string, answer: readonly LibraryIndexRow[] | unde
   return opened?.key === key ? opened.entries : undefined
 }
 
+/** The order of these members is part of the snapshot's key. */
+const indexFilterOf = (library: RootState['library']) => ({
+  formats: library.formatFilter ? [library.formatFilter] : [],
+  status: library.statusFilter,
+  feeds: 'none',
+  download: library.downloadFilter,
+  serverUuid: library.sourceFilter,
+  sortBy: library.sortBy,
+  sortDirection: library.sortDirection,
+  terms: library.query.split(/\s+/).filter(Boolean),
+})
+
+/** For a screen that leads to the list of all books: reads that list in an idle moment, so that it opens filled. */
+export function useLibraryIndexPrefetch(): void {
+  const dispatch = useAppDispatch()
+  useFocusEffect(
+    useCallback(() => {
+      const prefetch = () =>
+        dispatch((_dispatch, getState) => {
+          const args = { ...indexFilterOf(getState().library), terms: [], withFirstRows: true }
+          void dispatch(
+            libraryReadEndpoints.endpoints.listLibraryBookIndex.initiate(args, { subscribe: false }),
+          )
+        })
+      return deferUntilSettled(prefetch, { minDelayMs: 0 })
+    }, [dispatch]),
+  )
+}
+
 /** The search, sort and filters of the library, with the ordered ids that they select. */
 export function useLibraryFilters() {
   const dispatch = useAppDispatch()
-  const { query, sortBy, sortDirection, formatFilter, statusFilter, downloadFilter, sourceFilter } =
-    useAppSelector(({ library }) => library)
+  const library = useAppSelector((state) => state.library)
+  const { query, sortBy, sortDirection, formatFilter, statusFilter, downloadFilter, sourceFilter } = library
   const wasFocused = useHasBeenFocused()
 
-  // The order of these members is part of the snapshot's key.
-  const filter = {
-    formats: formatFilter ? [formatFilter] : [],
-    status: statusFilter,
-    feeds: 'none',
-    download: downloadFilter,
-    serverUuid: sourceFilter,
-    sortBy,
-    sortDirection,
-    terms: query.split(/\s+/).filter(Boolean),
-  }
+  const filter = indexFilterOf(library)
   const searching = filter.terms.length > 0
   const servers = useListServersQuery()
   const { data: totalCount } = useGetLibraryBookCountQuery({ feeds: 'none' })
   const { data: serverUuids } = useListLibraryServerUuidsQuery()
-  const index = useListLibraryBookIndexQuery(filter, { skip: !wasFocused })
+  const index = useListLibraryBookIndexQuery({ ...filter, withFirstRows: true }, { skip: !wasFocused })
   const savedRows = useIndexSnapshot(JSON.stringify(filter), searching ? undefined : index.currentData)
   const bookIndex = index.data ?? savedRows ?? NO_ROWS
 

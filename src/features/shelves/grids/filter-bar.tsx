@@ -1,3 +1,4 @@
+import { memo } from 'react'
 import { ActivityIndicator, Pressable, View } from 'react-native'
 import type { BookFormat } from '#app/database/schema.ts'
 import type { SortDirection } from '#app/features/library/slice.ts'
@@ -20,22 +21,28 @@ import {
   STATUS_CHOICES,
 } from './filter-choices.ts'
 
-export type FilterBarProps = FilterValues & {
+type SortMenuProps = {
   sortBy: string
   sortDirection: SortDirection
   /** Also called for the current key, which the owner takes as "reverse". */
   onSortByChange: (sortBy: string) => void
+}
+type FilterMenuProps = FilterValues & {
   onFormatFilterChange: (format: BookFormat | null) => void
   onStatusFilterChange: (status: string) => void
   onDownloadFilterChange: (download: string) => void
   onSourceFilterChange: (uuid: string | null) => void
   onReset: () => void
+  activeFilterCount: number
+  showDownloadFilter?: boolean
+}
+export type FilterBarProps = SortMenuProps & FilterMenuProps & BookCountProps
+type BookCountProps = {
   isUpdating: boolean
   activeFilterCount: number
   filteredCount: number
   /** Undefined until the books are counted. */
   totalCount: number | undefined
-  showDownloadFilter?: boolean
   searching?: boolean
 }
 
@@ -109,7 +116,7 @@ const checkItems = <Value extends string>(
     />
   ))
 
-function FilterMenu(props: FilterBarProps) {
+const FilterMenu = memo(function FilterMenu(props: FilterMenuProps) {
   const { sources, sourceFilter, showDownloadFilter = true } = props
   const active = props.activeFilterCount > 0
   const { title, more } = filterButtonLabel(props)
@@ -162,9 +169,9 @@ function FilterMenu(props: FilterBarProps) {
       </DropdownMenu.Content>
     </DropdownMenu.Root>
   )
-}
+})
 
-function SortMenu({ sortBy, sortDirection, onSortByChange }: FilterBarProps) {
+const SortMenu = memo(function SortMenu({ sortBy, sortDirection, onSortByChange }: SortMenuProps) {
   const key = sortLabel(sortBy)
   const direction = sortDirectionLabel(sortBy, sortDirection)
   return (
@@ -187,9 +194,9 @@ function SortMenu({ sortBy, sortDirection, onSortByChange }: FilterBarProps) {
       </DropdownMenu.Content>
     </DropdownMenu.Root>
   )
-}
+})
 
-function BookCount({ activeFilterCount, searching, filteredCount, totalCount, isUpdating }: FilterBarProps) {
+function BookCount({ activeFilterCount, searching, filteredCount, totalCount, isUpdating }: BookCountProps) {
   if (totalCount === undefined) return null
   const total = totalCount.toLocaleString()
   const count = activeFilterCount > 0 || searching ? `${filteredCount.toLocaleString()} of ${total}` : total
@@ -215,15 +222,33 @@ function BookCount({ activeFilterCount, searching, filteredCount, totalCount, is
 
 /** The filter menu, the sort menu and the count, above a list of books. It holds no state. */
 export function LibraryFilterSection(props: FilterBarProps) {
+  // Each menu gets only its own props: an open one is costly to draw again while the list loads
+  const {
+    sortBy,
+    sortDirection,
+    onSortByChange,
+    isUpdating,
+    filteredCount,
+    totalCount,
+    searching,
+    ...filters
+  } = props
+  const counts = {
+    isUpdating,
+    filteredCount,
+    totalCount,
+    searching,
+    activeFilterCount: filters.activeFilterCount,
+  }
   return (
     <View className="flex-row items-center gap-2">
       <View className="max-w-1/2">
-        <FilterMenu {...props} />
+        <FilterMenu {...filters} />
       </View>
       <View className="max-w-[45%]">
-        <SortMenu {...props} />
+        <SortMenu {...{ sortBy, sortDirection, onSortByChange }} />
       </View>
-      <BookCount {...props} />
+      <BookCount {...counts} />
     </View>
   )
 }

@@ -39,6 +39,7 @@ export function useBookScopeFilters(scope: LibraryFilter, { skip = false } = {})
       ...(showDownloadFilter && { download }),
       ...sort,
       terms,
+      withFirstRows: true,
     },
     { skip },
   )
