@@ -54,6 +54,18 @@ test("the cover's menu leads to the book's page, and Start Reading opens it", as
   await readerText().waitFor()
 })
 
+test('the menu that a held finger opens stays open when the finger lifts', async () => {
+  await goHome()
+  const box = (await cellIn('On This Device books').boundingBox())!
+  const touch = await page.context().newCDPSession(page)
+  const touchPoints = [{ x: box.x + 40, y: box.y + 60 }]
+  await touch.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints })
+  await page.getByRole('menu').waitFor()
+  await touch.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] })
+  await page.getByRole('menuitem', { name: /details/i }).click()
+  await page.waitForURL(/\/home\/book\//)
+})
+
 test('search replaces the shelves, and a heading opens its whole shelf', async () => {
   await goHome()
   const field = page.getByPlaceholder('Search books')
@@ -114,6 +126,7 @@ test('a new book comes into view at the start of its shelf', async () => {
   const pages = [{ name: 'one', body: '<p>Text.</p>' }]
   const files = ['Alder', 'Birch', 'Cedar'].map((title) => epubFile(epub({ title, pages }), `${title}.epub`))
   await dropFiles(page, await Promise.all(files))
+  await seen(page, '3 books imported').waitFor({ timeout: 20_000 })
   await expect.poll(() => books.count(), { timeout: 20_000 }).toBe(4)
   await expect.poll(async () => (await books.first().boundingBox())?.x).toBeGreaterThan(0)
 })

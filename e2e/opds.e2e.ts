@@ -20,8 +20,8 @@ test('a catalog with a password is added by its home page, and its books are in 
   await page.waitForURL('**/home')
   await page.goto(`${host.origin}/home/server?provider=opds_manual`)
   await page.getByTestId('server-url-input').fill(peer.url)
-  await page.getByTestId('server-username-input').fill('reader')
-  await page.getByTestId('server-password-input').fill('secret')
+  // Enter leads from field to field
+  await page.keyboard.type('\nreader\nsecret')
   await page.getByTestId('server-connect-submit').click()
   await button('View OPDS server details').click()
   await page.waitForURL(/\/(source|server-detail)\//)

@@ -47,10 +47,10 @@ export function CustomizationModalScreen({
           </Button>
         ))}
       </View>
-      <Text role="heading" variant="h2" className="mb-4 text-center">
+      <Text role="heading" variant="h2" className="mb-3 text-center">
         {title}
       </Text>
-      <ScrollView className="flex-1" contentContainerClassName="gap-4 px-4 pb-8">
+      <ScrollView className="flex-1" contentContainerClassName="gap-4 px-4 pt-1 pb-8">
         {children}
       </ScrollView>
     </View>

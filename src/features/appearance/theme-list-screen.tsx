@@ -6,6 +6,7 @@ import { useSettings } from '#app/features/settings/use-settings.ts'
 import { Button } from '#app/ui/button.tsx'
 import { Icon } from '#app/ui/icon.tsx'
 import { useContentAreaWidth } from '#app/ui/layout/layout.tsx'
+import { ignoreRelease } from '#app/ui/long-press.ts'
 import { ContextMenuRoot, DropdownMenu, type Opened } from '#app/ui/menus/dropdown-menu.tsx'
 import { PageMessage } from '#app/ui/page-message.tsx'
 import { Text } from '#app/ui/text.tsx'
@@ -177,7 +178,10 @@ function ThemeMenuPressable({
         testID={`custom-theme-${theme.name}`}
         sentry-label="settings.custom_theme"
         onPress={() => !opened && onEdit()}
-        onLongPress={open}
+        onLongPress={() => {
+          ignoreRelease()
+          open()
+        }}
         className={cn('select-none active:opacity-70', className)}
       />
       <DropdownMenu.Content>

@@ -1,5 +1,5 @@
 import { memo, type MouseEvent, type ReactNode, useState } from 'react'
-import { Pressable, type StyleProp, type ViewStyle } from 'react-native'
+import { type GestureResponderEvent, Pressable, type StyleProp, type ViewStyle } from 'react-native'
 import { logger } from '#app/core/logging/logger.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { bookMenuTitle, renderBookMenu } from '#app/features/book-menu/render-menu.tsx'
@@ -12,6 +12,7 @@ import {
 } from '#app/features/library/action-model.ts'
 import { openListenSession, openReadSession } from '#app/features/navigation/open-media.ts'
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
+import { ignoreRelease } from '#app/ui/long-press.ts'
 import { ContextMenuRoot, DropdownMenu, type Opened } from '#app/ui/menus/dropdown-menu.tsx'
 import { cn } from '#app/ui/variants.ts'
 import { homeBookLabel } from './book-progress.ts'
@@ -75,6 +76,10 @@ export const BookMenuCell = memo(function BookMenuCell({
   // Undefined until the menu is first opened: shelves hold many cells, and none reads its menu's data before that
   const [menu, setMenu] = useState<Opened | null>()
   const openMenuAt = (x: number, y: number, byKey = false) => setMenu({ control: new DOMRect(x, y), byKey })
+  function openMenuByHold({ nativeEvent }: GestureResponderEvent) {
+    ignoreRelease()
+    openMenuAt(nativeEvent.pageX, nativeEvent.pageY)
+  }
   const contextMenuProps = !onPress && {
     onContextMenu(event: MouseEvent) {
       event.preventDefault()
@@ -95,9 +100,7 @@ export const BookMenuCell = memo(function BookMenuCell({
         style={style}
         delayLongPress={COVER_MENU_HOLD_MS}
         onPress={onPress ?? runTapAction}
-        onLongPress={
-          onPress ? undefined : ({ nativeEvent }) => openMenuAt(nativeEvent.pageX, nativeEvent.pageY)
-        }
+        onLongPress={onPress ? undefined : openMenuByHold}
         {...contextMenuProps}
       >
         {children}

@@ -8,6 +8,7 @@ import { homeBookLabel } from '#app/features/shelves/book-progress.ts'
 import { HomeMetaRow } from '#app/features/shelves/marks.tsx'
 import { coverWidthForHeight } from '#app/ui/covers/cover-metrics.ts'
 import type { CoverKind } from '#app/ui/covers/cover-view.tsx'
+import { ignoreRelease } from '#app/ui/long-press.ts'
 import { Text } from '#app/ui/text.tsx'
 
 /** At the usual text size. Larger text makes rows taller. */
@@ -50,7 +51,10 @@ export const LibraryListRow = memo(function LibraryListRow({ book }: { book: Ent
       accessibilityHint={action.kind === 'open' ? 'Open book' : 'Open book details'}
       className={`${ROW_CLASS} hover:bg-secondary/40 rounded-xl -outline-offset-2 select-none active:opacity-70`}
       onPress={onPress}
-      onLongPress={onLongPressDetails}
+      onLongPress={() => {
+        ignoreRelease()
+        onLongPressDetails()
+      }}
     >
       <RowCovers book={book} />
       <View className="min-w-0 flex-1 items-start gap-0.5">

@@ -167,7 +167,8 @@ export function Slider({
     <GestureDetector gesture={gesture} touchAction="pan-y">
       <View
         className={cn(
-          'min-h-11 w-full cursor-pointer justify-center rounded-lg',
+          // The detector's own `touchAction` gets lost, and a finger on the slider could not scroll the page
+          'min-h-11 w-full cursor-pointer touch-pan-y! justify-center rounded-lg',
           disabled && 'opacity-50',
           className,
         )}

@@ -1,4 +1,5 @@
 import { type ReactNode, useRef } from 'react'
+import { View } from 'react-native'
 import Swipeable, { type SwipeableMethods } from 'react-native-gesture-handler/ReanimatedSwipeable'
 import Animated, { type SharedValue, useAnimatedStyle } from 'react-native-reanimated'
 import { Button } from '#app/ui/button.tsx'
@@ -50,17 +51,20 @@ export function SwipeRow({
     dragging.current = false
   }
   return (
-    <Swipeable
-      onSwipeableOpenStartDrag={startDrag}
-      onSwipeableCloseStartDrag={startDrag}
-      onSwipeableWillOpen={endDrag}
-      onSwipeableWillClose={endDrag}
-      renderRightActions={(progress, _translation, row) => (
-        <HiddenWhileClosed progress={progress}>{actions(row)}</HiddenWhileClosed>
-      )}
-    >
-      {children}
-    </Swipeable>
+    // The gesture library loses its own `pan-y` on the web, and a finger on a row could not scroll the list
+    <View className="**:touch-pan-y!">
+      <Swipeable
+        onSwipeableOpenStartDrag={startDrag}
+        onSwipeableCloseStartDrag={startDrag}
+        onSwipeableWillOpen={endDrag}
+        onSwipeableWillClose={endDrag}
+        renderRightActions={(progress, _translation, row) => (
+          <HiddenWhileClosed progress={progress}>{actions(row)}</HiddenWhileClosed>
+        )}
+      >
+        {children}
+      </Swipeable>
+    </View>
   )
 }
 

@@ -151,8 +151,9 @@ function Row({ children, onPress, disabled, checked, end, ...rest }: RowProps & 
       className={cn(
         'hover:bg-foreground/5 focus-visible:bg-foreground/10 active:bg-foreground/10 min-h-11 flex-row items-center gap-3 px-4 py-2 outline-none',
         '[[role=group]+&]:border-border [[role=group]+&]:border-t',
-        // Stands under the texts of those with a check mark
-        checked === undefined && '[[role=menu]:has([aria-checked])_&]:ps-11.5',
+        // Stands under the texts of those with a check mark. A submenu's marks don't move the rows around it.
+        checked === undefined &&
+          '[[role=menu]:has([aria-checked]:not([data-submenu]_*))_&]:ps-11.5 [[data-submenu]:has([aria-checked])_&]:ps-11.5',
         disabled && 'opacity-50',
       )}
     >
@@ -279,7 +280,7 @@ function SubTrigger({ children }: { children: ReactNode }) {
 }
 const SubContent = ({ children }: { children: ReactNode }) =>
   use(SubContext).open && (
-    <View role="group" className="bg-foreground/5 ps-3">
+    <View role="group" {...{ dataSet: { submenu: true } }} className="bg-foreground/5 ps-3">
       {children}
     </View>
   )

@@ -153,7 +153,7 @@ export function AcquisitionFeedView({
       ListHeaderComponent={<ContentColumn className="px-3 pt-4">{header}</ContentColumn>}
       ListEmptyComponent={NoItems}
       ListFooterComponent={
-        <>
+        <View>
           {onLoadMore && (
             <Button
               variant="secondary"
@@ -165,7 +165,7 @@ export function AcquisitionFeedView({
             </Button>
           )}
           <MiniPlayerSpacer />
-        </>
+        </View>
       }
       renderItem={({ item }) => <BookItem entry={item} {...cell} onPress={() => onBookPress(item)} />}
     />
