@@ -1,7 +1,6 @@
 import { ok } from 'node:assert'
 import { globSync, statSync } from 'node:fs'
 import { join } from 'node:path'
-import { DatabaseSync } from 'node:sqlite'
 import { retry } from 'es-toolkit/function'
 import type { Browser, Page } from 'playwright-core'
 import { bookEntry, feedXml, startOpds, xml } from '../test/servers/opds.ts'
@@ -87,7 +86,7 @@ async function* serial(browser: Browser): AsyncGenerator<Measurement> {
       ]),
     )
   await page.waitForURL('**/book/*')
-  using library = new DatabaseSync(join(host.data, 'database/vuruzaviviv.ud'), { readOnly: true })
+  using library = host.openDatabase()
   const hasNewest = library.prepare("select 1 from ebook where instr(positions, 'post-1001.')")
   const before = chapters()
   if (before.size !== 1000) throw new Error(`The book has ${before.size} chapters`)

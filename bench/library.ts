@@ -1,5 +1,3 @@
-import { join } from 'node:path'
-import { DatabaseSync } from 'node:sqlite'
 import type { LibraryFilter } from '#app/database/entries/library-filter.ts'
 import { compare, medianOf, type Area } from './measure.ts'
 
@@ -57,7 +55,7 @@ export const library: Area = async function* ({ host, page, mediaAddress }) {
     yardstick: roundTrip,
   })
 
-  const file = new DatabaseSync(join(host.data, 'database/vuruzaviviv.ud'), { readOnly: true })
+  const file = host.openDatabase()
   file.exec('pragma cache_size = -32000')
   const books = file.prepare('select * from book order by title')
   const text = JSON.stringify(books.all().map((row) => Object.values(row)))

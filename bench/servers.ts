@@ -3,7 +3,6 @@ import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { copyFileSync, globSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { DatabaseSync } from 'node:sqlite'
 import { setTimeout as delay } from 'node:timers/promises'
 import { retry } from 'es-toolkit/function'
 import type { Browser, Page } from 'playwright-core'
@@ -31,7 +30,7 @@ async function openSignedIn(browser: Browser, peer: StorytellerServer) {
   const { username, password } = peer
   await (await webViewWindow(host.data, peer.url)).submit({ username, password })
   await seen(page, 'Your Servers').waitFor()
-  const library = new DatabaseSync(join(host.data, 'database/vuruzaviviv.ud'), { timeout: 30_000 })
+  const library = host.openDatabase()
   const read = (query: string) => Object.values(library.prepare(query).get() ?? {})[0]
   return { ...app, library, read }
 }

@@ -46,7 +46,7 @@ async function startComputer(...options: string[]) {
       .click()
   const open = (path: string) => page.goto(`${host.origin}/home/${path}`)
   function query(sql: string) {
-    using library = new DatabaseSync(join(host.data, 'database/vuruzaviviv.ud'), { timeout: 10_000 })
+    using library = host.openDatabase()
     return library
       .prepare(sql)
       .all()

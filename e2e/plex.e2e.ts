@@ -85,7 +85,10 @@ test('a book streams with its chapters across a move of the server, which hears 
   await find('radio', 'Formats').click()
   await press(/^Download /)
   await seen(page, /^On this device/).waitFor()
-  await soon(() => peer.received(`/library/metadata/${track.ratingKey}`).length).toBeGreaterThan(1)
+  // the downloaded file's chapters are fetched afterwards
+  using library = host.openDatabase()
+  const withChapters = library.prepare("select 1 from audiobook where instr(manifest, 'High Water')")
+  await soon(() => withChapters.get()).toBeTruthy()
 
   await peer.stop()
   await page.goto(bookPage)

@@ -112,7 +112,7 @@ async function leaveWith(preferences: Record<string, unknown>) {
   await page.goto('about:blank')
   // with its folder: the last page may still be saving what it showed
   rmSync(join(host.data, 'cache'), { recursive: true, force: true })
-  const library = new DatabaseSync(join(host.data, 'database/vuruzaviviv.ud'), { timeout: 10_000 })
+  const library = host.openDatabase()
   const forget = library.prepare('delete from preferences where name = ?')
   const prefer = library.prepare('insert into preferences (uuid, name, value) values (?, ?, ?)')
   for (const [name, value] of Object.entries(preferences)) {
