@@ -87,8 +87,9 @@ test.concurrent.for([
     const text = await page.evaluate(openInPage, addressOf(route))
     if (!text) faults.push(`${route}: empty`)
     if (/This page couldn't be shown|That page isn't here/.test(text)) faults.push(`${route}: ${text}`)
-    // an alert would stay in front of the next route; a sheet that closes by itself can abort the loading
-    if (await page.getByRole('dialog').count()) await retry(loadPlainPage, 3)
+    // these would stay in front of the next route; a sheet that closes by itself can abort the loading
+    const staysInFront = page.url().includes('/media/') || (await page.getByRole('dialog').count())
+    if (staysInFront) await retry(loadPlainPage, 3)
   }
   expect(faults).toEqual([])
 })
