@@ -22,8 +22,5 @@ export function onStallCaptureChange(listener: () => void): () => void {
 
 export const perEventPerfLines = (force = false): boolean => force || enabled
 
-type PerfLineWriter = (level: string, text: string) => void
-const writeToLog: PerfLineWriter = (level, text) => logger[level === 'warn' ? 'warn' : 'info'](text)
-let writer = writeToLog
-
-export const writePerfLine = (text: string, level = 'info'): void => writer(level, text)
+export const writePerfLine = (text: string, level = 'info'): void =>
+  logger[level === 'warn' ? 'warn' : 'info'](text)

@@ -1,7 +1,7 @@
-import { primaryLanguage } from './sentences.ts'
 import { uniqBy } from 'es-toolkit/array'
 import { sumBy } from 'es-toolkit/math'
 import type { Clip, PublicationManifest } from '#app/lib/publication/manifests.ts'
+import { primaryLanguage } from './sentences.ts'
 
 /* What the app and the device's narration generator hand each other. */
 

@@ -1,5 +1,5 @@
 import { isRecord } from '#app/lib/is-record.ts'
-import { listOf, textOrNull } from '#app/lib/loose-json.ts'
+import { textOrNull } from '#app/lib/loose-json.ts'
 
 /* Strict validators return the value or throw a message for the user. The `…OrNull` readers never throw. */
 
@@ -21,8 +21,6 @@ export function webUrlOrNull(value: unknown): string | null {
   const url = trimmedOrNull(value)
   return url && /^https?:$/.test(URL.parse(url)?.protocol ?? '') ? url : null
 }
-export const textsIn = (value: unknown): string[] =>
-  listOf(value).filter((entry) => typeof entry === 'string')
 
 const INVALID_LIST = 'BookOrbit returned an invalid list.'
 

@@ -1,6 +1,5 @@
 import { compact, uniq } from 'es-toolkit/array'
-import { isRecord } from '#app/lib/is-record.ts'
-import { listOf, textOrNull } from '#app/lib/loose-json.ts'
+import { listOf, recordOf, textOrNull } from '#app/lib/loose-json.ts'
 import { finiteNumber, hardcoverQuery } from './client.ts'
 import type { Identifiers } from './links.ts'
 
@@ -68,12 +67,10 @@ export async function findEditionsByIdentifiers(
   return { byAsin, byIsbn }
 }
 
-const fieldsOf = (value: unknown) => (isRecord(value) ? value : {})
-
 /** The search index's documents are untyped JSON: hits without an id or a title are skipped. */
 export const candidatesFromSearch = (results: unknown): HardcoverCandidate[] =>
-  listOf(fieldsOf(results)['hits']).flatMap((hit) => {
-    const document = fieldsOf(fieldsOf(hit)['document'])
+  listOf(recordOf(results)['hits']).flatMap((hit) => {
+    const document = recordOf(recordOf(hit)['document'])
     const bookId = finiteNumber(document['id'])
     const title = textOrNull(document['title'])
     if (bookId === null || title === null) return []
@@ -84,7 +81,7 @@ export const candidatesFromSearch = (results: unknown): HardcoverCandidate[] =>
       subtitle: textOrNull(document['subtitle']),
       authors: listOf(document['author_names']).filter((name) => typeof name === 'string'),
       releaseYear: typeof document['release_year'] === 'number' ? document['release_year'] : null,
-      imageUrl: textOrNull(fieldsOf(document['image'])['url']),
+      imageUrl: textOrNull(recordOf(document['image'])['url']),
       hasAudiobook: document['has_audiobook'] === true,
       hasEbook: document['has_ebook'] === true,
     }

@@ -1,6 +1,6 @@
 import { clamp } from 'es-toolkit/math'
 import { isRecord } from '#app/lib/is-record.ts'
-import { listOf, numberOrNull, textOrNull } from '#app/lib/loose-json.ts'
+import { listOf, numberOrNull, stringsOf, textOrNull } from '#app/lib/loose-json.ts'
 import { hasPermission } from '#app/services/bookorbit/library/mapping.ts'
 import { storedAccess } from '#app/services/bookorbit/records.ts'
 import {
@@ -8,7 +8,6 @@ import {
   idOrNull,
   isOneOf,
   record,
-  textsIn,
   trimmedOrNull,
   webUrlOrNull,
 } from '#app/services/bookorbit/validators.ts'
@@ -63,7 +62,7 @@ export function parseRequest(value: unknown) {
     mediaKind,
     status,
     title: trimmedOrNull(request.title) ?? 'Untitled',
-    authors: textsIn(request.authors),
+    authors: stringsOf(request.authors),
     seriesName: trimmedOrNull(request.seriesName),
     seriesIndex: numberOrNull(request.seriesIndex),
     publishedYear: idOrNull(request.publishedYear),

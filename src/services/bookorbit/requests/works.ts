@@ -1,6 +1,6 @@
 import { isRecord } from '#app/lib/is-record.ts'
-import { numberOrNull } from '#app/lib/loose-json.ts'
-import { idOrNull, textsIn, trimmedOrNull, webUrlOrNull } from '#app/services/bookorbit/validators.ts'
+import { numberOrNull, stringsOf } from '#app/lib/loose-json.ts'
+import { idOrNull, trimmedOrNull, webUrlOrNull } from '#app/services/bookorbit/validators.ts'
 import type { RequestMedium, RequestStatus } from './request.ts'
 
 /* Search results: one candidate for each metadata source's hit, one work for each book. */
@@ -26,7 +26,7 @@ export function parseCandidate(value: unknown) {
     providerId,
     title,
     subtitle: trimmedOrNull(value.subtitle),
-    authors: textsIn(value.authors),
+    authors: stringsOf(value.authors),
     seriesName: trimmedOrNull(value.seriesName),
     seriesIndex: index && Math.trunc(index),
     publishedYear: idOrNull(value.publishedYear),
