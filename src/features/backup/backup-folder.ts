@@ -48,7 +48,7 @@ export const withStagingFolder = <Result>(
     const folder = `${cacheDirectory}backup-${phase}-${Date.now()}/`
     const remove = () => files.deleteAsync(folder, { idempotent: true })
     try {
-      // those of operations that were killed
+      // a backup or restore that was killed leaves its staging folder behind
       for (const name of await files.list(cacheDirectory))
         if (/^backup-(create|restore)-\d+$/.test(name)) await files.deleteAsync(cacheDirectory + name)
       await files.makeDirectoryAsync(folder, { intermediates: true })

@@ -69,7 +69,7 @@ export const restoreBackup = (
 
     report('restoring')
     const formerServers = await readServerUuids()
-    // an earlier one's note would be overwritten
+    // an interrupted restore is finished first, since this one would overwrite its note
     await finishRestore()
     const deferred = await restoreTables(dump, bookKeys, (transaction, waiting) =>
       noteRestore(transaction, { dump, deferred: waiting, formerServers, secrets }),

@@ -97,7 +97,7 @@ async function settleAfterRestore({ preferenceNames, hasBooks, hasListBooks }: N
 async function applyNote(note: Note, onLogins?: () => void): Promise<void> {
   await settleAfterRestore(note)
   if (note.pendingRows) await writePendingRows(note.pendingRows)
-  // they are gone when an earlier attempt got as far as removing them
+  // the noted logins are gone when an earlier attempt restored them and was killed before it deleted the note
   const secrets = note.formerServers && decodeJsonObject(await secureStore.read(NOTED_LOGINS_KEY))
   if (!note.formerServers || !secrets) return
   onLogins?.()

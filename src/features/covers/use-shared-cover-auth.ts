@@ -3,7 +3,7 @@ import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
 import { memoize } from 'es-toolkit/function'
 import { type CoverAuth, coverCredentialEndpoints } from './credentials.ts'
 
-/** Its sign-ins last for minutes. */
+/** BookOrbit's access tokens expire within minutes. */
 const BOOKORBIT_POLL_MS = 60_000
 
 const subscriptions = new Map<string, { covers: number; query: { unsubscribe: () => void } }>()

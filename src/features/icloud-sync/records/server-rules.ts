@@ -3,7 +3,7 @@ import { decodeJsonObject } from '#app/database/json-columns.ts'
 import type { ServerProvider } from '#app/database/schema.ts'
 import type { Server } from '#app/database/servers/servers.ts'
 import { textOrNull } from '#app/lib/loose-json.ts'
-import { type Snapshot } from './pass-helpers.ts'
+import type { Snapshot } from './pass-helpers.ts'
 
 export const AUTH_REQUIRED_PROVIDERS: readonly ServerProvider[] = [
   'storyteller_manual',

@@ -1,4 +1,5 @@
 import { isEqual } from 'es-toolkit/predicate'
+import { isWebAddress } from '#app/core/cover-addresses.ts'
 import { Storyteller } from '#app/core/native/storyteller.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
@@ -8,7 +9,7 @@ import { generateTracks } from './tracks.ts'
 
 /* The player keeps the addresses that it was loaded with, also across a restart. They can stop being the right ones. */
 
-export const isStreamed = ({ uri }: PlayerTrack) => /^https?:/i.test(uri)
+export const isStreamed = ({ uri }: PlayerTrack) => isWebAddress(uri)
 const urisOf = (tracks: readonly PlayerTrack[]) => tracks.map(({ uri }) => uri)
 
 /** True when the audio was downloaded since, its server has moved, or the show's episodes have changed. */

@@ -1,6 +1,5 @@
-import type { Locator } from '#app/lib/publication/locator.ts'
-
 import { escapeRegExp } from 'es-toolkit/string'
+import type { Locator } from '#app/lib/publication/locator.ts'
 
 export type TextRun = { text: string; emphasised: boolean }
 

@@ -14,6 +14,7 @@ import { clamp } from 'es-toolkit/math'
 
 const SWATCH_GAP = 10
 const SNAP_INTERVAL = 44 + SWATCH_GAP
+/** Must equal the scroller's `w-44`. */
 const SCROLLER_WIDTH = 176
 const MOST_WITHOUT_SCROLLER = 3
 

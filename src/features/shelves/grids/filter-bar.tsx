@@ -233,13 +233,6 @@ export function LibraryFilterSection(props: FilterBarProps) {
     searching,
     ...filters
   } = props
-  const counts = {
-    isUpdating,
-    filteredCount,
-    totalCount,
-    searching,
-    activeFilterCount: filters.activeFilterCount,
-  }
   return (
     <View className="flex-row items-center gap-2">
       <View className="max-w-1/2">
@@ -248,7 +241,10 @@ export function LibraryFilterSection(props: FilterBarProps) {
       <View className="max-w-[45%]">
         <SortMenu {...{ sortBy, sortDirection, onSortByChange }} />
       </View>
-      <BookCount {...counts} />
+      <BookCount
+        {...{ isUpdating, filteredCount, totalCount, searching }}
+        activeFilterCount={filters.activeFilterCount}
+      />
     </View>
   )
 }
