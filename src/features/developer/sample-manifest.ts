@@ -36,8 +36,9 @@ export function parseSampleManifest(text: string): SampleBook[] {
 
 /** In the order in which the works first appear. A work has the first progress that one of its books names. */
 export function groupSampleWorks(books: readonly SampleBook[]) {
-  return [...new Set(books.map(({ work }) => work))].map((work) => {
-    const own = books.filter((book) => book.work === work)
-    return { work, books: own, progress: own.find(({ progress }) => progress > 0)?.progress ?? 0 }
-  })
+  return [...Map.groupBy(books, ({ work }) => work)].map(([work, own]) => ({
+    work,
+    books: own,
+    progress: own.find(({ progress }) => progress > 0)?.progress ?? 0,
+  }))
 }

@@ -1,4 +1,5 @@
 import { logger } from '#app/core/logging/logger.ts'
+import { fileSize, isSuccess } from '#app/features/downloads/runners/transfer.ts'
 import { resumableDownload } from '#app/platform/downloads.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { dataDirectory } from '#app/platform/storage/folders.ts'
@@ -13,17 +14,14 @@ const MIN_MODEL_BYTES = 1_000_000
 export const modelFilePath = (file: string): string => MODELS_DIR + file
 const partialFilePath = (file: string) => `${modelFilePath(file)}.part`
 
-async function fileSize(uri: string): Promise<number> {
-  const info = await files.information(uri)
-  return info.exists && !info.isFolder ? info.size : 0
-}
+const sizeOrZero = async (uri: string): Promise<number> => (await fileSize(uri)) ?? 0
 
 export const modelFileDownloaded = async (file: string): Promise<boolean> =>
-  (await fileSize(modelFilePath(file))) > MIN_MODEL_BYTES
+  (await sizeOrZero(modelFilePath(file))) > MIN_MODEL_BYTES
 
 /** Includes the partial file of an unfinished download. */
 export const modelFileBytes = async (file: string): Promise<number> =>
-  (await fileSize(modelFilePath(file))) + (await fileSize(partialFilePath(file)))
+  (await sizeOrZero(modelFilePath(file))) + (await sizeOrZero(partialFilePath(file)))
 
 export async function removeModelFile({ id, file }: ModelFile, tag = 'model'): Promise<void> {
   await files.deleteAsync(partialFilePath(file), { idempotent: true })
@@ -34,7 +32,7 @@ export async function removeModelFile({ id, file }: ModelFile, tag = 'model'): P
 async function transfer({ id, url, file }: ModelFile, onProgress: ModelProgress, tag: string) {
   await files.makeDirectoryAsync(MODELS_DIR, { intermediates: true })
   const partial = partialFilePath(file)
-  const offset = await fileSize(partial)
+  const offset = await sizeOrZero(partial)
   logger.info(`[${tag}] downloading ${id}${offset ? ` from ${offset} bytes` : ''}`)
   const result = await resumableDownload(url, partial, {
     resumeFrom: offset ? String(offset) : undefined,
@@ -46,7 +44,7 @@ async function transfer({ id, url, file }: ModelFile, onProgress: ModelProgress,
     },
   }).finished
   if (!result) throw new Error('The download stopped before it finished.')
-  if (result.status < 200 || result.status >= 300) {
+  if (!isSuccess(result.status)) {
     await files.deleteAsync(partial, { idempotent: true })
     throw new Error(`The model server answered ${result.status}.`)
   }

@@ -118,7 +118,10 @@ export const entityIndexSignature = (indexes: readonly ReadyIndex[]): string | n
     .toSorted()
     .join(',') || null
 
-/** Changes whenever the recap might. The dash is the chapter's place in the stored format; the time of reading covers it. */
+/**
+ * Changes whenever the recap might. The third field, for the reader's chapter, is always a dash: moving to another
+ * chapter changes `lastReadAt` too.
+ */
 export const recapInputsStamp = (inputs: {
   entryUuid: string
   lastReadAt: number | null
