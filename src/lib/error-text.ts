@@ -23,3 +23,5 @@ export function syncErrorMessage(value: unknown): string {
   const text = [error, message, data].find((member) => typeof member === 'string' && member !== '')
   return errorText(text ?? value)
 }
+
+export const isDiskFull = (text: string): boolean => /ENOSPC|No space left|disk is full/i.test(text)

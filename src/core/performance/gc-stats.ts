@@ -1,4 +1,4 @@
-import { asRecord } from '#app/core/reporting/report-helpers.ts'
+import { recordOf } from '#app/lib/loose-json.ts'
 import { engineStatistics } from '#app/platform/device-facts.ts'
 
 /** Null where the script engine doesn't report it. */
@@ -12,7 +12,7 @@ export type GcStats = GcDelta & Record<'maxGcMs' | 'heapBytes' | 'totalAllocated
 export function parseGcStats(raw: unknown): GcStats | undefined {
   if (typeof raw !== 'object' || raw === null) return undefined
   const read = (key: string, factor = 1) => {
-    const value = asRecord(raw)[key]
+    const value = recordOf(raw)[key]
     return typeof value === 'number' && Number.isFinite(value) ? value * factor : null
   }
   return {

@@ -1,4 +1,4 @@
-import { asRecord } from './report-helpers.ts'
+import { recordOf } from '#app/lib/loose-json.ts'
 
 /** Tells defects of the app from failures of the network or of a server. */
 
@@ -39,7 +39,7 @@ export function classifyNoise({ contexts, exception, message }: ClassifiedEvent)
 /** One line, without the stack. Never throws. */
 export function failureText(error: unknown): string {
   if (error instanceof Error) return `${error.name}: ${error.message}`
-  const fields = asRecord(error)
+  const fields = recordOf(error)
   try {
     return [fields.error, fields.message].find((text) => typeof text === 'string') ?? String(error)
   } catch {
@@ -50,7 +50,7 @@ export function failureText(error: unknown): string {
 const statusInText = /(?:HTTP|API error:|Storyteller|status)\s*([1-5]\d\d)\b|\(([1-5]\d\d)\)/
 
 export function httpStatusOf(error: unknown): number | undefined {
-  const { status, statusCode, httpStatus } = asRecord(error)
+  const { status, statusCode, httpStatus } = recordOf(error)
   for (const value of [status, statusCode, httpStatus])
     if (typeof value === 'number' && value >= 100 && value <= 599) return value
   const found = statusInText.exec(failureText(error))
@@ -60,7 +60,7 @@ export function httpStatusOf(error: unknown): number | undefined {
 export type FetchFailureKind = 'auth' | 'http5xx' | 'http4xx' | 'network' | 'parse' | 'other'
 
 export function fetchFailureKind(error: unknown): FetchFailureKind {
-  const { name, authExpired } = asRecord(error)
+  const { name, authExpired } = recordOf(error)
   const status = httpStatusOf(error) ?? 0
   if (name === 'PlexAuthenticationError' || authExpired === true || status === 401) return 'auth'
   if (status >= 500) return 'http5xx'

@@ -4,9 +4,6 @@ import { isRecord } from '#app/lib/is-record.ts'
 
 /** What every reporting site shares, so that a failure is reported once and with coarse labels. */
 
-/** Reads a value of unknown shape field by field: anything that isn't an object has no fields. */
-export const asRecord = (value: unknown): Record<string, unknown> => (isRecord(value) ? value : {})
-
 const seenKeys = new Set<string>()
 export function firstThisLaunch(key: string): boolean {
   if (seenKeys.has(key)) return false

@@ -1,6 +1,6 @@
 import type { Breadcrumb } from '@sentry/browser'
+import { recordOf } from '#app/lib/loose-json.ts'
 import { redactErrorText } from '#app/lib/redaction.ts'
-import { asRecord } from './report-helpers.ts'
 import { sanitizeCleanupData, sanitizeTrailData } from './trail-fields.ts'
 
 /** Keeps the fixed words of a URL's path; host, query and anything that may be an id go. */
@@ -14,7 +14,7 @@ function scrubTouchPath(path: unknown): Record<string, unknown>[] | undefined {
   if (!Array.isArray(path)) return undefined
   return path.map((element) =>
     Object.fromEntries(
-      Object.entries(asRecord(element)).filter(
+      Object.entries(recordOf(element)).filter(
         ([key, value]) => ['name', 'element', 'file'].includes(key) && typeof value === 'string',
       ),
     ),

@@ -1,4 +1,4 @@
-import { asRecord } from './report-helpers.ts'
+import { recordOf } from '#app/lib/loose-json.ts'
 import type { TrailData, TrailKind } from './trail-fields.ts'
 
 /** Counts how often features are used, under names that can't identify a person, a book or a server. */
@@ -148,11 +148,11 @@ export function countReadingAction({ type, meta }: { type: string; meta?: unknow
   const counted = countedActions.get(type)
   if (counted) return countUsage(...counted)
   if (!/^(localApi|serverApi)\/executeMutation\/fulfilled$/.test(type)) return
-  const { endpointName, originalArgs } = asRecord(asRecord(meta).arg)
+  const { endpointName, originalArgs } = recordOf(recordOf(meta).arg)
   const name = countedMutations.get(endpointName)
   if (name)
     countUsage('reading', name, {
-      detail: highlightColors.find((color) => color === asRecord(originalArgs).color),
+      detail: highlightColors.find((color) => color === recordOf(originalArgs).color),
     })
 }
 

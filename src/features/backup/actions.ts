@@ -1,6 +1,7 @@
 import { getPreferences } from '#app/database/preferences.ts'
 import { clearSavedBackupPassphrase, getSavedBackupPassphrase } from '#app/features/icloud-sync/passphrase.ts'
-import { DISK_FULL_MESSAGE, isDiskFull } from '#app/features/import/refusals.ts'
+import { DISK_FULL_MESSAGE } from '#app/features/import/refusals.ts'
+import { isDiskFull } from '#app/lib/error-text.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import { shareFile } from '#app/platform/share.ts'
 import { pickDocument } from '#app/platform/storage/document-picker.ts'

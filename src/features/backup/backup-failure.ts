@@ -1,6 +1,7 @@
 import { logger } from '#app/core/logging/logger.ts'
 import { type ReportableError, reportableError } from '#app/core/reporting/reportable-error.ts'
-import { DISK_FULL_MESSAGE, isDiskFull } from '#app/features/import/refusals.ts'
+import { DISK_FULL_MESSAGE } from '#app/features/import/refusals.ts'
+import { isDiskFull } from '#app/lib/error-text.ts'
 import { BackupImportError } from './archive-format.ts'
 
 export type BackupLocation = 'device' | 'icloud'

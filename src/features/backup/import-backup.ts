@@ -1,5 +1,5 @@
 import { logger } from '#app/core/logging/logger.ts'
-import { isDiskFull } from '#app/features/import/refusals.ts'
+import { isDiskFull } from '#app/lib/error-text.ts'
 import { archives } from '#app/platform/storage/archives.ts'
 import { files } from '#app/platform/storage/files.ts'
 import {

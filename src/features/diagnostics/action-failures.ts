@@ -1,4 +1,5 @@
-import { asRecord, UNREPORTED_ACTION_ENDPOINTS } from '#app/core/reporting/report-helpers.ts'
+import { UNREPORTED_ACTION_ENDPOINTS } from '#app/core/reporting/report-helpers.ts'
+import { recordOf } from '#app/lib/loose-json.ts'
 
 export type ActionFailure = { endpoint: string; message: string; status?: number | string }
 
@@ -7,17 +8,17 @@ const errorCode = /^(?:[a-z\d]+(?:-[a-z\d]+)+|[A-Z\d]+(?:_[A-Z\d]+)+)$/
 
 /** Returns what to report of a rejected mutation, or nothing when it is no defect. */
 export function actionFailure(action: unknown, reducerPath = 'localApi'): ActionFailure | undefined {
-  const { type, meta, error, payload } = asRecord(action)
+  const { type, meta, error, payload } = recordOf(action)
   if (type !== `${reducerPath}/executeMutation/rejected`) return undefined
-  const { condition, aborted, arg } = asRecord(meta)
-  const { endpointName: endpoint } = asRecord(arg)
+  const { condition, aborted, arg } = recordOf(meta)
+  const { endpointName: endpoint } = recordOf(arg)
   if (condition || aborted || typeof endpoint !== 'string' || UNREPORTED_ACTION_ENDPOINTS.has(endpoint))
     return undefined
-  const thrown = asRecord(error)
-  const { code, status, data, error: answered } = asRecord(payload)
+  const thrown = recordOf(error)
+  const { code, status, data, error: answered } = recordOf(payload)
   if (thrown.name === 'AbortError' || thrown.name === 'ConditionError' || typeof code === 'string')
     return undefined
-  const message = [answered, asRecord(data).message, payload, thrown.message]
+  const message = [answered, recordOf(data).message, payload, thrown.message]
     .find((text) => typeof text === 'string')
     ?.trim()
   if (message && errorCode.test(message)) return undefined

@@ -1,14 +1,14 @@
 import type { Middleware } from '@reduxjs/toolkit'
 import { noteOwnSlice, noteRecentWork } from '#app/core/performance/marks.ts'
-import { asRecord } from '#app/core/reporting/report-helpers.ts'
+import { recordOf } from '#app/lib/loose-json.ts'
 
 const DISPATCH_SLICE_MS = 50
 
 /** What the stall monitor calls an action. */
 export function dispatchLabel(action: unknown): string {
   if (typeof action !== 'object' || action === null) return 'dispatch thunk'
-  const { type, meta } = asRecord(action)
-  const { endpointName } = asRecord(asRecord(meta).arg)
+  const { type, meta } = recordOf(action)
+  const { endpointName } = recordOf(recordOf(meta).arg)
   const label = `dispatch ${typeof type === 'string' ? type : 'unknown'}`
   return typeof endpointName === 'string' ? `${label} ${endpointName}` : label
 }

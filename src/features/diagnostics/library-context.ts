@@ -8,8 +8,9 @@ import {
 import { type LibraryContext, reportLibraryContext } from '#app/core/performance/library-reports.ts'
 import { hasPerfSink, libraryContextAllowed } from '#app/core/performance/reporter.ts'
 import { diagnostics } from '#app/core/reporting/policy.ts'
-import { asRecord, providerTag, sourceTypeTag } from '#app/core/reporting/report-helpers.ts'
+import { providerTag, sourceTypeTag } from '#app/core/reporting/report-helpers.ts'
 import { getLibraryBookCount } from '#app/database/entries/library-index.ts'
+import { recordOf } from '#app/lib/loose-json.ts'
 import { keyValues } from '#app/platform/storage/key-value.ts'
 import { buildChannel } from './crash-reporting.ts'
 
@@ -31,7 +32,7 @@ const library: {
 const isWanted = () => hasPerfSink() && libraryContextAllowed(diagnostics, buildChannel())
 
 function isLibraryContext(value: unknown): value is LibraryContext {
-  const { libraryScale, downloaded, sourceType, serverCount, serversByKind } = asRecord(value)
+  const { libraryScale, downloaded, sourceType, serverCount, serversByKind } = recordOf(value)
   return (
     [libraryScale, downloaded, sourceType, serverCount].every((field) => typeof field === 'string') &&
     serversByKind instanceof Object

@@ -1,6 +1,6 @@
 import { bucketOf } from '#app/core/performance/labels.ts'
-import { asRecord } from '#app/core/reporting/report-helpers.ts'
 import type { ReproSessionContext } from '#app/core/reporting/session-context.ts'
+import { recordOf } from '#app/lib/loose-json.ts'
 import type { AppState } from '#app/platform/app-state.ts'
 
 const SAVED_SESSIONS = 3
@@ -15,7 +15,7 @@ export type ReproSessionRecord = {
 }
 
 function isSessionRecord(value: unknown): value is ReproSessionRecord {
-  const { launchedAt, updatedAt, trail } = asRecord(value)
+  const { launchedAt, updatedAt, trail } = recordOf(value)
   return typeof launchedAt === 'string' && typeof updatedAt === 'string' && Array.isArray(trail)
 }
 

@@ -1,11 +1,10 @@
 import { isAction, type Middleware } from '@reduxjs/toolkit'
-import { asRecord } from '#app/core/reporting/report-helpers.ts'
 import { anonId, trail } from '#app/core/reporting/repro-trail.ts'
 import type { ActivitySnapshot } from '#app/core/reporting/session-context.ts'
 import type { TrailKind } from '#app/core/reporting/trail-fields.ts'
 import { countReadingAction } from '#app/core/reporting/usage.ts'
 import type { BookshelfState } from '#app/features/playback/bookshelf-slice.ts'
-import { textOrNull } from '#app/lib/loose-json.ts'
+import { recordOf, textOrNull } from '#app/lib/loose-json.ts'
 
 /** Turns the store actions that matter for reproducing a problem into steps of the trail. */
 
@@ -44,7 +43,7 @@ const actionSteps: Record<string, (payload: Fields, state: State) => Step> = {
   ],
   'bookshelf/playerQueued'(payload) {
     const tracks = list(payload.tracks) ?? []
-    const first = asRecord(tracks[0])
+    const first = recordOf(tracks[0])
     return ['queue', { ...copyOf(first), via: via(first.uri), n: tracks.length }]
   },
   'bookshelf/isPlayingChanged': ({ isPlaying }, state) => [isPlaying ? 'play' : 'pause', playingBook(state)],
@@ -119,17 +118,17 @@ export function stepForAction(
   state: State,
 ): Step | undefined {
   const ownStep = actionSteps[action.type]
-  if (ownStep) return ownStep(asRecord(action.payload), state)
+  if (ownStep) return ownStep(recordOf(action.payload), state)
   const [, family, phase] = queryAction.exec(action.type) ?? []
   if (!family) return undefined
-  const { arg, requestId, condition } = asRecord(action.meta)
+  const { arg, requestId, condition } = recordOf(action.meta)
   // A query that was answered from the cache is "rejected" without having started
   if (condition) return undefined
-  const { endpointName, originalArgs } = asRecord(arg)
+  const { endpointName, originalArgs } = recordOf(arg)
   const source = syncSources[`${family} ${textOrNull(endpointName)}`]
   if (!source)
     return family === 'Mutation'
-      ? mutationSteps[`${textOrNull(endpointName)} ${phase}`]?.(asRecord(originalArgs))
+      ? mutationSteps[`${textOrNull(endpointName)} ${phase}`]?.(recordOf(originalArgs))
       : undefined
   if (phase === 'pending') {
     activity.syncs.set(requestId, source)
@@ -137,7 +136,7 @@ export function stepForAction(
   }
   activity.syncs.delete(requestId)
   return phase === 'fulfilled'
-    ? ['sync.finish', { source, n: asRecord(action.payload).synced }]
+    ? ['sync.finish', { source, n: recordOf(action.payload).synced }]
     : ['sync.fail', { source }]
 }
 

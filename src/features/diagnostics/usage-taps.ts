@@ -1,6 +1,6 @@
 import { isTap } from '#app/core/performance/tap-timing.ts'
-import { asRecord } from '#app/core/reporting/report-helpers.ts'
 import { countUsage } from '#app/core/reporting/usage.ts'
+import { recordOf } from '#app/lib/loose-json.ts'
 import type { Touch } from '#app/platform/touches.ts'
 
 /** Counts which controls are used, by names from the code and never by text on the screen. */
@@ -20,16 +20,16 @@ export type TreeNode = {
 
 /** React keeps an element's node under a key with a random ending. */
 const touchedNode = (target: unknown): TreeNode =>
-  asRecord(Object.entries(asRecord(target)).find(([key]) => key.startsWith('__reactFiber$'))?.[1])
+  recordOf(Object.entries(recordOf(target)).find(([key]) => key.startsWith('__reactFiber$'))?.[1])
 
 function textProp(nodes: TreeNode[], name: string): string | undefined {
   return nodes
-    .map((node) => asRecord(node.memoizedProps)[name])
+    .map((node) => recordOf(node.memoizedProps)[name])
     .find((value): value is string => typeof value === 'string' && value !== '')
 }
 
 function isPressable({ memoizedProps }: TreeNode): boolean {
-  const { onPress, disabled } = asRecord(memoizedProps)
+  const { onPress, disabled } = recordOf(memoizedProps)
   return typeof onPress === 'function' && !disabled
 }
 

@@ -1,7 +1,7 @@
 import { logger } from '#app/core/logging/logger.ts'
 import { takeWidgetDiagnostics } from '#app/core/native/absent-features.ts'
 import { reportMessage } from '#app/core/reporting/crash-reports.ts'
-import { asRecord } from '#app/core/reporting/report-helpers.ts'
+import { recordOf } from '#app/lib/loose-json.ts'
 
 /** `first` and `last` are seconds since the epoch, 0 when unknown. */
 type WidgetDiagnosticsEntry = { kind: string; detail: string; count: number; first: number; last: number }
@@ -9,7 +9,7 @@ type WidgetDiagnosticsEntry = { kind: string; detail: string; count: number; fir
 const numberOrZero = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) ? value : 0)
 
 export const parseWidgetDiagnostics = (raw: unknown): WidgetDiagnosticsEntry[] =>
-  (Array.isArray(raw) ? raw : []).map(asRecord).flatMap(({ kind, detail, count, first, last }) =>
+  (Array.isArray(raw) ? raw : []).map(recordOf).flatMap(({ kind, detail, count, first, last }) =>
     typeof kind === 'string' && kind
       ? {
           kind,

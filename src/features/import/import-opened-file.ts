@@ -1,13 +1,13 @@
 import { copyWithProgressAsync } from '#app/core/files/file-operations.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import { decodeUriOrKeep } from '#app/lib/decode-uri.ts'
-import { errorText, syncErrorMessage } from '#app/lib/error-text.ts'
+import { isDiskFull, errorText, syncErrorMessage } from '#app/lib/error-text.ts'
 import { extensionOf } from '#app/lib/file-extensions.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import { cacheDirectory } from '#app/platform/storage/folders.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { audioFileNameFor, importKindFor, sniffHeader } from './file-kinds.ts'
-import { blockedFileReason, isDiskFull } from './refusals.ts'
+import { blockedFileReason } from './refusals.ts'
 import { describe, dispatchImport } from './route-import.ts'
 
 export function copyFailureReason(error: unknown): string {

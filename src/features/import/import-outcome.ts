@@ -3,7 +3,7 @@ import { whenSettled } from '#app/core/idle.ts'
 import { openInTabTree } from '#app/features/navigation/tab-navigator.ts'
 import { playbackIssueCleared } from '#app/features/playback/bookshelf-slice.ts'
 import { readBook } from '#app/features/playback/cached-reads.ts'
-import { errorText } from '#app/lib/error-text.ts'
+import { isDiskFull, errorText } from '#app/lib/error-text.ts'
 import { countOf } from '#app/lib/format.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import { IS_ANDROID } from '#app/platform/system.ts'
@@ -15,7 +15,6 @@ import type { ImportKind } from './file-kinds.ts'
 import {
   DISK_FULL_MESSAGE,
   importFailureMessage,
-  isDiskFull,
   UnreadableImportError,
   unreadableImportAlert,
 } from './refusals.ts'

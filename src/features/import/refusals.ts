@@ -124,6 +124,5 @@ export function unreadableImportAlert(reason: UnreadableReason, { isAndroid }: {
   }[reason]
 }
 
-export const isDiskFull = (errorText: string): boolean => /ENOSPC|No space left|disk is full/i.test(errorText)
 export const DISK_FULL_MESSAGE =
   "There isn't enough free space on this device. Free some space and try again."

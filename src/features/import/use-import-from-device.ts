@@ -1,12 +1,12 @@
 import { logger } from '#app/core/logging/logger.ts'
-import { errorText } from '#app/lib/error-text.ts'
+import { isDiskFull, errorText } from '#app/lib/error-text.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import { pickDocument } from '#app/platform/storage/document-picker.ts'
 import { audiobookImported } from '#app/store/actions.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { EPUB_MIME_TYPES } from './file-kinds.ts'
-import { DISK_FULL_MESSAGE, isDiskFull } from './refusals.ts'
+import { DISK_FULL_MESSAGE } from './refusals.ts'
 import { routeFileImport } from './route-import.ts'
 
 const pickerTypes = {

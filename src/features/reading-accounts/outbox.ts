@@ -27,7 +27,7 @@ export type OutboxChange = {
   supersedes?: OutboxKind[]
 }
 
-/** Queues all of the changes or none, with one statement. They are sent in the given order. */
+/** Queues all of the changes or none, then drops the rows that they supersede. They are sent in the given order. */
 export async function enqueueOutbox(
   { provider, bookKey, bookUuid }: { provider: string; bookKey: string; bookUuid: string },
   changes: readonly OutboxChange[],

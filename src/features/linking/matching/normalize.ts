@@ -2,7 +2,7 @@
 
 const KEY_MEMO_LIMIT = 60_000
 /** A pass asks for the same forms many times. The table is emptied as a whole when it is full. */
-export function memoize(compute: (text: string) => string) {
+export function memoizeText(compute: (text: string) => string) {
   const known = new Map<string, string>()
   return (text: string): string => {
     let form = known.get(text)
@@ -21,7 +21,7 @@ const decodeEntities = (text: string) =>
     .replace(/&quot;/gi, '"')
 
 /** Lower-case ASCII words, one space apart. Letters of other scripts count as separators. */
-export const normalizeText = memoize((text) =>
+export const normalizeText = memoizeText((text) =>
   decodeEntities(text)
     .replaceAll('&', ' and ')
     .normalize('NFD')
@@ -37,9 +37,9 @@ export const wordsOf = (text: string): string[] => normalizeText(text).split(' '
 export const segmentsOf = (title: string): string[] => decodeEntities(title).split(/[:;()–—[\]]| - /)
 
 /** The title before its subtitle or first bracket. */
-export const coreTitle = memoize((title) => normalizeText(title.split(/[:(–—]| - /, 1)[0]!))
+export const coreTitle = memoizeText((title) => normalizeText(title.split(/[:(–—]| - /, 1)[0]!))
 /** "Smith, Anna" and "Anna Smith" have one form. */
-export const normalizeAuthor = memoize((name) => normalizeText(name.split(',').toReversed().join(' ')))
+export const normalizeAuthor = memoizeText((name) => normalizeText(name.split(',').toReversed().join(' ')))
 
 const NUMBER_WORDS =
   'zero one two three four five six seven eight nine ten eleven twelve thirteen fourteen fifteen sixteen seventeen eighteen nineteen twenty'.split(

@@ -6,7 +6,7 @@ import {
   isDigits,
   isNumberToken,
   isRomanIndex,
-  memoize,
+  memoizeText,
   normalizeText,
   segmentsOf,
   titleNumbers,
@@ -59,7 +59,7 @@ function splitSeriesLabel(title: string): { head: string; label: string } {
   return normalizeText(split.head) ? split : { head: title, label: '' }
 }
 
-export const seriesTitle = memoize((title) => normalizeText(splitSeriesLabel(title).head))
+export const seriesTitle = memoizeText((title) => normalizeText(splitSeriesLabel(title).head))
 
 /** Whether `a` is `b` with more segments after it. */
 function extendsTitle(a: string, b: string): boolean {
@@ -143,7 +143,7 @@ export function seriesPositions(a: InSeries, b: InSeries): 'same' | 'different' 
   return agreements.every(Boolean) ? 'same' : 'different'
 }
 
-const baseName = memoize((fileName) => normalizeText(fileName.replace(/\.[a-z\d]{2,4}$/i, '')))
+const baseName = memoizeText((fileName) => normalizeText(fileName.replace(/\.[a-z\d]{2,4}$/i, '')))
 
 /** Whether an audio file's name holds this book's title, and no number other than its place in a series. */
 export function fileNamedFor(
