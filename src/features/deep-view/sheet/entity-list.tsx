@@ -25,7 +25,12 @@ export function EntityList({ bookUuid, ...actions }: EntityActions & { bookUuid:
     const timer = setTimeout(() => setSearch(typed.trim()), TYPING_PAUSE_MS)
     return () => clearTimeout(timer)
   }, [typed])
-  const { data: entities = [], isLoading } = useGetEntitiesQuery({ bookUuid, search, sort: 'frequency' })
+  const {
+    data: entities = [],
+    isLoading,
+    isError,
+  } = useGetEntitiesQuery({ bookUuid, search, sort: 'frequency' })
+  const emptyText = search ? 'No matches.' : 'No names found in this book.'
   const field = { value: typed, onChangeText: setTyped, placeholder: 'Search names' }
 
   return (
@@ -51,7 +56,7 @@ export function EntityList({ bookUuid, ...actions }: EntityActions & { bookUuid:
         />
       ) : (
         <Text variant="muted" role="status" className="px-5 py-10 text-center">
-          {search ? 'No matches.' : 'No names found in this book.'}
+          {isError ? "Couldn't load the names." : emptyText}
         </Text>
       )}
     </>
