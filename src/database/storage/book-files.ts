@@ -90,7 +90,10 @@ export async function commitReadaloudStaging(bookUuid: string): Promise<void> {
   if (!(await move(staged, getLocalBookExtractedUrl(bookUuid, 'readaloud'))))
     throw new Error(`There is no finished narration to put in place: ${staged}`)
 }
-export const discardStaging = (bookUuid: string): Promise<void> => remove(getNarrationStagingDir(bookUuid))
+/** A deleted book has none: it went with the book's folder. */
+export async function discardStaging(bookUuid: string): Promise<void> {
+  if (hasBookStorageInfo(bookUuid)) await remove(getNarrationStagingDir(bookUuid))
+}
 
 /** Of one format, or everything the book has here. */
 export async function deleteLocalBookFiles(bookUuid: string, format?: BookFormat): Promise<void> {

@@ -150,6 +150,10 @@ test.each([
   ]).toEqual([undefined, undefined, false])
 })
 
+test('a cancel that is confirmed only after the book is gone still settles', async () => {
+  await expect(coordinatorFor(store.dispatch).onNativeCancelled('long gone')).resolves.toBeUndefined()
+})
+
 test('a stream refuses a language without a voice', async () => {
   await addEbook('german', ['<p>Das Meer.</p>'], 'de')
   await streamNarration({ bookUuid: 'german', startHref: '', ...voice }, withoutPlayer)
