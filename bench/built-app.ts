@@ -21,7 +21,7 @@ export async function openBuiltApp(
   const host = await startHost({ ...options, app: await ensureBuild(qa) })
   const context = await browser.newContext({ viewport: { width: 390, height: 844 } })
   const page = await context.newPage()
-  await page.goto(host.address)
+  await host.open(page)
   return {
     page,
     host,

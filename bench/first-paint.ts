@@ -13,7 +13,7 @@ export const firstPaint: Area = async function* ({ browser }) {
   const host = await startHost({ app })
   const context = await browser.newContext({ viewport: { width: 390, height: 844 } })
   const visitor = await context.newPage()
-  await visitor.goto(host.address)
+  await host.open(visitor)
 
   const paint = (routes: number) => async () => {
     await visitor.goto(`${host.origin}/home?routes=${routes}`)

@@ -107,7 +107,7 @@ export const interfaceKit: Area = async function* ({ browser }) {
   const host = await startHost({ app })
   const context = await browser.newContext({ viewport: { width: 390, height: 844 } })
   const visitor = await context.newPage()
-  await visitor.goto(host.address)
+  await host.open(visitor)
 
   await visitor.goto(`${host.origin}/gallery?page=Buttons`)
   const presses: number[] = []

@@ -48,7 +48,7 @@ export const startUp: Area = async function* ({ browser }) {
   await context.addInitScript(watchFirstTab)
   const open = async (host: typeof small) => {
     const visitor = await context.newPage()
-    await start(visitor, host.address)
+    await host.open(visitor)
     return visitor
   }
   const [few, many] = [await open(small), await open(large)]

@@ -7,8 +7,6 @@ import { lockFolder } from './lock.ts'
 import { openInBrowser } from './open-in-browser.ts'
 import { startReading } from './publications/ask.ts'
 import { askRunning, noteRunning } from './running.ts'
-import { expectPage } from './server/current-page.ts'
-import { keptKeys } from './server/guard.ts'
 
 function giveUp(sentence: string): never {
   console.error(sentence)
@@ -57,7 +55,6 @@ function openData() {
     if (!lock) return null
     const isOurs = claimLayout()
     if (isOurs) {
-      keptKeys()
       noteRunning(null)
     }
     return { lock, isOurs }
@@ -84,7 +81,6 @@ try {
 } catch (error) {
   giveUp(`Can't sync through ${cloudFolder} (${codeOf(error)}). Choose another folder.`)
 }
-if (open) expectPage()
 // most of the program, which a start that ends above needn't load
 const { serve } = await import('./server/server.ts')
 const host = await serve(port, app).catch((error) =>

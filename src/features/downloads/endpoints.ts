@@ -1,11 +1,8 @@
 import { reloadCarPlayLibrary } from '#app/core/native/absent-features.ts'
 import { logger } from '#app/core/logging/logger.ts'
-import { deleteLocalBookFiles, getDownloadedBytes } from '#app/database/storage/book-files.ts'
+import { deleteLocalBookFiles } from '#app/database/storage/book-files.ts'
 import { deleteBook } from '#app/database/books/book-removal.ts'
-import { loadBudgetState, targetKey } from '#app/database/storage/download-budget.ts'
 import {
-  type DownloadedBook,
-  getDownloadedOrDownloadingBooks,
   removeBookDownloads,
   resetDownloadFailedAttempts,
   setDownloadOrigin,
@@ -149,41 +146,6 @@ export const bookDownloadEndpoints = localApi.injectEndpoints({
       },
       invalidatesTags: ['Books'],
     }),
-
-    /** Also what is on its way or has failed. */
-    listDownloadedBooks: build.query<DownloadedBook[], void>({
-      queryFn: () => attempt(getDownloadedOrDownloadingBooks),
-      providesTags: ['Books', 'Downloads'],
-    }),
-    /** Bytes on the device, by book and format. */
-    getDownloadsSizes: build.query<{ sizes: Record<string, number>; total: number }, void>({
-      queryFn: () =>
-        attempt(async () => {
-          const here = (await getDownloadedOrDownloadingBooks()).flatMap((book) =>
-            BOOK_FORMATS.filter((format) => book[`${format}Status`] === 'DOWNLOADED').map((format) => ({
-              bookUuid: book.uuid,
-              format,
-            })),
-          )
-          const bytes = await Promise.all(
-            here.map(({ bookUuid, format }) => getDownloadedBytes(bookUuid, format)),
-          )
-          return {
-            sizes: Object.fromEntries(here.map((target, at) => [targetKey(target), bytes[at]!])),
-            total: bytes.reduce((sum, size) => sum + size, 0),
-          }
-        }),
-      providesTags: ['Books', 'Downloads'],
-    }),
-    /** Bytes that count against the reader's limit. */
-    getDownloadLimitUsage: build.query<number, void>({
-      queryFn: () =>
-        attempt(async () => {
-          const { rows } = await loadBudgetState(null)
-          return rows.reduce((sum, { bytes }) => sum + (bytes ?? 0), 0)
-        }),
-      providesTags: ['Books', 'Downloads'],
-    }),
   }),
 })
 
@@ -192,7 +154,4 @@ export const {
   useCancelDownloadMutation,
   useDeleteBookMutation,
   useFinishDownloadRemovalsMutation,
-  useListDownloadedBooksQuery,
-  useGetDownloadsSizesQuery,
-  useGetDownloadLimitUsageQuery,
 } = bookDownloadEndpoints

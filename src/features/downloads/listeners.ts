@@ -5,11 +5,9 @@ import { onNetworkChange } from '#app/platform/network-state.ts'
 import { listMembershipsArrived, migrationsComplete, sourceSynced } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
 import { backfillList, downloadNewListMembers } from './auto-download.ts'
-import { downloadQueued } from './download-request.ts'
 import { bookDownloadEndpoints } from './endpoints.ts'
 import { advanceDownloadQueue, signalDownloadQueue } from './queue.ts'
 import { recoverDownloads } from './recovery.ts'
-import { runDownload } from './runners/run-download.ts'
 import { startAutoDeleteListeners } from './storage/auto-delete.ts'
 import { startStorageBudgetListeners } from './storage/budget.ts'
 import { scheduleLibraryCleanupAfterSync } from './storage/cleanup.ts'
@@ -19,10 +17,6 @@ export function startDownloadListeners(): void {
   const { cancelDownload, deleteBook } = bookDownloadEndpoints.endpoints
   const { addBookToList, updateList } = listEndpoints.endpoints
 
-  startAppListening({
-    actionCreator: downloadQueued,
-    effect: ({ payload }, { dispatch }) => runDownload(payload, dispatch),
-  })
   startAppListening({
     matcher: isAnyOf(cancelDownload.matchFulfilled, deleteBook.matchFulfilled),
     async effect(_, { dispatch }) {
