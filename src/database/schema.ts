@@ -199,6 +199,8 @@ type EbookTable = {
   sourceFilename: string | null
   downloadOrigin: DownloadOrigin | null
   downloadedAt: number | null
+  /** What it took on the disk when its download ended. */
+  downloadedBytes: number | null
 }
 
 type AudiobookTable = {
@@ -219,6 +221,8 @@ type AudiobookTable = {
   durationSeconds: number | null
   downloadOrigin: DownloadOrigin | null
   downloadedAt: number | null
+  /** What it took on the disk when its download ended. */
+  downloadedBytes: number | null
 }
 
 type ReadaloudTable = {
@@ -243,6 +247,8 @@ type ReadaloudTable = {
   swapRequestedAt: number | null
   downloadOrigin: DownloadOrigin | null
   downloadedAt: number | null
+  /** What it took on the disk when its download ended. */
+  downloadedBytes: number | null
 }
 
 type BookMetadataOverrideTable = {

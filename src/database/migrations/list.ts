@@ -139,6 +139,7 @@ import {
   keepDeclinedAutoLinkOffDown,
   keepDeclinedAutoLinkOffUp,
 } from './steps/1862800000000_keep_declined_auto_link_off.ts'
+import { downloadedBytesDown, downloadedBytesUp } from './steps/1862900000000_downloaded_bytes.ts'
 
 // Steps that have nothing left to do; libraries know them by name
 const nothing: Migration = { up: async () => {}, down: async () => {} }
@@ -276,5 +277,6 @@ export const migrations: Record<string, Migration> = {
     up: keepDeclinedAutoLinkOffUp,
     down: keepDeclinedAutoLinkOffDown,
   },
+  '1862900000000_downloaded_bytes': { up: downloadedBytesUp, down: downloadedBytesDown },
   '1757893743063_init': init,
 }

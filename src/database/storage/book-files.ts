@@ -100,7 +100,9 @@ export async function deleteLocalBookFiles(bookUuid: string, format?: BookFormat
   if (!hasBookStorageInfo(bookUuid)) return
   markFilesShelfDirty()
   if (format) {
-    const paths = [getLocalBookExtractedUrl(bookUuid, format), getLocalBookArchiveUrl(bookUuid, format)]
+    const archive = getLocalBookArchiveUrl(bookUuid, format)
+    // with what an unfinished transfer left
+    const paths = [getLocalBookExtractedUrl(bookUuid, format), archive, `${archive}.part`]
     const removed = await Promise.allSettled(paths.map(remove))
     const failed = removed.find((one) => one.status === 'rejected')
     if (failed) throw failed.reason

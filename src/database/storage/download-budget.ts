@@ -4,6 +4,7 @@ import type { BookFormat, DownloadOrigin, DownloadStatus } from '#app/database/s
 import { valueList } from '#app/database/value-list.ts'
 import { getDownloadedBytes } from './book-files.ts'
 import { entryMemberUuidsOf } from '#app/database/links/entry-members.ts'
+import { getKeptBooks } from './kept-books.ts'
 
 /*
  * The reader can limit what downloads take of the device. What they asked for themselves, and what they are reading,
@@ -85,8 +86,9 @@ export async function loadBudgetState(
     .select('bookUuid')
     .where('status.name', '=', 'Reading')
     .execute()
-  const [copies, rows] = await Promise.all([
+  const [copies, kept, rows] = await Promise.all([
     entryMemberUuidsOf(reading.map(({ bookUuid }) => bookUuid)),
+    getKeptBooks(openBookUuid),
     getBudgetRows(),
   ])
   const measured = await Promise.all(
@@ -97,7 +99,7 @@ export async function loadBudgetState(
       return { ...row, bytes }
     }),
   )
-  return { rows: measured, protectedBooks: new Set(openBookUuid ? [...copies, openBookUuid] : copies) }
+  return { rows: measured, protectedBooks: new Set([...copies, ...kept]) }
 }
 
 /** Whether something new finds no room beside what has to stay. What is here or on its way already isn't new. */

@@ -78,7 +78,7 @@ export async function resetDownloadFailedAttempts(bookUuid: string, format: Book
     .execute()
 }
 
-const notDownloaded = { downloadStatus: 'NONE', downloadProgress: 0 } as const
+const notDownloaded = { downloadStatus: 'NONE', downloadProgress: 0, downloadedBytes: null } as const
 
 /** Of one format, or of all. What the book's files told goes with them; the files themselves are up to the caller. */
 export async function resetDownloadRows(
@@ -134,7 +134,7 @@ export function adoptDownloadedFormat(
   return db.transaction().execute(async (transaction) => {
     const adopted = await sql`update ${sql.table(table)}
       set download_status = 'DOWNLOADED', download_progress = 100, download_failed_attempts = 0,
-        manifest = source.manifest ${positions}
+        downloaded_bytes = source.downloaded_bytes, manifest = source.manifest ${positions}
       from ${sql.table(table)} source
       where ${sql.table(table)}.book_uuid = ${toBookUuid}
         and source.book_uuid = ${fromBookUuid} and source.download_status = 'DOWNLOADED'`.execute(transaction)

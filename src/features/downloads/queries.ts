@@ -79,12 +79,14 @@ export const writeDownloadProgress = (target: DownloadTarget, progress: number):
     sql`, download_progress = ${progress}, download_last_error = null`,
   )
 
-export const markDownloaded = (target: DownloadTarget): Promise<boolean> =>
+/** `bytes` is what the files take on the disk: the clean-up finds by it what goes missing later. */
+export const markDownloaded = (target: DownloadTarget, bytes: number): Promise<boolean> =>
   transition(
     target,
     RUNNING,
     'DOWNLOADED',
-    sql`, download_progress = 100, download_failed_attempts = 0, download_last_error = null`,
+    sql`, download_progress = 100, download_failed_attempts = 0, download_last_error = null,
+      downloaded_bytes = ${bytes}`,
   )
 
 export const requeueInterruptedDownload = (target: DownloadTarget): Promise<boolean> =>

@@ -2,6 +2,7 @@ import { logger } from '#app/core/logging/logger.ts'
 import { getLocalBookExtractedUrl, getLocalBookFileUrl } from '#app/core/files/storage-layout.ts'
 import { getBook } from '#app/database/entries/entry-books.ts'
 import { deleteLocalBookFiles } from '#app/database/storage/book-files.ts'
+import { getKeptBooks } from '#app/database/storage/kept-books.ts'
 import { removeBookDownloads } from '#app/database/storage/download-rows.ts'
 import { verifyDownloadedFiles } from '#app/features/downloads/verify-files.ts'
 import { files } from '#app/platform/storage/files.ts'
@@ -31,8 +32,10 @@ export async function completeReadaloudSwap(dispatch: AppDispatch, holderUuid: s
     })
     return setReadaloudSwapRequested(holderUuid, null)
   }
+  const openBookUuid = dispatch((_, getState) => getState().bookshelf.currentlyPlayingBookUuid)
+  const kept = await getKeptBooks(openBookUuid)
   const retired = deriveReadaloudSwapOffer(book).replaces.filter(
-    ({ bookUuid, format }) => bookUuid !== holderUuid || format !== 'audiobook',
+    ({ bookUuid, format }) => !kept.has(bookUuid) && (bookUuid !== holderUuid || format !== 'audiobook'),
   )
   for (const { bookUuid, format } of retired) {
     await removeBookDownloads(bookUuid, format)

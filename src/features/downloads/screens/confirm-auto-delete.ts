@@ -1,3 +1,4 @@
+import { updatePreference } from '#app/database/preferences.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 
 const MESSAGE =
@@ -16,6 +17,7 @@ export async function confirmEnableAutoDelete(
     [{ text: 'Cancel', style: 'cancel' }, { text: 'Turn On' }],
   )
   if (answer !== 'Turn On') return false
+  if (hasSideloadedBooks) await updatePreference('autoDeleteOnlyCopies', true)
   await onConfirm()
   return true
 }

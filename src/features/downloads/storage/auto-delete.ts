@@ -4,6 +4,7 @@ import { type EntryBook, getEntryBook } from '#app/database/entries/entry-books.
 import { getBooksOnList, getBooksWithStatus } from '#app/database/entries/entry-lists.ts'
 import { entryMemberUuidsOf } from '#app/database/links/entry-members.ts'
 import { getPreferences } from '#app/database/preferences.ts'
+import { getOnlyCopies, getOpenCopies } from '#app/database/storage/kept-books.ts'
 import { getLists } from '#app/database/shelves/reading-lists.ts'
 import { getStatusByName } from '#app/database/shelves/statuses.ts'
 import { isUserRequest } from '#app/features/downloads/download-request.ts'
@@ -35,6 +36,12 @@ const DELAY_24H_MS = 86_400_000
 const logFailure = (text: string, bookUuid?: string) => (error: unknown) =>
   logger.error(`[auto-delete] ${text}`, { bookUuid, error })
 const fetchBook = (uuid: string) => getEntryBook(uuid).catch(() => null)
+const openCopies = (dispatch: AppDispatch) =>
+  getOpenCopies(dispatch((_, getState) => getState().bookshelf.currentlyPlayingBookUuid))
+
+/** Files that no server can give again go only when this device's reader agreed to that. */
+const isWithheld = async ({ uuid }: EntryBook): Promise<boolean> =>
+  !(await getPreferences()).autoDeleteOnlyCopies && (await getOnlyCopies()).includes(uuid)
 
 async function loadRules(): Promise<AutoDeleteRules> {
   const [{ autoDelete }, lists] = await Promise.all([getPreferences(), getLists()])
@@ -52,8 +59,12 @@ async function applyTrigger(dispatch: AppDispatch, bookUuid: string, rules: Auto
   const book = await fetchBook(bookUuid)
   if (!book) return
   const action = decideTriggerAction(book, rules)
-  if (action === 'delete') await deleteBookDownload(dispatch, book)
-  if (action !== 'schedule') return
+  if (action === 'skip' || (await isWithheld(book))) return
+  if (action === 'delete') {
+    if (!(await openCopies(dispatch)).includes(bookUuid)) return deleteBookDownload(dispatch, book)
+    logger.info(`[auto-delete] ${bookUuid} is open; it goes once another book is`)
+    return scheduleAutoDelete(bookUuid, Date.now())
+  }
   await scheduleAutoDelete(bookUuid, Date.now() + DELAY_24H_MS)
   logger.info(`[auto-delete] scheduled ${bookUuid} for deletion in 24h`)
 }
@@ -79,10 +90,11 @@ async function catchUpCompletedDownloads(dispatch: AppDispatch): Promise<void> {
 export async function runDueAutoDeletes(dispatch: AppDispatch): Promise<void> {
   const due = await getDueAutoDeletes(Date.now())
   if (!due.length) return
-  const rules = await loadRules()
+  const [rules, open] = await Promise.all([loadRules(), openCopies(dispatch)])
   for (const { bookUuid } of due) {
+    if (open.includes(bookUuid)) continue
     const book = await fetchBook(bookUuid)
-    if (book && bookQualifiesForAutoDelete(book, rules))
+    if (book && bookQualifiesForAutoDelete(book, rules) && !(await isWithheld(book)))
       await deleteBookDownload(dispatch, book).catch(logFailure('sweep failed', bookUuid))
     await clearAutoDelete(bookUuid)
   }
@@ -139,6 +151,11 @@ async function rescueOnDownload(
 }
 
 export function startAutoDeleteListeners(): void {
+  startAppListening({
+    predicate: (_, now, before) =>
+      now.bookshelf.currentlyPlayingBookUuid !== before.bookshelf.currentlyPlayingBookUuid,
+    effect: (_, { dispatch }) => runDueAutoDeletes(dispatch),
+  })
   startAppListening({
     matcher: bookRecordEndpoints.endpoints.updateStatus.matchFulfilled,
     async effect({ meta }, { dispatch }) {

@@ -5,7 +5,8 @@ export type CleanupFormatRow = {
   bookUuid: string
   format: BookFormat
   downloadStatus: DownloadStatus
-  declaredBytes: number | null
+  /** What it took on the disk when its download ended. Null where nobody noted it. */
+  downloadedBytes: number | null
   /** Absent when it was not measured. */
   onDiskBytes?: number
   endsEarly?: boolean
@@ -20,10 +21,14 @@ export type CleanupPlan = {
   orphans: { table: string; uuid: string }[]
 }
 
-function demotionFor({ downloadStatus, onDiskBytes, declaredBytes, endsEarly }: CleanupFormatRow) {
+function demotionFor(
+  { downloadStatus, onDiskBytes, downloadedBytes, endsEarly }: CleanupFormatRow,
+  isKept: boolean,
+) {
   if (downloadStatus !== 'DOWNLOADED' || onDiskBytes === undefined) return null
   if (onDiskBytes <= 0) return 'missing'
-  if (declaredBytes && onDiskBytes < declaredBytes) return 'short'
+  if (isKept) return null
+  if (downloadedBytes && onDiskBytes < downloadedBytes) return 'short'
   return endsEarly ? 'incomplete' : null
 }
 
@@ -37,6 +42,9 @@ export type CleanupFacts = {
   /** The linked copies of each gone book. */
   entries: ReadonlyMap<string, readonly string[]>
   positionedBookUuids: readonly string[]
+  openBookUuids: readonly string[]
+  /** Books whose files no server can give again. */
+  onlyCopyUuids: readonly string[]
   /** Rows whose book no longer exists. */
   relations: CleanupPlan['orphans']
 }
@@ -51,21 +59,29 @@ export function planLibraryCleanup(facts: CleanupFacts): CleanupPlan {
     orphans: [...relations],
   }
   const known = new Map(books.map((book) => [book.uuid, book]))
+  const formatsOf = Map.groupBy(formats, ({ bookUuid }) => bookUuid)
+  const gone = new Set(books.filter((book) => isGone(book, serverUuids)).map(({ uuid }) => uuid))
+  const open = new Set(facts.openBookUuids)
+  const onlyCopies = new Set(facts.onlyCopyUuids)
+  const isOnServer = (uuid: string, format: BookFormat) =>
+    Boolean(known.get(uuid)?.serverUuid) &&
+    !gone.has(uuid) &&
+    Boolean(formatsOf.get(uuid)?.some((row) => row.format === format))
+  /** Damaged files are better than none. */
+  const isKept = ({ bookUuid, format }: CleanupFormatRow) =>
+    open.has(bookUuid) ||
+    (onlyCopies.has(bookUuid) && !entries.get(bookUuid)?.some((copy) => isOnServer(copy, format)))
+
   const sound = new Set<string>()
   for (const row of formats) {
-    const book = known.get(row.bookUuid)
-    // an import's recorded size is that of the file that was picked, not of what is kept
-    const imported = book?.serverUuid === null && book.removedFromServerAt === null
-    const reason = demotionFor(imported ? { ...row, declaredBytes: null } : row)
+    const reason = demotionFor(row, isKept(row))
     if (reason) plan.demote.push({ bookUuid: row.bookUuid, format: row.format, reason })
     else if (row.downloadStatus === 'DOWNLOADED') sound.add(row.bookUuid)
   }
 
-  const formatsOf = Map.groupBy(formats, ({ bookUuid }) => bookUuid)
   const sharedFormats = (a: string, b: string) =>
     formatsOf.get(a)?.filter(({ format }) => formatsOf.get(b)?.some((row) => row.format === format)).length ??
     0
-  const gone = new Set(books.filter((book) => isGone(book, serverUuids)).map(({ uuid }) => uuid))
   const positioned = new Set(facts.positionedBookUuids)
   for (const uuid of gone) {
     if (sound.has(uuid)) continue

@@ -2,6 +2,7 @@ import { type SqlBool, sql } from 'kysely'
 import { deleteBook } from '#app/database/books/book-removal.ts'
 import { db } from '#app/database/handles.ts'
 import { entryMemberUuidsOf } from '#app/database/links/entry-members.ts'
+import { getOnlyCopies, getOpenCopies } from '#app/database/storage/kept-books.ts'
 import { resetDownloadRows } from '#app/database/storage/download-rows.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { BOOK_FORMATS, fromEveryFormat } from '#app/features/downloads/queries.ts'
@@ -21,7 +22,10 @@ async function getOrphans(): Promise<CleanupPlan['orphans']> {
 }
 
 /** The gone books with their copies and, without a scope, every download and every orphaned row. */
-export async function loadCleanupFacts(scope?: readonly string[]): Promise<CleanupFacts> {
+export async function loadCleanupFacts(
+  openBookUuid: string | null,
+  scope?: readonly string[],
+): Promise<CleanupFacts> {
   const gone = await db
     .selectFrom('book')
     .select('uuid')
@@ -34,10 +38,10 @@ export async function loadCleanupFacts(scope?: readonly string[]): Promise<Clean
   const members = [...entries.values()].flat()
   const { rows: formats } = await sql<CleanupFormatRow>`${fromEveryFormat(
     (format) => sql`select uuid, book_uuid, ${sql.lit(format)} as format, download_status,
-      file_size_bytes as declared_bytes from ${sql.table(format)} where book_uuid in (select uuid from book)
+      downloaded_bytes from ${sql.table(format)} where book_uuid in (select uuid from book)
       and (book_uuid in ${valueList(members)} ${scope ? sql`` : sql`or download_status = 'DOWNLOADED'`})`,
   )}`.execute(db)
-  const [books, servers, positions, relations] = await Promise.all([
+  const [books, servers, positions, relations, openBookUuids, onlyCopyUuids] = await Promise.all([
     db
       .selectFrom('book')
       .select(['uuid', 'serverUuid', 'removedFromServerAt'])
@@ -46,6 +50,8 @@ export async function loadCleanupFacts(scope?: readonly string[]): Promise<Clean
     db.selectFrom('server').select('uuid').execute(),
     db.selectFrom('position').select('bookUuid').where('bookUuid', 'in', valueList(members)).execute(),
     scope ? [] : getOrphans(),
+    getOpenCopies(openBookUuid),
+    getOnlyCopies(),
   ])
   return {
     books,
@@ -54,6 +60,8 @@ export async function loadCleanupFacts(scope?: readonly string[]): Promise<Clean
     entries,
     positionedBookUuids: positions.map(({ bookUuid }) => bookUuid),
     relations,
+    openBookUuids,
+    onlyCopyUuids,
   }
 }
 

@@ -79,7 +79,8 @@ async function refresh(plan: CleanupPlan, facts: CleanupFacts, dispatch?: AppDis
 }
 
 async function runWork({ dispatch, scope, measureFiles = true }: CleanupOptions, progress: Progress) {
-  const facts = await loadCleanupFacts(scope?.bookUuids)
+  const openBookUuid = dispatch?.((_, getState) => getState().bookshelf.currentlyPlayingBookUuid) ?? null
+  const facts = await loadCleanupFacts(openBookUuid, scope?.bookUuids)
   progress.phase = 'measure'
   if (measureFiles) progress.measured = await measure(facts)
   progress.phase = 'plan'

@@ -53,10 +53,12 @@ test('of two gone books with positions, one moves its position to the copy and t
       bookUuid: uuid,
       format: 'ebook',
       downloadStatus: 'NONE',
-      declaredBytes: null,
+      downloadedBytes: null,
     })),
     entries: new Map(uuids.map((uuid) => [uuid, uuids])),
     positionedBookUuids: ['first', 'second'],
+    openBookUuids: [],
+    onlyCopyUuids: uuids,
     relations: [],
   })
   expect(plan).toMatchObject({
