@@ -66,7 +66,7 @@ test('what a manifest names lies within the book', () => {
     getLocalBookFileUrl('b', format, href).split(`/extracted/${format}/`)[1]
   expect(file('ebook', "Text/chapter 1's.xhtml")).toBe('Text/chapter%201%2527s.xhtml')
   expect(file('ebook', 'Images/café #2.jpg')).toBe('Images/caf%C3%A9%20%232.jpg')
-  expect(file('ebook', 'Text/../Images/a.jpg')).toBe('Text/../Images/a.jpg')
+  expect(file('ebook', 'Text/../Images/a.jpg')).toBe('Images/a.jpg')
   expect(file('audiobook', '100% #1.mp3')).toBe('100% #1.mp3')
   for (const outside of [
     '../../Other/secret.xhtml',
@@ -75,6 +75,7 @@ test('what a manifest names lies within the book', () => {
     '%252E%252e%252fx',
     '..\\x',
     './../x',
+    '%2%65%2%65/x',
   ])
     for (const format of ['ebook', 'audiobook'] as const)
       expect(() => file(format, outside), outside).toThrow('outside its own folder')

@@ -1,5 +1,6 @@
 import type { BookFormat } from '#host/files/storage-kinds.ts'
 import { dataDirectory } from '#app/platform/storage/folders.ts'
+import { fullyDecoded } from '#app/lib/file-name.ts'
 import { IS_ANDROID } from '#app/platform/system.ts'
 import { deferUntilSettled } from '#app/core/idle.ts'
 
@@ -92,24 +93,17 @@ const extractedUrl = (bookUuid: string) => `${getBookDirUrl(bookUuid)}extracted/
 export const getLocalBookExtractedUrl = (bookUuid: string, format: BookFormat): string =>
   `${extractedUrl(bookUuid)}${format}/`
 
-/** Also when dots and slashes are encoded, once or more often: whoever opens the file may decode them. */
-function leadsOutside(href: string): boolean {
-  const plain = href.replace(/%(?:25)*(2e|2f|5c)/gi, (_, code: string) =>
-    String.fromCharCode(parseInt(code, 16)),
-  )
-  let depth = 0
-  for (const step of plain.split(/[/\\]/)) {
-    if (step === '..') depth--
-    else if (step && step !== '.') depth++
-    if (depth < 0) return true
-  }
-  return false
-}
+const climbs = /(?:^|[/\\])\.\.(?:[/\\]|$)/
 const encodedStep = (step: string) => encodeURIComponent(step).replaceAll("'", '%2527')
 /** A file that the book's manifest names. Fails when it would lie outside the book. */
 export function getLocalBookFileUrl(bookUuid: string, format: BookFormat, href: string): string {
-  if (leadsOutside(href)) throw new Error(`This book names a file outside its own folder: ${href}`)
-  const path = format === 'audiobook' ? href : href.split('/').map(encodedStep).join('/')
+  const steps: string[] = []
+  for (const step of href.split('/'))
+    if (step === '..' && steps.length) steps.pop()
+    else if (climbs.test(fullyDecoded(step)))
+      throw new Error(`This book names a file outside its own folder: ${href}`)
+    else if (step !== '.') steps.push(step)
+  const path = (format === 'audiobook' ? steps : steps.map(encodedStep)).join('/')
   return getLocalBookExtractedUrl(bookUuid, format) + path
 }
 

@@ -216,7 +216,7 @@ test.each<[string, (tables: Record<string, Row[]>) => unknown, string, RegExp]>(
   )
 })
 
-test.each(['backups', 'Books/../..', 'Books/x/%2e%2e', 'Books/x/..?'])(
+test.each(['backups', 'Books/../..', 'Books/x/%2e%2e', 'Books/x/..?', 'Books/x/%252e', 'Books/x/a%252f..'])(
   'a book is not restored into the folder %s',
   async (storageDir) => {
     const name = await tampered(({ book }) => book!.map((row) => Object.assign(row, { storageDir })))

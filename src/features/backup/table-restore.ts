@@ -8,6 +8,7 @@ import type { Database, NewTableRow } from '#app/database/schema.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { syncablePreferenceKeys } from '#app/features/icloud-sync/preference-scopes.ts'
 import { refreshPodcastSummary } from '#app/features/podcasts/queries.ts'
+import { isFileName } from '#app/lib/file-name.ts'
 import {
   BACKUP_TABLES,
   type BackupTable,
@@ -44,11 +45,11 @@ const OVER_UNREAD = sql`on conflict (book_uuid) do update set status_uuid = excl
   where dirty = 'false' and status_uuid in (select uuid from status where name = 'Unread') on conflict do nothing`
 const CONFLICT_TOLERANT: readonly BackupTable[] = ['bookGroup', 'bookLink', 'bookLinkVeto']
 
-const isFileName = (name: unknown) =>
-  typeof name === 'string' && !/[/\\\p{Cc}]|%2f|%5c|^(?:\.|%2e){0,2}(?:$|[?#])/iu.test(name)
 function isBookFolder(path: unknown): boolean {
   const [root, ...names] = String(path).split('/')
-  return root === BOOKS_DIR && names.length === 2 && names.every(isFileName)
+  return (
+    root === BOOKS_DIR && names.length === 2 && names.every((name) => isFileName(name) && !/[?#]/.test(name))
+  )
 }
 
 /** These columns become paths. Removing a book deletes its folder, so none may lead anywhere else. */

@@ -53,11 +53,24 @@ describe('Nothing outside the data folder', () => {
     expect(readFileSync(join(folders.own, 'secret'), 'utf8')).toBe('secret')
     expect(existsSync(join(folders.own, 'new'))).toBe(false)
   })
-  test('nor the data folder itself', async () => {
-    await files.writeText(at('kept'), 'kept')
-    for (const uri of [dataDirectory, at('x/..'), cacheDirectory])
+  test('nor a folder above what was named', async () => {
+    await files.makeDirectoryAsync(at('books/b'), { intermediates: true })
+    await files.writeText(at('books/b/kept'), 'kept')
+    for (const uri of [dataDirectory, cacheDirectory])
       await expect(files.deleteAsync(uri, { idempotent: true })).rejects.toThrow('stays')
-    expect(await files.exists(at('kept'))).toBe(true)
+    for (const name of [
+      '..',
+      '.',
+      '%2e%2e',
+      '%2E',
+      '%252e%252e',
+      '%252e',
+      '%2%65%2%65',
+      'b%252f..%252f..',
+      'b%2f..',
+    ])
+      await files.deleteAsync(at(`books/${name}`), { idempotent: true }).catch(() => {})
+    expect(await files.exists(at('books/b/kept'))).toBe(true)
   })
 })
 
