@@ -7,3 +7,10 @@ export async function pageGone() {
   const all = await Promise.allSettled([...cleanUps].map(async (run) => run()))
   for (const one of all) if (one.status === 'rejected') console.error(one.reason)
 }
+
+const starts = new Set<() => void>()
+/** For work that an earlier page left unfinished. */
+export const onPageOpened = (run: () => void) => void starts.add(run)
+export function pageOpened(): void {
+  for (const run of starts) run()
+}

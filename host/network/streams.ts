@@ -10,6 +10,7 @@ import { headerOf, send, type Header, type Incoming } from './outgoing.ts'
 const authorizations = new Map<string, Header[]>()
 const originOf = (url: string) => new URL(url).origin
 export const isAuthorized = (url: string) => authorizations.has(originOf(url))
+export const authorizationOf = (url: string): Header[] => authorizations.get(originOf(url)) ?? []
 export function authorize(url: string, headers: Header[] | null): void {
   if (headers) authorizations.set(originOf(url), headers)
   else authorizations.delete(originOf(url))
@@ -61,7 +62,7 @@ export async function sendStream(request: IncomingMessage, response: ServerRespo
     return typeof value === 'string' ? [[name, value]] : []
   })
   const headers: Header[] = [
-    ...(authorizations.get(originOf(url)) ?? []),
+    ...authorizationOf(url),
     ['accept-encoding', 'identity'],
     ...asked,
   ]

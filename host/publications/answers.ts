@@ -1,9 +1,12 @@
 import type { Locator } from '#app/lib/publication/locator.ts'
+import type { TranscriptWord } from '#app/platform/speech/recognition.ts'
 import { audiobookOf } from './audiobook.ts'
 import type { Clips } from './clips.ts'
 import type { Publication } from './publication.ts'
+import type { SentenceAlignment } from './sentence-alignment.ts'
+import type { Quotation } from './word-alignment.ts'
 
-type Book = { publication: Publication; clips: () => Clips }
+type Book = { publication: Publication; clips: () => Clips; sentences: () => SentenceAlignment }
 
 /** Everything that can be asked about an opened book. */
 export const answers = {
@@ -19,6 +22,12 @@ export const answers = {
   fragment: ({ clips }: Book, audio: string, seconds: number) => clips().fragmentAt(audio, seconds),
   nextFragment: ({ clips }: Book, locator: Locator) => clips().next(locator),
   previousFragment: ({ clips }: Book, locator: Locator) => clips().previous(locator),
+  spokenLanguage: ({ sentences }: Book) => sentences().language ?? null,
+  align: ({ sentences }: Book, words: readonly TranscriptWord[], near: number | null) =>
+    sentences().align(words, near),
+  findSentence: ({ sentences }: Book, place: Quotation & { href: string }) => sentences().find(place),
+  minutesWith: ({ sentences }: Book, sentence: number, minutes: readonly TranscriptWord[][]) =>
+    sentences().minutesWith(sentence, minutes),
   audiobook: ({ publication, clips }: Book) => audiobookOf(publication, clips().all()),
 }
 export type Answers = typeof answers

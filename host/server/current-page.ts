@@ -1,5 +1,5 @@
 import type { WebSocket } from 'ws'
-import { pageGone } from '../page-gone.ts'
+import { pageGone, pageOpened } from '../page-gone.ts'
 
 /** What the page reads from its closed socket. */
 export const takenOver = 4001
@@ -37,6 +37,7 @@ export function joinPage(visit: number, socket: WebSocket): boolean {
   if (page?.visit !== visit || page.socket) return false
   page.socket = socket
   socket.on('close', () => leave(page))
+  pageOpened()
   return true
 }
 

@@ -22,17 +22,17 @@ export const listenToolbarSlot = (fennowMode: boolean) => (fennowMode ? 'history
 
 /** The models that match narration to text for Immersive Mode. */
 export const SPEECH_MODELS = [
-  { id: 'apple', title: 'Apple Speech', available: true },
+  { id: 'whisper', title: 'Whisper', available: true },
   { id: 'second', title: 'Second model', available: false },
   { id: 'third', title: 'Third model', available: false },
 ]
-export const DEFAULT_SPEECH_MODEL_ID = SPEECH_MODELS.find(({ available }) => available)?.id ?? 'apple'
+export const DEFAULT_SPEECH_MODEL_ID = SPEECH_MODELS.find(({ available }) => available)?.id ?? 'whisper'
 
 const statusSubtitles: Record<string, string> = {
   installed: 'On this iPhone',
   downloading: 'Downloading',
   downloadable: 'Downloads the first time a book reads along',
-  unsupported: "Not available for this iPhone's language",
+  unsupported: 'Not available on this device',
 }
 export const speechModelSubtitle = (
   model: { available: boolean },

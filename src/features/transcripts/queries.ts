@@ -12,6 +12,11 @@ export const getAudiobookTranscript = async (bookUuid: string): Promise<Row | nu
     .where('bookUuid', '=', bookUuid)
     .executeTakeFirst()) ?? null
 
+/** For the recogniser, which otherwise has to guess. */
+export const getSpokenLanguage = async (audioBookUuid: string): Promise<string | null> =>
+  (await db.selectFrom('book').select('language').where('uuid', '=', audioBookUuid).executeTakeFirst())
+    ?.language ?? null
+
 /** A complete transcript never changes again. */
 const updateUnfinished = (bookUuid: string) =>
   db.updateTable('audiobookTranscript').where('bookUuid', '=', bookUuid).where('status', '!=', 'COMPLETE')

@@ -12,6 +12,7 @@ import { findLinkedEbookFor } from './linked-ebook.ts'
 import {
   deleteAudiobookTranscript,
   getAudiobookTranscript,
+  getSpokenLanguage,
   recordAudiobookTranscriptProgress,
   requestAudiobookTranscript,
   type TranscriptStatus,
@@ -70,11 +71,12 @@ export async function reconcileTranscript(
 
 async function transcribe(
   store: StoreAccess,
-  job: BookTranscriptJob,
+  given: BookTranscriptJob,
   speech: SpeechRecognition,
   storedBefore: number,
 ): Promise<Outcome> {
-  const { audioBookUuid, tracks } = job
+  const { audioBookUuid, tracks } = given
+  const job = { ...given, language: await getSpokenLanguage(audioBookUuid) }
   async function record(
     { stored, total }: { stored: number; total: number },
     override?: { status: TranscriptStatus; error?: string },
@@ -179,8 +181,9 @@ export async function queueTranscript(
   )
     return
   await requestAudiobookTranscript(audioBookUuid, { status: 'QUEUED', origin: 'auto' })
+  const language = await getSpokenLanguage(audioBookUuid)
   await speech
-    .queueBookTranscript(job)
+    .queueBookTranscript({ ...job, language })
     .catch((error: unknown) => logger.warn(`[transcript] whole book not queued: ${syncErrorMessage(error)}`))
   await reconcileTranscript(api, audioBookUuid, job, speech)
 }

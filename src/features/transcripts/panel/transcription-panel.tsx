@@ -15,7 +15,9 @@ import {
   transcriptClosed,
   transcriptOpened,
 } from '#app/features/transcripts/slice.ts'
+import { modelProgressText, useSpeechModelProgress } from '#app/features/transcripts/speech-model.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
+import { linkedReadalongNative } from '#app/platform/speech/recognition.ts'
 import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
 import { BOOK_LIST_FLASH_PROPS } from '#app/ui/lists/list-tuning.ts'
 import { Text } from '#app/ui/text.tsx'
@@ -87,6 +89,17 @@ function SentenceList({ track, sentences }: { track: PlayerTrack; sentences: Tra
   )
 }
 
+function PanelButton({ title, onPress }: { title: string; onPress: () => void }) {
+  const palette = useTranscriptPalette()
+  return (
+    <Pressable role="button" hitSlop={12} onPress={onPress}>
+      <Text className="text-[15px] font-semibold" style={{ color: palette.text }}>
+        {title}
+      </Text>
+    </Pressable>
+  )
+}
+
 /** What the narrator is saying, laid out like lyrics. Transcription runs for as long as this is mounted. */
 export function ListenTranscriptionPanel({ audioBookUuid }: { audioBookUuid: string }) {
   const dispatch = useAppDispatch()
@@ -99,6 +112,10 @@ export function ListenTranscriptionPanel({ audioBookUuid }: { audioBookUuid: str
     ({ transcript }) => transcript.status === 'unavailable' || transcript.status === 'failed',
   )
   const { message, canRetry } = transcriptStopCopy(useAppSelector(({ transcript }) => transcript.reason))
+  const download = useSpeechModelProgress()
+  const working = download
+    ? `Downloading the speech model\n${modelProgressText(download)}`
+    : 'Transcribing the minute you are listening to...'
   useEffect(() => {
     dispatch(transcriptOpened({ audioBookUuid }))
     return () => void dispatch(transcriptClosed())
@@ -109,14 +126,16 @@ export function ListenTranscriptionPanel({ audioBookUuid }: { audioBookUuid: str
     <View className="flex-1 items-center justify-center gap-3 px-8">
       {!stopped && <ActivityIndicator color={palette.textSoft} />}
       <Text className="text-center text-[15px]" style={{ color: palette.textSoft }}>
-        {stopped ? message : 'Transcribing the minute you are listening to...'}
+        {stopped ? message : working}
       </Text>
       {stopped && canRetry && (
-        <Pressable role="button" hitSlop={12} onPress={() => dispatch(transcriptOpened({ audioBookUuid }))}>
-          <Text className="text-[15px] font-semibold" style={{ color: palette.text }}>
-            Try Again
-          </Text>
-        </Pressable>
+        <PanelButton title="Try Again" onPress={() => dispatch(transcriptOpened({ audioBookUuid }))} />
+      )}
+      {!stopped && download && (
+        <PanelButton
+          title="Stop Download"
+          onPress={() => void linkedReadalongNative?.stopSpeechModelDownload()}
+        />
       )}
     </View>
   )

@@ -1,0 +1,64 @@
+import { open } from 'node:fs/promises'
+import { buffer } from 'node:stream/consumers'
+import { fileReader, type RangeReader } from '../audio/range-reader.ts'
+import { withIdleTimeout } from '../network/idle-timeout.ts'
+import { inNetworkWords } from '../network/network-words.ts'
+import { type Header, headerOf, send } from '../network/outgoing.ts'
+
+/** A track's file, on the device or on a server. Only a file ending tells an MP3 from the others. */
+export type AudioSource =
+  | { path: string }
+  /** `duration` in seconds, as the server gives it. */
+  | { url: string; headers: Header[]; duration: number }
+
+const NO_NETWORK = /^(ENETUNREACH|ENETDOWN|ENOTFOUND|EAI_AGAIN)$/
+
+async function fetchRange(url: string, headers: Header[], start: number, length: number) {
+  const connection = new AbortController()
+  const asked: Header[] = [
+    ...headers,
+    ['accept-encoding', 'identity'],
+    ['range', `bytes=${start}-${start + length - 1}`],
+  ]
+  try {
+    const answer = await withIdleTimeout(send({ url, headers: asked, signal: connection.signal }), connection)
+    const size = Number(/\/(\d+)$/.exec(headerOf(answer, 'content-range') ?? '')?.[1])
+    if (answer.status === 206 && size)
+      return { size, bytes: await withIdleTimeout(buffer(answer.body), connection) }
+    connection.abort()
+    answer.body.on('error', () => {}).destroy()
+    if (answer.status === 416) throw new Error('LR_STREAM_TRUNCATED')
+    // it sends the whole file, whatever part is asked for
+    if (answer.status < 300) throw new Error('LR_STREAM_UNFETCHABLE')
+    throw new Error(`LR_STREAM_HTTP ${answer.status}`)
+  } catch (error) {
+    const { code = '', message } = error as NodeJS.ErrnoException
+    if (message.startsWith('LR_')) throw error
+    throw NO_NETWORK.test(code) ? new Error('LR_STREAM_NETWORK', { cause: error }) : inNetworkWords(error)
+  }
+}
+
+/** Error texts carry the "LR_STREAM_…" codes. */
+export async function streamReader(url: string, headers: Header[]): Promise<RangeReader> {
+  const { size } = await fetchRange(url, headers, 0, 16)
+  return {
+    size,
+    async read(start, length) {
+      const wanted = Math.min(length, size - start)
+      if (wanted <= 0) return Buffer.alloc(0)
+      const { bytes } = await fetchRange(url, headers, start, wanted)
+      if (bytes.length < wanted) throw new Error('LR_STREAM_TRUNCATED')
+      return bytes
+    },
+  }
+}
+
+/** Gives the reader of a local file or of a stream, for as long as `run` takes. */
+export async function withReader<T>(
+  source: AudioSource,
+  run: (reader: RangeReader) => Promise<T>,
+): Promise<T> {
+  if ('url' in source) return run(await streamReader(source.url, source.headers))
+  await using file = await open(source.path)
+  return run(await fileReader(file))
+}
