@@ -9,7 +9,14 @@ import { withoutForeignKeys } from '#app/database/connection/without-foreign-key
 import { db } from '#app/database/handles.ts'
 import { insertRows } from '#app/database/insert-rows.ts'
 import { getPreferences, updatePreferences } from '#app/database/preferences.ts'
+import { getServer } from '#app/database/servers/servers.ts'
 import { getStatusByName } from '#app/database/shelves/statuses.ts'
+import {
+  allowLoginAt,
+  deleteServerCredentials,
+  loginAddressTest,
+  readServerToken,
+} from '#app/features/sources/server-credentials.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { cacheDirectory } from '#app/platform/storage/folders.ts'
 import { secureStore } from '#app/platform/storage/secure-store.ts'
@@ -229,6 +236,29 @@ test.each(['backups', 'Books/../..', 'Books/x/%2e%2e', 'Books/x/..?', 'Books/x/%
     expect(birch.storageDir).toBe('Books/home[home]/birch[birch]')
   },
 )
+
+test('a login comes back only for its own addresses, whatever the open rows of the backup say', async () => {
+  const addresses = async () => {
+    const mayReceiveLogin = await loginAddressTest('home')
+    return [serverAddress, 'http://further', 'http://elsewhere'].map(mayReceiveLogin)
+  }
+  const { baseUrl: serverAddress } = await getServer('home')
+  await insertRows(db, 'serverConnection', [{ uuid: 'c', serverUuid: 'home', url: 'http://further' }])
+  await allowLoginAt('home', ['http://further'])
+  const further = await tampered(({ serverConnection }) =>
+    serverConnection!.push({ ...serverConnection![0], uuid: 'd', url: 'http://elsewhere' }),
+  )
+  const moved = await tampered(({ server }) => (server![0]!.baseUrl = 'http://elsewhere'))
+  await restoreBackup(further, { passphrase })
+  expect([await addresses(), await readServerToken('home')]).toEqual([[true, true, false], 'token-secret'])
+  await restoreBackup(moved, { passphrase })
+  expect([await addresses(), await readServerToken('home')]).toEqual([[true, true, false], null])
+
+  await emptyLibrary()
+  await deleteServerCredentials('home')
+  await restoreBackup(moved, { passphrase })
+  expect([await addresses(), await readServerToken('home')]).toEqual([[true, true, false], null])
+})
 
 const manifest = (members: Row) =>
   JSON.stringify({ version: 5, createdAt: '2026-01-01T00:00:00.000Z', ...members })

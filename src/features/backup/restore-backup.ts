@@ -17,6 +17,7 @@ import { inBackupsFolder, readJson, readOptionalJson, withStagingFolder } from '
 import { countDeferredRows } from './book-remapping.ts'
 import { makeProgressReporter, type OnBackupProgress } from './progress.ts'
 import {
+  bindLoginsToAddresses,
   decryptString,
   mergeServerSecrets,
   readServerUuids,
@@ -71,6 +72,7 @@ export const restoreBackup = (
     const formerServers = await readServerUuids()
     // an interrupted restore is finished first, since this one would overwrite its note
     await finishRestore()
+    await bindLoginsToAddresses(dump.server ?? [])
     const deferred = await restoreTables(dump, bookKeys, (transaction, waiting) =>
       noteRestore(transaction, { dump, deferred: waiting, formerServers, secrets }),
     ).catch(async (error: unknown) => {

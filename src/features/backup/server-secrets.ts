@@ -1,9 +1,14 @@
 import { pick } from 'es-toolkit/object'
 import { db } from '#app/database/handles.ts'
 import {
+  deleteServerCredentials,
+  type LoginScope,
+  parseLoginScope,
+  readLoginScope,
   saveCredential,
   serverPasswordKey,
   serverTokenKey,
+  writeLoginScope,
 } from '#app/features/sources/server-credentials.ts'
 import { isRecord } from '#app/lib/is-record.ts'
 import { nativeBackupCipher, secureRandomHex } from '#app/platform/backup-cipher.ts'
@@ -18,7 +23,10 @@ const PBKDF2_ITERATIONS = 210_000
 /** A hostile envelope could ask for hours of work. */
 const MOST_ITERATIONS = 10_000_000
 
-/** By server uuid: the row's secret `columns`, and what the secure store held. */
+/**
+ * By server uuid: the row's secret `columns`, and what the secure store held, with the addresses to which that may go:
+ * the rows of the backup lie open, and anybody who can write to the folder could change theirs.
+ */
 export type ServerSecretsBundle = Record<string, unknown>
 
 export async function encryptString(plaintext: string, passphrase: string) {
@@ -59,6 +67,8 @@ export async function extractServerSecrets(servers: readonly Row[]) {
       const secret = await secureStore.read(keyOf(uuid)).catch(() => null)
       if (secret) entry[field] = secret
     }
+    const login = await readLoginScope(uuid).catch(() => null)
+    if (login) entry.login = login
     bundle[uuid] = entry
   }
   return { redacted: servers.map((server) => ({ ...server, plexToken: null, username: null })), bundle }
@@ -75,6 +85,14 @@ export const mergeServerSecrets = (servers: readonly Row[], bundle: ServerSecret
 export const readServerUuids = async (): Promise<string[]> =>
   (await db.selectFrom('server').select('uuid').execute()).map(({ uuid }) => uuid)
 
+/** Before rows of servers are replaced: no login may follow its server's uuid to an address of the new row. */
+export async function bindLoginsToAddresses(arriving: readonly Row[]): Promise<void> {
+  const here = await readServerUuids()
+  for (const uuid of here) await readLoginScope(uuid)
+  for (const uuid of arriving.map((server) => String(server.uuid)))
+    if (!here.includes(uuid)) await deleteServerCredentials(uuid)
+}
+
 export async function clearSessionTokens(serverUuids: readonly string[]): Promise<void> {
   for (const uuid of serverUuids) await secureStore.remove(serverTokenKey(uuid)).catch(() => {})
 }
@@ -83,10 +101,20 @@ export async function clearSessionTokens(serverUuids: readonly string[]): Promis
 const secretsOf = (entry: unknown): Row =>
   isRecord(entry) ? { sessionToken: isRecord(entry.columns) && entry.columns.plexToken, ...entry } : {}
 
+/** Backups of earlier versions don't say where a login belongs: it keeps this device's addresses, or takes its row's. */
 export async function restoreSessionTokens(bundle: ServerSecretsBundle): Promise<void> {
-  for (const [uuid, entry] of Object.entries(bundle))
-    for (const [field, keyOf] of KEYCHAIN_SECRET_FIELDS) {
+  for (const [uuid, entry] of Object.entries(bundle)) {
+    const secrets = KEYCHAIN_SECRET_FIELDS.flatMap(([field, keyOf]) => {
       const secret = secretsOf(entry)[field]
-      if (secret && typeof secret === 'string') await saveCredential(keyOf(uuid), secret)
+      return secret && typeof secret === 'string' ? [[keyOf(uuid), secret] as const] : []
+    })
+    const scope: LoginScope | null = secrets.length ? parseLoginScope(secretsOf(entry).login) : null
+    if (scope) {
+      // a login that the backup lacks must not get the backup's addresses
+      await deleteServerCredentials(uuid)
+      await writeLoginScope(uuid, scope)
     }
+    for (const [key, secret] of secrets) await saveCredential(key, secret)
+    if (secrets.length) await readLoginScope(uuid)
+  }
 }

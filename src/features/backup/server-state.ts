@@ -8,7 +8,7 @@ import { files } from '#app/platform/storage/files.ts'
 import { type BackupTable, parseTableDump, type Row, type TableDump } from './archive-format.ts'
 import { ensureBackupsFolder, inBackupsFolder, readJson } from './backup-folder.ts'
 import { isBookScopedTable } from './book-remapping.ts'
-import { clearSessionTokens, readServerUuids } from './server-secrets.ts'
+import { bindLoginsToAddresses, clearSessionTokens, readServerUuids } from './server-secrets.ts'
 import { localBookIndex } from './table-dump.ts'
 import { insertCheckedRows } from './table-restore.ts'
 
@@ -59,6 +59,7 @@ export async function restoreServerState() {
     throw new Error(`Backup version ${String(state.version)} is not supported (expected ${VERSION})`)
   const tables = parseTableDump(state.tables)
   const formerServers = await readServerUuids()
+  await bindLoginsToAddresses(tables.server ?? [])
   await withoutForeignKeys(async (transaction) => {
     for (const table of TABLES.toReversed()) await transaction.deleteFrom(table).execute()
     const { uuids } = await localBookIndex(transaction)

@@ -7,7 +7,7 @@ import type { Database } from '#app/database/schema.ts'
 import { hydrateBookStorageIndexFromDb } from '#app/database/storage/storage-index.ts'
 import { queueAutoDownloadListBooks } from '#app/features/downloads/auto-download.ts'
 import { preferenceRecordName } from '#app/features/icloud-sync/preference-scopes.ts'
-import { saveCredential } from '#app/features/sources/server-credentials.ts'
+import { deleteServerCredentials, saveCredential } from '#app/features/sources/server-credentials.ts'
 import { randomUUID } from '#app/platform/random.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { secureStore } from '#app/platform/storage/secure-store.ts'
@@ -15,7 +15,7 @@ import type { TableDump } from './archive-format.ts'
 import { readOptionalJson, unfinishedRestoreFile } from './backup-folder.ts'
 import { countDeferredRows, mergeDeferred, type PendingRows } from './book-remapping.ts'
 import { readPendingRows, writePendingRows } from './pending-rows.ts'
-import { clearSessionTokens, restoreSessionTokens, type ServerSecretsBundle } from './server-secrets.ts'
+import { readServerUuids, restoreSessionTokens, type ServerSecretsBundle } from './server-secrets.ts'
 
 /*
  * Logins and waiting rows lie outside the database, so no transaction covers them. A restore notes them before it
@@ -27,7 +27,7 @@ type Note = {
   id: string
   /** All rows that wait afterwards. Null when the restore adds none. */
   pendingRows: PendingRows | null
-  /** The servers whose tokens give way to the backup's. Null for a backup without logins. */
+  /** The servers from before: those that the backup lacks lose their logins. Null for a backup without logins. */
   formerServers: string[] | null
   preferenceNames: string[]
   hasBooks: boolean
@@ -101,7 +101,8 @@ async function applyNote(note: Note, onLogins?: () => void): Promise<void> {
   const secrets = note.formerServers && decodeJsonObject(await secureStore.read(NOTED_LOGINS_KEY))
   if (!note.formerServers || !secrets) return
   onLogins?.()
-  await clearSessionTokens(note.formerServers)
+  const servers = await readServerUuids()
+  for (const uuid of note.formerServers) if (!servers.includes(uuid)) await deleteServerCredentials(uuid)
   await restoreSessionTokens(secrets)
 }
 

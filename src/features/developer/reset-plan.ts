@@ -1,4 +1,9 @@
-import { serverPasswordKey, serverTokenKey } from '#app/features/sources/server-credentials.ts'
+import {
+  loginScopeKey,
+  serverPasswordKey,
+  serverSessionKey,
+  serverTokenKey,
+} from '#app/features/sources/server-credentials.ts'
 
 /** From the mildest to the strongest. */
 export const DEV_RESET_KINDS = ['servers', 'keep-backups', 'all'] as const
@@ -40,7 +45,8 @@ const PER_SERVER_KEYS = [
   serverTokenKey,
   serverPasswordKey,
   (uuid: string) => `backup.server.${uuid}.token`,
-  (uuid: string) => `server.${uuid}.bookorbit.session`,
+  serverSessionKey,
+  loginScopeKey,
 ]
 const PER_READING_ACCOUNT_KEYS = ['access', 'refresh', 'expiresAt']
 const ACCOUNT_KEYS = [

@@ -1,12 +1,18 @@
+import { isEqual } from 'es-toolkit/predicate'
 import type { Credentials } from '#app/core/http-authentication.ts'
+import { decodeJsonObject } from '#app/database/json-columns.ts'
+import { listServerConnections } from '#app/database/servers/connections.ts'
 import {
   createServer,
+  findServer,
   getServer,
   getServerByUrl,
   type Server,
   updateServer,
 } from '#app/database/servers/servers.ts'
 import { clearServerReauth, markServerNeedsReauth } from '#app/features/library/slice.ts'
+import { textOrNull } from '#app/lib/loose-json.ts'
+import { createSerializer } from '#app/lib/serialized.ts'
 import { randomUUID } from '#app/platform/random.ts'
 import { secureStore } from '#app/platform/storage/secure-store.ts'
 import { loadProvider } from '#app/services/providers.ts'
@@ -18,21 +24,109 @@ import type { AppDispatch } from '#app/store/types.ts'
 
 export const serverTokenKey = (serverUuid: string): string => `server.${serverUuid}.token`
 export const serverPasswordKey = (serverUuid: string): string => `server.${serverUuid}.password`
+export const serverSessionKey = (serverUuid: string): string => `server.${serverUuid}.bookorbit.session`
+export const loginScopeKey = (serverUuid: string): string => `server.${serverUuid}.login`
 
 /** The one way in which secrets are written. */
 export const saveCredential = (key: string, value: string): Promise<void> => secureStore.write(key, value)
 
+/**
+ * Where a server's login may be sent, and whose it is. A person vouches for an address by signing in there, typing it or
+ * switching it on. The rows of servers and connections don't: they also come from other devices and from backups.
+ */
+export type LoginScope = { origins: string[]; username: string | null }
+const oneAtATime = createSerializer()
+
+const originsOf = (addresses: readonly string[]) => [
+  ...new Set(addresses.flatMap((address) => URL.parse(address)?.origin ?? [])),
+]
+
+async function hasLogin(serverUuid: string): Promise<boolean> {
+  const keys = [serverTokenKey, serverPasswordKey, serverSessionKey].map((keyOf) => keyOf(serverUuid))
+  return (await Promise.all(keys.map((key) => secureStore.read(key)))).some((secret) => secret !== null)
+}
+
+/** Takes JSON text as well. */
+export function parseLoginScope(value: unknown): LoginScope | null {
+  const scope = decodeJsonObject(value)
+  return Array.isArray(scope?.origins)
+    ? {
+        origins: scope.origins.filter((each) => typeof each === 'string'),
+        username: textOrNull(scope.username),
+      }
+    : null
+}
+
+/** Null while nobody is signed in. A login from before scopes were kept gets the addresses that its server has now. */
+export async function readLoginScope(serverUuid: string): Promise<LoginScope | null> {
+  const stored = parseLoginScope(await secureStore.read(loginScopeKey(serverUuid)))
+  if (stored) return stored
+  const server = await findServer(serverUuid)
+  if (!server || !(await hasLogin(serverUuid))) return null
+  const { baseUrl, plexConnections, username } = server
+  const listed = Array.isArray(plexConnections) ? plexConnections.map(({ uri }) => uri) : []
+  const connections = (await listServerConnections(serverUuid)).map(({ url }) => url)
+  const scope = { origins: originsOf([baseUrl, ...listed, ...connections]), username }
+  await writeLoginScope(serverUuid, scope)
+  return scope
+}
+
+export const writeLoginScope = (serverUuid: string, scope: LoginScope): Promise<void> =>
+  saveCredential(loginScopeKey(serverUuid), JSON.stringify(scope))
+
+/** Call it only for what a person did, or what their account's own service answered. */
+export const allowLoginAt = (
+  serverUuid: string,
+  addresses: readonly string[],
+  username?: string | null,
+): Promise<void> =>
+  oneAtATime(serverUuid, async () => {
+    const scope = await readLoginScope(serverUuid)
+    const next = {
+      origins: [...new Set([...(scope?.origins ?? []), ...originsOf(addresses)])],
+      username: username === undefined ? (scope?.username ?? null) : username,
+    }
+    if (!isEqual(next, scope)) await writeLoginScope(serverUuid, next)
+  })
+
+/** Returns the test of whether the server may be reached at an address. Any will do while there is no login to protect. */
+export async function loginAddressTest(serverUuid: string): Promise<(address: string) => boolean> {
+  const scope = await readLoginScope(serverUuid)
+  if (!scope || !(await hasLogin(serverUuid))) return () => true
+  return (address) => scope.origins.includes(URL.parse(address)?.origin ?? '')
+}
+
+async function readSecret(key: string, serverUuid: string): Promise<string | null> {
+  const secret = await secureStore.read(key)
+  const server = secret === null ? undefined : await findServer(serverUuid)
+  if (!server) return null
+  const scope = await readLoginScope(serverUuid)
+  return scope?.origins.includes(URL.parse(server.baseUrl)?.origin ?? '') ? secret : null
+}
+
+/** Null when there is none, and when the server's address isn't one that the token belongs to. */
 export const readServerToken = (serverUuid: string): Promise<string | null> =>
-  secureStore.read(serverTokenKey(serverUuid))
+  readSecret(serverTokenKey(serverUuid), serverUuid)
+
+/** Stores a token for these addresses. */
+export async function saveServerToken(
+  serverUuid: string,
+  token: string,
+  addresses: readonly string[],
+): Promise<void> {
+  await allowLoginAt(serverUuid, addresses)
+  await saveCredential(serverTokenKey(serverUuid), token)
+}
 
 /** Returns null unless the server has both a user name and a stored password. */
 export async function readBasicCredentials({
   uuid,
   username,
 }: Pick<Server, 'uuid' | 'username'>): Promise<Credentials | null> {
-  if (!username) return null
-  const password = await secureStore.read(serverPasswordKey(uuid))
-  return password === null ? null : { username, password }
+  const password = await readSecret(serverPasswordKey(uuid), uuid)
+  // the name that goes with the password, whatever the row says
+  const account = (await readLoginScope(uuid))?.username ?? username
+  return password === null || !account ? null : { username: account, password }
 }
 
 /** Returns null when there is none. Throws when a source that renews its token can't. */
@@ -45,8 +139,8 @@ export async function accessTokenOf({
 }
 
 export async function deleteServerCredentials(serverUuid: string): Promise<void> {
-  await secureStore.remove(serverTokenKey(serverUuid))
-  await secureStore.remove(serverPasswordKey(serverUuid))
+  for (const keyOf of [serverTokenKey, serverPasswordKey, serverSessionKey, loginScopeKey])
+    await secureStore.remove(keyOf(serverUuid))
 }
 
 /** Makes screens, covers and the player read the server's token again. */
@@ -72,7 +166,7 @@ export async function saveServerSession(
     serverUuid ??
     ((await getServerByUrl(serverUrl)) ?? (await createServer({ uuid: randomUUID(), baseUrl: serverUrl })))
       .uuid
-  await saveCredential(serverTokenKey(uuid), sessionToken.access_token)
+  await saveServerToken(uuid, sessionToken.access_token, [serverUrl])
   invalidateServerToken(uuid, dispatch)
   await updateServer(uuid, { username })
   dispatch(clearServerReauth(uuid))

@@ -3,8 +3,7 @@ import { getServer, type Server, setServerUserPermissions } from '#app/database/
 import {
   invalidateServerToken,
   readServerToken,
-  saveCredential,
-  serverTokenKey,
+  saveServerToken,
 } from '#app/features/sources/server-credentials.ts'
 import type { SignInForm, SourceSignIn } from '#app/features/sources/source-sign-in.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
@@ -70,7 +69,7 @@ async function signIn(
   const token = user?.token
   if (!token) throw new Error('The server sent no access token.')
   return async (dispatch: AppDispatch) => {
-    await saveCredential(serverTokenKey(uuid), token)
+    await saveServerToken(uuid, token, [baseUrl])
     invalidateServerToken(uuid, dispatch)
     await recordAbsPermissions(uuid, user.permissions)
   }

@@ -6,6 +6,7 @@ import { getServer, type Server, updateServer } from '#app/database/servers/serv
 import { bearerHeader } from '#app/features/downloads/runners/transfer.ts'
 import { generateTracks } from '#app/features/playback/open/tracks.ts'
 import { getPodcastEpisodes } from '#app/features/podcasts/episode-queries.ts'
+import { allowLoginAt } from '#app/features/sources/server-credentials.ts'
 import { syncSkipReason } from '#app/features/sources/sync-pacing.ts'
 import { files as deviceFiles } from '#app/platform/storage/files.ts'
 import { cacheDirectory } from '#app/platform/storage/folders.ts'
@@ -165,6 +166,7 @@ test('after a move, books and episodes keep the hrefs that saved places name, an
   const before = await readHrefs()
 
   const { url } = await startRelay(peer.url)
+  await allowLoginAt(server.uuid, [url])
   await updateServer(server.uuid, { baseUrl: url })
   server = await getServer(server.uuid)
   await provider.sync(server.uuid, dispatch, { force: true })

@@ -1,6 +1,7 @@
 import { afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
 import { createServerConnection } from '#app/database/servers/connections.ts'
 import { updateServer } from '#app/database/servers/servers.ts'
+import { allowLoginAt } from '#app/features/sources/server-credentials.ts'
 import { secureStore } from '#app/platform/storage/secure-store.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { addBookOrbitServer } from '../../../test/servers/add-bookorbit.ts'
@@ -62,12 +63,14 @@ test('another account is refused and signed out again; an unreadable session is 
   expect((await client.session()).userId).toBe(2)
 })
 
-test('the session follows the server only to one of its own addresses', async () => {
+test('the session follows the server only to an address that somebody gave it here', async () => {
   await updateServer(serverUuid, { baseUrl: 'https://elsewhere.invalid' })
+  // as a restored backup could
+  await createServerConnection({ serverUuid, url: 'https://elsewhere.invalid/' })
   await expect((await bookOrbitClient(serverUuid)).accessToken()).rejects.toThrow(
     'this BookOrbit address again',
   )
-  await createServerConnection({ serverUuid, url: 'https://elsewhere.invalid/' })
+  await allowLoginAt(serverUuid, ['https://elsewhere.invalid/'])
   expect(peer.tokens.accepts(await (await bookOrbitClient(serverUuid)).accessToken())).toBe(true)
 })
 

@@ -1,6 +1,10 @@
-import { listServerConnections } from '#app/database/servers/connections.ts'
 import { getServer } from '#app/database/servers/servers.ts'
-import { saveCredential } from '#app/features/sources/server-credentials.ts'
+import {
+  allowLoginAt,
+  loginAddressTest,
+  saveCredential,
+  serverSessionKey,
+} from '#app/features/sources/server-credentials.ts'
 import { normalizeBookOrbitUrl } from '#app/lib/bookorbit-url.ts'
 import { secureStore } from '#app/platform/storage/secure-store.ts'
 import { BookOrbitClient, type BookOrbitSessionStore, mutateSession } from './client.ts'
@@ -8,7 +12,7 @@ import { type BookOrbitSession, parseSession } from './records.ts'
 import { fail, id, record, string } from './validators.ts'
 
 export function bookOrbitSessionStore(serverUuid: string): BookOrbitSessionStore {
-  const key = `server.${serverUuid}.bookorbit.session`
+  const key = serverSessionKey(serverUuid)
   return {
     key,
     async load() {
@@ -17,7 +21,10 @@ export function bookOrbitSessionStore(serverUuid: string): BookOrbitSessionStore
       const stored = record(JSON.parse(text))
       return parseSession(stored, string(stored.baseUrl), id(stored.userId))
     },
-    save: (session) => saveCredential(key, JSON.stringify(session)),
+    async save(session) {
+      await allowLoginAt(serverUuid, [session.baseUrl])
+      await saveCredential(key, JSON.stringify(session))
+    },
     clear: () => secureStore.remove(key),
   }
 }
@@ -39,16 +46,15 @@ function normalizedOrNull(address: string): string | null {
   }
 }
 
-/** A session follows its server only between addresses that the user listed for it. Null when it stays as it is. */
+/** A session follows its server only to addresses that its login belongs to. Null when it stays as it is. */
 function rebasedBookOrbitSession(
   session: BookOrbitSession,
   address: string,
-  connectionUrls: readonly string[],
+  isLoginAddress: (address: string) => boolean,
 ): BookOrbitSession | null {
   const baseUrl = normalizedOrNull(address)
   if (!baseUrl || baseUrl === session.baseUrl) return null
-  const known = connectionUrls.map(normalizedOrNull)
-  return known.includes(baseUrl) && known.includes(session.baseUrl) ? { ...session, baseUrl } : null
+  return isLoginAddress(baseUrl) ? { ...session, baseUrl } : null
 }
 
 /** The client of a saved server, at its current address. */
@@ -61,11 +67,11 @@ export async function bookOrbitClient(serverUuid: string): Promise<BookOrbitClie
   const loaded = await load()
   if (!loaded || loaded.baseUrl === client.baseUrl) return client
 
-  const urls = (await listServerConnections(serverUuid)).map(({ url }) => url)
+  const isLoginAddress = await loginAddressTest(serverUuid)
   // read again in the queue, or the move could put back a refresh token that a renewal has just used up
   await mutateSession(store.key, async () => {
     const session = await load()
-    const moved = session && rebasedBookOrbitSession(session, baseUrl, urls)
+    const moved = session && rebasedBookOrbitSession(session, baseUrl, isLoginAddress)
     if (moved) await store.save(moved)
   })
   return client

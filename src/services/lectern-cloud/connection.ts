@@ -2,7 +2,7 @@ import { logger } from '#app/core/logging/logger.ts'
 import type { ServerCapabilities } from '#app/database/schema.ts'
 import { ALL_CAPABILITIES } from '#app/database/servers/capabilities.ts'
 import { LECTERN_CLOUD_SERVER_UUID } from '#app/database/servers/sources.ts'
-import { saveCredential } from '#app/features/sources/server-credentials.ts'
+import { saveServerToken } from '#app/features/sources/server-credentials.ts'
 import { serversEndpoints } from '#app/features/sources/server-endpoints.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { createSingleFlight } from '#app/lib/single-flight.ts'
@@ -22,7 +22,6 @@ import {
 } from './orchestrator.ts'
 import {
   clearLecternCloudDeleted,
-  CLOUD_SERVER_TOKEN_KEY,
   getBookhostToken,
   getDeviceUuid,
   getRefreshToken,
@@ -60,7 +59,7 @@ async function saveBookhost(dispatch: AppDispatch, grant: BookhostGrant): Promis
     }),
   )
   if (error) throw new Error(syncErrorMessage(error))
-  await saveCredential(CLOUD_SERVER_TOKEN_KEY, grant.token)
+  await saveServerToken(uuid, grant.token, [grant.url])
   const renewAt = renewAtFor(grant.tokenExpiresAt, Date.now())
   await saveBookhostRenewAt(renewAt)
   dispatch(lecternCloudSessionSaved({ renewAt }))

@@ -1,8 +1,9 @@
 import { logger } from '#app/core/logging/logger.ts'
 import { listServerConnections } from '#app/database/servers/connections.ts'
-import type { Server } from '#app/database/servers/servers.ts'
+import { getServer, type Server } from '#app/database/servers/servers.ts'
 import { connectionEndpoints } from '#app/features/sources/health/connection-endpoints.ts'
 import {
+  allowLoginAt,
   invalidateServerToken,
   saveCredential,
   serverPasswordKey,
@@ -44,7 +45,10 @@ export const opdsSignIn: SourceSignIn = {
       username: username || undefined,
       async finish(dispatch) {
         // also an empty one: a library card may have no PIN
-        if (username || password) await saveCredential(serverPasswordKey(uuid), password)
+        if (username || password) {
+          await allowLoginAt(uuid, [(await getServer(uuid)).baseUrl], username || null)
+          await saveCredential(serverPasswordKey(uuid), password)
+        }
         // forced, since a refresh may have begun its index before the password was stored
         await restartOpdsIndexesForServer(uuid, dispatch)
         void resumeStalledOpdsIndexes(dispatch)
@@ -55,6 +59,7 @@ export const opdsSignIn: SourceSignIn = {
     const url = await findFeedUrl(server.baseUrl, username, password)
     if (url !== server.baseUrl) await moveConnection(server, url, dispatch)
     const key = serverPasswordKey(server.uuid)
+    await allowLoginAt(server.uuid, [url], username || null)
     await (username ? saveCredential(key, password) : secureStore.remove(key))
     return {
       resume() {

@@ -1,4 +1,5 @@
 import { db } from '#app/database/handles.ts'
+import { decodeJsonColumn } from '#app/database/json-columns.ts'
 import { reelectGroupsTouchingServer } from '#app/database/links/primary-election.ts'
 import type { ServerCapabilities } from '#app/database/schema.ts'
 import { providerDefaultColor } from '#app/database/servers/server-colors.ts'
@@ -8,9 +9,9 @@ import {
   type Server,
   updateServer,
 } from '#app/database/servers/servers.ts'
-import { readServerToken, saveCredential, serverTokenKey } from '#app/features/sources/server-credentials.ts'
+import { allowLoginAt, readServerToken, saveServerToken } from '#app/features/sources/server-credentials.ts'
 import { randomUUID } from '#app/platform/random.ts'
-import type { PlexDevice } from './account/records.ts'
+import { parsePlexConnections, type PlexDevice } from './account/records.ts'
 
 /* Each library ever chosen is a server row, and one at most is on. The others keep their books, hidden. */
 
@@ -80,7 +81,11 @@ export async function setActivePlexLibrary(choice: PlexLibraryChoice) {
         .execute()
     return { serverUuid: uuid, created: !match, switched: [...others, uuid] }
   })
-  if (choice.accessToken) await saveCredential(serverTokenKey(result.serverUuid), choice.accessToken)
+  if (choice.accessToken)
+    await saveServerToken(result.serverUuid, choice.accessToken, [
+      choice.baseUrl,
+      ...parsePlexConnections(decodeJsonColumn(choice.connections)).map(({ uri }) => uri),
+    ])
   for (const uuid of switched) await reelectGroupsTouchingServer(uuid)
   return result
 }
@@ -112,8 +117,10 @@ export async function adoptPlexTokens(servers: readonly PlexDevice[]): Promise<S
     const plexConnections = JSON.stringify(device.connections)
     if (plexConnections !== JSON.stringify(row.plexConnections))
       await updateServer(row.uuid, { plexConnections })
+    const addresses = device.connections.map(({ uri }) => uri)
+    await allowLoginAt(row.uuid, addresses)
     if (device.accessToken === (await readServerToken(row.uuid))) continue
-    await saveCredential(serverTokenKey(row.uuid), device.accessToken)
+    await saveServerToken(row.uuid, device.accessToken, addresses)
     renewed.push(row)
   }
   return renewed

@@ -4,8 +4,7 @@ import { downloadArchive } from '#app/features/downloads/runners/archive.ts'
 import { ensureLocalCovers } from '#app/features/downloads/runners/covers.ts'
 import type { DownloadJob, SourceDownloader } from '#app/features/downloads/runners/download-job.ts'
 import { type BearerAuth, bearerHeader } from '#app/features/downloads/runners/transfer.ts'
-import { serverTokenKey } from '#app/features/sources/server-credentials.ts'
-import { secureStore } from '#app/platform/storage/secure-store.ts'
+import { readServerToken } from '#app/features/sources/server-credentials.ts'
 import { getDownloadUrl } from './urls.ts'
 
 /** Downloads a format from any server of this interface. `renew` is for those that can renew a refused token. */
@@ -14,7 +13,7 @@ export async function fetchStorytellerBook(job: DownloadJob, renew?: BearerAuth[
   const { serverBookUuid } = book
   if (!serverBookUuid)
     throw new Error(`Book ${book.uuid} has no serverBookUuid, cannot resolve server download URL`)
-  const auth = { token: await secureStore.read(serverTokenKey(server.uuid)), renew }
+  const auth = { token: await readServerToken(server.uuid), renew }
   logger.info(`${job.logPrefix} sign-in ${auth.token ? 'present' : 'missing'} for ${server.uuid}`)
   await downloadArchive(job, { url: getDownloadUrl(server.baseUrl, serverBookUuid, format), auth })
   return () =>

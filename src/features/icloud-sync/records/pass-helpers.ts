@@ -66,10 +66,10 @@ export type Notes<Value> = Awaited<ReturnType<typeof openNotes<Value>>>
 
 /** The text last pushed or pulled for a record, and the record's time. */
 export type Snapshot = { value: string; timestamp: number }
-export async function openSnapshots(
+export async function openSnapshots<Kept extends Snapshot = Snapshot>(
   name: 'icloudSyncState' | 'icloudServerSyncState',
-): Promise<Notes<Snapshot>> {
-  const snapshots = await openNotes<Snapshot>(name)
+): Promise<Notes<Kept>> {
+  const snapshots = await openNotes<Kept>(name)
   // earlier versions stored some values decoded
   for (const [key, entry] of snapshots)
     if (typeof entry.value !== 'string')

@@ -15,7 +15,7 @@ export const AUTH_REQUIRED_PROVIDERS: readonly ServerProvider[] = [
 const syncableProviders: readonly ServerProvider[] = [...AUTH_REQUIRED_PROVIDERS, 'opds_manual']
 
 export type SyncedLibrary = { enabled: boolean; indexEnabled: boolean; key: string; label: string }
-/** What travels of a server. Never a token or a password. */
+/** What travels of a server. Never a token or a password. A device reads `enabled` only when it creates the server. */
 export type SyncedServer = Pick<
   Server,
   | 'baseUrl'
@@ -29,6 +29,7 @@ export type SyncedServer = Pick<
   | 'provider'
   | 'username'
 > & {
+  enabled: boolean
   libraries: SyncedLibrary[]
 }
 
@@ -51,6 +52,8 @@ export const encodeSyncedServer = (server: SyncedServer): string =>
     preferredFormats: server.preferredFormats || undefined,
     provider: server.provider,
     username: server.username,
+    // left out where it says nothing new, as older versions do
+    enabled: server.enabled ? undefined : false,
   })
 
 /** Returns null for a tombstone's empty text, and for a kind of server that this version doesn't know. */
@@ -70,6 +73,7 @@ export function decodeSyncedServer(text: unknown): SyncedServer | null {
     plexSectionId: textOrNull(value.plexSectionId),
     plexServerName: textOrNull(value.plexServerName),
     preferredFormats: textOrNull(value.preferredFormats) || null,
+    enabled: value.enabled !== false,
     libraries: libraries.filter(isPlainObject).flatMap(({ key, label, enabled, indexEnabled }) =>
       typeof key === 'string'
         ? {
@@ -84,14 +88,52 @@ export function decodeSyncedServer(text: unknown): SyncedServer | null {
 }
 
 const comparableUrl = (url: string) => url.replace(/\/+$/, '').toLowerCase()
-/** The same server, added on this device by hand. */
-export const matchLocalServer = (
-  { provider, baseUrl }: SyncedServer,
+export const isSameAddress = (a: string, b: string): boolean => comparableUrl(a) === comparableUrl(b)
+
+/**
+ * The same server, added on this device by hand. A Plex machine has an entry for each of its libraries, and people can
+ * have several accounts on any other server. A record without an account fits all of them.
+ */
+export function matchLocalServer(
+  { provider, baseUrl, username, plexMachineIdentifier, plexSectionId }: SyncedServer,
   servers: readonly Server[],
-): Server | undefined =>
-  servers.find(
-    (server) => server.provider === provider && comparableUrl(server.baseUrl) === comparableUrl(baseUrl),
+): Server | undefined {
+  const ofKind = servers.filter((server) => server.provider === provider)
+  if (plexMachineIdentifier)
+    return ofKind.find(
+      (server) =>
+        server.plexMachineIdentifier === plexMachineIdentifier && server.plexSectionId === plexSectionId,
+    )
+  const there = ofKind.filter((server) => isSameAddress(server.baseUrl, baseUrl))
+  return (
+    there.find((server) => server.username === username) ??
+    there.find((server) => !server.username || !username)
   )
+}
+
+/** What each device decides for itself, and publishes only when somebody changes it there. */
+export type OwnFacts = { baseUrl: string | null; enabled: boolean }
+export type ServerSnapshot = Snapshot & { own?: OwnFacts }
+
+/**
+ * The local server as its record should describe it. Address, account and switch stay as the record has them, or two
+ * devices that differ in one would overwrite each other for ever.
+ */
+export function describeLocalServer(
+  server: Omit<SyncedServer, 'enabled'>,
+  own: OwnFacts,
+  snapshot: ServerSnapshot | undefined,
+  remote: SyncedServer | null | undefined,
+): string {
+  const known = snapshot ? decodeSyncedServer(snapshot.value) : remote
+  const before = snapshot?.own ?? own
+  return encodeSyncedServer({
+    ...server,
+    baseUrl: (known && before.baseUrl === own.baseUrl ? known.baseUrl : own.baseUrl) ?? server.baseUrl,
+    username: known?.username ?? server.username,
+    enabled: known && before.enabled === own.enabled ? known.enabled : own.enabled,
+  })
+}
 
 export type RemoteServer = { server: SyncedServer | null; updatedAt: number; deletedAt: number }
 export type ServerAction = 'noop' | 'push' | 'apply' | 'create-local' | 'delete-local' | 'push-tombstone'

@@ -3,19 +3,25 @@ import { logger } from '#app/core/logging/logger.ts'
 import { firstThisLaunch } from '#app/core/reporting/report-helpers.ts'
 import { db } from '#app/database/handles.ts'
 import { selfHealGroups } from '#app/database/links/primary-election.ts'
-import { upsertPrimaryServerConnection } from '#app/database/servers/connections.ts'
+import {
+  createServerConnection,
+  listServerConnections,
+  upsertPrimaryServerConnection,
+} from '#app/database/servers/connections.ts'
 import { insertServerLibraryIfServerExists } from '#app/database/servers/libraries.ts'
 import {
   createServer,
   deleteServer,
+  findServer,
   getServer,
   getServers,
   type Server,
   updateServer,
 } from '#app/database/servers/servers.ts'
+import { normalizeSourceUrl } from '#app/database/servers/sources.ts'
 import { fetchRecord, logICloudFailure, putRecord } from '#app/features/icloud-sync/cloud-records.ts'
-import { markServerNeedsReauth } from '#app/features/library/slice.ts'
-import { accessTokenOf } from '#app/features/sources/server-credentials.ts'
+import { clearServerReauth, markServerNeedsReauth } from '#app/features/library/slice.ts'
+import { accessTokenOf, deleteServerCredentials } from '#app/features/sources/server-credentials.ts'
 import { randomUUID } from '#app/platform/random.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import {
@@ -29,10 +35,14 @@ import {
 import {
   AUTH_REQUIRED_PROVIDERS,
   decodeSyncedServer,
+  describeLocalServer,
   encodeSyncedServer,
+  isSameAddress,
   isSyncableServer,
   matchLocalServer,
+  type OwnFacts,
   reconcileServer,
+  type ServerSnapshot,
   type SyncedServer,
 } from './server-rules.ts'
 
@@ -54,14 +64,28 @@ const selectLibraries = (serverUuid: string) =>
     .where('serverLibrary.serverUuid', '=', serverUuid)
     .execute()
 
-async function encodeLocalServer(server: Server): Promise<string> {
+/** The first address is the one that somebody typed: health checks only choose among them. Plex lists its own. */
+async function readOwnFacts({ uuid, provider, baseUrl, enabled }: Server): Promise<OwnFacts> {
+  const [first] = provider === 'plex_manual' ? [] : await listServerConnections(uuid)
+  return {
+    baseUrl: provider === 'plex_manual' ? null : (first?.url ?? baseUrl),
+    enabled: enabled === 'true',
+  }
+}
+
+async function encodeLocalServer(
+  server: Server,
+  own: OwnFacts,
+  snapshot: ServerSnapshot | undefined,
+  remote: SyncedServer | null | undefined,
+): Promise<string> {
   const libraries = (await selectLibraries(server.uuid)).map(({ key, label, enabled, indexEnabled }) => ({
     key,
     label,
     enabled: enabled === 'true',
     indexEnabled: indexEnabled ? indexEnabled === 'true' : server.provider === 'opds_manual',
   }))
-  return encodeSyncedServer({ ...server, libraries })
+  return describeLocalServer({ ...server, libraries }, own, snapshot, remote)
 }
 
 /** Turns a catalog's index on or off as another device did, and starts reading the catalog when it goes on. */
@@ -86,14 +110,30 @@ async function switchIndex(
   }
 }
 
-/** Libraries that the description lacks are left alone, and so is the provider. */
+/** Leaves an address that another device uses now to be switched on by hand: until then the login doesn't go there. */
+async function offerAddress({ uuid: serverUuid, provider, baseUrl }: Server, typed: string): Promise<void> {
+  const url = normalizeSourceUrl(typed)
+  if (provider === 'plex_manual' || !URL.canParse(url)) return
+  const known = await listServerConnections(serverUuid)
+  // the first health check makes a connection of the address only where there is none
+  if (!known.length) known.push(await upsertPrimaryServerConnection({ serverUuid, url: baseUrl }))
+  if (known.some((connection) => isSameAddress(connection.url, url))) return
+  await createServerConnection({ serverUuid, url, enabled: 'false', priority: known.length })
+}
+
+/**
+ * Libraries that the description lacks are left alone. The provider, the address and the account never change: the login
+ * of this device belongs to them.
+ */
 async function applySyncedServer(
   serverUuid: string,
   synced: SyncedServer,
   dispatch: AppDispatch,
 ): Promise<void> {
-  const { libraries, provider: _, color, ...columns } = synced
+  const { libraries, provider: _, baseUrl, username: __, enabled: ___, color, ...columns } = synced
   await updateServer(serverUuid, { ...columns, ...(color !== null && { color }) })
+  const server = await getServer(serverUuid)
+  await offerAddress(server, baseUrl)
   const stored = await selectLibraries(serverUuid)
   for (const { key, label, enabled: on, indexEnabled } of libraries) {
     const enabled = on ? 'true' : 'false'
@@ -110,7 +150,7 @@ async function applySyncedServer(
       await db.updateTable('serverLibrary').set({ label, enabled }).where('uuid', '=', uuid).execute()
     if (synced.provider === 'opds_manual' && library?.indexEnabled !== String(indexEnabled))
       await switchIndex(
-        { serverUuid, libraryUuid: uuid, rootUrl: library?.rootUrl ?? synced.baseUrl },
+        { serverUuid, libraryUuid: uuid, rootUrl: library?.rootUrl ?? server.baseUrl },
         indexEnabled,
         dispatch,
       )
@@ -118,11 +158,14 @@ async function applySyncedServer(
 }
 
 async function createFromSynced(uuid: string, synced: SyncedServer, dispatch: AppDispatch): Promise<void> {
-  const { libraries: _, ...columns } = synced
-  await createServer({ ...columns, uuid, managed: 'false', enabled: 'true' })
+  const { libraries: _, enabled, ...columns } = synced
+  if (await findServer(uuid)) throw new Error('The record has the id of a server that never syncs')
+  // what is left of a server with this id isn't meant for the record's address
+  await deleteServerCredentials(uuid)
+  await createServer({ ...columns, uuid, managed: 'false', enabled: `${enabled}` })
   await upsertPrimaryServerConnection({ serverUuid: uuid, url: synced.baseUrl })
   await applySyncedServer(uuid, synced, dispatch)
-  const needsLogin = AUTH_REQUIRED_PROVIDERS.includes(synced.provider)
+  const needsLogin = enabled && AUTH_REQUIRED_PROVIDERS.includes(synced.provider)
   if (needsLogin) dispatch(markServerNeedsReauth(uuid))
   logger.info(
     `[icloud-sync] created synced server "${synced.name ?? synced.baseUrl}" (${synced.provider})${needsLogin ? ', needs login' : ''}`,
@@ -142,7 +185,7 @@ async function markServersAwaitingFirstLogin(servers: readonly Server[], dispatc
 
 export async function syncServersOnce(dispatch: AppDispatch) {
   const [snapshots, aliases, tombstones, all] = await Promise.all([
-    openSnapshots('icloudServerSyncState'),
+    openSnapshots<ServerSnapshot>('icloudServerSyncState'),
     // by record id, the server that stands for it here under a uuid of its own
     openNotes<string>('icloudServerAliases'),
     openNotes<number>('icloudServerTombstones'),
@@ -174,13 +217,16 @@ export async function syncServersOnce(dispatch: AppDispatch) {
     const server = localServerFor(id, remote?.server)
     if (server) tombstones.delete(id)
     // read anew: another record may stand for the same server
-    const local = server ? await encodeLocalServer(await getServer(server.uuid)) : null
-    const action = reconcileServer(local, snapshots.get(id), remote, tombstones.get(id), Date.now())
+    const current = server && (await getServer(server.uuid))
+    const own = current && (await readOwnFacts(current))
+    const snapshot = snapshots.get(id)
+    const local = current && own ? await encodeLocalServer(current, own, snapshot, remote?.server) : null
+    const action = reconcileServer(local, snapshot, remote, tombstones.get(id), Date.now())
     const afterRecord = (time: number) => Math.max(time, (remote?.updatedAt ?? 0) + 1)
     if (action === 'push' && local) {
       const updatedAt = afterRecord(Date.now())
       await putRecord(serverSyncRecordName(id), 'Server', { value: local, updatedAt, deletedAt: 0 })
-      snapshots.set(id, { value: local, timestamp: updatedAt })
+      snapshots.set(id, { value: local, timestamp: updatedAt, own })
       counts.pushed++
     } else if (action === 'push-tombstone') {
       const deletedAt = afterRecord(tombstones.get(id) ?? Date.now())
@@ -189,6 +235,8 @@ export async function syncServersOnce(dispatch: AppDispatch) {
       counts.tombstoned++
     } else if (action === 'delete-local' && server) {
       await deleteServer(server.uuid)
+      await deleteServerCredentials(server.uuid)
+      dispatch(clearServerReauth(server.uuid))
       await selfHealGroups()
       servers.splice(servers.indexOf(server), 1)
       aliases.delete(id)
@@ -199,9 +247,14 @@ export async function syncServersOnce(dispatch: AppDispatch) {
         await applySyncedServer(server.uuid, remote.server, dispatch)
         logger.info(`[icloud-sync] applied server "${remote.server.name ?? remote.server.baseUrl}"`)
       } else await createFromSynced(id, remote.server, dispatch)
-      snapshots.set(id, { value: encodeSyncedServer(remote.server), timestamp: remote.updatedAt })
+      snapshots.set(id, {
+        value: encodeSyncedServer(remote.server),
+        timestamp: remote.updatedAt,
+        own: await readOwnFacts(await getServer(server?.uuid ?? id)),
+      })
       counts[server ? 'applied' : 'created']++
-    }
+    } else if (own && remote?.server && !snapshot?.own)
+      snapshots.set(id, { value: encodeSyncedServer(remote.server), timestamp: remote.updatedAt, own })
     if (action !== 'noop') tombstones.delete(id)
   }
 

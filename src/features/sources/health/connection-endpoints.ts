@@ -9,6 +9,7 @@ import {
 } from '#app/database/servers/connections.ts'
 import { getServer, getServers, updateServer } from '#app/database/servers/servers.ts'
 import { normalizeSourceUrl, toConnectionKindLabel } from '#app/database/servers/sources.ts'
+import { allowLoginAt } from '#app/features/sources/server-credentials.ts'
 import { attempt, attemptWrite } from '#app/store/attempts.ts'
 import { serverSyncedTags } from '#app/store/cache-tags.ts'
 import { localApi, type Tag } from '#app/store/local-api.ts'
@@ -95,15 +96,17 @@ export const connectionEndpoints = localApi.injectEndpoints({
     }),
     addServerConnection: build.mutation<ServerConnection, OfServer & Details & { url: string }>({
       queryFn: ({ serverUuid, url, healthCheckUrl, label }) =>
-        attempt(async () =>
-          createServerConnection({
+        attempt(async () => {
+          const connection = await createServerConnection({
             serverUuid,
             url: await validateAddress(url, serverUuid),
             priority: (await listServerConnections(serverUuid)).length,
             healthCheckUrl,
             label,
-          }),
-        ),
+          })
+          await allowLoginAt(serverUuid, [connection.url])
+          return connection
+        }),
       invalidatesTags: connectionsChanged,
     }),
     updateServerConnection: build.mutation<
@@ -118,6 +121,7 @@ export const connectionEndpoints = localApi.injectEndpoints({
             healthCheckUrl,
             label,
           })
+          if (url || enabled) await allowLoginAt(serverUuid, [row.url])
           if (url && row.isActive === 'true') await updateServer(serverUuid, { baseUrl: row.url })
           return row
         }),
@@ -128,7 +132,14 @@ export const connectionEndpoints = localApi.injectEndpoints({
       invalidatesTags: baseUrlChanged,
     }),
     setActiveServerConnection: build.mutation<null, OfConnection>({
-      queryFn: (connection) => attemptWrite(() => activateConnection(connection)),
+      queryFn: (connection) =>
+        attemptWrite(async () => {
+          const chosen = (await listServerConnections(connection.serverUuid)).find(
+            ({ uuid }) => uuid === connection.connectionUuid,
+          )
+          if (chosen) await allowLoginAt(connection.serverUuid, [chosen.url])
+          await activateConnection(connection)
+        }),
       invalidatesTags: baseUrlChanged,
     }),
 

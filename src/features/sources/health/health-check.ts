@@ -15,7 +15,11 @@ import {
   type ServerLibrary,
 } from '#app/database/servers/libraries.ts'
 import { getServer, getServers, type Server, updateServer } from '#app/database/servers/servers.ts'
-import { accessTokenOf, readBasicCredentials } from '#app/features/sources/server-credentials.ts'
+import {
+  accessTokenOf,
+  loginAddressTest,
+  readBasicCredentials,
+} from '#app/features/sources/server-credentials.ts'
 import {
   applyHysteresis,
   bestEnabledConnection,
@@ -54,12 +58,14 @@ async function probeAndStore(
   connection: ServerConnection,
   immediate: boolean,
 ): Promise<ConnectionProbeResult> {
+  const mayReceiveLogin = (await loginAddressTest(server.uuid))(connection.url)
   const probe = await probeConnection({
     provider: server.provider,
     url: connection.url,
     healthCheckUrl: connection.healthCheckUrl,
-    accessToken: await accessTokenOf(server).catch(() => null),
-    basicAuth: server.provider === 'opds_manual' ? await readBasicCredentials(server) : null,
+    accessToken: mayReceiveLogin ? await accessTokenOf(server).catch(() => null) : null,
+    basicAuth:
+      mayReceiveLogin && server.provider === 'opds_manual' ? await readBasicCredentials(server) : null,
     kind: listedAddresses(server).get(connection.url) ?? (connection.kind === 'relay' ? 'relay' : undefined),
     expectedIdentity: server.plexMachineIdentifier,
   })
@@ -91,7 +97,9 @@ export async function checkServerConnectionsHealth({
   await Promise.all(addresses.map((connection) => probeAndStore(server, connection, forceActive)))
 
   const connections = await listServerConnections(serverUuid)
-  const best = bestEnabledConnection(connections)
+  // an address from a backup or from another device gets the login only once somebody switches it on here
+  const mayReceiveLogin = await loginAddressTest(serverUuid)
+  const best = bestEnabledConnection(connections.filter(({ url }) => mayReceiveLogin(url)))
   if (best && (forceActive || best.isActive !== 'true')) {
     await setActiveServerConnection({ serverUuid, connectionUuid: best.uuid })
     if (!isHosted(server)) await updateServer(serverUuid, { baseUrl: best.url })

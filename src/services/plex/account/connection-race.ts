@@ -1,6 +1,7 @@
 import { logger } from '#app/core/logging/logger.ts'
 import type { PlexConnection } from '#app/database/schema.ts'
 import { type Server, updateServer } from '#app/database/servers/servers.ts'
+import { loginAddressTest } from '#app/features/sources/server-credentials.ts'
 import { probeConnection } from '#app/features/sources/health/probe.ts'
 import { parsePlexConnections, type PlexContainer, type PlexDirectory } from './records.ts'
 import { plexFetch } from './transport.ts'
@@ -36,7 +37,8 @@ async function resolveConnection(
 
 /** Returns the row at the address that answers now, or as it is when none does. A pinned address is tried first. */
 export async function resolveAndPersist(server: Server, token: string): Promise<Server> {
-  const connections = parsePlexConnections(server.plexConnections)
+  const isLoginAddress = await loginAddressTest(server.uuid)
+  const connections = parsePlexConnections(server.plexConnections).filter(({ uri }) => isLoginAddress(uri))
   if (!connections.length) return server
   const pinned = connections.filter(({ uri }) => uri === server.pinnedConnectionUri)
   let baseUrl = pinned.length ? await resolveConnection(pinned, server, token) : null
