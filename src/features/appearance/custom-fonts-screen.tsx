@@ -4,7 +4,7 @@ import { logger } from '#app/core/logging/logger.ts'
 import type { CustomFont } from '#app/core/preferences/default-preferences.ts'
 import { getPreferences } from '#app/database/preferences.ts'
 import { useSettings } from '#app/features/settings/use-settings.ts'
-import { showAlert } from '#app/platform/display/dialogs.ts'
+import { showAlert, showConfirmation } from '#app/platform/display/dialogs.ts'
 import { pickDocument, type PickedDocument } from '#app/platform/storage/document-picker.ts'
 import { IS_ANDROID } from '#app/platform/system.ts'
 import { Button } from '#app/ui/button.tsx'
@@ -19,7 +19,6 @@ import type { SheetHandle } from '#app/ui/sheets/true-sheet.tsx'
 import { Text } from '#app/ui/text.tsx'
 import { customFontOf, deleteFontFile, installFont, isFontTaken, removeCustomFont } from './custom-fonts.ts'
 import {
-  confirmDelete,
   CustomizationCard,
   CustomizationEmptyCard,
   CustomizationLoadingScreen,
@@ -42,7 +41,15 @@ export function CustomFontListScreen() {
   if (isLoading) return <CustomizationLoadingScreen title={TITLE} message="Loading custom fonts..." />
 
   async function deleteFont(font: CustomFont) {
-    if (!(await confirmDelete('Delete font?', `"${font.name}" will be removed from custom fonts.`))) return
+    if (
+      !(await showConfirmation(
+        'Delete font?',
+        `"${font.name}" will be removed from custom fonts.`,
+        'Delete',
+        { destructive: true },
+      ))
+    )
+      return
     const { customFonts, typography } = removeCustomFont(preferences, font.name)
     if (typography) void update({ name: 'typography', value: typography })
     const { error } = await update({ name: 'customFonts', value: customFonts })

@@ -3,6 +3,7 @@ import { type ComponentProps, useState } from 'react'
 import { Pressable, View } from 'react-native'
 import type { ColorTheme } from '#app/core/preferences/default-preferences.ts'
 import { useSettings } from '#app/features/settings/use-settings.ts'
+import { showConfirmation } from '#app/platform/display/dialogs.ts'
 import { Button } from '#app/ui/button.tsx'
 import { Icon } from '#app/ui/icon.tsx'
 import { useContentAreaWidth } from '#app/ui/layout/layout.tsx'
@@ -12,7 +13,6 @@ import { PageMessage } from '#app/ui/page-message.tsx'
 import { Text } from '#app/ui/text.tsx'
 import { cn } from '#app/ui/variants.ts'
 import {
-  confirmDelete,
   CustomizationCard,
   CustomizationEmptyCard,
   CustomizationLoadingScreen,
@@ -54,7 +54,14 @@ export function CustomThemeListScreen() {
 
   const asList = preferences.customThemesLayout === 'list'
   async function askToDelete(theme: ColorTheme) {
-    if (await confirmDelete('Delete theme?', themeDeleteMessage(preferences, preferences.colorThemes, theme)))
+    if (
+      await showConfirmation(
+        'Delete theme?',
+        themeDeleteMessage(preferences, preferences.colorThemes, theme),
+        'Delete',
+        { destructive: true },
+      )
+    )
       deleteTheme(theme)
   }
   const items = preferences.colorThemes.map((theme): ThemeItem => ({

@@ -2,7 +2,7 @@ import { getPreferences } from '#app/database/preferences.ts'
 import { clearSavedBackupPassphrase, getSavedBackupPassphrase } from '#app/features/icloud-sync/passphrase.ts'
 import { DISK_FULL_MESSAGE } from '#app/features/import/refusals.ts'
 import { isDiskFull } from '#app/lib/error-text.ts'
-import { showAlert } from '#app/platform/display/dialogs.ts'
+import { showAlert, showConfirmation } from '#app/platform/display/dialogs.ts'
 import { shareFile } from '#app/platform/share.ts'
 import { pickDocument } from '#app/platform/storage/document-picker.ts'
 import type { AppDispatch } from '#app/store/types.ts'
@@ -161,15 +161,13 @@ export async function importFile(dispatch: AppDispatch): Promise<void> {
   if (!picked) return
   try {
     const { entry, alreadyPresent } = await whileBusy(() => importBackupFile(picked.uri))
-    const answer = await showAlert(
+    const confirmed = await showConfirmation(
       alreadyPresent ? 'Already Imported' : 'Backup Imported',
       `${formatBackupSize(entry.sizeBytes)} · ${backupContentsLabel(entry.manifest)}`,
-      [
-        { text: 'Not Now', style: 'cancel' },
-        { text: 'Restore', style: 'destructive' },
-      ],
+      'Restore',
+      { destructive: true, cancel: 'Not Now' },
     )
-    if (answer === 'Restore') await restore({ location: 'device', name: entry.name }, dispatch)
+    if (confirmed) await restore({ location: 'device', name: entry.name }, dispatch)
   } catch (error) {
     logBackupFailure('import', 'device', error)
     void showAlert(

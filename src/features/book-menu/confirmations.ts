@@ -1,19 +1,15 @@
-import { showAlert } from '#app/platform/display/dialogs.ts'
+import { showAlert, showConfirmation } from '#app/platform/display/dialogs.ts'
 
 type Confirmation = { title: string; message: string; confirmText: string; cancelText?: string }
 
 /** Resolves true when the user chose the destructive button. */
-export async function confirmDestructive({
+export function confirmDestructive({
   title,
   message,
   confirmText,
-  cancelText = 'Cancel',
+  cancelText,
 }: Confirmation): Promise<boolean> {
-  const buttons = [
-    { text: cancelText, style: 'cancel' },
-    { text: confirmText, style: 'destructive' },
-  ] as const
-  return (await showAlert(title, message, buttons)) === confirmText
+  return showConfirmation(title, message, confirmText, { destructive: true, cancel: cancelText })
 }
 
 const PRESETS = {

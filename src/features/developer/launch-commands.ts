@@ -4,7 +4,7 @@ import { invalidateRestoredQueries } from '#app/features/backup/restart.ts'
 import { backupServerState, restoreServerState } from '#app/features/backup/server-state.ts'
 import { saveServerSession } from '#app/features/sources/server-credentials.ts'
 import { errorText } from '#app/lib/error-text.ts'
-import { showAlert } from '#app/platform/display/dialogs.ts'
+import { showConfirmation } from '#app/platform/display/dialogs.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { runDevReset } from './reset.ts'
 import { DEV_RESET_LABELS, parseDevResetKind } from './reset-plan.ts'
@@ -80,15 +80,13 @@ export async function runLaunchLink(query: LaunchQuery, dispatch: AppDispatch): 
   const command = parseLaunchCommand(query)
   if (!command) return
   const { name, effect, backupOperation, run } = command
-  const answer = await showAlert(
+  const confirmed = await showConfirmation(
     'Run this developer link?',
     `${effect}\n\nOnly run a link that you opened yourself.`,
-    [
-      { text: 'Cancel', style: 'cancel' },
-      { text: 'Run', style: 'destructive' },
-    ],
+    'Run',
+    { destructive: true },
   )
-  if (answer !== 'Run') return logger.info(`[launch] ${name} declined`)
+  if (!confirmed) return logger.info(`[launch] ${name} declined`)
   try {
     await run(dispatch)
     invalidateRestoredQueries(dispatch)

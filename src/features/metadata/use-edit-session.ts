@@ -7,7 +7,7 @@ import { getServerDisplayName } from '#app/database/servers/provider-facts.ts'
 import { getServer } from '#app/database/servers/servers.ts'
 import { useListReadingAccountsQuery } from '#app/features/reading-accounts/endpoints.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
-import { showAlert, showTextPrompt } from '#app/platform/display/dialogs.ts'
+import { showAlert, showConfirmation, showTextPrompt } from '#app/platform/display/dialogs.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
 import { metadataEditAdapterFor } from './adapters.ts'
 import { fetchAudnexusFill } from './audnexus.ts'
@@ -155,15 +155,13 @@ export function useBookEditController(uuid: string | null, options: Options) {
 
   async function revert() {
     if (!ready?.adapter.revert || saving) return
-    const answer = await showAlert(
+    const confirmed = await showConfirmation(
       'Undo device changes?',
       'This phone goes back to what the server says about this book. Nothing on the server changes.',
-      [
-        { text: 'Cancel', style: 'cancel' },
-        { text: 'Undo Changes', style: 'destructive' },
-      ],
+      'Undo Changes',
+      { destructive: true },
     )
-    if (answer !== 'Undo Changes') return
+    if (!confirmed) return
     update({ saving: true })
     await ready.adapter.revert(dispatch).then(closeIfShown, (error: unknown) => {
       update({ saving: false })

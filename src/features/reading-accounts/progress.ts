@@ -7,7 +7,7 @@ import { getPreferences } from '#app/database/preferences.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { parseLocator } from '#app/lib/publication/locator.ts'
 import { locatorAtFraction } from '#app/lib/publication/projection.ts'
-import { showAlert } from '#app/platform/display/dialogs.ts'
+import { showAlert, showConfirmation } from '#app/platform/display/dialogs.ts'
 import { finiteNumber } from '#app/services/hardcover/client.ts'
 import { getBookProviderLink } from '#app/services/hardcover/links.ts'
 import {
@@ -90,12 +90,12 @@ export async function getProgressFromHardcover(bookUuid: string, dispatch: AppDi
   const format = (['audiobook', 'readaloud'] as const).find((each) => book?.[each]) ?? 'ebook'
   const next = book && locatorAtFraction(book, format, place.progression)
   if (!next) return
-  const answer = await showAlert(
+  const confirmed = await showConfirmation(
     'Progress on Hardcover',
     `Hardcover has you at ${describeRemote(place.progression, place.read)}.`,
-    [{ text: 'Cancel', style: 'cancel' }, { text: 'Go There' }],
+    'Go There',
   )
-  if (answer !== 'Go There') return
+  if (!confirmed) return
   await logFailure("taking Hardcover's place", async () => {
     const previous = await currentLocator(bookUuid)
     await upsertBookPosition(bookUuid, JSON.stringify(next), Date.now())

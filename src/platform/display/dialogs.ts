@@ -72,6 +72,18 @@ export const showAlert = <const T extends string = 'OK'>(
   buttons: readonly DialogButton<T>[] = [{ text: 'OK' as T }],
 ) => ask<T>({ kind: 'alert', title, message, buttons })
 
+/** Asks before something is done; answers whether the reader pressed `button`. */
+export const showConfirmation = async (
+  title: string,
+  message: string | undefined,
+  button: string,
+  { destructive, cancel = 'Cancel' }: { destructive?: boolean; cancel?: string } = {},
+): Promise<boolean> =>
+  (await showAlert(title, message, [
+    { text: cancel, style: 'cancel' },
+    { text: button, style: destructive ? 'destructive' : undefined },
+  ])) === button
+
 /** Asks for a text; answers null when the reader cancels. */
 export const showTextPrompt = (prompt: TextPrompt) => ask<string | null>({ kind: 'text-prompt', ...prompt })
 

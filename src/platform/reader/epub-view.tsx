@@ -9,7 +9,7 @@ import {
 } from 'react'
 import { View } from 'react-native'
 import type { Locator } from '#app/lib/publication/locator.ts'
-import { showAlert } from '#app/platform/display/dialogs.ts'
+import { showConfirmation } from '#app/platform/display/dialogs.ts'
 import { emitNativeEvent } from '#app/platform/bridge/native-events.ts'
 import type { Highlight, Marks } from './marks.ts'
 import type { Note } from './notes.ts'
@@ -75,11 +75,8 @@ const noFonts: CustomFont[] = []
 const keyCodes = { forward: 93, backward: 92 }
 
 async function openOutside(address: string) {
-  const answer = await showAlert('Open this link?', address, [
-    { text: 'Cancel', style: 'cancel' },
-    { text: 'Open' },
-  ])
-  if (answer === 'Open') window.open(address, '_blank', 'noopener,noreferrer')
+  const confirmed = await showConfirmation('Open this link?', address, 'Open')
+  if (confirmed) window.open(address, '_blank', 'noopener,noreferrer')
 }
 
 /** The page of an opened book. */

@@ -1,6 +1,6 @@
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { MissingFormatRequest } from '#app/features/library/format-rows.ts'
-import { showAlert } from '#app/platform/display/dialogs.ts'
+import { showAlert, showConfirmation } from '#app/platform/display/dialogs.ts'
 
 type Kind = MissingFormatRequest['kind']
 
@@ -29,12 +29,13 @@ export async function promptFormatRequest({
   /** Returns the message to show. */
   onFailure: (error: unknown) => string
 }): Promise<void> {
-  const answer = await showAlert(
+  const confirmed = await showConfirmation(
     `Request the ${kind}?`,
     `${serverName} will look for the ${kind} of "${title}" and add it to this book when it arrives.`,
-    [{ text: 'Not Now', style: 'cancel' }, { text: 'Request' }],
+    'Request',
+    { cancel: 'Not Now' },
   )
-  if (answer !== 'Request') return
+  if (!confirmed) return
   try {
     const { joined } = await send()
     if (joined)

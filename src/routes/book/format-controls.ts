@@ -16,7 +16,7 @@ import { isDeviceOnlyCopy } from '#app/features/library/downloaded-formats.ts'
 import type { CreationInput, EntryFormatRow } from '#app/features/library/format-rows.ts'
 import { useSetPreferredCopyMutation } from '#app/features/linking/endpoints.ts'
 import { useGetCreateJobForEntryQuery } from '#app/features/readalouds/create-endpoints.ts'
-import { showAlert } from '#app/platform/display/dialogs.ts'
+import { showAlert, showConfirmation } from '#app/platform/display/dialogs.ts'
 import { orbitCanStart } from '#app/services/bookorbit/readalouds/alignment.ts'
 import {
   useBookOrbitReadaloudActionMutation,
@@ -62,11 +62,9 @@ export function useCreationInput({ sources }: EntryBook, servers: readonly Serve
 }
 
 export const confirmStopCreating = (message: string): Promise<boolean> =>
-  confirmDestructive({
-    title: 'Stop creating this readaloud?',
-    message,
-    cancelText: 'Keep Going',
-    confirmText: 'Stop',
+  showConfirmation('Stop creating this readaloud?', message, 'Stop', {
+    destructive: true,
+    cancel: 'Keep Going',
   })
 
 /** What the buttons of the Formats tab do. */

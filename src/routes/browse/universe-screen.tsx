@@ -7,7 +7,7 @@ import {
 } from '#app/features/deep-view/series/endpoints.ts'
 import type { UniverseLectern } from '#app/features/deep-view/series/identity.ts'
 import { useRouteParams } from '#app/features/navigation/route-params.ts'
-import { showAlert, showTextPrompt } from '#app/platform/display/dialogs.ts'
+import { showAlert, showConfirmation, showTextPrompt } from '#app/platform/display/dialogs.ts'
 import { BookDetailsHeaderMenu } from '#app/routes/book/frame.tsx'
 import { Button } from '#app/ui/button.tsx'
 import { type MenuItem, systemIcon } from '#app/ui/menus/menu-config.ts'
@@ -33,11 +33,13 @@ function UniverseMenu({
       if (answer?.trim()) await renameUniverse({ uuid, name: answer })
     },
     async delete() {
-      const answer = await showAlert(`Delete ${name}?`, 'Its series and books stay in your library.', [
-        { text: 'Cancel', style: 'cancel' },
-        { text: 'Delete', style: 'destructive' },
-      ])
-      if (answer !== 'Delete') return
+      const confirmed = await showConfirmation(
+        `Delete ${name}?`,
+        'Its series and books stay in your library.',
+        'Delete',
+        { destructive: true },
+      )
+      if (!confirmed) return
       const { error } = await deleteUniverse({ uuid })
       if (error) await showAlert("Couldn't delete universe", 'Please try again.')
       else router.back()

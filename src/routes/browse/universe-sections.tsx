@@ -11,7 +11,7 @@ import { runSummaryLine } from '#app/features/history/series-run.ts'
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
 import { SeriesRunStrip } from '#app/features/shelves/cards/series-run-strip.tsx'
 import { errorText } from '#app/lib/error-text.ts'
-import { showAlert } from '#app/platform/display/dialogs.ts'
+import { showConfirmation } from '#app/platform/display/dialogs.ts'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { ReorderableList } from '#app/ui/lists/reorderable-list.tsx'
@@ -66,15 +66,13 @@ export function UniverseSeriesList({ universe }: Props) {
   async function act(action: string, { key: seriesKey, name }: UniverseSeries['series']) {
     if (action !== 'remove')
       return void move({ universeUuid: universe.uuid, seriesKey, delta: action === 'up' ? -1 : 1 })
-    const answer = await showAlert(
+    const confirmed = await showConfirmation(
       `Remove ${name}?`,
       `It leaves ${universe.name}; its books stay in your library.`,
-      [
-        { text: 'Cancel', style: 'cancel' },
-        { text: 'Remove', style: 'destructive' },
-      ],
+      'Remove',
+      { destructive: true },
     )
-    if (answer === 'Remove') await setUniverse({ seriesKey, universeUuid: null })
+    if (confirmed) await setUniverse({ seriesKey, universeUuid: null })
   }
   return (
     <ListSection

@@ -1,6 +1,6 @@
 import { LIST_SHORT_NAME_MAX_LENGTH } from '#app/database/shelves/list-names.ts'
 import type { ListSettings, ReadingListRow } from '#app/database/shelves/reading-lists.ts'
-import { showAlert, showTextPrompt } from '#app/platform/display/dialogs.ts'
+import { showConfirmation, showTextPrompt } from '#app/platform/display/dialogs.ts'
 
 export type ListPatch = ListSettings & { name?: string }
 
@@ -32,23 +32,19 @@ export async function confirmRemoveFinished(count: number): Promise<boolean> {
   if (!count) return true
   const [onList, stay] =
     count === 1 ? ['book on this list is', 'book stays'] : ['books on this list are', 'books stay']
-  const answer = await showAlert(
+  return showConfirmation(
     'Remove finished books?',
     `${count} ${onList} already finished and will be removed from it now. Your ${stay} in your library.`,
-    [{ text: 'Cancel', style: 'cancel' }, { text: 'Turn On' }],
+    'Turn On',
   )
-  return answer === 'Turn On'
 }
 
 export async function confirmDeleteList(name: string, syncedWith?: string): Promise<boolean> {
   const sync = syncedWith ? ` It stops syncing with ${syncedWith}, and nothing on ${syncedWith} changes.` : ''
-  const answer = await showAlert(
+  return showConfirmation(
     'Delete List',
     `Delete “${name}”? Books stay in your library; only the list is removed.${sync}`,
-    [
-      { text: 'Cancel', style: 'cancel' },
-      { text: 'Delete', style: 'destructive' },
-    ],
+    'Delete',
+    { destructive: true },
   )
-  return answer === 'Delete'
 }

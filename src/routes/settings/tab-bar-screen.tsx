@@ -14,7 +14,7 @@ import {
 } from '#app/core/preferences/tab-model.ts'
 import { RadioRow, SaveFailedSection } from '#app/features/settings/rows.tsx'
 import { useSettings } from '#app/features/settings/use-settings.ts'
-import { showAlert } from '#app/platform/display/dialogs.ts'
+import { showConfirmation } from '#app/platform/display/dialogs.ts'
 import { useTabFeatures } from '#app/routes/layouts/tab-layout.tsx'
 import { Button } from '#app/ui/button.tsx'
 import { AccentSwitch } from '#app/ui/controls/switch.tsx'
@@ -41,15 +41,13 @@ function lockReason(tab: TabName, visible: TabName[]): string | null {
 function useDiscardGuard(dirty: boolean) {
   const [discardConfirmed, setDiscardConfirmed] = useState(false)
   usePreventRemove(dirty && !discardConfirmed, async ({ repeat }) => {
-    const answer = await showAlert(
+    const confirmed = await showConfirmation(
       'Discard tab bar changes?',
       'Your tab order and visibility changes have not been applied yet.',
-      [
-        { text: 'Keep Editing', style: 'cancel' },
-        { text: 'Discard', style: 'destructive' },
-      ],
+      'Discard',
+      { destructive: true, cancel: 'Keep Editing' },
     )
-    if (answer !== 'Discard') return
+    if (!confirmed) return
     setDiscardConfirmed(true)
     repeat()
   })

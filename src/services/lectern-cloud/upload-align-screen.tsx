@@ -1,7 +1,6 @@
 import type { ComponentProps, ReactNode } from 'react'
 import { View } from 'react-native'
 import type { Server } from '#app/database/servers/servers.ts'
-import { confirmDestructive } from '#app/features/book-menu/confirmations.ts'
 import { formatAlignmentStageLabel, toProgressPercent } from '#app/features/library/creation-view.ts'
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
 import { hasServerFile } from '#app/features/readalouds/server-book.ts'
@@ -13,6 +12,7 @@ import {
   type UploadKind,
 } from '#app/features/readalouds/upload/file-names.ts'
 import { ServersPageLayout } from '#app/features/sources/servers-page-layout.tsx'
+import { showConfirmation } from '#app/platform/display/dialogs.ts'
 import { useListBooksQuery } from '#app/services/storyteller/server-api.ts'
 import { Button } from '#app/ui/button.tsx'
 import { useForegroundPollInterval } from '#app/ui/layout/focus-hooks.ts'
@@ -258,10 +258,8 @@ function WorkingSections({ flow, server }: FlowProps & { server: Server }) {
   const step = UPLOAD_ALIGN_STAGES.indexOf(flow.stage)
   async function confirmReset() {
     if (
-      await confirmDestructive({
-        title: 'Reset upload flow',
-        message: 'This clears selected files and state.',
-        confirmText: 'Reset',
+      await showConfirmation('Reset upload flow', 'This clears selected files and state.', 'Reset', {
+        destructive: true,
       })
     )
       flow.reset()

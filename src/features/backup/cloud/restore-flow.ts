@@ -16,7 +16,7 @@ import { hasCloudSync, logICloudFailure } from '#app/features/icloud-sync/cloud-
 import { ALL_PASSES, runSettingsSync, runSyncPasses } from '#app/features/icloud-sync/passes.ts'
 import { getSavedBackupPassphrase, syncPassphraseDown } from '#app/features/icloud-sync/passphrase.ts'
 import { isICloudSyncAvailable } from '#app/platform/cloud.ts'
-import { showAlert } from '#app/platform/display/dialogs.ts'
+import { showConfirmation } from '#app/platform/display/dialogs.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import {
   BundleDownloadError,
@@ -66,12 +66,7 @@ export const chooseCandidates = (backups: readonly ICloudBackupEntry[]): ICloudB
 
 async function confirmBundle(backup: ICloudBackupEntry): Promise<boolean> {
   const message = `${backupPreviewText(backup, Date.now())}\n\nIt replaces what's on this phone, then Lectern Voduro restarts.`
-  return (
-    (await showAlert('Restore This Backup?', message, [
-      { text: 'Cancel', style: 'cancel' },
-      { text: 'Start' },
-    ])) === 'Start'
-  )
+  return showConfirmation('Restore This Backup?', message, 'Start')
 }
 
 async function download(name: string, report: Report) {

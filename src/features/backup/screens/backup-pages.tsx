@@ -15,13 +15,14 @@ import { formatBackupProgress } from '#app/features/backup/progress.ts'
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
 import { ComingSoonRow, LinkRow, SwitchRow } from '#app/features/settings/rows.tsx'
 import { useSettings } from '#app/features/settings/use-settings.ts'
+import { showConfirmation } from '#app/platform/display/dialogs.ts'
 import { IS_ANDROID } from '#app/platform/system.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { PageMessage } from '#app/ui/page-message.tsx'
 import { SettingsScreen } from '#app/ui/settings/scaffold.tsx'
-import { confirmDestructive, useBackups } from './use-backups.ts'
+import { useBackups } from './use-backups.ts'
 
 const CATEGORY_TITLES = {
   progress: 'Reading Progress',
@@ -110,10 +111,15 @@ export function BackupDetailScreen() {
   const ref: BackupRef = { location: 'device', name: backup.name }
 
   async function confirmRestore() {
-    if (await confirmDestructive('Restore This Backup?', 'Restore')) await restore(ref, dispatch)
+    if (await showConfirmation('Restore This Backup?', undefined, 'Restore', { destructive: true }))
+      await restore(ref, dispatch)
   }
   async function confirmDelete() {
-    if (!(await confirmDestructive('Delete Backup?', 'Delete')) || (await remove([ref])).length) return
+    if (
+      !(await showConfirmation('Delete Backup?', undefined, 'Delete', { destructive: true })) ||
+      (await remove([ref])).length
+    )
+      return
     if (router.canGoBack()) router.back()
     else tabReplace('settings/backups')
   }

@@ -13,7 +13,7 @@ import { formatBackupProgress } from '#app/features/backup/progress.ts'
 import { ComingSoonRow, LinkRow, SwitchRow } from '#app/features/settings/rows.tsx'
 import { useAdvancedSettings } from '#app/features/settings/tiers.ts'
 import { useSettings } from '#app/features/settings/use-settings.ts'
-import { showAlert } from '#app/platform/display/dialogs.ts'
+import { showConfirmation } from '#app/platform/display/dialogs.ts'
 import { IS_ANDROID } from '#app/platform/system.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
 import { Icon } from '#app/ui/icon.tsx'
@@ -24,7 +24,7 @@ import { DropdownMenu } from '#app/ui/menus/dropdown-menu.tsx'
 import { SettingsScreen } from '#app/ui/settings/scaffold.tsx'
 import { RowValue } from '#app/ui/settings/sections.tsx'
 import { Text } from '#app/ui/text.tsx'
-import { confirmDestructive, useBackups } from './use-backups.ts'
+import { useBackups } from './use-backups.ts'
 
 type Schedule = GlobalPreferences['metadataBackupSchedule']
 
@@ -62,12 +62,13 @@ function AutomaticSection({ hasPassphrase }: { hasPassphrase: boolean }) {
   async function setSchedule(value: Schedule) {
     await update({ name: 'metadataBackupSchedule', value })
     if (value === 'off' || hasPassphrase) return
-    const answer = await showAlert(
+    const confirmed = await showConfirmation(
       'Include Server Logins?',
       'Set a passphrase so automatic backups can include them.',
-      [{ text: 'Not Now', style: 'cancel' }, { text: 'Set Passphrase' }],
+      'Set Passphrase',
+      { cancel: 'Not Now' },
     )
-    if (answer === 'Set Passphrase') await promptSetPassphrase()
+    if (confirmed) await promptSetPassphrase()
   }
   return (
     <ListSection footer={automaticFooter(schedule, backupToICloud)}>
@@ -96,10 +97,11 @@ function AutomaticSection({ hasPassphrase }: { hasPassphrase: boolean }) {
 
 async function confirmRemovePassphrase() {
   if (
-    await confirmDestructive(
+    await showConfirmation(
       'Remove Passphrase?',
-      'Remove',
       'Automatic backups stop including server logins.',
+      'Remove',
+      { destructive: true },
     )
   )
     await removePassphrase()

@@ -9,14 +9,12 @@ import {
   type DevSeedResult,
   runDevSeed,
 } from '#app/features/developer/seed.ts'
-import { showAlert } from '#app/platform/display/dialogs.ts'
+import { showConfirmation } from '#app/platform/display/dialogs.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { alertOutcome } from './alert-outcome.ts'
-
-const CANCEL = { text: 'Cancel', style: 'cancel' } as const
 
 const describeSeed = ({ added, missing, failed }: DevSeedResult): string =>
   [
@@ -28,12 +26,12 @@ const describeSeed = ({ added, missing, failed }: DevSeedResult): string =>
     .join('\n\n')
 
 async function confirmSeed(dispatch: AppDispatch, preset: DevSeedPreset): Promise<void> {
-  const answer = await showAlert(
+  const confirmed = await showConfirmation(
     `Seed: ${DEV_SEED_LABELS[preset]}`,
     'Removes every server on this device, then connects this preset. iCloud sync turns off first.',
-    [CANCEL, { text: 'Seed' }],
+    'Seed',
   )
-  if (answer !== 'Seed') return
+  if (!confirmed) return
   alertOutcome({ done: 'Seed done', failed: 'Seed failed' }, async () => {
     const result = await runDevSeed(dispatch, preset)
     invalidateRestoredQueries(dispatch)
@@ -43,11 +41,10 @@ async function confirmSeed(dispatch: AppDispatch, preset: DevSeedPreset): Promis
 
 async function confirmReset(dispatch: AppDispatch, kind: DevResetKind): Promise<void> {
   const { title, detail } = DEV_RESET_LABELS[kind]
-  const answer = await showAlert(title, `${detail}\n\niCloud sync turns off first.`, [
-    CANCEL,
-    { text: title, style: 'destructive' },
-  ])
-  if (answer !== title) return
+  const confirmed = await showConfirmation(title, `${detail}\n\niCloud sync turns off first.`, title, {
+    destructive: true,
+  })
+  if (!confirmed) return
   alertOutcome({ done: 'Reset done', failed: 'Reset failed' }, async () => {
     const { serversRemoved } = await runDevReset(dispatch, kind)
     invalidateRestoredQueries(dispatch)

@@ -1,5 +1,5 @@
 import { updatePreference } from '#app/database/preferences.ts'
-import { showAlert } from '#app/platform/display/dialogs.ts'
+import { showConfirmation } from '#app/platform/display/dialogs.ts'
 
 const MESSAGE =
   'Downloaded files are removed to free up space. Books from a server stay in your library and can be re-downloaded.'
@@ -11,12 +11,12 @@ export async function confirmEnableAutoDelete(
   hasSideloadedBooks: boolean,
   onConfirm: () => unknown,
 ): Promise<boolean> {
-  const answer = await showAlert(
+  const confirmed = await showConfirmation(
     'Turn on auto-delete?',
     hasSideloadedBooks ? `${MESSAGE}\n\n${SIDELOADED}` : MESSAGE,
-    [{ text: 'Cancel', style: 'cancel' }, { text: 'Turn On' }],
+    'Turn On',
   )
-  if (answer !== 'Turn On') return false
+  if (!confirmed) return false
   if (hasSideloadedBooks) await updatePreference('autoDeleteOnlyCopies', true)
   await onConfirm()
   return true

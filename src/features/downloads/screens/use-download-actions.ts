@@ -5,7 +5,7 @@ import { useDownloadStarter } from '#app/features/book-menu/use-download-starter
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { startNarrationGeneration } from '#app/features/narration/requests.ts'
 import { countOf } from '#app/lib/format.ts'
-import { showAlert } from '#app/platform/display/dialogs.ts'
+import { showAlert, showConfirmation } from '#app/platform/display/dialogs.ts'
 import { ttsGenerationCancelRequested } from '#app/store/actions.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
 import type { AppDispatch } from '#app/store/types.ts'
@@ -17,14 +17,6 @@ import {
   formatLabel,
   isImportedDownload,
 } from './row-model.ts'
-
-async function confirm(title: string, message: string, text: string): Promise<boolean> {
-  const answer = await showAlert(title, message, [
-    { text: 'Cancel', style: 'cancel' },
-    { text, style: 'destructive' },
-  ])
-  return answer === text
-}
 
 /** Returns whether it worked. */
 async function runStep(dispatch: AppDispatch, step: DownloadRemovalAction, batch: boolean): Promise<boolean> {
@@ -49,15 +41,17 @@ async function removeRows(dispatch: AppDispatch, rows: readonly DownloadListRow[
 
 const confirmOne = (row: DownloadListRow) =>
   isImportedDownload(row)
-    ? confirm(
+    ? showConfirmation(
         'Delete book',
         `"${row.title}" was imported on this device. There's no server to restore it from. Deleting it removes the book and its files entirely.`,
         'Delete',
+        { destructive: true },
       )
-    : confirm(
+    : showConfirmation(
         'Remove download',
         `Remove the ${formatLabel(row).toLowerCase()} of "${row.title}" from this device?`,
         'Remove',
+        { destructive: true },
       )
 
 /** Retrying and removing, for the rows that a screen shows now. `busy` is true during an action on many. */
@@ -97,7 +91,12 @@ export function useDownloadActions(shown: readonly DownloadListRow[]) {
     onDone?: (failedKeys: Set<string>) => void,
   ): Promise<void> {
     if (busy || !rows.length) return
-    if (!(await confirm(title, downloadRemovalConfirmation(rows), `Remove ${rows.length}`))) return
+    if (
+      !(await showConfirmation(title, downloadRemovalConfirmation(rows), `Remove ${rows.length}`, {
+        destructive: true,
+      }))
+    )
+      return
     // downloads went on while the question was open
     const asked = new Map(rows.map(({ key, status }) => [key, status]))
     const fresh = latest.current.filter(({ key }) => asked.has(key))

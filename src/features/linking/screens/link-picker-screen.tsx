@@ -13,7 +13,7 @@ import { THIS_DEVICE } from '#app/features/library/source-names.ts'
 import { useGetBookLinkStateQuery, useGetLinkProposalsQuery } from '#app/features/linking/endpoints.ts'
 import { BookThumbnailImage } from '#app/features/shelves/book-thumbnail.tsx'
 import { useListServersQuery } from '#app/features/sources/server-endpoints.ts'
-import { showAlert } from '#app/platform/display/dialogs.ts'
+import { showConfirmation } from '#app/platform/display/dialogs.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
 import { Button } from '#app/ui/button.tsx'
 import { NativeSegmentedControl } from '#app/ui/controls/segmented-control.tsx'
@@ -114,11 +114,12 @@ export function BookLinkPickerScreen() {
         hasReadaloud: !!book.readaloud,
       }),
     ]
-    const answer = await showAlert('Link these versions?', paragraphs.filter(Boolean).join('\n\n'), [
-      { text: 'Cancel', style: 'cancel' },
-      { text: 'Link' },
-    ])
-    if (answer !== 'Link') return
+    const confirmed = await showConfirmation(
+      'Link these versions?',
+      paragraphs.filter(Boolean).join('\n\n'),
+      'Link',
+    )
+    if (!confirmed) return
     setLinking(true)
     if (await linkWithUndo(dispatch, { bookUuid, otherUuid: book.uuid, toast: `Linked "${book.title}"` }))
       router.back()

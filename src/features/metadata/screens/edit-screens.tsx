@@ -5,7 +5,7 @@ import { useGetBookQuery } from '#app/features/library/book-endpoints.ts'
 import type { FillKey } from '#app/features/metadata/fills.ts'
 import { useBookEditSession } from '#app/features/metadata/use-edit-session.ts'
 import { useEditTargets } from '#app/features/metadata/use-edit-targets.ts'
-import { showAlert } from '#app/platform/display/dialogs.ts'
+import { showConfirmation } from '#app/platform/display/dialogs.ts'
 import { IS_ANDROID } from '#app/platform/system.ts'
 import { Input } from '#app/ui/controls/text-input.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
@@ -24,11 +24,11 @@ export function BookEditScreen() {
       bookUuid === session.uuid && onDevice === session.onDevice && all === session.all,
   )
   usePreventRemove(session.dirty && !session.saving, async ({ repeat }) => {
-    const answer = await showAlert('Discard changes?', undefined, [
-      { text: 'Keep Editing', style: 'cancel' },
-      { text: 'Discard', style: 'destructive' },
-    ])
-    if (answer !== 'Discard') return
+    const confirmed = await showConfirmation('Discard changes?', undefined, 'Discard', {
+      destructive: true,
+      cancel: 'Keep Editing',
+    })
+    if (!confirmed) return
     session.reset()
     repeat()
   })

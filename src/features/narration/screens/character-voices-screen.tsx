@@ -22,7 +22,7 @@ import {
 import { characterVoiceOptions } from '#app/features/narration/characters/roles.ts'
 import { narrationVoiceId } from '#app/features/narration/speak/voice-choice.ts'
 import { useRouteParams } from '#app/features/navigation/route-params.ts'
-import { showAlert } from '#app/platform/display/dialogs.ts'
+import { showConfirmation } from '#app/platform/display/dialogs.ts'
 import { Button } from '#app/ui/button.tsx'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { SettingsScreen } from '#app/ui/settings/scaffold.tsx'
@@ -57,15 +57,13 @@ function useAnalysis(bookUuid: string): SpeakerAnalysis | null {
 }
 
 async function confirmRemoval(bookUuid: string): Promise<void> {
-  const answer = await showAlert(
+  const confirmed = await showConfirmation(
     'Remove Saved Results?',
     'This book’s speakers and the voices picked for them are deleted. Dialogue is read in the dialogue voice until you analyze it again.',
-    [
-      { text: 'Cancel', style: 'cancel' },
-      { text: 'Remove', style: 'destructive' },
-    ],
+    'Remove',
+    { destructive: true },
   )
-  if (answer !== 'Remove') return
+  if (!confirmed) return
   stopAnalysis(bookUuid)
   await removeAnalysis(bookUuid)
 }

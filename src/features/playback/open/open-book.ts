@@ -28,7 +28,7 @@ import {
   getPublicationOpenError,
 } from '#app/features/playback/selectors.ts'
 import { storeRecordedPositions } from '#app/features/positions/recorded-positions.ts'
-import { showAlert } from '#app/platform/display/dialogs.ts'
+import { showAlert, showConfirmation } from '#app/platform/display/dialogs.ts'
 import { loadProvider, type OpenedStream, type StreamOpening } from '#app/services/providers.ts'
 import { startAppListening } from '#app/store/listening.ts'
 import { EBOOK_BLOCKED_FALLBACK, fetchEbookForOpen } from './ebook-fetch.ts'
@@ -111,13 +111,13 @@ async function mayStream({ bookUuid, format }: OpenContext): Promise<boolean> {
     )
     return false
   }
-  const answer = await showAlert(
+  const confirmed = await showConfirmation(
     'Stream over cellular?',
     "This book isn't downloaded. Stream it now using cellular data?",
-    [{ text: 'Cancel', style: 'cancel' }, { text: 'Stream' }],
+    'Stream',
   )
-  if (answer !== 'Stream') openLog.info('user declined cellular streaming', { bookUuid, format })
-  return answer === 'Stream'
+  if (!confirmed) openLog.info('user declined cellular streaming', { bookUuid, format })
+  return confirmed
 }
 
 /** Closes a player that would wait for its audio for ever. One that holds the book already stays usable. */

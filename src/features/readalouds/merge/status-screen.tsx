@@ -12,7 +12,7 @@ import { BookThumbnailImage } from '#app/features/shelves/book-thumbnail.tsx'
 import { useListServersQuery } from '#app/features/sources/server-endpoints.ts'
 import { ServersPageLayout } from '#app/features/sources/servers-page-layout.tsx'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
-import { showAlert } from '#app/platform/display/dialogs.ts'
+import { showAlert, showConfirmation } from '#app/platform/display/dialogs.ts'
 import { Button } from '#app/ui/button.tsx'
 import { FormPrimaryButton } from '#app/ui/controls/form-actions.tsx'
 import { GlassCard } from '#app/ui/glass.tsx'
@@ -120,15 +120,13 @@ const ReportSection = ({
 function useLeaveGuard(busy: boolean, onLeave: () => void) {
   const [leaving, setLeaving] = useState(false)
   usePreventRemove(busy && !leaving, async ({ repeat }) => {
-    const answer = await showAlert(
+    const confirmed = await showConfirmation(
       'Merge in progress',
       "Leaving now interrupts the upload and the merge won't finish. Leave anyway?",
-      [
-        { text: 'Stay', style: 'cancel' },
-        { text: 'Leave', style: 'destructive' },
-      ],
+      'Leave',
+      { destructive: true, cancel: 'Stay' },
     )
-    if (answer !== 'Leave') return
+    if (!confirmed) return
     setLeaving(true)
     onLeave()
     repeat()

@@ -9,6 +9,7 @@ import {
   useUpdateServerConnectionMutation,
 } from '#app/features/sources/health/connection-endpoints.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { showConfirmation } from '#app/platform/display/dialogs.ts'
 import { IS_ANDROID } from '#app/platform/system.ts'
 import { Field } from '#app/routes/servers/form-fields.tsx'
 import { Button, type ButtonVariant } from '#app/ui/button.tsx'
@@ -18,7 +19,7 @@ import { BottomSheet } from '#app/ui/sheets/bottom-sheet.tsx'
 import { SheetFrame } from '#app/ui/sheets/sheet-frames.tsx'
 import type { SheetHandle } from '#app/ui/sheets/true-sheet.tsx'
 import { Text } from '#app/ui/text.tsx'
-import { alertFailure, confirmRemoval } from './server-actions.ts'
+import { alertFailure } from './server-actions.ts'
 
 export const SmallButton = ({
   label,
@@ -167,7 +168,11 @@ export function RemovableConnection({
   const [deleteConnection] = useDeleteServerConnectionMutation()
   const { serverUuid, uuid, label, url } = connection
   async function confirmAndRemove() {
-    if (await confirmRemoval('Remove connection', `Remove ${label || url}? ${consequence}`))
+    if (
+      await showConfirmation('Remove connection', `Remove ${label || url}? ${consequence}`, 'Remove', {
+        destructive: true,
+      })
+    )
       await deleteConnection({ serverUuid, connectionUuid: uuid }).unwrap()
   }
   const remove = () => void confirmAndRemove().catch(alertFailure("Couldn't remove this connection"))

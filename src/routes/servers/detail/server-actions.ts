@@ -11,16 +11,8 @@ import {
   useUpdateServerMutation,
 } from '#app/features/sources/server-endpoints.ts'
 import { errorText, syncErrorMessage } from '#app/lib/error-text.ts'
-import { showAlert } from '#app/platform/display/dialogs.ts'
+import { showAlert, showConfirmation } from '#app/platform/display/dialogs.ts'
 import { shareLink } from '#app/platform/share.ts'
-
-export async function confirmRemoval(title: string, message: string): Promise<boolean> {
-  const buttons = [
-    { text: 'Cancel', style: 'cancel' },
-    { text: 'Remove', style: 'destructive' },
-  ] as const
-  return (await showAlert(title, message, buttons)) === 'Remove'
-}
 
 /** Returns a handler for a failed change, which tells the user why. */
 export const alertFailure = (title: string) => (error: unknown) =>
@@ -34,13 +26,17 @@ export function useServerActions(server: Server) {
 
   async function remove(what: string) {
     const confirmed = await (server.provider === 'plex_manual'
-      ? confirmRemoval(
+      ? showConfirmation(
           'Remove Plex',
           'Remove Plex from this device? Downloaded books from all Plex servers will be removed. This cannot be undone.',
+          'Remove',
+          { destructive: true },
         )
-      : confirmRemoval(
+      : showConfirmation(
           'Remove server',
           `Remove ${what}? Books you downloaded stay on this device; its other books leave your library. This cannot be undone.`,
+          'Remove',
+          { destructive: true },
         ))
     if (!confirmed) return
     for (const { uuid } of rows) await deleteServer({ uuid }).unwrap()

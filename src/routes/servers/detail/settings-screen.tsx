@@ -10,7 +10,7 @@ import {
 } from '#app/features/sources/health/connection-endpoints.ts'
 import { ServersPageLayout } from '#app/features/sources/servers-page-layout.tsx'
 import { useReindexServerLibraryMutation } from '#app/features/sources/source-endpoints.ts'
-import { showAlert } from '#app/platform/display/dialogs.ts'
+import { showConfirmation } from '#app/platform/display/dialogs.ts'
 import { STATUS_LOOKS } from '#app/routes/servers/status-texts.ts'
 import { useRouteServer } from '#app/routes/servers/use-route-server.ts'
 import { LibraryPageOrderSection } from '#app/routes/library/page-order-section.tsx'
@@ -115,12 +115,12 @@ function ConnectionsSection({ server }: { server: Server }) {
 function ReindexSection({ serverUuid }: { serverUuid: string }) {
   const [reindex, { isLoading }] = useReindexServerLibraryMutation()
   async function confirmAndReindex() {
-    const answer = await showAlert(
+    const confirmed = await showConfirmation(
       'Re-index library',
       "Re-read every book's metadata and chapters from the server? This can take a while for large libraries.",
-      [{ text: 'Cancel', style: 'cancel' }, { text: 'Re-index' }],
+      'Re-index',
     )
-    if (answer === 'Re-index') await reindex({ serverUuid })
+    if (confirmed) await reindex({ serverUuid })
   }
   return (
     <ListSection

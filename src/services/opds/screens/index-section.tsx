@@ -4,7 +4,7 @@ import { ActivityIndicator, View } from 'react-native'
 import { bookCount } from '#app/features/shelves/grids/browse-stack.tsx'
 import { useListServerLibrariesQuery } from '#app/features/sources/server-endpoints.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
-import { showAlert } from '#app/platform/display/dialogs.ts'
+import { showAlert, showConfirmation } from '#app/platform/display/dialogs.ts'
 import {
   OPDS_SIGN_IN_REQUIRED,
   OPDS_UNINDEXABLE,
@@ -34,9 +34,6 @@ const opdsIndexCountLabel = ({ status, entriesIndexed, nextUrl }: OpdsLibraryInd
   status === 'READY' && nextUrl
     ? `${bookCount(entriesIndexed)} indexed so far. Some catalog pages could not be read yet; the next sync fetches them again.`
     : `${bookCount(entriesIndexed)} indexed`
-
-const confirm = async (title: string, message: string, action: string) =>
-  (await showAlert(title, message, [{ text: 'Cancel', style: 'cancel' }, { text: action }])) === action
 
 function IndexStatus({ index, onReindex }: { index: OpdsLibraryIndex; onReindex: () => void }) {
   const { status, enabled, entriesIndexed, lastError } = index
@@ -79,7 +76,7 @@ export function OpdsIndexSection({ serverUuid, rootUrl }: { serverUuid: string; 
   async function switchIndex(enabled: boolean): Promise<boolean> {
     const question =
       'This indexes the whole catalog so its books show up in your Library, Authors, and search. The first index can take a while for large catalogs.'
-    if (enabled && !(await confirm('Add to unified library', question, 'Index'))) return false
+    if (enabled && !(await showConfirmation('Add to unified library', question, 'Index'))) return false
     const { error } = await setEnabled({ ...catalog, enabled })
     const refusal = error && REFUSALS[syncErrorMessage(error)]
     if (refusal) void showAlert(...refusal)
@@ -87,7 +84,7 @@ export function OpdsIndexSection({ serverUuid, rootUrl }: { serverUuid: string; 
   }
   async function askToReindex() {
     const question = 'Re-crawl the entire catalog from scratch. Downloaded books are kept.'
-    if (await confirm('Re-index catalog', question, 'Re-index')) await reindex(catalog)
+    if (await showConfirmation('Re-index catalog', question, 'Re-index')) await reindex(catalog)
   }
 
   return (

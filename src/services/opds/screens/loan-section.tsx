@@ -3,7 +3,7 @@ import { getServer } from '#app/database/servers/servers.ts'
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
 import { readBasicCredentials } from '#app/features/sources/server-credentials.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
-import { showAlert } from '#app/platform/display/dialogs.ts'
+import { showAlert, showConfirmation } from '#app/platform/display/dialogs.ts'
 import { loginFor } from '#app/services/opds/addresses.ts'
 import type { FileLink } from '#app/services/opds/link-formats.ts'
 import { bestLoanLink, type LoanLinkPlan, type OpdsEntryLoan } from '#app/services/opds/loan-links.ts'
@@ -41,8 +41,8 @@ function useLoanActions({ serverUuid, startDownload }: Props) {
   const returnTexts = RETURN_TEXTS[state.kind === 'hold' ? 'hold' : 'loan']
 
   async function offerSignIn(title: string, message: string, decline: string, accept: string) {
-    const answer = await showAlert(title, message, [{ text: decline, style: 'cancel' }, { text: accept }])
-    if (answer === accept) tabPush(`server-signin/${serverUuid}`)
+    const confirmed = await showConfirmation(title, message, accept, { cancel: decline })
+    if (confirmed) tabPush(`server-signin/${serverUuid}`)
   }
 
   /** Null when there is no library card; the user is then asked for one. */
@@ -92,11 +92,11 @@ function useLoanActions({ serverUuid, startDownload }: Props) {
 
   async function giveBack(url: string) {
     const { question, message, action, failure } = returnTexts
-    const answer = await showAlert(question, message, [
-      { text: 'Keep it', style: 'cancel' },
-      { text: action, style: 'destructive' },
-    ])
-    if (answer !== action) return
+    const confirmed = await showConfirmation(question, message, action, {
+      destructive: true,
+      cancel: 'Keep it',
+    })
+    if (!confirmed) return
     try {
       const card = await libraryCardFor(url)
       if (!card) return

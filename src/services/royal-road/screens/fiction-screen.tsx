@@ -7,7 +7,7 @@ import { openReadSession } from '#app/features/navigation/open-media.ts'
 import { useRouteParams } from '#app/features/navigation/route-params.ts'
 import { requestNotificationOptIn } from '#app/features/notifications/opt-in.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
-import { showAlert } from '#app/platform/display/dialogs.ts'
+import { showAlert, showConfirmation } from '#app/platform/display/dialogs.ts'
 import { storyOrder } from '#app/services/royal-road/book-plan.ts'
 import { openRoyalRoadChapter } from '#app/services/royal-road/book.ts'
 import { isUnread, type RoyalRoadChapter } from '#app/services/royal-road/chapters.ts'
@@ -58,15 +58,13 @@ function StoryMenu({ follow: { fictionId, notify } }: { follow: RoyalRoadFollow 
     },
     read: () => markRead(fictionId),
     async unfollow() {
-      const answer = await showAlert(
+      const confirmed = await showConfirmation(
         'Unfollow This Story?',
         'It leaves this list. You can follow it again with its link.',
-        [
-          { text: 'Cancel', style: 'cancel' },
-          { text: 'Unfollow', style: 'destructive' },
-        ],
+        'Unfollow',
+        { destructive: true },
       )
-      if (answer !== 'Unfollow') return
+      if (!confirmed) return
       await unfollow(fictionId)
       router.back()
     },

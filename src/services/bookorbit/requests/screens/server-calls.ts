@@ -1,7 +1,7 @@
 import { useFocusEffect } from 'expo-router'
 import { useCallback, useEffect, useRef, useState } from 'react'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
-import { showAlert } from '#app/platform/display/dialogs.ts'
+import { showAlert, showConfirmation } from '#app/platform/display/dialogs.ts'
 import type { BookOrbitClient } from '#app/services/bookorbit/client.ts'
 import { bookOrbitClient } from '#app/services/bookorbit/session.ts'
 
@@ -64,7 +64,4 @@ export function useServerAction(serverUuid: string) {
 }
 
 export const confirmAction = async (title: string, message: string, button: string): Promise<boolean> =>
-  (await showAlert(title, message, [
-    { text: 'Keep', style: 'cancel' },
-    { text: button, style: 'destructive' },
-  ])) === button
+  await showConfirmation(title, message, button, { destructive: true, cancel: 'Keep' })
