@@ -61,11 +61,7 @@ export async function sendStream(request: IncomingMessage, response: ServerRespo
     const value = request.headers[name]
     return typeof value === 'string' ? [[name, value]] : []
   })
-  const headers: Header[] = [
-    ...authorizationOf(url),
-    ['accept-encoding', 'identity'],
-    ...asked,
-  ]
+  const headers: Header[] = [...authorizationOf(url), ['accept-encoding', 'identity'], ...asked]
   try {
     const answer = await withIdleTimeout(send({ url, headers, signal: connection.signal }), connection)
     const { status, headers: said, skipped } = asAsked(answer, request.headers)

@@ -2,7 +2,6 @@ import { router } from 'expo-router'
 import { Children, Fragment, type ReactNode } from 'react'
 import { ActivityIndicator, ScrollView, View } from 'react-native'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
-import { showAlert } from '#app/platform/display/dialogs.ts'
 import { IS_ANDROID } from '#app/platform/system.ts'
 import { Button } from '#app/ui/button.tsx'
 import { Icon } from '#app/ui/icon.tsx'
@@ -101,9 +100,3 @@ const SwipeDeleteAction = ({ onPress }: { onPress: () => void }) => (
 export const SwipeToDelete = ({ onDelete, children }: { onDelete: () => void; children: ReactNode }) => (
   <SwipeRow actions={() => <SwipeDeleteAction onPress={onDelete} />}>{children}</SwipeRow>
 )
-
-export const confirmDelete = async (title: string, message: string): Promise<boolean> =>
-  (await showAlert(title, message, [
-    { text: 'Cancel', style: 'cancel' },
-    { text: 'Delete', style: 'destructive' },
-  ])) === 'Delete'

@@ -8,9 +8,9 @@ import { buildBookShareLink } from '#app/features/navigation/share-links.ts'
 import { errorText } from '#app/lib/error-text.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { getProgressionLocator } from '#app/features/library/progression-locator.ts'
+import { showConfirmation } from '#app/platform/display/dialogs.ts'
 import { shareLink } from '#app/platform/share.ts'
 import {
-  confirmDestructive,
   deleteBookConfirmation,
   deleteCopyConfirmation,
   showDestructiveConfirmation,
@@ -105,11 +105,12 @@ export function createBookActionRunner(inputs: BookActionRunnerInputs): BookActi
     const tracking = inputs.trackingRemoval
     const confirmed =
       !tracking?.isMapped(listUuid) ||
-      (await confirmDestructive({
-        title: 'Remove from linked list?',
-        message: `This list is linked to ${tracking.mappedStateName(listUuid) ?? 'that state'} on ${tracking.providerName}. Removing it here changes this list only. Remote deletion is temporarily paused to protect ratings, reviews and reading history; the ${tracking.providerName} entry will be kept.`,
-        confirmText: 'Remove',
-      }))
+      (await showConfirmation(
+        'Remove from linked list?',
+        `This list is linked to ${tracking.mappedStateName(listUuid) ?? 'that state'} on ${tracking.providerName}. Removing it here changes this list only. Remote deletion is temporarily paused to protect ratings, reviews and reading history; the ${tracking.providerName} entry will be kept.`,
+        'Remove',
+        { destructive: true },
+      ))
     return confirmed && inputs.removeBookFromList(membership)
   }
 

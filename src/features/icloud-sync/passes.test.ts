@@ -244,7 +244,11 @@ test('no record sends a login to another address, and two libraries of one Plex 
   await write('ServerIndex', 'ServerIndex', { serverUuids: '["novels","talks"]' })
   await sync()
   const libraries = (await getServers()).filter(({ provider }) => provider === 'plex_manual')
-  expect(libraries.map(({ uuid, enabled }) => [uuid, enabled]).toSorted()).toEqual([
+  expect(
+    libraries
+      .map(({ uuid, enabled }) => [uuid, enabled])
+      .toSorted(([a], [b]) => String(a).localeCompare(String(b))),
+  ).toEqual([
     ['novels', 'true'],
     ['talks', 'false'],
   ])

@@ -5,7 +5,6 @@ import {
   refreshICloudBackups,
   useBackupState,
 } from '#app/features/backup/backup-state.ts'
-import { showAlert } from '#app/platform/display/dialogs.ts'
 
 /** The backups, listed again whenever the page comes into view. Dates are worded against `nowMs`, the time of that. */
 export function useBackups() {
@@ -19,9 +18,3 @@ export function useBackups() {
   )
   return { ...useBackupState(), nowMs }
 }
-
-export const confirmDestructive = async (title: string, button: string, message?: string): Promise<boolean> =>
-  (await showAlert(title, message, [
-    { text: 'Cancel', style: 'cancel' },
-    { text: button, style: 'destructive' },
-  ])) === button
