@@ -1,3 +1,4 @@
+import { withoutFragment } from '#app/lib/publication/hrefs.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { folderUri } from '../folders.ts'
 import { type ChapterText, readChapter } from './chapter-text.ts'
@@ -44,7 +45,7 @@ function describe(files: BookFiles) {
 /** Each chapter with the heading that its text stands under, which may be in an earlier file. */
 function withTitles(readingOrder: Chapter[], toc: ContentsEntry[]): Chapter[] {
   const titled = flat(toc).filter(({ title }) => title)
-  const headings = Map.groupBy(titled, ({ href }) => href?.split('#')[0])
+  const headings = Map.groupBy(titled, ({ href }) => withoutFragment(href))
   let last: string | undefined
   return readingOrder.map((chapter) => {
     const own = headings.get(chapter.href)

@@ -1,3 +1,4 @@
+import { withoutFragment } from '#app/lib/publication/hrefs.ts'
 import { publications } from '#app/platform/storage/publications.ts'
 import { decodeUriOrKeep } from '#app/lib/decode-uri.ts'
 import { getTotalDuration } from '#app/lib/publication/locator-fractions.ts'
@@ -83,7 +84,7 @@ export async function resolveVoduroLocatorForClip(bookUuid: string, clip: Clip):
   const { textResource, fragmentId } = clip
   if (!textResource) return null
   try {
-    const file = textResource.split('#')[0] || textResource
+    const file = withoutFragment(textResource) || textResource
     const locator = await locateLink(bookUuid, { href: fragmentId ? `${file}#${fragmentId}` : file })
     if (!locator || !fragmentId) return locator
     const others = (locator.locations?.fragments ?? []).filter((fragment) => fragment !== fragmentId)

@@ -2,6 +2,7 @@ import { uniq } from 'es-toolkit/array'
 import { delay } from 'es-toolkit/promise'
 import { decodeHtmlEntities } from '#app/database/books/text.ts'
 import { db } from '#app/database/handles.ts'
+import { withoutFragment } from '#app/lib/publication/hrefs.ts'
 
 type TocEntry = { href?: string; title?: string; children?: readonly TocEntry[] }
 export type NarrationSource = NonNullable<Awaited<ReturnType<typeof getNarrationSource>>>
@@ -27,12 +28,11 @@ export async function getNarrationSource(bookUuid: string) {
   return { ...rest, title: decodeHtmlEntities(title), locatorHref: locator?.href ?? null }
 }
 
-const fileOf = (href = '') => href.split('#')[0]
 const flatten = (toc: readonly TocEntry[] = []): TocEntry[] =>
   toc.flatMap((entry) => [entry, ...flatten(entry.children)])
 
 export const findTocTitle = (toc: readonly TocEntry[] | undefined, href: string): string | undefined =>
-  flatten(toc).find((entry) => fileOf(entry.href) === fileOf(href))?.title
+  flatten(toc).find((entry) => withoutFragment(entry.href) === withoutFragment(href))?.title
 
 /** The reading order without entries that have no file, each with its index and its title. */
 export const narrationChapters = ({ readingOrder, toc }: NonNullable<NarrationSource['manifest']>) =>
@@ -47,7 +47,7 @@ export const findStartChapter = (
   locatorHref
     ? Math.max(
         0,
-        readingOrder.findIndex(({ href }) => fileOf(href) === fileOf(locatorHref)),
+        readingOrder.findIndex(({ href }) => withoutFragment(href) === withoutFragment(locatorHref)),
       )
     : 0
 

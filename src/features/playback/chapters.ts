@@ -1,4 +1,5 @@
 import { clamp } from 'es-toolkit/math'
+import { withoutFragment } from '#app/lib/publication/hrefs.ts'
 import { parseTimeFragment } from '#app/lib/publication/time-fragments.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 
@@ -143,8 +144,6 @@ export function resolveTrackSeek(offsets: readonly number[], bookSecond: number)
   return { trackIndex, positionInTrack: Math.max(0, second - (offsets[trackIndex] ?? 0)) }
 }
 
-const withoutFragment = (href: string | undefined) => href?.split('#')[0] ?? ''
-
 export function mapTocToPositionIndices(
   toc: Toc,
   positionHrefs: readonly (string | undefined)[],
@@ -156,7 +155,7 @@ export function mapTocToPositionIndices(
   })
   const titles = new Map<number, string>()
   for (const { href, title } of flattenTocEntries(toc)) {
-    const index = firstIndex.get(withoutFragment(href))
+    const index = firstIndex.get(withoutFragment(href) ?? '')
     if (index !== undefined && !titles.has(index)) titles.set(index, title ?? '')
   }
   const starts = [...titles].toSorted(([a], [b]) => a - b)

@@ -1,3 +1,4 @@
+import { withoutFragment } from '#app/lib/publication/hrefs.ts'
 import { useMemo } from 'react'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { BookFormat } from '#app/database/schema.ts'
@@ -135,7 +136,7 @@ export function tocTitleAt(
   trackHref: string | undefined,
   position: number,
 ) {
-  const file = trackHref?.split('#')[0]
-  const own = listChapters.filter(({ href }) => href.split('#')[0] === file)
+  const file = trackHref && withoutFragment(trackHref)
+  const own = listChapters.filter(({ href }) => withoutFragment(href) === file)
   return (own.findLast(({ href }) => parseTimeFragment(href) <= position) ?? own[0])?.title
 }

@@ -1,8 +1,7 @@
+import { withoutFragment } from './hrefs.ts'
 import type { AudiobookManifest, AudioContentsEntry, Clip } from './manifests.ts'
 
 type TextToc = readonly { href?: string; title?: string; children?: TextToc }[] | null | undefined
-
-const resourceOf = (href: string | undefined) => href?.split('#')[0]
 
 export const hasPlayableReadingOrder = (manifest: AudiobookManifest | null | undefined): boolean =>
   manifest?.readingOrder?.some((item) => Boolean(item?.href)) ?? false
@@ -10,7 +9,7 @@ export const hasPlayableReadingOrder = (manifest: AudiobookManifest | null | und
 /** The title of the first entry, depth first, that points into the same file. */
 export function findEpubTocTitle(toc: TextToc, href: string): string | undefined {
   for (const entry of toc ?? []) {
-    const title = resourceOf(entry.href) === resourceOf(href) ? entry.title : undefined
+    const title = withoutFragment(entry.href) === withoutFragment(href) ? entry.title : undefined
     const found = title ?? findEpubTocTitle(entry.children, href)
     if (found !== undefined) return found
   }
@@ -26,7 +25,7 @@ export function buildReadaloudAudioToc(
   if (!readingOrder?.length || !epubToc?.length || !clips?.length) return []
   const textOf = new Map<string, string>()
   for (const { relativeUrl, locator, textResource } of clips) {
-    const text = locator?.href ?? resourceOf(textResource)
+    const text = locator?.href ?? withoutFragment(textResource)
     if (relativeUrl && text && !textOf.has(relativeUrl)) textOf.set(relativeUrl, text)
   }
   return readingOrder

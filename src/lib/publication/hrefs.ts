@@ -3,6 +3,10 @@ import { decodeUriOrKeep } from '#app/lib/decode-uri.ts'
 /** Books get letter case and accents wrong: two names that mean the same file are the same in this form. */
 export const forgiving = (path: string) => path.normalize('NFC').toLowerCase()
 
+/** The file that an href names, without the place in it. */
+export const withoutFragment = <Href extends string | undefined>(href: Href): Href =>
+  href?.split('#', 1)[0] as Href
+
 export type LinkTarget = { href: string; fragment?: string }
 
 /** What a link in the file `from` names: a path from the book's folder, never above it; null outside the book. */

@@ -1,3 +1,4 @@
+import { withoutFragment } from '#app/lib/publication/hrefs.ts'
 import type { OpenPublication } from '#host/publications/manifest.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { chapterOf, charactersOf, elementIds, elementIn } from './locating.ts'
@@ -110,7 +111,7 @@ function markNarrated(
   for (const name of playbackActiveClass ? [...classesOf(playbackActiveClass), 'lectern-playing'] : [])
     doc.documentElement.classList.toggle(name, sentence !== null)
   const own = classesOf(activeClass)
-  const here = sentence && manifest.readingOrder[chapter]!.href === sentence.href.split('#')[0]
+  const here = sentence && manifest.readingOrder[chapter]!.href === withoutFragment(sentence.href)
   const id = here ? elementIds(sentence)[0] : undefined
   const element = (id && elementIn(doc, id)) || undefined
   const before = narratedElements.get(doc)

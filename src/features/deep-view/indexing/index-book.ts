@@ -1,17 +1,12 @@
 import { getPositions } from '#app/core/native/storyteller.ts'
+import { withoutFragment } from '#app/lib/publication/hrefs.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import type { PublicationManifest } from '#app/lib/publication/manifests.ts'
 import type { EntityTag } from '#app/platform/entity-tagger.ts'
 import { readChapterText } from './chapter-text.ts'
 import type { IndexedEntity } from './entity-names.ts'
 import { contextAround, type IndexingControls, indexSections } from './index-sections.ts'
-import {
-  baseHref,
-  buildChapterTitles,
-  buildPositionIndex,
-  pageFor,
-  type PositionIndex,
-} from './position-index.ts'
+import { buildChapterTitles, buildPositionIndex, pageFor, type PositionIndex } from './position-index.ts'
 
 function buildLocator(
   { href, type }: { href: string; type?: string },
@@ -41,7 +36,7 @@ export async function indexBook({
   const pages = buildPositionIndex(await getPositions(bookUuid).catch(() => []))
   const chapters = (manifest.readingOrder ?? []).map((link, index) => async () => {
     const text = await readChapterText(bookUuid, link)
-    const title = titles.get(baseHref(link.href)) ?? `Chapter ${index + 1}`
+    const title = titles.get(withoutFragment(link.href)) ?? `Chapter ${index + 1}`
     return { text, locate: (tag: EntityTag) => buildLocator(link, text, tag, title, pages) }
   })
   return indexSections('chapter', chapters, controls)

@@ -1,3 +1,4 @@
+import { withoutFragment } from '#app/lib/publication/hrefs.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { flattenToc, type Toc } from '#app/lib/publication/toc.ts'
 
@@ -7,14 +8,12 @@ export type PositionIndex = Map<string, { progression: number; position: number 
 /** In characters. */
 const CONVINCING_CONTEXT = 40
 
-export const baseHref = (href: string) => href.split('#', 1)[0]!
-
 /** The first entry of the contents that points into a file names it, and failing that its link in the reading order. */
 export function buildChapterTitles(manifest: { toc?: Toc; readingOrder?: Toc }): Map<string, string> {
   const titles = new Map<string, string>()
   for (const { link } of [...flattenToc(manifest.toc), ...flattenToc(manifest.readingOrder)])
-    if (link.href && link.title && !titles.has(baseHref(link.href)))
-      titles.set(baseHref(link.href), link.title)
+    if (link.href && link.title && !titles.has(withoutFragment(link.href)))
+      titles.set(withoutFragment(link.href), link.title)
   return titles
 }
 
@@ -22,16 +21,16 @@ export function buildPositionIndex(positions: readonly Locator[]): PositionIndex
   const index: PositionIndex = new Map()
   for (const { href, locations } of positions) {
     if (typeof locations?.position !== 'number') continue
-    const pages = index.get(baseHref(href)) ?? []
+    const pages = index.get(withoutFragment(href)) ?? []
     pages.push({ progression: locations.progression ?? 0, position: locations.position })
-    index.set(baseHref(href), pages)
+    index.set(withoutFragment(href), pages)
   }
   for (const pages of index.values()) pages.sort((a, b) => a.progression - b.progression)
   return index
 }
 
 export function pageFor(index: PositionIndex, href: string, progression: number): number | null {
-  const pages = index.get(baseHref(href)) ?? []
+  const pages = index.get(withoutFragment(href)) ?? []
   return (pages.findLast((page) => page.progression <= progression) ?? pages[0])?.position ?? null
 }
 
@@ -55,7 +54,7 @@ export function matchSearchResult<Result extends Locator>(
   target: Locator,
   results: readonly Result[],
 ): Result | null {
-  const inChapter = results.filter(({ href }) => baseHref(href) === baseHref(target.href))
+  const inChapter = results.filter(({ href }) => withoutFragment(href) === withoutFragment(target.href))
   const ranked = (inChapter.length ? inChapter : results).map((result) => {
     const score = sharedContext(target, result)
     const distance = Math.abs((result.locations?.progression ?? 0) - (target.locations?.progression ?? 0))
@@ -67,6 +66,7 @@ export function matchSearchResult<Result extends Locator>(
 /** Search results are capped, so for a frequent name the best of them can be another mention in an earlier chapter. */
 export function isSameMention(target: Locator, result: Locator): boolean {
   return (
-    baseHref(result.href) === baseHref(target.href) || sharedContext(target, result) >= CONVINCING_CONTEXT
+    withoutFragment(result.href) === withoutFragment(target.href) ||
+    sharedContext(target, result) >= CONVINCING_CONTEXT
   )
 }

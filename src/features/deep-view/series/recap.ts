@@ -1,3 +1,4 @@
+import { withoutFragment } from '#app/lib/publication/hrefs.ts'
 import { range } from 'es-toolkit/math'
 import type { EntityKind } from '#app/features/deep-view/indexing/entity-names.ts'
 import type { SeriesRun, SeriesRunEntry } from '#app/features/history/series-run.ts'
@@ -82,7 +83,7 @@ export function trimPassage(text: string | null): string | null {
   return `${(lastSpace > PASSAGE_LENGTH / 2 ? head.slice(0, lastSpace) : head).trimEnd()}…`
 }
 
-const chapterFile = (href = '') => href.replace(/#.*/s, '').replace(/^\.?\//, '')
+const chapterFile = (href = '') => withoutFragment(href).replace(/^\.?\//, '')
 
 /** Copies of a book can keep their chapters in different folders, so a matching end of the path will do. */
 export function chapterIndexForHref(

@@ -1,6 +1,6 @@
 import { readChapterText } from '#app/features/deep-view/indexing/chapter-text.ts'
 import { DEEP_VIEW_CONTEXT_CHARS } from '#app/features/deep-view/indexing/index-sections.ts'
-import { baseHref } from '#app/features/deep-view/indexing/position-index.ts'
+import { withoutFragment } from '#app/lib/publication/hrefs.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 
 /** The paragraph of a mention, cut around the sentence that holds it. */
@@ -16,7 +16,7 @@ let cache = { bookUuid: '', chapters: new Map<string, Promise<string>>() }
 export function chapterText(bookUuid: string, href: string): Promise<string> {
   if (cache.bookUuid !== bookUuid) cache = { bookUuid, chapters: new Map() }
   const { chapters } = cache
-  const file = baseHref(href)
+  const file = withoutFragment(href)
   let reading = chapters.get(file)
   if (!reading) {
     reading = readChapterText(bookUuid, { href: file })

@@ -1,3 +1,4 @@
+import { withoutFragment } from '#app/lib/publication/hrefs.ts'
 import { isPlainObject } from 'es-toolkit/predicate'
 import type { AnalysisPassage, Attribution } from './passages.ts'
 import { wordsOnly } from './quotations.ts'
@@ -98,18 +99,18 @@ export function addAttributions(
 export const sortedSpeakers = ({ speakers }: Pick<SpeakerAnalysis, 'speakers'>): AnalysisSpeaker[] =>
   speakers.toSorted((a, b) => Number(!a.name) - Number(!b.name) || b.lines - a.lines)
 
-const baseHref = (href: string) => href.replace(/^\/+|#.*/gs, '')
+const fileOf = (href: string) => withoutFragment(href).replace(/^\/+/, '')
 
 /** Words that the chapter doesn't hold are looked up in the whole book, where all chapters agree on them. */
 export function speakerLookup({ quotes, speakers }: SpeakerAnalysis, engine: string): SpeakerLookup {
   const chapters = new Map(
-    Object.entries(quotes).map(([href, keys]) => [baseHref(href), new Map(Object.entries(keys))]),
+    Object.entries(quotes).map(([href, keys]) => [fileOf(href), new Map(Object.entries(keys))]),
   )
   const inBook = new Map<string, string | null>()
   for (const [quote, speaker] of Object.values(quotes).flatMap((keys) => Object.entries(keys)))
     inBook.set(quote, inBook.has(quote) && inBook.get(quote) !== speaker ? null : speaker)
   return (href, quote) => {
-    const chapter = chapters.get(baseHref(href))
+    const chapter = chapters.get(fileOf(href))
     const key = (chapter?.has(quote) ? chapter : inBook).get(quote)
     const speaker = speakers.find((known) => known.key === key)
     return speaker ? { gender: speakerGender(speaker), voiceId: speaker.voiceIds?.[engine] ?? null } : null

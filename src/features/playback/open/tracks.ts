@@ -6,6 +6,7 @@ import type { AudioFormat } from '#app/features/playback/track-records.ts'
 import { downloadedEpisodeUri } from '#app/features/podcasts/episode-files.ts'
 import { getPodcastEpisodes } from '#app/features/podcasts/episode-queries.ts'
 import { episodeForHref } from '#app/features/podcasts/episode-rules.ts'
+import { withoutFragment } from '#app/lib/publication/hrefs.ts'
 import type { AudioContentsEntry, AudioTrack } from '#app/lib/publication/manifests.ts'
 import type { PlayerTrack, TrackChapter } from '#app/lib/publication/player-track.ts'
 import { parseTimeFragment } from '#app/lib/publication/time-fragments.ts'
@@ -22,7 +23,7 @@ export function buildChaptersForTrack(
   singleTrack: boolean,
 ): TrackChapter[] | undefined {
   const own = (toc ?? []).filter(
-    ({ href }) => href && (singleTrack || ['', trackHref].includes(href.split('#')[0]!)),
+    ({ href }) => href && (singleTrack || ['', trackHref].includes(withoutFragment(href))),
   )
   if (!own.length) return undefined
   const starts = own.map(({ href }) => parseTimeFragment(href))
@@ -78,7 +79,7 @@ export async function generateTracks(
       })
 
   // a show has thousands of tracks and entries: searching all entries for each track would take seconds
-  const tocByTrack = Map.groupBy(manifest?.toc ?? [], ({ href }) => href?.split('#')[0])
+  const tocByTrack = Map.groupBy(manifest?.toc ?? [], ({ href }) => withoutFragment(href))
   const tocOf = (href: string) =>
     items.length === 1 || tocByTrack.has('') ? manifest?.toc : tocByTrack.get(href)
 

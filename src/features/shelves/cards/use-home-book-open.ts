@@ -10,7 +10,7 @@ import { readaloudForListen } from '#app/features/readalong/listen-choice.ts'
 import { progressPosition } from '#app/features/shelves/book-progress.ts'
 import { playPressed } from '#app/store/actions.ts'
 import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
-import { homeOpenTargets } from './open-targets.ts'
+import { homeOpenTargets } from './home-open-targets.ts'
 
 function readaloudTakesOver(
   book: EntryBook,
