@@ -93,29 +93,43 @@ async function store(transaction: Kysely<Database>, name: string, given: unknown
     await transaction.insertInto('preferences').values({ uuid: randomUUID(), name, value }).execute()
 }
 
-function writing(write: Promise<void>): Promise<void> {
+function writing<T>(write: Promise<T>): Promise<T> {
   invalidatePreferencesCache()
   // they take turns, so the last one that was asked for ends last
   written = write.catch(() => {})
   return write
 }
+
+type ChangePreference = <Name extends keyof GlobalPreferences>(
+  name: Name,
+  change: (value: GlobalPreferences[Name]) => GlobalPreferences[Name],
+) => Promise<void>
+/** A transaction that can change preferences too: all of it is written, or nothing. */
+export const transactWithPreferences = <T>(
+  work: (transaction: Kysely<Database>, changeAlong: ChangePreference) => Promise<T>,
+): Promise<T> =>
+  writing(
+    db.transaction().execute((transaction) =>
+      work(transaction, async (name, change) => {
+        const rows = await transaction
+          .selectFrom('preferences')
+          .select(['name', 'value'])
+          .where('name', '=', name)
+          .execute()
+        await store(transaction, name, change(mergeStoredPreferences(rows)[name]))
+      }),
+    ),
+  )
 /** For notes that several may add to at the same time. `alongside` is written with it, or neither is. */
 export const changePreference = <Name extends keyof GlobalPreferences>(
   name: Name,
   change: (value: GlobalPreferences[Name]) => GlobalPreferences[Name],
   alongside: (transaction: Kysely<Database>) => Promise<unknown> = async () => {},
 ): Promise<void> =>
-  writing(
-    db.transaction().execute(async (transaction) => {
-      const rows = await transaction
-        .selectFrom('preferences')
-        .select(['name', 'value'])
-        .where('name', '=', name)
-        .execute()
-      await store(transaction, name, change(mergeStoredPreferences(rows)[name]))
-      await alongside(transaction)
-    }),
-  )
+  transactWithPreferences(async (transaction, changeAlong) => {
+    await changeAlong(name, change)
+    await alongside(transaction)
+  })
 /** All of them, or none. Tells no screen: that is up to the caller. */
 export const updatePreferences = (values: Partial<GlobalPreferences>): Promise<void> =>
   writing(

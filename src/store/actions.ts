@@ -38,6 +38,9 @@ export const listMembershipsArrived = createAction<{ memberships: { bookUuid: st
   'listMembershipsArrived',
 )
 
+/** Another device unlinked copies, or lets them be linked again. */
+export const linkVetoesArrived = createAction('linkVetoesArrived')
+
 // Sources
 /** Every source sends this when a sync of one of its servers has ended well; Storyteller only when books changed. */
 export const sourceSynced = createAction<{ serverUuid: string; provider: ServerProvider }>('sourceSynced')

@@ -13,6 +13,7 @@ import { addBooks, addServer } from '../../../test/small-library.ts'
 import { getBookLinkState } from './book-link-state.ts'
 import { demoteAutoLinks, linkBooks, unlinkBook } from './link-groups.ts'
 import { planAutoGroupSplit } from './link-plans.ts'
+import { readLinksBefore, restoreLinks } from './link-undo.ts'
 import { listVetoPairKeys } from './link-vetoes.ts'
 import { claimNewBookKeys, seedBaselineAllBooks } from './new-book-baseline.ts'
 import { reattachOrphanedLinks } from './orphan-links.ts'
@@ -49,6 +50,36 @@ test('an unlinked pair stays apart until a person links it again', async () => {
     icloudLinkTombstones: { [group]: expect.any(Number) },
     icloudLinkVetoRemovals: { 'A\tB': expect.any(Number) },
   })
+})
+
+test('Undo brings back the earlier groups and refusals, and tells the other devices', async () => {
+  const groups = async () => {
+    const links = await db.selectFrom('bookLink').select(['groupUuid', 'bookUuid', 'origin']).execute()
+    return links.map(({ groupUuid, bookUuid, origin }) => [groupUuid, bookUuid, origin].join()).toSorted()
+  }
+  const beforeFirst = await readLinksBefore(['a', 'b'])
+  const first = await linkBooks(['a', 'b'], { origin: 'manual' })
+  await restoreLinks(beforeFirst)
+  expect(await groups()).toEqual([])
+  expect((await getPreferences()).icloudLinkTombstones).toHaveProperty(first)
+
+  await linkBooks(['a', 'b'], { origin: 'auto' })
+  await unlinkBook('b', { veto: true })
+  await linkBooks(['b', 'c'], { origin: 'manual' })
+  await linkBooks(['a', 'd'], { origin: 'auto' })
+  await withoutForeignKeys((transaction) => transaction.deleteFrom('book').where('uuid', '=', 'c').execute())
+  const [apart, vetoes] = [await groups(), await listVetoPairKeys()]
+
+  const beforeLink = await readLinksBefore(['a', 'b'])
+  await linkBooks(['a', 'b'], { origin: 'manual' })
+  const beforeUnlink = await readLinksBefore(['b'])
+  await unlinkBook('b', { veto: true })
+  await restoreLinks(beforeUnlink)
+  expect(await membersOf('a')).toEqual(['a manual', 'b manual', 'd manual'])
+  expect(await listVetoPairKeys()).toEqual(new Set())
+
+  await restoreLinks(beforeLink)
+  expect([await groups(), await listVetoPairKeys()]).toEqual([apart, vetoes])
 })
 
 test('a group keeps a primary, and ends with its automatic links', async () => {

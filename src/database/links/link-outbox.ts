@@ -1,7 +1,3 @@
-import { errorText } from '#app/lib/error-text.ts'
-import { logger } from '#app/core/logging/logger.ts'
-import { changePreference } from '#app/database/preferences.ts'
-
 /* What the cloud sync must hear of link changes. A plain table write won't do: automatic links aren't pushed. */
 
 const listeners = new Set<() => void>()
@@ -23,16 +19,10 @@ export function scheduleLinkPush(): void {
     }
 }
 
-/** Notes a removal, which the tables can't show, and asks for a push. */
-export async function recordOutbox(
-  preference: 'icloudLinkVetoRemovals' | 'icloudLinkTombstones',
-  key: string,
-): Promise<void> {
-  try {
-    await changePreference(preference, (notes) => ({ ...notes, [key]: Date.now() }))
-  } catch (error) {
-    logger.warn(`[book-links] could not record ${preference}`)
-    logger.warn(errorText(error))
-  }
-  scheduleLinkPush()
-}
+/** For the preferences that note removals, which the tables can't show. */
+export const withRemovals =
+  (keys: readonly string[]) =>
+  (notes: Record<string, unknown>): Record<string, unknown> => ({
+    ...notes,
+    ...Object.fromEntries(keys.map((key) => [key, Date.now()])),
+  })

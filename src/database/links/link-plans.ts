@@ -74,16 +74,21 @@ export function planAutoGroupSplit<Member extends { uuid: string }>(request: {
   autoUuids: ReadonlySet<string>
   primaryUuid: string | null
   links: (a: Member, b: Member) => boolean
+  /** Copies that somebody keeps apart: no third one joins them either. */
+  keptApart?: (a: Member, b: Member) => boolean
 }): string[] {
-  const { members, autoUuids, primaryUuid, links } = request
+  const { members, autoUuids, primaryUuid, links, keptApart = () => false } = request
   const isAuto = (uuid: string) => autoUuids.has(uuid)
   // a disjoint-set forest in which all members linked by a person start under the first of them
   const anchor = members.findIndex(({ uuid }) => !isAuto(uuid))
   const parents = members.map(({ uuid }, at) => (isAuto(uuid) ? at : anchor))
   const rootOf = (at: number): number => (parents[at] === at ? at : (parents[at] = rootOf(parents[at]!)))
+  const partOf = (at: number) => members.filter((_, other) => rootOf(other) === rootOf(at))
+  const mayJoin = (i: number, j: number) => !partOf(i).some((a) => partOf(j).some((b) => keptApart(a, b)))
   for (const [i, member] of members.entries())
     for (let j = i + 1; j < members.length; j++)
-      if (rootOf(i) !== rootOf(j) && links(member, members[j]!)) parents[rootOf(j)] = rootOf(i)
+      if (rootOf(i) !== rootOf(j) && links(member, members[j]!) && mayJoin(i, j))
+        parents[rootOf(j)] = rootOf(i)
 
   const parts = Map.groupBy(
     members.map(({ uuid }) => uuid),

@@ -4,7 +4,8 @@ import { db } from '#app/database/handles.ts'
 import { insertRows, orSkip } from '#app/database/insert-rows.ts'
 import type { Database } from '#app/database/schema.ts'
 import type { BookKey } from './book-keys.ts'
-import { scheduleLinkPush } from './link-outbox.ts'
+import { transactWithPreferences } from '#app/database/preferences.ts'
+import { scheduleLinkPush, withRemovals } from './link-outbox.ts'
 import { splitVetoPairKey, type VetoPair, vetoPair, vetoPairKey } from './link-plans.ts'
 
 export async function listVetoPairKeys(handle: Kysely<Database> = db): Promise<Set<string>> {
@@ -42,4 +43,15 @@ export async function vetoPairByKeys(bookKeyA: BookKey, bookKeyB: BookKey, reaso
 export async function removeVetoByPairKey(pairKey: string): Promise<void> {
   const pair = splitVetoPairKey(pairKey)
   if (pair) await deleteVeto(db, pair)
+}
+
+/** Lets the matcher link the pair again, on all devices. */
+export async function forgetVeto(pairKey: string): Promise<void> {
+  const pair = splitVetoPairKey(pairKey)
+  if (!pair) return
+  await transactWithPreferences(async (transaction, changeAlong) => {
+    await deleteVeto(transaction, pair)
+    await changeAlong('icloudLinkVetoRemovals', withRemovals([pairKey]))
+  })
+  scheduleLinkPush()
 }

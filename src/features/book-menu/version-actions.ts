@@ -23,18 +23,18 @@ export async function unlinkVersion(
   { bookUuid, memberUuids, name }: { bookUuid: string; memberUuids: readonly string[]; name: string },
 ): Promise<void> {
   const { getGlobalPreferences, updateGlobalPreference } = preferenceEndpoints.endpoints
-  const { linkBooks, unlinkBook } = bookLinksEndpoints.endpoints
+  const { restoreLinks, unlinkBook } = bookLinksEndpoints.endpoints
   const { data: preferences } = await dispatch(getGlobalPreferences.initiate(undefined, { subscribe: false }))
-  const bookUuids = [bookUuid, ...memberUuids.filter((uuid) => uuid !== bookUuid)]
   await confirmUnlinkVersion({
     askBeforeUnlinking: preferences?.askBeforeUnlinking,
     message: `${name} will show as its own book again. Nothing is deleted.`,
     onStopAsking: () =>
       dispatch(updateGlobalPreference.initiate({ name: 'askBeforeUnlinking', value: false }, untracked)),
     async onUnlink() {
-      const { error } = await dispatch(unlinkBook.initiate({ bookUuid, memberUuids }, untracked))
-      const relink = () => dispatch(linkBooks.initiate({ bookUuids }, untracked))
-      if (!error) dispatch(prepareUndoToast(`Unlinked. ${name} will show as its own book.`, relink))
+      const { data } = await dispatch(unlinkBook.initiate({ bookUuid, memberUuids }, untracked))
+      if (!data) return
+      const relink = () => dispatch(restoreLinks.initiate(data.before, untracked))
+      dispatch(prepareUndoToast(`Unlinked. ${name} will show as its own book.`, relink))
     },
   })
 }

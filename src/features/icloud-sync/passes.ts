@@ -3,6 +3,7 @@ import { withSharedBookKeyRows } from '#app/database/books/lookups.ts'
 import { applyAppIconFromPreferences } from '#app/features/appearance/app-icon.ts'
 import { applyThemeFromPreferences } from '#app/features/appearance/theme.ts'
 import { getCurrentlyPlayingBookUuid } from '#app/features/playback/selectors.ts'
+import { linkVetoesArrived } from '#app/store/actions.ts'
 import { localApi, type Tag } from '#app/store/local-api.ts'
 import type { AppDispatch, RootState } from '#app/store/types.ts'
 import { getICloudAccountStatus, isCloudSyncOn, logICloudFailure } from './cloud-records.ts'
@@ -35,7 +36,11 @@ const passes = {
       : []
   },
   status: async () => ((await syncStatusesOnce()).applied ? ['Books'] : []),
-  links: async () => ((await syncLinksOnce()).changed ? ['Books', 'BookLinks'] : []),
+  async links(dispatch) {
+    const { changed, vetoesApplied } = await syncLinksOnce()
+    if (vetoesApplied) dispatch(linkVetoesArrived())
+    return changed ? ['Books', 'BookLinks'] : []
+  },
   async progress(dispatch) {
     const openBook = () => dispatch((_, getState: () => RootState) => getCurrentlyPlayingBookUuid(getState()))
     return (await runProgressReconcileSweep(openBook)).applied ? ['Books'] : []

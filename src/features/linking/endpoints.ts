@@ -6,8 +6,8 @@ import {
   setPreferredCopy,
   unlinkBook,
 } from '#app/database/links/link-groups.ts'
-import { recordOutbox } from '#app/database/links/link-outbox.ts'
-import { removeVetoByPairKey, vetoPairByKeys } from '#app/database/links/link-vetoes.ts'
+import { type LinksBefore, readLinksBefore, restoreLinks } from '#app/database/links/link-undo.ts'
+import { forgetVeto, vetoPairByKeys } from '#app/database/links/link-vetoes.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import { attempt, attemptWrite } from '#app/store/attempts.ts'
 import { bookTags } from '#app/store/cache-tags.ts'
@@ -75,27 +75,42 @@ export const bookLinksEndpoints = localApi.injectEndpoints({
     forgetIgnoredPair: build.mutation<null, { pairKey: string }>({
       queryFn: ({ pairKey }) =>
         attemptWrite(async () => {
-          await removeVetoByPairKey(pairKey)
-          // otherwise cloud sync would bring the veto back
-          await recordOutbox('icloudLinkVetoRemovals', pairKey)
+          await forgetVeto(pairKey)
         }),
       invalidatesTags: ['BookLinks'],
     }),
-    linkBooks: build.mutation<{ groupUuid: string }, { bookUuids: readonly string[]; reason?: string }>({
+    linkBooks: build.mutation<
+      { groupUuid: string; before: LinksBefore },
+      { bookUuids: readonly string[]; reason?: string }
+    >({
       queryFn: ({ bookUuids, reason = 'Linked by you' }) =>
-        attempt(async () => ({
-          groupUuid: await linkBooks(bookUuids, { origin: 'manual', reason, confidence: 1 }),
-        })),
+        attempt(async () => {
+          const before = await readLinksBefore(bookUuids)
+          return {
+            groupUuid: await linkBooks(bookUuids, { origin: 'manual', reason, confidence: 1 }),
+            before,
+          }
+        }),
       invalidatesTags: (_result, _error, { bookUuids }) => bookLinkInvalidations(bookUuids),
     }),
     /** With `veto`, automatic linking never joins the copies again. */
     unlinkBook: build.mutation<
-      { dissolved: boolean } | null,
+      { dissolved: boolean; before: LinksBefore } | null,
       OfMembers & { bookUuid: string; veto?: boolean }
     >({
-      queryFn: ({ bookUuid, veto = true }) => attempt(() => unlinkBook(bookUuid, { veto })),
+      queryFn: ({ bookUuid, veto = true }) =>
+        attempt(async () => {
+          const before = await readLinksBefore([bookUuid])
+          const unlinked = await unlinkBook(bookUuid, { veto })
+          return unlinked && { ...unlinked, before }
+        }),
       invalidatesTags: (_result, _error, { bookUuid, memberUuids }) =>
         bookLinkInvalidations([bookUuid, ...memberUuids]),
+    }),
+    /** Takes back a link or an unlink: earlier groups, pins and refusals come back too. */
+    restoreLinks: build.mutation<null, LinksBefore>({
+      queryFn: (before) => attemptWrite(() => restoreLinks(before)),
+      invalidatesTags: (_result, _error, { bookUuids }) => bookLinkInvalidations(bookUuids),
     }),
     setPinnedPrimary: build.mutation<null, OfMembers & { groupUuid: string; bookUuid: string | null }>({
       queryFn: ({ groupUuid, bookUuid }) => attemptWrite(() => setPinnedPrimary(groupUuid, bookUuid)),

@@ -56,6 +56,7 @@ async function demoteStaleAutoLinks(
       autoUuids,
       primaryUuid,
       links: (a, b) => judge(a, b).kind === 'link',
+      keptApart: (a, b) => isVetoed(a, b, vetoes),
     })
     const staying = members.filter(({ uuid }) => !leaving.includes(uuid))
     const anchor = staying.find(({ uuid }) => uuid === primaryUuid) ?? staying[0]

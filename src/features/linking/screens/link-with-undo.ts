@@ -13,16 +13,14 @@ export async function linkWithUndo(
     toast,
   }: { bookUuid: string; otherUuid: string; reason?: string; toast: string },
 ): Promise<boolean> {
-  const { linkBooks, unlinkBook } = bookLinksEndpoints.endpoints
-  const { error } = await dispatch(
+  const { linkBooks, restoreLinks } = bookLinksEndpoints.endpoints
+  const { data, error } = await dispatch(
     linkBooks.initiate({ bookUuids: [bookUuid, otherUuid], reason }, { track: false }),
   )
   if (error) {
     void showAlert('Could not link', 'error' in error ? error.error : error.message)
     return false
   }
-  // without a veto, so that the pair can be suggested again
-  const unlink = { bookUuid: otherUuid, memberUuids: [bookUuid], veto: false }
-  dispatch(prepareUndoToast(toast, () => dispatch(unlinkBook.initiate(unlink, { track: false }))))
+  dispatch(prepareUndoToast(toast, () => dispatch(restoreLinks.initiate(data.before, { track: false }))))
   return true
 }
