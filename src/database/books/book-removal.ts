@@ -45,17 +45,6 @@ export async function deleteBooks(bookUuids: readonly string[]): Promise<void> {
   if (bookUuids.length) await inTransaction(undefined, (own) => removeManyBooks(own, valueList(bookUuids)))
 }
 
-/** The local copies of what a server no longer has. */
-export async function deleteBooksByServerBookUuid(
-  serverUuid: string,
-  serverBookUuids: readonly string[],
-): Promise<void> {
-  if (!serverBookUuids.length) return
-  const books = sql<string>`(select uuid from book
-    where server_uuid = ${serverUuid} and server_book_uuid in ${valueList(serverBookUuids)})`
-  await inTransaction(undefined, (own) => removeManyBooks(own, books))
-}
-
 /** Those with a whole format here, and the rest; both in the order given. */
 export async function partitionDownloadedBooks(
   bookUuids: readonly string[],

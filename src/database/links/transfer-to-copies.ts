@@ -22,7 +22,19 @@ export async function leaveToCopies(handle: Kysely<Database>, bookUuids: RawBuil
   const heirs = sql`(select own.book_uuid as gone, link.book_uuid as heir
     from book_link own join book_link link on link.group_uuid = own.group_uuid join book on book.uuid = link.book_uuid
     where own.book_uuid in ${bookUuids} and link.book_uuid not in ${bookUuids})`
+  await leaveToHeirs(handle, heirs)
+}
 
+/** The same for books that turned out to be another one, linked or not. */
+export const leaveToBook = (
+  handle: Kysely<Database>,
+  bookUuids: RawBuilder<string>,
+  heirUuid: string,
+): Promise<void> =>
+  leaveToHeirs(handle, sql`(select uuid as gone, ${heirUuid} as heir from book where uuid in ${bookUuids})`)
+
+/** `heirs` are pairs of books. */
+async function leaveToHeirs(handle: Kysely<Database>, heirs: RawBuilder<unknown>): Promise<void> {
   // one copy is enough for a list, and where one is on it already the row goes with its book
   await sql`update or ignore book_to_list as entry set book_uuid = (
       select heir from ${heirs} where gone = entry.book_uuid

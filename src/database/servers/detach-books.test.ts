@@ -8,12 +8,7 @@ import { prefetch } from '#app/platform/display/images.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { db } from '#app/database/handles.ts'
 import { insertRows } from '#app/database/insert-rows.ts'
-import {
-  deleteBook,
-  deleteBooks,
-  deleteBooksByServerBookUuid,
-  partitionDownloadedBooks,
-} from '#app/database/books/book-removal.ts'
+import { deleteBook, deleteBooks, partitionDownloadedBooks } from '#app/database/books/book-removal.ts'
 import { createBook, updateBook } from '#app/database/books/books.ts'
 import { getBook } from '#app/database/entries/entry-books.ts'
 import { deleteBooksFromServer, detachBooksFromServer, markRemovedFromServer } from './detach-books.ts'
@@ -100,7 +95,6 @@ test('downloaded books outlive what their server says', async () => {
       audiobook: uuid < 'c' ? downloaded() : { uuid, downloadStatus: 'QUEUED' },
       position: at(0.5),
     })
-  await updateBook('d', { serverBookUuid: 'there' })
   await saveMetadataOverride('a', { columns: { title: 'Edited' } }, { columns: { title: 'a' } })
   await db.updateTable('creator').set({ serverUuid: 'server' }).execute()
 
@@ -112,8 +106,7 @@ test('downloaded books outlive what their server says', async () => {
   await markRemovedFromServer([], 'Home')
   await markRemovedFromServer(['a'], 'Home')
   await updateBook('a', { title: 'Edited again' })
-  await deleteBooksByServerBookUuid('server', ['there', 'unknown'])
-  await deleteBooks(['c'])
+  await deleteBooks(['c', 'd'])
   expect(
     await db
       .selectFrom('book')

@@ -145,12 +145,16 @@ export async function reorderBooksInList(listUuid: string, bookUuids: readonly s
   })
 }
 
+/** A book that left with its server keeps its row, for its return. */
+const membersHere = (handle: Kysely<Database> = db) =>
+  handle.selectFrom('bookToList').innerJoin('book', 'book.uuid', 'bookToList.bookUuid')
+
 /** Fails with an error of its own when the list takes no more books, or none that are completed. */
 export const addBookToList = (bookUuid: string, listUuid: string): Promise<void> =>
   db.transaction().execute(async (transaction) => {
-    const books = transaction.selectFrom('bookToList').where('listUuid', '=', listUuid)
+    const books = membersHere(transaction).where('listUuid', '=', listUuid)
     const copies = await entryMemberUuidsOf(bookUuid, transaction)
-    if (await books.select('uuid').where('bookUuid', 'in', copies).limit(1).executeTakeFirst()) return
+    if (await books.select('bookUuid').where('bookUuid', 'in', copies).limit(1).executeTakeFirst()) return
 
     const completed = await transaction
       .selectFrom('list')
@@ -209,12 +213,11 @@ export async function getListMembershipsForBooks(bookUuids: readonly string[]): 
 
 /** In the reader's order, else as they were added. */
 export async function getListBookUuids(listUuid: string, limit: number): Promise<string[]> {
-  const books = await db
-    .selectFrom('bookToList')
+  const books = await membersHere()
     .select('bookUuid')
     .where('listUuid', '=', listUuid)
     .orderBy('position')
-    .orderBy('createdAt')
+    .orderBy('bookToList.createdAt')
     .limit(limit)
     .execute()
   return books.map(({ bookUuid }) => bookUuid)
@@ -222,8 +225,7 @@ export async function getListBookUuids(listUuid: string, limit: number): Promise
 
 /** Lists without books are left out. */
 export async function getListMemberCounts(): Promise<Map<string, number>> {
-  const counts = await db
-    .selectFrom('bookToList')
+  const counts = await membersHere()
     .select(({ fn }) => ['listUuid', fn.countAll<number>().as('count')])
     .groupBy('listUuid')
     .execute()

@@ -1,4 +1,4 @@
-import { chunk } from 'es-toolkit/array'
+import { chunk, partition } from 'es-toolkit/array'
 import { pick } from 'es-toolkit/object'
 import { sql } from 'kysely'
 import { logSkippedWrite, parentExists } from '#app/database/guarded-writes.ts'
@@ -96,7 +96,7 @@ const hasSameFacts = (
   factColumns.every((column) => stored[column] === (facts[column] ?? null)) &&
   JSON.stringify(stored.chapters) === JSON.stringify(facts.chapters)
 
-/** Makes the stored list match `episodes`. A downloaded episode that left the source stays, behind the others. */
+/** Makes the stored list match `episodes`. One that left the source stays behind the others when it was played or downloaded. */
 export async function replacePodcastEpisodes(
   bookUuid: string,
   episodes: readonly PodcastEpisodeFacts[],
@@ -113,10 +113,12 @@ export async function replacePodcastEpisodes(
     )
     const listedIds = new Set(episodes.map(({ episodeId }) => episodeId))
     const gone = [...stored.values()].filter(({ episodeId }) => !listedIds.has(episodeId))
-    const kept = gone.filter(({ downloadStatus }) => downloadStatus === 'DOWNLOADED')
-    const removedIds = gone
-      .filter(({ downloadStatus }) => downloadStatus !== 'DOWNLOADED')
-      .map(({ episodeId }) => episodeId)
+    const [kept, removed] = partition(
+      gone,
+      ({ downloadStatus, lastPlayedAt, finishedAt }) =>
+        downloadStatus === 'DOWNLOADED' || lastPlayedAt !== null || finishedAt !== null,
+    )
+    const removedIds = removed.map(({ episodeId }) => episodeId)
     const rows = [...episodes, ...kept].flatMap((facts, sortIndex) =>
       hasSameFacts(stored.get(facts.episodeId), facts, sortIndex)
         ? []

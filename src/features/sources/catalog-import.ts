@@ -133,8 +133,14 @@ async function replaceCreators(handle: Handle, books: Written[]): Promise<void> 
   await linkCreators(
     handle,
     credited.flatMap(({ uuid: bookUuid, record: { creators = [] } }) => {
-      const authorsFirst = creators.toSorted((a, b) => Number(b.role === 'aut') - Number(a.role === 'aut'))
-      return distinctNames(authorsFirst).map(({ name, role }) => ({ bookUuid, name, role }))
+      // authors first; one person may be both
+      return (['aut', 'nrt'] as const).flatMap((role) =>
+        distinctNames(creators.filter((creator) => creator.role === role)).map(({ name }) => ({
+          bookUuid,
+          name,
+          role,
+        })),
+      )
     }),
   )
 }

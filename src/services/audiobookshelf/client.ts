@@ -112,15 +112,21 @@ export function absGetLibraryItems(call: OfLibrary & AbsItemsQuery): Promise<Abs
   return getOfLibrary(call, 'items', query)
 }
 
-/** Every item of a library of books or of podcasts. */
-export async function absGetAllItems(call: OfLibrary): Promise<AbsItem[]> {
+/**
+ * The items of a library of books or of podcasts. `isWhole` is false when the count isn't the server's: an item that
+ * leaves between two requests moves the next page's first item onto the page that was read already.
+ */
+export async function absGetAllItems(call: OfLibrary): Promise<{ items: AbsItem[]; isWhole: boolean }> {
   const items = new Map<string, AbsItem>()
+  const totals = new Set<number>()
   for (let page = 0; ; page++) {
-    const { results } = await absGetLibraryItems({ ...call, limit: SYNC_PAGE_SIZE, page })
+    const { results, total } = await absGetLibraryItems({ ...call, limit: SYNC_PAGE_SIZE, page })
+    totals.add(total)
     const before = items.size
     for (const item of results) items.set(item.id, item)
     // a proxy that drops the query would answer the same page for ever
-    if (results.length < SYNC_PAGE_SIZE || items.size === before) return [...items.values()]
+    if (results.length < SYNC_PAGE_SIZE || items.size === before)
+      return { items: [...items.values()], isWhole: totals.size === 1 && totals.has(items.size) }
   }
 }
 

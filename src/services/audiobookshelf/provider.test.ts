@@ -61,6 +61,23 @@ test('a sync reads every page, skips bare ebooks and unchanged books, and prunes
   expect(await readBook()).toMatchObject({ title: 'Renamed', series: [{ name: 'Salt, and Ember' }] })
 })
 
+test('a book that leaves between two pages takes no other with it', async () => {
+  const files = [absFile('a.mp3', 1)]
+  for (let number = 0; number < 120; number++) peer.put({ id: `book-${number}`, files })
+  await sync()
+  const gate = Promise.withResolvers<void>()
+  peer.requests.length = 0
+  peer.fail('/api/libraries/books/items', { skip: 1, times: 1, until: gate.promise })
+  const running = sync()
+  await expect.poll(() => peer.received('/api/libraries/books/items')).toHaveLength(2)
+  peer.items.delete('book-1')
+  gate.resolve()
+  await running
+  expect(await storedIds()).toHaveLength(121)
+  await sync()
+  expect(new Set(await storedIds())).toEqual(new Set(peer.items.keys()))
+})
+
 test('a requested sync records its failure and reads the permission', async () => {
   peer.permissions.update = true
   peer.fail('/api/libraries', { reply: { status: 500 } })

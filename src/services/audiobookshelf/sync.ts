@@ -29,15 +29,21 @@ async function listCatalog(auth: AbsAuth) {
   const items: AbsItem[][] = []
   const shows: AbsItem[][] = []
   const seriesNames = new Set<string>()
+  let isWhole = true
+  const listItems = async (library: Parameters<typeof absGetAllItems>[0]) => {
+    const listing = await absGetAllItems(library)
+    isWhole &&= listing.isWhole
+    return listing.items
+  }
   for (const { id: libraryId, mediaType } of libraries) {
     const library = { ...auth, libraryId }
-    if (mediaType === 'podcast') shows.push(await absGetAllItems(library))
+    if (mediaType === 'podcast') shows.push(await listItems(library))
     if (mediaType !== 'book') continue
     const filterData = await absGetFilterData(library).catch(() => null)
     for (const { name } of filterData?.series ?? []) seriesNames.add(name)
-    items.push(await absGetAllItems(library))
+    items.push(await listItems(library))
   }
-  return { items: items.flat(), shows: shows.flat(), seriesNames }
+  return { items: items.flat(), shows: shows.flat(), seriesNames, isWhole }
 }
 
 /** Nothing is written or pruned unless the whole catalog could be listed. */
@@ -46,7 +52,7 @@ export async function syncAbsLibrary(
   { force, phase }: { force: boolean; phase: string },
 ): Promise<AbsSyncResult> {
   const auth = await absAuth(serverUuid)
-  const { items, shows, seriesNames } = await listCatalog(auth)
+  const { items, shows, seriesNames, isWhole } = await listCatalog(auth)
   const listedIds = [...items, ...shows].map(({ id }) => id)
 
   const slicer = createTimeSlicer(undefined, undefined, 'abs sync')
@@ -70,7 +76,9 @@ export async function syncAbsLibrary(
 
   enterPhase(phase, 'abs podcast episodes')
   const writtenShows = await syncAbsPodcastEpisodes({ ...auth, serverUuid, shows, force })
-  const pruned = await trimServerLibraryBooks(serverUuid, new Set(listedIds))
+  if (!isWhole)
+    logger.warn(`[ABS] the catalog of ${serverUuid} changed while it was listed; removing no books`)
+  const pruned = isWhole ? await trimServerLibraryBooks(serverUuid, new Set(listedIds)) : 0
 
   const newCovers = records.flatMap(({ remoteId, audiobookCoverUrl }) =>
     audiobookCoverUrl && !knownIds.has(remoteId) ? [audiobookCoverUrl] : [],

@@ -15,6 +15,7 @@ import {
 import { getStatuses, upsertBookStatus } from '#app/database/shelves/statuses.ts'
 import { adoptBookCovers, moveBookFormatFiles } from '#app/database/storage/book-files.ts'
 import { adoptDownloadedFormat } from '#app/database/storage/download-rows.ts'
+import { valueList } from '#app/database/value-list.ts'
 import { UPLOAD_FORMATS, type UploadFormat } from '#app/features/readalouds/create-plan.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { buildMergedPosition } from './payload.ts'
@@ -81,9 +82,16 @@ async function moveDownload(from: string, to: string, format: UploadFormat): Pro
   return adopted
 }
 
-async function linkSources(uuids: string[]): Promise<boolean> {
+async function linkSources(bookUuids: readonly string[]): Promise<boolean> {
+  // copies of the same server went into the merged book
+  const books = await db.selectFrom('book').select('uuid').where('uuid', 'in', valueList(bookUuids)).execute()
+  if (books.length < 2) return false
+  const left = new Set(books.map(({ uuid }) => uuid))
   try {
-    await linkBooks(uuids, { origin: 'derived', reason: 'Created from these books', confidence: 1 })
+    await linkBooks(
+      bookUuids.filter((uuid) => left.has(uuid)),
+      { origin: 'derived', reason: 'Created from these books', confidence: 1 },
+    )
     return true
   } catch (error) {
     if (!(error instanceof LinkVetoedError)) throw error

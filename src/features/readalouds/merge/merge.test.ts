@@ -90,6 +90,20 @@ test('the merged book takes over the place, the status, the files and the lists'
   expect(await getListBookUuids(list, 10)).toEqual([merged])
 })
 
+test('what was made of a copy on the same server goes to the merged book', async () => {
+  peer.addBook({ uuid: audio, title: 'On the server', audiobook: [] })
+  await db.updateTable('book').set({ serverUuid, serverBookUuid: audio }).where('uuid', '=', audio).execute()
+  await db.updateTable('audiobook').set({ downloadStatus: 'NONE' }).where('bookUuid', '=', audio).execute()
+  await addBookToList(audio, await createList('Later'))
+  const { report, mergedBookUuid } = await merge()
+  expect(report).toMatchObject({ migratedProgress: true, linkedSources: true })
+  expect(await getBookRow(audio)).toBeNull()
+  expect(await getBook(mergedBookUuid!)).toMatchObject({
+    lists: [{ name: 'Later' }],
+    position: { locator: { locations: { totalProgression: 0.4, fragments: ['t=90'] } } },
+  })
+})
+
 test("a merge that the server refuses shows the server's words, and moves nothing", async () => {
   peer.fail('POST /api/v2/books/merge', { reply: json({ message: 'The library is busy' }, 409) })
   expect(await merge()).toMatchObject({ stage: 'review', error: 'The library is busy' })
