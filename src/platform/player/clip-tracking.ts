@@ -2,7 +2,7 @@ import type { Clip } from '#app/lib/publication/manifests.ts'
 import { emitNativeEvent as tell, onNativeEvent } from '#app/platform/bridge/native-events.ts'
 import { publications } from '#app/platform/storage/publications.ts'
 import { lastBegun } from './places.ts'
-import { currentRate, here, isPlaying, loadedTracks } from './sound.ts'
+import { trackPlayer } from './track-player.ts'
 
 /** The sentences of each track, in the order of its sound. */
 let spoken = new Map<string, Clip[]>()
@@ -14,7 +14,7 @@ export function addClips(clips: Clip[]): void {
   )
   const inOrder = [...all.values()].toSorted((a, b) => a.start - b.start)
   spoken = Map.groupBy(inOrder, ({ relativeUrl }) => relativeUrl)
-  if (isPlaying()) follow()
+  if (trackPlayer.isPlaying) follow()
 }
 /** For newly loaded tracks. */
 export function followAnew(): void {
@@ -27,19 +27,19 @@ export function followAnew(): void {
  * added.
  */
 export function findMissingClips(): void {
-  const [track] = loadedTracks()
+  const [track] = trackPlayer.tracks
   if (spoken.size || track?.format !== 'readaloud') return
   arriving = publications.getClips(track.bookUuid).then(
     (clips) => {
-      if (loadedTracks()[0]?.bookUuid !== track.bookUuid) return
-      const sounds = new Set(loadedTracks().map(({ relativeUri }) => relativeUri))
+      if (trackPlayer.tracks[0]?.bookUuid !== track.bookUuid) return
+      const sounds = new Set(trackPlayer.tracks.map(({ relativeUri }) => relativeUri))
       addClips(clips.filter(({ relativeUrl, silent }) => !silent && sounds.has(relativeUrl)))
     },
     () => {},
   )
 }
 
-const clipsHere = () => spoken.get(loadedTracks()[here().index]?.relativeUri ?? '') ?? []
+const clipsHere = () => spoken.get(trackPlayer.tracks[trackPlayer.here().index]?.relativeUri ?? '') ?? []
 const indexAt = (clips: Clip[], seconds: number) =>
   lastBegun(
     clips.map(({ start }) => start),
@@ -47,7 +47,7 @@ const indexAt = (clips: Clip[], seconds: number) =>
   )
 export function clipNow(): Clip | null {
   const clips = clipsHere()
-  return clips[indexAt(clips, here().seconds)] ?? null
+  return clips[indexAt(clips, trackPlayer.here().seconds)] ?? null
 }
 export async function currentClip(): Promise<Clip | null> {
   findMissingClips()
@@ -61,8 +61,8 @@ export async function currentClip(): Promise<Clip | null> {
  */
 export function isBeingSaid(relativeUri: string, seconds: number): boolean {
   const clips = clipsHere()
-  if (!isPlaying() || clips[0]?.relativeUrl !== relativeUri) return false
-  return Math.abs(indexAt(clips, seconds) - indexAt(clips, here().seconds)) <= 1
+  if (!trackPlayer.isPlaying || clips[0]?.relativeUrl !== relativeUri) return false
+  return Math.abs(indexAt(clips, seconds) - indexAt(clips, trackPlayer.here().seconds)) <= 1
 }
 
 let told: { clip?: Clip; chapter?: object } = {}
@@ -70,8 +70,8 @@ let nextSentence: ReturnType<typeof setTimeout> | undefined
 
 function follow() {
   clearTimeout(nextSentence)
-  const { index, seconds } = here()
-  const { chapters = [] } = loadedTracks()[index] ?? {}
+  const { index, seconds } = trackPlayer.here()
+  const { chapters = [] } = trackPlayer.tracks[index] ?? {}
   const chapterIndex = lastBegun(
     chapters.map(({ startTime }) => startTime),
     seconds,
@@ -85,10 +85,10 @@ function follow() {
   const isNew = clip && clip !== told.clip
   told = { clip, chapter }
   // to the moment; the reports of the position alone would be late by a word
-  const now = here().seconds
+  const now = trackPlayer.here().seconds
   const moment = clipsHere().find(({ start }) => start > now)?.start ?? Infinity
-  if (isPlaying() && moment < Infinity)
-    nextSentence = setTimeout(follow, Math.max(1, ((moment - now) / currentRate()) * 1000))
+  if (trackPlayer.isPlaying && moment < Infinity)
+    nextSentence = setTimeout(follow, Math.max(1, ((moment - now) / trackPlayer.rate) * 1000))
   if (isNew) tell('clipChanged', clip)
 }
 
@@ -97,9 +97,9 @@ const followNext = () => queueMicrotask(follow)
 
 export function startClipTracking(): void {
   onNativeEvent('seeked', followNext)
-  onNativeEvent('trackChanged', () => isPlaying() && followNext())
+  onNativeEvent('trackChanged', () => trackPlayer.isPlaying && followNext())
   // a place that the reader view set is not told back to it before somebody listens
-  onNativeEvent('positionChanged', () => isPlaying() && followNext())
+  onNativeEvent('positionChanged', () => trackPlayer.isPlaying && followNext())
   onNativeEvent('isPlayingChanged', ({ isPlaying: plays }) => {
     if (plays) told.clip = undefined
     followNext()

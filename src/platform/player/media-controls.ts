@@ -1,7 +1,7 @@
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { imageAddress } from '#app/platform/display/images.ts'
 import { onNativeEvent } from '#app/platform/bridge/native-events.ts'
-import { currentRate, here, isPlaying, loadedTracks } from './sound.ts'
+import { trackPlayer } from './track-player.ts'
 
 /** The system's own controls and the media keys. Absent in tests without a page. */
 const session = () => globalThis.navigator?.mediaSession
@@ -90,9 +90,9 @@ async function describe(controls: MediaSession, track: PlayerTrack) {
 export function showState(): void {
   const controls = session()
   if (!controls || owners.borrower) return
-  const { index, seconds } = here()
-  const track = loadedTracks()[index]
-  controls.playbackState = !track ? 'none' : isPlaying() ? 'playing' : 'paused'
+  const { index, seconds } = trackPlayer.here()
+  const track = trackPlayer.tracks[index]
+  controls.playbackState = !track ? 'none' : trackPlayer.isPlaying ? 'playing' : 'paused'
   if (!track) controls.metadata = null
   else if (track !== shown) void describe(controls, track)
   shown = track
@@ -100,7 +100,7 @@ export function showState(): void {
     controls.setPositionState({
       duration: track.duration,
       position: Math.min(seconds, track.duration),
-      playbackRate: currentRate(),
+      playbackRate: trackPlayer.rate,
     })
   else controls.setPositionState()
 }

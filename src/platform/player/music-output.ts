@@ -15,7 +15,7 @@ import {
   type TrackLoudness,
 } from '#app/lib/music/normalization.ts'
 import { bookLevelDbfs } from './mixer.ts'
-import { isPlaying as isBookPlaying } from './sound.ts'
+import { trackPlayer } from './track-player.ts'
 
 export type Normalization = { gainDb: number; measured: boolean }
 export type Levels = RouteProfile & { normalize: NormalizeMode; duckMode: DuckMode }
@@ -68,7 +68,7 @@ export function createMusicOutput(
   function stepDuck(seconds: number) {
     const { duckDb: depth, duckMode: mode } = readLevels()
     const target = duckTargetDb({
-      bookPlaying: isBookPlaying(),
+      bookPlaying: trackPlayer.isPlaying,
       duckDb: depth,
       mode,
       bookLevelDbfs: bookLevelDbfs(),

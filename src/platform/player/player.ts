@@ -18,7 +18,7 @@ import {
 } from './position-recorder.ts'
 import { placeAfter, type Place } from './places.ts'
 import { rewindAfter, type AutomaticRewind } from './rewinding.ts'
-import * as sound from './sound.ts'
+import { trackPlayer } from './track-player.ts'
 
 /*
  * What the app can ask of the player. Commands resolve once they are carried out; when there is no sound all the same,
@@ -39,13 +39,13 @@ async function restore() {
   const index = session ? indexOf(session.tracks, session.place.relativeUri) : -1
   if (!session || index < 0) return
   const { seconds, rate, at } = session.place
-  await sound.load(session.tracks, { index, seconds })
-  sound.setRate(rate)
-  sound.stoppedAt(at)
+  await trackPlayer.load(session.tracks, { index, seconds })
+  trackPlayer.setRate(rate)
+  trackPlayer.setLastStop(at)
   resetRecorder(true)
 }
 async function start(): Promise<void> {
-  sound.startSilenceWatch()
+  trackPlayer.startSilenceWatch()
   startClipTracking()
   startMediaControls()
   startPositionRecorder()
@@ -63,11 +63,11 @@ const operation =
 
 /** Not what a later load has replaced meanwhile. */
 async function keepTracks(tracks: PlayerTrack[]) {
-  if (tracks.length && sound.loadedTracks() === tracks) await host.keepTracks(tracks)
+  if (tracks.length && trackPlayer.tracks === tracks) await host.keepTracks(tracks)
 }
 /** Replaces what is loaded; stands at the start and doesn't play. */
 export const loadTracks = operation(async (tracks: PlayerTrack[]) => {
-  await sound.load(tracks, { index: 0, seconds: 0 })
+  await trackPlayer.load(tracks, { index: 0, seconds: 0 })
   resetRecorder(false)
   followAnew()
   showState()
@@ -76,40 +76,41 @@ export const loadTracks = operation(async (tracks: PlayerTrack[]) => {
 })
 /** The whole list anew, for a book that grows; playback goes on undisturbed. */
 export const appendTracks = operation(async (tracks: PlayerTrack[]) => {
-  await sound.extend(tracks)
+  await trackPlayer.extend(tracks)
   await keepTracks(tracks)
 })
 export const appendClips = operation(addClips)
 export const unload = operation(() => {
-  sound.clear()
+  trackPlayer.close()
   followAnew()
   showState()
 })
 
 async function choose(to: Place) {
-  const from = sound.here()
-  await sound.moveTo(to)
+  const from = trackPlayer.here()
+  await trackPlayer.moveTo(to)
   tellPlace()
   recordSeek(from)
 }
 function tellPlace() {
-  const position = sound.here().seconds
+  const position = trackPlayer.here().seconds
   tell('positionChanged', { position })
   tell('seeked', { position })
 }
 
 /** With `automaticRewind` it goes back a little first, if it was interrupted or silent for long. */
 export const play = operation(async (rewinds: boolean = false) => {
-  const { at, interrupted } = sound.lastStop()
+  const { at, interrupted } = trackPlayer.lastStop
   const back = rewinds && at ? rewindAfter(automaticRewind, { ms: Date.now() - at, interrupted }) : 0
-  if (back && !sound.isPlaying()) await sound.moveTo(placeAfter(sound.loadedTracks(), sound.here(), -back))
+  if (back && !trackPlayer.isPlaying)
+    await trackPlayer.moveTo(placeAfter(trackPlayer.tracks, trackPlayer.here(), -back))
   findMissingClips()
-  sound.play()
+  trackPlayer.play()
 })
-export const pause = operation(sound.pause)
+export const pause = operation(() => trackPlayer.pause())
 
 function placeOf(relativeUri: string, seconds: number): Place {
-  const index = indexOf(sound.loadedTracks(), relativeUri)
+  const index = indexOf(trackPlayer.tracks, relativeUri)
   if (index < 0) throw new Error(`The player has no track ${relativeUri}`)
   return { index, seconds: Math.max(0, seconds) }
 }
@@ -119,46 +120,47 @@ export const seekTo = operation((relativeUri: string, seconds: number, _flag?: b
 /** For the reader view, whose pages the player follows: no seek of the listener, and the view has noted its place. */
 export const anchorTo = operation(async (relativeUri: string, seconds: number) => {
   if (isBeingSaid(relativeUri, seconds)) return
-  await sound.moveTo(placeOf(relativeUri, seconds))
-  tell('positionChanged', { position: sound.here().seconds })
-  sound.stoppedAt(0)
+  await trackPlayer.moveTo(placeOf(relativeUri, seconds))
+  tell('positionChanged', { position: trackPlayer.here().seconds })
+  trackPlayer.setLastStop(0)
   recordSessionPosition()
 })
 export const seekBy = operation(async (seconds: number) => {
-  if (sound.loadedTracks().length) await choose(placeAfter(sound.loadedTracks(), sound.here(), seconds))
+  if (trackPlayer.tracks.length) await choose(placeAfter(trackPlayer.tracks, trackPlayer.here(), seconds))
 })
 /** To that second of the current track. */
 export const skip = operation(async (seconds: number) => {
-  if (sound.loadedTracks().length) await choose({ index: sound.here().index, seconds: Math.max(0, seconds) })
+  if (trackPlayer.tracks.length)
+    await choose({ index: trackPlayer.here().index, seconds: Math.max(0, seconds) })
 })
 const step = (by: number) =>
   operation(async () => {
-    const index = sound.here().index + by
-    if (sound.loadedTracks()[index]) await choose({ index, seconds: 0 })
+    const index = trackPlayer.here().index + by
+    if (trackPlayer.tracks[index]) await choose({ index, seconds: 0 })
   })
 export const next = step(1)
 export const prev = step(-1)
 
 export const setRate = operation((rate: number) => {
-  sound.setRate(Math.min(4, Math.max(0.5, rate)))
+  trackPlayer.setRate(Math.min(4, Math.max(0.5, rate)))
   showState()
 })
-export const setVoiceBoost = operation(sound.setBoost)
+export const setVoiceBoost = operation((on: boolean) => trackPlayer.setBoost(on))
 export const setSkipIntervals = operation(setIntervals)
 export const setAutomaticRewind = operation((settings: AutomaticRewind) => void (automaticRewind = settings))
 
-const currentTrack = () => sound.loadedTracks()[sound.here().index] ?? null
+const currentTrack = () => trackPlayer.tracks[trackPlayer.here().index] ?? null
 export const getCurrentTrack = operation(currentTrack)
 /** Not a number once the track could not be played: loading the book anew may help. */
-export const getPosition = operation(() => (sound.isBroken() ? Number.NaN : sound.here().seconds))
-export const getIsPlaying = operation(sound.isPlaying)
-export const getTracks = operation(sound.loadedTracks)
+export const getPosition = operation(() => (trackPlayer.isBroken ? Number.NaN : trackPlayer.here().seconds))
+export const getIsPlaying = operation(() => trackPlayer.isPlaying)
+export const getTracks = operation(() => trackPlayer.tracks)
 export const getCurrentClip = operation(currentClip)
 export const getPlaybackSnapshot = operation(() => ({
-  isPlaying: sound.isPlaying(),
-  position: sound.here().seconds,
+  isPlaying: trackPlayer.isPlaying,
+  position: trackPlayer.here().seconds,
   currentTrack: currentTrack(),
-  tracks: sound.loadedTracks(),
-  rate: sound.currentRate(),
+  tracks: trackPlayer.tracks,
+  rate: trackPlayer.rate,
 }))
-export const getPlayerDebugInfo = operation(sound.debugInfo)
+export const getPlayerDebugInfo = operation(() => trackPlayer.debugInfo())

@@ -3,7 +3,7 @@ import { service, serviceNow } from '#app/platform/bridge/device.ts'
 import { onNativeEvent } from '#app/platform/bridge/native-events.ts'
 import { clipNow } from './clip-tracking.ts'
 import { isBefore, recordedLocator, type Place } from './places.ts'
-import { currentRate, here, isPlaying, lastStop, loadedTracks, pause, stoppedAt } from './sound.ts'
+import { trackPlayer } from './track-player.ts'
 
 const host = service('player')
 /** In the book's own time, so that a crash loses under five seconds of it at any speed. */
@@ -22,17 +22,17 @@ export function resetRecorder(alreadyPlaced: boolean): void {
 
 const sessionPosition = (track: PlayerTrack) => ({
   relativeUri: track.relativeUri,
-  seconds: here().seconds,
-  rate: currentRate(),
-  at: isPlaying() ? Date.now() : lastStop().at,
+  seconds: trackPlayer.here().seconds,
+  rate: trackPlayer.rate,
+  at: trackPlayer.isPlaying ? Date.now() : trackPlayer.lastStop.at,
 })
 
 function buildRecord(): Parameters<typeof host.notePlace> | null {
-  const tracks = loadedTracks()
-  const track = tracks[here().index]
+  const tracks = trackPlayer.tracks
+  const track = tracks[trackPlayer.here().index]
   if (!track) return null
   recorder.lastRecordedAt = Date.now()
-  const locator = recordedLocator(tracks, here(), clipNow())
+  const locator = recordedLocator(tracks, trackPlayer.here(), clipNow())
   const rewound = recorder.rewound
   recorder.rewound = false
   return [
@@ -50,7 +50,7 @@ function buildRecord(): Parameters<typeof host.notePlace> | null {
 function send(record: Parameters<typeof host.notePlace>) {
   host.notePlace(...record).catch(({ code }: { code?: string }) => {
     // the app went on in another window, where the same book may play
-    if (code === 'DEVICE_GONE') pause()
+    if (code === 'DEVICE_GONE') trackPlayer.pause()
   })
 }
 function recordPosition() {
@@ -59,7 +59,7 @@ function recordPosition() {
 }
 /** Where the player goes on after a restart of the app. The book's own position came from elsewhere. */
 export function recordSessionPosition(): void {
-  const track = loadedTracks()[here().index]
+  const track = trackPlayer.tracks[trackPlayer.here().index]
   if (track) send([sessionPosition(track), null])
 }
 
@@ -70,27 +70,27 @@ export function recordSeek(from: Place): void {
     return recordSessionPosition()
   }
   // who picked a place wants to hear it, not what comes before it
-  stoppedAt(0)
-  if (isBefore(here(), from)) recorder.rewound = true
+  trackPlayer.setLastStop(0)
+  if (isBefore(trackPlayer.here(), from)) recorder.rewound = true
   recordPosition()
 }
 
 export function startPositionRecorder(): void {
   onNativeEvent('positionChanged', () => {
-    const interval = everyMs / currentRate()
-    if (!isPlaying() || Date.now() - recorder.lastRecordedAt < interval) return
+    const interval = everyMs / trackPlayer.rate
+    if (!trackPlayer.isPlaying || Date.now() - recorder.lastRecordedAt < interval) return
     if (recorder.playedMs < settleMs && recorder.playedMs + interval >= settleMs) recorder.rewound = true
     recorder.playedMs += interval
     recordPosition()
   })
-  onNativeEvent('trackChanged', () => isPlaying() && recordPosition())
+  onNativeEvent('trackChanged', () => trackPlayer.isPlaying && recordPosition())
   onNativeEvent('isPlayingChanged', (now) => {
     if (now.isPlaying) recorder.atStartPosition = true
     else recordPosition()
   })
   // the last second before the page closes
   globalThis.addEventListener?.('pagehide', () => {
-    const record = isPlaying() && buildRecord()
+    const record = trackPlayer.isPlaying && buildRecord()
     if (record) serviceNow('player').notePlace(...record)
   })
 }

@@ -1,0 +1,322 @@
+import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
+import { emitNativeEvent as tell, onNativeEvent } from '#app/platform/bridge/native-events.ts'
+import { addressOf, findAddresses } from './addresses.ts'
+import { setBuffering, tellBuffered } from './buffering.ts'
+import { arrival, canMove, close, createDeck, knowsItsEnd, open, type Deck } from './deck.ts'
+import { liftVoice, openMixer, restMixer } from './mixer.ts'
+import type { Place } from './places.ts'
+import { isCutOff, messageOf, nextTry, reasonOf, type TroubleReason } from './errors.ts'
+
+/** Seconds of good sound after which earlier failures no longer count. */
+const recoveredAfter = 5
+const aheadSeconds = 30
+/** An element is heard that long after its start: the next track begins that long before the end of this one. */
+const startTakesMs = 20
+const silenceMs = 10_000
+
+const untilOnline = (signal: AbortSignal) =>
+  new Promise((done) => window.addEventListener('online', done, { once: true, signal }))
+
+/**
+ * Plays the loaded tracks as one stretch of sound. Two audio elements take turns: while one is heard, the other gets
+ * the next track ready, so that no pause is heard between them.
+ */
+class TrackPlayer {
+  /** Replaced as a whole, so that two lists can be told apart. */
+  tracks: PlayerTrack[] = []
+  isPlaying = false
+  rate = 1
+  /** The current track could not be opened, or broke off for good. */
+  isBroken = false
+  lastStop = { at: 0, interrupted: false }
+
+  /** The first is heard. */
+  private decks: [Deck, Deck] | undefined
+  /** While a track is open, its element knows the seconds better. */
+  private place: Place = { index: 0, seconds: 0 }
+  private boosted = false
+  /** The last track was heard to its end. */
+  private isOver = false
+  private failures = 0
+  private failedAt = 0
+  /** Grows with every command, so that what waited for an earlier one gives up. */
+  private command = 0
+  private handOver: ReturnType<typeof setTimeout> | undefined
+  private silence: ReturnType<typeof setTimeout> | undefined
+
+  debugInfo() {
+    const { element } = this.decks?.[0] ?? {}
+    return {
+      place: this.here(),
+      playing: this.isPlaying,
+      broken: this.isBroken,
+      failures: this.failures,
+      rate: this.rate,
+      boosted: this.boosted,
+      paused: element?.paused,
+      readyState: element?.readyState,
+      networkState: element?.networkState,
+      duration: element?.duration,
+      error: element?.error?.message,
+    }
+  }
+
+  private isOpen(deck: Deck | undefined): deck is Deck {
+    return (
+      deck !== undefined && deck.uri === this.tracks[this.place.index]?.uri && deck.element.readyState > 0
+    )
+  }
+  here(): Place {
+    const deck = this.decks?.[0]
+    // one that has ended stands at the end of its declared length, heard or not
+    if (this.isOpen(deck) && !deck.element.ended)
+      this.place = { ...this.place, seconds: deck.element.currentTime }
+    return this.place
+  }
+
+  /** Stands at `at` and opens nothing yet: most loads are followed by a seek to another track. */
+  async load(next: PlayerTrack[], at: Place): Promise<void> {
+    this.close()
+    const empty = this.tracks
+    await findAddresses(next)
+    if (this.tracks !== empty) return
+    this.tracks = next
+    this.place = at
+  }
+  /** Adds tracks to a book that grows; playback goes on. */
+  async extend(next: PlayerTrack[]): Promise<void> {
+    const before = this.tracks
+    await findAddresses(next)
+    if (this.tracks !== before) return
+    const { index, seconds } = this.here()
+    const same = next.findIndex(({ relativeUri }) => relativeUri === before[index]?.relativeUri)
+    this.tracks = next
+    this.place = { index: Math.max(0, same), seconds: same < 0 ? 0 : seconds }
+    // the listener had heard all there was
+    if (this.isOver && next[same + 1]) {
+      this.place = { index: same + 1, seconds: 0 }
+      this.isOver = false
+    }
+  }
+  /** Stops, and lets go of the tracks, their files and every timer. Other tracks can be loaded afterwards. */
+  close(): void {
+    this.pause()
+    clearTimeout(this.handOver)
+    clearTimeout(this.silence)
+    for (const deck of this.decks ?? []) close(deck)
+    this.tracks = []
+    this.place = { index: 0, seconds: 0 }
+    this.isBroken = this.isOver = false
+  }
+
+  private createHeardDeck(): Deck {
+    const deck = createDeck()
+    const { element } = deck
+    const hear = (event: string, run: () => void) =>
+      element.addEventListener(event, () => {
+        if (deck === this.decks?.[0] && deck.uri) run()
+      })
+    hear('loadedmetadata', () => {
+      if (this.place.seconds < 1 || canMove(deck)) return
+      // else its start would be taken for the place of the book
+      close(deck)
+      if (this.isPlaying) this.giveUp('fixed')
+    })
+    hear('timeupdate', () => this.passed(deck))
+    // of a file on the device, how far it was read ahead would only look like progress
+    hear('progress', () => !deck.uri.startsWith('file:') && tellBuffered(element))
+    hear('waiting', () => setBuffering(true))
+    hear('playing', () => {
+      this.isBroken = false
+      setBuffering(false)
+    })
+    hear('pause', () => {
+      // a call, another program, headphones pulled out
+      if (this.isPlaying && element.paused && !element.ended) this.stop(true)
+    })
+    hear('ended', () => this.ended(deck))
+    hear('error', () => void this.failed())
+    return deck
+  }
+
+  private openOutput() {
+    openMixer(
+      this.decks!.map(({ element }) => element),
+      this.boosted,
+    )
+  }
+
+  /** Makes the first deck stand at `to`, with its track open or opening. */
+  private stand(to: Place) {
+    this.command++
+    this.place = to
+    this.isOver = false
+    const { uri } = this.tracks[to.index]!
+    this.decks ??= [this.createHeardDeck(), this.createHeardDeck()]
+    const { decks } = this
+    if (decks[0].uri !== uri && decks[1].uri === uri) {
+      decks.reverse()
+      const { element } = decks[1]
+      // the last words of a track may end while the next one begins
+      if (!(element.duration - element.currentTime < 0.1)) element.pause()
+    }
+    const [deck] = decks
+    const { element } = deck
+    if (deck.uri !== uri || element.error) {
+      open(deck, uri, this.rate)
+      this.isBroken = false
+    }
+    // at its very end a track would start over
+    const last = element.readyState ? Math.max(0, element.duration - 0.05) : Infinity
+    const seconds = Math.min(to.seconds, last)
+    // a new element takes this as its start
+    if (element.currentTime !== seconds) {
+      if (!element.readyState || canMove(deck)) element.currentTime = seconds
+      else this.reportError('fixed', false)
+    }
+    // opened only when "play" is pressed, the output would swallow the first half second
+    if (!this.isPlaying && navigator.userActivation?.hasBeenActive) {
+      this.openOutput()
+      restMixer()
+    }
+  }
+
+  async moveTo(to: Place): Promise<void> {
+    const { index } = this.place
+    this.stand(to)
+    if (this.isPlaying) this.start()
+    if (to.index !== index) tell('trackChanged', { track: this.tracks[to.index]!, position: to.seconds })
+    if (this.isPlaying) await arrival(this.decks![0])
+  }
+
+  private start() {
+    const mine = this.command
+    const { element } = this.decks![0]
+    this.openOutput()
+    // interrupted starts are no trouble, and unplayable files speak through their own event
+    element.play().catch((error: Error) => {
+      if (error.name === 'NotAllowedError' && mine === this.command) this.giveUp('notAllowed')
+    })
+    return !element.paused
+  }
+  play(): void {
+    if (this.isPlaying || !this.tracks.length) return
+    this.failures = 0
+    this.stand(this.isOver ? { index: 0, seconds: 0 } : this.here())
+    if (this.start()) this.setPlaying(true)
+  }
+  pause(): void {
+    this.command++
+    if (this.isPlaying) this.stop(false)
+  }
+  private stop(interrupted: boolean) {
+    this.here()
+    this.lastStop = { at: Date.now(), interrupted }
+    this.setPlaying(false)
+    this.decks![0].element.pause()
+    restMixer()
+    setBuffering(false)
+  }
+  /** Decides how far "play" rewinds: 0 for not at all. */
+  setLastStop(at: number): void {
+    this.lastStop = { at, interrupted: false }
+  }
+  private setPlaying(now: boolean) {
+    if (this.isPlaying === now) return
+    this.isPlaying = now
+    tell('isPlayingChanged', { isPlaying: now })
+  }
+
+  setRate(next: number): void {
+    this.rate = next
+    clearTimeout(this.handOver)
+    for (const { element } of this.decks ?? []) element.defaultPlaybackRate = element.playbackRate = next
+  }
+  setBoost(on: boolean): void {
+    this.boosted = on
+    liftVoice(on)
+  }
+
+  /** Runs four times a second, also on a page that nobody looks at, whose timers the browser slows down. */
+  private passed(deck: Deck) {
+    const { element } = deck
+    if (element.seeking || element.ended || !this.isOpen(deck)) return
+    const position = this.here().seconds
+    if (Math.abs(position - this.failedAt) > recoveredAfter) this.failures = 0
+    tell('positionChanged', { position })
+    const next = this.tracks[this.place.index + 1]
+    const left = (element.duration - position) / this.rate
+    if (!this.isPlaying || !next || left > aheadSeconds) return
+    const [, waiting] = this.decks!
+    if (waiting.uri !== next.uri) open(waiting, next.uri, this.rate)
+    else if (left < 0.6 && waiting.element.readyState > 2 && knowsItsEnd(deck)) {
+      clearTimeout(this.handOver)
+      const mine = this.command
+      this.handOver = setTimeout(() => mine === this.command && this.goOn(next), left * 1000 - startTakesMs)
+    }
+  }
+  private goOn(track: PlayerTrack) {
+    this.stand({ index: this.place.index + 1, seconds: 0 })
+    this.start()
+    tell('trackChanged', { track, position: 0 })
+  }
+  private ended(deck: Deck) {
+    if (!this.isPlaying) return
+    const { index, seconds } = this.place
+    if (isCutOff(deck.uri, deck.declared, seconds)) {
+      deck.element.currentTime = seconds
+      return this.giveUp('damaged')
+    }
+    const next = this.tracks[index + 1]
+    if (next) return this.goOn(next)
+    this.stop(false)
+    this.isOver = true
+    tell('playbackEnded', undefined)
+  }
+
+  private reportError(reason: TroubleReason, retrying: boolean) {
+    const { bookUuid, relativeUri } = this.tracks[this.place.index]!
+    const position = this.here().seconds
+    const message = messageOf(reason, retrying)
+    tell('playbackFailed', { reason, message, retrying, bookUuid, relativeUri, position })
+  }
+  private giveUp(reason: TroubleReason) {
+    this.isBroken = reason !== 'notAllowed'
+    if (this.isPlaying) this.stop(true)
+    this.reportError(reason, false)
+  }
+  /** A server can leave a listener in silence without ever refusing. */
+  startSilenceWatch(): void {
+    onNativeEvent('bufferingChanged', ({ isBuffering }) => {
+      clearTimeout(this.silence)
+      if (isBuffering)
+        this.silence = setTimeout(() => this.failures < 2 && this.reportError('slow', true), silenceMs)
+    })
+  }
+  /** Finds out why the track went silent, and goes on from the same second as soon as that is possible. */
+  private async failed() {
+    // servers hang up on a listener who pauses for long: the next "play" opens the track anew
+    if (!this.isPlaying) return
+    const mine = this.command
+    const [{ element, uri }] = this.decks!
+    const error = element.error?.code
+    const at = this.here()
+    const answer = await fetch(addressOf(uri), { headers: { range: 'bytes=0-0' } }).catch(() => null)
+    void answer?.body?.cancel()
+    if (mine !== this.command) return
+    const reason = reasonOf(answer?.status, error)
+    const wait = nextTry(reason, this.failures)
+    if (wait === null) return this.giveUp(reason)
+    this.failedAt = at.seconds
+    if (this.failures++ === 1) this.reportError(reason, true)
+    setBuffering(true)
+    const waited = new AbortController()
+    await Promise.race([new Promise((done) => setTimeout(done, wait)), untilOnline(waited.signal)])
+    waited.abort()
+    if (mine !== this.command) return
+    this.stand(at)
+    this.start()
+  }
+}
+
+export const trackPlayer = new TrackPlayer()
