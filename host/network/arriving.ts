@@ -20,7 +20,7 @@ export function arriving(body: AsyncIterable<Buffer>) {
     while (size < enough) {
       if (!coming) {
         coming = source.next()
-        // it may fail while nobody waits for it
+        // a failure while no read is waiting would be an unhandled rejection
         coming.catch(() => {})
       }
       const waits = !first && size === 0

@@ -15,7 +15,7 @@ const lengthOf = (answer: Incoming) => Number(headerOf(answer, 'content-length')
 
 const atOnce = 4 << 20
 
-/** A disk that is nearly full takes a part of what it is given. */
+/** Writes on until all is on the disk: when it is nearly full, `writev` may write only part of the data. */
 async function writeAll(file: FileHandle, parts: Buffer[], size: number, at: number) {
   const { bytesWritten } = await file.writev(parts, at)
   const left = size - bytesWritten
@@ -76,7 +76,7 @@ export const downloadWhole = (path: string, { url, headers, signal }: Asked) =>
 const versionOf = (answer: Incoming) =>
   [headerOf(answer, 'etag')].find((tag) => tag && !tag.startsWith('W/')) ?? headerOf(answer, 'last-modified')
 
-/** Where the version of an unfinished file is kept, so that also a later run goes on with the same one only. */
+/** The file that keeps the ETag of an unfinished download, so that a later run resumes only the same version. */
 const noteOf = (path: string) =>
   join(folders.own, 'downloads', createHash('sha256').update(path).digest('hex'))
 

@@ -11,7 +11,7 @@ export async function withIdleTimeout<T>(work: Promise<T>, connection: AbortCont
   )
   return work.finally(() => clearTimeout(timer))
 }
-/** However long all of it takes, each part comes in time. Whoever stops reading ends the connection. */
+/** Limits the wait for each chunk, not for the whole transfer. Ends the connection when the reader stops. */
 export async function* chunksWithIdleTimeout(body: AsyncIterable<Buffer>, connection: AbortController) {
   const parts = body[Symbol.asyncIterator]()
   try {

@@ -26,7 +26,7 @@ function watch() {
   clearTimeout(timer)
   if (waiting.size) timer = setTimeout(() => giveUp('it takes too long to read'), patience).unref()
 }
-/** The first question is the one at work: it fails, and a new worker gets the others. */
+/** The worker is busy with the first question: that one fails, and a new worker gets the others. */
 function giveUp(reason: string) {
   const [first] = waiting.values()
   void worker?.terminate()

@@ -24,7 +24,7 @@ export async function audiobookOf(
       .get(place?.href ?? '')
       ?.find(({ locator }) => locator.locations!.progression! >= place!.locations!.progression!)
   }
-  // headings that nobody reads aloud give way to what stands below them
+  // a heading without narration is replaced by the entries below it
   const spoken = (entries: ContentsEntry[]): AudioContentsEntry[] =>
     entries.flatMap(({ title, href, children }) => {
       const below = spoken(children ?? [])

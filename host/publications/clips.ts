@@ -18,7 +18,7 @@ export function clipsOf(publication: Publication) {
   const { readingOrder } = publication.manifest
   const narrated = readNarration(files, readingOrder)
   const recorded = narrated.filter(({ silent }) => !silent)
-  // whoever looks for a place in the sound is led to a sentence that has some, if the book has any
+  // a place in the text leads to the nearest sentence with sound, if the book has any sound
   const sought = recorded.length ? recorded : narrated
   const byAudio = Map.groupBy(recorded, ({ audio }) => audio)
   const byText = Map.groupBy(sought, ({ text }) => text)

@@ -9,7 +9,7 @@ import { readPackage } from './package-document.ts'
 import { placesIn } from './places.ts'
 import { matches, type Searchable, searchable } from './search.ts'
 
-/** A longer list helps nobody. */
+/** The search stops after this many hits. */
 const hitsAtMost = 2000
 const contextLength = 60
 

@@ -23,7 +23,7 @@ export function ownerOf(
   for (const row of tables.split('\n')) {
     if (!row.includes(client)) continue
     const [, from = '', to = '', , , , , uid, , inode] = row.trim().split(/\s+/)
-    // a socket that was closed has no inode, and is listed as root's whoever held it
+    // a closed socket has no inode, and is listed as root's whatever user held it
     if (from.replace(mappedPrefix, '') === client && to.replace(mappedPrefix, '') === server && inode !== '0')
       return Number(uid)
   }

@@ -33,8 +33,8 @@ export function clearRecordedPosition(bookUuid: string, timestamp: number): void
 
 export type SessionPlace = { relativeUri: string; seconds: number; rate: number; at: number }
 /**
- * Where the player stands, and for a book that was heard there also its position. Nobody may have read the earlier
- * record: that it went back still holds.
+ * Stores the player's place, and the book's position if it was heard there. `rewound` is kept from an earlier record
+ * that the page may not have read yet.
  */
 export function notePlace(place: SessionPlace, position: RecordedPosition | null): void {
   set('player.place', JSON.stringify(place))
@@ -54,7 +54,7 @@ export async function keptSession(): Promise<{ tracks: PlayerTrack[]; place: Ses
   const [tracks, place] = ['player.tracks', 'player.place'].map(get)
   if (!tracks || !place) return null
   const session = { tracks: JSON.parse(tracks) as PlayerTrack[], place: JSON.parse(place) as SessionPlace }
-  // after a restart nobody else says who we are there
+  // after a restart, no screen has given the server's token yet
   for (const { uri, streamAuth } of session.tracks)
     if (streamAuth && !isAuthorized(uri)) {
       const token = await read(`server.${streamAuth.serverUuid}.token`)

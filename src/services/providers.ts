@@ -13,7 +13,7 @@ import type { AppDispatch } from '#app/store/types.ts'
 
 export type SyncOptions = {
   force?: boolean
-  /** For a source that stores a book list after it has arrived: the longest wait for that. The storing goes on. */
+  /** The longest wait until a fetched book list is stored, for sources that store it afterwards. It is stored in any case. */
   reconcileWaitMs?: number
 }
 

@@ -10,9 +10,9 @@ import { startAppListening } from '#app/store/listening.ts'
 type KeptEndpoint = {
   /** Whether a write to that table can change what it gives. */
   reads: (table: string) => boolean
-  /** It also hangs on places in books, which other parts of the app write while nobody looks at it. */
+  /** The result also depends on reading positions, which are written while its screen isn't shown. */
   progressSensitive?: true
-  /** Nobody sees it at the start, so its refresh waits until the start is over. */
+  /** Not visible at the start, so its refresh waits until the start is over. */
   offScreen?: true
 }
 const withBooks = new Set(

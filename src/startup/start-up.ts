@@ -44,7 +44,7 @@ const launchSyncs = [plexSyncRequested, absSyncRequested, bookOrbitSyncRequested
 /** The first screens come before the first syncs. */
 const launchSyncDelayMs = 4000
 
-/** For what is awaited later, or by nobody when something else fails first. */
+/** Starts a read that is awaited later, without an unhandled rejection if an earlier step fails first. */
 function startEarly<Result>(reading: Promise<Result>): Promise<Result> {
   reading.catch(() => {})
   return reading

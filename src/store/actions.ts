@@ -18,6 +18,7 @@ export type ImportedFile = {
   name?: string | null
   size?: number | null
 }
+/** Starts the import of an ebook. */
 export const bookImported = createAction<ImportedFile & { kind?: 'ebook' | 'audio' | 'unknown' }>(
   'bookImported',
 )
@@ -109,6 +110,7 @@ export const progressSyncedFromSibling = createAction<
 export const progressJumpedToSpot = createAction<Jump & { whenLabel: string; targetKind: 'audio' | 'text' }>(
   'progressJumpedToSpot',
 )
+/** Shows the notice of a newer position, from another device, a book server or Hardcover. */
 export const progressSyncedFromICloud = createAction<Jump & { deviceName: string }>(
   'progressSyncedFromICloud',
 )

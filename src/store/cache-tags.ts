@@ -6,7 +6,7 @@ import type { Tag } from './local-api.ts'
  */
 export const READING_STATE_TAG = { type: 'Books', id: 'READING-STATE' } as const satisfies Tag
 
-/** The home shelves hang on single books too: whoever invalidates those adds this one. */
+/** Home's shelves show single books too: add this tag where you invalidate a book's. */
 export const HOME_SHELVES_TAG = { type: 'Books', id: 'HOME-SHELVES' } as const satisfies Tag
 export const HOME_SHELF_SOURCES_TAGS = [READING_STATE_TAG, HOME_SHELVES_TAG] as const satisfies Tag[]
 

@@ -23,8 +23,8 @@ export async function copyWithProgressAsync({
 
 const measuring = new Map<string, Promise<number>>()
 /**
- * The bytes of a file, or of everything in a folder; 0 when there is nothing. Callers who ask at the same time share one
- * walk; whoever has just changed files asks for a fresh one.
+ * The bytes of a file, or of everything in a folder; 0 when there is nothing. Callers that ask at the same time share
+ * one walk through the folder. After a change of files, ask for a `fresh` one.
  */
 export function pathSizeBytes(path: string, fresh = false): Promise<number> {
   const measure = () => files.information(path).then(({ size }) => size)

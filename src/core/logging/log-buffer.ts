@@ -51,7 +51,7 @@ export class BufferedLogFile {
     this.writing = undefined
   }
 
-  /** Beside a write that is under way: the app may be gone before that one ends. */
+  /** Writes at once, even during another write, because the app may close before that one ends. */
   flushSync(): void {
     for (const { fileName, text } of this.take())
       try {

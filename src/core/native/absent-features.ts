@@ -8,7 +8,7 @@ import type { TtsDownloadProgress, TtsModelPackage } from '#app/platform/speech/
 const nothing = async (..._given: unknown[]): Promise<void> => {}
 const none = async (..._given: unknown[]): Promise<never[]> => []
 
-/** For whoever would have much to read before there is something to write. */
+/** Ask this before reading the library to write a widget's snapshot. */
 export const hasHomeScreenWidgets = (): boolean => false
 export const writeContinueSnapshot = nothing
 export const writeLibrarySnapshot = nothing

@@ -9,7 +9,7 @@ const MB = 1_048_576
 const LIMITS = { least: 50, most: 10_000 }
 const AUTOMATIC = { least: 200, most: 4000, step: 50, headroom: 1.25 }
 const USUAL_COVER_BYTES = 61_440
-/** Covers that nobody asked for yet leave room for those that are looked at. */
+/** The share of the cache that covers may fill before a screen has shown them. */
 const WARM_SHARE = 0.8
 
 const within = (size: number, { least, most }: { least: number; most: number }) =>

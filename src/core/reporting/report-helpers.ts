@@ -12,7 +12,7 @@ export function firstThisLaunch(key: string): boolean {
 }
 
 const reported = new WeakSet()
-/** Marks an error that has had its report, so that whoever catches it next sends no second one. */
+/** Marks an error as reported, so that the next `catch` doesn't report it again. */
 export function markReported(error: unknown): void {
   if (isRecord(error)) reported.add(error)
 }

@@ -32,7 +32,7 @@ export async function removeManyBooks(
   await removeBooks(handle, bookUuids)
   for (const table of marks) await sql.raw(`drop index if exists ${table}_by_book`).execute(handle)
 }
-/** The caller's, or one of its own. */
+/** Runs `work` in the caller's transaction, or in a new one. */
 export const inTransaction = <T>(
   transaction: Kysely<Database> | undefined,
   work: (handle: Kysely<Database>) => Promise<T>,

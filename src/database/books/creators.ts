@@ -18,7 +18,7 @@ const linkOf = (bookUuid: string, creatorUuid: string) => `${bookUuid} ${creator
 
 /**
  * A name means the person who is known by it, from whichever source: they share a page, a picture and a biography.
- * As a book can be linked only once with each, whoever reads what they wrote is there as two persons of one name.
+ * A book can be linked only once with each person, so an author who is also its narrator has two rows of one name.
  */
 export async function linkCreators(handle: Kysely<Database>, credits: readonly Credit[]): Promise<void> {
   if (!credits.length) return

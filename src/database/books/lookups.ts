@@ -89,7 +89,7 @@ export async function getBookServerFields(bookUuid: string): Promise<BookServerF
   return book ?? null
 }
 
-/** The same for whoever knows the server. */
+/** The same without the server's uuid, for callers that know it. */
 export const getBookKeyFields: (bookUuid: string) => Promise<Omit<BookServerFields, 'serverUuid'> | null> =
   getBookServerFields
 

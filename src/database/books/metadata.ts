@@ -9,8 +9,9 @@ import { markFilesShelfDirty } from '#app/database/storage/files-shelf-marks.ts'
 import { setSeries, setTags } from './series-and-tags.ts'
 
 /*
- * What a reader edits in a book of a server is kept beside it and wins over whatever the server says later: triggers of
- * the table see to the columns, whoever imports the book to the lists of names. Undoing brings back the old values.
+ * What a reader edits in a server's book is stored beside it and wins over what the server says later. Triggers of the
+ * table `book` keep the edited columns, and each import keeps the edited lists of names. Undoing brings back the old
+ * values.
  */
 
 type Lists = Pick<BookMetadata, 'authors' | 'narrators' | 'series' | 'tags'>

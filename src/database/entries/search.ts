@@ -11,7 +11,7 @@ import { getLibraryBookIndex, type LibraryIndexRow } from './library-index.ts'
 import { normalizeSearchTerms, normalizeToken, punctuation, scoreWords } from './relevance.ts'
 import { decodeHtmlEntities, letterForName } from '#app/database/books/text.ts'
 
-/** No more are looked through: whoever means one of so many types on. */
+/** Only so many matches are ranked: with more, the reader will type another word. */
 const candidatesAtMost = 500
 /** The first words find the books and all of them rank these: a statement can't ask for a whole page of text. */
 const wordsAskedAtMost = 20

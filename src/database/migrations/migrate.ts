@@ -9,7 +9,7 @@ export type MigrationResult = { error?: unknown; failedMigrationName?: string; c
 type Build = { appVersion?: string; gitCommit?: string }
 
 let startup: Promise<MigrationResult> | undefined
-/** Whoever asks, and however it ended, there is one run in the life of the process. */
+/** Migrates once in the life of the process. Later callers get the same result, also after a failure. */
 export const runStartupMigrationsOnce = (run: () => Promise<MigrationResult>): Promise<MigrationResult> =>
   (startup ??= run())
 

@@ -18,13 +18,13 @@ export type BudgetRow = DownloadTarget & {
   origin: DownloadOrigin | null
   /** Milliseconds. */
   downloadedAt: number | null
-  /** Null while nobody knows. */
+  /** Null until the files were measured. */
   bytes: number | null
 }
 export const targetKey = ({ bookUuid, format }: DownloadTarget): string => `${bookUuid}:${format}`
 
 const formats = ['ebook', 'audiobook', 'readaloud'] as const
-/** A show counts what its episodes take. One that was asked for by hand makes all of them wanted. */
+/** A podcast takes the sum of its episodes. One episode downloaded by hand makes the whole podcast a manual download. */
 const episodes = sql`(
   select podcast.book_uuid, coalesce(sum(size_bytes), 0) as bytes,
     iif(count(episode_id) = 0 or sum(download_origin is not 'auto') > 0, 'manual', 'auto') as origin

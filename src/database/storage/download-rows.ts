@@ -123,7 +123,10 @@ export const removeBookDownloads = (bookUuid: string, format?: BookFormat): Prom
     await reelectGroupOfBook(bookUuid, transaction)
   })
 
-/** Once the files were moved to another copy. False, with nothing changed, unless the one has it and the other has a row for it. */
+/**
+ * Marks the format as downloaded on the copy that its files were moved to, and no longer on the other. Returns false, and
+ * changes nothing, when the first copy hasn't downloaded it or the second has no such format.
+ */
 export function adoptDownloadedFormat(
   fromBookUuid: string,
   toBookUuid: string,
@@ -193,7 +196,7 @@ export async function getDownloadedOrDownloadingBooks() {
 export type DownloadedBook = Awaited<ReturnType<typeof getDownloadedOrDownloadingBooks>>[number]
 
 export type DownloadSnapshot = { status: DownloadStatus; failedAttempts: number; progress: number }
-/** For whoever waits to open the book. Null when it is no ebook. */
+/** For a reader screen that waits for the download. Null when the book is no ebook. */
 export async function getEbookDownloadSnapshot(bookUuid: string): Promise<DownloadSnapshot | null> {
   const row = await db
     .selectFrom('ebook')

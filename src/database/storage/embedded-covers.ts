@@ -102,7 +102,7 @@ const formats = ['ebook', 'audiobook', 'readaloud'] as const
 export const mayLackEmbeddedCover = (copy: EntrySource): boolean =>
   formats.some((format) => copy[`${format}DownloadStatus`] === 'DOWNLOADED' && !copy[columnOf(format)])
 
-/** Looked through once in a run: these books name no cover, and a later download tells of its own. */
+/** Books without a cover in their files: not searched again in this run. */
 const lookedThrough = new Set<string>()
 const BOOKS_AT_ONCE = 16
 

@@ -1,6 +1,6 @@
 /**
- * Where the system shows downloaded books as files, that shelf is made anew after every change to the library. Whoever
- * writes only marks it: the shelf may start later, or never.
+ * On systems that show downloaded books as files, the folder of links is made anew after every change to the library.
+ * Writers only mark it as outdated, because the code that makes it loads later, or never.
  */
 let flush: (() => void) | undefined
 let marked = false

@@ -40,7 +40,7 @@ const MERGES: Partial<Record<BackupTable, RawBuilder<unknown>>> = {
   podcastEpisode: sql`on conflict (book_uuid, episode_id) do update set position_seconds = excluded.position_seconds,
     finished_at = excluded.finished_at, last_played_at = excluded.last_played_at`,
 }
-/** A sync gives each new book a status. "Unread" from there is nobody's choice, so it gives way to one that waited. */
+/** A sync marks each new book "Unread". That is no reader's choice, so the backup's status replaces it. */
 const OVER_UNREAD = sql`on conflict (book_uuid) do update set status_uuid = excluded.status_uuid, dirty = excluded.dirty
   where dirty = 'false' and status_uuid in (select uuid from status where name = 'Unread') on conflict do nothing`
 const CONFLICT_TOLERANT: readonly BackupTable[] = ['bookGroup', 'bookLink', 'bookLinkVeto']

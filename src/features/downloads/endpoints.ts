@@ -91,7 +91,7 @@ export const bookDownloadEndpoints = localApi.injectEndpoints({
       async onQueryStarted({ silentPolicyBlock, forOpen }, { queryFulfilled }) {
         await queryFulfilled.catch(async ({ error }) => {
           const text = (error as EndpointError | undefined)?.error ?? 'Could not start download.'
-          // other refusals are told by whoever asked
+          // the caller shows all other refusals
           if (!silentPolicyBlock && !forOpen && text.includes('Wi-Fi is required'))
             await showAlert('Download blocked', text)
         })

@@ -45,7 +45,7 @@ async function sweepInForeground(dispatch: AppDispatch): Promise<void> {
   }
 }
 
-/** At start: what the last run left unfinished goes on, and what failed gets another try. Never throws. */
+/** Runs at the start: resumes unfinished downloads, and retries failed ones. Never throws. */
 export async function recoverDownloads(dispatch: AppDispatch): Promise<void> {
   logger.info('[downloadListener] startup recovery triggered by migrationsComplete')
   const inBackground = appState() === 'background'

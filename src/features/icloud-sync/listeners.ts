@@ -33,7 +33,7 @@ const passOfTable = new Map<string, PassName>([
   ['opds_library_index', 'server'],
 ])
 
-/** The passes load only for somebody who syncs. Without names, all of them run. */
+/** Loads the passes only when cloud sync is on. Without names, all of them run. */
 async function runPasses(dispatch: AppDispatch, names?: readonly PassName[]) {
   if (!(await isCloudSyncOn())) return
   const { ALL_PASSES, runSyncPasses } = await import('./passes.ts')
@@ -125,7 +125,7 @@ function startOpenBookSync() {
     actionCreator: appBackgrounded,
     effect: (_, { dispatch }) => pushBook(openBookOf(dispatch)),
   })
-  // a book stays the current one after its reader closes, and the app may be closed before the throttle lets go
+  // the reader has closed, and the app may close too before the throttled push runs
   startAppListening({
     actionCreator: voduroSessionEnded,
     effect: ({ payload }) => pushBook(payload.bookUuid),

@@ -3,7 +3,7 @@ export function createImportGuard() {
   const claimed = new Set<string>()
   return {
     isActive: (key: string) => claimed.has(key),
-    /** Gives the function that lets go, or null when someone else is at it. */
+    /** Returns the function that ends the claim, or null when the key is claimed already. */
     claim(key: string) {
       if (claimed.has(key)) return null
       claimed.add(key)

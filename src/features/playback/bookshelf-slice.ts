@@ -81,6 +81,7 @@ export const bookshelfSlice = createSlice({
   name: 'bookshelf',
   initialState,
   reducers: {
+    /** Opens the book: see `open/open-book.ts`. */
     bookOpened(state, { payload: { bookUuid, format } }: PayloadAction<MediaSessionOpenRequest>) {
       const currentAudioTrackBookUuid = state.currentTrack?.bookUuid ?? null
       const decision = decideBookOpen({ currentAudioTrackBookUuid, bookUuid, format })

@@ -92,7 +92,7 @@ function follow() {
   if (isNew) tell('clipChanged', clip)
 }
 
-/** Whoever hears of a new track hears of it before its chapter. */
+/** After all listeners of the current event: they must hear of a new track before its chapter. */
 const followNext = () => queueMicrotask(follow)
 
 export function startClipTracking(): void {

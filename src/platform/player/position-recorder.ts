@@ -46,7 +46,7 @@ function buildRecord(): Parameters<typeof host.notePlace> | null {
     },
   ]
 }
-/** Waits for nobody: a note that fails is followed by the next. */
+/** Doesn't wait for the answer: after a failure, the next position is sent in a few seconds. */
 function send(record: Parameters<typeof host.notePlace>) {
   host.notePlace(...record).catch(({ code }: { code?: string }) => {
     // the app went on in another window, where the same book may play

@@ -11,7 +11,7 @@ type Holding = {
   start: () => ReaderStart
 }
 export type HeldReader = {
-  /** Once the book is laid out; never when it couldn't be opened or was let go before. */
+  /** Calls `use` once the book is laid out: never when it couldn't be opened, or was released before. */
   with: (use: (reader: Reader) => unknown) => void
   release: () => void
 }

@@ -57,7 +57,7 @@ export const post = (body?: unknown): RequestOptions => withBody('POST', body)
 const sameAccount = (a: BookOrbitSession, b: BookOrbitSession) =>
   a.userId === b.userId && a.baseUrl === b.baseUrl
 
-/** Holds no state of its own: make one whenever one is needed. Paths are relative to "/api/v1". */
+/** Has no state, so each caller can create one. Paths are relative to "/api/v1". */
 export class BookOrbitClient {
   readonly baseUrl: string
   readonly store: BookOrbitSessionStore

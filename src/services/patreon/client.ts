@@ -51,7 +51,7 @@ export type PatreonMembershipStatus = ReturnType<typeof resolveMembership>
 export type PatreonCampaign = ReturnType<typeof toCampaign>
 export type PatreonPost = ReturnType<typeof normalisePost>
 
-/** The session is no longer accepted. Whoever meets it stops syncing Patreon. */
+/** Patreon no longer accepts the session: callers stop syncing until the next sign-in. */
 export class PatreonAuthError extends Error {
   override name = 'PatreonAuthError'
   statusCode: number

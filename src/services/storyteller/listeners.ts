@@ -52,7 +52,7 @@ async function reconcile(
   }
 }
 
-/** Every book list that a server answers goes into the library, whoever asked for it. */
+/** Stores every book list that a server returns, whatever screen or sync requested it. */
 export function startStorytellerListeners(): void {
   const { listBooks } = serverApi.endpoints
   startAppListening({

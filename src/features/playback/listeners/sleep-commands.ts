@@ -17,7 +17,7 @@ import type { RootState } from '#app/store/types.ts'
 const extensionMs = 300_000
 const atLeastOne = (value: number) => Math.max(1, Math.round(value))
 
-/** Ends a time timer at the end of the chapter after the one in which it would have run out. */
+/** Turns a time timer into a chapter timer, which ends one chapter after that in which the time would have run out. */
 function toChapterTimer(state: RootState) {
   const { chapters, totalDurationSeconds: total } = getCurrentBookChapters(state)
   const current = getCurrentChapterStateShared(state).currentChapterIndex

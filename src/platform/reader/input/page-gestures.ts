@@ -3,7 +3,7 @@ import type { Scroller } from '#app/platform/reader/layout/scroller.ts'
 /** What fingers, wheels and keys ask of the pages. The rules are plain functions; `pageGestures` ties them to documents. */
 export type Step = 1 | -1
 
-/** What has a use of its own for the keys that turn pages. A link has none: it only answers to Enter. */
+/** Elements that use the page-turning keys themselves. Links don't: they only answer to Enter. */
 const interactive = 'button, input, select, textarea, video, audio, summary, [contenteditable], [role=button]'
 
 /** The step that a key means, or none. */
