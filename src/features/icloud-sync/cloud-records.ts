@@ -5,7 +5,7 @@ import { reportableError } from '#app/core/reporting/reportable-error.ts'
 import { getPreferences } from '#app/database/preferences.ts'
 import { type CloudFields, ICloudSync, isICloudSyncAvailable } from '#app/platform/cloud.ts'
 
-/* The only road to the cloud's records. Without a cloud, or once it has refused for good, reads find nothing and writes do nothing. */
+/* The only road to the cloud's records. Without a cloud, reads find nothing and writes do nothing. */
 
 const transientFragments =
   /network|timed out|timeout|service unavailable|temporarily unavailable|try again|rate limit|request rate|throttl|zone busy|not authenticated|could not determine/i
@@ -35,7 +35,11 @@ function noteCloudKitFailure(failure: unknown): never {
   throw failure
 }
 
-const canReachRecords = () => isICloudSyncAvailable() && !isSyncHalted()
+/** Throws once the cloud has refused for good: a pass must not take what was never written for published. */
+function canReachRecords(): boolean {
+  if (haltReason) throw new Error(`Cloud sync is off for this app run: ${haltReason}`)
+  return isICloudSyncAvailable()
+}
 
 /** Whether this build and this device have cloud sync at all. */
 export const hasCloudSync = (): boolean =>
@@ -75,7 +79,7 @@ export const fetchRecord = async (name: string): Promise<CloudFields | null> =>
 
 /** Whether encrypted fields can be written. Its failure never halts sync. */
 export async function probeEncryptionAvailable(): Promise<boolean> {
-  if (!canReachRecords()) return false
+  if (!isICloudSyncAvailable() || isSyncHalted()) return false
   return ICloudSync.putRecord('EncryptionProbe_v1', 'EncryptionProbe', {}, { probe: 1 }).then(
     () => true,
     () => false,

@@ -6,7 +6,7 @@ import { getCurrentlyPlayingBookUuid } from '#app/features/playback/selectors.ts
 import { linkVetoesArrived } from '#app/store/actions.ts'
 import { localApi, type Tag } from '#app/store/local-api.ts'
 import type { AppDispatch, RootState } from '#app/store/types.ts'
-import { getICloudAccountStatus, isCloudSyncOn, logICloudFailure } from './cloud-records.ts'
+import { getICloudAccountStatus, isCloudSyncOn, isSyncHalted, logICloudFailure } from './cloud-records.ts'
 import { syncLinksOnce } from './records/links.ts'
 import { syncListsOnce } from './records/lists.ts'
 import { runProgressReconcileSweep } from './records/positions.ts'
@@ -70,6 +70,7 @@ export function runSyncPasses(names: readonly PassName[], dispatch: AppDispatch)
     if (!due.length || !(await maySync())) return
     const tags = new Set<Tag>()
     const run = async (name: PassName) => {
+      if (isSyncHalted()) return
       try {
         for (const tag of await passes[name](dispatch)) tags.add(tag)
       } catch (error) {
