@@ -18,6 +18,7 @@ import {
   categoriesForBackup,
   formatBackupSize,
   normalizeBackupCategories,
+  restoreQuestion,
 } from './labels.ts'
 import { promptPassphrase, savePassphrase } from './passphrase-prompt.ts'
 import type { OnBackupProgress } from './progress.ts'
@@ -163,7 +164,7 @@ export async function importFile(dispatch: AppDispatch): Promise<void> {
     const { entry, alreadyPresent } = await whileBusy(() => importBackupFile(picked.uri))
     const confirmed = await showConfirmation(
       alreadyPresent ? 'Already Imported' : 'Backup Imported',
-      `${formatBackupSize(entry.sizeBytes)} · ${backupContentsLabel(entry.manifest)}`,
+      `${formatBackupSize(entry.sizeBytes)} · ${backupContentsLabel(entry.manifest)}\n\n${restoreQuestion(entry.manifest)}`,
       'Restore',
       { destructive: true, cancel: 'Not Now' },
     )

@@ -49,6 +49,20 @@ export const backupRowDetail = ({ automatic, sizeBytes }: BackupEntry): string =
 export const backupContentsLabel = (manifest: BackupManifest | null): string =>
   manifest ? manifest.categories.map(capitalize).join(', ') || 'Empty' : 'Unknown'
 
+const REPLACED: Partial<Record<BackupCategory, string>> = {
+  progress: 'reading progress, highlights, bookmarks',
+  settings: 'lists, settings',
+  logins: 'servers',
+  books: 'book details',
+}
+export function restoreQuestion(manifest: BackupManifest | null): string {
+  const things = (manifest?.categories ?? CHOOSABLE_BACKUP_CATEGORIES).flatMap(
+    (category) => REPLACED[category]?.split(', ') ?? [],
+  )
+  const replaced = new Intl.ListFormat('en').format(things) || 'data'
+  return `This replaces your ${replaced} with what the backup holds. Books that you added since stay.`
+}
+
 const HOLDINGS = [
   ['server', 'server', 'servers'],
   ['serverLibrary', 'library', 'libraries'],

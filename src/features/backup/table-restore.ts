@@ -23,6 +23,7 @@ import {
   type PendingRows,
   remapLinkRows,
 } from './book-remapping.ts'
+import { findUnknownBooks, settleUnknownBooks, staysWith, takeBackupUuids, textsOf } from './device-books.ts'
 import {
   columnsOf,
   FORMAT_TABLES,
@@ -82,9 +83,6 @@ export async function insertCheckedRows(
   }
 }
 
-const textsOf = (rows: readonly Row[] | null | undefined, column: string): string[] =>
-  (rows ?? []).flatMap(({ [column]: value }) => (typeof value === 'string' ? value : []))
-
 /**
  * The books of the backup whose files are on this device, with where they lie. They stay downloaded: a book that was
  * imported here could never be fetched again.
@@ -108,15 +106,25 @@ async function findBooksWithFiles(handle: Handle, dump: TableDump) {
   return new Map(books.filter(({ uuid }) => restored.has(uuid)).map((book) => [book.uuid, book]))
 }
 
-async function emptyTable(handle: Handle, table: BackupTable, booksWithFiles: string[]): Promise<void> {
+type Staying = { booksWithFiles: string[]; unknownBooks: string[] }
+async function emptyTable(
+  handle: Handle,
+  table: BackupTable,
+  dump: TableDump,
+  { booksWithFiles, unknownBooks }: Staying,
+): Promise<void> {
   if (MERGES[table]) return
-  const only =
+  const stays =
     table === 'preferences'
-      ? sql`where name in ${valueList(syncablePreferenceKeys())}`
-      : FORMAT_TABLES.some((format) => format === table)
-        ? sql`where not (download_status = 'DOWNLOADED' and book_uuid in ${valueList(booksWithFiles)})`
-        : sql``
-  await sql`delete from ${sql.table(table)} ${only}`.execute(handle)
+      ? sql`name not in ${valueList(syncablePreferenceKeys())}`
+      : await staysWith(handle, table, dump[table], unknownBooks)
+  const hasFile = FORMAT_TABLES.some((format) => format === table)
+    ? sql`download_status = 'DOWNLOADED' and book_uuid in ${valueList(booksWithFiles)}`
+    : sql`false`
+  await sql`delete from ${sql.table(table)} where not (${stays}) and not (${hasFile})`.execute(handle)
+  // the names that stay are of this device from now on, and don't stand in the way of the backup's
+  if (table === 'tag' || table === 'creator' || table === 'series')
+    await handle.updateTable(table).set({ serverUuid: null }).execute()
 }
 
 async function unqueueBooksWithNoServer(handle: Handle): Promise<void> {
@@ -134,7 +142,9 @@ async function recountPodcasts(episodes: readonly Row[] | null | undefined): Pro
   }
 }
 
-/** Replaces the dump's tables in one transaction. Returns the rows whose books this device doesn't have yet. */
+/**
+ * Replaces what the dump's tables know, in one transaction. Returns the rows whose books this device doesn't have yet.
+ */
 export async function restoreTables(
   dump: TableDump,
   bookKeys: BookKeyMap,
@@ -144,16 +154,22 @@ export async function restoreTables(
   let inserted = 0
   const episodes: Row[] = []
   const deferred: PendingRows = {}
+  const updatedAt = new Date().toISOString()
   if (!tables.length) return deferred
 
   await withoutForeignKeys(async (transaction) => {
+    await takeBackupUuids(transaction, dump, bookKeys)
     const booksWithFiles = await findBooksWithFiles(transaction, dump)
-    for (const table of tables.toReversed()) await emptyTable(transaction, table, [...booksWithFiles.keys()])
+    const unknownBooks = await findUnknownBooks(transaction, dump, bookKeys)
+    const staying = { booksWithFiles: [...booksWithFiles.keys()], unknownBooks }
+    for (const table of tables.toReversed()) await emptyTable(transaction, table, dump, staying)
     // books that come with the backup keep their uuids, so nothing needs remapping then
     const index = dump.book ? null : await localBookIndex(transaction)
     for (const table of tables)
       for (const page of chunk(dump[table] ?? [], ROWS_AT_ONCE)) {
         let rows = stripDeviceLocalState(table, page)
+        // an edit of now: or a list that was deleted since would soon be deleted again by the other devices
+        if (table === 'list' || table === 'bookGroup') rows = rows.map((row) => ({ ...row, updatedAt }))
         if (table === 'book') rows = rows.map((row) => ({ ...row, ...booksWithFiles.get(String(row.uuid)) }))
         const isRemapped = !!index && isBookScopedTable(table)
         if (index && isRemapped) {
@@ -161,9 +177,12 @@ export async function restoreTables(
           rows = split.ready
           if (split.deferred.length) (deferred[table] ??= []).push(...split.deferred)
         } else if (index) rows = remapLinkRows(table, rows, bookKeys, index)
-        // two books of the backup can be one book here, and a download that stayed has its row already
+        // two books of the backup can be one book here, and what stayed has its row already
         const skipsCollisions =
-          isRemapped || CONFLICT_TOLERANT.includes(table) || FORMAT_TABLES.some((format) => format === table)
+          isRemapped ||
+          unknownBooks.length > 0 ||
+          CONFLICT_TOLERANT.includes(table) ||
+          FORMAT_TABLES.some((format) => format === table)
         await insertCheckedRows(
           transaction,
           table,
@@ -173,6 +192,7 @@ export async function restoreTables(
         inserted += rows.length
         if (table === 'podcastEpisode') episodes.push(...rows)
       }
+    await settleUnknownBooks(transaction, dump, unknownBooks)
     await unqueueBooksWithNoServer(transaction)
     await beforeCommit(transaction, deferred)
   })

@@ -51,6 +51,7 @@ test.each([
 
 test('a backup that has arrived only in part gives way to the one before it', async () => {
   truncateSync(join(folder, 'backups', (await listICloudBackups())[0]!.name), 500)
+  await db.deleteFrom('book').execute()
   const outcome = await restoreAnswering('wrong', 'Start', 'right')
   expect(outcome).toMatchObject({ title: 'Restored from iCloud', action: 'Restart' })
   expect(outcome.body).toContain("hasn't finished uploading")

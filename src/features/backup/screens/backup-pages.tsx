@@ -10,6 +10,7 @@ import {
   CHOOSABLE_BACKUP_CATEGORIES,
   formatBackupDate,
   normalizeBackupCategories,
+  restoreQuestion,
 } from '#app/features/backup/labels.ts'
 import { formatBackupProgress } from '#app/features/backup/progress.ts'
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
@@ -111,7 +112,8 @@ export function BackupDetailScreen() {
   const ref: BackupRef = { location: 'device', name: backup.name }
 
   async function confirmRestore() {
-    if (await showConfirmation('Restore This Backup?', undefined, 'Restore', { destructive: true }))
+    const question = restoreQuestion(backup!.manifest)
+    if (await showConfirmation('Restore This Backup?', question, 'Restore', { destructive: true }))
       await restore(ref, dispatch)
   }
   async function confirmDelete() {

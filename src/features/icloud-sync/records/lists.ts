@@ -8,6 +8,7 @@ import { getPreferences } from '#app/database/preferences.ts'
 import { TBR_LIST_SLUG, TBR_LIST_UUID } from '#app/database/shelves/list-names.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { fetchRecord, logICloudFailure, putRecord } from '#app/features/icloud-sync/cloud-records.ts'
+import { SYNCED_LISTS_KEY } from '#app/features/icloud-sync/synced-rows.ts'
 import { randomUUID } from '#app/platform/random.ts'
 import { keyValues } from '#app/platform/storage/key-value.ts'
 import { listMembershipsArrived } from '#app/store/actions.ts'
@@ -39,7 +40,6 @@ const listRecordName = (uuid: string) => `List_${uuid}`
  * noted with its row as the pass left it, and keeps the record's time for as long as the row stays like that.
  */
 type SyncedRow = { row: string; recordTime: number }
-const syncedRowsKey = 'icloudListSyncedRows'
 
 type Membership = { bookUuid: string; listUuid: string }
 type Pass = BookKeyMaps & { pending: Notes<string[]>; syncDownloadSettings: boolean; arrived: Membership[] }
@@ -169,7 +169,7 @@ export async function syncListsOnce(dispatch: AppDispatch) {
     openNotes<string[]>('icloudListPendingKeys'),
     openNotes<number>('icloudListTombstones'),
     openNotes<string[]>('icloudListSyncedKeys'),
-    keyValues.get(syncedRowsKey),
+    keyValues.get(SYNCED_LISTS_KEY),
   ])
   const { rows = {}, waiting = {} } = (decodeJsonObject(stored) ?? {}) as {
     rows?: Record<string, SyncedRow>
@@ -239,7 +239,7 @@ export async function syncListsOnce(dispatch: AppDispatch) {
       [...pending].map(([uuid, keys]) => [uuid, keys.filter((key) => !maps.uuidByKey.has(key))]),
     ),
   })
-  if (notes !== stored) await keyValues.set(syncedRowsKey, notes)
+  if (notes !== stored) await keyValues.set(SYNCED_LISTS_KEY, notes)
   // lists that download by themselves fetch these books
   if (pass.arrived.length) dispatch(listMembershipsArrived({ memberships: pass.arrived }))
   logger.info(`[icloud-sync] lists pass: ${countsLine(counts)}`)

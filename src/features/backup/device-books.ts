@@ -1,0 +1,125 @@
+import { type Kysely, type RawBuilder, sql } from 'kysely'
+import { isDownloaded } from '#app/database/entries/bookorbit-libraries.ts'
+import { linkKeySql } from '#app/database/links/book-keys.ts'
+import type { Database } from '#app/database/schema.ts'
+import { valueList } from '#app/database/value-list.ts'
+import type { BackupTable, BookKeyMap, Row, TableDump } from './archive-format.ts'
+import { isBookScopedTable } from './book-remapping.ts'
+import { columnsOf } from './table-dump.ts'
+
+/*
+ * A restore replaces what the backup knows. Books that it doesn't know, such as those imported since, stay with all that
+ * their reader made of them.
+ */
+
+type Handle = Kysely<Database>
+
+export const textsOf = (rows: readonly Row[] | null | undefined, column: string): string[] =>
+  (rows ?? []).flatMap(({ [column]: value }) => (typeof value === 'string' ? value : []))
+
+const selectBooks = (handle: Handle) =>
+  handle
+    .selectFrom('book')
+    .select(['uuid', 'serverUuid', linkKeySql.as('key'), isDownloaded('book').as('downloaded')])
+    .execute()
+
+/**
+ * A book has another uuid on each device. Those of the backup take the place of this device's, so that the files here go
+ * on belonging to their books.
+ */
+export async function takeBackupUuids(
+  handle: Handle,
+  { book: given }: TableDump,
+  bookKeys: BookKeyMap,
+): Promise<void> {
+  if (!given?.length) return
+  const nameOf = (serverUuid: unknown, key: string) => JSON.stringify([serverUuid ?? null, key])
+  const here = await selectBooks(handle)
+  const uuids = new Set(here.map(({ uuid }) => uuid))
+  const byName = new Map(
+    here.flatMap(({ uuid, serverUuid, key }) => (key ? [[nameOf(serverUuid, key), uuid]] : [])),
+  )
+  const renamed = new Map<string, string>()
+  for (const { uuid, serverUuid } of given) {
+    const key = bookKeys.get(String(uuid))
+    const former = key && !uuids.has(String(uuid)) && byName.get(nameOf(serverUuid, key))
+    if (former && !renamed.has(former)) renamed.set(former, String(uuid))
+  }
+  if (!renamed.size) return
+  const { rows } = await sql<{ name: string }>`select sqlite_schema.name from sqlite_schema
+    join pragma_table_info(sqlite_schema.name) info where sqlite_schema.type = 'table' and info.name = 'book_uuid'`.execute(
+    handle,
+  )
+  const columns = [['book', 'uuid'], ...rows.map(({ name }) => [name, 'book_uuid'])] as [string, string][]
+  for (const [table, column] of columns)
+    // what a deleted book has left under the backup's uuid stays
+    await sql`with renamed as materialized (
+        select value ->> 0 as former, value ->> 1 as next from json_each(${JSON.stringify([...renamed])}))
+      update or ignore ${sql.table(table)} set ${sql.ref(column)} = next from renamed
+      where ${sql.ref(column)} = former`.execute(handle)
+}
+
+/** Without those whose server leaves with the restore, unless they are downloaded. */
+export async function findUnknownBooks(
+  handle: Handle,
+  dump: TableDump,
+  bookKeys: BookKeyMap,
+): Promise<string[]> {
+  const tables = Object.entries(dump) as [BackupTable, Row[] | null][]
+  const uuids = new Set([
+    ...bookKeys.keys(),
+    ...textsOf(dump.book, 'uuid'),
+    ...tables.flatMap(([table, rows]) => (isBookScopedTable(table) ? textsOf(rows, 'bookUuid') : [])),
+  ])
+  const keys = new Set(bookKeys.values())
+  const servers = dump.server && new Set(textsOf(dump.server, 'uuid'))
+  return (await selectBooks(handle))
+    .filter(({ uuid, key }) => !uuids.has(uuid) && !(key && keys.has(key)))
+    .filter(({ serverUuid, downloaded }) => downloaded || !serverUuid || !servers || servers.has(serverUuid))
+    .map(({ uuid }) => uuid)
+}
+
+/** What books share with others, and the table that tells who does. */
+const SHARED: Partial<Record<BackupTable, [links: string, column: string]>> = {
+  status: ['book_to_status', 'status_uuid'],
+  list: ['book_to_list', 'list_uuid'],
+  tag: ['book_to_tag', 'tag_uuid'],
+  creator: ['book_to_creator', 'creator_uuid'],
+  series: ['book_to_series', 'series_uuid'],
+  bookGroup: ['book_link', 'group_uuid'],
+}
+
+/** The condition for the rows of a table that stay with these books. Tables are emptied children first. */
+export async function staysWith(
+  handle: Handle,
+  table: BackupTable,
+  given: readonly Row[] | null | undefined,
+  books: readonly string[],
+): Promise<RawBuilder<unknown>> {
+  if (table === 'book') return sql`uuid in ${valueList(books)}`
+  const shared = SHARED[table]
+  if (shared)
+    return sql`uuid not in ${valueList(textsOf(given, 'uuid'))}
+      and uuid in (select ${sql.ref(shared[1])} from ${sql.table(shared[0])} where book_uuid in ${valueList(books)})`
+  return (await columnsOf(table, handle)).includes('bookUuid')
+    ? sql`book_uuid in ${valueList(books)}`
+    : sql`false`
+}
+
+/** After the backup's rows are in: what stayed must not lead to a server that is gone, nor to a second "Reading". */
+export async function settleUnknownBooks(
+  handle: Handle,
+  { status }: TableDump,
+  books: readonly string[],
+): Promise<void> {
+  if (!books.length) return
+  await sql`update book set server_uuid = null
+    where uuid in ${valueList(books)} and server_uuid not in (select uuid from server)`.execute(handle)
+  if (!status) return
+  const given = valueList(textsOf(status, 'uuid'))
+  await sql`with same as materialized (select own.uuid as former, restored.uuid as next from status own
+      join status restored on restored.name = own.name and restored.uuid in ${given} and own.uuid not in ${given})
+    update book_to_status set status_uuid = next from same where status_uuid = former`.execute(handle)
+  await sql`delete from status where uuid not in ${given}
+    and uuid not in (select status_uuid from book_to_status)`.execute(handle)
+}
