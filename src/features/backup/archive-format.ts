@@ -156,6 +156,8 @@ type Dated = { name: string; createdAtMs: number }
 export const newestFirst = <Backup extends Dated>(backups: readonly Backup[]): Backup[] =>
   backups.toSorted((a, b) => b.createdAtMs - a.createdAtMs)
 
+export const isEmptyLibrary = (manifest: BackupManifest | null): boolean => manifest?.counts.book === 0
+
 /** `keep` of 0 or less keeps all. `justMade` always stays, also beside backups from a clock that was ahead. */
 export const selectBackupsToPrune = (backups: readonly Dated[], keep: number, justMade?: string): string[] =>
   keep > 0

@@ -356,6 +356,16 @@ test('the schedule backs up once, without logins while no passphrase is saved, a
   ])
 })
 
+test('backups of an empty library push out no other', async () => {
+  const onDay = (createdAt: string, book: number) =>
+    importBackupFile(
+      pack({ 'manifest.json': manifest({ createdAt, counts: { book } }), 'tables.json': '{}' }),
+    )
+  for (const [day, count] of [9, 0, 0, 0].entries()) await onDay(`2019-01-0${day + 1}`, count)
+  await createBackup(['settings'], { retention: 1 })
+  expect((await listBackups()).map((backup) => backup.manifest?.counts.book)).toEqual([undefined, 0])
+})
+
 test('the server state comes back without tokens, and without the places of books that are gone', async () => {
   await db.updateTable('server').set({ plexToken: 'plex-secret' }).execute()
   await backupServerState()

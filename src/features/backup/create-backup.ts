@@ -1,3 +1,4 @@
+import { partition } from 'es-toolkit/array'
 import { logger } from '#app/core/logging/logger.ts'
 import { version } from '#app/platform/build-facts.ts'
 import { deviceModel } from '#app/platform/device-facts.ts'
@@ -12,6 +13,7 @@ import {
   backupFileName,
   buildBackupManifest,
   DEFAULT_BACKUP_RETENTION,
+  isEmptyLibrary,
   selectBackupsToPrune,
   sidecarNameFor,
   tablesForCategories,
@@ -80,7 +82,9 @@ export const createBackup = (
     if (!sizeBytes) throw new Error('Backup archive was not created')
 
     report('finishing')
-    for (const old of selectBackupsToPrune(await listBackups(), retention, name)) {
+    // backups of an empty library push out only each other
+    const kinds = partition(await listBackups(), (backup) => isEmptyLibrary(backup.manifest))
+    for (const old of kinds.flatMap((backups) => selectBackupsToPrune(backups, retention, name))) {
       await deleteBackup(old)
       logger.info(`[backup] pruned ${old} (retention ${retention})`)
     }

@@ -1,6 +1,7 @@
 import { beforeAll, expect, test } from 'vitest'
 import { getBookDirUrl, getLocalBookExtractedUrl } from '#app/core/files/storage-layout.ts'
 import { getBookRow } from '#app/database/books/book-query.ts'
+import { db } from '#app/database/handles.ts'
 import { removeBookDownloads } from '#app/database/storage/download-rows.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { cacheDirectory, dataDirectory } from '#app/platform/storage/folders.ts'
@@ -36,6 +37,10 @@ test('so does one whose download was reset when it failed to open', async () => 
   await files.deleteAsync(getBookDirUrl('e'))
   await removeBookDownloads('e')
   expect(await saveImportedBook(await stage('f', 'local:4'))).toBe('e')
+  expect((await getBookRow('e'))?.ebook?.downloadStatus).toBe('DOWNLOADED')
+
+  await db.deleteFrom('ebook').where('bookUuid', '=', 'e').execute()
+  expect(await saveImportedBook(await stage('g', 'local:4'))).toBe('e')
   expect((await getBookRow('e'))?.ebook?.downloadStatus).toBe('DOWNLOADED')
 })
 

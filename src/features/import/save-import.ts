@@ -3,13 +3,12 @@ import { omit } from 'es-toolkit/object'
 import pLimit from 'p-limit'
 import { getBookDirUrl, getLocalBookExtractedUrl } from '#app/core/files/storage-layout.ts'
 import { logger } from '#app/core/logging/logger.ts'
-import { deleteBook } from '#app/database/books/book-removal.ts'
 import { createBook, type NewBook } from '#app/database/books/books.ts'
 import { getLocalContentKeyMatches } from '#app/database/books/lookups.ts'
 import { db } from '#app/database/handles.ts'
 import { reelectGroupOfBook } from '#app/database/links/primary-election.ts'
 import { getStatusByName } from '#app/database/shelves/statuses.ts'
-import { deleteLocalBookFiles, moveBookFormatFiles } from '#app/database/storage/book-files.ts'
+import { moveBookFormatFiles } from '#app/database/storage/book-files.ts'
 import { markFilesShelfDirty } from '#app/database/storage/files-shelf-marks.ts'
 import { errorText } from '#app/lib/error-text.ts'
 import { files } from '#app/platform/storage/files.ts'
@@ -34,16 +33,21 @@ export async function localContentKeyFor(url: string): Promise<string | null> {
 const formatOf = ({ audiobook, readaloud }: NewBook) =>
   audiobook ? 'audiobook' : readaloud ? 'readaloud' : 'ebook'
 
-/** A book whose files vanished from the disk takes those of the repeated import, and so keeps its place and marks. */
+/** A book without files takes those of the repeated import, and so keeps its place and marks. */
 async function restoreFiles(existing: string, imported: NewBook): Promise<void> {
   const format = formatOf(imported)
   await moveBookFormatFiles(imported.book.uuid, existing, format)
   await db.transaction().execute(async (transaction) => {
-    await transaction
+    const { numUpdatedRows } = await transaction
       .updateTable(format)
       .set(omit(imported[format]!, ['uuid']))
       .where('bookUuid', '=', existing)
-      .execute()
+      .executeTakeFirstOrThrow()
+    if (!numUpdatedRows)
+      await transaction
+        .insertInto(format)
+        .values({ ...imported[format]!, bookUuid: existing })
+        .execute()
     await reelectGroupOfBook(existing, transaction)
   })
   const cover = imported.book.ebookCoverLocalPath ?? imported.book.audiobookCoverLocalPath
@@ -57,23 +61,19 @@ async function existingImportOf(imported: NewBook): Promise<string | null> {
   const { localContentKey } = imported.book
   const format = formatOf(imported)
   const matches = localContentKey ? await getLocalContentKeyMatches(localContentKey) : []
-  for (const { uuid, downloaded } of sortBy(matches, [(match) => Number(!match.downloaded)])) {
-    const row = await db
-      .selectFrom(format)
-      .select('downloadStatus')
-      .where('bookUuid', '=', uuid)
-      .executeTakeFirst()
-    if (row) {
-      const isWhole =
-        row.downloadStatus === 'DOWNLOADED' && (await files.exists(getLocalBookExtractedUrl(uuid, format)))
-      if (!isWhole) await restoreFiles(uuid, imported)
-    }
-    if (row || downloaded) return uuid
-    logger.info('[import] an earlier import has no files left; replacing it')
-    await deleteLocalBookFiles(uuid)
-    await deleteBook(uuid)
-  }
-  return null
+  const [known] = sortBy(matches, [({ downloaded }) => Number(!downloaded)])
+  if (!known) return null
+  const { uuid, downloaded } = known
+  const row = await db
+    .selectFrom(format)
+    .select('downloadStatus')
+    .where('bookUuid', '=', uuid)
+    .executeTakeFirst()
+  const isWhole = row
+    ? row.downloadStatus === 'DOWNLOADED' && (await files.exists(getLocalBookExtractedUrl(uuid, format)))
+    : downloaded
+  if (!isWhole) await restoreFiles(uuid, imported)
+  return uuid
 }
 
 /** Two copies of one file under different names must not both pass the check for a repeat. */

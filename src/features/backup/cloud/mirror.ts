@@ -3,6 +3,7 @@ import { logger } from '#app/core/logging/logger.ts'
 import { decodeJsonObject } from '#app/database/json-columns.ts'
 import {
   type BackupManifest,
+  isEmptyLibrary,
   newestFirst,
   parseBackupTimestamp,
   readManifest,
@@ -31,8 +32,6 @@ const SIDECAR_TIMEOUT_MS = 20_000
 
 const logFailure = (message: string, error: unknown) =>
   logICloudFailure('backup', `[icloud-backup] ${message}`, error)
-
-export const isEmptyLibrary = (manifest: BackupManifest | null): boolean => manifest?.counts.book === 0
 
 async function withStagedFile<Result>(name: string, work: (uri: string) => Promise<Result>): Promise<Result> {
   const folder = `${cacheDirectory}icloud-backup/`

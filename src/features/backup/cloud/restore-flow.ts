@@ -2,6 +2,7 @@ import { sortBy } from 'es-toolkit/array'
 import { clamp } from 'es-toolkit/math'
 import { logger } from '#app/core/logging/logger.ts'
 import { getPreferences, updatePreference } from '#app/database/preferences.ts'
+import { isEmptyLibrary } from '#app/features/backup/archive-format.ts'
 import { backupPreviewText } from '#app/features/backup/labels.ts'
 import { promptPassphrase, savePassphrase } from '#app/features/backup/passphrase-prompt.ts'
 import { formatBackupProgress } from '#app/features/backup/progress.ts'
@@ -22,7 +23,6 @@ import {
   BundleDownloadError,
   fetchICloudBackup,
   type ICloudBackupEntry,
-  isEmptyLibrary,
   listICloudBackups,
 } from './mirror.ts'
 import {
