@@ -145,6 +145,20 @@ test("changes wait for a match, and the user's choice then holds for linked copi
   })
 })
 
+test.each([true, false])(
+  'a start sent for one copy (%s) ends when the other is marked unread',
+  async (isSentBefore) => {
+    const [book, copy] = [await addBook(), await addBook({})]
+    await linkBooks(copy, book)
+    await enqueueStatusPush(book)
+    if (isSentBefore) await drainOutbox()
+    expect(state.entries).toHaveLength(Number(isSentBefore))
+    await markUnread(copy)
+    await drainOutbox()
+    expect(state.entries).toEqual([])
+  },
+)
+
 test.for([
   [
     'by its ASIN',

@@ -27,9 +27,17 @@ export type OutboxChange = {
   supersedes?: OutboxKind[]
 }
 
+type OutboxTarget = {
+  provider: string
+  bookKey: string
+  bookUuid: string
+  /** The keys of the book's linked copies. What waits for one of them is superseded as well. */
+  copies?: readonly string[]
+}
+
 /** Queues all of the changes or none, then drops the rows that they supersede. They are sent in the given order. */
 export async function enqueueOutbox(
-  { provider, bookKey, bookUuid }: { provider: string; bookKey: string; bookUuid: string },
+  { provider, bookKey, bookUuid, copies = [] }: OutboxTarget,
   changes: readonly OutboxChange[],
 ): Promise<void> {
   const now = Date.now()
@@ -60,6 +68,10 @@ export async function enqueueOutbox(
   const superseded = changes.flatMap(({ supersedes = [] }) => supersedes)
   if (superseded.length)
     await deleteRowsOf(provider).where('bookKey', '=', bookKey).where('kind', 'in', superseded).execute()
+  const others = copies.filter((key) => key !== bookKey)
+  const replaced = [...superseded, ...changes.map(({ kind }) => kind)]
+  if (others.length)
+    await deleteRowsOf(provider).where('bookKey', 'in', others).where('kind', 'in', replaced).execute()
 }
 
 export const listDueOutbox = (

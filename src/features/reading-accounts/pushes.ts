@@ -2,7 +2,7 @@ import { logger } from '#app/core/logging/logger.ts'
 import { getBookKeyFields } from '#app/database/books/lookups.ts'
 import { db } from '#app/database/handles.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
-import { readingBookKey } from '#app/services/hardcover/links.ts'
+import { loadMatchableEntry, readingBookKey } from '#app/services/hardcover/links.ts'
 import {
   localDateString,
   progressCountsAsStarted,
@@ -30,7 +30,8 @@ export async function trackable(bookUuid: string) {
 export async function enqueueChanges(bookUuid: string, ...changes: OutboxChange[]): Promise<void> {
   const bookKey = changes.length > 0 && (await trackable(bookUuid))?.bookKey
   if (!bookKey) return
-  await enqueueOutbox({ provider: HARDCOVER, bookKey, bookUuid }, changes)
+  const copies = (await loadMatchableEntry(bookUuid))?.keys ?? []
+  await enqueueOutbox({ provider: HARDCOVER, bookKey, bookUuid, copies }, changes)
   scheduleOutboxDrain()
 }
 

@@ -1,3 +1,4 @@
+import { compact } from 'es-toolkit/array'
 import { logger } from '#app/core/logging/logger.ts'
 import { getBookKeyFields } from '#app/database/books/lookups.ts'
 import { decodeJsonObject } from '#app/database/json-columns.ts'
@@ -104,12 +105,16 @@ async function sendProgress(target: Target, payload: Payload): Promise<RateLimit
   return (await updateUserBookRead(token, read.id, fields)).rateLimit
 }
 
-/** Takes back a start that this app sent, unless the user has added anything to the entry since. */
-async function sendRevert(token: string, bookKey: string): Promise<'sent' | 'dropped'> {
-  const link = await getBookProviderLink(bookKey, HARDCOVER)
-  const entryId = finiteNumber(link?.providerUserBookId)
-  const origin = link?.providerUserBookOrigin
-  if (entryId === null || origin !== 'app') return 'dropped'
+/**
+ * Takes back a start that this app sent, unless the user has added anything to the entry since. It may have been sent for
+ * a linked copy.
+ */
+async function sendRevert(token: string, bookKeys: readonly string[]): Promise<'sent' | 'dropped'> {
+  const links = compact(await Promise.all(bookKeys.map((key) => getBookProviderLink(key, HARDCOVER))))
+  const started = links.find((link) => link.providerUserBookOrigin === 'app')
+  const entryId = finiteNumber(started?.providerUserBookId)
+  const origin = started?.providerUserBookOrigin
+  if (entryId === null || !origin) return 'dropped'
   const facts = await userBookRevertFacts(token, entryId)
   if (facts && !mayRevertUserBook({ ...facts, origin })) {
     logger.info('[reading-accounts] revert: entry kept, it holds more than a start')
@@ -119,7 +124,9 @@ async function sendRevert(token: string, bookKey: string): Promise<'sent' | 'dro
     await deleteUserBook(token, entryId)
     logger.info('[reading-accounts] revert: removed the start from Hardcover')
   }
-  await setBookProviderUserBookId(bookKey, HARDCOVER, null)
+  for (const link of links)
+    if (finiteNumber(link.providerUserBookId) === entryId)
+      await setBookProviderUserBookId(link.bookKey, HARDCOVER, null)
   return 'sent'
 }
 
@@ -129,8 +136,8 @@ export async function sendChange(
   { kind, bookKey, bookUuid, ...row }: ProviderOutboxRow,
 ): Promise<SendResult> {
   if (kind === 'remove' || !(await getBookKeyFields(bookUuid))) return { outcome: 'dropped' }
-  if (kind === 'revert') return { outcome: await sendRevert(token, bookKey) }
   const entry = await loadMatchableEntry(bookUuid)
+  if (kind === 'revert') return { outcome: await sendRevert(token, entry?.keys ?? [bookKey]) }
   if (!entry) return { outcome: 'dropped' }
   const match = await matchEntry(token, entry)
   if (match.kind !== 'matched') return { outcome: 'blocked' }
