@@ -13,6 +13,16 @@ export async function seedBaselineAllBooks(): Promise<void> {
     order by rowid ${orSkip}`.execute(db)
 }
 
+/** A server that was removed and added again has a new uuid. It takes over the keys of its books that were seen before. */
+export async function adoptSeenKeys(serverUuid: string): Promise<void> {
+  await db
+    .updateTable('notificationState')
+    .set({ serverUuid })
+    .where('serverUuid', 'not in', db.selectFrom('server').select('uuid'))
+    .where('bookKey', 'in', sql<string>`(select ${bookKeySql} from book where server_uuid = ${serverUuid})`)
+    .execute()
+}
+
 export async function hasSeededServer(serverUuid: string): Promise<boolean> {
   const row = await db
     .selectFrom('notificationState')

@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { deleteServer } from '#app/database/servers/servers.ts'
 import { syncServerByProvider } from '#app/features/sources/sync-dispatch.ts'
 import { checkForNewBooks } from '#app/startup/background-tasks.ts'
 import { store } from '#app/startup/store.ts'
@@ -43,7 +44,13 @@ test('only books that arrive after a follow are announced, once, and a backgroun
   home.addBook({ title: 'Salt', authors: ['Ann Marsh'] })
   work.addBook({ title: 'Minutes', authors: ['Cy Penn'] })
   await checkForNewBooks()
-  expect(shown).toEqual(['New books added: 2 new books were added to Home and Work.'])
+  expect(shown.splice(0)).toEqual(['New books added: 2 new books were added to Home and Work.'])
+
+  await deleteServer(homeServer.uuid)
+  const homeAgain = await addSignedInServer(home, { provider: 'storyteller_manual', name: 'Home' })
+  expect(await sync(homeAgain)).toEqual([])
+  home.addBook({ title: 'Ebb', authors: ['Ann Marsh'] })
+  expect(await sync(homeAgain)).toEqual(['New book by Ann Marsh: Ebb was added to Home.'])
 }, 60_000)
 
 test('copies that arrive together are one line, which a follow of either format selects', () => {
