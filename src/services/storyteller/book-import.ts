@@ -28,6 +28,9 @@ const LOCAL_STATUS_NAMES = new Map([
   ['Read', 'Completed'],
 ])
 
+export const localStatusName = (serverName = 'Unread'): string =>
+  LOCAL_STATUS_NAMES.get(serverName) ?? serverName
+
 const REWRITTEN_COLUMNS = [
   'id',
   'title',
@@ -103,8 +106,8 @@ async function writeStatuses(handle: Handle, books: ImportedBook[]): Promise<voi
   const statuses = await handle.selectFrom('status').selectAll().execute()
   const byDefault = statuses.find(({ isDefault }) => isDefault === 'true')
   const rows = books.flatMap(({ record, bookUuid }) => {
-    const given = record.status?.name ?? 'Unread'
-    const status = statuses.find(({ name }) => name === (LOCAL_STATUS_NAMES.get(given) ?? given)) ?? byDefault
+    const given = localStatusName(record.status?.name)
+    const status = statuses.find(({ name }) => name === given) ?? byDefault
     return status ? [{ uuid: randomUUID(), bookUuid, statusUuid: status.uuid }] : []
   })
   // a status that was changed here and not yet sent stays

@@ -38,6 +38,7 @@ import {
   readStoredBookList,
   reconcileListBooksDelta,
 } from './list-delta.ts'
+import { sendChangedStatuses } from './status-push.ts'
 
 /** By server: the last list that left nothing to do. */
 const settledFingerprints = new Map<string, string>()
@@ -220,6 +221,8 @@ export async function reconcileBookList(
   if (isUnchanged) logger.info(`[listBooksListener] /books unchanged for ${uuid}; skipping reconcile`)
   const changedTags = isUnchanged ? [] : await applyBookList(server, records, list)
   await setServerLastSyncedAt(uuid)
+  // last: the list that was just written holds the statuses from before
+  await sendChangedStatuses(uuid, records, dispatch)
   dispatch(localApi.util.invalidateTags([...serverSyncedTags(uuid), ...changedTags]))
   if (changedTags.length) reloadCarPlayLibrary().catch(() => {})
   return changedTags.length > 0

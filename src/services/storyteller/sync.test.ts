@@ -6,6 +6,7 @@ import { db } from '#app/database/handles.ts'
 import { getBookPosition, upsertBookPosition } from '#app/database/positions/positions.ts'
 import { listServerConnections } from '#app/database/servers/connections.ts'
 import { deleteServer, type Server } from '#app/database/servers/servers.ts'
+import { getStatusByName, upsertBookStatus } from '#app/database/shelves/statuses.ts'
 import { readServerToken } from '#app/features/sources/server-credentials.ts'
 import { serversEndpoints } from '#app/features/sources/server-endpoints.ts'
 import { cachedFile, imageAddress } from '#app/platform/display/images.ts'
@@ -85,6 +86,24 @@ test('books arrive with all that belongs to them, and follow changes on the serv
     authors: [{ uuid: first.authors[0]?.uuid, name: 'Ida Berg' }],
   })
   expect(await db.selectFrom('tag').select('name').execute()).toEqual([])
+})
+
+test('a status that was set here reaches the server with the next sync, and the server may change it again', async () => {
+  const record = peer.addBook({ title: 'Salt' })
+  await sync()
+  const { uuid } = await local(record)
+  await upsertBookStatus(uuid, (await getStatusByName('Completed')).uuid)
+  const reconnect = peer.fail('PUT /api/v2/books/:id/status', { reply: { status: 503 } })
+  await sync()
+  expect(record.status).toMatchObject({ name: 'To read' })
+  reconnect()
+  await sync()
+  expect(record.status).toMatchObject({ name: 'Read' })
+  await sync()
+  expect(await local(record)).toMatchObject({ status: { name: 'Completed' } })
+  record.status = { name: 'Reading' }
+  await sync()
+  expect(await local(record)).toMatchObject({ status: { name: 'Reading' } })
 })
 
 test('an unchanged list writes no book', async () => {

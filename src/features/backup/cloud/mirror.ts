@@ -2,7 +2,6 @@ import { withTimeout } from 'es-toolkit/promise'
 import { logger } from '#app/core/logging/logger.ts'
 import { decodeJsonObject } from '#app/database/json-columns.ts'
 import {
-  type BackupManifest,
   isEmptyLibrary,
   newestFirst,
   parseBackupTimestamp,
