@@ -25,8 +25,8 @@ const HOW_TO_ANALYZE =
 
 const unsupportedText = (engine: string) =>
   engine === 'piper'
-    ? 'Each Piper voice is its own download, so Piper voices can’t take turns. Choose Apple Voices, Kokoro or Supertonic to hear character voices.'
-    : 'Character voices work with Apple Voices, Kokoro and Supertonic. Choose one of those to hear them.'
+    ? 'Each Piper voice is its own download, so Piper voices can’t take turns. Choose System Voices, Kokoro or Supertonic to hear character voices.'
+    : 'Character voices work with System Voices, Kokoro and Supertonic. Choose one of those to hear them.'
 
 export function CharacterVoiceMenuRow({
   options,
