@@ -60,5 +60,5 @@ export async function withReader<T>(
 ): Promise<T> {
   if ('url' in source) return run(await streamReader(source.url, source.headers))
   await using file = await open(source.path)
-  return run(await fileReader(file))
+  return await run(await fileReader(file))
 }

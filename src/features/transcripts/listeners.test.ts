@@ -97,6 +97,8 @@ describe('the panel', () => {
     open('another')
     await expect.poll(message).toBe('Play the audiobook to transcribe it.')
     expect(minutesShown()).toEqual([])
+    await load('another')
+    await expect.poll(minutesShown).toEqual([0, 1, 2])
   })
 
   test('fetches a stream only while it plays, and nothing behind the listener', async () => {

@@ -2,7 +2,8 @@ import { isAnyOf } from '@reduxjs/toolkit'
 import { getAudiobookTranscriptUrl } from '#app/core/files/storage-layout.ts'
 import { diagnosticLogging, logger } from '#app/core/logging/logger.ts'
 import { Storyteller } from '#app/core/native/storyteller.ts'
-import { getCurrentTrack } from '#app/features/playback/selectors.ts'
+import { playerQueued } from '#app/features/playback/bookshelf-slice.ts'
+import { getIsAudioLoading } from '#app/features/playback/selectors.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { appState } from '#app/platform/app-state.ts'
@@ -67,7 +68,10 @@ function isPanelOpen({ api, audioBookUuid }: Run): boolean {
 }
 
 const waitForChange = ({ api }: Run) =>
-  api.take(isAnyOf(isPlaybackChange, transcriptClosed, savedTranscriptMoreWanted), LONGEST_WAIT_MS)
+  api.take(
+    isAnyOf(isPlaybackChange, playerQueued, transcriptClosed, savedTranscriptMoreWanted),
+    LONGEST_WAIT_MS,
+  )
 
 const requestFor = ({ audioBookUuid, language }: Run, track: PlayerTrack, range: ChunkRange) => ({
   mapPath: getAudiobookTranscriptUrl(audioBookUuid),
@@ -240,6 +244,22 @@ async function runLiveTranscript(run: Run): Promise<void> {
   return undefined
 }
 
+/** The panel can be opened before its audiobook is in the player. Returns null when it was closed. */
+async function waitForAudiobook(run: Run): Promise<PlayerTrack | null> {
+  const { api, audioBookUuid } = run
+  while (isPanelOpen(run)) {
+    const { currentTrack } = await api.pause(Storyteller.getPlaybackSnapshot())
+    const isStopped = api.getState().transcript.reason === NOT_PLAYING
+    if (currentTrack?.bookUuid === audioBookUuid) {
+      if (isStopped) api.dispatch(transcriptWorking())
+      return currentTrack
+    }
+    if (!isStopped && !getIsAudioLoading(api.getState())) stop(run, NOT_PLAYING)
+    await waitForChange(run)
+  }
+  return null
+}
+
 /** Keeps the open panel filled with words: the saved ones of a downloaded book that is fully transcribed, else live ones. */
 export async function runTranscriptPanel(
   api: ListenerApi,
@@ -248,14 +268,14 @@ export async function runTranscriptPanel(
 ): Promise<void> {
   if (!speech) return stop({ api }, NOT_AVAILABLE)
   if (!(await api.pause(isRecognitionSupported(speech)))) return stop({ api }, NO_RECOGNITION)
-  const track = getCurrentTrack(api.getState())
-  const downloaded = track?.bookUuid === audioBookUuid && isLocalTrack(track)
-  const record = downloaded ? await api.pause(getAudiobookTranscript(audioBookUuid).catch(() => null)) : null
   const language = await api.pause(getSpokenLanguage(audioBookUuid))
-  return (record?.status === 'COMPLETE' ? runSavedTranscript : runLiveTranscript)({
-    api,
-    speech,
-    audioBookUuid,
-    language,
-  })
+  const run = { api, speech, audioBookUuid, language }
+  do {
+    const track = await waitForAudiobook(run)
+    if (!track) return
+    const record = isLocalTrack(track)
+      ? await api.pause(getAudiobookTranscript(audioBookUuid).catch(() => null))
+      : null
+    await (record?.status === 'COMPLETE' ? runSavedTranscript : runLiveTranscript)(run)
+  } while (api.getState().transcript.reason === NOT_PLAYING)
 }
