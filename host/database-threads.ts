@@ -14,8 +14,8 @@ export function beginDatabaseThreads() {
 }
 onPageGone(() => waiting.length || beginDatabaseThreads())
 
-export function databaseThread(file: string, readOnly: boolean, foreign: boolean): Worker {
+export function databaseThread(file: string, readOnly: boolean): Worker {
   const thread = waiting.shift() ?? begin()
-  thread.postMessage({ file, readOnly, foreign })
+  thread.postMessage({ file, readOnly })
   return thread
 }

@@ -8,8 +8,9 @@ let changesOf: StatementSync
 /** ATTACH and VACUUM INTO name files by their path, which would lead out of the data folder. A plain VACUUM names none. */
 const namesFile = (action: number, name: string | null) => action === constants.SQLITE_ATTACH && name !== ''
 
-/** A file from elsewhere may hold a view that never ends, and a running statement can't be stopped: only its tables are read. */
+/** Of a file from elsewhere only the tables are read, and it fills no disk with what it sorts. */
 function guardForeignFile() {
+  database.exec('pragma temp_store = memory')
   const rows = database.prepare("select name from sqlite_schema where type = 'view' collate nocase").all()
   const views = new Set(rows.map(({ name }) => String(name).toLowerCase()))
   database.setAuthorizer((action, name, _column, _database, within) =>
@@ -21,7 +22,7 @@ function guardForeignFile() {
   )
 }
 
-function open({ file, readOnly, foreign }: { file: string; readOnly: boolean; foreign: boolean }) {
+function open({ file, readOnly, foreign }: { file: string; readOnly: boolean; foreign?: boolean }) {
   database = new DatabaseSync(file, { readOnly, timeout: 5000, enableForeignKeyConstraints: true })
   // 2 MB of cache by default: a query over the whole library takes three times as long with it.
   // Waiting for the disk at each commit guards the last moments before a power cut alone, not the file.

@@ -16,10 +16,10 @@ test.each([false, true])('no statement names another file (read-only: %s)', asyn
   await database.close(handle)
 })
 
-test('of a file from elsewhere only the tables are read, as a view may never end', async () => {
+test('of a file from elsewhere only the tables are read', async () => {
   const path = join(folders.documents, 'foreign.db')
   const file = new DatabaseSync(path)
-  file.exec(`create table note (text); insert into note values ('kept');
+  file.exec(`drop table if exists album; create table note (text); insert into note values ('kept');
     create view endless as with recursive n(x) as (select 1 union all select x + 1 from n) select x from n;
     create view product as select a.text from note a, note b`)
   file.close()
@@ -30,4 +30,17 @@ test('of a file from elsewhere only the tables are read, as a view may never end
     )
   expect((await database.execute(handle, 'select text from note', []))[1]).toEqual([['kept']])
   await database.close(handle)
+})
+
+test.each([
+  ['time', "instr(printf('%.*c', 4000000, 'a'), printf('%.*c', 2000000, 'a') || 'b')"],
+  ['memory', 'hex(zeroblob(10000000))'],
+])('a small file whose columns take any %s is closed', async (kind, computed) => {
+  const path = join(folders.documents, `${kind}.db`)
+  const file = new DatabaseSync(path)
+  file.exec(`drop table if exists album; create table album (id); insert into album select value from json_each('[${'1,'.repeat(99)}1]');
+    alter table album add title as (${computed})`)
+  file.close()
+  const handle = await database.openFile(path)
+  await expect(database.execute(handle, 'select title from album', [])).rejects.toThrow('is closed')
 })
