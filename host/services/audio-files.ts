@@ -28,5 +28,5 @@ export async function readAudioMetadata(uri: string, cover: string | null = null
 
 export async function audioFileLength(uri: string) {
   await using file = await open(pathToRead(uri))
-  return measureMp4(await fileReader(file))
+  return await measureMp4(await fileReader(file))
 }
