@@ -43,7 +43,7 @@ const wink = winkNLP(model, ['pos'])
 const FUNCTION_WORDS = new Set(['ADP', 'AUX', 'CCONJ', 'DET', 'INTJ', 'PART', 'PRON', 'SCONJ'])
 
 const isCapitalised = ({ text }: Token) => /^\p{Lu}/u.test(text)
-const isAllCapitals = (text: string) => /^\p{Lu}[^\p{Ll}]*\p{Lu}[^\p{Ll}]*$/u.test(text)
+const isAllCapitals = (text: string) => !/\p{Ll}/u.test(text) && /^\p{Lu}.*\p{Lu}/su.test(text)
 const isInitial = ({ text }: Token) => /^\p{Lu}\.$/u.test(text)
 const isTitle = ({ word }: Token) => HONORIFICS.has(word) || RANKS.has(word)
 

@@ -158,7 +158,7 @@ const numberIn = (text: string | undefined) => {
   return Number.isFinite(number) ? number : undefined
 }
 const viewportIn = (text: string | undefined) => {
-  const [, width, height] = /(\d+)\D+(\d+)/.exec(text ?? '') ?? []
+  const [, width, height] = /(?<!\d)(\d+)\D+(\d+)/.exec(text ?? '') ?? []
   return width && height ? { width: +width, height: +height } : undefined
 }
 function withoutEmpty<T extends object>(record: T): T {

@@ -11,7 +11,7 @@ const known: Record<string, RegExp> = {
 export function restoreWellKnownNames(packageTag: Tag): void {
   const names = new Map<string, string>()
   for (const [, name = '', address = ''] of (packageTag.attributes.prefix ?? '').matchAll(
-    /([^\s:]+):\s*(\S+)/g,
+    /(?<![^\s:])([^\s:]+):\s*(\S+)/g,
   )) {
     const wellKnown = Object.keys(known).find((one) => known[one]!.test(address))
     // some books have the address of a draft
@@ -22,5 +22,8 @@ export function restoreWellKnownNames(packageTag: Tag): void {
   for (const { attributes } of all(packageTag, 'meta', 'item', 'itemref'))
     for (const key of ['property', 'properties'])
       if (attributes[key])
-        attributes[key] = attributes[key].replace(/[^\s:]+(?=:)/g, (name) => names.get(name) ?? name)
+        attributes[key] = attributes[key].replace(
+          /(?<![^\s:])[^\s:]+(?=:)/g,
+          (name) => names.get(name) ?? name,
+        )
 }

@@ -16,7 +16,8 @@ const toAscii = (text: string) =>
     .replace(/[\p{M}\p{Cf}]/gu, '')
     .replace(/[‘’]/g, "'")
     .replace(/[“”„«»]/g, '"')
-    .replace(/\s*[—–]\s*/g, ', ')
+    .replace(/\s+/g, ' ')
+    .replace(/ ?[—–] ?/g, ', ')
     .replace(/[æœßøł]/gi, (letter) => ({ æ: 'ae', œ: 'oe', ß: 'ss', ø: 'o', ł: 'l' })[letter.toLowerCase()]!)
     .replace(/[^ -~]+/g, ' ')
 

@@ -1,6 +1,6 @@
 import { htmlToText } from './html-to-text.ts'
 
-const TAG = /<\/?[a-z][^>]*>/i
+const TAG = /<\/?[a-z][^<>]*>/i
 const nonEmptyTrimmed = (texts: string[]) => texts.map((text) => text.trim()).filter(Boolean)
 
 /** Turns a server's description into plain paragraphs. Text without markup is returned unchanged. */

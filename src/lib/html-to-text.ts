@@ -1,3 +1,5 @@
+import { replaceTags, withoutCode } from './markup.ts'
+
 const NAMED_REFERENCES = new Map(
   Object.entries({
     amp: '&',
@@ -15,7 +17,6 @@ const NAMED_REFERENCES = new Map(
     ldquo: '“',
   }),
 )
-const SCRIPT_OR_STYLE = /<(script|style)\b[^>]*>[\s\S]*?<\/\1\s*>/gi
 const BLOCK_TAG = /<\/?(?:p|div|br|li|h[1-6]|tr|td|section|article|blockquote|figcaption|dd|dt)\b[^>]*>/gi
 const MAX_CODE_POINT = 0x10ffff
 
@@ -27,10 +28,7 @@ function decodeReference(reference: string, body: string): string {
 
 /** Returns the plain text of HTML, with one line for each block. */
 export const htmlToText = (html: string | null | undefined): string =>
-  (html ?? '')
-    .replace(SCRIPT_OR_STYLE, ' ')
-    .replace(BLOCK_TAG, '\n')
-    .replace(/<[^>]+>/g, '')
+  replaceTags(replaceTags(withoutCode(html ?? '', ' '), BLOCK_TAG, '\n'), /<[^>]+>/g, '')
     .replace(/[^\S\n]+/g, ' ')
     .replace(/\n{2,}/g, '\n')
     .replace(/[ \t]*\n[ \t]*/g, '\n')

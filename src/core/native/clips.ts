@@ -13,7 +13,7 @@ const after = (mark: string, fragments: string[] = []) =>
   fragments.find((fragment) => fragment.startsWith(mark))?.slice(mark.length)
 
 /** A file on a server goes by many addresses: through another host, with a new token, encoded or not. */
-const pathOf = (address: string) => decodeUriOrKeep(address.replace(/^https?:\/\/[^/]*\/?|[?#].*$/gi, ''))
+const pathOf = (address: string) => decodeUriOrKeep(address.replace(/^https?:\/\/[^/]*\/?|[?#].*$/gis, ''))
 function trackNamed(href: string, tracks: TrackLength[]): TrackLength | undefined {
   const exact = tracks.find((track) => track.href === href)
   if (exact) return exact

@@ -67,13 +67,19 @@ export async function readExtractedFacts(folder: string): Promise<ExtractedEpubF
 
 const fontObfuscations = new Set(['http://www.idpf.org/2008/embedding', 'http://ns.adobe.com/pdf/enc#RC'])
 const fontExtensions = new Set<string | null>(['.ttf', '.otf', '.woff', '.woff2'])
-const encryptedEntries = /<(?:[\w.-]+:)?EncryptedData\b.*?<\/(?:[\w.-]+:)?EncryptedData\s*>/gs
+const entryBegin = /<(?:[\w.-]+:)?EncryptedData\b.*/s
+const entryEnd = /<\/(?:[\w.-]+:)?EncryptedData\s*>/
+const encryptedEntries = (xml: string) =>
+  xml
+    .split(entryEnd)
+    .slice(0, -1)
+    .flatMap((part) => entryBegin.exec(part)?.[0] ?? [])
 const attributeIn = (xml: string, element: string, name: string) =>
   new RegExp(String.raw`<(?:[\w.-]+:)?${element}\b[^<>]*?\s${name}\s*=\s*(["'])(.*?)\1`, 's').exec(xml)?.[2]
 
 /** Obfuscated or encrypted fonts don't lock a book. */
 export const lockedEntryCount = (encryptionXml: string): number =>
-  (encryptionXml.match(encryptedEntries) ?? []).filter(
+  encryptedEntries(encryptionXml).filter(
     (entry) =>
       !fontObfuscations.has(attributeIn(entry, 'EncryptionMethod', 'Algorithm')?.trim() ?? '') &&
       !fontExtensions.has(extensionOf(attributeIn(entry, 'CipherReference', 'URI'))),

@@ -49,7 +49,7 @@ export const applySoundsLike = (text: string, swaps: readonly SoundsLikeSwap[] =
 export function applyTextCleanup(text: string, cleanup: NarrationCleanup): string {
   let spoken = applySoundsLike(text, cleanup.soundsLike)
   if (cleanup.normalizePossessive) spoken = spoken.replace(/(?<=[\p{L}\p{N}])['’](?=s\b)/gu, '')
-  if (cleanup.simplifySeparators) spoken = spoken.replace(/\s*(?:\*{2,}|-{2,}|[–—]+)\s*/g, ', ')
+  if (cleanup.simplifySeparators) spoken = collapseSpaces(spoken).replace(/ ?(?:\*{2,}|-{2,}|[–—]+) ?/g, ', ')
   spoken = collapseSpaces(spoken)
   return cleanup.skipSymbolOnlyLines && !hasLetterOrNumber(spoken) ? '' : spoken
 }

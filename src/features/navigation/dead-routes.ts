@@ -1,3 +1,4 @@
+import { withoutTrailingSlashes } from '#app/lib/trailing-slashes.ts'
 import { safeRouteLabel } from '#app/core/performance/labels.ts'
 import { reportableError } from '#app/core/reporting/reportable-error.ts'
 
@@ -13,10 +14,7 @@ export function claimDeadRouteRedirect(now: number): boolean {
 export const resetDeadRouteRedirect = (): void => void (lastRedirect = -Infinity)
 
 export function deadRouteLabel(path: string): string {
-  const rest = path
-    .replace(/[?#].*$/s, '')
-    .trim()
-    .replace(/^\/+|\/+$/g, '')
+  const rest = withoutTrailingSlashes(path.replace(/[?#].*$/s, '').trim()).replace(/^\/+/, '')
   return rest ? `/${safeRouteLabel(rest)}` : '/'
 }
 

@@ -1,3 +1,4 @@
+import { withoutTrailingSlashes } from '#app/lib/trailing-slashes.ts'
 import { isTabName, type TabName } from '#app/core/preferences/tab-model.ts'
 
 /** The router's tree of navigators, as far as it's read here. */
@@ -25,10 +26,7 @@ export function tabLinkHref(link: string): string | null {
 
 /** The tab whose first screen a link names. */
 export function tabRootLinkTab(link: string): TabName | null {
-  const name = tabLinkHref(link)
-    ?.replace(/[?#].*$/s, '')
-    .replace(/\/+$/, '')
-    .slice(1)
+  const name = withoutTrailingSlashes(tabLinkHref(link)?.replace(/[?#].*$/s, '') ?? '').slice(1)
   return isTabName(name) ? name : null
 }
 

@@ -1,3 +1,4 @@
+import { withoutTrailingSlashes } from '#app/lib/trailing-slashes.ts'
 import { diagnosticLogging, logger } from '#app/core/logging/logger.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { retryTransientNetworkError } from '#app/lib/transient-retry.ts'
@@ -12,7 +13,7 @@ import type {
   AbsSeries,
   AbsUserAnswer,
 } from './records.ts'
-import { itemPath, normalizeBaseUrl } from './urls.ts'
+import { itemPath } from './urls.ts'
 
 /* The only code that talks to an Audiobookshelf server. It keeps no state. */
 
@@ -45,7 +46,7 @@ function requestUrl(baseUrl: string, path: string, query: Query = {}): string {
   const given = Object.entries(query).flatMap(([key, value]) =>
     value === undefined || value === false ? [] : [[key, String(value)]],
   )
-  return `${normalizeBaseUrl(baseUrl)}${path}${given.length ? `?${new URLSearchParams(given)}` : ''}`
+  return `${withoutTrailingSlashes(baseUrl)}${path}${given.length ? `?${new URLSearchParams(given)}` : ''}`
 }
 
 const httpError = ({ status, statusText }: Response, url: string) =>

@@ -9,7 +9,7 @@ function parseSequence(text: string | null | undefined): number | null {
 
 /** "Saga #2". */
 function parseEntry(text: string): SeriesEntry {
-  const [, name = text, sequence] = /^(.*?)\s+#([^\s#]+)$/.exec(text.trim()) ?? []
+  const [, name = text, sequence] = /^(.*?)(?<!\s)\s+#([^\s#]+)$/.exec(text.trim()) ?? []
   return { name: name.trim(), position: parseSequence(sequence) }
 }
 
@@ -35,7 +35,7 @@ export function parseAbsSeriesName(
   const text = seriesName?.trim() ?? ''
   const entries = knownNames?.size
     ? splitAtKnownNames(text, knownNames)
-    : text.split(/(?<=#[^\s,#]+),\s+/).map(parseEntry)
+    : text.split(/,(?<=#[^\s,#]+,)\s+/).map(parseEntry)
   return entries.filter(({ name }) => name)
 }
 

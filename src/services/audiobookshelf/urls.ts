@@ -1,29 +1,30 @@
+import { withoutTrailingSlashes } from '#app/lib/trailing-slashes.ts'
+
 /*
  * Addresses on an Audiobookshelf server. Stored ones never hold the token: they reach positions, backups and other
  * devices. Covers, the player and downloads send it as a header.
  */
 
-export const normalizeBaseUrl = (baseUrl: string): string => baseUrl.replace(/\/+$/, '')
 export const itemPath = (itemId: string): string => `/api/items/${encodeURIComponent(itemId)}`
 
 /** `stamp` is the item's `updatedAt`, so that a changed cover gets a new address. */
 export function absCoverUrl(baseUrl: string, itemId: string, width = 400, stamp?: number): string {
   const version = stamp && Number.isFinite(stamp) && stamp > 0 ? `&v=${Math.trunc(stamp)}` : ''
-  return `${normalizeBaseUrl(baseUrl)}${itemPath(itemId)}/cover?width=${width}${version}`
+  return `${withoutTrailingSlashes(baseUrl)}${itemPath(itemId)}/cover?width=${width}${version}`
 }
 
 export const absAudioFileUrl = (baseUrl: string, itemId: string, ino: string): string =>
-  `${normalizeBaseUrl(baseUrl)}${itemPath(itemId)}/file/${encodeURIComponent(ino)}`
+  `${withoutTrailingSlashes(baseUrl)}${itemPath(itemId)}/file/${encodeURIComponent(ino)}`
 
 export const absAuthorImageUrl = (baseUrl: string, authorId: string): string =>
-  `${normalizeBaseUrl(baseUrl)}/api/authors/${encodeURIComponent(authorId)}/image`
+  `${withoutTrailingSlashes(baseUrl)}/api/authors/${encodeURIComponent(authorId)}/image`
 
 const FILE_PATH = /\/api\/items\/[^/?#]+\/file\/[^/?#]+/
 
 /** A stored audio address at the server's present address. Null for an address that is no file of an item. */
 export function rehostAudioUrl(href: string, baseUrl: string): string | null {
   const path = FILE_PATH.exec(href)?.[0]
-  return path ? normalizeBaseUrl(baseUrl) + path : null
+  return path ? withoutTrailingSlashes(baseUrl) + path : null
 }
 
 /** What the player opens for a stored audio address. */

@@ -1,3 +1,4 @@
+import { withoutTrailingSlashes } from '#app/lib/trailing-slashes.ts'
 import { sha256 } from '@noble/hashes/sha2.js'
 import type { BookOrbitSsoProvider } from './records.ts'
 import { fail, webUrlOrNull } from './validators.ts'
@@ -11,7 +12,6 @@ const base64Url = (bytes: Uint8Array) =>
     .replaceAll('/', '_')
     .replace(/=+$/, '')
 const randomText = (byteCount: number) => base64Url(crypto.getRandomValues(new Uint8Array(byteCount)))
-const withoutTrailingSlashes = (text: string) => text.replace(/\/+$/, '')
 
 /** PKCE with the S256 method (RFC 7636). */
 export function createOidcAttempt(): OidcAttempt {

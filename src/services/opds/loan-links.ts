@@ -71,7 +71,7 @@ function readLoanLink(link: XmlElement, baseUrl: string): LoanLink | null {
     href,
     type: typeOf(link),
     indirect: readIndirect(link),
-    templated: /\{\?[^}]*\}/.test(link.attributes.href ?? ''),
+    templated: /\{\?[^{}]*\}/.test(link.attributes.href ?? ''),
     availability: status ? { status, since, until } : undefined,
     copies: copies && { total: numberOf(copies.total), available: numberOf(copies.available) },
     holds: holds && { total: numberOf(holds.total), position: numberOf(holds.position) },

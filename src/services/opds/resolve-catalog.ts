@@ -1,3 +1,4 @@
+import { withoutTrailingSlashes } from '#app/lib/trailing-slashes.ts'
 import { uniqBy } from 'es-toolkit/array'
 import type { Credentials } from '#app/core/http-authentication.ts'
 import { logger } from '#app/core/logging/logger.ts'
@@ -6,8 +7,6 @@ import { loginFor } from './addresses.ts'
 import { isOpdsSignInFailure, OpdsFetchError, OpdsNoFeedFoundError, OpdsNotAFeedError } from './errors.ts'
 import type { OpdsFeedResult } from './feed-adapter.ts'
 import { fetchOpdsFeed } from './fetch-feed.ts'
-
-const withoutTrailingSlashes = (url: string) => url.replace(/\/+$/, '')
 
 /** The addresses to try after `url` turned out to be no feed. */
 export function opdsCandidateUrls(url: string, alternates: readonly string[] = []): string[] {

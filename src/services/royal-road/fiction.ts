@@ -12,7 +12,7 @@ const validId = (digits: string) => /^0*([1-9]\d{0,11})$/.exec(digits)?.[1] ?? n
 
 /** Of a link as people paste it: in brackets, with a full stop, without its beginning. */
 function fictionIdFromLink(text: string): string | null {
-  const link = text.replace(/^[(<"'[]+|[).,;:!?'"\]>]+$/g, '')
+  const link = text.replace(/^[(<"'[]+/, '').replace(/(?<![).,;:!?'"\]>])[).,;:!?'"\]>]+$/, '')
   const url = URL.parse(/^[a-z][a-z\d+.-]*:/i.test(link) ? link : `https://${link}`)
   if (!url || !/^https?:$/.test(url.protocol) || !`.${url.hostname}`.endsWith(`.${ROYAL_ROAD_DOMAIN}`))
     return null

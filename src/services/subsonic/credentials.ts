@@ -1,3 +1,4 @@
+import { withoutTrailingSlashes } from '#app/lib/trailing-slashes.ts'
 import { md5 } from '@noble/hashes/legacy.js'
 import { bytesToHex, randomBytes, utf8ToBytes } from '@noble/hashes/utils.js'
 import { saveCredential } from '#app/features/sources/server-credentials.ts'
@@ -14,7 +15,7 @@ const SALT_BYTES = 6
 export function normalizeSubsonicBaseUrl(typed: string): string {
   const text = typed.trim()
   const [, scheme = 'https://', host = '', path = ''] = /^(https?:\/\/)?([^/]*)(.*)$/is.exec(text) ?? []
-  return host && `${scheme}${host}${path.replace(/\/(rest|app)(\/.*)?$/is, '').replace(/\/+$/, '')}`
+  return host && `${scheme}${host}${withoutTrailingSlashes(path.replace(/\/(rest|app)(\/.*)?$/is, ''))}`
 }
 
 export const credentialsFromPassword = (

@@ -26,15 +26,20 @@ export type Preview = ReturnType<typeof matchHistory>
 
 const seriesMarker = String.raw`(?:book|volume|part|vol\.?)\s+\d+\s*$`
 const markerAfterColon = new RegExp(String.raw`:\s*(?:a\s+)?${seriesMarker}`)
-const markerAfterComma = new RegExp(String.raw`[,\s]+${seriesMarker}`)
+const markerAfterComma = new RegExp(String.raw`(?<![,\s])[,\s]+${seriesMarker}`)
+const longestTitle = 500
 
+/** Titles come from a file that anybody can have written: long ones would take a while, all of them together. */
 export const normalizeTitle = (title: string): string =>
   title
+    .slice(0, longestTitle)
     .toLowerCase()
+    .replace(/\s+/g, ' ')
     .trim()
     .replace(markerAfterColon, '')
     .replace(markerAfterComma, '')
-    .replace(/\s*\([^)]*\)\s*/g, '')
+    // only as far as each bracket has its end, so that none is looked for in vain
+    .replace(/^.*\) ?/s, (head) => head.replace(/ ?\([^)]*\) ?/g, ''))
     .trim()
 const comparableAuthor = (name: string | null) => (name ?? '').toLowerCase().trim()
 

@@ -58,7 +58,7 @@ export function trimmedContext({ text }: Locator): { before: string; after: stri
   let { before = '', after = '' } = text ?? {}
   if (before.length >= DEEP_VIEW_CONTEXT_CHARS) before = before.replace(/^\S*\s+/, '… ')
   if (after.length >= DEEP_VIEW_CONTEXT_CHARS && /\s/.test(after)) {
-    after = after.replace(/\s+\S*$/, '')
+    after = after.replace(/(?<!\s)\s+\S*$/, '')
     if (!/(?:…|\.{3})$/.test(after)) after += '…'
   }
   return { before, after }

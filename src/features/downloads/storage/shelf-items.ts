@@ -8,10 +8,10 @@ function shelfName(text: string | null | undefined, fallback: string): string {
   const name = (text ?? '')
     .normalize('NFC')
     .replace(/\p{Cc}/gu, '')
-    .replace(/\s*:\s*/g, ' - ')
-    .replace(/[/\\]/g, '-')
     .replace(/\s+/g, ' ')
-    .replace(/^[\s.]+|[\s.]+$/g, '')
+    .replace(/ ?: ?/g, ' - ')
+    .replace(/[/\\]/g, '-')
+    .replace(/^[\s.]+|(?<![\s.])[\s.]+$/g, '')
   const characters = Array.from(name)
   if (characters.length <= MAX_NAME_LENGTH) return name || fallback
   const start = characters.slice(0, MAX_NAME_LENGTH).join('')

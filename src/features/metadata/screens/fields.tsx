@@ -29,7 +29,11 @@ export const LabelledRow = ({ label, children }: { label: string; children: Reac
 
 /** Enter adds nothing; the lines of a pasted text stay words apart. */
 const withoutLineBreaks = (typed: string, before: string) =>
-  typed.replace('\n', '') === before ? before : typed.replace(/\s*\n\s*$/, '').replaceAll(/\s*\n\s*/g, ' ')
+  typed.replace('\n', '') === before
+    ? before
+    : typed.replaceAll(/\s+/g, (blanks, at: number) =>
+        !blanks.includes('\n') ? blanks : at + blanks.length < typed.length ? ' ' : '',
+      )
 
 /** Grows with its text, up to six lines. */
 export function Field({ label, value, onChange, placeholder, kind = 'text' }: FieldProps) {

@@ -1,3 +1,5 @@
+import { replaceTags, withoutCode } from '#app/lib/markup.ts'
+
 const NAMED_CHARACTERS = new Map(
   Object.entries({
     amp: '&',
@@ -15,6 +17,7 @@ const NAMED_CHARACTERS = new Map(
     rdquo: '”',
   }),
 )
+const BLOCK_TAG = /<\/?(?:p|div|br|li|ul|ol|h[1-6]|blockquote|tr|section|aside)\b[^>]*>/gi
 const LAST_CODE_POINT = 0x10ffff
 
 function decodeReference(whole: string, hex?: string, decimal?: string, name?: string): string {
@@ -25,10 +28,7 @@ function decodeReference(whole: string, hex?: string, decimal?: string, name?: s
 
 /** A note as plain lines. The result is only ever shown as text. */
 export const footnoteHtmlToText = (html: string): string =>
-  html
-    .replace(/<(script|style)\b[^>]*>[\s\S]*?<\/\1\s*>/gi, '')
-    .replace(/<\/?(?:p|div|br|li|ul|ol|h[1-6]|blockquote|tr|section|aside)\b[^>]*>/gi, '\n')
-    .replace(/<[^>]*>/g, '')
+  replaceTags(replaceTags(withoutCode(html), BLOCK_TAG, '\n'), /<[^>]*>/g, '')
     .replace(/&(?:#x([\da-f]+)|#(\d+)|([a-z]+));/gi, decodeReference)
     .split('\n')
     .map((line) => line.replace(/[ \t\u00A0]+/g, ' ').trim())

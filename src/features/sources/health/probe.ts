@@ -1,3 +1,4 @@
+import { withoutTrailingSlashes } from '#app/lib/trailing-slashes.ts'
 import { type Credentials, fetchWithAuth } from '#app/core/http-authentication.ts'
 import type { ServerProvider } from '#app/database/schema.ts'
 import { bookOrbitUrl } from '#app/lib/bookorbit-url.ts'
@@ -63,7 +64,7 @@ function planProbe({ provider, url }: ProbeRequest): ProbePlan {
       }
     case 'audiobookshelf_manual': {
       // it may be served under a path, where the origin's root is somebody else's
-      const root = base.pathname.replace(/\/+$/, '')
+      const root = withoutTrailingSlashes(base.pathname)
       return {
         liveness: [open(`${root}/healthcheck`), open(`${root}/ping`)],
         credential: signed(`${root}/api/libraries`),

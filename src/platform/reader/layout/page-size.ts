@@ -3,9 +3,7 @@ import { xhtml } from '#app/platform/reader/document/sanitize.ts'
 export type Size = { width: number; height: number }
 
 const wanted = (content: string, side: 'width' | 'height'): number | undefined => {
-  const found = new RegExp(`(?:^|[\\s,;])${side}\\s*=?\\s*["']?\\s*(device-${side}|[\\d.]+)`, 'i').exec(
-    content,
-  )
+  const found = new RegExp(`(?:^|[\\s,;])${side}[\\s="']*(device-${side}|[\\d.]+)`, 'i').exec(content)
   if (!found) return
   if (found[1]!.toLowerCase().startsWith('device')) return side === 'width' ? innerWidth : innerHeight
   return parseFloat(found[1]!)

@@ -1,3 +1,4 @@
+import { replaceTags } from '#app/lib/markup.ts'
 import type { PodcastEpisodeRecord } from '#app/features/podcasts/episode-queries.ts'
 import { episodeFraction, episodeResumeSeconds, hrefKey } from '#app/features/podcasts/episode-rules.ts'
 import type { AudiobookManifest } from '#app/lib/publication/manifests.ts'
@@ -104,10 +105,12 @@ export const showSummaryLine = ({
     showType === 'serial' && 'Serial',
   ])
 
-const MARKUP_REPLACEMENTS = [
+const TAG_REPLACEMENTS = [
   [/<br\s*\/?>/gi, '\n'],
   [/<\/p>\s*<p[^>]*>/gi, '\n\n'],
   [/<[^>]*>/g, ''],
+] as const
+const TEXT_REPLACEMENTS = [
   [/&nbsp;/g, ' '],
   [/&amp;/g, '&'],
   [/&lt;/g, '<'],
@@ -120,9 +123,9 @@ const MARKUP_REPLACEMENTS = [
 
 /** Feed markup as plain text that keeps its paragraphs. Null when nothing is left. */
 export const plainEpisodeText = (markup: string | null): string | null =>
-  MARKUP_REPLACEMENTS.reduce(
+  TEXT_REPLACEMENTS.reduce(
     (text, [pattern, replacement]) => text.replace(pattern, replacement),
-    markup ?? '',
+    TAG_REPLACEMENTS.reduce((text, [tag, by]) => replaceTags(text, tag, by), markup ?? ''),
   ).trim() || null
 
 export const episodeTrackHref = (

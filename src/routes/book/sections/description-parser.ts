@@ -1,3 +1,5 @@
+import { splitAfterTags, withoutCode } from '#app/lib/markup.ts'
+
 export type DescriptionElement = {
   type: 'element'
   tag: string
@@ -8,8 +10,6 @@ export type DescriptionNode = { type: 'text'; text: string } | DescriptionElemen
 
 const TAG = /<(\/?)([a-z][\w-]*)([^>]*)>/gi
 const ATTRIBUTE = /(\w[\w-]*)(?:\s*=\s*(?:"([^"]*)"|'([^']*)'|(\S+)))?/g
-/** Code and comments, which are nothing to read. One that is never closed runs to the end. */
-const UNREADABLE = /<(script|style)\b[^>]*>[\s\S]*?(?:<\/\1\s*>|$)|<!--[\s\S]*?(?:-->|$)|<!doctype[^>]*>/gi
 const EMPTY_TAGS = new Set(['br', 'hr', 'img'])
 /** Deeper elements are flattened, so that no description can exhaust the stack when it is drawn. */
 const MAX_DEPTH = 40
@@ -40,7 +40,7 @@ const parseAttributes = (text: string): Record<string, string> =>
 
 /** Reads the light markup of a description into plain data. A closing tag closes the innermost element, whatever its name. */
 export function parseDescription(description: string): DescriptionNode[] {
-  const source = decodeReferences(description).replace(UNREADABLE, '')
+  const [source, rest] = splitAfterTags(withoutCode(decodeReferences(description)))
   const root: DescriptionNode[] = []
   const open = [root]
   const innermost = () => open[Math.min(open.length - 1, MAX_DEPTH)]!
@@ -64,7 +64,7 @@ export function parseDescription(description: string): DescriptionNode[] {
     innermost().push(element)
     if (!EMPTY_TAGS.has(element.tag) && !whole.endsWith('/>')) open.push(element.children)
   }
-  addText(source.slice(end))
+  addText(source.slice(end) + rest)
   return root
 }
 

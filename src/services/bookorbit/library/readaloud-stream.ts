@@ -1,3 +1,4 @@
+import { withoutTrailingSlashes } from '#app/lib/trailing-slashes.ts'
 import { TimeoutError } from 'es-toolkit/error'
 import { withTimeout } from 'es-toolkit/promise'
 import { logger } from '#app/core/logging/logger.ts'
@@ -43,7 +44,7 @@ const prepared = new Set<string>()
 const streams = new Map<string, OrbitReadaloudStream>()
 
 const epubRouteBase = (baseUrl: string, bookId: number, kind: 'file' | 'media-overlay/file') =>
-  `${baseUrl.replace(/\/+$/, '')}/api/v1/epub/${bookId}/${kind}/`
+  `${withoutTrailingSlashes(baseUrl)}/api/v1/epub/${bookId}/${kind}/`
 
 function epubEntries(value: unknown): string[] {
   const info = record(value)

@@ -1,3 +1,4 @@
+import { withoutTrailingSlashes } from '#app/lib/trailing-slashes.ts'
 import type { Server } from '#app/database/servers/servers.ts'
 import { readServerToken } from '#app/features/sources/server-credentials.ts'
 import {
@@ -24,7 +25,7 @@ export class PlexClient {
   readonly #signal: AbortSignal | undefined
 
   constructor({ baseUrl, token }: PlexAuth, signal?: AbortSignal) {
-    this.baseUrl = baseUrl.replace(/\/+$/, '')
+    this.baseUrl = withoutTrailingSlashes(baseUrl)
     this.token = token
     this.#signal = signal
   }

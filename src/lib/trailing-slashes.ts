@@ -1,0 +1,1 @@
+export const withoutTrailingSlashes = (address: string): string => address.replace(/(?<!\/)\/+$/, '')
