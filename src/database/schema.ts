@@ -369,6 +369,10 @@ type PositionTable = {
   /** Where reading last came to rest. */
   settledLocator: NullableJson<Locator>
   settledAt: number | null
+  /** When this reading began. Null for the first: only a reset, or reading a finished book again, begins another. */
+  startedAt: number | null
+  /** The book was read or heard on since its servers last had its place. */
+  unsent: Generated<Bit>
 }
 
 type PositionSeedTable = {

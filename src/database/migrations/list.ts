@@ -140,6 +140,7 @@ import {
   keepDeclinedAutoLinkOffUp,
 } from './steps/1862800000000_keep_declined_auto_link_off.ts'
 import { downloadedBytesDown, downloadedBytesUp } from './steps/1862900000000_downloaded_bytes.ts'
+import { positionReadingDown, positionReadingUp } from './steps/1863000000000_position_reading.ts'
 
 // Steps that have nothing left to do; libraries know them by name
 const nothing: Migration = { up: async () => {}, down: async () => {} }
@@ -278,5 +279,6 @@ export const migrations: Record<string, Migration> = {
     down: keepDeclinedAutoLinkOffDown,
   },
   '1862900000000_downloaded_bytes': { up: downloadedBytesUp, down: downloadedBytesDown },
+  '1863000000000_position_reading': { up: positionReadingUp, down: positionReadingDown },
   '1757893743063_init': init,
 }

@@ -3,6 +3,7 @@ import { db } from '#app/database/handles.ts'
 import { bookKeyOf, bookKeySql } from '#app/database/links/book-keys.ts'
 import { changePreference, getPreferences } from '#app/database/preferences.ts'
 import { valueList } from '#app/database/value-list.ts'
+import { announcePlaces } from './positions.ts'
 
 /*
  * A server sync may delete a book that later comes back under a new uuid. Its position row stays behind, and the
@@ -78,5 +79,6 @@ export async function reattachOrphanedPositions(): Promise<number> {
             .execute()
       },
     )
+  await announcePlaces(reattach.map(({ toUuid }) => toUuid))
   return reattach.length
 }

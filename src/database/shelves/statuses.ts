@@ -1,8 +1,8 @@
-import { sql } from 'kysely'
+import { type Kysely, sql } from 'kysely'
 import { randomUUID } from '#app/platform/random.ts'
 import { db } from '#app/database/handles.ts'
 import { insertRows } from '#app/database/insert-rows.ts'
-import type { TableRow } from '#app/database/schema.ts'
+import type { Database, TableRow } from '#app/database/schema.ts'
 import { isFinishedButNotCompleted, parseTotalProgression, type StatusName } from './completion.ts'
 import { entryMemberUuidsOf } from '#app/database/links/entry-members.ts'
 
@@ -19,8 +19,9 @@ export const getStatuses = (): Promise<TableRow<'status'>[]> => db.selectFrom('s
 export async function setBookStatuses(
   bookUuids: string | readonly string[],
   statusUuid: string,
+  handle: Kysely<Database> = db,
 ): Promise<void> {
-  const copies = await entryMemberUuidsOf(bookUuids)
+  const copies = await entryMemberUuidsOf(bookUuids, handle)
   const rows = copies.map((bookUuid) => ({
     uuid: randomUUID(),
     bookUuid,
@@ -28,7 +29,7 @@ export async function setBookStatuses(
     dirty: 'true' as const,
   }))
   await insertRows(
-    db,
+    handle,
     'bookToStatus',
     rows,
     sql`on conflict (book_uuid) do update set status_uuid = excluded.status_uuid, dirty = 'true'`,

@@ -1,8 +1,8 @@
-import { beforeAll, expect, test } from 'vitest'
+import { beforeAll, expect, onTestFinished, test } from 'vitest'
 import { getBookRow } from '#app/database/books/book-query.ts'
 import { db } from '#app/database/handles.ts'
 import { setLinkingMode } from '#app/database/links/linking-mode.ts'
-import { getBookPosition, upsertBookPosition } from '#app/database/positions/positions.ts'
+import { getBookPosition, onPlacesWritten, upsertBookPosition } from '#app/database/positions/positions.ts'
 import { bookOpened } from '#app/features/playback/bookshelf-slice.ts'
 import {
   bookLocatorChanged,
@@ -12,6 +12,7 @@ import {
   voduroSessionEnded,
 } from '#app/store/actions.ts'
 import { runUndo } from '#app/store/undo-toast.ts'
+import { parseLocator } from '#app/lib/publication/locator.ts'
 import { store } from '#app/startup/store.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { addBooks, linkBooks } from '../../../test/small-library.ts'
@@ -127,20 +128,33 @@ test('an ebook opens where its audiobook was heard later, and only once', async 
   expect(await seedLinkedEbookBeforeOpen(store.dispatch, 'text')).toBe(false)
 })
 
-test('the page that opens keeps the time of the place, and a page turned at once gets its own', async () => {
+test('the page that opens tells only a vague place better, and one turned at once is read', async () => {
   await db.deleteFrom('position').execute()
-  await upsertBookPosition('text', JSON.stringify(page(0.3)), 1000)
+  const { locations: _, ...vague } = page(0.3)
+  await upsertBookPosition('text', JSON.stringify({ ...vague, locations: { totalProgression: 0.3 } }), 1000)
+  const written: (number | undefined)[][] = []
+  onTestFinished(
+    onPlacesWritten((rows) => {
+      for (const { bookUuid, locator, timestamp } of rows)
+        if (bookUuid === 'text') written.push([parseLocator(locator)?.locations?.totalProgression, timestamp])
+    }),
+  )
   store.dispatch(bookOpened({ bookUuid: 'text', format: 'ebook', surface: 'read', autoPlay: false }))
   for (const [at, turned, stored] of [
-    [0.31, false, 1000],
-    [0.32, true, 5000],
+    [0.31, false, 0.31],
+    // a larger page begins earlier
+    [0.305, false, 0.31],
+    [0.32, true, 0.32],
   ] as const) {
     store.dispatch(
       bookLocatorChanged({ ...move(at), timestamp: 5000, format: 'ebook', initial: true, turned }),
     )
-    await expect.poll(live).toBe(at)
-    expect((await getBookPosition('text'))?.timestamp).toBe(stored)
+    await expect.poll(live).toBe(stored)
   }
+  expect(written).toEqual([
+    [0.31, 1000],
+    [0.32, 5000],
+  ])
 })
 
 test('an earlier place that the user picks just after opening is stored', async () => {

@@ -1,3 +1,4 @@
+import { isAudioCoordinate } from '#app/lib/publication/audio-coordinates.ts'
 import { locatorFraction } from '#app/lib/publication/locator-fractions.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { onVoduroScale, pageAtShare, parsePageList } from '#app/lib/publication/pages.ts'
@@ -32,6 +33,24 @@ export async function projectSpotInto({
   return (
     projectFraction({ fraction, source, sourceLocator, target, format: kind === 'text' ? 'ebook' : format })
       ?.locator ?? null
+  )
+}
+
+/**
+ * The book's one place as that format tells it. A book with text and audio keeps the kind in which it was last read or
+ * heard; the other is worked out each time, by chapters.
+ */
+export function placeIn(book: BookManifests, place: Locator, format: BookFormat): Locator {
+  const kind = format === 'ebook' ? 'text' : 'audio'
+  const isFitting =
+    // a readaloud's text and audio lead to each other exactly
+    format === 'readaloud' ||
+    sourceKindOf(book, place) === kind ||
+    (kind === 'audio' && place.locations?.fragments?.some(isAudioCoordinate))
+  const fraction = isFitting ? null : locatorFraction(place)
+  if (fraction === null) return place
+  return (
+    projectFraction({ fraction, source: book, sourceLocator: place, target: book, format })?.locator ?? place
   )
 }
 

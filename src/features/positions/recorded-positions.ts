@@ -6,47 +6,23 @@ import {
   markBookPositionSettled,
   upsertBookPosition,
 } from '#app/database/positions/positions.ts'
-import { isBackwardRegression, parseTotalProgression } from '#app/database/shelves/completion.ts'
+import { parseTotalProgression } from '#app/database/shelves/completion.ts'
 import {
   audioPositionChanged,
   audioTrackChanged,
   isPlayingChanged,
 } from '#app/features/playback/bookshelf-slice.ts'
-import { appForegrounded, migrationsComplete } from '#app/store/actions.ts'
+import { getListeningBookUuid } from '#app/features/playback/selectors.ts'
+import { appForegrounded, migrationsComplete, positionStored } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
+import { planRecordedPositionWrites, type RecordedPosition } from './place-rules.ts'
+import { noticeFullDisk } from './unsaved-places.ts'
 
 /* The player records the place by itself, so that it survives a suspended or killed app. This stores those records. */
 
-const MOVE_BACK_TOLERANCE = 0.001
 const TICK_INTERVAL_MS = 5000
 
-export type RecordedPosition = {
-  bookUuid: string
-  /** JSON text. */
-  locator: string
-  timestamp: number
-  totalProgression: number | null
-  settledLocator?: string
-  settledAt?: number
-  /** The listener moved back on purpose. */
-  rewound?: boolean
-}
-type PlannedWrite = { locator: string; timestamp: number; settle: boolean }
-
-export function planRecordedPositionWrites(
-  row: { timestamp: number; totalProgression: number | null } | null | undefined,
-  { locator, timestamp, totalProgression, settledLocator, settledAt, rewound }: RecordedPosition,
-): PlannedWrite[] {
-  if (row && row.timestamp >= timestamp) return []
-  if (!rewound && isBackwardRegression(row?.totalProgression, totalProgression, MOVE_BACK_TOLERANCE))
-    return []
-  const live = { locator, timestamp, settle: false }
-  if (!settledLocator || settledAt === undefined) return [live]
-  const settled = { locator: settledLocator, timestamp: settledAt, settle: true }
-  return settledAt >= timestamp ? [settled] : [settled, live]
-}
-
-async function storeRecord(record: RecordedPosition, reason: string): Promise<void> {
+async function storeRecord(record: RecordedPosition, reason: string, quiet: boolean): Promise<void> {
   const { bookUuid } = record
   const row = await getBookPosition(bookUuid)
   const writes = planRecordedPositionWrites(
@@ -54,7 +30,7 @@ async function storeRecord(record: RecordedPosition, reason: string): Promise<vo
     record,
   )
   for (const { locator, timestamp, settle } of writes) {
-    await upsertBookPosition(bookUuid, locator, timestamp)
+    await upsertBookPosition(bookUuid, locator, timestamp, { quiet })
     if (settle) await markBookPositionSettled(bookUuid, timestamp)
   }
   if (!writes.length) logger.debug('[androidPosition] row stands', { reason, bookUuid })
@@ -66,11 +42,15 @@ async function storeRecords(reason: string): Promise<void> {
     logger.debug('[androidPosition] getRecordedPositions unavailable', error)
     return []
   })
+  if (!records.length) return
+  // shown while it plays, a readaloud's record would take the page back by seconds
+  const playing = (await Storyteller.getIsPlaying()) ? (await Storyteller.getCurrentTrack())?.bookUuid : null
   // a record that fails isn't cleared, so the next run tries it again
   for (const record of records)
-    await storeRecord(record, reason).catch((error: unknown) =>
-      logger.warn(`[androidPosition] store failed (${reason})`, error),
-    )
+    await storeRecord(record, reason, record.bookUuid === playing).catch((error: unknown) => {
+      noticeFullDisk(error)
+      logger.warn(`[androidPosition] store failed (${reason})`, error)
+    })
 }
 
 const run: { inFlight: Promise<void> | null; endedAt: number } = { inFlight: null, endedAt: 0 }
@@ -96,13 +76,17 @@ export function startRecordedPositionListeners(): void {
       audioTrackChanged,
       isPlayingChanged,
     ),
-    async effect(action) {
+    async effect(action, store) {
       if (migrationsComplete.match(action)) await storeRecordedPositions('launch')
       else if (appForegrounded.match(action)) await storeRecordedPositions('foreground')
       else if (audioTrackChanged.match(action)) await storeRecordedPositions('trackChange')
       else if (isPlayingChanged.match(action)) {
         if (!action.payload.isPlaying) await flushRecordedPositions('pause')
-      } else if (Date.now() - run.endedAt >= TICK_INTERVAL_MS) await storeRecordedPositions('tick')
+      } else if (Date.now() - run.endedAt >= TICK_INTERVAL_MS) {
+        await storeRecordedPositions('tick')
+        const bookUuid = getListeningBookUuid(store.getState())
+        if (bookUuid) store.dispatch(positionStored({ bookUuid }))
+      }
     },
   })
 }

@@ -53,9 +53,9 @@ function noteProgress(
   return { next: noteCommittedPlace(fraction), commit: kind === 'text' || !state.committed }
 }
 
-/** While the audio plays, it decides the ebook's place. */
+/** While the audio plays, it decides the ebook's place. A book that holds both has only one place, the audio's. */
 const immersiveOwnsEbook = ({ immersive, playing }: PositionEventState, bookUuid: string) =>
-  playing && immersive?.ebook === bookUuid
+  playing && immersive?.ebook === bookUuid && immersive.audio !== bookUuid
 
 /** The two books of a pair follow each other by sentence, so neither's place is projected into the other. */
 export function immersiveProjectionSkip(pair: ImmersivePair | null, bookUuid: string): string[] {

@@ -3,7 +3,6 @@ import { logger } from '#app/core/logging/logger.ts'
 import { type BookRow, getBookRow } from '#app/database/books/book-query.ts'
 import { getBookLinkState } from '#app/database/links/book-link-state.ts'
 import { linkingEnabled } from '#app/database/links/linking-mode.ts'
-import { PLACEHOLDER_MAX_PROGRESSION } from '#app/database/positions/entry-positions.ts'
 import { upsertPositionSeed } from '#app/database/positions/position-seeds.ts'
 import {
   adoptLinkedPosition,
@@ -11,7 +10,6 @@ import {
   getPositionsForBooks,
   settledOrLive,
   upsertBookPosition,
-  withSeededPosition,
 } from '#app/database/positions/positions.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import { errorText } from '#app/lib/error-text.ts'
@@ -23,43 +21,14 @@ import type { BookManifests } from '#app/lib/publication/toc.ts'
 import type { progressSyncedFromSibling } from '#app/store/actions.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { readBook } from '#app/features/playback/cached-reads.ts'
-import { patchCachedPosition } from './cached-positions.ts'
+import { isSameSeedSpot, pickSiblingSeed, seedTargetOf } from './place-rules.ts'
 import { onTargetScale } from './project-spot.ts'
 
 /* Carries places between linked copies: pushed to the others when one settles, pulled from them when one opens. */
 
-const SEED_SAME_SPOT = 0.002
-const SEED_LEAD_MS = 60_000
 const BOOK_ROW_MAX_AGE_MS = 60_000
 
 export type SiblingSeed = ReturnType<typeof progressSyncedFromSibling>['payload']
-type SeedTarget = { timestamp: number; fraction: number | null }
-
-/** The place that a copy already has. A placeholder is none. */
-export function seedTargetOf(
-  row: (SeedTarget & { settledAt: number | null }) | null | undefined,
-): SeedTarget | null {
-  if (!row || (row.settledAt === null && row.fraction !== null && row.fraction < PLACEHOLDER_MAX_PROGRESSION))
-    return null
-  return { timestamp: row.settledAt ?? row.timestamp, fraction: row.fraction }
-}
-
-const isSameSpot = (a: number | null | undefined, b: number) =>
-  typeof a === 'number' && Math.abs(a - b) < SEED_SAME_SPOT
-
-/** The newest sibling place, if it is clearly newer than the target's and clearly elsewhere. */
-export function pickSiblingSeed<Sibling extends { timestamp: number; fraction: number }>(
-  target: SeedTarget | null,
-  siblings: readonly Sibling[],
-  leadMs = SEED_LEAD_MS,
-): Sibling | null {
-  const [newest] = siblings
-    .filter(({ fraction }) => Number.isFinite(fraction) && fraction > PLACEHOLDER_MAX_PROGRESSION)
-    .filter(({ timestamp }) => !target || timestamp >= target.timestamp + leadMs)
-    .toSorted((a, b) => b.timestamp - a.timestamp)
-  return newest && !isSameSpot(target?.fraction, newest.fraction) ? newest : null
-}
-
 const siblingsOf = async (bookUuid: string) =>
   (await getBookLinkState(bookUuid)).members
     .map((member) => member.bookUuid)
@@ -160,7 +129,7 @@ async function pullFromSiblings(book: OpenedBook, format: BookFormat): Promise<S
   const previous = parseLocator(ownRow?.locator)
   if (
     previous &&
-    isSameSpot(
+    isSameSeedSpot(
       kind === 'text' ? textSpanFraction(previous, readingOrder) : locatorFraction(previous),
       projected.fraction,
     )
@@ -193,24 +162,15 @@ async function pullFromSiblings(book: OpenedBook, format: BookFormat): Promise<S
   }
 }
 
-/** Never rejects. With a seed, callers dispatch `progressSyncedFromSibling` and call `applySeedToCache`. */
+/** Never rejects. With a seed, callers dispatch `progressSyncedFromSibling`. */
 export const seedFromLinkedSibling = (book: OpenedBook, format: BookFormat): Promise<SiblingSeed | null> =>
   pullFromSiblings(book, format).catch((error: unknown) => {
     logger.warn('[linkedProgress] seed skipped', errorText(error))
     return null
   })
 
-/** The seed carries the sibling's older time, so a mere refetch would lose against the cached place. */
-export async function applySeedToCache(dispatch: AppDispatch, { bookUuid, next, timestamp }: SiblingSeed) {
-  const book = await readBook(dispatch, bookUuid, { refetch: true })
-  patchCachedPosition(dispatch, bookUuid, { locator: next, timestamp })
-  return withSeededPosition(book, { locator: next, timestamp })
-}
-
 /** Returns whether the ebook moved. Shows no notice. */
 export async function seedLinkedEbookBeforeOpen(dispatch: AppDispatch, bookUuid: string): Promise<boolean> {
   const book = await readBook(dispatch, bookUuid)
-  const seed = book && (await seedFromLinkedSibling(book, 'ebook'))
-  if (seed) await applySeedToCache(dispatch, seed)
-  return Boolean(seed)
+  return Boolean(book && (await seedFromLinkedSibling(book, 'ebook')))
 }

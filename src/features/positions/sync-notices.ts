@@ -22,7 +22,7 @@ import {
 } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
 import { prepareUndoToast } from '#app/store/undo-toast.ts'
-import type { Store } from './position-writes.ts'
+import type { Store } from './places.ts'
 import { describeSpot, syncNoticeMessage } from './spot-descriptions.ts'
 
 /* Tells the user, with a way back, when something other than their own reading moved the book. */

@@ -1,7 +1,7 @@
 import { isAnyOf } from '@reduxjs/toolkit'
 import { diagnosticLogging, logger } from '#app/core/logging/logger.ts'
 import { Storyteller } from '#app/core/native/storyteller.ts'
-import { getBookPosition, lastJsPositionWrite, setEntryPosition } from '#app/database/positions/positions.ts'
+import { getBookPosition, lastJsPositionWrite } from '#app/database/positions/positions.ts'
 import {
   audioChapterChanged,
   audioTrackChanged,
@@ -10,12 +10,10 @@ import {
 } from '#app/features/playback/bookshelf-slice.ts'
 import { getCurrentTrack, getIsPlaying } from '#app/features/playback/selectors.ts'
 import { readBookPositions } from '#app/features/playback/cached-reads.ts'
-import { patchCachedPosition } from '#app/features/positions/cached-positions.ts'
-import type { Store } from '#app/features/positions/position-writes.ts'
-import { noteFollowedPlace } from '#app/features/positions/settle-tracker.ts'
+import { followPlace, type Store } from '#app/features/positions/places.ts'
 import { seedLinkedEbookBeforeOpen } from '#app/features/positions/sibling-seeds.ts'
 import { errorText } from '#app/lib/error-text.ts'
-import { locatorFraction } from '#app/lib/publication/locator-fractions.ts'
+import { enrichLocatorWithAudioCoords } from '#app/lib/publication/audio-coordinates.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import type { Clip } from '#app/lib/publication/manifests.ts'
 import {
@@ -55,19 +53,27 @@ const highlightFor = (clip: Clip | null, state: RootState) =>
 
 async function writeHeard({ dispatch }: Store, event: string): Promise<void> {
   if (!memory.heard) return
-  const { ebook: bookUuid, sentence } = memory.heard
+  const { audio, ebook: bookUuid, sentence } = memory.heard
   const key = [bookUuid, sentence.href, sentence.locations?.progression, sentence.text?.highlight].join('|')
   if (key === memory.writtenKey) return
   memory.writtenKey = key
-  const timestamp = Date.now()
+  const at = Date.now()
   try {
     const locator = heardSentenceRowLocator(
       sentence,
       await readBookPositions(dispatch, { bookUuid, format: 'ebook' }),
     )
-    await setEntryPosition([{ bookUuid, locator }], timestamp, 'follow')
-    noteFollowedPlace(bookUuid, locatorFraction(locator))
-    patchCachedPosition(dispatch, bookUuid, { locator, timestamp }, { create: true })
+    // a book with both formats has one place: it tells the sentence and the second
+    const heard = audio === bookUuid ? await Storyteller.getPlaybackSnapshot() : null
+    const track = heard?.currentTrack
+    await followPlace(
+      {
+        bookUuid,
+        locator: track ? enrichLocatorWithAudioCoords(locator, track.relativeUri, heard.position) : locator,
+        at,
+      },
+      'text',
+    )
     logger.debug('[linkedFollowWrite] wrote', { bookUuid, event })
   } catch (error) {
     memory.writtenKey = null

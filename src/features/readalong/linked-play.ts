@@ -1,25 +1,30 @@
 import { isAnyOf } from '@reduxjs/toolkit'
+import { noop } from 'es-toolkit/function'
 import { logger } from '#app/core/logging/logger.ts'
-import { resolveAudioStartFromLocator } from '#app/core/native/clips.ts'
 import { Storyteller } from '#app/core/native/storyteller.ts'
 import { anonId, trail } from '#app/core/reporting/repro-trail.ts'
-import { getBookPosition, setEntryPosition, settledOrLive } from '#app/database/positions/positions.ts'
+import { getBookPosition } from '#app/database/positions/positions.ts'
 import {
   playFromHereRequested,
   speakRequested,
   speakStopRequested,
 } from '#app/features/narration/speak/slice.ts'
 import { bookOpened } from '#app/features/playback/bookshelf-slice.ts'
+import { readBook } from '#app/features/playback/cached-reads.ts'
+import { findResumePoint } from '#app/features/playback/open/start-place.ts'
 import {
+  getBookDuration,
   getCurrentTrack,
   getIsAudioLoading,
   getIsPlaying,
   getTracks,
 } from '#app/features/playback/selectors.ts'
-import type { Store } from '#app/features/positions/position-writes.ts'
+import { followPlace, type Store } from '#app/features/positions/places.ts'
 import { flushRecordedPositions } from '#app/features/positions/recorded-positions.ts'
+import { askServersBeforePlaying } from '#app/features/positions/server-sync/listeners.ts'
 import { findLinkedEbookFor } from '#app/features/transcripts/linked-ebook.ts'
 import { errorText } from '#app/lib/error-text.ts'
+import { enrichLocatorWithAudioCoords } from '#app/lib/publication/audio-coordinates.ts'
 import { audioLocatorAtTrackTime, locatorFraction } from '#app/lib/publication/locator-fractions.ts'
 import { parseLocator } from '#app/lib/publication/locator.ts'
 import {
@@ -53,35 +58,46 @@ import { linkedReadalongSentenceCleared } from './slice.ts'
 
 /** A player that stands closer than this to the book's place plays as it is. */
 const OWN_PLACE_SECONDS = 30
+const END_SECONDS = 2
 const AUDIOBOOK_LOAD_MS = 20_000
 
+/** The loaded book's own place, which it may have reached in another copy, on a server or on another device. */
 async function findPlaceToPlay(store: Store): Promise<SeekTarget | null> {
-  const audioBookUuid = getCurrentTrack(store.getState())?.bookUuid
-  const ebookUuid = audioBookUuid && (await findLinkedEbookFor(audioBookUuid))
-  if (!ebookUuid || ebookUuid === audioBookUuid) return null
+  const state = store.getState()
+  const track = getCurrentTrack(state)
+  if (!track) return null
+  const { bookUuid, format } = track
   await flushRecordedPositions('play')
-  const [audio, ebook] = await Promise.all([getBookPosition(audioBookUuid), getBookPosition(ebookUuid)])
-  const own = audio && settledOrLive(audio).locator
-  if (!own) return null
+  const ebookUuid = format === 'audiobook' ? await findLinkedEbookFor(bookUuid) : null
+  const linkedUuid = ebookUuid === bookUuid ? null : ebookUuid
+  const [audio, ebook] = await Promise.all([
+    getBookPosition(bookUuid),
+    linkedUuid ? getBookPosition(linkedUuid) : undefined,
+  ])
+  const book = await readBook(store.dispatch, bookUuid)
+  if (!audio || !book || book.podcast) return null
+  const tracks = tracksOf(getTracks(state), bookUuid)
+  const from = await readPlayerBookSeconds(bookUuid, tracks)
+  const length = getBookDuration(state)
+  // played to its end: once more from the beginning
+  if (from !== null && length > 0 && length - from < END_SECONDS)
+    return tracks[0] ? { relativeUri: tracks[0].relativeUri, seconds: 0 } : null
   const [audioSettledAt, ebookSettledAt] = [audio.settledAt ?? 0, ebook?.settledAt ?? 0]
   // the listener sought while paused: that place hasn't settled yet, and is where they want to start
   if (audio.timestamp > Math.max(audioSettledAt, ebookSettledAt)) return null
 
-  const tracks = tracksOf(getTracks(store.getState()), audioBookUuid)
-  const page = ebookSettledAt >= audioSettledAt ? parseLocator(ebook?.settledLocator) : null
-  const row = resolveAudioStartFromLocator(
-    own,
-    tracks.map(({ relativeUri, duration }) => ({ href: relativeUri, duration })),
-  )
+  const page = ebook && ebookSettledAt >= audioSettledAt ? parseLocator(ebook.settledLocator) : null
+  const row = await findResumePoint({ dispatch: store.dispatch, bookUuid, format }, book, tracks)
+  // a finished book is heard again before it counts as begun
+  const own = row && row.reason !== 'completed-restart' ? row : null
   const target =
-    (page && (await linkedSeekTarget(store, ebookUuid, audioBookUuid, page))) ??
-    (row && { relativeUri: row.relativeUrl, seconds: row.start })
-  const from = await readPlayerBookSeconds(audioBookUuid, tracks)
-  const to = target && bookSecondsAt(tracks, audioBookUuid, target.relativeUri, target.seconds)
+    (page && linkedUuid ? await linkedSeekTarget(store, linkedUuid, bookUuid, page) : null) ??
+    (own && { relativeUri: own.relativeUri, seconds: own.position })
+  const to = target && bookSecondsAt(tracks, bookUuid, target.relativeUri, target.seconds)
   if (from === null || to === null || Math.abs(to - from) < OWN_PLACE_SECONDS) return null
-  if (Math.abs(to - from) > KEEP_SPOT_BEFORE_MOVE_SECONDS) await keepSpotBeforeMove(audioBookUuid, tracks)
+  if (Math.abs(to - from) > KEEP_SPOT_BEFORE_MOVE_SECONDS) await keepSpotBeforeMove(bookUuid, tracks)
   logger.info("[linkedPlay] playing from the book's place", {
-    audioBookUuid,
+    bookUuid,
     from: Math.round(from),
     to: Math.round(to),
     via: page ? 'page' : 'row',
@@ -93,6 +109,8 @@ export function startLinkedPlayListeners(): void {
   startAppListening({
     actionCreator: playPressed,
     async effect({ payload }, store) {
+      const bookUuid = getCurrentTrack(store.getState())?.bookUuid
+      if (bookUuid) await askServersBeforePlaying(store, bookUuid).catch(noop)
       const place = await findPlaceToPlay(store).catch((error: unknown) =>
         logger.warn('[linkedPlay] place check failed; playing as is', errorText(error)),
       )
@@ -143,17 +161,18 @@ export function startReaderFollowListeners(): void {
       }
       if (play) return playAt(target)
       await Storyteller.anchorTo(target.relativeUri, target.seconds)
-      const place = audioLocatorAtTrackTime(tracks, target.relativeUri, target.seconds)
+      // a book with both formats has one place: it tells the sentence and the second
+      const place =
+        audioBookUuid === bookUuid
+          ? enrichLocatorWithAudioCoords(locator, target.relativeUri, target.seconds)
+          : audioLocatorAtTrackTime(tracks, target.relativeUri, target.seconds)
       if (place)
-        await setEntryPosition(
-          [{ bookUuid: audioBookUuid, locator: place }],
-          Date.now(),
-          'voduroFollow',
-        ).catch((error: unknown) =>
-          logger.warn('[linkedVoduroFollow] audio write failed', {
-            bookUuid: audioBookUuid,
-            error: errorText(error),
-          }),
+        await followPlace({ bookUuid: audioBookUuid, locator: place, at: Date.now() }, 'audio').catch(
+          (error: unknown) =>
+            logger.warn('[linkedVoduroFollow] audio write failed', {
+              bookUuid: audioBookUuid,
+              error: errorText(error),
+            }),
         )
     },
   })

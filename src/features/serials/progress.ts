@@ -1,6 +1,7 @@
 import { bookIsRoyalRoad } from '#app/database/books/serials.ts'
 import { db } from '#app/database/handles.ts'
 import { decodeJsonColumn, decodeJsonObject } from '#app/database/json-columns.ts'
+import { announcePlaces } from '#app/database/positions/positions.ts'
 import { getStatusByName } from '#app/database/shelves/statuses.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { randomUUID } from '#app/platform/random.ts'
@@ -71,6 +72,7 @@ export async function reconcileSerialProgress(
       // a page turned meanwhile is newer than what was read above
       .where('timestamp', '=', row.timestamp)
       .execute()
+    await announcePlaces([bookUuid])
   }
 
   const inLastChapter = isInLastChapter(

@@ -3,10 +3,10 @@ import { locateLink } from '#app/core/native/storyteller.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import type { OpenMode } from '#app/features/library/action-model.ts'
-import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
 import { openListenSession, openReadSession } from '#app/features/navigation/open-media.ts'
 import { getCurrentlyPlayingBookUuid } from '#app/features/playback/selectors.ts'
 import { readListeningPlace } from '#app/features/positions/cached-positions.ts'
+import { movePlace } from '#app/features/positions/places.ts'
 import { projectSpotInto } from '#app/features/positions/project-spot.ts'
 import type { SpotRow } from '#app/features/positions/spot-rows.ts'
 import { errorText } from '#app/lib/error-text.ts'
@@ -40,7 +40,7 @@ export function createOpenActions(
   { readOpenFormat, listenOpenFormat }: Pick<BookState, 'readOpenFormat' | 'listenOpenFormat'>,
   dispatch: AppDispatch,
 ) {
-  const currentLocator = book.position?.locator ?? null
+  const store = { dispatch, getState: () => dispatch((_dispatch, getState) => getState()) }
 
   async function moveReader(bookUuid: string, locator: Locator) {
     try {
@@ -52,14 +52,6 @@ export function createOpenActions(
     } catch (error) {
       logger.warn(`${LOG_PREFIX} locateLink failed`, { bookUuid, error: errorText(error) })
     }
-  }
-
-  async function storePlace(bookUuid: string, locator: Locator) {
-    const move = { bookUuid, locator, timestamp: Date.now() }
-    const { error } = await dispatch(
-      bookRecordEndpoints.endpoints.updatePosition.initiate(move, { track: false }),
-    )
-    if (error) logger.warn(`${LOG_PREFIX} runUpdatePosition failed`, { bookUuid, error: errorText(error) })
   }
 
   async function openAtLocator({
@@ -74,19 +66,19 @@ export function createOpenActions(
       href: locator?.href,
       ...locator?.locations,
     })
-    if (!locator) logger.debug(`${LOG_PREFIX} runUpdatePosition skipped: no locator`)
-    // the book stands there already, so its opening needn't wait for the write
-    else if (locator === currentLocator) void storePlace(bookUuid, locator)
-    else await storePlace(bookUuid, locator)
+    if (locator)
+      await movePlace(store, { bookUuid, locator, at: Date.now() }, 'jump').catch((error: unknown) =>
+        logger.warn(`${LOG_PREFIX} place not stored`, { bookUuid, error: errorText(error) }),
+      )
 
     if (mode === 'read') {
-      if (locator?.href && locator !== currentLocator) await moveReader(bookUuid, locator)
+      if (locator?.href) await moveReader(bookUuid, locator)
       return openReadSession({ bookUuid, format })
     }
     const seekToHref = locator?.href
       ? [locator.href, locator.locations?.fragments?.[0]].filter(Boolean).join('#')
       : undefined
-    const isLoaded = dispatch((_dispatch, getState) => getCurrentlyPlayingBookUuid(getState())) === bookUuid
+    const isLoaded = getCurrentlyPlayingBookUuid(store.getState()) === bookUuid
     if (format === 'audiobook' && isLoaded && seekToHref) {
       const { baseHref, seconds } = splitTimeFragment(seekToHref)
       dispatch(playerTrackChanged({ relativeUri: baseHref, position: seconds }))
@@ -94,10 +86,13 @@ export function createOpenActions(
     openListenSession({ bookUuid, format, autoPlay: true, seekToHref })
   }
 
-  /** Opens the book itself where it was left. Does nothing when it has no format for the mode. */
+  /**
+   * Opens the book itself where it was left, which the opening finds out: this page may not have heard yet of a newer
+   * place. Does nothing when the book has no format for the mode.
+   */
   function resume(mode: OpenMode): void {
     const format = mode === 'read' ? readOpenFormat : listenOpenFormat
-    if (format) void openAtLocator({ mode, format, locator: currentLocator })
+    if (format) void openAtLocator({ mode, format, locator: null })
   }
 
   /** Reads the chapter when it can be read, else plays it. `copy` is given when the chapter is a linked copy's. */

@@ -1,7 +1,7 @@
 import { noop } from 'es-toolkit/function'
 import { clamp, round } from 'es-toolkit/math'
 import type { ProgressSource } from '#app/features/positions/server-sync/progress-source.ts'
-import type { SyncPlace } from '#app/features/positions/server-sync/sync-rules.ts'
+import type { SyncPlace } from '#app/features/positions/place-rules.ts'
 import { getPodcast } from '#app/features/podcasts/queries.ts'
 import { findAbsAuth } from './auth.ts'
 import { absGetProgress, absUpdateProgress } from './client.ts'

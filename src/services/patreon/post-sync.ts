@@ -1,7 +1,7 @@
 import { logger } from '#app/core/logging/logger.ts'
 import { wroteRow } from '#app/database/guarded-writes.ts'
 import { db } from '#app/database/handles.ts'
-import { seedPosition } from '#app/features/downloads/runners/prepare.ts'
+import { insertFirstPosition } from '#app/database/positions/positions.ts'
 import { reopenPublication } from '#app/features/serials/epub-folder.ts'
 import { reconcileSerialProgress } from '#app/features/serials/progress.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
@@ -46,7 +46,7 @@ async function refreshIfStale(bookUuid: string, dispatch: AppDispatch): Promise<
   if (!wroteRow(result)) return
   staleWhileOpen.delete(bookUuid)
   await reconcileSerialProgress(bookUuid, positions)
-  await seedPosition(bookUuid, positions[0])
+  if (positions[0]) await insertFirstPosition(bookUuid, positions[0])
   invalidateBooks(dispatch)
   await writeSyncState(bookUuid, { ...state, manifestStale: false })
 }

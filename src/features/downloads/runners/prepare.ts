@@ -7,14 +7,12 @@ import {
   getPositions,
   openPublication,
 } from '#app/core/native/storyteller.ts'
-import { insertIfParentsExist } from '#app/database/guarded-writes.ts'
 import { db } from '#app/database/handles.ts'
+import { insertFirstPosition } from '#app/database/positions/positions.ts'
 import { persistEmbeddedBookCover } from '#app/database/storage/embedded-covers.ts'
 import { verifyDownloadedFiles } from '#app/features/downloads/verify-files.ts'
 import { buildReadaloudAudioToc, hasPlayableReadingOrder } from '#app/lib/publication/audio-toc.ts'
-import type { Locator } from '#app/lib/publication/locator.ts'
 import type { AudiobookManifest } from '#app/lib/publication/manifests.ts'
-import { randomUUID } from '#app/platform/random.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { describeTarget, type DownloadJob, downloadStage, enterStage } from './download-job.ts'
 
@@ -48,14 +46,6 @@ export async function prepareAudiobook(job: DownloadJob, folder: string): Promis
   await persistEmbeddedBookCover(bookUuid, 'audiobook', manifest).catch((error: unknown) =>
     logger.warn(`[covers] embedded audiobook cover unavailable: ${String(error)}`),
   )
-}
-
-export async function seedPosition(bookUuid: string, first: Locator | undefined): Promise<void> {
-  if (!first) return
-  const position = { uuid: randomUUID(), bookUuid, locator: JSON.stringify(first), timestamp: Date.now() }
-  await insertIfParentsExist(db, 'position', position, [{ table: 'book', uuid: bookUuid }])
-    .onConflict((conflict) => conflict.doNothing())
-    .execute()
 }
 
 async function readNarration(
@@ -112,7 +102,7 @@ export async function preparePublication(
     await persistEmbeddedBookCover(bookUuid, format, publication).catch((error: unknown) =>
       logger.warn(`[covers] embedded download cover unavailable: ${String(error)}`),
     )
-    await seedPosition(bookUuid, locators[0])
+    if (locators[0]) await insertFirstPosition(bookUuid, locators[0])
   } finally {
     await closePublication(key)
   }

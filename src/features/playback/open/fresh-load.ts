@@ -1,5 +1,4 @@
 import { noop } from 'es-toolkit/function'
-import { getClip, resolveAudioStartFromLocator } from '#app/core/native/clips.ts'
 import { getNetworkPath } from '#app/core/native/device-facts.ts'
 import { getPlaybackSnapshot, Storyteller } from '#app/core/native/storyteller.ts'
 import { perfSince } from '#app/core/performance/marks.ts'
@@ -13,7 +12,7 @@ import {
 import { readBook, readEffectiveAudio, skipIntervalsOf } from '#app/features/playback/cached-reads.ts'
 import { getTracks } from '#app/features/playback/selectors.ts'
 import { indexOfTrack } from '#app/features/playback/track-records.ts'
-import { resolveResumeSeek } from '#app/features/positions/start-places.ts'
+import { serversAnswered } from '#app/features/positions/server-sync/listeners.ts'
 import { hasPlayableReadingOrder } from '#app/lib/publication/audio-toc.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { loadProvider, type OpenedStream } from '#app/services/providers.ts'
@@ -32,9 +31,9 @@ import {
   withAudioManifest,
 } from './open-context.ts'
 import {
+  findResumePoint,
   seedFromLinkedCopy,
   seedVoduroFromDurablePosition,
-  streamAwarePositions,
   writeFirstTextPosition,
   writeOriginPosition,
 } from './start-place.ts'
@@ -115,24 +114,8 @@ async function endWithoutTracks(open: AudioOpenContext, book: EntryBook) {
   open.dispatch(playerQueued({ tracks: [] }))
 }
 
-async function findResumePoint(open: AudioOpenContext, book: EntryBook, tracks: PlayerTrack[]) {
-  const locator = book.position?.locator
-  const positions = await streamAwarePositions(open, book)
-  markStep('positions fetched')
-  const clip = locator && (await getClip(book, open.format, locator, positions))
-  markStep('clip resolved')
-  openLog.info('resolved clip from stored locator', { hasClip: Boolean(clip), clip })
-  const lengths = tracks.map(({ relativeUri, duration }) => ({ href: relativeUri, duration }))
-  return resolveResumeSeek({
-    seekToHref: open.seekToHref,
-    completed: book.status?.name === 'Completed',
-    clip,
-    approxResume: locator && resolveAudioStartFromLocator(locator, lengths),
-    tracks,
-  })
-}
-
 async function loadPlayer(open: AudioOpenContext, book: EntryBook, tracks: PlayerTrack[]) {
+  if (open.autoPlay) await serversAnswered(open.bookUuid)
   const [resume, audio] = await Promise.all([
     findResumePoint(open, book, tracks),
     readEffectiveAudio(open.getState(), open.bookUuid),

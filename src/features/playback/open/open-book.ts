@@ -52,7 +52,7 @@ import {
 } from './open-context.ts'
 import { decideSession, reuseSession } from './session-reuse.ts'
 import { isSessionOutdated } from './outdated-session.ts'
-import { seedFromLinkedCopy, writeFirstTextPosition } from './start-place.ts'
+import { seedFromLinkedCopy, seedTextFromAudioPlace, writeFirstTextPosition } from './start-place.ts'
 
 async function startEbookDownload({ dispatch, bookUuid }: OpenContext) {
   const request = { bookUuid, format: 'ebook', forOpen: true } as const
@@ -83,12 +83,15 @@ async function openEbook(open: OpenContext, found: EntryBook) {
         cause: `fetch-${fetched.kind}`,
       })
     book = (await readBook(dispatch, bookUuid, { refetch: true })) ?? book
+    // only now are the chapters known into which a linked copy's place can be projected
+    book = (await seedFromLinkedCopy(open, book)) ?? book
   }
   const step = isPublicationOpen(bookUuid)
     ? 'publication already open; skipping openPublication'
     : 'opening publication'
   openLog.info(`[ebook-fast] ${step}`, { bookUuid })
   await ensurePublicationOpen(bookUuid, 'ebook')
+  await seedTextFromAudioPlace(open, book)
   open.throwIfSuperseded()
   dispatch(publicationReady())
   // a server's highlights can be placed only while the publication is open

@@ -13,6 +13,7 @@ import { readEffectiveAudio, skipIntervalsOf } from '#app/features/playback/cach
 import type { MediaSurfaceKind } from '#app/features/playback/open-request.ts'
 import { getBookPosition } from '#app/database/positions/positions.ts'
 import { indexOfTrack, isAudioFormat, summarizeTrack } from '#app/features/playback/track-records.ts'
+import { serversAnswered } from '#app/features/positions/server-sync/listeners.ts'
 import { resolveResumeSeek } from '#app/features/positions/start-places.ts'
 import { voduroDiag } from '#app/features/reader/diagnostics.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
@@ -21,7 +22,7 @@ import { playerClipChanged, playPressed } from '#app/store/actions.ts'
 import { bookOpenFailed } from './failures.ts'
 import type { LazyStream } from './manifests.ts'
 import { type AudioOpenContext, ensurePublicationOpen, openLog } from './open-context.ts'
-import { seedVoduroFromDurablePosition } from './start-place.ts'
+import { findResumePoint, seedVoduroFromDurablePosition } from './start-place.ts'
 import { registerAndroidStreamAuth } from './stream-auth.ts'
 import { generateTracks } from './tracks.ts'
 
@@ -157,6 +158,14 @@ function findRequestedSeek(seekToHref: string, { position }: EntryBook, tracks: 
   return isLoaded && seek?.reason !== 'seekToHref-fallback-0' ? seek : null
 }
 
+/** A finished book that rests in the player begins again. Play leaves any other where it is, or takes it to its place. */
+async function findRestart(open: AudioOpenContext, book: EntryBook, tracks: readonly PlayerTrack[]) {
+  if (!open.autoPlay || (await Storyteller.getIsPlaying())) return null
+  await serversAnswered(open.bookUuid)
+  const resume = await findResumePoint(open, book, tracks)
+  return resume?.reason === 'completed-restart' ? resume : null
+}
+
 /** Opens the book on the audio that the player holds, without interrupting it. */
 export async function reuseSession(
   open: AudioOpenContext,
@@ -196,9 +205,13 @@ export async function reuseSession(
     openLog.warn('reuse skip-interval re-assert failed', { error })
   }
   open.throwIfSuperseded()
-  const seek = seekToHref && findRequestedSeek(seekToHref, book, tracks)
+  const seek = seekToHref
+    ? findRequestedSeek(seekToHref, book, tracks)
+    : await findRestart(open, book, tracks)
   if (seek) await Storyteller.seekTo(seek.relativeUri, seek.position, true)
   if (!open.autoPlay) return
   openLog.info('auto-playing (reuse path)')
-  dispatch(playPressed({ automaticRewind: false }))
+  // Play looks for the book's own place, which isn't the one that was asked for here
+  if (seek) await Storyteller.play(false)
+  else dispatch(playPressed({ automaticRewind: false }))
 }

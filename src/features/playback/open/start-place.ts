@@ -1,18 +1,27 @@
 import { noop } from 'es-toolkit/function'
+import { getClip, resolveAudioStartFromLocator } from '#app/core/native/clips.ts'
 import { getPositions } from '#app/core/native/storyteller.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
-import { upsertBookPosition } from '#app/database/positions/positions.ts'
+import { getBookPosition, insertFirstPosition, refinePlace } from '#app/database/positions/positions.ts'
 import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
 import { voduroSeedResolved } from '#app/features/playback/bookshelf-slice.ts'
 import { readBook, readBookPositions } from '#app/features/playback/cached-reads.ts'
-import { applySeedToCache, seedFromLinkedSibling } from '#app/features/positions/sibling-seeds.ts'
-import { isAudioShapedRow, resolveDurableVoduroLocator } from '#app/features/positions/start-places.ts'
+import { seedFromLinkedSibling } from '#app/features/positions/sibling-seeds.ts'
+import { placeIn } from '#app/features/positions/project-spot.ts'
+import {
+  isAtEnd,
+  isAudioShapedRow,
+  resolveDurableVoduroLocator,
+  resolveResumeSeek,
+  type ResumeSeek,
+} from '#app/features/positions/start-places.ts'
 import { enrichLocatorWithAudioCoords } from '#app/lib/publication/audio-coordinates.ts'
-import type { Locator } from '#app/lib/publication/locator.ts'
+import { type Locator, parseLocator } from '#app/lib/publication/locator.ts'
+import { isAudioLocator } from '#app/lib/publication/locator-fractions.ts'
+import { onVoduroScale } from '#app/lib/publication/pages.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { progressSyncedFromSibling } from '#app/store/actions.ts'
-import { invalidateBook, isDownloaded, type OpenContext, openLog } from './open-context.ts'
-import { insertFirstPosition } from './queries.ts'
+import { invalidateBook, isDownloaded, markStep, type OpenContext, openLog } from './open-context.ts'
 
 /** Catches the book up with a linked copy that was read or heard more recently. Returns null when none is ahead. */
 export async function seedFromLinkedCopy(open: OpenContext, book: EntryBook): Promise<EntryBook | null> {
@@ -20,12 +29,14 @@ export async function seedFromLinkedCopy(open: OpenContext, book: EntryBook): Pr
   if (!seed) return null
   open.dispatch(progressSyncedFromSibling(seed))
   open.throwIfSuperseded()
-  return (await applySeedToCache(open.dispatch, seed)) ?? book
+  return (await readBook(open.dispatch, open.bookUuid)) ?? book
 }
+
+type Opened = Pick<OpenContext, 'dispatch' | 'bookUuid' | 'format'>
 
 /** The pages of a streamed readaloud are in its open publication, not in the database. */
 export async function streamAwarePositions(
-  open: OpenContext,
+  open: Opened,
   book: EntryBook,
   { refetch = false } = {},
 ): Promise<Locator[]> {
@@ -66,13 +77,23 @@ export async function seedVoduroFromDurablePosition(
       }),
     )
     if (seed.stage === 'precise' && isAudioShapedRow(stored)) {
-      await upsertBookPosition(bookUuid, JSON.stringify(locator), position.timestamp).catch(noop)
+      await refinePlace(bookUuid, locator).catch(noop)
       openLog.info('normalized audio-shaped position row', { bookUuid, seedHref: locator.href })
     }
     return true
   } catch {
     return false
   }
+}
+
+/** A book that was last heard keeps its place in the audio, and the reader is handed the page where that is read. */
+export async function seedTextFromAudioPlace({ dispatch, bookUuid }: OpenContext, book: EntryBook) {
+  const stored = parseLocator((await getBookPosition(bookUuid))?.locator)
+  if (!stored || !isAudioLocator(stored)) return
+  const place = placeIn(book, stored, 'ebook')
+  if (place === stored) return
+  const locator = onVoduroScale(place, await readBookPositions(dispatch, { bookUuid, format: 'ebook' }))
+  dispatch(voduroSeedResolved({ bookUuid, locator }))
 }
 
 /** Starts a text that was never opened on its first page. */
@@ -99,4 +120,27 @@ export async function writeOriginPosition(
   })
   openLog.debug('audiobook origin locator inserted', { bookUuid })
   invalidateBook(dispatch, bookUuid)
+}
+
+/** Where the book's audio goes on. Its row tells, since the cached book may not have heard of a newer place yet. */
+export async function findResumePoint(
+  open: Opened & { seekToHref?: string },
+  book: EntryBook,
+  tracks: readonly PlayerTrack[],
+): Promise<ResumeSeek | null> {
+  const stored = parseLocator((await getBookPosition(open.bookUuid))?.locator)
+  const locator = stored && placeIn(book, stored, open.format)
+  const positions = await streamAwarePositions(open, book)
+  markStep('positions fetched')
+  const clip = locator && (await getClip(book, open.format, locator, positions))
+  markStep('clip resolved')
+  openLog.info('resolved clip from stored locator', { hasClip: Boolean(clip), clip })
+  const lengths = tracks.map(({ relativeUri, duration }) => ({ href: relativeUri, duration }))
+  return resolveResumeSeek({
+    seekToHref: open.seekToHref,
+    completed: book.status?.name === 'Completed' || isAtEnd(stored),
+    clip,
+    approxResume: locator && resolveAudioStartFromLocator(locator, lengths),
+    tracks,
+  })
 }

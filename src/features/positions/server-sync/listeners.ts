@@ -1,20 +1,39 @@
+import { isAnyOf } from '@reduxjs/toolkit'
+import { delay } from 'es-toolkit/promise'
+import { getBookPosition } from '#app/database/positions/positions.ts'
+import { parseTotalProgression } from '#app/database/shelves/completion.ts'
 import { bookOpened, isPlayingChanged } from '#app/features/playback/bookshelf-slice.ts'
 import {
   getAudioBookUuid,
   getCurrentlyPlayingBookUuid,
   getIsPlaying,
+  getListeningBookUuid,
 } from '#app/features/playback/selectors.ts'
-import type { Store } from '#app/features/positions/position-writes.ts'
+import { MIN_LEAD_MS } from '#app/features/positions/place-rules.ts'
+import type { Store } from '#app/features/positions/places.ts'
 import { flushRecordedPositions } from '#app/features/positions/recorded-positions.ts'
+import { reconcileStatusWithUsage } from '#app/features/positions/usage-status.ts'
+import { throttle } from '#app/lib/throttle.ts'
+import { onNetworkChange } from '#app/platform/network-state.ts'
 import {
   appBackgrounded,
   appForegrounded,
   ebookDownloadFinished,
+  migrationsComplete,
+  positionStored,
   progressSyncedFromICloud,
+  sourceSynced,
   voduroSessionEnded,
 } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
-import { type PulledMove, syncServerProgress } from './sync-engine.ts'
+import { type PulledMove, sendUnsentPlaces, syncServerProgress } from './sync-engine.ts'
+
+/** So long does listening wait for the answer whether the book was heard on elsewhere. */
+const ANSWER_LIMIT_MS = 3000
+const PLAYING_PUSH_MS = 60_000
+const SOON_MS = 5000
+const FIRST_RETRY_MS = 30_000
+const LAST_RETRY_MS = 600_000
 
 export const announceMove = ({ label, ...move }: PulledMove) =>
   progressSyncedFromICloud({ ...move, deviceName: label })
@@ -23,19 +42,69 @@ async function pullAndAnnounce({ dispatch, getState }: Store, bookUuid: string |
   if (!bookUuid) return
   await flushRecordedPositions('open')
   const move = await syncServerProgress(bookUuid, { openBookUuid: bookUuid })
-  if (move && getCurrentlyPlayingBookUuid(getState()) === bookUuid) dispatch(announceMove(move))
+  if (!move) return
+  await reconcileStatusWithUsage(dispatch, bookUuid, parseTotalProgression(move.next), move.next)
+  if (getCurrentlyPlayingBookUuid(getState()) === bookUuid) dispatch(announceMove(move))
+}
+
+/** By book, what its opening asks of its servers. */
+const asked = new Map<string, Promise<void>>()
+function ask(store: Store, bookUuid: string): Promise<void> {
+  const asking = pullAndAnnounce(store, bookUuid).finally(() => {
+    if (asked.get(bookUuid) === asking) asked.delete(bookUuid)
+  })
+  asked.set(bookUuid, asking)
+  return asking
+}
+/** A place that was heard elsewhere must be known before listening writes a newer one. Never rejects. */
+export const serversAnswered = (bookUuid: string): Promise<unknown> =>
+  Promise.race([asked.get(bookUuid)?.catch(() => {}), delay(ANSWER_LIMIT_MS)])
+
+/** The same for a session that goes on, perhaps from the last run. */
+export async function askServersBeforePlaying(store: Store, bookUuid: string): Promise<void> {
+  const row = await getBookPosition(bookUuid)
+  // no server's place can be newer by enough
+  if (!row || Date.now() - Math.max(row.timestamp, row.settledAt ?? 0) < MIN_LEAD_MS) return
+  if (!asked.has(bookUuid)) void ask(store, bookUuid)
+  await serversAnswered(bookUuid)
+}
+
+/** Sends what was read while a server was away, again and again until it is back. */
+const later = { timer: undefined as ReturnType<typeof setTimeout> | undefined, retryMs: FIRST_RETRY_MS }
+function sendLater(waitMs: number): void {
+  clearTimeout(later.timer)
+  later.timer = setTimeout(async () => {
+    if (await sendUnsentPlaces()) return
+    sendLater(later.retryMs)
+    later.retryMs = Math.min(2 * later.retryMs, LAST_RETRY_MS)
+  }, waitMs)
+}
+function sendSoon(): void {
+  later.retryMs = FIRST_RETRY_MS
+  sendLater(SOON_MS)
 }
 
 async function push(bookUuid: string | null): Promise<void> {
   if (!bookUuid) return
   await flushRecordedPositions('pause')
   await syncServerProgress(bookUuid, { pull: false })
+  sendSoon()
 }
 
 export function startServerProgressListeners(): void {
   startAppListening({
+    actionCreator: migrationsComplete,
+    effect(_action, listener) {
+      listener.unsubscribe()
+      onNetworkChange(({ isConnected }) => isConnected && sendSoon())
+      startAppListening({ matcher: isAnyOf(appForegrounded, sourceSynced), effect: sendSoon })
+      // not while the first screen is being drawn
+      sendLater(FIRST_RETRY_MS)
+    },
+  })
+  startAppListening({
     actionCreator: bookOpened,
-    effect: ({ payload }, store) => pullAndAnnounce(store, payload.bookUuid),
+    effect: ({ payload }, store) => ask(store, payload.bookUuid),
   })
   // an ebook that is fetched as it opens had no chapters to put the server's place in
   startAppListening({
@@ -57,5 +126,19 @@ export function startServerProgressListeners(): void {
   startAppListening({
     actionCreator: appBackgrounded,
     effect: (_action, store) => push(getCurrentlyPlayingBookUuid(store.getState())),
+  })
+  // while a book plays, nothing else says where it is: the page may be closed at any time
+  const pushes = new Map<string, () => unknown>()
+  startAppListening({
+    actionCreator: positionStored,
+    effect({ payload: { bookUuid } }, store) {
+      if (getListeningBookUuid(store.getState()) !== bookUuid) return
+      if (!pushes.has(bookUuid))
+        pushes.set(
+          bookUuid,
+          throttle(() => void push(bookUuid), PLAYING_PUSH_MS),
+        )
+      pushes.get(bookUuid)!()
+    },
   })
 }

@@ -1,7 +1,7 @@
 import type { BookRow } from '#app/database/books/book-query.ts'
 import type { Server } from '#app/database/servers/servers.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
-import type { LastPushed, SyncPlace } from './sync-rules.ts'
+import type { LastPushed, SyncPlace } from '#app/features/positions/place-rules.ts'
 
 /* What a source gives progress sync, as its provider's `progress`. */
 

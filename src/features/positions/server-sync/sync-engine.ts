@@ -6,14 +6,19 @@ import { logger } from '#app/core/logging/logger.ts'
 import { type BookRow, getBookRow } from '#app/database/books/book-query.ts'
 import { getBookServerFields } from '#app/database/books/lookups.ts'
 import { getBookLinkState } from '#app/database/links/book-link-state.ts'
-import { recordSpot } from '#app/database/positions/position-history.ts'
-import { getPositionsForBooks, setEntryPositionIf } from '#app/database/positions/positions.ts'
+import {
+  getPositionsForBooks,
+  listUnsentBookUuids,
+  notePlacesSent,
+  type PositionRow,
+} from '#app/database/positions/positions.ts'
 import { getPreferences } from '#app/database/preferences.ts'
 import { PROGRESS_SYNC_LABELS } from '#app/database/servers/progress-labels.ts'
 import { findServer } from '#app/database/servers/servers.ts'
 import { errorText, syncErrorMessage } from '#app/lib/error-text.ts'
 import { copyLocatorAtFraction } from '#app/lib/publication/locator-fractions.ts'
 import { type Locator, parseLocator, withTotalProgression } from '#app/lib/publication/locator.ts'
+import { takePlaces } from '#app/features/positions/places.ts'
 import { createSerializer } from '#app/lib/serialized.ts'
 import { loadProvider } from '#app/services/providers.ts'
 import type { ProgressConnection, ServerCopy } from './progress-source.ts'
@@ -28,7 +33,7 @@ import {
   pullStillHolds,
   type SyncPlace,
   targetFractionOf,
-} from './sync-rules.ts'
+} from '#app/features/positions/place-rules.ts'
 
 /* One pass over an entry: read every server's place, take at most one, and send the device's place where it is due. */
 
@@ -147,17 +152,11 @@ async function applyPull(
           : ((await locate(bookUuid)) ?? withTotalProgression(base, fraction)),
     })),
   )
-  if (
-    !(await setEntryPositionIf(entries, remote.at, uuids, (rows) =>
-      pullStillHolds(rows, remote, { lastPushed: copy.lastPushed }),
-    ))
-  ) {
+  const holds = (rows: PositionRow[]) => pullStillHolds(rows, remote, { lastPushed: copy.lastPushed })
+  if (!(await takePlaces({ entries, at: remote.at, source: label, guard: { bookUuids: uuids, holds } }))) {
     logger.info(`[server-progress] ${label}'s place dropped: the device moved`)
     return null
   }
-  await Promise.allSettled(
-    entries.map((entry) => recordSpot({ ...entry, at: remote.at, jumpedSinceLast: true, source: label })),
-  )
   logger.info(`[server-progress] took ${label}'s place (${Math.round(fraction * 100)}%)`)
   const open = entries.find(({ bookUuid }) => bookUuid === openBookUuid)
   return open
@@ -191,7 +190,10 @@ async function syncEntry(uuids: string[], { pull = true, openBookUuid }: PassOpt
   const heldBack = pull && !chosen ? pickHeldBack(candidates, device, options) : null
   const moved = chosen && (await applyPull(entry, chosen.copy, chosen.remote, openBookUuid))
   if (chosen) device = await readDevicePlace(uuids)
-  return { candidates, moved, heldBack, failedPushes: device ? await pushTo(candidates, device) : [] }
+  const failedPushes = device ? await pushTo(candidates, device) : []
+  const failed = failedPushes.length > 0 || candidates.some((candidate) => candidate.failed)
+  if (device) await notePlacesSent(uuids, device.at, !failed)
+  return { candidates, moved, heldBack, failedPushes }
 }
 
 async function runPass(bookUuid: string, options: PassOptions) {
@@ -209,6 +211,30 @@ export async function syncServerProgress(
   } catch (error) {
     logger.warn('[server-progress] sync failed', errorText(error))
     return null
+  }
+}
+
+/** Sends what was read while a server was away. Returns whether all of it arrived. Never rejects. */
+export async function sendUnsentPlaces(): Promise<boolean> {
+  try {
+    if (!(await serverProgressEnabled())) return true
+    const passed = new Set<string>()
+    const away = new Set<string>()
+    for (const bookUuid of await listUnsentBookUuids()) {
+      if (passed.has(bookUuid)) continue
+      const uuids = await entryUuids(bookUuid)
+      for (const uuid of uuids) passed.add(uuid)
+      const servers = (await listServerBooks(uuids)).map(({ server }) => server.uuid)
+      // one that doesn't answer would be waited for with each of its books
+      if (servers.some((uuid) => away.has(uuid))) continue
+      const { candidates, failedPushes } = await runPass(bookUuid, { pull: false })
+      for (const { copy, failed } of candidates)
+        if (failed || failedPushes.includes(copy.label)) away.add(copy.server.uuid)
+    }
+    return !away.size
+  } catch (error) {
+    logger.warn('[server-progress] sending later failed', errorText(error))
+    return false
   }
 }
 

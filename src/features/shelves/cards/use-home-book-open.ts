@@ -7,7 +7,6 @@ import { openListenSession, openReadSession } from '#app/features/navigation/ope
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
 import { getCurrentTrack, getIsPlaying } from '#app/features/playback/selectors.ts'
 import { readaloudForListen } from '#app/features/readalong/listen-choice.ts'
-import { progressPosition } from '#app/features/shelves/book-progress.ts'
 import { playPressed } from '#app/store/actions.ts'
 import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
 import { homeOpenTargets } from './home-open-targets.ts'
@@ -31,12 +30,6 @@ function readaloudTakesOver(
   )
 }
 
-function resumeHref(book: EntryBook): string | undefined {
-  const locator = progressPosition(book)?.locator
-  const fragment = locator?.locations?.fragments?.[0]
-  return locator?.href && fragment ? `${locator.href}#${fragment}` : locator?.href
-}
-
 /** What a card's Read and Listen buttons do. With nothing to open they lead to the book's page, which can download. */
 export function useHomeBookOpen(book: EntryBook) {
   const dispatch = useAppDispatch()
@@ -56,12 +49,7 @@ export function useHomeBookOpen(book: EntryBook) {
     const target = homeOpenTargets(book).listen
     if (playing) void Storyteller.pause()
     else if (isLoaded && !readaloudTakesOver(book, track)) dispatch(playPressed({ automaticRewind: true }))
-    else if (target)
-      openListenSession({
-        ...target,
-        autoPlay: true,
-        seekToHref: target.bookUuid === book.uuid ? resumeHref(book) : undefined,
-      })
+    else if (target) openListenSession({ ...target, autoPlay: true })
     else openDetails()
   }
   return { canRead: hasEbook || hasReadaloud, canListen: hasAudio || hasReadaloud, playing, read, listen }

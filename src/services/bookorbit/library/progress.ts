@@ -5,11 +5,7 @@ import { getPositions } from '#app/core/native/storyteller.ts'
 import { parseTotalProgression } from '#app/database/shelves/completion.ts'
 import { fileSize } from '#app/features/downloads/runners/transfer.ts'
 import type { ProgressSource, ServerCopy } from '#app/features/positions/server-sync/progress-source.ts'
-import {
-  isSameSpot,
-  MAX_FUTURE_SKEW_MS,
-  type SyncPlace,
-} from '#app/features/positions/server-sync/sync-rules.ts'
+import { isSameSpot, MAX_FUTURE_SKEW_MS, type SyncPlace } from '#app/features/positions/place-rules.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { pageAtShare } from '#app/lib/publication/pages.ts'
 import { files } from '#app/platform/storage/files.ts'

@@ -1,0 +1,118 @@
+import { logger } from '#app/core/logging/logger.ts'
+import { recordSpot } from '#app/database/positions/position-history.ts'
+import {
+  getBookPosition,
+  markBookPositionSettled,
+  type PositionEntry,
+  type PositionRow,
+  refinePlace,
+  setEntryPosition,
+  setEntryPositionIf,
+} from '#app/database/positions/positions.ts'
+import { parseTotalProgression } from '#app/database/shelves/completion.ts'
+import { errorText } from '#app/lib/error-text.ts'
+import type { Locator } from '#app/lib/publication/locator.ts'
+import { positionStored } from '#app/store/actions.ts'
+import type { AppDispatch, RootState } from '#app/store/types.ts'
+import { patchCachedPosition } from './cached-positions.ts'
+import { flushRecordedPositions } from './recorded-positions.ts'
+import {
+  createPositionEventState,
+  immersiveProjectionSkip,
+  onFollowCommitted,
+  onTextReport,
+  type SettleRequest,
+} from './settle-rules.ts'
+import { projectSettledToSiblings } from './sibling-seeds.ts'
+import { storeLivePlace } from './unsaved-places.ts'
+import { reconcileStatusWithUsage } from './usage-status.ts'
+
+/*
+ * Carries out what follows when a book's place changes, in one order. Cached books follow each written row by themselves,
+ * and servers and devices are told by the listeners of `positionStored` and of the reader's and player's ends.
+ */
+
+export type Store = { dispatch: AppDispatch; getState: () => RootState }
+export type Place = { bookUuid: string; locator: Locator; at: number }
+
+/** What reader and player have reported in this run, from which it follows when a place settles. */
+export const positionEvents = createPositionEventState()
+
+/** The books whose next history spot starts a new entry. */
+const jumped = new Set<string>()
+export const noteJump = (bookUuid: string): void => void jumped.add(bookUuid)
+
+async function recordSettledSpot(bookUuid: string, at: number): Promise<void> {
+  const row = await getBookPosition(bookUuid)
+  // a later settle that overtook this one records the spot
+  if (!row?.settledLocator || row.settledAt !== at) return
+  await recordSpot({ bookUuid, locator: row.settledLocator, at, jumpedSinceLast: jumped.has(bookUuid) })
+  jumped.delete(bookUuid)
+}
+
+/** The user stayed where the book stands: it is remembered there, and its linked copies follow. Never rejects. */
+export async function settlePlace({ bookUuid, reason }: SettleRequest): Promise<void> {
+  try {
+    // the row lags the player by a few seconds
+    if (bookUuid === positionEvents.audio) await flushRecordedPositions(reason)
+    const row = await getBookPosition(bookUuid)
+    if (!row || JSON.stringify(row.locator) === JSON.stringify(row.settledLocator)) return
+    const now = Date.now()
+    if (!(await markBookPositionSettled(bookUuid, now))) return
+    await recordSettledSpot(bookUuid, now).catch((error: unknown) =>
+      logger.warn('[settledPosition] spot history write failed', errorText(error)),
+    )
+    const log = reason !== 'readOn' && reason !== 'chapter'
+    logger[log ? 'info' : 'debug']('[settledPosition] settled', { bookUuid, reason })
+    await projectSettledToSiblings(bookUuid, {
+      log,
+      skip: immersiveProjectionSkip(positionEvents.immersive, bookUuid),
+    })
+  } catch (error) {
+    logger.warn('[settledPosition] settle write failed', { bookUuid, error: errorText(error) })
+  }
+}
+
+/** The reader turned to a page, or the user jumped: a jump settles only once reading goes on from there. */
+export async function movePlace(store: Store, place: Place, by: 'page' | 'jump'): Promise<void> {
+  const { bookUuid, locator } = place
+  const fraction = parseTotalProgression(locator)
+  if (!(await storeLivePlace(place)))
+    return patchCachedPosition(store.dispatch, bookUuid, { locator, timestamp: place.at })
+  if (by === 'page') await Promise.all(onTextReport(positionEvents, bookUuid, fraction).map(settlePlace))
+  store.dispatch(positionStored({ bookUuid }))
+  await reconcileStatusWithUsage(store.dispatch, bookUuid, fraction, locator)
+}
+
+/** The same place, told more exactly: nobody read on, so it keeps its time. */
+export async function confirmPlace(store: Store, { bookUuid, locator }: Omit<Place, 'at'>): Promise<void> {
+  await refinePlace(bookUuid, locator)
+  await reconcileStatusWithUsage(store.dispatch, bookUuid, parseTotalProgression(locator), locator)
+}
+
+/** A book that is heard takes the other one of its pair along, at once and to the very sentence. */
+export async function followPlace({ bookUuid, locator, at }: Place, by: 'text' | 'audio'): Promise<void> {
+  await setEntryPosition([{ bookUuid, locator }], at, by === 'text' ? 'follow' : 'voduroFollow')
+  // the reader's next report near it counts as reading on
+  if (by === 'text') onFollowCommitted(positionEvents, bookUuid, parseTotalProgression(locator))
+}
+
+type Taken = {
+  entries: readonly PositionEntry[]
+  /** When they were read there: taking a place isn't reading. */
+  at: number
+  /** The device or server that they came from, as the history names it. */
+  source: string
+  /** Decides by the rows of these books, within the transaction that writes. */
+  guard: { bookUuids: readonly string[]; holds: (rows: PositionRow[]) => boolean }
+}
+/** Takes over places that were read elsewhere. Linked copies that aren't among them follow. */
+export async function takePlaces({ entries, at, source, guard }: Taken): Promise<boolean> {
+  if (!(await setEntryPositionIf(entries, at, guard.bookUuids, guard.holds))) return false
+  await Promise.allSettled(
+    entries.map((entry) => recordSpot({ ...entry, at, jumpedSinceLast: true, source })),
+  )
+  const [first] = entries
+  if (first) await projectSettledToSiblings(first.bookUuid, { skip: entries.map(({ bookUuid }) => bookUuid) })
+  return true
+}
