@@ -21,6 +21,7 @@ const indexFields = new Map([
 const mapFields = new Map([
   ['Statuses', ['entries']],
   ['BookLinks', ['groups', 'vetoes']],
+  ['Position', ['devices']],
 ])
 
 const isObject = (value: unknown): value is Record<string, unknown> =>

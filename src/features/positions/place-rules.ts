@@ -1,3 +1,4 @@
+import { maxBy } from 'es-toolkit/array'
 import { PLACEHOLDER_MAX_PROGRESSION } from '#app/database/positions/entry-positions.ts'
 import type { PositionRow } from '#app/database/positions/positions.ts'
 import {
@@ -157,6 +158,98 @@ export const isPortableLocator = (locator: Locator | null | undefined): locator 
   !!locator?.href && !/^(?:[a-z][a-z\d+.-]*:|\/)/i.test(locator.href)
 
 export const entryKey = (bookUuids: readonly string[]): string => bookUuids.toSorted()[0] ?? ''
+
+/*
+ * Devices on one cloud. Each says where it stands, and up to when it has met the places of the others. The furthest place
+ * that is new to this device is taken: one that it has met was passed, or left on purpose. Whoever starts the book again
+ * ends all places that are older.
+ */
+
+export type SyncedPosition = {
+  progression: number
+  /** JSON text. */
+  locator: string
+  timestamp: number
+  deviceId: string
+  deviceName: string
+  /** When this reading began. Missing for the first. */
+  startedAt?: number
+}
+export type PositionDecision =
+  | { action: 'keep-local'; reason: string }
+  | { action: 'take-remote'; reason: string; remote: SyncedPosition }
+/** By device, the time of its last place that was met. */
+export type MetPlaces = Readonly<Record<string, number>>
+
+/** The place further into the book wins, whatever their times. */
+export function resolvePosition(
+  local: SyncedPosition | null,
+  remote: SyncedPosition | null,
+  thisDeviceId: string,
+): PositionDecision {
+  if (!remote) return { action: 'keep-local', reason: 'no remote position' }
+  if (!local) return { action: 'take-remote', reason: 'no local position', remote }
+  if (remote.deviceId === thisDeviceId)
+    return { action: 'keep-local', reason: 'own record, the local database is what wrote it' }
+  return remote.progression > local.progression
+    ? { action: 'take-remote', reason: 'remote is ahead', remote }
+    : { action: 'keep-local', reason: 'remote is behind local' }
+}
+
+/** A mere opening is never shared, so what stands at the start was put back there. */
+const readingBeganAt = ({ progression, timestamp, startedAt = 0 }: SyncedPosition) =>
+  progression < PLACEHOLDER_MAX_PROGRESSION ? timestamp : startedAt
+
+export function resolveDevicePositions(
+  local: SyncedPosition | null,
+  remotes: readonly SyncedPosition[],
+  met: MetPlaces,
+  thisDeviceId: string,
+): PositionDecision {
+  const beganAt = Math.max(0, ...[...remotes, ...(local ? [local] : [])].map(readingBeganAt))
+  const isCurrent = ({ timestamp }: SyncedPosition) => timestamp >= beganAt
+  const fresh = remotes.filter(
+    (remote) =>
+      remote.deviceId !== thisDeviceId && isCurrent(remote) && remote.timestamp > (met[remote.deviceId] ?? 0),
+  )
+  const furthest = maxBy(fresh, ({ progression }) => progression)
+  return resolvePosition(
+    local && isCurrent(local) ? local : null,
+    furthest ? { ...furthest, startedAt: beganAt } : null,
+    thisDeviceId,
+  )
+}
+
+/** Which places this device knows once it has shared `local`; `shared` is the one that it shared before. */
+export function meetPlaces(
+  local: SyncedPosition,
+  shared: SyncedPosition | undefined,
+  remotes: readonly SyncedPosition[],
+  met: MetPlaces,
+): MetPlaces {
+  const reached = Math.max(local.progression, shared?.progression ?? 0)
+  const passed = remotes.filter(({ progression }) => progression <= reached)
+  return { ...met, ...Object.fromEntries(passed.map(({ deviceId, timestamp }) => [deviceId, timestamp])) }
+}
+
+/** Where the row stands, as other devices may know it: neither a mere opening nor a look at the first page. */
+export function positionToShare(
+  row: Row | undefined,
+): Omit<SyncedPosition, 'deviceId' | 'deviceName'> | null {
+  if (!row) return null
+  const isPlaceholder = (parseTotalProgression(row.locator) ?? 1) < PLACEHOLDER_MAX_PROGRESSION
+  const locator = isPlaceholder ? row.settledLocator : row.locator
+  const timestamp = isPlaceholder ? row.settledAt : row.timestamp
+  const progression = parseTotalProgression(locator)
+  return locator && timestamp !== null && progression !== null
+    ? {
+        progression,
+        locator: JSON.stringify(locator),
+        timestamp,
+        ...(row.startedAt && { startedAt: row.startedAt }),
+      }
+    : null
+}
 
 /* Linked copies. The newest place wins when it is clearly newer and clearly elsewhere. */
 
