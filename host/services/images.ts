@@ -104,7 +104,7 @@ async function fetchPicture(address: string, headers: Record<string, string>): P
   if (answer.status !== 200 || !isPicture(type)) {
     await answer.body.dump()
     const message = `The server has no picture here: it answered ${answer.status} ${type}`
-    throw Object.assign(new Error(message), { code: 'ENOENT' })
+    throw Object.assign(new Error(message), { code: answer.status === 401 ? 'EACCES' : 'ENOENT' })
   }
   const name = nameOf(address)
   // a new name each time: the page keeps what it has seen under the old one

@@ -3,6 +3,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { afterAll, expect, test } from 'vitest'
 import { startTestServer } from '../../test/servers/base.ts'
+import { createDigest } from '../../test/servers/digest.ts'
 import {
   basicAuthorization,
   fetchWithAuth,
@@ -76,29 +77,9 @@ test('the older form, and a server that does not answer', async () => {
 })
 
 test('a server that answers Basic with 400 and renews its nonce with every refusal', async () => {
-  const nonces: string[] = []
+  const digest = createDigest({ username: 'reader', password: 'right' })
   const server = await startTestServer({
-    'GET /opds': ({ headers: { authorization = '' } }) => {
-      if (authorization.startsWith('Basic ')) return { status: 400 }
-      const field = (name: string) => RegExp(`\\b${name}="?([^",]*)`).exec(authorization)?.[1] ?? ''
-      const signed = [
-        md5('reader:books:right'),
-        field('nonce'),
-        field('nc'),
-        field('cnonce'),
-        'auth',
-        md5('GET:/opds'),
-      ]
-      if (nonces.includes(field('nonce')) && field('response') === md5(signed.join(':')))
-        return { body: 'feed' }
-      nonces.push(crypto.randomUUID())
-      return {
-        status: 401,
-        headers: {
-          'www-authenticate': `Digest realm="books", nonce="${nonces.at(-1)}", algorithm="MD5", qop="auth"`,
-        },
-      }
-    },
+    'GET /opds': (request) => digest.refusalOf(request) ?? { body: 'feed' },
   })
   const ask = async (password: string) => {
     const { status } = await fetchWithAuth(`${server.url}/opds`, {}, { username: 'reader', password })
@@ -107,8 +88,7 @@ test('a server that answers Basic with 400 and renews its nonce with every refus
   expect(await ask('right')).toEqual({ status: 200, requests: 3 })
   expect(await ask('right')).toEqual({ status: 200, requests: 1 })
   expect(await ask('wrong')).toEqual({ status: 401, requests: 2 })
-  // after a restart the old nonce is refused without being called stale
-  nonces.length = 0
+  digest.forgetNonces()
   expect(await ask('right')).toEqual({ status: 200, requests: 2 })
   await server.stop()
 })

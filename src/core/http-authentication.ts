@@ -70,6 +70,9 @@ export function rememberDigestChallenge(
   return true
 }
 
+const challengeOf = (response: Response) =>
+  response.status === 401 ? parseDigestChallenge(response.headers.get('www-authenticate')) : undefined
+
 const quoted = (text: string) => `"${text.replace(/["\\]/g, '\\$&')}"`
 
 function digestHeader(session: Session, method: string, url: string): string {
@@ -134,6 +137,29 @@ export function authorizationFor(url: string, credentials: Credentials, method =
   return digestHeader(session, method, url)
 }
 
+/**
+ * For requests that were refused and can't answer a challenge themselves: signs a digest anew when the server has another
+ * nonce by now, as after its restart. Undefined when that isn't why it refused.
+ */
+export async function signDigestAgain(
+  url: string,
+  refused: string | undefined,
+  method = 'GET',
+): Promise<string | undefined> {
+  const session = sessionOf(url)
+  if (!session || !refused?.startsWith('Digest ')) return undefined
+  const { nonce, realm } = session.challenge
+  if (refused.includes(`nonce=${quoted(nonce)}`)) {
+    const answer = await deviceFetch(url, { method: 'HEAD', signal: AbortSignal.timeout(5000) }).catch(
+      () => null,
+    )
+    const challenge = answer && challengeOf(answer)
+    if (challenge?.realm !== realm || challenge.nonce === nonce) return undefined
+    Object.assign(session, { challenge, uses: 0 })
+  }
+  return digestHeader(session, method, url)
+}
+
 /** For transfers that can't answer a challenge themselves. */
 export async function prepareAuthorization(
   url: string,
@@ -144,8 +170,6 @@ export async function prepareAuthorization(
   return authorizationFor(url, credentials, method)
 }
 
-const challengeOf = (response: Response) =>
-  response.status === 401 ? parseDigestChallenge(response.headers.get('www-authenticate')) : undefined
 const discard = (response: Response) => response.body?.cancel().catch(() => {})
 
 /** Signs a request with Basic or Digest, and answers a Digest challenge once. A refusal is returned, not thrown. */

@@ -1,6 +1,7 @@
 import { epub } from '../epub.ts'
 import { png } from '../media.ts'
 import { file, json, type Reply, startTestServer, type TestRequest } from './base.ts'
+import { createDigest } from './digest.ts'
 import { zip } from './storyteller.ts'
 
 const OPDS = 'http://opds-spec.org'
@@ -26,10 +27,10 @@ export const bookFile = (title: string): Uint8Array =>
   zip(epub({ title, pages: [{ name: 'one', title: 'One', body: `<p>Here begins ${title}.</p>` }] }))
 
 /**
- * A catalog shaped like calibre's, behind the Basic login reader / secret, with a lending shelf beside it.
+ * A catalog shaped like calibre's, behind the login reader / secret, with a lending shelf beside it.
  * `titles` may be changed at any time; the last is the newest.
  */
-export async function startOpds(titles: string[] = [], { pageSize = 2 } = {}) {
+export async function startOpds(titles: string[] = [], { pageSize = 2, wantsDigest = false } = {}) {
   const loans = new Set<string>()
   const search =
     '<link rel="search" type="application/atom+xml" href="/opds/search/{searchTerms}?library_id=lib"/>'
@@ -103,12 +104,14 @@ export async function startOpds(titles: string[] = [], { pageSize = 2 } = {}) {
     'GET /lent/:title': (request) =>
       request.bearer === 'loan-token' ? file(request, bookFile(request.params.title!)) : { status: 401 },
   })
+  const basicRefusal = ({ headers }: TestRequest): Reply | undefined =>
+    headers.authorization === `Basic ${btoa('reader:secret')}`
+      ? undefined
+      : { status: 401, headers: { 'www-authenticate': 'Basic realm="calibre"' } }
+  const digest = createDigest({ username: 'reader', password: 'secret' })
+  const refusalOf = wantsDigest ? digest.refusalOf : basicRefusal
   for (const [pattern, handler] of Object.entries(guarded))
-    server.route(pattern, (request) =>
-      request.headers.authorization === `Basic ${btoa('reader:secret')}`
-        ? handler(request)
-        : { status: 401, headers: { 'www-authenticate': 'Basic realm="library"' } },
-    )
-  return { ...server, titles, loans }
+    server.route(pattern, (request) => refusalOf(request) ?? handler(request))
+  return { ...server, titles, loans, digest }
 }
 export type OpdsServer = Awaited<ReturnType<typeof startOpds>>

@@ -1,6 +1,6 @@
 import { useEffect, useMemo, useState } from 'react'
 import { isWebAddress } from '#app/core/cover-addresses.ts'
-import { imageAddress } from '#app/platform/display/images.ts'
+import { serverPictureAddress } from '#app/core/server-pictures.ts'
 import { afterCoverFailure, type CoverArt } from './cover-art.ts'
 import { type CoverAuth, coverAuthHeaders } from './credentials.ts'
 
@@ -22,7 +22,7 @@ export function useCoverPicture({ sources, upgrade }: CoverArt, auth: CoverAuth 
   useEffect(() => {
     if (!upgrade || auth === undefined) return
     let isWanted = true
-    imageAddress(upgrade, coverAuthHeaders(upgrade, auth)).then(
+    serverPictureAddress(upgrade, coverAuthHeaders(upgrade, auth)).then(
       () => isWanted && setLoaded(upgrade),
       () => {},
     )

@@ -1,7 +1,8 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import { View, type StyleProp, type ViewStyle } from 'react-native'
+import { serverPictureAddress } from '#app/core/server-pictures.ts'
 import { ImageView, type ImageViewProps } from '#app/platform/display/image-view.tsx'
-import { forgetImageAddress, imageAddress, knownImageAddress } from '#app/platform/display/images.ts'
+import { forgetImageAddress, knownImageAddress } from '#app/platform/display/images.ts'
 
 type Props = Omit<ImageViewProps, 'address' | 'onError'> & {
   uri: string
@@ -20,7 +21,7 @@ export function CachedImage({ uri, headers, onError, style, ...look }: Props) {
   const [shown, setShown] = useState(firstLook)
   if (shown.asked !== asked) setShown(firstLook())
 
-  const find = useEffectEvent(() => imageAddress(uri, headers))
+  const find = useEffectEvent(() => serverPictureAddress(uri, headers))
   const fail = useEffectEvent(() => onError?.())
   useEffect(() => {
     if (shown.address || shown.isGivenUp) return

@@ -1,4 +1,5 @@
 import { parentOf } from '#app/core/files/archive-import.ts'
+import { signDigestAgain } from '#app/core/http-authentication.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import { targetKey } from '#app/database/storage/download-budget.ts'
 import {
@@ -138,8 +139,14 @@ export async function downloadFileCrossPlatform(job: DownloadJob, transfer: Tran
   await files.makeDirectoryAsync(parentOf(destPath), { intermediates: true })
 
   const status = await downloadResumingPartial(job, transfer)
-  const renewed = status === 401 && (await auth?.renew?.(auth.token))
-  if (!auth || !renewed) return status
-  auth.token = renewed
-  return downloadResumingPartial(job, transfer)
+  if (status !== 401) return status
+  const renewed = await auth?.renew?.(auth.token)
+  if (auth && renewed) {
+    auth.token = renewed
+    return downloadResumingPartial(job, transfer)
+  }
+  const Authorization = await signDigestAgain(transfer.url, transfer.headers?.['Authorization'])
+  return Authorization
+    ? downloadResumingPartial(job, { ...transfer, headers: { ...transfer.headers, Authorization } })
+    : status
 }

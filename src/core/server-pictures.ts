@@ -1,0 +1,11 @@
+import { imageAddress } from '#app/platform/display/images.ts'
+import { signDigestAgain } from './http-authentication.ts'
+
+/** What an image element can load. Fails when there is no picture. */
+export const serverPictureAddress = (uri: string, headers: Record<string, string> = {}): Promise<string> =>
+  imageAddress(uri, headers).catch(async (error: unknown) => {
+    const wasRefused = (error as { code?: unknown } | null)?.code === 'EACCES'
+    const Authorization = wasRefused && (await signDigestAgain(uri, headers['Authorization']))
+    if (!Authorization) throw error
+    return imageAddress(uri, { ...headers, Authorization })
+  })
