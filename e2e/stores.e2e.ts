@@ -66,7 +66,6 @@ test('signs in to Curios, adds the books owned there, and signs out', async () =
   await seen(page, 'Print Only').waitFor(slowly)
   await seen(page, 'Add All to Library').click()
   await seen(page, /Added 1 to your library\.\s1 has no EPUB or audiobook file/).waitFor()
-  await page.waitForURL('**/book/*')
   await page.goto(`${host.origin}/curios`)
   await seen(page, 'Add All to Library').click(slowly)
   await seen(page, /Nothing new to add/).waitFor()

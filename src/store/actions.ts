@@ -10,8 +10,11 @@ type Moved = OfBook & { locator: Locator; timestamp: number }
 type Voice = { engine: string; voiceId: string }
 
 // Files that arrive
-/** Picked in the app, opened from outside, one of several dropped at once, or a sample. The last two don't open the book. */
-export type ImportSource = 'explicit' | 'linking' | 'batch' | 'seed'
+/**
+ * Picked in the app, opened from outside, one of several dropped at once, one of all that were bought in a store, or a
+ * sample. The last three don't open the book.
+ */
+export type ImportSource = 'explicit' | 'linking' | 'batch' | 'store' | 'seed'
 export type ImportedFile = {
   url: string
   source?: ImportSource
@@ -24,7 +27,7 @@ export const bookImported = createAction<ImportedFile & { kind?: 'ebook' | 'audi
 )
 export const audiobookImported = createAction<
   | { mode: 'folder' }
-  | { mode: 'files'; urls: string[]; title?: string }
+  | { mode: 'files'; urls: string[]; title?: string; source?: ImportSource }
   | ({ mode: 'file'; moveSource?: boolean } & ImportedFile)
 >('audiobookImported')
 export const ebookDownloadFinished = createAction<OfBook>('ebookDownloadFinished')

@@ -113,29 +113,34 @@ async function stageAudiobook(
   }
 }
 
-/** Turns one audio file, several or a folder into an audiobook. A failure leaves nothing behind and shows one alert. */
-export async function importAudiobook(request: Request, dispatch: AppDispatch): Promise<void> {
+/**
+ * Turns one audio file, several or a folder into an audiobook, and gives its uuid. A failure leaves nothing behind and shows
+ * one alert.
+ */
+export async function importAudiobook(request: Request, dispatch: AppDispatch): Promise<string | undefined> {
   const uuid = randomUUID()
   const file = request.mode === 'file' ? request : null
+  const source = request.mode === 'folder' ? undefined : request.source
   const release = guard.claim(file ? importKeyFor(file) : uuid)
   if (!release) {
     logger.warn(`${TAG} that file is already importing; ignoring`)
-    leaveImportScreen(file?.source)
-    return
+    leaveImportScreen(source)
+    return undefined
   }
   let saved: string | undefined
   try {
     const tracks = await tracksOf(request)
-    if (!tracks) return
+    if (!tracks) return undefined
     const imported = await stageAudiobook(uuid, tracks, file !== null)
     saved = await saveImportedBook(imported)
     if (saved === uuid) logger.debug(`${TAG} saved imported audiobook`, { uuid, title: imported.book.title })
     else logger.info(`${TAG} already in the library; opening it`)
   } catch (error) {
     logger.error(`${TAG} import failed`, error)
-    showImportFailure(error, 'audio', file ?? {})
+    showImportFailure(error, 'audio', file ?? { source })
   } finally {
     await closeImportFolder(uuid, { keep: saved === uuid }).finally(release)
   }
-  if (saved) await showImportedBook(dispatch, saved, file?.source)
+  if (saved) await showImportedBook(dispatch, saved, source)
+  return saved
 }

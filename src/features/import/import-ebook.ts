@@ -178,21 +178,21 @@ async function readEpub(uuid: string, storageDir: string, timer: ImportTimer): P
   }
 }
 
-/** Turns one EPUB into a book of the library. A failure leaves nothing behind and shows one alert. */
+/** Turns one EPUB into a book of the library, and gives its uuid. A failure leaves nothing behind and shows one alert. */
 export async function importEbook(
   file: ReturnType<typeof bookImported>['payload'],
   dispatch: AppDispatch,
-): Promise<void> {
+): Promise<string | undefined> {
   const { url, source, name } = file
   if (!/^(content|file):\/\//.test(url)) {
     logger.info('Ignoring non-import URL', { url, source: source ?? 'unknown' })
-    return
+    return undefined
   }
   const release = guard.claim(importKeyFor(file))
   if (!release) {
     logger.warn('[import] that file is already importing; ignoring repeat')
     leaveImportScreen(source)
-    return
+    return undefined
   }
   logger.debug(`Importing local book file from ${url}`)
   const uuid = randomUUID()
@@ -231,4 +231,5 @@ export async function importEbook(
     const kind = file.kind ?? (importKindFor({ uri: url, name }) === 'ebook' ? 'ebook' : 'unknown')
     showImportFailure(failure, kind, file)
   }
+  return saved
 }

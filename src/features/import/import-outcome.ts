@@ -38,7 +38,7 @@ export async function showImportedBook(
   if (dispatch((_, getState) => getState().bookshelf.playbackIssue?.bookUuid) === uuid)
     dispatch(playbackIssueCleared())
   if (source === 'batch') importedInBatch.add(uuid)
-  else if (source !== 'seed') {
+  else if (source !== 'seed' && source !== 'store') {
     await readBook(dispatch, uuid, { refetch: true })
     const href = `/home/book/${uuid}`
     if (source !== 'linking' || !openInTabTree(href)) router.push(href, { withAnchor: true })
@@ -60,7 +60,10 @@ export function showImportFailure(
           message: isDiskFull(errorText(error)) ? DISK_FULL_MESSAGE : importFailureMessage(kind),
         }
   // Of several files, the user must learn which one is meant
-  void showAlert(title, source === 'batch' && name ? `${name}\n\n${message}` : message)
+  void showAlert(
+    title,
+    (source === 'batch' || source === 'store') && name ? `${name}\n\n${message}` : message,
+  )
   leaveImportScreen(source)
 }
 

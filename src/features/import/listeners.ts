@@ -8,8 +8,11 @@ export function startImportListeners(): void {
   // Dozens of dropped files queue up, so that none runs into the time limit for opening a book
   const batchQueue = pLimit(2)
   let unfinished = 0
-  async function run(source: ImportSource | undefined, dispatch: AppDispatch, work: () => Promise<void>) {
-    if (source !== 'batch') return work()
+  async function run(source: ImportSource | undefined, dispatch: AppDispatch, work: () => Promise<unknown>) {
+    if (source !== 'batch') {
+      await work()
+      return
+    }
     unfinished++
     await batchQueue(work).finally(() => unfinished--)
     if (!unfinished) (await import('./import-outcome.ts')).announceBatch(dispatch)

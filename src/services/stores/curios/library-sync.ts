@@ -6,7 +6,7 @@ import { cacheDirectory } from '#app/platform/storage/folders.ts'
 import { keyValues } from '#app/platform/storage/key-value.ts'
 import { isSuccess } from '#app/features/downloads/runners/transfer.ts'
 import { isWebPageType } from '#app/services/stores/download-import.ts'
-import { audiobookImported, bookImported } from '#app/store/actions.ts'
+import type { ImportSource } from '#app/store/actions.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { downloadExtension, isCuriosDownload } from './addresses.ts'
 import { type CuriosAsset, type CuriosBook, type CuriosWebClient, failureKind } from './client.ts'
@@ -69,10 +69,27 @@ async function downloadAll(assets: CuriosAsset[]): Promise<string[]> {
   return uris
 }
 
+type Importing = { dispatch: AppDispatch; source: ImportSource }
+
+async function importText(asset: CuriosAsset, name: string, { dispatch, source }: Importing) {
+  const url = await downloadCuriosAsset(asset)
+  if (!url) return undefined
+  const { importEbook } = await import('#app/features/import/import-ebook.ts')
+  return importEbook({ url, name: `${name}.epub`, source }, dispatch)
+}
+
+async function importAudio(assets: CuriosAsset[], title: string, { dispatch, source }: Importing) {
+  const urls = await downloadAll(assets)
+  if (!urls.length) return undefined
+  const { importAudiobook } = await import('#app/features/import/import-audiobook.ts')
+  return importAudiobook({ mode: 'files', urls, title, source }, dispatch)
+}
+
+/** The store's id is remembered only once all that it has of the book is in the library: what fails is tried again next time. */
 async function addBook(
   client: CuriosWebClient,
   { id, title }: CuriosBook,
-  dispatch: AppDispatch,
+  importing: Importing,
 ): Promise<Outcome> {
   const assets = await client.bookAssets(id)
   const epub = assets.find((asset) => assetKind(asset) === 'epub')
@@ -80,16 +97,15 @@ async function addBook(
     .filter((asset) => assetKind(asset) === 'audio')
     .toSorted((a, b) => a.sortOrder - b.sortOrder)
   if (!epub && !audio.length) return 'noFile'
-  const url = epub && (await downloadCuriosAsset(epub))
-  if (url) dispatch(bookImported({ url, source: 'explicit' }))
-  const urls = await downloadAll(audio)
-  if (urls.length) dispatch(audiobookImported({ mode: 'files', urls, title }))
-  if (!url && !urls.length) return 'failed'
-  await markCuriosIdImported(id)
-  return 'added'
+  const added = [
+    ...(epub ? [await importText(epub, title, importing)] : []),
+    ...(audio.length ? [await importAudio(audio, title, importing)] : []),
+  ]
+  if (added.every(Boolean)) await markCuriosIdImported(id)
+  return added.some(Boolean) ? 'added' : 'failed'
 }
 
-/** Hands the owned books that weren't added before to the import. A lost sign-in ends it; other failures count against one book. */
+/** Imports the owned books that weren't added before. A lost sign-in ends it; other failures count against one book. */
 export async function syncCuriosLibrary(
   client: CuriosWebClient,
   dispatch: AppDispatch,
@@ -97,9 +113,14 @@ export async function syncCuriosLibrary(
 ): Promise<CuriosSyncReport> {
   const report: CuriosSyncReport = { added: [], alreadyInLibrary: [], noFile: [], failed: [] }
   const [owned, imported] = await Promise.all([client.ownedBooks(), loadImportedCuriosIds()])
-  for (const book of owned.filter(({ id }) => onlyIds?.has(id) ?? true)) {
+  const wanted = owned.filter(({ id }) => onlyIds?.has(id) ?? true)
+  const source = wanted.length > 1 ? 'store' : 'explicit'
+  for (const book of wanted) {
     try {
-      report[imported.has(book.id) ? 'alreadyInLibrary' : await addBook(client, book, dispatch)].push(book)
+      const outcome = imported.has(book.id)
+        ? 'alreadyInLibrary'
+        : await addBook(client, book, { dispatch, source })
+      report[outcome].push(book)
     } catch (error) {
       if (failureKind(error) === 'auth') throw error
       report.failed.push(book)

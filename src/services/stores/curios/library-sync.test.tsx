@@ -1,0 +1,41 @@
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { db } from '#app/database/handles.ts'
+import { store } from '#app/startup/store.ts'
+import { openLibrary } from '../../../../test/library.ts'
+import { file, startTestServer } from '../../../../test/servers/base.ts'
+import { bookFile } from '../../../../test/servers/opds.ts'
+import type { CuriosWebClient } from './client.ts'
+import { loadImportedCuriosIds, syncCuriosLibrary } from './library-sync.ts'
+
+const site = await startTestServer({
+  'GET /files/:title': (request) => file(request, bookFile(request.params.title!), 'application/epub+zip'),
+})
+vi.stubEnv('LECTERN_CURIOS_SITE', site.url)
+beforeAll(() => openLibrary())
+afterAll(() => site.stop())
+
+const client: CuriosWebClient = {
+  isSignedIn: async () => true,
+  ownedBooks: async () =>
+    ['Salt', 'Ember'].map((id) => ({ id, title: id, author: null, coverUrl: null, format: null })),
+  bookAssets: async (id) => [{ url: `${site.url}/files/${id}`, name: null, extension: 'epub', sortOrder: 0 }],
+}
+const titles = async () =>
+  (await db.selectFrom('book').select('title').orderBy('title').execute()).map(({ title }) => title)
+
+test('a bought book counts as added only once it is in the library', async () => {
+  const repair = site.fail('/files/Ember', {
+    reply: { headers: { 'content-type': 'application/epub+zip' }, body: 'torn' },
+  })
+  expect(await syncCuriosLibrary(client, store.dispatch)).toMatchObject({
+    added: [{ id: 'Salt' }],
+    failed: [{ id: 'Ember' }],
+  })
+  expect([...(await loadImportedCuriosIds())]).toEqual(['Salt'])
+  repair()
+  expect(await syncCuriosLibrary(client, store.dispatch)).toMatchObject({
+    added: [{ id: 'Ember' }],
+    alreadyInLibrary: [{ id: 'Salt' }],
+  })
+  expect(await titles()).toEqual(['Ember', 'Salt'])
+})
