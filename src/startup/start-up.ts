@@ -4,6 +4,7 @@ import {
   applyMetadataBackupExclusion,
 } from '#app/core/files/backup-exclusions.ts'
 import { finishInterruptedRestore } from '#app/features/backup/listeners.ts'
+import { warnOfFullDisk } from '#app/features/downloads/storage/full-disk.ts'
 import { startFilesShelf } from '#app/features/downloads/storage/files-shelf.ts'
 import { breadcrumbMigration } from '#app/core/reporting/breadcrumbs.ts'
 import { perfSince } from '#app/core/performance/marks.ts'
@@ -84,6 +85,7 @@ async function prepare(): Promise<MigrationFailure | null> {
   void applyDownloadsBackupExclusion(preferences.backupDownloads ?? true)
   void applyMetadataBackupExclusion(preferences.backupMetadata ?? true)
   void startFilesShelf()
+  void warnOfFullDisk()
   if (patchNotesAreDue(preferences.patchNotes.lastSeenVersion)) openPatchNotes()
   await loadCustomFonts(preferences)
   deferUntilSettled(

@@ -109,7 +109,8 @@ export async function startOpds(titles: string[] = [], { pageSize = 2, wantsDige
       ? undefined
       : { status: 401, headers: { 'www-authenticate': 'Basic realm="calibre"' } }
   const digest = createDigest({ username: 'reader', password: 'secret' })
-  const refusalOf = wantsDigest ? digest.refusalOf : basicRefusal
+  const refusalOf = (request: TestRequest) =>
+    wantsDigest ? digest.refusalOf(request) : basicRefusal(request)
   for (const [pattern, handler] of Object.entries(guarded))
     server.route(pattern, (request) => refusalOf(request) ?? handler(request))
   return { ...server, titles, loans, digest }

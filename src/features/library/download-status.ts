@@ -19,12 +19,10 @@ const httpStatusOf = (error: ErrorText) => Number(/HTTP\s+(\d{3})/i.exec(error ?
 
 export const needsSignIn = (error: ErrorText): boolean => [401, 403].includes(httpStatusOf(error))
 
+export const NO_ROOM = 'Not enough storage'
 /** The first match wins: a full disk is the better explanation of a dropped connection. */
 const REASONS: [RegExp, string][] = [
-  [
-    /no space|ENOSPC|disk is full|insufficient storage|not enough (free )?(storage|space)/i,
-    'Not enough storage',
-  ],
+  [/no space|ENOSPC|disk is full|insufficient storage|not enough (free )?(storage|space)/i, NO_ROOM],
   [
     /network|offline|timed out|timeout|could not connect|connection|unreachable|NSURLErrorDomain/i,
     "Can't reach the server",
@@ -46,7 +44,9 @@ export function downloadFailureReason(error: ErrorText): string | null {
   const status = httpStatusOf(error)
   if (status === 404 || status === 410) return 'The server no longer has this file'
   if (status >= 500 && status <= 599) return 'The server had a problem'
-  return REASONS.find(([pattern]) => pattern.test(error))?.[1] ?? null
+  const reason = REASONS.find(([pattern]) => pattern.test(error))?.[1] ?? null
+  const [, missing] = /([\d.]+ [MG]B) more must be free/.exec(error) ?? []
+  return reason === NO_ROOM && missing ? `${NO_ROOM}, ${missing} more needed` : reason
 }
 
 export function downloadStatusLabel(

@@ -101,6 +101,10 @@ test.each([
   ['HTTP 403', 'Needs attention: Sign in to the server again'],
   ['HTTP 400 network', "Needs attention: Can't reach the server"],
   ['connection lost: ENOSPC', 'Needs attention: Not enough storage'],
+  [
+    'Not enough storage: this download needs room and the device has 1 MB free; 255 MB more must be free',
+    'Needs attention: Not enough storage, 255 MB more needed',
+  ],
   ['something else', 'Needs attention'],
 ])('the error "%s" reads "%s"', (lastError, label) => {
   expect(downloadStatusLabel('ERROR', { lastError })).toBe(label)

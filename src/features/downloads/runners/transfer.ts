@@ -26,9 +26,10 @@ function insufficientSpaceReason({
   expectedBytes?: number | null
 }): string | null {
   const needed = Math.max(0, expectedBytes ?? 0)
-  if (freeBytes === null || freeBytes >= needed + DOWNLOAD_FREE_SPACE_HEADROOM_BYTES) return null
+  const missing = needed + DOWNLOAD_FREE_SPACE_HEADROOM_BYTES - (freeBytes ?? Infinity)
+  if (freeBytes === null || missing <= 0) return null
   const need = needed ? `about ${formatBytesForReason(needed)}` : 'room'
-  return `Not enough storage: this download needs ${need} and the device has ${formatBytesForReason(freeBytes)} free`
+  return `Not enough storage: this download needs ${need} and the device has ${formatBytesForReason(freeBytes)} free; ${formatBytesForReason(missing)} more must be free`
 }
 
 export const downloadSizeMatches = (expected: number | null | undefined, actual: number | null): boolean =>

@@ -1,7 +1,7 @@
 import type { LibraryEntry } from '#app/database/entries/library-entries.ts'
 import type { BookFormat, DownloadStatus } from '#app/database/schema.ts'
 import { httpStatusInMessage } from '#app/features/downloads/queue-rules.ts'
-import { downloadFailureReason, downloadStatusLabel } from '#app/features/library/download-status.ts'
+import { downloadFailureReason, downloadStatusLabel, NO_ROOM } from '#app/features/library/download-status.ts'
 import { countOf } from '#app/lib/format.ts'
 import { sizeLabel } from './kinds.ts'
 
@@ -47,7 +47,7 @@ export function statusText(row: DownloadListRow): string {
 }
 
 function adviceFor(reason: string | null, status: string | undefined): string {
-  if (reason === 'Not enough storage') return 'Free some space on this device, then retry the download.'
+  if (reason?.startsWith(NO_ROOM)) return 'Free some space on this device, then retry the download.'
   if (status === '401' || status === '403')
     return 'Sign in to this source again in Settings → Servers & Sources, then retry.'
   if (status === '404' || status === '410')
