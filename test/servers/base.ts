@@ -81,6 +81,8 @@ export type Fault = {
   stallAfter?: number
   /** Answers a range with the whole file. */
   ignoreRange?: boolean
+  /** Dates the answer by a clock that is so far ahead. */
+  clockAheadMs?: number
   /** Answers this in place of what the route would. */
   reply?: Reply
 }
@@ -115,7 +117,8 @@ async function send(response: ServerResponse, { status = 200, headers, body = ''
   if (fault.cutAfter === 0) return void response.destroy()
   const bytes = typeof body === 'string' ? Buffer.from(body) : body
   const length = headers?.['transfer-encoding'] ? {} : { 'content-length': bytes.length }
-  response.writeHead(status, { ...length, ...headers })
+  const date = fault.clockAheadMs && { date: new Date(Date.now() + fault.clockAheadMs).toUTCString() }
+  response.writeHead(status, { ...length, ...date, ...headers })
   const sent = bytes.subarray(0, fault.cutAfter ?? fault.stallAfter)
   const step = fault.bytesPerSecond ? Math.ceil(fault.bytesPerSecond / 20) : sent.length
   response.flushHeaders()

@@ -53,7 +53,7 @@ const bookRecord = ({ files, libraryId = 1, ...book }: OrbitBook) => ({
   })),
 })
 
-function audioManifest({ id, title, files }: OrbitBook) {
+function audioManifest({ id, title, files }: OrbitBook, revision = 'r1') {
   const assets = files
     .filter(({ wav }) => wav)
     .map((each, sequence) => ({
@@ -81,7 +81,7 @@ function audioManifest({ id, title, files }: OrbitBook) {
   return {
     schema: 'bookorbit.audiobook-manifest',
     schemaVersion: 2,
-    revision: 'r1',
+    revision,
     book,
     assets,
     chapters,
@@ -105,6 +105,8 @@ export async function startBookOrbit(books: OrbitBook[] = []) {
     annotations: [] as Row[],
     textProgress: new Map<number, TextProgress>(),
     playback: new Map<number, Record<string, unknown>>(),
+    /** Of every audio manifest. */
+    audioRevision: 'r1',
     /** What the metadata sources find. */
     candidates: [] as Record<string, unknown>[],
     bookRequests: [] as Row[],
@@ -206,7 +208,7 @@ export async function startBookOrbit(books: OrbitBook[] = []) {
     'GET /audiobooks/:id/manifest',
     ofItem(
       () => state.books,
-      (book) => json(audioManifest(book)),
+      (book) => json(audioManifest(book, state.audioRevision)),
     ),
   )
   api('GET /audiobooks/:id/assets/:asset/content', (request) =>
@@ -230,7 +232,13 @@ export async function startBookOrbit(books: OrbitBook[] = []) {
     ofItem(
       () => state.books,
       (book, request) => {
-        const write = request.json<{ assetId: string; positionMs: number; baseRevision: number }>()
+        const write = request.json<{
+          assetId: string
+          positionMs: number
+          baseRevision: number
+          manifestRevision: string
+        }>()
+        if (write.manifestRevision !== state.audioRevision) return refusal(412)
         if (write.baseRevision !== (state.playback.get(book.id)?.revision ?? 0)) return refusal(409)
         const { chapters, totalDurationMs } = audioManifest(book)
         const startMs = chapters.find(({ assetId }) => assetId === write.assetId)?.startMs ?? 0

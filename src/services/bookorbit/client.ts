@@ -57,6 +57,11 @@ export const post = (body?: unknown): RequestOptions => withBody('POST', body)
 const sameAccount = (a: BookOrbitSession, b: BookOrbitSession) =>
   a.userId === b.userId && a.baseUrl === b.baseUrl
 
+/** By address, how far the server's clock is ahead of this device's. It orders places by their times. */
+const clockLeads = new Map<string, number>()
+/** The header has whole seconds, and answers take their time. */
+const CLOCK_TOLERANCE_MS = 5000
+
 /** Has no state, so each caller can create one. Paths are relative to "/api/v1". */
 export class BookOrbitClient {
   readonly baseUrl: string
@@ -80,8 +85,14 @@ export class BookOrbitClient {
         ...(token && { Authorization: `Bearer ${token}` }),
       },
     })
+    const lead = Date.parse(response.headers.get('date') ?? '') - Date.now()
+    if (!Number.isNaN(lead)) clockLeads.set(this.baseUrl, Math.abs(lead) < CLOCK_TOLERANCE_MS ? 0 : lead)
     if (response.ok) return response.status === 204 ? null : response.json()
     throw errorOfAnswer(response.status, await response.json().catch(() => null), this.baseUrl)
+  }
+
+  get clockLeadMs(): number {
+    return clockLeads.get(this.baseUrl) ?? 0
   }
 
   /** A signed-in request. A refused token is renewed and tried once more. */

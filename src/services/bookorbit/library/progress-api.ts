@@ -27,10 +27,10 @@ type TextBaseline = { kind: 'text'; format: TextFormat; fileId: number }
 export type OrbitBaseline = AudioBaseline | TextBaseline
 export type OrbitProgress = { place: SyncPlace | null; baseline: OrbitBaseline; cfi?: string }
 
-function placeOf(percentage: unknown, stamp: unknown): SyncPlace | null {
+function placeOf({ clockLeadMs }: BookOrbitClient, percentage: unknown, stamp: unknown): SyncPlace | null {
   if (isAbsent(stamp)) return null
   if (!isMeasure(percentage) || percentage > 100) fail('Invalid BookOrbit reading progress.')
-  const at = Date.parse(string(stamp))
+  const at = Date.parse(string(stamp)) - clockLeadMs
   return Number.isNaN(at) ? fail('Invalid BookOrbit progress timestamp.') : { fraction: percentage / 100, at }
 }
 
@@ -42,11 +42,10 @@ async function readAudioProgress(client: BookOrbitClient, bookId: number): Promi
     throw error
   })
   if (answer === null) return { place: null, baseline: { kind: 'audio', revision: 0, manifest } }
-  const { revision, manifestRevision, percentage, capturedAt } = record(answer)
+  // the audio may have changed since that place was written: a share of the book still names it
+  const { revision, percentage, capturedAt } = record(answer)
   if (!isCount(revision)) fail('Invalid BookOrbit playback revision.')
-  if (manifestRevision !== manifest.revision)
-    fail('BookOrbit audio changed. Refresh before syncing your place.')
-  return { place: placeOf(percentage, capturedAt), baseline: { kind: 'audio', revision, manifest } }
+  return { place: placeOf(client, percentage, capturedAt), baseline: { kind: 'audio', revision, manifest } }
 }
 
 export async function readProgress(
@@ -60,7 +59,7 @@ export async function readProgress(
   const item = records(items).find((each) => each.fileId === fileId)
   const cfi = isRecord(item?.text) && textOrNull(item.text.cfi)
   return {
-    place: placeOf(item?.percentage, item?.updatedAt),
+    place: placeOf(client, item?.percentage, item?.updatedAt),
     baseline: { kind: 'text', format, fileId },
     ...(cfi && cfi.length <= MAX_CFI_LENGTH && parsePointCfi(cfi) && { cfi }),
   }
@@ -87,7 +86,7 @@ export async function writeProgress(
   cfi: string | null,
 ): Promise<boolean> {
   if (!(fraction >= 0 && fraction <= 1) || !Number.isFinite(at)) return false
-  const editedAt = new Date(at).toISOString()
+  const editedAt = new Date(at + client.clockLeadMs).toISOString()
   if (baseline.kind === 'text') {
     const { fileId } = baseline
     const write = {

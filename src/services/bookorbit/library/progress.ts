@@ -97,6 +97,20 @@ async function bookOrbitSpot(
   return local && cfiAtLocator(copy.current, local)
 }
 
+/** What fails for one format stops no other. Rejects only when all of them fail. */
+async function forEachFormat<Item, Result>(
+  label: string,
+  items: readonly Item[],
+  run: (item: Item) => Promise<Result>,
+): Promise<Result[]> {
+  const settled = await Promise.allSettled(items.map(run))
+  const failures = settled.filter((each) => each.status === 'rejected').map(({ reason }) => reason as unknown)
+  if (failures.length && failures.length === items.length) throw failures[0]
+  for (const error of failures)
+    logger.info(`[server-progress] ${label} format skipped: ${syncErrorMessage(error)}`)
+  return settled.flatMap((each) => (each.status === 'fulfilled' ? [each.value] : []))
+}
+
 /** BookOrbit keeps a place for each file of a book: the newest is read, and all are written. */
 export const bookOrbitProgress: ProgressSource = async (copy) => {
   const client = await bookOrbitClient(copy.server.uuid)
@@ -107,24 +121,17 @@ export const bookOrbitProgress: ProgressSource = async (copy) => {
     async read() {
       const book = await client.book(Number(copy.serverBookUuid))
       const formats = uniq(book.files.flatMap((file) => fileKind(file) ?? []))
-      const reads = await Promise.all(formats.map((format) => readProgress(client, book, format)))
+      const reads = await forEachFormat(copy.label, formats, (format) => readProgress(client, book, format))
       baselines = reads.map(({ baseline }) => baseline)
       const plausible = reads.filter(({ place }) => place && place.at <= Date.now() + MAX_FUTURE_SKEW_MS)
       const newest = maxBy(plausible, ({ place }) => place?.at ?? 0)
       return newest?.place ? bookOrbitTextPlace(copy, newest.place, newest) : null
     },
     async write(place) {
-      const saved = await Promise.all(
-        baselines.map(async (baseline) =>
-          writeProgress(
-            client,
-            baseline,
-            place,
-            await bookOrbitSpot(copy, baseline, place).catch(() => null),
-          ),
-        ),
+      const saved = await forEachFormat(copy.label, baselines, async (baseline) =>
+        writeProgress(client, baseline, place, await bookOrbitSpot(copy, baseline, place).catch(() => null)),
       )
-      return saved.length > 0 && saved.every(Boolean)
+      return saved.includes(true)
     },
   }
 }
