@@ -10,7 +10,7 @@ import { novel } from '../test/books.ts'
 import { startStoryteller } from '../test/servers/storyteller.ts'
 import { webViewWindow } from '../test/web-view.ts'
 import { seen, startApp } from './app.ts'
-import { dropFiles, type TestFile } from './import-book.ts'
+import { dropFiles, epubFile, importBook, type TestFile } from './import-book.ts'
 
 vi.setConfig({ testTimeout: 120_000 })
 const scratch = mkdtempSync(join(tmpdir(), 'lectern-backup-'))
@@ -260,6 +260,33 @@ test('a backup file without book records waits for the first sync on an empty co
   expect(empty.query(readingTimes)).toEqual(first.query(readingTimes))
   await soon(() => empty.booksIn('book_link')).toEqual(['alder', 'alder-again'])
   expect(goalOn(empty)).toEqual(['45'])
+})
+
+test('on a new computer a restored book that was imported asks for its file, and opens with it', async () => {
+  const old = await startComputer()
+  const file = await epubFile(novel(), 'The Salt Road.epub')
+  await importBook(old.page, file)
+  await old.open('settings/server-backup')
+  await old.press('Back Up Now')
+  await old.type('Set Passphrase', passphrase)
+  await seen(old.page, /on this iPhone/).waitFor()
+  const [backup] = globSync(join(old.host.data, '**/backup-*.zip'))
+
+  const next = await startComputer()
+  await dropFiles(next.page, [{ name: 'backup.zip', buffer: readFileSync(backup!) }])
+  await next.page.waitForURL(/backup-detail/)
+  await next.press('Restore')
+  await seen(next.page, /^This replaces your reading progress/).waitFor()
+  await next.answer('Restore')
+  await next.restart()
+  await next.open(`book/${next.query('select uuid from book')[0]}`)
+  await next.press('Start Reading')
+  await seen(next.page, /^This book was imported from a file/).waitFor()
+  const [chooser] = await Promise.all([next.page.waitForEvent('filechooser'), next.answer('Choose File')])
+  await chooser.setFiles({ ...file, mimeType: 'application/epub+zip' })
+  await soon(() => next.query('select download_status from ebook')).toEqual(['DOWNLOADED'])
+  await next.press('Start Reading')
+  await soon(next.pageNumber).toBe(1)
 })
 
 function prologueExport(): TestFile {

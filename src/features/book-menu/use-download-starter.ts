@@ -2,8 +2,9 @@ import { useCallback } from 'react'
 import { logger } from '#app/core/logging/logger.ts'
 import type { DownloadRequest } from '#app/features/downloads/download-request.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
+import { useImportFromDevice } from '#app/features/import/use-import-from-device.ts'
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
-import { showAlert } from '#app/platform/display/dialogs.ts'
+import { showAlert, showConfirmation } from '#app/platform/display/dialogs.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
 import type { EndpointError } from '#app/store/local-api.ts'
 import { prepareActionToast } from '#app/store/undo-toast.ts'
@@ -14,6 +15,7 @@ const FALLBACK_MESSAGE = 'Could not start this download. Pull to refresh the lib
 export function useDownloadStarter(): (request: DownloadRequest) => Promise<boolean> {
   const dispatch = useAppDispatch()
   const { tabPush } = useTabRouter()
+  const { importFile } = useImportFromDevice()
   return useCallback(
     async (request) => {
       const { error } = await dispatch(
@@ -32,6 +34,10 @@ export function useDownloadStarter(): (request: DownloadRequest) => Promise<bool
         )
         return false
       }
+      if (refusal.code === 'FILE_NEEDED') {
+        if (await showConfirmation('Choose the File', refusal.error, 'Choose File')) await importFile()
+        return false
+      }
       logger.warn(`[useDownloadStarter] download failed: ${refusal.message ?? JSON.stringify(error)}`)
       // The endpoint has shown this refusal already, as "Download blocked"
       const wasShown =
@@ -39,6 +45,6 @@ export function useDownloadStarter(): (request: DownloadRequest) => Promise<bool
       if (!wasShown) void showAlert('Download failed', refusal.error || FALLBACK_MESSAGE)
       return false
     },
-    [dispatch, tabPush],
+    [dispatch, importFile, tabPush],
   )
 }

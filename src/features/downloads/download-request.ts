@@ -26,6 +26,9 @@ export type DownloadRequest = {
   forOpen?: boolean
 }
 
+export const IMPORT_WITHOUT_FILE =
+  "This book was imported from a file, which isn't on this device. Choose the file again: your place and marks are kept."
+
 /** Null when the connection may be used. */
 export async function networkRefusal(): Promise<EndpointError | null> {
   const { allowed, reason } = canDownloadNow((await getPreferences()).network)
@@ -37,11 +40,14 @@ export async function downloadRefusal(
   { silentPolicyBlock, origin, ...target }: DownloadRequest,
   openBookUuid: string | null,
 ): Promise<EndpointError | null> {
+  const source = (await getDownloadSources([target.bookUuid])).get(target.bookUuid)
+  // restored from a backup, or its file was deleted
+  if (source && source.serverUuid === null && !source.isPodcast)
+    return { error: IMPORT_WITHOUT_FILE, code: 'FILE_NEEDED' }
   const offline = await networkRefusal()
   if (offline) return offline
 
   const { podcasts, downloadLimit } = await getPreferences()
-  const source = (await getDownloadSources([target.bookUuid])).get(target.bookUuid)
   if (source && !downloadSourceIsOn(source, { podcastsOn: podcasts.enabled })) {
     const error =
       source.isPodcast && !podcasts.enabled

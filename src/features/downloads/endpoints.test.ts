@@ -71,9 +71,10 @@ beforeEach(async () => {
 
 test('a full limit refuses what the reader asks anew, and nothing else', async () => {
   const here = { downloadStatus: 'DOWNLOADED', downloadOrigin: 'manual', fileSizeBytes: 100 } as const
-  await addBook('kept', {}, here)
-  await addBook('automatic', {}, { ...here, downloadOrigin: 'auto' })
-  await addBook('new', {}, { fileSizeBytes: 30, downloadFailedAttempts: 2 })
+  const server = 'storyteller_manual'
+  await addBook('kept', { server }, here)
+  await addBook('automatic', { server }, { ...here, downloadOrigin: 'auto' })
+  await addBook('new', { server }, { fileSizeBytes: 30, downloadFailedAttempts: 2 })
   await setPreference('downloadLimit', { bytes: 120 })
   const [target, kept] = (['new', 'kept'] as const).map((bookUuid) => ({
     bookUuid,
@@ -94,7 +95,9 @@ test('a full limit refuses what the reader asks anew, and nothing else', async (
   expect(await codeOf(target!)).toBeUndefined()
 })
 
-test('a source that is switched off, and a connection that may not be used', async () => {
+test('an import without its file, a source that is off, and a connection that may not be used', async () => {
+  await addBook('imported')
+  expect(await codeOf({ bookUuid: 'imported', format: 'ebook' })).toBe('FILE_NEEDED')
   await addBook('book', { server: 'storyteller_manual' })
   await db.updateTable('server').set({ enabled: 'false' }).execute()
   const request = { bookUuid: 'book', format: 'ebook' } as const

@@ -1,3 +1,4 @@
+import { useCallback } from 'react'
 import { logger } from '#app/core/logging/logger.ts'
 import { isDiskFull, errorText } from '#app/lib/error-text.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
@@ -55,7 +56,7 @@ export function useImportFromDevice(allowed?: readonly ImportExtension[]) {
   const dispatch = useAppDispatch()
   return {
     /** True when a file was handed to the import. */
-    importFile: () => pickAndImport(dispatch, allowed),
+    importFile: useCallback(() => pickAndImport(dispatch, allowed), [dispatch, allowed]),
     /** Not on Android, which has no folder import. */
     importFolder: () => {
       dispatch(audiobookImported({ mode: 'folder' }))

@@ -150,7 +150,7 @@ function rowState(holder: EntrySource, format: BookFormat, generated: boolean): 
             state: 'downloadable',
             action: 'download',
             progress: null,
-            subtitle: joinDetails('Not downloaded', details),
+            subtitle: joinDetails(holder.serverUuid ? 'Not downloaded' : 'File not on this device', details),
           }
   }
 }

@@ -24,6 +24,7 @@ test.each<[string, SmallBook[], string | null, string]>([
   ['an audiobook that does not stream', [{ on: 'Shelf', audiobook: 'NONE' }], 'Listen', 'later audiobook'],
   ['an audiobook on its way', [{ on: 'Shelf', audiobook: 'DOWNLOADING' }], 'Listen', 'later'],
   ['a readaloud on a server', [{ on: 'Tales', readaloud: 'NONE' }], 'Read', 'later readaloud'],
+  ['an imported ebook without its file', [{ ebook: 'NONE' }], 'Start Reading', 'later ebook'],
   ['a book without formats', [{}], null, 'now'],
 ])('%s has one button', async (_name, copies, label, effect) => {
   const book = await addEntry(...copies)
@@ -62,7 +63,10 @@ test('after a swap, reading opens the linked readaloud and not the ebook that it
 })
 
 test('a waiting press opens nothing after its download failed', () => {
-  const needs = { kind: 'needs', item: { format: 'ebook', holderUuid: 'a', title: '' } } as const
+  const needs = {
+    kind: 'needs',
+    item: { format: 'ebook', holderUuid: 'a', title: '', onServer: true },
+  } as const
   expect([
     pendingOpenStep(needs, false),
     pendingOpenStep(needs, true),

@@ -33,13 +33,16 @@ export function planPress(mode: OpenMode, state: BookState): { open: 'now' | 'la
   if (download.kind === 'here') {
     // The text comes along with the audio, so that the listener can switch to it
     const wantsEbook =
-      mode === 'listen' && readDownload.kind === 'needs' && readDownload.item.format === 'ebook'
+      mode === 'listen' &&
+      readDownload.kind === 'needs' &&
+      readDownload.item.format === 'ebook' &&
+      readDownload.item.onServer
     return wantsEbook ? { open: 'now', fetch: readDownload.item } : { open: 'now' }
   }
   // The reader downloads an ebook itself, and shows the progress
   if (download.kind === 'busy')
     return { open: mode === 'read' && readOpenFormat === 'ebook' ? 'now' : 'later' }
-  return download.item.format === 'ebook' && (readOpenFormat ?? siblings.read)
+  return download.item.format === 'ebook' && download.item.onServer && (readOpenFormat ?? siblings.read)
     ? { open: 'now' }
     : { open: 'later', fetch: download.item }
 }

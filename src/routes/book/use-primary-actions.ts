@@ -53,7 +53,10 @@ export function usePrimaryActions(
     const plan = planPress(mode, state)
     pending.current = plan.open === 'later' ? { mode, seenRunning: !plan.fetch } : null
     if (plan.open === 'now') open(mode)
-    if (plan.fetch) void startDownload({ bookUuid: plan.fetch.holderUuid, format: plan.fetch.format })
+    if (!plan.fetch) return
+    void startDownload({ bookUuid: plan.fetch.holderUuid, format: plan.fetch.format }).then((accepted) => {
+      if (!accepted) pending.current = null
+    })
   }
 
   const { primaryPressMode, ...plan } = planPrimaryActions(state, ownLabel)

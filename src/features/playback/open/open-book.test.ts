@@ -120,7 +120,9 @@ test('a download with a missing file is reset, and what was loaded keeps its con
   await open('a')
   await addAudiobook('gone', readingOrder.slice(0, 1))
   request('gone')
-  await expect.poll(() => bookshelf().playbackIssue?.message).toBe('Downloaded file missing. Download again.')
+  await expect
+    .poll(() => bookshelf().playbackIssue?.message)
+    .toMatch("This book's file isn't on this device.")
   expect((await getBook('gone'))?.audiobook?.downloadStatus).not.toBe('DOWNLOADED')
   await expect.poll(() => bookshelf().currentTrack?.bookUuid).toBe('a')
 })

@@ -54,6 +54,11 @@ import { decideSession, reuseSession } from './session-reuse.ts'
 import { isSessionOutdated } from './outdated-session.ts'
 import { seedFromLinkedCopy, seedTextFromAudioPlace, writeFirstTextPosition } from './start-place.ts'
 
+const fileOfImportMissing = {
+  message: "This book's file isn't on this device. Choose it again on the book's page.",
+  cause: 'missing-file',
+}
+
 async function startEbookDownload({ dispatch, bookUuid }: OpenContext) {
   const request = { bookUuid, format: 'ebook', forOpen: true } as const
   const { error } = await dispatch(bookDownloadEndpoints.endpoints.downloadBook.initiate(request))
@@ -67,7 +72,7 @@ async function openEbook(open: OpenContext, found: EntryBook) {
   if (!isDownloaded(book, 'ebook') || (await condemnMissingDownload(book, 'ebook', dispatch))) {
     open.throwIfSuperseded()
     // an imported file has no source that a download could ask
-    if (!book.serverUuid) return abandonOpenForMissingDownload(open, 'missing-file')
+    if (!book.serverUuid) return abandonOpenForMissingDownload(open, 'missing-file', fileOfImportMissing)
     const fetched = await fetchEbookForOpen({
       isReachable: isNetworkReachable,
       readState: () => getEbookDownloadSnapshot(bookUuid),
@@ -161,7 +166,11 @@ async function openAudio(open: AudioOpenContext, found: EntryBook, seeded: boole
         format,
         provider: server?.provider ?? null,
       })
-      return abandonOpenForMissingDownload(open, cause)
+      return abandonOpenForMissingDownload(
+        open,
+        cause,
+        book.serverUuid || book.podcast ? undefined : fileOfImportMissing,
+      )
     }
     if (!(await mayStream(open))) return endRefusedOpen(open)
     stream = once(() => openStream({ server, book, format }, dispatch))
