@@ -163,6 +163,7 @@ export async function startAudiobookshelf() {
   const items = new Map<string, AbsTestItem>()
   const progress = new Map<string, Progress>()
   const permissions = { download: true, update: false, upload: false }
+  const session = { acceptsOldTokens: true }
 
   let signIns = 0
 
@@ -191,7 +192,8 @@ export async function startAudiobookshelf() {
       const { username, password } = request.json<typeof ABS_ACCOUNT>()
       if (username !== ABS_ACCOUNT.username || password !== ABS_ACCOUNT.password)
         return text(401, 'Unauthorized')
-      return json({ user: { username, token: tokens.issue(), accessToken: 'lasts-an-hour', permissions } })
+      const token = session.acceptsOldTokens ? tokens.issue() : 'no-longer-accepted'
+      return json({ user: { username, token, accessToken: tokens.issue(), permissions } })
     },
     'POST /api/authorize': signedIn(() => json({ user: { permissions } })),
     'GET /api/libraries': signedIn(() =>
@@ -269,6 +271,7 @@ export async function startAudiobookshelf() {
     items,
     progress,
     permissions,
+    session,
     /** Adds an item, or changes the one with that id. */
     put(item: Partial<AbsTestItem> & { id: string }): void {
       items.set(item.id, {

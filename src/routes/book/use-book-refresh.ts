@@ -44,6 +44,8 @@ export function useBookRefresh(book: EntryBook, serverName: string) {
       // An audiobook is too large to fetch again unasked
       for (const format of contentChanged ? downloadedFormats.filter((each) => each !== 'audiobook') : []) {
         logger.warn('[book-refresh] re-downloading changed content', { bookUuid, format })
+        // else the download would unpack the old one again
+        await (await import('#app/features/downloads/runners/archive.ts')).deleteArchive({ bookUuid, format })
         void dispatch(
           bookDownloadEndpoints.endpoints.downloadBook.initiate({ bookUuid, format }, { track: false }),
         )

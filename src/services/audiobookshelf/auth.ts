@@ -1,3 +1,4 @@
+import { compact } from 'es-toolkit/array'
 import { logger } from '#app/core/logging/logger.ts'
 import { getServer, type Server, setServerUserPermissions } from '#app/database/servers/servers.ts'
 import {
@@ -28,7 +29,13 @@ export async function absAuth(serverUuid: string): Promise<AbsAuth> {
 }
 
 export const recordAbsPermissions = (serverUuid: string, permissions?: AbsPermissions): Promise<void> =>
-  setServerUserPermissions(serverUuid, JSON.stringify({ update: permissions?.update === true }))
+  setServerUserPermissions(
+    serverUuid,
+    JSON.stringify({
+      update: permissions?.update === true,
+      ...(permissions?.download === false && { download: false }),
+    }),
+  )
 
 const readingPermissions = new Set<string>()
 
@@ -57,6 +64,18 @@ const SIGN_IN_REFUSALS: Partial<Record<number, string>> = {
   429: 'Too many sign-in attempts. Try again in ten minutes.',
 }
 
+/** The first of these tokens that the server doesn't refuse. */
+async function firstAccepted(baseUrl: string, tokens: readonly string[]): Promise<string | undefined> {
+  for (const token of tokens) {
+    const isRefused = await absAuthorize({ baseUrl, token }).then(
+      () => false,
+      (error: unknown) => absStatusOf(error) === 401,
+    )
+    if (!isRefused) return token
+  }
+  return undefined
+}
+
 /** Proves the credentials, and returns the step that stores the session. */
 async function signIn(
   { uuid, baseUrl }: Pick<Server, 'uuid' | 'baseUrl'>,
@@ -66,8 +85,8 @@ async function signIn(
     const reason = SIGN_IN_REFUSALS[absStatusOf(error) ?? 0]
     throw reason ? new Error(`${reason} (${syncErrorMessage(error)})`, { cause: error }) : error
   })
-  const token = user?.token
-  if (!token) throw new Error('The server sent no access token.')
+  const token = await firstAccepted(baseUrl, compact([user?.token, user?.accessToken]))
+  if (!user || !token) throw new Error('The server sent no access token.')
   return async (dispatch: AppDispatch) => {
     await saveServerToken(uuid, token, [baseUrl])
     invalidateServerToken(uuid, dispatch)

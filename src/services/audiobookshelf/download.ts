@@ -1,5 +1,7 @@
 import { logger } from '#app/core/logging/logger.ts'
 import { getBookServerFields } from '#app/database/books/lookups.ts'
+import { decodeJsonObject } from '#app/database/json-columns.ts'
+import { findServer } from '#app/database/servers/servers.ts'
 import { downloadAudioFiles } from '#app/features/downloads/runners/audio-files.ts'
 import { ensureLocalCovers } from '#app/features/downloads/runners/covers.ts'
 import type { DownloadJob, SourceDownloader } from '#app/features/downloads/runners/download-job.ts'
@@ -16,6 +18,7 @@ import { absDownloadedManifest, absLocalNames, sortedAbsAudioFiles } from './man
 import { absItemIdOf } from './stream.ts'
 import { absAudioFileUrl, absCoverUrl, rehostAudioUrl } from './urls.ts'
 
+const NO_DOWNLOAD_RIGHT = 'Your account on this server may not download books.'
 const NO_ITEM_ID = 'This Audiobookshelf book is missing its item id. Sync the server and try again.'
 
 const transferOptions = ({ token }: AbsAuth) => ({
@@ -55,6 +58,9 @@ export const absDownloader: SourceDownloader = {
   logPrefix: '[absDownloadListener]',
   async accept({ bookUuid }) {
     const book = await getBookServerFields(bookUuid)
+    // the server gives its files to such accounts too, and leaves it to the app to respect the right
+    const server = book?.serverUuid ? await findServer(book.serverUuid) : null
+    if (decodeJsonObject(server?.userPermissions)?.['download'] === false) return { error: NO_DOWNLOAD_RIGHT }
     if (book && absItemIdOf(book)) return { format: 'audiobook' }
     logger.warn(`[downloadBook] ABS book ${bookUuid} has no opdsEntryId; cannot route to the ABS downloader`)
     return { error: NO_ITEM_ID }

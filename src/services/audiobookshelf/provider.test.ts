@@ -3,10 +3,11 @@ import { getBookByOpdsEntryId } from '#app/database/books/lookups.ts'
 import { getBook } from '#app/database/entries/entry-books.ts'
 import { db } from '#app/database/handles.ts'
 import { getServer, type Server, updateServer } from '#app/database/servers/servers.ts'
+import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { bearerHeader } from '#app/features/downloads/runners/transfer.ts'
 import { generateTracks } from '#app/features/playback/open/tracks.ts'
 import { getPodcastEpisodes } from '#app/features/podcasts/episode-queries.ts'
-import { allowLoginAt } from '#app/features/sources/server-credentials.ts'
+import { allowLoginAt, readServerToken } from '#app/features/sources/server-credentials.ts'
 import { syncSkipReason } from '#app/features/sources/sync-pacing.ts'
 import { files as deviceFiles } from '#app/platform/storage/files.ts'
 import { cacheDirectory } from '#app/platform/storage/folders.ts'
@@ -231,6 +232,19 @@ test('a cover needs the right to upload, and is sent under a name that the serve
   peer.permissions.upload = true
   await save()
   expect(peer.items.get('tale')?.hasCover).toBe(true)
+})
+
+test('a sign-in keeps a token that the server accepts, and an account without the right downloads nothing', async () => {
+  peer.session.acceptsOldTokens = false
+  peer.permissions.download = false
+  await provider.signIn!.signInAgain(server, ABS_ACCOUNT, dispatch)
+  expect(peer.tokens.accepts(await readServerToken(server.uuid))).toBe(true)
+  await sync()
+  const { uuid: bookUuid } = await readBook()
+  const { downloadBook } = bookDownloadEndpoints.endpoints
+  expect(await dispatch(downloadBook.initiate({ bookUuid, format: 'audiobook' }))).toMatchObject({
+    error: { error: 'Your account on this server may not download books.' },
+  })
 })
 
 test('a refused sign-in says whether the password or the number of attempts is at fault', async () => {

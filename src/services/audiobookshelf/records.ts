@@ -2,8 +2,15 @@
 
 type Maybe<T> = T | null | undefined
 
-export type AbsPermissions = { update?: boolean }
-export type AbsUserAnswer = { user?: { token?: string; permissions?: AbsPermissions } }
+export type AbsPermissions = { update?: boolean; download?: boolean }
+export type AbsUserAnswer = {
+  user?: {
+    /** Never expires. Newer servers may no longer accept it. */
+    token?: Maybe<string>
+    accessToken?: Maybe<string>
+    permissions?: AbsPermissions
+  }
+}
 export type AbsLibrary = { id: string; name: string; mediaType: string }
 export type AbsPage<Entry> = { results: Entry[]; total: number }
 

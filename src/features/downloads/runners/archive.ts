@@ -1,7 +1,7 @@
 import { extractArchive } from '#app/core/files/archives.ts'
 import { getLocalBookArchiveUrl, getLocalBookExtractedUrl } from '#app/core/files/storage-layout.ts'
 import { logger } from '#app/core/logging/logger.ts'
-import { getFormatSizes, targetKey } from '#app/database/storage/download-budget.ts'
+import { type DownloadTarget, getFormatSizes, targetKey } from '#app/database/storage/download-budget.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { describeTarget, type DownloadJob, downloadStage, enterStage } from './download-job.ts'
 import { prepareAudiobook, preparePublication } from './prepare.ts'
@@ -11,12 +11,12 @@ import { downloadFileCrossPlatform, fileSize, isSuccess, type Transfer } from '.
 
 type ArchiveRequest = Pick<Transfer, 'url' | 'headers' | 'auth'>
 
-const archiveOf = ({ bookUuid, format }: DownloadJob) => getLocalBookArchiveUrl(bookUuid, format)
+const archiveOf = ({ bookUuid, format }: DownloadTarget) => getLocalBookArchiveUrl(bookUuid, format)
 const secondsSince = (start: number) => ((Date.now() - start) / 1000).toFixed(1)
 
 /** With what was fetched of it so far: for when the server's file is known to have changed. */
-export async function deleteArchive(job: DownloadJob): Promise<void> {
-  for (const path of [archiveOf(job), `${archiveOf(job)}.part`])
+export async function deleteArchive(target: DownloadTarget): Promise<void> {
+  for (const path of [archiveOf(target), `${archiveOf(target)}.part`])
     await files.deleteAsync(path, { idempotent: true })
 }
 

@@ -13,23 +13,19 @@ export function formatShape({ ebook, audiobook, readaloud }: MatchCandidate): 't
 export const entryOf = ({ groupUuid, uuid }: MatchCandidate): string => groupUuid ?? uuid
 
 /** Only books that share one of these exact signals are ever compared. */
-export function blockingKeys({
-  asin,
-  isbn13,
-  audiobook,
-  ebook,
-  title,
-  authors: [author],
-}: MatchCandidate): string[] {
+export function blockingKeys({ asin, isbn13, audiobook, ebook, title, authors }: MatchCandidate): string[] {
   const core = coreTitle(title)
   const signals = {
     asin,
     isbn: isbn13,
     audio: audiobook?.sizeBytes,
     ebook: ebook?.sizeBytes,
-    title: core && author && `${core}|${normalizeAuthor(author)}`,
   }
-  return Object.entries(signals).flatMap(([name, value]) => (value ? `${name}:${value}` : []))
+  return [
+    ...Object.entries(signals).flatMap(([name, value]) => (value ? `${name}:${value}` : [])),
+    // under each author: sources name them in different orders
+    ...(core ? authors.filter(Boolean).map((author) => `title:${core}|${normalizeAuthor(author)}`) : []),
+  ]
 }
 
 function crossFormatKeys({ title, authors }: MatchCandidate): string[] {

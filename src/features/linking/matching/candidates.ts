@@ -7,7 +7,7 @@ import { all, one, record } from '#app/database/json-records.ts'
 import { linkKeySql } from '#app/database/links/book-keys.ts'
 import type { ServerProvider } from '#app/database/schema.ts'
 import { valueList } from '#app/database/value-list.ts'
-import { coreTitle } from './normalize.ts'
+import { coreTitle, separateNames } from './normalize.ts'
 
 type BookFile = { sizeBytes: number | null; filename: string | null }
 /** All that the matcher knows of a book. */
@@ -82,9 +82,11 @@ const candidateQuery = () =>
 function toCandidate(
   row: Awaited<ReturnType<ReturnType<typeof candidateQuery>['execute']>>[number],
 ): MatchCandidate {
-  const { bookRowId: _, hasReadaloud, linkOrigin, series, ...facts } = row
+  const { bookRowId: _, hasReadaloud, linkOrigin, series, authors, narrators, ...facts } = row
   return {
     ...facts,
+    authors: authors.flatMap(separateNames),
+    narrators: narrators.flatMap(separateNames),
     series: series.map(({ name, position }) => ({
       name,
       position: Number.isFinite(position) ? position : null,

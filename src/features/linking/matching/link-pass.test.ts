@@ -80,3 +80,12 @@ test('volumes, namesakes and an abridged version stay apart; a pair that fails h
   expect(await runAutoLinkPass()).toMatchObject({ linked: 1, incomplete: true })
   expect(await groups()).toEqual(['good-audio good-text'])
 })
+
+test('two authors are the same in another order, also where a source writes them as one name', async () => {
+  const by = (name: string) => ({ creators: [{ uuid: name, name, role: 'aut' }] })
+  await createBooks(db, [
+    { ...copy('joint-text', 'Good Weather', 'ebook'), ...by('Bo Lee & Anna Smith') },
+    { ...copy('joint-audio', 'Good Weather', 'audiobook'), ...by('Anna Smith, Bo Lee') },
+  ])
+  expect(await runAutoLinkPass()).toMatchObject({ linked: 1 })
+})

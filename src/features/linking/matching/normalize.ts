@@ -41,6 +41,12 @@ export const coreTitle = memoizeText((title) => normalizeText(title.split(/[:(â€
 /** "Smith, Anna" and "Anna Smith" have one form. */
 export const normalizeAuthor = memoizeText((name) => normalizeText(name.split(',').toReversed().join(' ')))
 
+/** Some sources write several people as one name: "Anna Smith & Bo Lee". In "Smith, Anna" no part is a whole name. */
+export function separateNames(name: string): string[] {
+  const names = decodeEntities(name).split(/\s*[,;&]\s*|\s+and\s+/i)
+  return names.every((each) => each.includes(' ')) ? names : [name]
+}
+
 const NUMBER_WORDS =
   'zero one two three four five six seven eight nine ten eleven twelve thirteen fourteen fifteen sixteen seventeen eighteen nineteen twenty'.split(
     ' ',

@@ -12,7 +12,7 @@ import {
   POSTER_META_TOP,
 } from '#app/features/shelves/metrics.ts'
 import { useFontScale } from '#app/features/shelves/use-metrics.ts'
-import { CachedImage } from '#app/ui/covers/cached-image.tsx'
+import { WholeImage } from '#app/ui/covers/whole-image.tsx'
 import { Icon } from '#app/ui/icon.tsx'
 import { Text } from '#app/ui/text.tsx'
 
@@ -37,22 +37,24 @@ export function RemoteCover({
   // the address is kept, not a flag, since lists recycle their cells
   const [failedUri, setFailedUri] = useState<string>()
   return (
-    <View
-      aria-hidden
-      className="bg-muted items-center justify-center overflow-hidden"
-      style={{ width, height, borderRadius: radius }}
-    >
+    <View aria-hidden style={{ width, height }}>
       {uri && uri !== failedUri ? (
-        <CachedImage
+        <WholeImage
           uri={uri}
           headers={headers}
+          radius={radius}
+          placeholder={<View className="bg-muted size-full" />}
           onError={() => setFailedUri(uri)}
-          style={{ width, height }}
         />
       ) : (
-        <Text variant="muted" className="text-xs">
-          No cover
-        </Text>
+        <View
+          className="bg-muted size-full items-center justify-center overflow-hidden"
+          style={{ borderRadius: radius }}
+        >
+          <Text variant="muted" className="text-xs">
+            No cover
+          </Text>
+        </View>
       )}
     </View>
   )

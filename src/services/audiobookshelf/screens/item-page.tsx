@@ -87,7 +87,7 @@ export function ItemDetailView(props: Props) {
             {metadata.authorName}
           </Text>
         )}
-        <Text variant="muted">{formatLength(duration ?? 0)}</Text>
+        {!lacksAudio(item) && <Text variant="muted">{formatLength(duration ?? 0)}</Text>}
       </View>
       <View aria-live="polite" className="my-5 min-h-12 items-center justify-center gap-3">
         <DownloadBox {...props} />
