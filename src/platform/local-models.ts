@@ -4,7 +4,10 @@ import { optionalModule } from './bridge/optional-modules.ts'
 export type LocalModelAvailability = {
   available: boolean
   osSupported: boolean
-  /** Why it is not available: "os", "deviceNotEligible", "appleIntelligenceNotEnabled" or "modelNotReady". */
+  /**
+   * Why it is not available: "modelNotDownloaded" on a computer; "os", "deviceNotEligible", "appleIntelligenceNotEnabled"
+   * or "modelNotReady" on a phone.
+   */
   reason?: string
   /** In tokens. */
   contextSize?: number

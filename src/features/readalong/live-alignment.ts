@@ -1,7 +1,7 @@
 import { getLinkedReadalongMapUrl, getLocalBookExtractedUrl } from '#app/core/files/storage-layout.ts'
 import { diagnosticLogging, logger } from '#app/core/logging/logger.ts'
 import { Storyteller } from '#app/core/native/storyteller.ts'
-import { formatMB } from '#app/features/narration/screens/model-packages.ts'
+import { formatSize } from '#app/features/narration/screens/model-packages.ts'
 import { streamAccessFor, streamErrorKind, trackAudioSource } from '#app/features/transcripts/audio-source.ts'
 import {
   AHEAD_CHUNKS,
@@ -63,7 +63,7 @@ function noticeModelDownload(api: ListenerApi, speech: SpeechRecognition): void 
   const unsubscribe = onSpeechModelProgress((progress) => {
     if (!progress) return
     unsubscribe()
-    const message = `Downloading the speech model (${formatMB(progress.bytesTotal)}). After that, the ebook follows the voice.`
+    const message = `Downloading the speech model (${formatSize(progress.bytesTotal)}). After that, the ebook follows the voice.`
     api.dispatch(prepareActionToast(message, 'Stop', speech.stopSpeechModelDownload, Date.now(), NOTICE_MS))
   })
   api.signal.addEventListener('abort', unsubscribe)

@@ -26,11 +26,12 @@ export type SpeakVoice = {
 /** What the system's media controls show of a book that is read aloud. */
 export type NowPlayingCard = { bookUuid: string; title: string; author: string | null }
 
-/** One download of a neural engine: a voice, or all of its voices. */
+/** One download: a voice of a neural engine, all of its voices, or the language model that finds who speaks. */
 export type TtsModelPackage = {
   key: string
   title: string
-  engine: NarrationEngine
+  /** Null for the language model. */
+  engine: NarrationEngine | null
   present: boolean
   partial: boolean
   sizeBytes: number

@@ -27,7 +27,7 @@ import { useModelFile } from './use-model-file.ts'
 const DEFAULT_CHAPTERS = 5
 const CHAPTER_OPTIONS = CHAPTER_CHOICES.map((value) => ({ value, label: String(value) }))
 const MODEL_OPTIONS = [
-  { value: 'apple', label: 'Apple built-in' },
+  { value: 'apple', label: 'Built-in' },
   ...[...GGUF_MODELS, ...LITERT_MODELS].map(({ id, title }) => ({ value: id, label: title })),
 ]
 

@@ -11,6 +11,7 @@ export const BenchRow = (row: ComponentProps<typeof ListRow>) => (
 )
 
 const UNAVAILABLE_TEXTS: Record<string, string> = {
+  modelNotDownloaded: 'Download the language model in a book’s Character Voices.',
   os: 'Needs iOS 26 or later.',
   deviceNotEligible: 'This phone cannot run the on-device model.',
   appleIntelligenceNotEnabled: 'Turn on Apple Intelligence in Settings to use the on-device model.',
@@ -27,7 +28,7 @@ function availabilityText({ available, reason = '', contextSize }: LocalModelAva
 export const AvailabilitySection = ({ availability }: { availability: LocalModelAvailability | null }) => (
   <ListSection
     header="On-device model"
-    footer="Apple's built-in language model, on the phone. Nothing leaves the device."
+    footer="The model that finds who speaks in a book. Nothing leaves the device."
   >
     <BenchRow
       title={availability?.available ? 'Ready' : 'Not available'}

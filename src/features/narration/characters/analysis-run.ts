@@ -34,6 +34,8 @@ const UNAVAILABLE_TEXTS: Partial<Record<string, string>> = {
   deviceNotEligible: 'This phone can’t check who is speaking, so dialogue is read in the dialogue voice.',
   appleIntelligenceNotEnabled:
     'Turn on your phone’s on-device intelligence in the Settings app to check who is speaking.',
+  modelNotDownloaded:
+    'Checking who is speaking needs the Language Model in This Book’s Cast. Until it is downloaded, dialogue is read in the dialogue voice.',
   modelNotReady: 'Your phone’s on-device model is still getting ready. Try again later.',
 }
 export const unavailableMessage = ({ available, reason = 'os' }: LocalModelAvailability): string | null =>

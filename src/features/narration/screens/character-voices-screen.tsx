@@ -30,6 +30,7 @@ import { SettingsDescription } from '#app/ui/settings/sections.tsx'
 import { Text } from '#app/ui/text.tsx'
 import { CardSection } from './card-section.tsx'
 import { CharacterVoiceMenuRow } from './character-voices-section.tsx'
+import { ModelRow, useModelPackages } from './engine-sections.tsx'
 import { useAnalysisUnavailable, useNarrationPreferences, useVoices } from './hooks.ts'
 
 const GENDER_TEXTS = {
@@ -38,7 +39,7 @@ const GENDER_TEXTS = {
   unknown: { label: 'Not sure', unnamed: 'Unnamed', none: 'Use the Dialogue Voice' },
 }
 const ABOUT_ANALYSIS =
-  'Your phone’s on-device model reads the book and finds who says each line, starting at the chapter you’re reading. It can take a few minutes, and what it finds is saved as it goes. Nothing is downloaded and nothing leaves your device.'
+  'A language model on your computer reads the book and finds who says each line, starting at the chapter you’re reading. A chapter can take a few minutes, and what it finds is saved as it goes. Nothing leaves your computer.'
 
 const DoneButton = () => (
   <Button variant="ghost" onPress={() => router.back()}>
@@ -70,7 +71,9 @@ async function confirmRemoval(bookUuid: string): Promise<void> {
 
 function SpeakersSection({ bookUuid, analysis }: { bookUuid: string; analysis: SpeakerAnalysis | null }) {
   const run = useSyncExternalStore(subscribeAnalysisRun, () => analysisRun(bookUuid))
-  const unavailable = useAnalysisUnavailable()
+  const models = useModelPackages()
+  const model = models.packages.find(({ engine }) => !engine)
+  const unavailable = useAnalysisUnavailable(true, model?.present)
   const running = run?.status === 'running'
   const [done, total] = running
     ? [run.chaptersDone, run.chaptersTotal]
@@ -88,6 +91,7 @@ function SpeakersSection({ bookUuid, analysis }: { bookUuid: string; analysis: S
           onPress={() => (running ? stopAnalysis(bookUuid) : void startAnalysis(bookUuid))}
         />
       )}
+      {model && <ModelRow model={model} models={models} />}
     </CardSection>
   )
 }

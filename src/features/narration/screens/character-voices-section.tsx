@@ -21,7 +21,7 @@ const ROLES = [
 ] as const
 const INTRODUCTION = 'Dialogue in quotation marks is read in its own voice, and the narrator reads the rest.'
 const HOW_TO_ANALYZE =
-  'To hear men and women in their own voices, open a book, tap Aa, then Narration, and choose This Book’s Cast, then Analyze. Your phone’s on-device model finds who says each line; nothing is downloaded and nothing leaves your device. With Analyze Automatically on, a book is analyzed when its narration starts.'
+  'To hear men and women in their own voices, open a book, tap Aa, then Narration, and choose This Book’s Cast, then Analyze. A language model on your computer finds who says each line, and nothing leaves your computer. With Analyze Automatically on, a book is analyzed when its narration starts.'
 
 const unsupportedText = (engine: string) =>
   engine === 'piper'

@@ -3,7 +3,8 @@ import type { TtsDownloadProgress, TtsModelPackage } from '#app/platform/speech/
 /** By package key. */
 export type Downloads = Partial<Record<string, TtsDownloadProgress>>
 
-export const formatMB = (bytes: number): string => `${(bytes / 1_000_000).toFixed(1)} MB`
+export const formatSize = (bytes: number): string =>
+  bytes < 1e9 ? `${(bytes / 1e6).toFixed(1)} MB` : `${(bytes / 1e9).toFixed(1)} GB`
 
 export function packageSubtitle(
   { present, partial, sizeBytes, approxBytes }: TtsModelPackage,
@@ -11,12 +12,12 @@ export function packageSubtitle(
 ): string {
   if (download) {
     const { progress, bytesTotal = approxBytes, bytesDone = progress * bytesTotal } = download
-    return `Downloading… ${Math.round(Math.min(progress, 1) * 100)}% · ${formatMB(bytesDone)} of ${formatMB(bytesTotal)}`
+    return `Downloading… ${Math.round(Math.min(progress, 1) * 100)}% · ${formatSize(bytesDone)} of ${formatSize(bytesTotal)}`
   }
-  if (present) return `Downloaded · ${formatMB(sizeBytes)} · tap to delete`
+  if (present) return `Downloaded · ${formatSize(sizeBytes)} · tap to delete`
   return partial
-    ? `Partly downloaded · ${formatMB(sizeBytes)} of ~${formatMB(approxBytes)} · tap to finish or delete`
-    : `Not downloaded · ~${formatMB(approxBytes)} · tap to download`
+    ? `Partly downloaded · ${formatSize(sizeBytes)} of ~${formatSize(approxBytes)} · tap to finish or delete`
+    : `Not downloaded · ~${formatSize(approxBytes)} · tap to download`
 }
 
 /** The package, or one that shares a file with it, is being downloaded. */

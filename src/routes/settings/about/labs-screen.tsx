@@ -74,7 +74,7 @@ export function LecternLabsSettings() {
       </ListSection>
       <ListSection
         header="Recap bench"
-        footer="Measures Apple's on-device model writing chapter recaps for a downloaded ebook: seconds per chapter, refusals, memory and heat. Nothing is saved to the book."
+        footer="Measures a language model on this device writing chapter recaps for a downloaded ebook: seconds per chapter, refusals, memory and heat. Nothing is saved to the book."
       >
         <LinkRow title="Recap bench" icon="text.badge.checkmark" href="settings/recap-bench" />
       </ListSection>
