@@ -158,6 +158,8 @@ export type GlobalPreferences = {
   icloudListTombstones: SyncNotes
   icloudListPendingKeys: SyncNotes
   icloudListSyncedKeys: SyncNotes
+  /** What a restore brought back isn't deleted again by a device that deleted it earlier. */
+  lastRestoreAt: number
   icloudLinkTombstones: SyncNotes
   icloudLinkPendingKeys: SyncNotes
   icloudLinkVetoRemovals: SyncNotes
@@ -316,6 +318,7 @@ export const defaultPreferences: GlobalPreferences = {
   icloudListTombstones: {},
   icloudListPendingKeys: {},
   icloudListSyncedKeys: {},
+  lastRestoreAt: 0,
   icloudLinkTombstones: {},
   icloudLinkPendingKeys: {},
   icloudLinkVetoRemovals: {},

@@ -102,8 +102,7 @@ test('everything comes back on an empty device, and no login is in the archive i
   await updatePreferences({ icloudSync: false })
   await restoreBackup(name, { passphrase })
 
-  const bookGroup = [expect.objectContaining({ uuid: 'group of alder' })]
-  expect({ ...(await snapshot()), ebook: null }).toEqual({ ...before, ebook: null, bookGroup })
+  expect({ ...(await snapshot()), ebook: null }).toEqual({ ...before, ebook: null })
   expect(await downloads()).toEqual({ alder: 'QUEUED', birch: 'NONE', mine: 'NONE' })
   expect(await secureStore.read('server.home.token')).toBe('token-secret')
   expect(await db.selectFrom('server').select(['lastSyncedAt', 'plexLastSyncedAt']).execute()).toEqual([

@@ -154,7 +154,6 @@ export async function restoreTables(
   let inserted = 0
   const episodes: Row[] = []
   const deferred: PendingRows = {}
-  const updatedAt = new Date().toISOString()
   if (!tables.length) return deferred
 
   await withoutForeignKeys(async (transaction) => {
@@ -168,8 +167,6 @@ export async function restoreTables(
     for (const table of tables)
       for (const page of chunk(dump[table] ?? [], ROWS_AT_ONCE)) {
         let rows = stripDeviceLocalState(table, page)
-        // an edit of now: or a list that was deleted since would soon be deleted again by the other devices
-        if (table === 'list' || table === 'bookGroup') rows = rows.map((row) => ({ ...row, updatedAt }))
         if (table === 'book') rows = rows.map((row) => ({ ...row, ...booksWithFiles.get(String(row.uuid)) }))
         const isRemapped = !!index && isBookScopedTable(table)
         if (index && isRemapped) {

@@ -7,7 +7,7 @@ import type { Database } from '#app/database/schema.ts'
 import { hydrateBookStorageIndexFromDb } from '#app/database/storage/storage-index.ts'
 import { queueAutoDownloadListBooks } from '#app/features/downloads/auto-download.ts'
 import { preferenceRecordName } from '#app/features/icloud-sync/preference-scopes.ts'
-import { forgetSyncedRows } from '#app/features/icloud-sync/synced-rows.ts'
+import { noteRestoreForSync } from '#app/features/icloud-sync/synced-rows.ts'
 import { deleteServerCredentials, saveCredential } from '#app/features/sources/server-credentials.ts'
 import { randomUUID } from '#app/platform/random.ts'
 import { files } from '#app/platform/storage/files.ts'
@@ -83,7 +83,7 @@ function markRestoredForSync(preferenceNames: readonly string[]): Promise<void> 
 async function settleAfterRestore({ preferenceNames, hasBooks, hasListBooks }: Note): Promise<void> {
   const warn = (text: string) => (error: unknown) => logger.warn(text, error)
   invalidatePreferencesCache()
-  await forgetSyncedRows().catch(warn("[backup] couldn't forget the last iCloud sync"))
+  await noteRestoreForSync().catch(warn("[backup] couldn't prepare the next iCloud sync"))
   if (preferenceNames.length)
     await markRestoredForSync(preferenceNames).catch(
       warn("[backup] couldn't mark restored settings for iCloud sync"),

@@ -252,6 +252,7 @@ test('no record sends a login to another address, and two libraries of one Plex 
     provider: 'audiobookshelf_manual',
     baseUrl: 'http://127.0.0.1:9',
     username: 'ada',
+    lastSyncedAt: 1,
   })
   await saveCredential(serverTokenKey('abs'), 'secret')
   await sync()

@@ -5,10 +5,10 @@ import { keyValues } from '#app/platform/storage/key-value.ts'
 export const SYNCED_LISTS_KEY = 'icloudListSyncedRows'
 
 /**
- * After a restore: compared with the last pass, what the backup lacks would look deleted here, and its old statuses like
- * new ones. Without these notes, lists and statuses meet those of the cloud as for the first time.
+ * Compared with the last pass, what a restore changed would look like edits of now. Without these notes the later edits of
+ * other devices win, and what the backup lacks isn't taken for deleted.
  */
-export async function forgetSyncedRows(): Promise<void> {
+export async function noteRestoreForSync(): Promise<void> {
   await keyValues.remove(SYNCED_LISTS_KEY)
-  await updatePreferences({ icloudListSyncedKeys: {}, icloudStatusSyncState: {} })
+  await updatePreferences({ icloudStatusSyncState: {}, lastRestoreAt: Date.now() })
 }

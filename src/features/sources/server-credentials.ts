@@ -65,7 +65,9 @@ export async function readLoginScope(serverUuid: string): Promise<LoginScope | n
   if (!server || !(await hasLogin(serverUuid))) return null
   const { baseUrl, plexConnections, username } = server
   const listed = Array.isArray(plexConnections) ? plexConnections.map(({ uri }) => uri) : []
-  const connections = (await listServerConnections(serverUuid)).map(({ url }) => url)
+  const connections = (await listServerConnections(serverUuid)).flatMap(({ url, enabled }) =>
+    enabled === 'true' ? url : [],
+  )
   const scope = { origins: originsOf([baseUrl, ...listed, ...connections]), username }
   await writeLoginScope(serverUuid, scope)
   return scope

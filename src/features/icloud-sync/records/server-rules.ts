@@ -115,9 +115,18 @@ export function matchLocalServer(
 export type OwnFacts = { baseUrl: string | null; enabled: boolean }
 export type ServerSnapshot = Snapshot & { own?: OwnFacts }
 
+/** What never changes once a device has the server: the login there belongs to it. */
+export const LASTING_COLUMNS = [
+  'provider',
+  'baseUrl',
+  'username',
+  'plexMachineIdentifier',
+  'plexSectionId',
+] as const
+
 /**
- * The local server as its record should describe it. Address, account and switch stay as the record has them, or two
- * devices that differ in one would overwrite each other for ever.
+ * The local server as its record should describe it. What devices keep for themselves stays as the record has it, or two
+ * that differ in it would overwrite each other for ever.
  */
 export function describeLocalServer(
   server: Omit<SyncedServer, 'enabled'>,
@@ -131,6 +140,8 @@ export function describeLocalServer(
     ...server,
     baseUrl: (known && before.baseUrl === own.baseUrl ? known.baseUrl : own.baseUrl) ?? server.baseUrl,
     username: known?.username ?? server.username,
+    plexMachineIdentifier: known?.plexMachineIdentifier ?? server.plexMachineIdentifier,
+    plexSectionId: known?.plexSectionId ?? server.plexSectionId,
     enabled: known && before.enabled === own.enabled ? known.enabled : own.enabled,
   })
 }

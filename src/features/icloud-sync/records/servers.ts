@@ -1,3 +1,4 @@
+import { omit } from 'es-toolkit/object'
 import { isEqual } from 'es-toolkit/predicate'
 import { logger } from '#app/core/logging/logger.ts'
 import { firstThisLaunch } from '#app/core/reporting/report-helpers.ts'
@@ -21,7 +22,11 @@ import {
 import { normalizeSourceUrl } from '#app/database/servers/sources.ts'
 import { fetchRecord, logICloudFailure, putRecord } from '#app/features/icloud-sync/cloud-records.ts'
 import { clearServerReauth, markServerNeedsReauth } from '#app/features/library/slice.ts'
-import { accessTokenOf, deleteServerCredentials } from '#app/features/sources/server-credentials.ts'
+import {
+  accessTokenOf,
+  deleteServerCredentials,
+  readLoginScope,
+} from '#app/features/sources/server-credentials.ts'
 import { randomUUID } from '#app/platform/random.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import {
@@ -39,6 +44,7 @@ import {
   encodeSyncedServer,
   isSameAddress,
   isSyncableServer,
+  LASTING_COLUMNS,
   matchLocalServer,
   type OwnFacts,
   reconcileServer,
@@ -114,6 +120,8 @@ async function switchIndex(
 async function offerAddress({ uuid: serverUuid, provider, baseUrl }: Server, typed: string): Promise<void> {
   const url = normalizeSourceUrl(typed)
   if (provider === 'plex_manual' || !URL.canParse(url)) return
+  // before it stands among the server's addresses, from which a login of an earlier version takes its scope
+  await readLoginScope(serverUuid)
   const known = await listServerConnections(serverUuid)
   // the first health check makes a connection of the address only where there is none
   if (!known.length) known.push(await upsertPrimaryServerConnection({ serverUuid, url: baseUrl }))
@@ -121,19 +129,16 @@ async function offerAddress({ uuid: serverUuid, provider, baseUrl }: Server, typ
   await createServerConnection({ serverUuid, url, enabled: 'false', priority: known.length })
 }
 
-/**
- * Libraries that the description lacks are left alone. The provider, the address and the account never change: the login
- * of this device belongs to them.
- */
+/** Libraries that the description lacks are left alone. */
 async function applySyncedServer(
   serverUuid: string,
   synced: SyncedServer,
   dispatch: AppDispatch,
 ): Promise<void> {
-  const { libraries, provider: _, baseUrl, username: __, enabled: ___, color, ...columns } = synced
+  const { libraries, enabled: _, color, ...columns } = omit(synced, LASTING_COLUMNS)
   await updateServer(serverUuid, { ...columns, ...(color !== null && { color }) })
   const server = await getServer(serverUuid)
-  await offerAddress(server, baseUrl)
+  await offerAddress(server, synced.baseUrl)
   const stored = await selectLibraries(serverUuid)
   for (const { key, label, enabled: on, indexEnabled } of libraries) {
     const enabled = on ? 'true' : 'false'
