@@ -83,6 +83,54 @@ test('a place behind the last letter opens the last page', async () => {
   expect((await linesOf(frame, 'b'))[0]!.right).toBeLessThan(phone.width)
 })
 
+test('a mark for a new page has none to itself', async () => {
+  const mark = '<div style="page-break-before: always; page-break-after: always"><a id="p"></a></div>'
+  const heading = (id: string) => `<h2 id="${id}" style="page-break-before: always">Next</h2>`
+  const frame = await show(`<p>One</p>${mark}<p id="two">Two</p>${mark}${heading('three')}${mark}${mark}`)
+  for (const [id, before] of [
+    ['#two', 1],
+    ['#three', 2],
+  ] as const)
+    expect(Math.floor((await linesOf(frame, id))[0]!.left / phone.width)).toBe(before)
+})
+
+test('wide tables and formulas keep a size that can be read, and scroll before the page turns', async () => {
+  const cells = (name: string) => `<${name}>January 1890</${name}>`.repeat(12)
+  const rows = `<tr id="first">${cells('th')}</tr>${`<tr>${cells('td')}</tr>`.repeat(80)}`
+  const cases = '<mtext>if the number is even and larger than zero</mtext>'
+  const frame = await show(`<table>${rows}</table><math ${mathml} display="block">${cases}</math>${prose}`)
+  const height = () =>
+    frame.locator('#first').evaluate((row) => row.getBoundingClientRect().height / row.childElementCount)
+  const small = await height()
+  await page.evaluate(() => view.set({ fontScale: 2 }))
+  await expect.poll(height).toBeGreaterThan(small * 1.4)
+  expect(await linesOf(frame, 'mtext')).toHaveLength(1)
+
+  const left = () => frame.locator('table').evaluate((table) => table.scrollLeft)
+  const reports = () => page.evaluate(() => said.filter(({ event }) => event === 'onLocatorChange').length)
+  const before = await reports()
+  await page.mouse.move(200, 300)
+  await page.mouse.wheel(100, 0)
+  await expect.poll(left).toBeGreaterThan(50)
+  expect(await reports()).toBe(before)
+  // the words behind the table stand on the very next page
+  await page.evaluate(() => view.forward())
+  await expect.poll(() => linesOf(frame, 'p').then(([line]) => line!.left)).toBeLessThan(phone.width)
+})
+
+test('no line lies under the bars that come with the menus, and a fixed page makes room for them', async () => {
+  const frame = await show(prose.repeat(9), { props: { barHeight: 100 } })
+  const bottom = await frame.locator('html').evaluate(() => frameElement!.getBoundingClientRect().bottom)
+  expect(bottom).toBeLessThanOrEqual(phone.height - 100)
+  const book = { metadata: '<meta property="rendition:layout">pre-paginated</meta>' }
+  const head = '<meta name="viewport" content="width=390, height=844"/>'
+  const fixed = await show('<p>Page</p>', { book, head, props: { barHeight: 100 } })
+  const height = () => fixed.locator('html').evaluate(() => frameElement!.getBoundingClientRect().height)
+  expect(await height()).toBe(phone.height)
+  await page.evaluate(() => view.set({ menusUp: true }))
+  await expect.poll(height).toBeLessThanOrEqual(phone.height - 100)
+})
+
 test('formulas keep their brackets, and a size that can be read', async () => {
   const fenced = `<math ${mathml} id="fenced"><mfenced close="]"><mi>a</mi><mi>b</mi></mfenced></math>`
   const frame = await show(
@@ -130,15 +178,31 @@ test('words stay whole beside floats and in headings, and only what no line hold
   expect(await styleOf(frame, '#kept', 'hyphens')).toBe('none')
 })
 
-test('verse and blocks that the book makes narrow are not justified', async () => {
+test('lines that justifying would tear apart are ragged', async () => {
+  const words = 'Words that go on and on. '.repeat(9)
   const frame = await show(
-    `<p id="verse">One line<br/>and another<br/>and a third</p><p id="narrow" style="margin: 0 5em">Words</p><p id="plain">Words</p>`,
+    `<p class="torn">One line<br/>and another</p><div class="torn">One line<br/>and another<br/>and a third</div>
+<blockquote class="torn"><span style="display: block">One line</span><span style="display: block">and another</span></blockquote>
+<p class="torn" style="margin: 0 5em">Words</p><p class="torn">See https://example.org/reports/harbour.</p>
+<p class="whole">${words}</p><img src="pic.png" alt="" style="float: left; width: 60%; height: 5em"/><p class="torn">${words}</p>
+<p class="whole" style="clear: both">${words}<br/>${words}</p>`,
     { props: { textAlign: 'justify' } },
   )
-  const aligned = await Promise.all(
-    ['#verse', '#narrow', '#plain'].map((id) => styleOf(frame, id, 'text-align')),
-  )
-  expect(aligned).toEqual(['start', 'start', 'justify'])
+  const aligned = (selector: string) =>
+    frame.locator(selector).evaluateAll((all) => all.map((one) => getComputedStyle(one).textAlign))
+  expect(await aligned('.torn')).toEqual(Array(6).fill('start'))
+  expect(await aligned('.whole')).toEqual(Array(2).fill('justify'))
+})
+
+test('vertical text stands in the middle where its book says so', async () => {
+  const itemref = 'properties="rendition:align-x-center"'
+  const body = '<p>春はあけぼの</p>'
+  const head = '<style>html { writing-mode: vertical-rl }</style>'
+  const frame = await show(body, {
+    book: { pages: [{ name: 'one', title: 'One', itemref, head, html: `data-book="${opened + 1}"`, body }] },
+  })
+  const [line] = await linesOf(frame, 'p')
+  expect(Math.abs((line!.left + line!.right) / 2 - phone.width / 2)).toBeLessThan(3)
 })
 
 test('a book’s media queries see one column, and large type leaves a tablet only one', async () => {

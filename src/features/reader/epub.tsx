@@ -8,7 +8,7 @@ import {
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { useVoduroStatusBarHidden } from '#app/features/navigation/status-bar.ts'
 import { ReaderAudioBars } from '#app/features/reader/chrome/audio-bars.tsx'
-import { voduroWantsStatusBarHidden } from '#app/features/reader/chrome/chrome-rules.ts'
+import { menuBarHeight, voduroWantsStatusBarHidden } from '#app/features/reader/chrome/chrome-rules.ts'
 import { retainPublication } from '#app/core/native/storyteller.ts'
 import { FootnoteSheet } from '#app/features/reader/chrome/footnote-sheet.tsx'
 import { useOuterCover } from '#app/features/reader/chrome/outer-cover.ts'
@@ -80,7 +80,7 @@ export function Epub({
     latestReported: place.latestReported,
   })
   const [barHeight, setBarHeight] = useState(0)
-  const frame = useReaderFrame(preferences, audio.docked ? (audio.miniPlayer ? barHeight : 0) : null)
+  const frame = useReaderFrame(preferences, audio.docked ? barHeight : null)
   const volumeKeys = usePageKeys(view, {
     visible,
     focused,
@@ -121,9 +121,7 @@ export function Epub({
   const { ebookSeekBar, readaloudSeekBar, pageCurlEnabled } = global.voduro
   const showsSeekBar =
     menusUp && format === 'ebook' && !audio.miniPlayer && !audio.speakingBookUuid && ebookSeekBar !== 'off'
-  const showsAudioBar = menusUp
-    ? audio.miniPlayer || audio.speakingBookUuid
-    : audio.miniPlayer && audio.docked
+  const showsAudioBar = menusUp ? audio.miniPlayer || audio.speakingBookUuid : audio.docked
   const pageLabel = (menusUp || !preferences.zenMode) && !showsAudioBar && (
     <PageLabel page={place.page} showTitle={menusUp} color={foreground} frame={frame} />
   )
@@ -153,6 +151,8 @@ export function Epub({
           topMargin={frame.insets.top}
           bottomMargin={audio.docked ? 0 : frame.insets.bottom}
           bottomDocked={audio.docked}
+          barHeight={Math.max(menuBarHeight(format, readaloudSeekBar), barHeight - frame.insets.bottom)}
+          menusUp={menusUp}
           onLocatorChange={(report) => {
             // A menu for a highlight would stay behind on the next page
             if (selected?.highlightUuid) setSelected(null)

@@ -13,6 +13,7 @@ import { getPositionsForBook } from '#app/database/books/opened-contents.ts'
 import { useGetBookQuery } from '#app/features/library/book-endpoints.ts'
 import { ensurePublicationOpen } from '#app/features/playback/open/open-context.ts'
 import { resolveDurableVoduroLocator } from '#app/features/positions/start-places.ts'
+import { menuBarHeight } from '#app/features/reader/chrome/chrome-rules.ts'
 import { usePageLook, useReadingPreferences } from '#app/features/reader/settings/reading-preferences.ts'
 import { errorText } from '#app/lib/error-text.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
@@ -82,6 +83,7 @@ export function BookVoduroPrewarm({
         {...look}
         topMargin={insets.top}
         bottomMargin={insets.bottom}
+        barHeight={menuBarHeight(format, global.voduro.readaloudSeekBar)}
         // The real view takes this layout over, and can't change its page order afterwards
         readingProgression={effectiveReadingProgression({
           bookSetting: own?.readingDirection,

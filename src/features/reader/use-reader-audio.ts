@@ -55,6 +55,8 @@ export function useReaderAudio({
     format === 'readaloud' && (currentTrackBookUuid ?? bookUuid) === bookUuid ? { book, format } : null
   const linkedPlayer = audiobook ? { book: audiobook, format: 'audiobook' as const } : null
 
+  const miniPlayer = speakingBookUuid ? null : (ownPlayer ?? linkedPlayer)
+
   const { readaloudHolder, audioHolder } = entryFormats(book)
   const targets = playTargetsFor({
     ownUuid: bookUuid,
@@ -88,8 +90,8 @@ export function useReaderAudio({
     audioBookUuid,
     speakingBookUuid,
     narrated,
-    miniPlayer: speakingBookUuid ? null : (ownPlayer ?? linkedPlayer),
-    docked: narrationMode && (format === 'readaloud' || !!audiobook),
+    miniPlayer,
+    docked: narrationMode && miniPlayer !== null,
     isNarrating: !!narrated || (playing && !!ownPlayer),
     ownAudioPlaying: playing || speakingBookUuid === bookUuid,
     playFromHere: hasRecording || speaks ? playFromHere : undefined,

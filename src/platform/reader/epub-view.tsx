@@ -50,6 +50,9 @@ export type EPUBViewProps = {
   topMargin?: number
   bottomMargin?: number
   bottomDocked?: boolean
+  /** How much of the bottom edge the bars cover that come and go with the menus. */
+  barHeight?: number
+  menusUp?: boolean
   pageCurlEnabled?: boolean
   /** A browser's page has no volume keys: these say nothing to it. */
   volumeKeyGesture?: boolean
@@ -103,6 +106,8 @@ export function EPUBView(props: EPUBViewProps) {
     topMargin = 0,
     bottomMargin = 0,
     bottomDocked = false,
+    barHeight = 0,
+    menusUp = false,
     prewarm = false,
   } = props
   const container = useRef<ComponentRef<typeof View>>(null)
@@ -121,6 +126,7 @@ export function EPUBView(props: EPUBViewProps) {
       topMargin,
       bottomMargin,
       bottomDocked,
+      barHeight,
     }),
     [
       fontScale,
@@ -136,6 +142,7 @@ export function EPUBView(props: EPUBViewProps) {
       topMargin,
       bottomMargin,
       bottomDocked,
+      barHeight,
     ],
   )
   const narrated = isPlaying ? locator : null
@@ -143,9 +150,9 @@ export function EPUBView(props: EPUBViewProps) {
     () => ({ highlights, bookmarks, searchResults, activeSearchResultIndex, narrated }),
     [highlights, bookmarks, searchResults, activeSearchResultIndex, narrated],
   )
-  const latest = useRef({ props, settings, marks, locator })
+  const latest = useRef({ props, settings, marks, menusUp, locator })
   useLayoutEffect(() => {
-    latest.current = { props, settings, marks, locator }
+    latest.current = { props, settings, marks, menusUp, locator }
   })
 
   // the order of pages is part of how a book is laid out from its start
@@ -183,6 +190,7 @@ export function EPUBView(props: EPUBViewProps) {
 
   useEffect(() => held.current?.with((reader) => reader.set(settings)), [settings])
   useEffect(() => held.current?.with((reader) => reader.mark(marks)), [marks])
+  useEffect(() => held.current?.with((reader) => reader.cover(menusUp)), [menusUp])
   useEffect(() => {
     if (locator && !locatorIsEcho) held.current?.with((reader) => reader.show(locator))
   }, [locator, locatorIsEcho])

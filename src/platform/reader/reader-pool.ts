@@ -88,7 +88,8 @@ export function holdReader(
   if (ready)
     void stage.reader.then(async (reader) => {
       if (!reader || stage.released) return
-      const { settings, marks, locator } = start()
+      const { settings, marks, menusUp, locator } = start()
+      reader.cover(menusUp)
       await reader.set(settings)
       reader.mark(marks)
       if (locator) await reader.show(locator)

@@ -33,6 +33,8 @@ export type ReaderSettings = Look & {
   bottomMargin: number
   /** A bar stands right below the text. */
   bottomDocked: boolean
+  /** How much of the bottom edge the bars cover that come and go with the menus. */
+  barHeight: number
 }
 export type ReaderEvents = {
   locatorChange: (locator: Locator & { propLocatorOnPage: boolean }) => void
@@ -51,6 +53,8 @@ export type ReaderEvents = {
 export type ReaderStart = {
   settings: ReaderSettings
   marks: Marks
+  /** Whether the bars lie over the page's edges now. */
+  menusUp: boolean
   locator: Locator | null
 }
 export type Reader = Awaited<ReturnType<typeof openReader>>
@@ -58,7 +62,7 @@ export type Reader = Awaited<ReturnType<typeof openReader>>
 /** Larger chapters aren't laid out before someone turns to them. */
 const readyAhead = 500_000
 /** Room for what the app shows at the page's edges. */
-const edges = { top: 44, bottom: 40, docked: 16 }
+const edges = { top: 44, bottom: 40, docked: 16, aboveBar: 4 }
 
 /** The page itself, without the app around it: lays out an opened book in `root` and tells what happens on it. */
 export async function openReader(
@@ -70,7 +74,7 @@ export async function openReader(
   const files = bookFiles(book)
   const loader = chapterLoader(book, files)
   const { readingOrder, metadata } = book.manifest
-  let { settings, marks } = first
+  let { settings, marks, menusUp } = first
   let given = first.locator
   let typeface = await typefaceOf(settings.fontFamily, settings.customFonts)
 
@@ -149,11 +153,13 @@ export async function openReader(
 
   const bytesOf = ({ chapters }: Stretch) =>
     chapters.reduce((sum, chapter) => sum + files.size(readingOrder[chapter]!.href), 0)
+  /** Flowing text always keeps the bars' room, so that no line moves as they come and go. A fixed page only shrinks. */
   function margins({ fixed }: Stretch) {
-    const { topMargin, bottomMargin, bottomDocked } = settings
-    if (fixed) return { top: topMargin, bottom: bottomMargin }
-    const bottom = bottomMargin + (bottomDocked ? edges.docked : edges.bottom)
-    return { top: topMargin + edges.top, bottom }
+    const { topMargin, bottomMargin, bottomDocked, barHeight } = settings
+    const top = fixed && !menusUp ? 0 : edges.top
+    const belowText = Math.max(edges.bottom, barHeight + edges.aboveBar)
+    const bottom = fixed && !menusUp ? 0 : bottomDocked ? edges.docked : belowText
+    return { top: topMargin + top, bottom: bottomMargin + bottom }
   }
   const panes = paneKeeper({
     stage,
@@ -463,6 +469,12 @@ export async function openReader(
       if (closed || settings !== next) return
       paint()
       layOutAgain()
+    },
+    /** The bars came or went. */
+    cover(next: boolean) {
+      if (next === menusUp) return
+      menusUp = next
+      panes.placeAgain()
     },
     mark(next: Marks) {
       if (next === marks) return

@@ -21,6 +21,13 @@ export const voduroWantsStatusBarHidden = (reader: {
   menusUp: boolean
 }) => reader.fullWidth && reader.visible && !reader.menusUp
 
+/**
+ * How high the bar at the page's bottom stands that comes with the menus: the seek bar, the mini player or the narration's.
+ * Known before any of them shows, so that the page is laid out once.
+ */
+export const menuBarHeight = (format: string, readaloudSeekBar: string) =>
+  format === 'readaloud' && readaloudSeekBar !== 'off' ? 102 : 72
+
 export const outerCoverWanted = (wish: {
   switchOn: boolean
   isDuo: boolean

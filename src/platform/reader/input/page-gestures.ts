@@ -27,6 +27,28 @@ export function keyStep(
   if (key === 'ArrowLeft') return direction === 'rtl' ? 1 : -1
 }
 
+/** A wide table or formula, which scrolls by itself. */
+const boxAround = (target: EventTarget | null) =>
+  (target as Partial<Element> | null)?.closest?.('.lectern-scrolls') ?? null
+/** Whether there is more to see in such a box that way, in pixels to the right and down. */
+function scrollsWithin(target: EventTarget | null, right: number, down: number): boolean {
+  const isSideways = Math.abs(right) > Math.abs(down)
+  const box = boxAround(target)
+  if (!box) return false
+  const { scrollLeft, scrollTop, scrollWidth, scrollHeight, clientWidth, clientHeight } = box
+  const most = isSideways ? scrollWidth - clientWidth : scrollHeight - clientHeight
+  // what runs from right to left counts backwards from there
+  const isBackwards = isSideways && getComputedStyle(box).direction === 'rtl'
+  const at = isSideways ? scrollLeft + (isBackwards ? most : 0) : scrollTop
+  return (isSideways ? right : down) > 0 ? at < most - 1 : at > 1
+}
+const arrows: Record<string, [right: number, down: number]> = {
+  ArrowRight: [1, 0],
+  ArrowLeft: [-1, 0],
+  ArrowDown: [0, 1],
+  ArrowUp: [0, -1],
+}
+
 const pauseBetweenPushes = 160
 /**
  * One page for each push of the wheel. A touchpad goes on sending after the fingers have left it, ever more weakly: that
@@ -125,6 +147,7 @@ export function pageGestures(needs: Needs) {
   function answerKey(event: KeyboardEvent) {
     const step = keyStep(event, direction)
     if (!step || event.defaultPrevented || (event.target as Element).closest?.(interactive)) return
+    if (scrollsWithin(event.target, ...(arrows[event.key] ?? [0, 0]))) return
     event.preventDefault()
     const text = scroller()
     const movesLines = (text?.sideways ? /^Arrow(Left|Right)$/ : /^Arrow(Up|Down)$/).test(event.key)
@@ -138,6 +161,7 @@ export function pageGestures(needs: Needs) {
     if (event.ctrlKey) return
     const { deltaX, deltaY } = event
     const step = wheelStep(event, direction)
+    if (scrollsWithin(event.target, deltaX, deltaY)) return
     const text = scroller()
     if (text) {
       const isSideways = Math.abs(deltaX) > Math.abs(deltaY)
@@ -214,7 +238,8 @@ export function pageGestures(needs: Needs) {
         if (!finger) return
         const { screenX, screenY } = event.changedTouches[0]!
         const [dx, dy] = [side * (finger.x - screenX), finger.y - screenY]
-        if (Math.hypot(dx, dy) > 8) finger.does ??= meaningOf(dx, dy, target)
+        if (Math.hypot(dx, dy) > 8)
+          finger.does ??= scrollsWithin(event.target, side * dx, dy) ? 'nothing' : meaningOf(dx, dy, target)
         const before = finger.way
         finger.way = finger.does === 'scroll' && !scroller()?.sideways ? dy : dx
         const speed = (finger.way - before) / Math.max(1, event.timeStamp - finger.at)
@@ -222,7 +247,7 @@ export function pageGestures(needs: Needs) {
         finger.at = event.timeStamp
         if (finger.does === 'drag') drag(finger.way / width())
         const text = scroller()
-        if (text && finger.does !== 'scroll') return
+        if (text ? finger.does !== 'scroll' : boxAround(event.target) && finger.does !== 'drag') return
         // else the browser takes the finger for its own, and tells of it only now and then
         if (event.cancelable) event.preventDefault()
         if (text && moveText(finger.way - before)) finger.hasMoved = true

@@ -63,7 +63,8 @@ export function pageRules(
     const size = vertical ? { height: '100%', overflow: 'auto hidden' } : { overflow: 'hidden auto' }
     const widest = vertical ? 'none' : `${measure}px`
     return `:root { ${important({ ...root, ...size })} }
-body { ${important({ ...free, margin: 'auto', 'max-width': widest })} }`
+body { ${important({ ...free, margin: 'auto', 'max-width': widest })} }
+.lectern-scrolls { max-block-size: none !important }`
   }
   const pictures = vertical
     ? { 'max-width': `${width - gap}px` }

@@ -63,6 +63,7 @@ export async function openFlowingPane(needs: PaneNeeds, loading: Promise<LoadedC
     put = undefined
     // the first one with all that stands above it
     const extent = character ? strip.extentFrom(character) : { from: 0, middle: 0 }
+    strip.bringIntoBox(character)
     // nothing can be seen from there on: the place lies behind the last letter, unless the whole view is covered
     if (!extent && container.clientWidth) goTo(Infinity)
     else if (!extent) first = character

@@ -7,6 +7,8 @@ const verse = ['verse', 'poem', 'poetry', 'stanza', 'song']
   .join(', ')
 /** Lines shorter than so many times their type size are torn to pieces by justifying them. */
 const shortestJustified = 14
+/** The share of a line that something unbroken may take, before the lines around it are torn. */
+const longestInJustified = 0.4
 const smallestHeading = 0.6
 
 const styleOf = (element: Element) => element.ownerDocument.defaultView!.getComputedStyle(element)
@@ -14,13 +16,48 @@ function removeClass(doc: Document, name: string) {
   for (const element of doc.querySelectorAll(`.${name}`)) element.classList.remove(name)
 }
 
-/** Marked as verse by the book, or a paragraph of several short lines. */
-function isVerse(block: Element): boolean {
-  if (block.localName === 'p' && block.childElementCount > 1) {
-    const breaks = block.querySelectorAll(':scope > br').length
-    if (breaks > 1 && block.textContent.length / (breaks + 1) < 80) return true
+/** How many line breaks the book itself puts into each block. */
+function countBreaks(doc: Document): Map<Element | null, number> {
+  const counts = new Map<Element | null, number>()
+  for (const found of doc.querySelectorAll('br')) {
+    const block = found.parentElement!.closest(blocks)
+    counts.set(block, (counts.get(block) ?? 0) + 1)
   }
+  return counts
+}
+const holdsBlocks = (block: Element) => block.querySelector(blocks) !== null
+/** Marked as verse by the book, or made of lines that the book breaks itself. */
+function isVerse(block: Element, breaks: number): boolean {
+  const first = block.firstElementChild
+  const lines =
+    first?.localName === 'span' && styleOf(first).display === 'block' ? block.childElementCount : 0
+  const count = Math.max(breaks && breaks + 1, lines)
+  if (count > 1 && !holdsBlocks(block) && block.textContent.length / count < 80) return true
   return block.textContent.length < 400 && block.closest(verse) !== null
+}
+
+/** Pictures, tables and boxes that the text runs around. */
+const floatsIn = (doc: Document) =>
+  [...doc.body.querySelectorAll<HTMLElement>('img, svg, table, figure, aside, div')]
+    .filter((element) => styleOf(element).float !== 'none')
+    .flatMap((element) => [...element.getClientRects()])
+/** How much of their width the lines of a block lose to what floats beside them. */
+function widthOfFloats(block: Element, floats: DOMRect[]): number {
+  const lines = [...block.getClientRects()]
+  const isBeside = ({ left, right, top, bottom, width }: DOMRect) =>
+    lines.some(
+      (box) =>
+        box.top < bottom && box.bottom > top && box.left < right && box.right > left && box.width > width,
+    )
+  return Math.max(0, ...floats.filter(isBeside).map(({ width }) => width))
+}
+
+/** Addresses and formulas break nowhere, and the line before them stays half empty. */
+function longestUnbroken(block: Element, letter: number): number {
+  const addresses = block.textContent.match(/[!-~]{12,}/g)?.filter((word) => /[./@_=&?]\w/.test(word)) ?? []
+  const formulas = [...block.querySelectorAll('math')].map((each) => each.getBoundingClientRect().width)
+  // a letter is about half as wide as high
+  return Math.max(0, ...formulas, ...addresses.map(({ length }) => (length * letter) / 2))
 }
 
 /** Verse and narrow blocks are set ragged. A word is chopped only when no line of its block can hold it; a heading shrinks first. */
@@ -28,14 +65,22 @@ export function fitLines(doc: Document, vertical: boolean): void {
   for (const name of ['lectern-break-words', 'lectern-ragged']) removeClass(doc, name)
   for (const heading of doc.querySelectorAll<HTMLElement>('.lectern-shrunk'))
     heading.style.removeProperty('zoom')
-  const shortest = parseFloat(styleOf(doc.documentElement).fontSize) * shortestJustified
+  const letter = parseFloat(styleOf(doc.documentElement).fontSize)
+  const shortest = letter * shortestJustified
+  const breaks = countBreaks(doc)
+  const floats = vertical ? [] : floatsIn(doc)
   const all = [doc.body, ...doc.body.querySelectorAll<HTMLElement>(blocks)]
   const measured = all.map((block) => {
     const room = vertical ? block.clientHeight : block.clientWidth
     const needed = vertical ? block.scrollHeight : block.scrollWidth
-    const inVerse = !vertical && isVerse(block)
-    const ragged =
-      !vertical && room > 0 && (inVerse || room < shortest) && styleOf(block).textAlign === 'justify'
+    const inVerse = !vertical && isVerse(block, breaks.get(block) ?? 0)
+    const isTorn = () =>
+      inVerse ||
+      room < shortest ||
+      (!holdsBlocks(block) &&
+        (room - widthOfFloats(block, floats) < shortest ||
+          longestUnbroken(block, letter) > room * longestInJustified))
+    const ragged = !vertical && room > 0 && styleOf(block).textAlign === 'justify' && isTorn()
     return { block, inVerse, ragged, share: needed > room + 1 ? room / needed : 1 }
   })
   const overflowing = measured.filter(({ share }) => share < 1).map(({ block }) => block)
@@ -62,7 +107,7 @@ export function breakTallBlocks(doc: Document, vertical: boolean, page: number):
   const visit = (parent: Element) => {
     for (const child of parent.children) {
       // only HTML has a size of this kind; pictures and formulas are fitted elsewhere
-      if (!('offsetHeight' in child) || child.matches('img, video')) continue
+      if (!('offsetHeight' in child) || child.matches('img, video, .lectern-scrolls')) continue
       const { offsetWidth, offsetHeight, clientHeight, scrollWidth, scrollHeight } = child as HTMLElement
       const size = vertical ? Math.max(offsetWidth, scrollWidth) : Math.max(offsetHeight, scrollHeight)
       const isInline = !clientHeight && parent.clientHeight > page && child.firstElementChild !== null
@@ -103,6 +148,32 @@ export function fitTallPictures(doc: Document, page: number): void {
     return Math.max(page * 0.6, page - taken - (display === 'inline' ? parseFloat(fontSize) : 0))
   })
   tall.forEach((picture, index) => picture.style.setProperty('--room', `${Math.floor(rooms[index]!)}px`))
+}
+
+const shownWithoutText = 'img, svg, video, audio, hr, math, object, input, table'
+/** The text or element that comes after this one. */
+function nextOf(element: Element): Node | undefined {
+  for (let from: Element | null = element; from && from.localName !== 'body'; from = from.parentElement)
+    for (let next = from.nextSibling; next; next = next.nextSibling)
+      if (next.nodeType === Node.ELEMENT_NODE || next.nodeValue!.trim()) return next
+}
+const isForced = (value: string) => !/^(auto|avoid.*)$/.test(value)
+/** A mark for a new page, with nothing on it, can ask for a break on either side: it would have a page to itself. */
+export function joinBreaks(doc: Document): void {
+  for (const mark of doc.body.querySelectorAll('div, p, section, span')) {
+    if (mark.childElementCount > 2 || mark.textContent.trim() || mark.querySelector(shownWithoutText))
+      continue
+    const { breakBefore, breakAfter, display } = styleOf(mark)
+    if (display === 'inline' || (!isForced(breakBefore) && !isForced(breakAfter))) continue
+    const next = nextOf(mark)
+    if (next?.nodeType === Node.TEXT_NODE) {
+      mark.classList.add('lectern-new-page')
+      ;(mark as HTMLElement).style.setProperty('break-after', 'auto', 'important')
+    } else {
+      mark.classList.add('lectern-start')
+      ;(next as Element | undefined)?.classList.add('lectern-new-page')
+    }
+  }
 }
 
 /** A book's rules about breaks, or its margins, can push a chapter's first words off its first page. */

@@ -73,6 +73,8 @@ function breakFormula(part: Element): void {
     row = row.firstElementChild
   }
   if (part.getAttribute('display') !== 'block' || !/^(math|mrow|mstyle)$/.test(row.localName)) return
+  // a brace grows only with what stands in the same line
+  if (row.querySelector('mtable')) return
   row.classList.add(lines)
   for (const element of around) element.classList.add(aroundLines)
 }
@@ -80,8 +82,8 @@ function breakFormula(part: Element): void {
 const widthOf = (part: Element) =>
   Math.max(0, part.scrollWidth, ...[...part.getClientRects()].map(({ width }) => width))
 
-/** Smaller, a formula can't be read: what still doesn't fit is scrolled. */
-const smallestFormula = 0.7
+/** Smaller than so much of the size that the reader chose, they can't be read: what still doesn't fit is scrolled. */
+const smallest = 0.7
 
 /** Tables and formulas don't flow into the next line, and a formula not onto the next page. They shrink until they fit. */
 export function fitWideParts(doc: Document, column: number, pageHeight: number): void {
@@ -99,17 +101,14 @@ export function fitWideParts(doc: Document, column: number, pageHeight: number):
   parts.forEach((part, index) => {
     let share = column / widths[index]!
     const isFormula = part.localName === 'math'
-    if (isFormula && share < smallestFormula) {
+    if (isFormula && share < smallest) {
       breakFormula(part)
       share = column / widthOf(part)
     } else if (isFormula) share = Math.min(share, pageHeight / heights[index]!)
     if (share >= 0.995) return
-    if (!isFormula) part.style.zoom = String(Math.max(0.35, share))
-    else if (share >= smallestFormula) part.style.fontSize = `${share * 0.96}em`
-    else {
-      part.style.fontSize = `${smallestFormula}em`
-      part.classList.add('lectern-scrolls')
-    }
+    if (isFormula) part.style.fontSize = `${share < smallest ? smallest : share * 0.96}em`
+    else part.style.zoom = String(Math.max(smallest, share))
+    if (share < smallest) part.classList.add('lectern-scrolls')
   })
 }
 

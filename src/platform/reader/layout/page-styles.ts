@@ -66,6 +66,10 @@ const otherScripts =
 /** Lines shorter than so many times their height are torn to pieces by stretching them. The one typeface has wide letters. */
 const shortest = (fontFamily: string) => (fontFamily === 'OpenDyslexic' ? 24 : 14)
 
+/** Only these have braces and roots that grow. Left to itself, a browser on Linux can take a font without them. */
+const mathFonts =
+  "'STIX Two Math', 'Cambria Math', 'Latin Modern Math', 'Libertinus Math', 'DejaVu Math TeX Gyre', math"
+
 const paragraphs = 'p, li, dd, dt, blockquote, div, section, article'
 const written =
   ':not(code, pre, kbd, samp, tt, var, math, math *, svg, svg *, pre *, code *, .lectern-typeface)'
@@ -112,11 +116,15 @@ figcaption { font-size: 0.85em; text-align: start }
 sup, sub { line-height: 0 }
 table { border-collapse: collapse; font-size: 0.9em; hyphens: manual; text-align: start; overflow-wrap: normal }
 pre { font-size: 0.85em; hyphens: none; text-align: start }
+math { font-family: ${mathFonts} }
+math:has(mfrac) { padding-block: 0.2em }
+math, .lectern-lines > * { white-space: nowrap }
 a:any-link { color: inherit; text-decoration: underline; text-decoration-color: color-mix(in srgb, currentColor 40%, transparent); text-underline-offset: 0.15em }
 .lectern-notice { border: 1px solid currentColor; border-radius: 0.5em; padding: 0.5em 0.75em; font-size: 0.85em; opacity: 0.7; text-align: start; text-indent: 0 }
-.lectern-lines { text-align: center; line-height: 2 }
+.lectern-lines { text-align: center; line-height: 2; white-space: normal }
 .lectern-lines, .lectern-around-lines { display: block }
 .lectern-lines > * { display: inline math }
+.lectern-lines > :is(mi, mn, mo, mtext) { display: inline-block }
 .lectern-lines > mo { margin-inline: 0.25em }
 .lectern-note { display: none !important }
 lectern-part { display: block }
@@ -144,6 +152,8 @@ html, :root:not(.lectern-playing) { color: ${colorTheme.foreground} }
 .lectern-breakable { overflow: visible !important; contain: none !important; max-block-size: none !important; block-size: auto !important }
 .lectern-unboxed { display: block !important }
 .lectern-scrolls { display: block !important; overflow: auto !important; max-inline-size: 100% !important; max-block-size: calc(90 * var(--page-vh)) }
+.lectern-new-page { break-before: column !important }
+math.lectern-scrolls:not(.lectern-lines, .lectern-around-lines) { display: block math !important }
 .lectern-start { break-before: auto !important; break-inside: auto !important; break-after: auto !important }
 .lectern-flush { margin-block-start: 0 !important; padding-block-start: 0 !important }
 body { width: auto !important; height: auto !important; min-width: 0 !important; overflow: visible !important; background: none !important; padding-inline: 0 !important }

@@ -100,6 +100,10 @@ export function paneKeeper({ stage, open, setting, bytesOf, margins, textColor, 
         if (!soon.includes(pane.stretch)) drop(pane)
       }
     },
+    /** After the margins of pages that keep their own layout have changed. */
+    placeAgain() {
+      for (const { element, stretch } of panes.values()) place(element, stretch)
+    },
     /** Lays out anew what is read. The others are made again when their turn comes near. */
     layOutAgain(current: Pane) {
       layout++

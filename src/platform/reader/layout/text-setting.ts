@@ -1,7 +1,7 @@
 import { picture } from '#app/platform/reader/document/chapter-text.ts'
 import { type Flow, type Page, pageIn, pageRules } from './columns.ts'
 import { hideNotes } from '#app/platform/reader/document/hidden-notes.ts'
-import { breakTallBlocks, fillFirstPage, fitLines, fitTallPictures } from './line-fitting.ts'
+import { breakTallBlocks, fillFirstPage, fitLines, fitTallPictures, joinBreaks } from './line-fitting.ts'
 import {
   fitWideParts,
   holdPictures,
@@ -59,9 +59,9 @@ export async function setText(
   const rightToLeft = !vertical && textDirection === 'rtl'
   /** A cover, a plate: alone in the middle, however wide the window is. */
   const pictureOnly = !vertical && !scrolled && text.text.trim() === picture
-  const isCentered = properties?.centered === true && !vertical
+  const isCentered = properties?.centered === true
   doc.body.classList.toggle('lectern-picture', pictureOnly)
-  doc.body.classList.toggle('lectern-centered', isCentered)
+  doc.body.classList.toggle('lectern-centered', isCentered && !vertical)
   // covers made by a common tool ask to be stretched
   if (pictureOnly) doc.querySelector('svg')?.setAttribute('preserveAspectRatio', 'xMidYMid meet')
 
@@ -83,17 +83,33 @@ export async function setText(
     const beginsSecond = side === (direction === 'rtl' ? 'left' : 'right')
     doc.body.classList.toggle('lectern-second-column', beginsSecond && columns > 1)
   }
+  /** Lines from top to bottom follow each other sideways: what doesn't fill the page leaves room on one side of it. */
+  function centerLines() {
+    const { style } = doc.body
+    style.paddingBlockStart = '1px'
+    const rects = [...text.rangeOf(0, text.text.length).getClientRects()].filter(({ width }) => width)
+    const left = Math.min(...rects.map((rect) => rect.left))
+    const right = Math.max(...rects.map((rect) => rect.right))
+    const beside = Math.abs((left + right - page.width) / 2)
+    const isOnePage = rects.every(({ top }) => top < page.height)
+    style.paddingBlockStart = isOnePage ? `${1 + beside}px` : ''
+  }
   const fit = () => {
-    if (scrolled) return fitLines(doc, vertical)
+    if (scrolled) {
+      fitWideParts(doc, vertical ? page.height : doc.body.clientWidth, Infinity)
+      return fitLines(doc, vertical)
+    }
     const column = page.width / page.columns - page.gap
     fitWideParts(doc, vertical ? page.height : column, vertical ? Infinity : page.height * 0.9)
     breakTallBlocks(doc, vertical, vertical ? column : page.height)
     fitLines(doc, vertical)
+    if (vertical && isCentered) centerLines()
     if (!vertical) fitTallPictures(doc, page.height)
     const start = Math.max(0, text.text.search(/\S/))
     if (!doc.body.classList.contains('lectern-second-column'))
       fillFirstPage(doc, vertical, text.rangeOf(start, start + 1))
   }
+  if (!scrolled) joinBreaks(doc)
   layOut()
   holdPictures(doc, vertical)
   // places are looked for in lines that stay where they are

@@ -27,9 +27,25 @@ export function textStrip(
     const from = start() + (!sideways ? top : backwards ? size() - right : left)
     return { from, middle: from + (sideways ? right - left : bottom - top) / 2 }
   }
+  /** What lies in a box that scrolls by itself, stands where its box does. */
+  const boxes = doc.getElementsByClassName('lectern-scrolls')
+  function rectsIn(from: number, to: number): DOMRect[] {
+    const rects: DOMRect[] = []
+    let next = from
+    for (const box of boxes) {
+      const first = text.characterAt(box, 0)
+      const end = Math.max(first + 1, text.characterAt(box, box.childNodes.length))
+      if (end <= next || first >= to) continue
+      if (first > next) rects.push(...text.rangeOf(next, first).getClientRects())
+      rects.push(box.getBoundingClientRect())
+      next = end
+    }
+    if (next < to) rects.push(...text.rangeOf(next, to).getClientRects())
+    return rects.filter(isSeen)
+  }
   /** Of the first that can be seen of these characters. */
   function extentIn(from: number, to: number): Extent | undefined {
-    const seen = [...text.rangeOf(from, to).getClientRects()].find(isSeen)
+    const [seen] = rectsIn(from, to)
     return seen && extentOf(seen)
   }
   /** Of the first that can be seen from this character on. */
@@ -41,6 +57,18 @@ export function textStrip(
   }
 
   return {
+    /** Scrolls the box around a character to it, if it stands in one. */
+    bringIntoBox(character: number) {
+      const range = text.rangeOf(character, character + 1)
+      const box = range.startContainer.parentElement?.closest('.lectern-scrolls')
+      if (!box) return
+      const [letter, frame] = [range.getBoundingClientRect(), box.getBoundingClientRect()]
+      const scale = frame.width / (box as HTMLElement).offsetWidth || 1
+      if (letter.left < frame.left || letter.right > frame.right)
+        box.scrollLeft += (letter.left - frame.left - frame.width / 2) / scale
+      if (letter.top < frame.top || letter.bottom > frame.bottom)
+        box.scrollTop += (letter.top - frame.top - frame.height / 2) / scale
+    },
     start,
     end: () => (sideways ? root.scrollWidth : root.scrollHeight),
     moveTo(place: number) {
@@ -53,8 +81,7 @@ export function textStrip(
     /** Of what stands farthest from the start. That needn't be the last words: a row's first cell can be its longest. */
     lastMiddle(): number {
       for (let count = many; ; count *= 4) {
-        const rects = text.rangeOf(Math.max(0, length - count), length).getClientRects()
-        const middles = [...rects].filter(isSeen).map((rect) => extentOf(rect).middle)
+        const middles = rectsIn(Math.max(0, length - count), length).map((rect) => extentOf(rect).middle)
         // all of it can be notes that are hidden
         if (middles.length || count >= length) return middles.reduce((a, b) => Math.max(a, b), 0)
       }
