@@ -46,7 +46,7 @@ if (!Number.isInteger(port) || port < 0 || port > 65535)
 
 function show(address: string) {
   console.log(`Lectern Voduro is at ${address}`)
-  if (open) openInBrowser(address)
+  if (open) void openInBrowser(address)
 }
 
 function openData() {
@@ -56,9 +56,7 @@ function openData() {
     const lock = lockFolder(folders.own)
     if (!lock) return null
     const isOurs = claimLayout()
-    if (isOurs) {
-      noteRunning(null)
-    }
+    if (isOurs) noteRunning(null)
     return { lock, isOurs }
   } catch (error) {
     return giveUp(`Can't write to ${data} (${codeOf(error)}). Choose another folder with --data.`)
@@ -85,7 +83,7 @@ try {
 }
 // most of the program, which a start that ends above needn't load
 const { serve } = await import('./server/server.ts')
-const host = await serve(port, app).catch((error) =>
+const host = await serve(port, app, open ? openInBrowser : undefined).catch((error) =>
   giveUp(
     codeOf(error) === 'EADDRINUSE'
       ? `Port ${port} is taken. Choose another with --port.`
@@ -107,7 +105,7 @@ async function end() {
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, end)
 
 noteRunning(host.port)
-show(host.guard.launchAddress(link))
+show(host.launchAddress(link === undefined ? {} : { link }))
 beginDatabaseThreads()
 startReading()
 // the first screens come first

@@ -4,10 +4,14 @@ const openers: Partial<Record<NodeJS.Platform, string[]>> = {
   darwin: ['open'],
   win32: ['rundll32', 'url.dll,FileProtocolHandler'],
 }
-/** Where there is no browser, the address that was printed still serves. */
-export function openInBrowser(address: string) {
-  const [command, ...given] = openers[process.platform] ?? ['xdg-open']
-  spawn(command!, [...given, address], { stdio: 'ignore', detached: true })
-    .on('error', () => {})
-    .unref()
-}
+/** Tells whether there is a browser. Where there is none, the address that was printed still serves. */
+export const openInBrowser = (address: string): Promise<boolean> =>
+  new Promise((done) => {
+    const [command, ...given] = openers[process.platform] ?? ['xdg-open']
+    spawn(command!, [...given, address], { stdio: 'ignore', detached: true })
+      .on('error', () => done(false))
+      .on('exit', (code) => done(code === 0))
+      .unref()
+    // some stay for as long as the browser does
+    setTimeout(done, 3000, true).unref()
+  })

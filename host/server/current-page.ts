@@ -16,6 +16,10 @@ function leave(page: Page) {
   leaving = leaving.then(pageGone)
 }
 
+let expectedUntil = 0
+/** A browser is on its way with a new page: nobody needs to open another one. */
+export const expectPage = () => void (expectedUntil = Date.now() + 20_000)
+export const pageIsExpected = () => Date.now() < expectedUntil
 export const pageIsOpen = () => current?.socket !== undefined
 
 /**
@@ -36,6 +40,7 @@ export function joinPage(visit: number, socket: WebSocket): boolean {
   const page = current
   if (page?.visit !== visit || page.socket) return false
   page.socket = socket
+  expectedUntil = 0
   socket.on('close', () => leave(page))
   pageOpened()
   return true
