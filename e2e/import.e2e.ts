@@ -65,7 +65,7 @@ test('a book whose files are gone says so, and has its place again after a new i
   await expect.poll(bookFolders).toHaveLength(1)
 })
 
-test('of 40 files dropped at once every book arrives, and the bad one is named', async () => {
+test('of 41 files dropped at once every book arrives, through a reload, and the bad one is named', async () => {
   await page.getByRole('tab', { name: 'Home' }).click()
   await seen(page, 'Recently Added').waitFor()
   const books = await Promise.all(
@@ -73,7 +73,13 @@ test('of 40 files dropped at once every book arrives, and the bad one is named',
       epubFile(epub({ title: `Tale ${n}`, pages: [{ name: 'one', body: '<p>Once</p>' }] }), `${n}.epub`),
     ),
   )
-  await dropFiles(page, [textFile('paper.pdf', '%PDF-1.7'), sampleFile('tale.m4b'), ...books])
+  const tracks = ['Tale 2.mp3', 'Tale 10.mp3'].map((name) => ({ ...sampleFile('tale.mp3'), name }))
+  await dropFiles(page, [textFile('paper.pdf', '%PDF-1.7'), ...tracks, ...books])
+  await seen(page, /^Importing… \d+ of 40/).waitFor()
+  const inbox = join(host.data, 'own/inbox')
+  const arrived = () => readdirSync(inbox).every((group) => readdirSync(join(inbox, group)).length > 41)
+  await expect.poll(arrived).toBe(true)
+  await page.reload()
   await seen(page, /^paper\.pdf/).waitFor()
   await dismissAlert()
   await page.getByRole('group', { name: '40 Books' }).waitFor({ timeout: 60_000 })

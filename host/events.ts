@@ -3,10 +3,10 @@ import type { ViewEvent } from './web-view/view.ts'
 /** What the host tells the page of its own accord: one line for each event. */
 export type DeviceEvents = {
   addressOpened: { address: string }
-  copyProgress: { id: string; written: number; total: number }
   downloadProgress: { id: string; totalBytesWritten: number; totalBytesExpectedToWrite: number }
   driveDownloadProgress: { name: string; percent: number }
   extractProgress: { id: string; written: number; total: number }
+  importProgress: { id: string; written: number; total: number }
   narrationCancelled: { bookUuid: string }
   narrationFailed: { bookUuid: string; error: string }
   narrationFinished: { bookUuid: string }

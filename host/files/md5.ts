@@ -41,9 +41,13 @@ export async function hashWhileWriting(path: string, size: number, writing: Prom
   if (md5) hashedAhead.set(identityOf(path), md5)
 }
 
+/** The hash of a file that was hashed as it was written. */
+export const md5FromWriting = (path: string): Promise<string | null> =>
+  hashedAhead.get(identityOf(path)) ?? Promise.resolve(null)
+
 /** In lower case: it becomes a key that devices compare. */
 export async function md5Of(path: string): Promise<string> {
-  if (statSync(path).size > smallSize) return (await hashedAhead.get(identityOf(path))) ?? hashInWorker(path)
+  if (statSync(path).size > smallSize) return (await md5FromWriting(path)) ?? hashInWorker(path)
   const bytes = await readFile(path)
   return createHash('md5').update(bytes).digest('hex')
 }

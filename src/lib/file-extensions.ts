@@ -8,6 +8,13 @@ export function extensionOf(nameOrUrl: string | null | undefined): string | null
   return /.(\.[a-z\d]{1,5})$/i.exec(name)?.[1]?.toLowerCase() ?? null
 }
 
+export const lastSegmentOf = (url: string): string =>
+  decodeUriOrKeep(url.split(/[?#]/)[0]!.split('/').at(-1)!)
+
+/** Without parameters, in lower case; empty when there is none. */
+export const normalizeMimeType = (type: string | null | undefined): string =>
+  (type ?? '').split(';')[0]!.trim().toLowerCase()
+
 /** The audio files that can be imported and played, with their media types. */
 export const AUDIO_EXTENSIONS: Readonly<Record<string, string>> = {
   '.m4a': 'audio/mp4',

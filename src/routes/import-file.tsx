@@ -1,8 +1,9 @@
 import { Redirect, useLocalSearchParams, useRouter } from 'expo-router'
-import { useEffect, useRef, useState } from 'react'
+import { useEffect, useRef, useState, useSyncExternalStore } from 'react'
 import { ActivityIndicator, View } from 'react-native'
 import { logger } from '#app/core/logging/logger.ts'
 import { importOpenedFile } from '#app/features/import/import-opened-file.ts'
+import { getImportProgress, subscribeImportProgress } from '#app/features/import/import-progress.ts'
 import { openedContentGuard, openedContentUrls, openRouteGate } from '#app/features/import/opened-files.ts'
 import { HOME_HREF } from '#app/features/navigation/landing-choice.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
@@ -15,8 +16,7 @@ function ImportingFile({ url }: { url: string }) {
   const router = useRouter()
   const dispatch = useAppDispatch()
   const [name, setName] = useState<string | null>(null)
-  const [fraction, setFraction] = useState(0)
-  const [isAdding, setIsAdding] = useState(false)
+  const progress = useSyncExternalStore(subscribeImportProgress, getImportProgress)
   const started = useRef(false)
 
   useEffect(() => {
@@ -30,15 +30,14 @@ function ImportingFile({ url }: { url: string }) {
     if (!started.current)
       void importOpenedFile(url, dispatch, {
         onName: setName,
-        onProgress: setFraction,
-        onAdding: () => setIsAdding(true),
         onLeave: (route) => router.replace(route),
       })
     started.current = true
     return release
   }, [url, dispatch, router])
 
-  const percent = Math.round(fraction * 100)
+  const percent = progress?.percent ?? 0
+  const isAdding = progress?.stage === 'parse' || progress?.stage === 'db'
   return (
     <View aria-live="polite" className="bg-background flex-1 items-center justify-center gap-4 p-8">
       {isAdding && <ActivityIndicator size="large" />}

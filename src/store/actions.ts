@@ -28,7 +28,7 @@ export const bookImported = createAction<ImportedFile & { kind?: 'ebook' | 'audi
 export const audiobookImported = createAction<
   | { mode: 'folder' }
   | { mode: 'files'; urls: string[]; title?: string; source?: ImportSource }
-  | ({ mode: 'file'; moveSource?: boolean } & ImportedFile)
+  | ({ mode: 'file' } & ImportedFile)
 >('audiobookImported')
 export const ebookDownloadFinished = createAction<OfBook>('ebookDownloadFinished')
 /** Not sent for the episodes of a podcast. */

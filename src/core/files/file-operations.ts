@@ -1,25 +1,6 @@
-import { lecternFiles, files } from '#app/platform/storage/files.ts'
-import { randomUUID } from '#app/platform/random.ts'
+import { files } from '#app/platform/storage/files.ts'
 
-type FromTo = { from: string; to: string }
-
-/** Copies one file and tells how far it is, from 0 to 1. */
-export async function copyWithProgressAsync({
-  from,
-  to,
-  onProgress,
-}: FromTo & { onProgress: (fraction: number) => void }): Promise<void> {
-  const copy = `copy-${randomUUID()}`
-  const listening = lecternFiles.addListener('copyProgress', ({ id, written, total }) => {
-    if (id === copy && total > 0) onProgress(Math.min(1, written / total))
-  })
-  try {
-    await lecternFiles.copyItemWithProgress(from, to, copy)
-    onProgress(1)
-  } finally {
-    listening.remove()
-  }
-}
+export const parentOf = (url: string): string => url.replace(/\/$/, '').replace(/[^/]*$/, '')
 
 const measuring = new Map<string, Promise<number>>()
 /**

@@ -11,18 +11,15 @@ import {
   setBookStorageDir,
 } from '#app/core/files/storage-layout.ts'
 import { files } from '#app/platform/storage/files.ts'
-import { cacheDirectory } from '#app/platform/storage/folders.ts'
 import { novel } from '../../../test/books.ts'
 import { packTo } from '../../../test/epub.ts'
 import {
   adoptBookCovers,
   commitReadaloudStaging,
   copyEbookToStaging,
-  copyReadaloudToEbook,
   deleteLocalBookFiles,
   ensureBookDirectory,
   getDownloadedBytes,
-  importBookFile,
   moveBookFormatFiles,
   readBookFile,
 } from './book-files.ts'
@@ -45,44 +42,26 @@ beforeEach(async () => {
   }
 })
 
-const picked = cacheDirectory + 'picked.epub'
+/** A book with both formats, as an import and a later narration leave it. */
 async function imported() {
-  await packTo(fileURLToPath(picked), novel(2, 5))
-  const progress: string[] = []
-  const { extractor } = await importBookFile(book, picked, {
-    onProgress: (stage, fraction) => progress.push(`${stage} ${fraction}`),
-  })
-  return { extractor, progress }
+  for (const format of ['ebook', 'readaloud'] as const) {
+    await packTo(fileURLToPath(getLocalBookArchiveUrl(book, format)), novel(1, 5))
+    await write(getLocalBookExtractedUrl(book, format), 'mimetype', 'application/epub+zip')
+  }
 }
 const write = async (folder: string, name: string, text: string) => {
   await files.makeDirectoryAsync(folder, { intermediates: true })
   await files.writeText(folder + name, text)
 }
 
-test('an EPUB is taken in whole, and narration is built beside it', async () => {
-  const { extractor, progress } = await imported()
-  expect(extractor).toBe('native')
-  expect(progress).toContain('copy 1')
-  expect(progress.at(-1)).toBe('extract 1')
-  await copyReadaloudToEbook(book)
-  expect(await readBookFile(book, 'ebook', 'mimetype')).toBe('application/epub+zip')
-  expect(await files.exists(picked)).toBe(true)
-
+test('narration is built beside the book', async () => {
+  await imported()
   await copyEbookToStaging(book)
   await files.writeText(`${getBookDirUrl(book)}staging/readaloud/mimetype`, 'narrated')
   await commitReadaloudStaging(book)
   expect(await readBookFile(book, 'readaloud', 'mimetype')).toBe('narrated')
   await expect(commitReadaloudStaging(book)).rejects.toThrow('no finished narration')
   expect(await readBookFile(book, 'readaloud', 'mimetype')).toBe('narrated')
-})
-
-test('an import that fails leaves what was there', async () => {
-  await imported()
-  await files.writeText(picked, 'no archive at all')
-  await expect(importBookFile(book, picked)).rejects.toThrow('Not a zip archive')
-  expect(await readBookFile(book, 'readaloud', 'mimetype')).toBe('application/epub+zip')
-  const names = await files.list(`${getBookDirUrl(book)}extracted/`)
-  expect([...names, ...(await files.list(getBookDirUrl(book)))].join()).not.toContain('partial')
 })
 
 test('one format goes to another copy, and covers only where there are none', async () => {
@@ -105,7 +84,6 @@ test('one format goes to another copy, and covers only where there are none', as
 
 test('files go by format, or with the book', async () => {
   await imported()
-  await copyReadaloudToEbook(book)
   shelf.mockClear()
   await deleteLocalBookFiles('unknown')
   expect(shelf).not.toHaveBeenCalled()

@@ -1,6 +1,4 @@
-import { importArchiveAtomically, parentOf } from '#app/core/files/archive-import.ts'
-import { extractArchive } from '#app/core/files/archives.ts'
-import { copyWithProgressAsync, pathSizeBytes } from '#app/core/files/file-operations.ts'
+import { parentOf, pathSizeBytes } from '#app/core/files/file-operations.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import {
   getBookDirUrl,
@@ -36,49 +34,6 @@ async function move(from: string, to: string): Promise<boolean> {
 
 export const ensureBookDirectory = (bookUuid: string): Promise<void> => ensure(getBookDirUrl(bookUuid))
 
-type ImportOptions = {
-  moveSource?: boolean
-  time?: <T>(stage: 'copy' | 'extract', work: () => Promise<T>) => Promise<T>
-  onProgress?: (stage: 'copy' | 'extract', fraction: number) => void
-}
-/**
- * Takes in an EPUB. It goes to the place of the readaloud: whether it is narrated shows only once it is unpacked.
- * Says who unpacked it.
- */
-export async function importBookFile(
-  bookUuid: string,
-  source: string,
-  { moveSource, time, onProgress }: ImportOptions = {},
-): Promise<{ extractor: string }> {
-  const places = {
-    source,
-    moveSource,
-    archive: getLocalBookArchiveUrl(bookUuid, 'readaloud'),
-    extracted: getLocalBookExtractedUrl(bookUuid, 'readaloud'),
-  }
-  let extractor = ''
-  await importArchiveAtomically(places, {
-    time,
-    copy: (from, to) =>
-      onProgress
-        ? copyWithProgressAsync({ from, to, onProgress: (fraction) => onProgress('copy', fraction) })
-        : files.copyAsync({ from, to }),
-    async extract(archive, folder) {
-      onProgress?.('copy', 1)
-      extractor = await extractArchive(
-        archive,
-        folder,
-        onProgress && ((fraction) => onProgress('extract', fraction)),
-      )
-    },
-  })
-  return { extractor }
-}
-
-export async function copyReadaloudToEbook(bookUuid: string): Promise<void> {
-  for (const place of [getLocalBookArchiveUrl, getLocalBookExtractedUrl])
-    await copy(place(bookUuid, 'readaloud'), place(bookUuid, 'ebook'))
-}
 /** Without the archive. */
 export const copyEbookToReadaloud = (bookUuid: string): Promise<void> =>
   copy(getLocalBookExtractedUrl(bookUuid, 'ebook'), getLocalBookExtractedUrl(bookUuid, 'readaloud'))

@@ -41,11 +41,20 @@ export function numberedTrackName(url: string, index: number, count: number): st
   return `${number}.${/\.([a-z\d]{2,4})$/i.exec(url)?.[1]?.toLowerCase() ?? 'mp3'}`
 }
 
+/** In bytes. Disks take 255, encrypted ones 143. */
+const longestName = 130
+function shortened(name: string): string {
+  const extension = /\.[^.]{1,5}$/.exec(name)?.[0] ?? ''
+  let kept = name.slice(0, name.length - extension.length).slice(0, longestName)
+  while (new TextEncoder().encode(kept + extension).length > longestName) kept = kept.slice(0, -1)
+  return kept.toWellFormed() + extension
+}
+
 /** Flat, distinct names for the paths in a folder. They become hrefs, where "#", "?" and "%" have a meaning. */
 export function folderTrackNames(paths: readonly string[]): string[] {
   const taken = new Set<string>()
   return paths.map((path, index) => {
-    const flat = path.replaceAll('/', ' - ').replace(/[#?%\\:]/g, '')
+    const flat = shortened(path.replaceAll('/', ' - ').replace(/[#?%\\:]/g, ''))
     const name = taken.has(flat.toLowerCase()) ? `${index + 1} ${flat}` : flat
     taken.add(name.toLowerCase())
     return name

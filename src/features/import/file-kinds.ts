@@ -1,6 +1,5 @@
 import { sanitizeForFilename } from '#app/core/files/storage-layout.ts'
-import { decodeUriOrKeep } from '#app/lib/decode-uri.ts'
-import { extensionOf, isAudioExtension } from '#app/lib/file-extensions.ts'
+import { extensionOf, isAudioExtension, lastSegmentOf, normalizeMimeType } from '#app/lib/file-extensions.ts'
 
 export type ImportKind = 'audio' | 'ebook' | 'unknown'
 
@@ -26,10 +25,6 @@ const audioMimeTypes = {
 }
 export const EPUB_MIME_TYPES = ['application/epub+zip', 'image/epub']
 
-/** Without parameters, in lower case; empty when there is none. */
-export const normalizeMimeType = (type: string | null | undefined): string =>
-  (type ?? '').split(';')[0]!.trim().toLowerCase()
-
 export const hasSignature = (header: FileDescription['header'], text: string, at = 0): boolean =>
   String.fromCharCode(...(header?.subarray(at, at + text.length) ?? [])) === text
 
@@ -37,8 +32,6 @@ export const hasSignature = (header: FileDescription['header'], text: string, at
 const extensionOfName = (name: string | null | undefined) => extensionOf(name?.replace(/[?#]/g, '_'))
 export const extensionOfFile = ({ name, uri }: FileDescription): string | null =>
   extensionOfName(name) ?? extensionOf(uri)
-export const lastSegmentOf = (url: string): string =>
-  decodeUriOrKeep(url.split(/[?#]/)[0]!.split('/').at(-1)!)
 export const withoutExtension = (name: string): string => name.replace(/\.[^.]+$/, '')
 
 type Sniffed = { kind: 'ebook' } | { kind: 'audio'; extension: string }

@@ -1,3 +1,4 @@
+import { onDeviceEvent } from '#app/platform/bridge/device.ts'
 import { sharedValue } from '#app/ui/shared-value.ts'
 
 export type ImportStage = 'copy' | 'extract' | 'parse' | 'db'
@@ -45,4 +46,18 @@ export function updateImportProgress(id: string, stage: ImportStage, fraction = 
 
 export function finishImportProgress(id: string): void {
   if (running.delete(id)) publish()
+}
+
+/** Follows the device while it unpacks the file of that import. */
+export async function whileExtracting<T>(importId: string, work: () => Promise<T>): Promise<T> {
+  const stop = onDeviceEvent('importProgress', ({ id, written, total }) => {
+    if (id !== importId) return
+    if (written < total) updateImportProgress(id, 'extract', written / total)
+    else updateImportProgress(id, 'parse')
+  })
+  try {
+    return await work()
+  } finally {
+    stop()
+  }
 }

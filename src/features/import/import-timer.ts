@@ -25,11 +25,12 @@ export function createImportTimer({ now = Date.now, onStage, onFinish }: Options
   let bytes: number | null = null
   let summary: ImportTimerSummary | undefined
 
-  function record(stage: string, start: number, ok = true) {
+  /** For a stage that somebody else measured, or whose start the caller noted. */
+  function record(stage: string, start: number, { ok = true, endMs = now() } = {}) {
     const entry = {
       stage,
       startMs: start,
-      ms: Math.max(0, now() - start),
+      ms: Math.max(0, endMs - start),
       ok,
       ...(stage === 'copy' && bytes !== null && { bytes }),
     }
@@ -47,7 +48,7 @@ export function createImportTimer({ now = Date.now, onStage, onFinish }: Options
         record(stage, start)
         return result
       } catch (error) {
-        record(stage, start, false)
+        record(stage, start, { ok: false })
         throw error
       }
     },

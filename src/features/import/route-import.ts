@@ -3,18 +3,10 @@ import { errorText } from '#app/lib/error-text.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { audiobookImported, bookImported, type ImportedFile } from '#app/store/actions.ts'
 import type { AppDispatch } from '#app/store/types.ts'
-import {
-  audioDisplayNameFor,
-  type FileDescription,
-  type ImportKind,
-  importKindFor,
-  sniffHeader,
-} from './file-kinds.ts'
+import { audioDisplayNameFor, type FileDescription, importKindFor, sniffHeader } from './file-kinds.ts'
 
 export type ImportRequest = ImportedFile & {
   mimeType?: string | null
-  /** The app owns the file, so the import may move it. */
-  moveSource?: boolean
 }
 
 /** What the caller knows wins; the device fills the gaps and reads the header. */
@@ -33,28 +25,21 @@ export async function describe({ url, name, mimeType, size }: ImportRequest): Pr
 }
 
 /** Files of an unknown kind go to the ebook import, which answers them with the right alert. */
-export function dispatchImport(
-  dispatch: AppDispatch,
-  file: FileDescription,
-  { url, source, moveSource }: ImportRequest,
-): ImportKind {
+export function importActionFor(file: FileDescription, { url, source }: ImportRequest) {
   const kind = importKindFor(file)
   const { name, size } = file
-  dispatch(
-    kind === 'audio'
-      ? audiobookImported({ mode: 'file', url, source, moveSource, name: audioDisplayNameFor(file), size })
-      : bookImported({ url, source, name, size, kind }),
-  )
-  return kind
+  return kind === 'audio'
+    ? audiobookImported({ mode: 'file', url, source, name: audioDisplayNameFor(file), size })
+    : bookImported({ url, source, name, size, kind })
 }
 
 /** Resolves once the import has been started; its listener answers any failure. */
-export async function routeFileImport(dispatch: AppDispatch, request: ImportRequest): Promise<ImportKind> {
+export async function routeFileImport(dispatch: AppDispatch, request: ImportRequest): Promise<void> {
   const file = await describe(request)
   logger.info('[import] routed', {
     kind: importKindFor(file),
     scheme: request.url.split(':')[0],
     sniffed: sniffHeader(file.header) !== null,
   })
-  return dispatchImport(dispatch, file, request)
+  dispatch(importActionFor(file, request))
 }

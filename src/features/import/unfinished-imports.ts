@@ -3,6 +3,7 @@ import { getBookKeyFields } from '#app/database/books/lookups.ts'
 import { deleteLocalBookFiles, ensureBookDirectory } from '#app/database/storage/book-files.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { cacheDirectory } from '#app/platform/storage/folders.ts'
+import { discardFiles } from './inbox.ts'
 
 /*
  * A book's folder is filled before its row exists. A marker file names that folder meanwhile, so that the next launch
@@ -12,13 +13,17 @@ import { cacheDirectory } from '#app/platform/storage/folders.ts'
 const markers = () => `${cacheDirectory}unfinished-imports/`
 const running = new Set<string>()
 
-/** Returns the new book's `storageDir`. */
-export async function createImportFolder(uuid: string, title: string): Promise<string> {
+/** `urls` are the files that become the book. Returns its `storageDir`. */
+export async function createImportFolder(
+  uuid: string,
+  title: string,
+  urls: readonly string[] = [],
+): Promise<string> {
   const storageDir = computeBookStorageDir({ uuid, title, serverUuid: null, serverName: null })
   running.add(uuid)
   setBookStorageDir(uuid, storageDir)
   await files.makeDirectoryAsync(markers(), { intermediates: true })
-  await files.writeText(markers() + uuid, storageDir)
+  await files.writeText(markers() + uuid, [storageDir, ...urls].join('\n'))
   await ensureBookDirectory(uuid)
   return storageDir
 }
@@ -34,10 +39,12 @@ export async function removeUnfinishedImports(): Promise<void> {
   if (!(await files.exists(markers()))) return
   for (const uuid of await files.list(markers())) {
     if (running.has(uuid)) continue
-    const storageDir = await files.readText(markers() + uuid).catch(() => '')
+    const [storageDir = '', ...urls] = (await files.readText(markers() + uuid).catch(() => '')).split('\n')
     const namesBookFolder = storageDir.startsWith(`${BOOKS_DIR}/`) && storageDir.split('/').length === 3
     const keep = !namesBookFolder || Boolean(await getBookKeyFields(uuid))
     if (!keep) setBookStorageDir(uuid, storageDir)
+    // the book was saved, so that its files needn't be imported again
+    else await discardFiles(urls)
     await closeImportFolder(uuid, { keep })
   }
 }

@@ -2,11 +2,13 @@ import { useCallback } from 'react'
 import { logger } from '#app/core/logging/logger.ts'
 import { isDiskFull, errorText } from '#app/lib/error-text.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
-import { pickDocument } from '#app/platform/storage/document-picker.ts'
+import { pickFile } from '#app/platform/storage/document-picker.ts'
+import { imports } from '#app/platform/storage/imports.ts'
 import { audiobookImported } from '#app/store/actions.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { EPUB_MIME_TYPES } from './file-kinds.ts'
+import { sendSingleFile } from './inbox.ts'
 import { DISK_FULL_MESSAGE } from './refusals.ts'
 import { routeFileImport } from './route-import.ts'
 
@@ -28,18 +30,20 @@ const importFileAllowed = (name: string, allowed: readonly string[]): boolean =>
 
 async function pickAndImport(dispatch: AppDispatch, allowed?: readonly ImportExtension[]): Promise<boolean> {
   try {
-    const picked = await pickDocument(importPickerTypes(allowed))
-    if (!picked) return false
-    const { uri, ...file } = picked
-    if (allowed && !importFileAllowed(file.name || uri, allowed)) {
+    void imports.prepare()
+    const file = await pickFile(importPickerTypes(allowed))
+    if (!file) return false
+    const { name, type, size } = file
+    if (allowed && !importFileAllowed(name, allowed)) {
       void showAlert(
         'Unsupported file',
         `Choose a DRM-free ${allowed.join(', ').toUpperCase()} file. Extract ZIP archives before using the Library's multi-file audiobook import.`,
       )
       return false
     }
-    await routeFileImport(dispatch, { url: uri, source: 'explicit', ...file })
-    return true
+    const url = await sendSingleFile({ file, path: name })
+    if (url) await routeFileImport(dispatch, { url, source: 'explicit', name, mimeType: type, size })
+    return url !== null
   } catch (error) {
     logger.error('Failed to import book from device', error)
     void showAlert(

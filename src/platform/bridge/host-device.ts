@@ -139,6 +139,14 @@ export function hostDevice(): Device | null {
     else sayStopped()
   })
 
+  async function upload(path: string, file: File): Promise<string> {
+    if (closed) throw gone()
+    const answer = await fetch(path, { method: 'POST', headers: { 'x-key': keys.call }, body: file })
+    const text = await answer.text()
+    if (!answer.ok) throw failed({ message: text })
+    return text
+  }
+
   let last = 0
   return {
     facts,
@@ -168,16 +176,9 @@ export function hostDevice(): Device | null {
       `/m/${keys.media}${(uri.startsWith('file://') ? uri.slice(7) : `/${uri}`)
         .replaceAll('?', '%3F')
         .replaceAll('#', '%23')}`,
-    async takeFile(file) {
-      if (closed) throw gone()
-      const headers = { 'x-key': keys.call }
-      const answer = await fetch(`/picked/${encodeURIComponent(file.name)}`, {
-        method: 'POST',
-        headers,
-        body: file,
-      })
-      if (!answer.ok) throw failed({ message: await answer.text() })
-      return answer.text()
+    takeFile: (file) => upload(`/picked/${encodeURIComponent(file.name)}`, file),
+    async sendToInbox(file, uri) {
+      await upload(`/inbox/${encodeURIComponent(uri)}`, file)
     },
     listen(event, listener) {
       const heard = listeners.get(event) ?? new Set()

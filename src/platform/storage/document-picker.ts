@@ -14,26 +14,27 @@ function showPicker(
   }).finally(() => input.remove())
 }
 
-export type PickedDocument = { uri: string; name: string; mimeType: string | null; size: number }
-
-/** `types` are MIME types and extensions. The "content:" URI can be read while this page is open. Null when cancelled. */
-export async function pickDocument(types: readonly string[] = []): Promise<PickedDocument | null> {
-  const file = (await showPicker({ accept: types.join(',') }))?.[0]
-  if (!file) return null
-  return { uri: await takeFile(file), name: file.name, mimeType: file.type || null, size: file.size }
+/** A file of the reader's computer, which only the page can read. */
+export type LocalFile = {
+  file: File
+  /** With the folders that were picked or dropped: "Long Tale/CD 1/01.mp3". */
+  path: string
 }
 
-/** The wanted files of a folder and its subfolders, in natural order ("2" before "10"). Null when cancelled. */
-export async function pickFolder(isWanted: (name: string) => boolean) {
+/** `types` are MIME types and extensions. Null when cancelled. */
+export const pickFile = async (types: readonly string[] = []): Promise<File | null> =>
+  (await showPicker({ accept: types.join(',') }))?.[0] ?? null
+
+export type PickedDocument = { uri: string; name: string; mimeType: string | null; size: number }
+
+/** Like `pickFile`, for a file that is only needed while this page is open: its "content:" URI can be read until then. */
+export async function pickDocument(types: readonly string[] = []): Promise<PickedDocument | null> {
+  const file = await pickFile(types)
+  return file && { uri: await takeFile(file), name: file.name, mimeType: file.type || null, size: file.size }
+}
+
+/** All files of a folder and its subfolders. Null when cancelled. */
+export async function pickFolder(): Promise<LocalFile[] | null> {
   const picked = await showPicker({ webkitdirectory: true })
-  if (!picked) return null
-  const { compare } = new Intl.Collator('en', { numeric: true })
-  const wanted = picked
-    // Hidden files include the "._" companions that macOS leaves beside every track
-    .filter(({ name }) => !name.startsWith('.') && isWanted(name))
-    .toSorted((a, b) => compare(a.webkitRelativePath, b.webkitRelativePath))
-  const files: { uri: string; path: string }[] = []
-  for (const file of wanted)
-    files.push({ uri: await takeFile(file), path: file.webkitRelativePath.replace(/^[^/]*\//, '') })
-  return { name: picked[0]?.webkitRelativePath.split('/')[0] ?? '', files }
+  return picked && picked.map((file) => ({ file, path: file.webkitRelativePath }))
 }

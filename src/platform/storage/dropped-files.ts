@@ -1,34 +1,60 @@
-import { takeFile } from '#app/platform/bridge/device.ts'
-import { showAlert } from '#app/platform/display/dialogs.ts'
+import type { LocalFile } from './document-picker.ts'
 
-/** A folder, or a file that doesn't fit on the disk, must not cost the files dropped with it. */
-const takeOrReport = (file: File): Promise<string[]> =>
-  takeFile(file).then(
-    (uri) => [uri],
-    () => {
-      void showAlert(
-        'Import failed',
-        `Couldn't read “${file.name}”. Check that it is a file, not a folder, and that this device has free space.`,
-      )
-      return []
-    },
-  )
+const fileOf = (entry: FileSystemFileEntry) =>
+  new Promise<File>((resolve, reject) => {
+    entry.file(resolve, reject)
+  })
+/** A folder tells what it holds in parts, and ends with an empty one. */
+async function entriesIn(folder: FileSystemDirectoryEntry): Promise<FileSystemEntry[]> {
+  const reader = folder.createReader()
+  const all: FileSystemEntry[] = []
+  for (;;) {
+    const part = await new Promise<FileSystemEntry[]>((resolve, reject) => {
+      reader.readEntries(resolve, reject)
+    })
+    if (!part.length) return all
+    all.push(...part)
+  }
+}
+async function filesBelow(entry: FileSystemEntry): Promise<LocalFile[]> {
+  if (entry.isFile)
+    return [{ file: await fileOf(entry as FileSystemFileEntry), path: entry.fullPath.slice(1) }]
+  const inside = await entriesIn(entry as FileSystemDirectoryEntry)
+  return (await Promise.all(inside.map(filesBelow))).flat()
+}
 
-/**
- * Files that are dropped on the app, as "content:" addresses to read them by. While nobody listens, the browser leaves
- * the app to show them. Gives the function that stops listening.
- */
-export function onFilesDropped(listener: (uris: string[]) => void) {
+/** To be called while the event is handled: the browser forgets what was dropped afterwards. */
+function readDrop({ items }: DataTransfer): Promise<LocalFile[]> {
+  const found = [...items].map(async (item) => {
+    const entry = item.webkitGetAsEntry()
+    if (entry?.isDirectory) return filesBelow(entry)
+    const file = item.getAsFile()
+    return file ? [{ file, path: file.name }] : []
+  })
+  return Promise.all(found).then((files) => files.flat())
+}
+
+type Listener = {
+  /** Files are held over the app. */
+  onDrag: () => void
+  /** Files were dropped, among them those in dropped folders. */
+  onDrop: (files: Promise<LocalFile[]>) => unknown
+}
+/** While nobody listens, the browser leaves the app to show a dropped file. Returns the function that stops listening. */
+export function onFilesDropped({ onDrag, onDrop }: Listener): () => void {
   const hasFiles = ({ dataTransfer }: DragEvent) => dataTransfer?.types.includes('Files')
   const allow = (event: DragEvent) => hasFiles(event) && event.preventDefault()
+  const drag = (event: DragEvent) => hasFiles(event) && onDrag()
   const drop = (event: DragEvent) => {
     if (!hasFiles(event)) return
     event.preventDefault()
-    void Promise.all([...event.dataTransfer!.files].map(takeOrReport)).then((uris) => listener(uris.flat()))
+    onDrop(readDrop(event.dataTransfer!))
   }
+  addEventListener('dragenter', drag)
   addEventListener('dragover', allow)
   addEventListener('drop', drop)
   return () => {
+    removeEventListener('dragenter', drag)
     removeEventListener('dragover', allow)
     removeEventListener('drop', drop)
   }

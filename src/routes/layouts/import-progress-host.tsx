@@ -1,5 +1,6 @@
 import { useSyncExternalStore } from 'react'
 import { ActivityIndicator, View } from 'react-native'
+import { useBatchProgress } from '#app/features/import/import-batch.ts'
 import {
   getImportProgress,
   subscribeImportProgress,
@@ -16,12 +17,21 @@ const labels: Record<ImportStage, string> = {
   db: 'Adding to your library',
 }
 
-/** A pill that says how far an import is. */
+/** A pill that says how far an import is: of several books how many are in the library, of one how much is done. */
 export function ImportProgressHost() {
-  const progress = useSyncExternalStore(subscribeImportProgress, getImportProgress)
+  const single = useSyncExternalStore(subscribeImportProgress, getImportProgress)
+  const batch = useBatchProgress()
   const insets = useOverlayInsets()
-  if (!progress?.showPill) return null
-  const { stage, percent } = progress
+  const shown =
+    batch && batch.total > 1
+      ? { text: `Importing… ${batch.done} of ${batch.total}`, now: batch.done, max: batch.total }
+      : single?.showPill && {
+          text: `${labels[single.stage]}… ${single.percent}%`,
+          now: single.percent,
+          max: 100,
+        }
+  if (!shown) return null
+  const { text, now, max } = shown
   return (
     <View pointerEvents="none" className="absolute z-100 items-center" style={insets}>
       <GlassCard
@@ -34,10 +44,10 @@ export function ImportProgressHost() {
           numberOfLines={1}
           accessibilityRole="progressbar"
           accessibilityLiveRegion="polite"
-          accessibilityValue={{ min: 0, max: 100, now: percent }}
+          accessibilityValue={{ min: 0, max, now }}
           className="shrink text-sm"
         >
-          {`${labels[stage]}… ${percent}%`}
+          {text}
         </Text>
       </GlassCard>
     </View>

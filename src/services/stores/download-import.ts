@@ -1,14 +1,9 @@
 import { sanitizeForFilename } from '#app/core/files/storage-layout.ts'
 import { logger } from '#app/core/logging/logger.ts'
-import {
-  importKindFor,
-  lastSegmentOf,
-  normalizeMimeType,
-  withoutExtension,
-} from '#app/features/import/file-kinds.ts'
+import { importKindFor, withoutExtension } from '#app/features/import/file-kinds.ts'
 import { blockedFileReason, unreadableImportAlert } from '#app/features/import/refusals.ts'
-import { dispatchImport } from '#app/features/import/route-import.ts'
-import { extensionOf, isAudioExtension } from '#app/lib/file-extensions.ts'
+import { importActionFor } from '#app/features/import/route-import.ts'
+import { extensionOf, isAudioExtension, lastSegmentOf, normalizeMimeType } from '#app/lib/file-extensions.ts'
 import { isRecord } from '#app/lib/is-record.ts'
 import { files } from '#app/platform/storage/files.ts'
 import type { AppDispatch } from '#app/store/types.ts'
@@ -107,7 +102,7 @@ async function importDownloadedFile(
     logger.warn('[storefront] could not name the download', String(error))
     return failed("Lectern couldn't save the download. Try again.")
   }
-  dispatchImport(dispatch, { ...description, uri }, { url: uri, source: 'explicit', moveSource: true })
+  dispatch(importActionFor({ ...description, uri }, { url: uri, source: 'explicit' }))
   return { kind: 'imported', as: kind }
 }
 

@@ -1,4 +1,4 @@
-import { parentOf } from '#app/core/files/archive-import.ts'
+import { parentOf } from '#app/core/files/file-operations.ts'
 import { signDigestAgain } from '#app/core/http-authentication.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import { targetKey } from '#app/database/storage/download-budget.ts'

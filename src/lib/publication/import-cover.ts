@@ -1,5 +1,4 @@
-import { extensionOf } from '#app/lib/file-extensions.ts'
-import { lastSegmentOf, normalizeMimeType } from './file-kinds.ts'
+import { extensionOf, lastSegmentOf, normalizeMimeType } from '#app/lib/file-extensions.ts'
 
 type Resource = { href: string; type?: string; rel?: string | readonly string[] }
 
