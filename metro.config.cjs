@@ -10,6 +10,7 @@ config.server.rewriteRequestUrl = (url) =>
 // Modules of libraries that ours replace: the name in the import, who imports it, and our file
 const replacements = [
   ['../fork/getStateFromPath', 'expo-router/build/link/linking.js', 'src/routes/state-of-address.ts'],
+  ['./useLocalSearchParams', 'expo-router/build/hooks/index.js', 'src/routes/local-search-params.ts'],
   ['../../modules/pick', 'react-native-web/dist/', 'src/platform/display/forward-props.ts'],
 ]
 config.resolver.resolveRequest = (context, name, platform) => {

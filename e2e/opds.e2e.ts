@@ -40,13 +40,19 @@ test('a catalog with a password is added by its home page, and its books are in 
 test('pages through it, searches, downloads and reads', async () => {
   await page.goto(catalogUrl)
   await button('By Title').click()
+  await seen(page, 'Alder Road').waitFor()
+  const recover = peer.fail('GET /opds/titles', { reply: { status: 503 } })
+  await button('Load more').click()
+  await seen(page, /503/).waitFor()
+  recover()
   for (const title of ['Cedar Bay', 'Elm Street']) {
     await button('Load more').click()
     await seen(page, title).waitFor()
   }
   await seen(page, 'Alder Road').waitFor()
-  await search('nothing')
+  await search('50% & #1')
   await button('Search Again').click()
+  expect(peer.received('GET /opds/search/:terms').at(-1)?.path).toBe('/opds/search/50%25%20%26%20%231')
   await search(' birch h ')
   await page.waitForURL(/birch/)
   await seen(page, 'Search').waitFor()

@@ -1,6 +1,5 @@
 import type { Credentials } from '#app/core/http-authentication.ts'
 
-const SEARCH_TERMS = '{searchTerms}'
 const NAMED_ENTITIES = [
   ['&nbsp;', ' '],
   ['&amp;', '&'],
@@ -26,17 +25,25 @@ export function resolveUrl(href: string, baseUrl: string): string {
   return decoded && (URL.parse(decoded, baseUrl)?.href ?? decoded)
 }
 
-export const isSearchTemplate = (href: string): boolean => href.includes(SEARCH_TERMS)
+export const isSearchTemplate = (href: string): boolean => /\{searchTerms\??\}/.test(href)
 
-/** Resolving would percent-encode the braces of the parameter. */
-export function resolveSearchTemplate(template: string, baseUrl: string): string {
-  if (/^https?:\/\//i.test(template)) return decodeEntities(template)
-  const marker = '__SEARCH_TERMS__'
-  return resolveUrl(template.replace(SEARCH_TERMS, marker), baseUrl).replace(marker, SEARCH_TERMS)
+/** Resolving percent-encodes the braces of a path, which are part of the template. */
+export const resolveSearchTemplate = (template: string, baseUrl: string): string =>
+  resolveUrl(template, baseUrl).replace(/%7B([\w:]+\??)%7D/gi, '{$1}')
+
+const SEARCH_DEFAULTS: Partial<Record<string, string>> = {
+  count: '50',
+  startIndex: '1',
+  startPage: '1',
+  language: '*',
+  inputEncoding: 'UTF-8',
+  outputEncoding: 'UTF-8',
 }
-
+/** Parameters that nobody knows are left empty. */
 export const buildSearchUrl = (template: string, terms: string): string =>
-  template.replace(SEARCH_TERMS, encodeURIComponent(terms))
+  template.replace(/\{([\w:]+)\??\}/g, (_, name: string) =>
+    name === 'searchTerms' ? encodeURIComponent(terms) : (SEARCH_DEFAULTS[name] ?? ''),
+  )
 
 /** A login belongs to the origin of the catalog it was given for: a feed may link anywhere. */
 export function loginFor(

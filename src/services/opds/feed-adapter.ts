@@ -6,8 +6,8 @@ import {
   ACQUISITION_RELS,
   type AcquisitionRel,
   CRAWLABLE_REL,
-  IMAGE_REL,
-  THUMBNAIL_REL,
+  IMAGE_RELS,
+  THUMBNAIL_RELS,
 } from './relations.ts'
 
 export type OpdsAcquisitionLink = {
@@ -49,6 +49,9 @@ type Book = { raw: OpdsRawEntry; links: OpdsAcquisitionLink[] }
 const addressOf = (link: OpdsLink | undefined, baseUrl: string) =>
   link?.href ? resolveUrl(link.href, baseUrl) : undefined
 const hasRel = (name: string) => (link: OpdsLink) => link.rel === name
+/** The first name that has a link counts. */
+const findRel = (links: OpdsLink[], names: readonly string[]) =>
+  names.map((name) => links.find(hasRel(name))).find(Boolean)
 const linkKey = ({ href, type }: OpdsAcquisitionLink) => `${href}|${type}`
 
 const isSubsectionLink = ({ rel, type = '' }: OpdsLink) =>
@@ -103,8 +106,8 @@ function mergeGroup(group: Book[], baseUrl: string): OpdsEntry {
     authors: authors.map(decodeEntities),
     summary: summary ? decodeEntities(summary) : undefined,
     updated,
-    imageUrl: addressOf(links.find(hasRel(IMAGE_REL)), baseUrl),
-    thumbnailUrl: addressOf(links.find(hasRel(THUMBNAIL_REL)), baseUrl),
+    imageUrl: addressOf(findRel(links, IMAGE_RELS), baseUrl),
+    thumbnailUrl: addressOf(findRel(links, THUMBNAIL_RELS), baseUrl),
     acquisitionLinks: uniqBy(
       group.flatMap((book) => book.links),
       linkKey,

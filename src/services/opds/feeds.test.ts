@@ -104,6 +104,8 @@ describe('feeds', () => {
   ] as const)('%s at %s can be opened: %s', ([type, href, expected]) => {
     expect(isSupportedAcquisition({ type, href })).toBe(expected)
   })
+  test('a file that a shop sells is no download', () =>
+    expect(isSupportedAcquisition({ type: EPUB, href: '/book.epub', rel: 'buy' })).toBe(false))
 })
 
 describe('finding the feed', () => {
@@ -129,10 +131,9 @@ describe('search', () => {
   })
   test('by a description whose first address is a web page', async () => {
     const description = `<OpenSearchDescription><Url type="text/html" template="/web?q={searchTerms}"/>
-      <Url type="application/atom+xml" template="find/{searchTerms}?a=1&amp;b=2"/></OpenSearchDescription>`
-    expect(await fetchOpenSearchTemplate({ url: serve(xml(description)) })).toBe(
-      `${site.url}/find/{searchTerms}?a=1&b=2`,
-    )
+      <Url type="application/atom+xml" template="find/{searchTerms}?n={count}&amp;p={startPage?}&amp;x={custom?}"/></OpenSearchDescription>`
+    const template = await fetchOpenSearchTemplate({ url: serve(xml(description)) })
+    expect(buildSearchUrl(template, 'a&b')).toBe(`${site.url}/find/a%26b?n=50&p=1&x=`)
   })
 })
 

@@ -1,11 +1,17 @@
-export type FileLink = { type: string; href: string }
+import type { AcquisitionRel } from './relations.ts'
+
+export type FileLink = { type: string; href: string; rel?: AcquisitionRel }
 export type OpdsFormat = 'ebook' | 'audiobook'
 
 export const isKepubLink = ({ type, href }: FileLink): boolean =>
   /kepub|kobo/i.test(type) || /[./]kepub(\.epub)?([/?#]|$)/i.test(href)
 
+/** Leads to a shop, whatever type of file the shop sells. */
+export const isForSale = ({ rel }: FileLink): boolean => rel === 'buy' || rel === 'subscribe'
+
 /** Whether the app can download and open what the link delivers. */
 export function isSupportedAcquisition(link: FileLink): boolean {
+  if (isForSale(link)) return false
   if (/epub|cbz|comicbook\+zip|audiobook/i.test(link.type) || isKepubLink(link)) return true
   const isUntyped = !link.type || /octet-stream|application\/zip/i.test(link.type)
   return isUntyped && /^[^?#]*\.(epub|cbz)([?#]|$)/i.test(link.href)
@@ -27,7 +33,8 @@ export const formatLabel = (link: FileLink): string =>
 
 /** What to say of the links that the app can't open; undefined when there are none. */
 export function otherFormatsNote(links: readonly FileLink[]): string | undefined {
-  const labels = [...new Set(links.filter((link) => !isSupportedAcquisition(link)).map(formatLabel))]
+  const others = links.filter((link) => !isSupportedAcquisition(link) && !isForSale(link))
+  const labels = [...new Set(others.map(formatLabel))]
   if (!labels.length) return undefined
   return links.some(isSupportedAcquisition)
     ? `Also available as ${labels.join(', ')}, which Lectern Voduro can't open yet.`

@@ -1,6 +1,7 @@
 export const ACQUISITION_REL = 'http://opds-spec.org/acquisition'
-export const IMAGE_REL = 'http://opds-spec.org/image'
-export const THUMBNAIL_REL = `${IMAGE_REL}/thumbnail`
+/** With the names that older catalogs use. */
+export const IMAGE_RELS = ['http://opds-spec.org/image', 'http://opds-spec.org/cover']
+export const THUMBNAIL_RELS = ['http://opds-spec.org/image/thumbnail', 'http://opds-spec.org/thumbnail']
 export const CRAWLABLE_REL = 'http://opds-spec.org/crawlable'
 export const SHELF_REL = 'http://opds-spec.org/shelf'
 export const AUTH_DOCUMENT_REL = 'http://opds-spec.org/auth/document'

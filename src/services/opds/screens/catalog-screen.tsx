@@ -44,14 +44,28 @@ function usePagedFeed(serverUuid: string, startUrl: string) {
   const isLoadingMore = isFetching && urls.length > 1
   // some catalogs page in a circle
   const canLoadMore = next && (isLoadingMore || !urls.includes(next))
-  const loadMore = canLoadMore ? () => setPaging({ urls: [...urls, next], earlier: books ?? [] }) : undefined
-  return { page, books, error: isFetching ? undefined : error, isLoadingMore, loadMore, refetch }
+  const loadNext = canLoadMore ? () => setPaging({ urls: [...urls, next], earlier: books ?? [] }) : undefined
+  const failure = isFetching ? undefined : error
+  // what a failed further page leaves on the screen stays there
+  const hasFailedMore = !!failure && earlier.length > 0
+  return {
+    page,
+    books,
+    error: hasFailedMore ? undefined : failure,
+    loadError: hasFailedMore ? failure : undefined,
+    isLoadingMore,
+    loadMore: hasFailedMore ? () => void refetch() : loadNext,
+    refetch,
+  }
 }
 
 function FeedView({ server, startUrl, isSearch }: { server: Server; startUrl: string; isSearch: boolean }) {
   const serverUuid = server.uuid
   const { router, tab, tabReplace } = useTabRouter()
-  const { page, books, error, isLoadingMore, loadMore, refetch } = usePagedFeed(serverUuid, startUrl)
+  const { page, books, error, loadError, isLoadingMore, loadMore, refetch } = usePagedFeed(
+    serverUuid,
+    startUrl,
+  )
   const descriptionUrl = page?.searchTemplate ? undefined : page?.searchHref
   const { currentData: described } = useGetOpdsSearchTemplateQuery(
     descriptionUrl ? { serverUuid, url: descriptionUrl } : skipToken,
@@ -105,6 +119,7 @@ function FeedView({ server, startUrl, isSearch }: { server: Server; startUrl: st
         header={header}
         onBookPress={openBook}
         onLoadMore={loadMore}
+        loadError={loadError && syncErrorMessage(loadError)}
         isLoadingMore={isLoadingMore}
       />
     )

@@ -123,6 +123,7 @@ export function AcquisitionFeedView({
   header,
   onBookPress,
   onLoadMore,
+  loadError,
   isLoadingMore,
 }: {
   serverUuid: string
@@ -131,6 +132,8 @@ export function AcquisitionFeedView({
   header: ReactNode
   onBookPress: (entry: OpdsEntry) => void
   onLoadMore?: () => void
+  /** Why the next page isn't there. */
+  loadError?: string
   isLoadingMore: boolean
 }) {
   const { numColumns, coverWidth: width, horizontalPadding } = useBookGridGeometry()
@@ -154,6 +157,11 @@ export function AcquisitionFeedView({
       ListEmptyComponent={NoItems}
       ListFooterComponent={
         <View>
+          {!!loadError && (
+            <Text role="alert" variant="muted" className="mt-4 px-4 text-center">
+              {loadError}
+            </Text>
+          )}
           {onLoadMore && (
             <Button
               variant="secondary"
