@@ -10,6 +10,7 @@ import { randomUUID } from '#app/platform/random.ts'
 import { loadProvider } from '#app/services/providers.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { connectionEndpoints } from './health/connection-endpoints.ts'
+import { signInAdvice } from './server-address.ts'
 import { serversEndpoints } from './server-endpoints.ts'
 import {
   type AcceptedServer,
@@ -56,7 +57,7 @@ export async function addServer(form: NewServer, dispatch: AppDispatch): Promise
   } catch (error) {
     const { step, title } = describeRefusal(form)
     logger.warn(`[ServerScreen] ${source} ${step} failed: ${syncErrorMessage(error)}`)
-    void showAlert(title, syncErrorMessage(error))
+    void showAlert(title, signInAdvice(error, source))
     return null
   }
   if (!accepted) return null
@@ -105,7 +106,10 @@ export async function signInAgain(server: Server, form: SignInForm, dispatch: Ap
     return true
   } catch (error) {
     logger.warn(`[ServerSignIn] ${server.provider} sign-in failed: ${syncErrorMessage(error)}`)
-    void showAlert(`Couldn't sign in to ${getServerDisplayName(server)}`, syncErrorMessage(error))
+    void showAlert(
+      `Couldn't sign in to ${getServerDisplayName(server)}`,
+      signInAdvice(error, PROVIDER_DISPLAY_NAME[server.provider]),
+    )
     return false
   }
 }

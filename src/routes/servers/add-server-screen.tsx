@@ -5,7 +5,8 @@ import { normalizeSourceUrl } from '#app/database/servers/sources.ts'
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
 import { addServer, canAddServerOf } from '#app/features/sources/add-server.ts'
 import { ServersPageLayout } from '#app/features/sources/servers-page-layout.tsx'
-import type { SsoProvider } from '#app/features/sources/source-sign-in.ts'
+import { completeAddress } from '#app/features/sources/server-address.ts'
+import type { LoginOptions, SsoProvider } from '#app/features/sources/source-sign-in.ts'
 import { LoginButton } from '#app/services/storyteller/login-button.tsx'
 import { useAppDispatch } from '#app/store/hooks.ts'
 import { Button } from '#app/ui/button.tsx'
@@ -48,13 +49,24 @@ function ServerConnectCard({
   const cannotAdd = disabled || isAdding || !baseUrl
   const takesPassword = options?.passwordLoginEnabled ?? true
 
+  /** Shows the whole address, once it is known. */
+  async function complete(): Promise<string> {
+    const address = await completeAddress(url)
+    if (address !== baseUrl) setUrl(address)
+    return address
+  }
+  async function askForOptions(): Promise<LoginOptions | undefined> {
+    return loadOptions(await complete())
+  }
+
   async function add(sso?: SsoProvider) {
     if (cannotAdd) return
     setAdding(true)
-    const offered = await loadOptions()
+    const address = await complete()
+    const offered = await loadOptions(address)
     // the single sign-on buttons may only just have appeared: the user chooses first
     const mustChoose = !sso && offered?.providers.length && !(offered.passwordLoginEnabled && typed.password)
-    const form = { ...typed, username: typed.username.trim(), provider, baseUrl, name, sso }
+    const form = { ...typed, username: typed.username.trim(), provider, baseUrl: address, name, sso }
     const uuid = mustChoose ? null : await addServer(form, dispatch)
     setAdding(false)
     if (!uuid) return
@@ -87,11 +99,11 @@ function ServerConnectCard({
         value={url}
         onChangeText={setUrl}
         onSubmitEditing={submitAddress}
-        onBlur={() => void loadOptions()}
+        onBlur={() => void askForOptions()}
       />
       {provider === 'storyteller_manual' ? (
         <>
-          <LoginButton ref={loginButton} serverUrl={baseUrl} />
+          <LoginButton ref={loginButton} serverUrl={baseUrl} complete={complete} />
           <Hint>We open your browser to sign in securely.</Hint>
         </>
       ) : (

@@ -19,7 +19,7 @@ function PasswordForm({ server, onSignedIn }: { server: Server; onSignedIn: () =
   const [typed, setTyped] = useState({ username: server.username ?? '', password: '' })
   const [isBusy, setBusy] = useState(false)
   const { options, load } = useLoginOptions(server.provider, server.baseUrl, '[ServerSignIn]')
-  useEffect(() => void load(), [load])
+  useEffect(() => void load(server.baseUrl), [load, server.baseUrl])
 
   const username = typed.username.trim()
   const cannotSubmit = isBusy || (server.provider === 'audiobookshelf_manual' && !username)

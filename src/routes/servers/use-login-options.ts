@@ -14,25 +14,28 @@ export function useLoginOptions(provider: ServerProvider, url: string, logPrefix
   const [loaded, setLoaded] = useState<{ url: string; options?: LoginOptions }>()
   const lastAsked = useRef<{ url: string; answer: Promise<LoginOptions | undefined> }>(null)
 
-  const load = useCallback(async () => {
-    if (!url) return undefined
-    if (lastAsked.current?.url === url) return lastAsked.current.answer
-    const answer = loadProvider(provider)
-      .then((source) => source?.signIn?.loginOptions?.(url))
-      .then((options) => {
-        if (lastAsked.current?.url === url) setLoaded({ url, options })
-        return options
-      })
-      .catch((error: unknown) => {
-        if (lastAsked.current?.url === url) lastAsked.current = null
-        logger.info(
-          `${logPrefix} ${PROVIDER_DISPLAY_NAME[provider]} sign-in options unavailable: ${syncErrorMessage(error)}`,
-        )
-        return undefined
-      })
-    lastAsked.current = { url, answer }
-    return answer
-  }, [provider, url, logPrefix])
+  const load = useCallback(
+    async (address: string) => {
+      if (!address) return undefined
+      if (lastAsked.current?.url === address) return lastAsked.current.answer
+      const answer = loadProvider(provider)
+        .then((source) => source?.signIn?.loginOptions?.(address))
+        .then((options) => {
+          if (lastAsked.current?.url === address) setLoaded({ url: address, options })
+          return options
+        })
+        .catch((error: unknown) => {
+          if (lastAsked.current?.url === address) lastAsked.current = null
+          logger.info(
+            `${logPrefix} ${PROVIDER_DISPLAY_NAME[provider]} sign-in options unavailable: ${syncErrorMessage(error)}`,
+          )
+          return undefined
+        })
+      lastAsked.current = { url: address, answer }
+      return answer
+    },
+    [provider, logPrefix],
+  )
 
   return { options: loaded?.url === url ? loaded.options : undefined, load }
 }

@@ -114,6 +114,15 @@ describe('finding the feed', () => {
     await expect(resolveOpdsCatalog(catalog.url)).rejects.toMatchObject({ statusCode: 401 })
     await expect(resolveOpdsCatalog(serve(SIGN_IN_PAGE))).rejects.toThrow(OPDS_NO_FEED_FOUND_MESSAGE)
   })
+  test('an address that names a feed is never replaced by another', async () => {
+    site.requests.length = 0
+    site.route('GET /opds/new.xml', () => ({ status: 404 }))
+    site.route('GET /opds', () => xml(feedXml('All', '')))
+    site.route('GET /opds2.json', () => json({ metadata: { title: 'Two' }, navigation: [] }))
+    await expect(resolveOpdsCatalog(`${site.url}/opds/new.xml`)).rejects.toThrow(OPDS_NO_FEED_FOUND_MESSAGE)
+    await expect(resolveOpdsCatalog(`${site.url}/opds2.json`)).rejects.toThrow('speaks OPDS 2')
+    expect(site.received('GET /opds')).toEqual([])
+  })
   test('a feed announced on another host gets no password', async () => {
     const body = `<html><LINK type='application/atom+xml;profile=opds-catalog' href="${catalog.url}/opds?a&amp;b">`
     await expect(resolveOpdsCatalog(serve({ body }), { basicAuth })).rejects.toMatchObject({

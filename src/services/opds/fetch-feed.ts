@@ -3,7 +3,7 @@ import { type Credentials, fetchWithAuth } from '#app/core/http-authentication.t
 import { logger } from '#app/core/logging/logger.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { feedToInput } from './atom.ts'
-import { OpdsFetchError, OpdsNotAFeedError } from './errors.ts'
+import { Opds2OnlyError, OpdsFetchError, OpdsNotAFeedError } from './errors.ts'
 import { adaptFeedToResult, type OpdsFeedResult } from './feed-adapter.ts'
 import { readFeedLoanInfo } from './loan-links.ts'
 import { parseXml, type XmlElement } from './xml.ts'
@@ -77,6 +77,10 @@ export async function fetchOpdsFeed(request: FeedRequest): Promise<OpdsFeedResul
       `[OPDS] not a feed url=${url} finalUrl=${finalUrl} ${answer} alternates=${alternates.length} preview=${preview}`,
     )
     throw new OpdsNotAFeedError(url, alternates)
+  }
+  if (/opds\+json/i.test(contentType) || /^\s*\{/.test(body)) {
+    logger.error(`[OPDS] JSON in place of a feed url=${url} ${answer}`)
+    throw new Opds2OnlyError(url)
   }
   try {
     const root = await parseXml(body)

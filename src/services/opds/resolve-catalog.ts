@@ -4,20 +4,32 @@ import type { Credentials } from '#app/core/http-authentication.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { loginFor } from './addresses.ts'
-import { isOpdsSignInFailure, OpdsFetchError, OpdsNoFeedFoundError, OpdsNotAFeedError } from './errors.ts'
+import {
+  isOpdsSignInFailure,
+  Opds2OnlyError,
+  OpdsFetchError,
+  OpdsNoFeedFoundError,
+  OpdsNotAFeedError,
+} from './errors.ts'
 import type { OpdsFeedResult } from './feed-adapter.ts'
 import { fetchOpdsFeed } from './fetch-feed.ts'
 
 /** The addresses to try after `url` turned out to be no feed. */
 export function opdsCandidateUrls(url: string, alternates: readonly string[] = []): string[] {
-  const origin = URL.parse(url)?.origin
-  const nearby = origin ? [`${origin}/opds`, `${origin}/opds/v1.2/catalog`] : []
-  const all = [url, ...alternates, `${withoutTrailingSlashes(url)}/opds`, ...nearby]
-  return uniqBy(all, withoutTrailingSlashes).slice(1)
+  const { origin, pathname = '' } = URL.parse(url) ?? {}
+  const inFolder = `${withoutTrailingSlashes(url)}/opds`
+  const guesses = origin ? [inFolder, `${origin}/opds`, `${origin}/opds/v1.2/catalog`] : [inFolder]
+  // an address that names a feed is what the user wants, so only what lies below it is looked at
+  const isFeedAddress = /\/opds\b|\.(xml|atom)$/i.test(pathname)
+  const nearby = isFeedAddress
+    ? guesses.filter((guess) => guess.startsWith(`${withoutTrailingSlashes(url)}/v`))
+    : guesses
+  return uniqBy([url, ...alternates, ...nearby], withoutTrailingSlashes).slice(1)
 }
 
 const worthLookingNearby = (error: unknown): error is OpdsFetchError =>
   error instanceof OpdsFetchError &&
+  !(error instanceof Opds2OnlyError) &&
   (error.failure === 'parse' || error.statusCode === 404 || error.statusCode === 405)
 
 /** People type the address of their server, not of its feed. Returns the address at which a feed answers. */
@@ -45,6 +57,6 @@ export async function resolveOpdsCatalog(
         logger.warn(`[OPDS] resolve: ${candidate} failed (${syncErrorMessage(error)})`)
       }
     }
-    throw isWebPage ? new OpdsNoFeedFoundError(url) : first
+    throw new OpdsNoFeedFoundError(url)
   }
 }

@@ -25,9 +25,12 @@ export function LoginButton({
   serverUuid,
   disabled,
   onSignedIn,
+  complete,
   ref,
 }: {
   serverUrl: string
+  /** Gives the address to sign in at, in place of `serverUrl`. */
+  complete?: () => Promise<string>
   serverUuid?: string
   disabled?: boolean
   /** Called in place of opening the servers page. */
@@ -41,7 +44,7 @@ export function LoginButton({
   async function login() {
     if (cannotLogin) return
     setWaiting(true)
-    const signedIn = await signIn(serverUrl, serverUuid)
+    const signedIn = await signIn((await complete?.()) ?? serverUrl, serverUuid)
     setWaiting(false)
     if (signedIn) onSignedIn?.()
   }

@@ -1,10 +1,10 @@
 import { logger } from '#app/core/logging/logger.ts'
 import { decodeJsonObject } from '#app/database/json-columns.ts'
 import { connectionEndpoints } from '#app/features/sources/health/connection-endpoints.ts'
+import { signInAdvice } from '#app/features/sources/server-address.ts'
 import { saveServerSession } from '#app/features/sources/server-credentials.ts'
 import { retryRefusedDownloads } from '#app/features/sources/source-sign-in.ts'
 import { syncServerByProvider } from '#app/features/sources/sync-dispatch.ts'
-import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import { deviceFetch } from '#app/platform/network.ts'
 import { openWebSignIn } from '#app/platform/web/web-sign-in.ts'
@@ -98,7 +98,7 @@ export async function signInToStoryteller(
     void resumeAfterSignIn(uuid, dispatch)
     return true
   } catch (error) {
-    void showAlert(`Failed to log in: ${syncErrorMessage(error)}`)
+    void showAlert(`Failed to log in: ${signInAdvice(error, 'Storyteller')}`)
     return false
   }
 }

@@ -1,0 +1,34 @@
+import { normalizeSourceUrl } from '#app/database/servers/sources.ts'
+import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { deviceFetch } from '#app/platform/network.ts'
+import { getConnectionKind } from './health/health-rules.ts'
+
+const PROBE_TIMEOUT_MS = 4000
+
+/** Any answer will do. */
+const answers = (url: string) =>
+  deviceFetch(url, { method: 'HEAD', signal: AbortSignal.timeout(PROBE_TIMEOUT_MS) }).then(
+    () => true,
+    () => false,
+  )
+
+/**
+ * Completes an address that was typed without "http://" or "https://". Servers at home often have no certificate: there
+ * http counts when https gets no answer.
+ */
+export async function completeAddress(typed: string): Promise<string> {
+  const address = normalizeSourceUrl(typed)
+  const hasScheme = /^https?:/i.test(typed.trim())
+  if (hasScheme || getConnectionKind(address) !== 'local' || (await answers(address))) return address
+  const plain = address.replace('https:', 'http:')
+  return (await answers(plain)) ? plain : address
+}
+
+/** What to do about a failed sign-in, where the failure's own message is for engineers. */
+export function signInAdvice(error: unknown, source: string): string {
+  const message = syncErrorMessage(error)
+  if (/invalid.url/i.test(message)) return 'Enter a valid address, such as https://books.example.com.'
+  if (/\b40[45]\b|parse failed|unexpected (token|end)|not valid json|<(!doctype|html)/i.test(message))
+    return `No ${source} server answers at this address. Check it, and add its path if it has one.`
+  return message
+}
