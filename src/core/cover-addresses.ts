@@ -40,6 +40,18 @@ export const SHOWN_COVER_SIZES = { ...KEPT_COVER_SIZES, ebook: { height: 348, wi
 
 const bookOrbitCover = /^(https?:\/\/[^?#]*\/api\/v1\/books\/)(\d+)\/(?:cover|thumbnail)(?:\?([^#]*))?$/i
 
+/** Origins of BookOrbit servers that are too old for a display size: they refuse to give a cover in it. */
+const withoutDisplaySize = new Set<string>()
+
+/** For a cover that was refused: its address without a display size, or null when it has none. */
+export function plainCoverUrl(address: string): string | null {
+  const plain = bookOrbitCover.test(address) && address.replace(/[?&]size=display\b/, '')
+  return plain && plain !== address ? plain : null
+}
+export function noteNoDisplaySize(address: string): void {
+  withoutDisplaySize.add(new URL(address).origin)
+}
+
 /** The same cover of a BookOrbit server in another size, or null for any other address. */
 export function bookOrbitCoverUrl(address: string, pixelWidth: number): string | null {
   const [, books, id, query = ''] = bookOrbitCover.exec(address) ?? []
@@ -52,7 +64,7 @@ export function bookOrbitCoverUrl(address: string, pixelWidth: number): string |
   const parts = [
     stamp && `t=${stamp}`,
     (medium === 'ebook' || medium === 'audio') && `medium=${medium}`,
-    !small && 'size=display',
+    !small && !withoutDisplaySize.has(URL.parse(books)?.origin ?? '') && 'size=display',
   ].filter(Boolean)
   return books + id + (small ? '/thumbnail' : '/cover') + (parts.length ? `?${parts.join('&')}` : '')
 }

@@ -1,5 +1,6 @@
 import { zipSync } from 'fflate'
 import type { Epub } from '../epub.ts'
+import { png } from '../media.ts'
 import { createTokens, file, json, type Reply, startTestServer, type TestRequest } from './base.ts'
 
 /* A BookOrbit server with one account, "reader", who may request books and manage requests. */
@@ -22,7 +23,18 @@ const VIEWS: Record<string, unknown[]> = {
   finished: ['available'],
   closed: ['rejected', 'cancelled'],
 }
-const refusal = (statusCode: number) => json({ statusCode, message: 'Refused' }, statusCode)
+const refusal = (statusCode: number, message: string | string[] = 'Refused') =>
+  json({ statusCode, message }, statusCode)
+/** The real one refuses a request with any member that it doesn't know. */
+function unknownMembers(given: Iterable<string>, known: readonly string[]): Reply | undefined {
+  const unknown = [...given].filter((name) => !known.includes(name))
+  return unknown.length
+    ? refusal(
+        400,
+        unknown.map((name) => `property ${name} should not exist`),
+      )
+    : undefined
+}
 const inMinutes = (minutes: number) => new Date(Date.now() + minutes * 60_000).toISOString()
 const bytesOf = (content: string | Uint8Array) =>
   typeof content === 'string' ? Buffer.from(content) : content
@@ -105,6 +117,8 @@ export async function startBookOrbit(books: OrbitBook[] = []) {
     annotations: [] as Row[],
     textProgress: new Map<number, TextProgress>(),
     playback: new Map<number, Record<string, unknown>>(),
+    /** A release from before late 2026 refuses the members that came then. */
+    isOldRelease: false,
     /** Of every audio manifest. */
     audioRevision: 'r1',
     /** What the metadata sources find. */
@@ -135,8 +149,14 @@ export async function startBookOrbit(books: OrbitBook[] = []) {
         passwordLoginEnabled: true,
         oidcProviders: [{ slug: 'family', displayName: 'Family ID', clientId: 'orbit' }],
       }),
-    'POST /api/v1/auth/login': (request) =>
-      request.json<{ password: string }>().password === ORBIT_PASSWORD ? json(issueSession()) : refusal(401),
+    'POST /api/v1/auth/login'(request) {
+      const form = request.json<{ password: string }>()
+      const known = ['username', 'password', 'clientKind', 'deviceLabel']
+      return (
+        unknownMembers(Object.keys(form), known) ??
+        (form.password === ORBIT_PASSWORD ? json(issueSession()) : refusal(401))
+      )
+    },
     'POST /api/v1/auth/refresh': (request) =>
       spendRefreshToken(request) ? json(issueSession()) : refusal(401),
     'POST /api/v1/auth/logout': (request) => (spendRefreshToken(request) ? { status: 204 } : refusal(401)),
@@ -198,6 +218,13 @@ export async function startBookOrbit(books: OrbitBook[] = []) {
     ),
   )
   api('POST /books/:id/cover', () => json({}, 201))
+  for (const size of ['cover', 'thumbnail'])
+    api(
+      `GET /books/:id/${size}`,
+      (request) =>
+        unknownMembers(request.query.keys(), ['t', 'medium', ...(state.isOldRelease ? [] : ['size'])]) ??
+        file(request, png(60, 90, [90, 60, 140], [220, 210, 240]), 'image/png'),
+    )
   // like the real one, it answers a range with the whole file
   api('GET /books/files/:id/download', ({ params }) => {
     const found = fileOf(params.id)
@@ -264,6 +291,14 @@ export async function startBookOrbit(books: OrbitBook[] = []) {
     return json({ items: all.slice((page - 1) * 100, page * 100), total: all.length, page })
   })
   api('POST /books/:id/annotations', (request) => {
+    const refused = unknownMembers(Object.keys(request.json<object>()), [
+      'cfi',
+      'text',
+      'color',
+      'note',
+      'bookFileId',
+    ])
+    if (refused) return refused
     const annotation = { ...request.json<object>(), id: ++lastId, bookId: Number(request.params.id) }
     state.annotations.push(annotation)
     return json(annotation, 201)
@@ -286,7 +321,13 @@ export async function startBookOrbit(books: OrbitBook[] = []) {
     ),
   )
 
+  const requestListMembers = ['page', 'limit', 'sortBy', 'sortDir', 'status', 'includeDismissed']
   function listRequests({ query }: TestRequest) {
+    const refused = unknownMembers(query.keys(), [
+      ...requestListMembers,
+      ...(state.isOldRelease ? [] : ['view']),
+    ])
+    if (refused) return refused
     const statuses = VIEWS[query.get('view') ?? ''] ?? query.getAll('status')
     const items = state.bookRequests.filter(({ status }) => !statuses.length || statuses.includes(status))
     return json({ items, total: items.length })
@@ -296,10 +337,19 @@ export async function startBookOrbit(books: OrbitBook[] = []) {
       () => state.bookRequests,
       (row, request) => json(Object.assign(row, request.json(), change)),
     )
-  api('GET /metadata-fetch/stream', () => ({
-    headers: { 'content-type': 'text/event-stream' },
-    body: state.candidates.map((each) => `data: ${JSON.stringify(each)}\n\n`).join(''),
-  }))
+  api(
+    'GET /metadata-fetch/stream',
+    ({ query }) =>
+      unknownMembers(query.keys(), [
+        'title',
+        'mediaKind',
+        'mediaKinds',
+        ...(state.isOldRelease ? [] : ['resultsPerProvider']),
+      ]) ?? {
+        headers: { 'content-type': 'text/event-stream' },
+        body: state.candidates.map((each) => `data: ${JSON.stringify(each)}\n\n`).join(''),
+      },
+  )
   api('POST /book-requests/availability', (request) =>
     json(
       request

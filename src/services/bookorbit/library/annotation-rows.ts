@@ -1,5 +1,6 @@
 import { sql } from 'kysely'
 import { db } from '#app/database/handles.ts'
+import { decodeJsonObject } from '#app/database/json-columns.ts'
 import type { TableRow } from '#app/database/schema.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { textOrNull } from '#app/lib/loose-json.ts'
@@ -77,6 +78,8 @@ export async function queueOrbitHighlight(highlight: NewHighlight): Promise<bool
   return true
 }
 
+const heldColor = (remoteJson: unknown) => textOrNull(decodeJsonObject(remoteJson)?.['color']) ?? undefined
+
 /** Returns the book's uuid, or null when the highlight has no mirror row. */
 export const queueOrbitAnnotation = (
   uuid: string,
@@ -85,14 +88,14 @@ export const queueOrbitAnnotation = (
   db.transaction().execute(async (transaction) => {
     const row = await transaction
       .selectFrom('bookorbitAnnotation')
-      .select(['bookUuid', 'pending', 'version'])
+      .select(['bookUuid', 'pending', 'version', 'remoteJson'])
       .$narrowType<{ pending: OrbitAnnotationEdit | null }>()
       .where('uuid', '=', uuid)
       .executeTakeFirst()
     if (!row) return null
     const patch = {
       ...row.pending?.patch,
-      ...(color && { color: toServerColor(color) }),
+      ...(color && { color: toServerColor(color, heldColor(row.remoteJson)) }),
       ...(note !== undefined && { note }),
     }
     const pending: OrbitAnnotationEdit = { ...row.pending, ...(deleted ? { deleted } : { patch }) }

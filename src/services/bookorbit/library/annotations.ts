@@ -1,3 +1,6 @@
+import { minBy } from 'es-toolkit/array'
+import { sum } from 'es-toolkit/math'
+import { HIGHLIGHT_COLORS } from '#app/features/reader/contents/highlight-colors.ts'
 import type { BookOrbitClient } from '#app/services/bookorbit/client.ts'
 import {
   array,
@@ -67,9 +70,20 @@ export function annotationSpine(cfi: string | null): number | null {
 export const sameAnnotationVersion = (a: BookOrbitAnnotation, b: BookOrbitAnnotation): boolean =>
   (['updatedAt', 'text', 'note', 'color', 'cfi'] as const).every((field) => a[field] === b[field])
 
-const LOCAL_COLORS = ['yellow', 'red', 'green', 'blue', 'magenta']
-export const toServerColor = (color: string): string => (color === 'magenta' ? 'purple' : color)
+const channels = (hex: string) => [1, 3, 5].map((at) => Number.parseInt(hex.slice(at, at + 2), 16))
+function distance(a: string, b: string): number {
+  const others = channels(b)
+  return sum(channels(a).map((value, at) => (value - others[at]!) ** 2))
+}
+/** The server has names for some colours, and any other as "#38BDF8". */
 export function toLocalColor(color: string): string {
   if (color === 'purple') return 'magenta'
-  return LOCAL_COLORS.includes(color) ? color : 'yellow'
+  if (/^#[\da-f]{6}$/i.test(color))
+    return minBy(HIGHLIGHT_COLORS, ({ swatch }) => distance(swatch, color))!.key
+  return HIGHLIGHT_COLORS.find(({ key }) => key === color)?.key ?? 'yellow'
+}
+/** A colour that shows the same here as `held`, the server's own, is sent back as the server has it. */
+export function toServerColor(color: string, held?: string): string {
+  if (held && toLocalColor(held) === color) return held
+  return color === 'magenta' ? 'purple' : color
 }

@@ -198,6 +198,12 @@ test("the server's annotations are placed where their words stand once, and foll
   expect(await unplacedOrbitHighlights([bookUuid])).toMatchObject([{ text: 'tide' }])
   peer.state.annotations[0]!.color = 'purple'
   expect(await synced()).toMatchObject([{ color: 'magenta' }])
+  peer.state.annotations[0]!.color = '#38BDF8'
+  const [mark] = await synced()
+  expect(mark).toMatchObject({ color: 'blue' })
+  await queueOrbitAnnotation(mark!.uuid, { color: 'blue', note: 'Deep' })
+  await synced()
+  expect(peer.state.annotations[0]).toMatchObject({ color: '#38BDF8', note: 'Deep' })
   peer.state.annotations = []
   expect(await synced()).toEqual([])
 })

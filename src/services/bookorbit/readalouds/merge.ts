@@ -10,6 +10,9 @@ const MAX_FAILED_READS = 10
 const CANNOT_MERGE = "BookOrbit can't merge these books."
 
 type Texts = Partial<Record<string, string>>
+// the server has two spellings of these codes
+const OTHERS_LOSE_ACCESS = 'Other people would lose this book, and only a BookOrbit admin can allow that.'
+const OTHERS_AFFECTED = "Other people's progress on these books moves with them."
 const BLOCKERS: Texts = {
   NOT_FOUND: "BookOrbit can't find one of the books.",
   BOOK_MERGED: 'One of the books was already merged into another.',
@@ -32,12 +35,14 @@ const BLOCKERS: Texts = {
   FORMAT_NOT_ALLOWED: "The ebook's library doesn't take audiobook files.",
   PATH_EXCLUDED: 'BookOrbit would ignore the files in their new place.',
   LEFTOVER_CONTENT: 'A file would stay behind in the old library and come back on the next scan.',
-  VODUROS_LOSE_ACCESS: 'Other people would lose this book, and only a BookOrbit admin can allow that.',
+  READERS_LOSE_ACCESS: OTHERS_LOSE_ACCESS,
+  VODUROS_LOSE_ACCESS: OTHERS_LOSE_ACCESS,
 }
 const WARNINGS: Texts = {
   CROSS_DEVICE_COPY: 'The files are copied to another drive, which takes longer.',
   TARGET_CHANGES_LIBRARY: 'The book moves to another library.',
-  OTHER_VODUROS_AFFECTED: "Other people's progress on these books moves with them.",
+  OTHER_READERS_AFFECTED: OTHERS_AFFECTED,
+  OTHER_VODUROS_AFFECTED: OTHERS_AFFECTED,
   LIBRARY_ACCESS_NARROWS:
     "Some people who can see one library can't see the other, and would lose this book.",
   KOBO_REMOVAL: "Some readers' Kobo devices would lose the book.",

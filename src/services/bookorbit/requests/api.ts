@@ -1,12 +1,14 @@
-import { chunk } from 'es-toolkit/array'
+import { chunk, orderBy } from 'es-toolkit/array'
 import { listOf, numberOrNull } from '#app/lib/loose-json.ts'
 import { type BookOrbitClient, post } from '#app/services/bookorbit/client.ts'
+import { hasStatus } from '#app/services/bookorbit/errors.ts'
 import { array, isCount, record, records, trimmedOrNull } from '#app/services/bookorbit/validators.ts'
 import {
   type AdminAction,
   type BookOrbitRequest,
   parseRequest,
   type RequestAction,
+  REQUEST_VIEW_STATUSES,
   type RequestView,
 } from './request.ts'
 
@@ -52,13 +54,22 @@ export const listMyRequests = (client: BookOrbitClient, { includeHidden = false,
 export const listAwaitingApproval = (client: BookOrbitClient) =>
   listPages(client, ADMIN_PATH, { status: 'pending', sortDir: 'asc' }, 1)
 
-export const listAdminRequests = (client: BookOrbitClient, view: RequestView) =>
-  listPages(
-    client,
-    ADMIN_PATH,
-    { view, sortDir: view === 'needs_action' || view === 'in_progress' ? 'asc' : 'desc' },
-    5,
-  )
+export async function listAdminRequests(
+  client: BookOrbitClient,
+  view: RequestView,
+): Promise<BookOrbitRequest[]> {
+  const sortDir = view === 'needs_action' || view === 'in_progress' ? 'asc' : 'desc'
+  try {
+    return await listPages(client, ADMIN_PATH, { view, sortDir }, 5)
+  } catch (error) {
+    // older servers know no views
+    if (!hasStatus(error, 400)) throw error
+    const lists = await Promise.all(
+      REQUEST_VIEW_STATUSES[view].map((status) => listPages(client, ADMIN_PATH, { status, sortDir }, 5)),
+    )
+    return orderBy(lists.flat(), ['createdAt'], [sortDir])
+  }
+}
 
 export async function adminViewCounts(client: BookOrbitClient): Promise<Record<RequestView, number>> {
   const counts = record(await client.json(`${ADMIN_PATH}/view-counts`))

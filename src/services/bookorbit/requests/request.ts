@@ -31,7 +31,7 @@ export type RequestMedium = (typeof MEDIA)[number]
 
 export const ADMIN_VIEWS = ['needs_action', 'in_progress', 'finished', 'closed'] as const
 export type RequestView = (typeof ADMIN_VIEWS)[number]
-const REQUEST_VIEW_STATUSES: Record<RequestView, RequestStatus[]> = {
+export const REQUEST_VIEW_STATUSES: Record<RequestView, RequestStatus[]> = {
   needs_action: ['pending', 'approved', 'needs_review', 'failed'],
   in_progress: ['searching', 'grabbed', 'downloading', 'importing'],
   finished: ['available'],

@@ -24,7 +24,7 @@ function searchPath(text: string, choice: MediumChoice): string | null {
   const query = new URLSearchParams({ title })
   if (choice === 'both') query.set('mediaKinds', 'ebook,audiobook')
   else query.set('mediaKind', choice)
-  return title ? `/metadata-fetch/stream?${query}&resultsPerProvider=20` : null
+  return title ? `/metadata-fetch/stream?${query}` : null
 }
 
 function candidateOfEvent(event: string): RequestCandidate | null {
@@ -84,9 +84,14 @@ export async function streamRequestSearch(
 ): Promise<void> {
   const path = searchPath(text, choice)
   if (!path) return
-  const url = bookOrbitUrl(client.baseUrl, path)
+  let url = bookOrbitUrl(client.baseUrl, `${path}&resultsPerProvider=20`)
   const token = await client.accessToken()
   let status = await readStream(url, token, search)
+  if (status === 400) {
+    // older servers refuse members that they don't know
+    url = bookOrbitUrl(client.baseUrl, path)
+    status = await readStream(url, token, search)
+  }
   if (status === 401) status = await readStream(url, await client.tokenAfterRejection(token), search)
   if (status === 401) fail(SIGN_IN_AGAIN)
   if (status === 403) fail('Your BookOrbit account cannot search for books.')

@@ -1,10 +1,13 @@
 import { afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
+import { bookOrbitCoverUrl } from '#app/core/cover-addresses.ts'
+import { serverPictureAddress } from '#app/core/server-pictures.ts'
+import { bearerHeader } from '#app/features/downloads/runners/transfer.ts'
 import type { BookOrbitClient } from '#app/services/bookorbit/client.ts'
 import { openLibrary } from '../../../../test/library.ts'
 import { addBookOrbitServer } from '../../../../test/servers/add-bookorbit.ts'
 import { json } from '../../../../test/servers/base.ts'
 import { type BookOrbitPeer, startBookOrbit } from '../../../../test/servers/bookorbit.ts'
-import { bulkAdminAction, listMyRequests } from './api.ts'
+import { bulkAdminAction, listAdminRequests, listMyRequests } from './api.ts'
 import { streamRequestSearch } from './search.ts'
 
 const SEARCH = 'GET /api/v1/metadata-fetch/stream'
@@ -62,4 +65,25 @@ test('long lists are read and acted on a hundred at a time', async () => {
   )
   const ids = (await listMyRequests(client)).map(({ id }) => id)
   expect(await bulkAdminAction(client, 'approve', ids)).toMatchObject({ updated: 237, failed: { length: 3 } })
+})
+
+test('a server that refuses members it does not know is asked without them', async () => {
+  peer.state.isOldRelease = true
+  peer.state.bookRequests.push(
+    ...['failed', 'available', 'pending'].map((status, at) => ({
+      id: at + 1,
+      userId: 1,
+      status,
+      mediaKind: 'ebook',
+      createdAt: `2026-08-0${3 - at}T00:00:00.000Z`,
+    })),
+  )
+  expect(await search()).toEqual(['One', 'Two'])
+  expect((await listAdminRequests(client, 'needs_action')).map(({ status }) => status)).toEqual([
+    'pending',
+    'failed',
+  ])
+  const cover = `${peer.url}/api/v1/books/1/cover?t=1&size=display`
+  expect(await serverPictureAddress(cover, bearerHeader(await client.accessToken()))).toMatch(/png/)
+  expect(bookOrbitCoverUrl(cover, 600)).toBe(`${peer.url}/api/v1/books/1/cover?t=1`)
 })
