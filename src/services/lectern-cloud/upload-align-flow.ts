@@ -174,9 +174,11 @@ export function useUploadAlignFlow(serverUuid: string | undefined) {
   const refreshQuietly = () =>
     void refresh().catch((error: unknown) => logger.warn('Failed to poll alignment status', error))
   const poll = useEffectEvent(refreshQuietly)
-  // a server takes a moment to make a book of the files
+  // a server takes a moment to make a book of the files, and may take in one long after the other
+  const awaitsFiles =
+    !serverBook || (!!state.epub && !serverBook.ebook) || (!!state.audio && !serverBook.audiobook)
   const polls =
-    useIsFocused() && (stage === 'align' || stage === 'download') && (isAlignmentActive || !serverBook)
+    useIsFocused() && (stage === 'align' || stage === 'download') && (isAlignmentActive || awaitsFiles)
   useEffect(() => {
     if (!polls) return undefined
     const timer = setInterval(() => poll(), BOOK_POLL_MS)

@@ -14,8 +14,10 @@ import {
   type PatreonCampaign,
   type PatreonPost,
 } from '#app/services/patreon/client.ts'
+import { isSessionExpired } from '#app/services/patreon/session.ts'
 import { useSyncPatreonCampaignsMutation } from '#app/services/patreon/endpoints.ts'
 import { CachedImage } from '#app/ui/covers/cached-image.tsx'
+import { useIsFocused } from '#app/ui/layout/focus-hooks.ts'
 import { InScreenBackButton, useInScreenSystemBack } from '#app/ui/layout/in-screen-back.tsx'
 import { ContentColumn } from '#app/ui/layout/layout.tsx'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
@@ -103,18 +105,22 @@ export function PatreonCatalogScreen() {
   const { uuid: serverUuid = '' } = useRouteParams()
   const { tabPush } = useTabRouter()
   const [campaigns, setCampaigns] = useState<PatreonCampaign[]>()
+  const [problem, setProblem] = useState<'expired' | 'failed'>()
   const [selected, setSelected] = useState<PatreonCampaign>()
   const { data: bookCount = 0 } = useGetLibraryBookCountQuery({ serverUuid })
   const [sync, { isLoading: isSyncing }] = useSyncPatreonCampaignsMutation()
   const pull = usePullRefresh(() => sync({ serverUuid }))
   const backToCampaigns = () => setSelected(undefined)
   useInScreenSystemBack(selected !== undefined, backToCampaigns)
+  // again on the way back from signing in
+  const isFocused = useIsFocused()
   useEffect(() => {
-    getCampaigns().then(setCampaigns, (error: unknown) => {
+    if (!isFocused || campaigns) return
+    getCampaigns().then(setCampaigns, async (error: unknown) => {
       logger.warn('Failed to load Patreon campaigns', error)
-      setCampaigns([])
+      setProblem((await isSessionExpired()) ? 'expired' : 'failed')
     })
-  }, [])
+  }, [isFocused, campaigns])
 
   async function open(campaign: PatreonCampaign) {
     const bookUuid = await getPatreonCampaignBookUuid(serverUuid, campaign.id).catch(() => null)
@@ -131,7 +137,17 @@ export function PatreonCatalogScreen() {
       ) : (
         <SettingsScreen refreshControl={<SyncRefreshControl {...pull} />}>
           <ListSection header="Campaigns">
-            {!campaigns && <ActivityIndicator className="p-5" />}
+            {!campaigns && !problem && <ActivityIndicator className="p-5" />}
+            {!campaigns && problem === 'failed' && (
+              <EmptyText>Patreon couldn't be reached. Try again later.</EmptyText>
+            )}
+            {!campaigns && problem === 'expired' && (
+              <ListRow
+                title="Sign in to Patreon again"
+                subtitle="Your Patreon session has expired."
+                onPress={() => tabPush('patreon-login')}
+              />
+            )}
             {campaigns?.length === 0 && (
               <EmptyText>No campaigns found. Make sure you have active Patreon memberships.</EmptyText>
             )}
