@@ -1,3 +1,5 @@
+import { ElsewhereError } from './outgoing.ts'
+
 /** Callers decide by these very words what to try again and what to report, so each stands for its case alone. */
 const words = [
   [/^(ECONNRESET|EPIPE|ECONNABORTED|UND_ERR_SOCKET|HPE_)/, 'The network connection was lost'],
@@ -14,6 +16,7 @@ export function inNetworkWords(error: unknown): Error {
   const { code = '', name } = error as NodeJS.ErrnoException
   const known = words.find(([codes]) => codes.test(code))?.[1]
   if (known) return Object.assign(new Error(known), { code })
-  if (name === 'AbortError' || /^E[A-Z]+$/.test(code)) return error as Error
+  if (error instanceof ElsewhereError || name === 'AbortError' || /^E[A-Z]+$/.test(code))
+    return error as Error
   return Object.assign(new Error('Network request failed' + (code && `: ${code}`)), { code })
 }

@@ -47,6 +47,13 @@ const defaults: Header[] = [
   ['user-agent', 'LecternVoduro'],
 ]
 
+/** What is sent in a body stays with the server that it was meant for, like the headers. */
+export class ElsewhereError extends Error {
+  constructor(origin: string) {
+    super(`Network request failed: this address leads to ${origin}. Use that one if it is yours`)
+  }
+}
+
 /** Sends what is asked, nothing stored besides, and gives any answer, whatever its status. */
 export async function send({
   url,
@@ -87,7 +94,11 @@ export async function send({
       body = undefined
       sent = sent.filter(([name]) => !/^content-/i.test(name))
     }
-    if (next.origin !== new URL(url).origin) sent = sent.filter(([name]) => forAnyServer.test(name))
+    if (next.origin !== new URL(url).origin) {
+      // it may be a login
+      if (body) throw new ElsewhereError(next.origin)
+      sent = sent.filter(([name]) => forAnyServer.test(name))
+    }
     url = next.href
   }
 }

@@ -155,6 +155,12 @@ describe('Redirects', () => {
       ['accept', 'accept-encoding', 'connection', 'host', 'user-agent'].toSorted(),
     )
   })
+  test.each([307, 308])('%i takes no login to another server', async (status) => {
+    answers['/login'] = leadTo(status, `${elsewhere}/login`)
+    const login = { method: 'POST', body: '{"username":"me","password":"x"}' }
+    await expect(deviceFetch(`${home}/login`, login)).rejects.toThrow(`leads to ${elsewhere}`)
+    expect(asked).toHaveLength(1)
+  })
   test.each([
     [303, 'PUT', 'GET', ''],
     [302, 'POST', 'GET', ''],
