@@ -312,6 +312,15 @@ const cases: Case[] = [
     asked: preferenceOf('autoLinkBooks'),
     answer: json(false),
   },
+  {
+    step: '1863100000000_addresses_without_logins',
+    what: 'addresses lose the logins in them',
+    given: `insert into server (uuid, base_url, provider) values ('a', 'http://me:secret@home/opds', 'opds_manual');
+      insert into server_connection (uuid, server_uuid, url) values
+        ('a', 'a', 'http://me:secret@home/opds'), ('b', 'a', 'http://home/opds'), ('c', 'a', 'http://home/@me');`,
+    asked: 'select base_url from server union all select url from server_connection order by 1',
+    answer: [['http://home/@me'], ['http://home/opds'], ['http://home/opds']],
+  },
 ]
 
 describe('what a library held is carried along', () => {

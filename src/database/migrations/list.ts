@@ -141,6 +141,10 @@ import {
 } from './steps/1862800000000_keep_declined_auto_link_off.ts'
 import { downloadedBytesDown, downloadedBytesUp } from './steps/1862900000000_downloaded_bytes.ts'
 import { positionReadingDown, positionReadingUp } from './steps/1863000000000_position_reading.ts'
+import {
+  addressesWithoutLoginsDown,
+  addressesWithoutLoginsUp,
+} from './steps/1863100000000_addresses_without_logins.ts'
 
 // Steps that have nothing left to do; libraries know them by name
 const nothing: Migration = { up: async () => {}, down: async () => {} }
@@ -280,5 +284,9 @@ export const migrations: Record<string, Migration> = {
   },
   '1862900000000_downloaded_bytes': { up: downloadedBytesUp, down: downloadedBytesDown },
   '1863000000000_position_reading': { up: positionReadingUp, down: positionReadingDown },
+  '1863100000000_addresses_without_logins': {
+    up: addressesWithoutLoginsUp,
+    down: addressesWithoutLoginsDown,
+  },
   '1757893743063_init': init,
 }

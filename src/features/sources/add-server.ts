@@ -1,6 +1,7 @@
 import { ABS_ADD_ENABLED } from '#app/core/build-flags.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import type { ServerProvider } from '#app/database/schema.ts'
+import { normalizeSourceUrl, readSourceUrl } from '#app/database/servers/sources.ts'
 import { getServerDisplayName, PROVIDER_DISPLAY_NAME } from '#app/database/servers/provider-facts.ts'
 import type { Server } from '#app/database/servers/servers.ts'
 import { clearServerReauth, markServerSyncError } from '#app/features/library/slice.ts'
@@ -29,6 +30,12 @@ type NewServer = Omit<SignInForm, 'ssoSlug'> & {
   sso?: SsoProvider
 }
 
+type Login = Pick<SignInForm, 'username' | 'password'>
+/** A login that was typed into the address counts where its own fields are empty. */
+export function withLoginOfUrl({ username, password }: Login, url: string): Login {
+  return (!username && !password && readSourceUrl(url).login) || { username, password }
+}
+
 function describeRefusal({ provider, sso }: NewServer): { step: string; title: string } {
   if (sso) return { step: 'single sign-on', title: `Couldn't sign in with ${sso.name}` }
   if (provider === 'opds_manual') return { step: 'check before add', title: "Couldn't find an OPDS feed" }
@@ -40,7 +47,9 @@ function describeRefusal({ provider, sso }: NewServer): { step: string; title: s
  * Returns the new server's uuid, or null when none was added.
  */
 export async function addServer(form: NewServer, dispatch: AppDispatch): Promise<string | null> {
-  const { provider, baseUrl, name, username, password, sso } = form
+  const { provider, name, sso } = form
+  const baseUrl = normalizeSourceUrl(form.baseUrl)
+  const { username, password } = withLoginOfUrl(form, form.baseUrl)
   const source = PROVIDER_DISPLAY_NAME[provider]
   const uuid = randomUUID()
   if (!URL.canParse(baseUrl)) {

@@ -1,9 +1,9 @@
 import { Stack, useLocalSearchParams } from 'expo-router'
 import { type ComponentRef, useRef, useState } from 'react'
 import type { TextInput } from 'react-native'
-import { normalizeSourceUrl } from '#app/database/servers/sources.ts'
+import { normalizeSourceUrl, readSourceUrl } from '#app/database/servers/sources.ts'
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
-import { addServer, canAddServerOf } from '#app/features/sources/add-server.ts'
+import { addServer, canAddServerOf, withLoginOfUrl } from '#app/features/sources/add-server.ts'
 import { ServersPageLayout } from '#app/features/sources/servers-page-layout.tsx'
 import { completeAddress } from '#app/features/sources/server-address.ts'
 import type { LoginOptions, SsoProvider } from '#app/features/sources/source-sign-in.ts'
@@ -42,6 +42,7 @@ function ServerConnectCard({
   const loginButton = useRef<ComponentRef<typeof LoginButton>>(null)
   const usernameField = useRef<ComponentRef<typeof TextInput>>(null)
   const baseUrl = normalizeSourceUrl(url)
+  const given = withLoginOfUrl(typed, url)
   const { options, load: loadOptions } = useLoginOptions(provider, baseUrl, '[ServerScreen]')
 
   const { noun, description, credentials, examplePath = '' } = PROVIDER_TEXTS[provider]
@@ -49,10 +50,11 @@ function ServerConnectCard({
   const cannotAdd = disabled || isAdding || !baseUrl
   const takesPassword = options?.passwordLoginEnabled ?? true
 
-  /** Shows the whole address, once it is known. */
+  /** Shows the whole address, once it is known, and a login that was typed into it in the login's own fields. */
   async function complete(): Promise<string> {
     const address = await completeAddress(url)
-    if (address !== baseUrl) setUrl(address)
+    if (address !== baseUrl || readSourceUrl(url).login) setUrl(address)
+    setTyped((now) => withLoginOfUrl(now, url))
     return address
   }
   async function askForOptions(): Promise<LoginOptions | undefined> {
@@ -65,8 +67,8 @@ function ServerConnectCard({
     const address = await complete()
     const offered = await loadOptions(address)
     // the single sign-on buttons may only just have appeared: the user chooses first
-    const mustChoose = !sso && offered?.providers.length && !(offered.passwordLoginEnabled && typed.password)
-    const form = { ...typed, username: typed.username.trim(), provider, baseUrl: address, name, sso }
+    const mustChoose = !sso && offered?.providers.length && !(offered.passwordLoginEnabled && given.password)
+    const form = { ...given, username: given.username.trim(), provider, baseUrl: address, name, sso }
     const uuid = mustChoose ? null : await addServer(form, dispatch)
     setAdding(false)
     if (!uuid) return

@@ -3,11 +3,17 @@ import { afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vi
 import { serverPictureAddress } from '#app/core/server-pictures.ts'
 import { getBookByOpdsEntryId } from '#app/database/books/lookups.ts'
 import { db } from '#app/database/handles.ts'
+import { listServerConnections } from '#app/database/servers/connections.ts'
 import { listServerLibraries } from '#app/database/servers/libraries.ts'
 import { deleteServer, getServer, updateServer } from '#app/database/servers/servers.ts'
 import { coverAuthHeaders, readCoverAuth } from '#app/features/covers/credentials.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
-import { saveCredential, serverPasswordKey } from '#app/features/sources/server-credentials.ts'
+import { addServer } from '#app/features/sources/add-server.ts'
+import {
+  readBasicCredentials,
+  saveCredential,
+  serverPasswordKey,
+} from '#app/features/sources/server-credentials.ts'
 import { serversEndpoints } from '#app/features/sources/server-endpoints.ts'
 import { store } from '#app/startup/store.ts'
 import { openLibrary } from '../../../test/library.ts'
@@ -147,6 +153,16 @@ describe('indexing', () => {
     )
     signedIn?.resume?.()
     await expect.poll(finishedIndex, patiently).toMatchObject({ status: 'READY', entriesIndexed: 5 })
+  })
+
+  test('a login typed into the address signs in, and stays out of what is stored in the clear', async () => {
+    const baseUrl = `${peer.url.replace('//', '//reader:secret@')}/opds`
+    const form = { provider: 'opds_manual', baseUrl, username: '', password: '' } as const
+    const uuid = (await addServer(form, dispatch))!
+    const server = await getServer(uuid)
+    expect(await readBasicCredentials(server)).toEqual({ username: 'reader', password: 'secret' })
+    expect(JSON.stringify([server, await listServerConnections(uuid)])).not.toContain('secret')
+    await deleteServer(uuid)
   })
 
   test('a run that was replaced writes nothing more', async () => {

@@ -2,6 +2,7 @@ import { isPlainObject } from 'es-toolkit/predicate'
 import { decodeJsonObject } from '#app/database/json-columns.ts'
 import type { ServerProvider } from '#app/database/schema.ts'
 import type { Server } from '#app/database/servers/servers.ts'
+import { withoutUrlLogin } from '#app/database/servers/sources.ts'
 import { textOrNull } from '#app/lib/loose-json.ts'
 import type { Snapshot } from './pass-helpers.ts'
 
@@ -39,7 +40,7 @@ export const isSyncableServer = ({ managed, provider }: Server): boolean =>
 /** Servers are compared by this text, so the order of its keys is fixed. */
 export const encodeSyncedServer = (server: SyncedServer): string =>
   JSON.stringify({
-    baseUrl: server.baseUrl,
+    baseUrl: withoutUrlLogin(server.baseUrl),
     color: server.color,
     libraries: server.libraries
       .toSorted((a, b) => (a.key < b.key ? -1 : 1))
@@ -63,7 +64,7 @@ export function decodeSyncedServer(text: unknown): SyncedServer | null {
   if (typeof value?.baseUrl !== 'string' || !provider) return null
   const libraries: unknown[] = Array.isArray(value.libraries) ? value.libraries : []
   return {
-    baseUrl: value.baseUrl,
+    baseUrl: withoutUrlLogin(value.baseUrl),
     provider,
     color: textOrNull(value.color),
     name: textOrNull(value.name),

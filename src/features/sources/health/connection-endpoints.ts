@@ -53,6 +53,8 @@ function toView(connection: ServerConnection): ServerConnectionView {
   }
 }
 
+const addressOrNull = (typed: string | null | undefined) => typed && normalizeSourceUrl(typed)
+
 /** One address that can't be parsed would fail every health check of its server. */
 async function validateAddress(typed: string, serverUuid: string, ownUuid?: string): Promise<string> {
   const url = normalizeSourceUrl(typed)
@@ -101,7 +103,7 @@ export const connectionEndpoints = localApi.injectEndpoints({
             serverUuid,
             url: await validateAddress(url, serverUuid),
             priority: (await listServerConnections(serverUuid)).length,
-            healthCheckUrl,
+            healthCheckUrl: addressOrNull(healthCheckUrl),
             label,
           })
           await allowLoginAt(serverUuid, [connection.url])
@@ -118,7 +120,7 @@ export const connectionEndpoints = localApi.injectEndpoints({
           const row = await updateServerConnection(connectionUuid, {
             url: url === undefined ? undefined : await validateAddress(url, serverUuid, connectionUuid),
             enabled: enabled === undefined ? undefined : `${enabled}`,
-            healthCheckUrl,
+            healthCheckUrl: addressOrNull(healthCheckUrl),
             label,
           })
           if (url || enabled) await allowLoginAt(serverUuid, [row.url])

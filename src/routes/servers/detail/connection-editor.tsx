@@ -1,6 +1,8 @@
 import { type ReactNode, useRef, useState } from 'react'
 import { View } from 'react-native'
 import type { Server } from '#app/database/servers/servers.ts'
+import { readSourceUrl } from '#app/database/servers/sources.ts'
+import { signInAgain } from '#app/features/sources/add-server.ts'
 import {
   type ServerConnectionView,
   useAddServerConnectionMutation,
@@ -12,6 +14,7 @@ import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { showConfirmation } from '#app/platform/display/dialogs.ts'
 import { IS_ANDROID } from '#app/platform/system.ts'
 import { Field } from '#app/routes/servers/form-fields.tsx'
+import { useAppDispatch } from '#app/store/hooks.ts'
 import { Button, type ButtonVariant } from '#app/ui/button.tsx'
 import { AndroidDialogActions } from '#app/ui/controls/form-actions.tsx'
 import { SwipeDeleteRow } from '#app/ui/lists/swipe-delete.tsx'
@@ -55,6 +58,7 @@ function ConnectionForm({
   const [healthUrl, setHealthUrl] = useState(editing?.healthCheckUrl ?? '')
   const [add, adding] = useAddServerConnectionMutation()
   const [update, updating] = useUpdateServerConnectionMutation()
+  const dispatch = useAppDispatch()
   const [checkHealth] = useCheckServerConnectionsHealthMutation()
   const { error, isLoading } = editing ? updating : adding
   const confirmLabel = editing ? 'Save' : 'Add'
@@ -72,6 +76,8 @@ function ConnectionForm({
     const result = await (editing ? update({ ...address, connectionUuid: editing.uuid }) : add(address))
     if (result.error) return
     close()
+    const { login } = readSourceUrl(url)
+    if (login) await signInAgain(server, login, dispatch)
     if (!editing) void checkHealth({ serverUuid, forceActive: server.provider === 'storyteller_manual' })
     else if (editing.isActive === 'true') void checkHealth({ serverUuid })
   }
