@@ -15,6 +15,8 @@ export const answers = {
   positions: ({ publication }: Book) => publication.places.all(),
   link: ({ publication }: Book, link: { href: string }) => publication.locate(link),
   resource: ({ publication }: Book, link: { href: string }) => publication.resource(link),
+  quotations: ({ publication }: Book, link: { href: string }, words: string) =>
+    publication.quotations(link, words),
   search: ({ publication }: Book, text: string) => publication.search(text),
   clips: ({ clips }: Book) => clips().all(),
   clip: ({ clips }: Book, locator: Locator) => clips().at(locator),

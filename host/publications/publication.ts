@@ -1,7 +1,8 @@
 import { withoutFragment } from '#app/lib/publication/hrefs.ts'
+import { type ChapterText, readChapter } from '#app/lib/publication/chapter-text.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
+import { findWords, lettersOf, picture } from '#app/lib/publication/text-writer.ts'
 import { folderUri } from '../folders.ts'
-import { type ChapterText, readChapter } from './chapter-text.ts'
 import { flat, readContents } from './contents.ts'
 import { type BookFiles, filesIn } from './files.ts'
 import type { Chapter, ContentsEntry, Manifest, OpenPublication } from './manifest.ts'
@@ -79,15 +80,26 @@ export function readPublication(folder: string) {
     }
     return text
   }
-  const lettersOf = new Map<string, Searchable>()
+  const searchables = new Map<string, Searchable>()
   function searchChapter(chapter: number, sought: string) {
     const { href } = readingOrder[chapter]!
-    const letters = lettersOf.get(href) ?? searchable(textOf(chapter).text)
-    lettersOf.set(href, letters)
+    const letters = searchables.get(href) ?? searchable(textOf(chapter).text)
+    searchables.set(href, letters)
     return matches(letters, sought)
   }
   const atOffset = (chapter: number, offset: number, fragment?: string, text?: Locator['text']) =>
     places.at(chapter, offset / (textOf(chapter).text.length || 1), fragment, text)
+
+  function quoted(chapter: number, start: number, end: number): Locator {
+    const { text } = textOf(chapter)
+    const line = (from: number, to: number) =>
+      text.slice(from, to).replaceAll(picture, '').replace(/\s+/g, ' ').toWellFormed()
+    return atOffset(chapter, start, undefined, {
+      before: line(Math.max(0, start - contextLength), start),
+      highlight: line(start, end),
+      after: line(end, end + contextLength),
+    })
+  }
 
   /** Also for links of other systems: still encoded, or counted from another folder. */
   function chapterOf(href: string, position?: number): number | undefined {
@@ -128,6 +140,14 @@ export function readPublication(folder: string) {
       const offset = fragment ? textOf(chapter).places.get(fragment) : undefined
       return atOffset(chapter, offset ?? 0, offset === undefined ? undefined : fragment)
     },
+    /** Every place in a chapter where exactly these words stand, however another system has written their blanks. */
+    quotations({ href }: { href: string }, words: string): Locator[] {
+      const chapter = chapterOf(href)
+      if (chapter === undefined) return []
+      return [...findWords(lettersOf(textOf(chapter).text), words)].map(([start, end]) =>
+        quoted(chapter, start, end),
+      )
+    },
     search(query: string): Locator[] {
       const sought = searchable(query.trim()).letters
       const hits: Locator[] = []
@@ -135,13 +155,8 @@ export function readPublication(folder: string) {
       for (const [chapter, { href }] of readingOrder.entries()) {
         if (searched.has(href)) continue
         searched.add(href)
-        const { text } = textOf(chapter)
-        const line = (start: number, end: number) =>
-          text.slice(start, end).replace(/\s+/g, ' ').toWellFormed()
         for (const [start, end] of searchChapter(chapter, sought)) {
-          const before = line(Math.max(0, start - contextLength), start)
-          const after = line(end, end + contextLength)
-          hits.push(atOffset(chapter, start, undefined, { before, highlight: line(start, end), after }))
+          hits.push(quoted(chapter, start, end))
           if (hits.length === hitsAtMost) return hits
         }
       }

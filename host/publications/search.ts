@@ -1,6 +1,6 @@
 /** Marks that readers leave out when they type; those of other scripts change the word. */
 const optionalMarks = /[\u0300-\u036f\u0591-\u05c7\u0610-\u061a\u064b-\u065f\u0670]/g
-const invisible = /[\u00ad\u200b-\u200f\u2060\ufeff]/
+const invisible = /[\u00ad\u200b-\u200f\u2060\ufeff\ufffc]/
 const plain: Record<string, string> = {
   '\u2018': "'",
   '\u2019': "'",

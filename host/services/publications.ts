@@ -37,6 +37,8 @@ export const getPositions = async (uuid: string) => ask(opened(uuid), 'positions
 export const locateLink = async (uuid: string, link: { href: string }) => ask(opened(uuid), 'link', link)
 /** The markup as it stands in the book: clean it before it is shown. */
 export const getResource = async (uuid: string, link: { href: string }) => ask(opened(uuid), 'resource', link)
+export const findQuotations = async (uuid: string, link: { href: string }, words: string) =>
+  ask(opened(uuid), 'quotations', link, words)
 export const search = async (uuid: string, text: string) => ask(opened(uuid), 'search', text)
 
 /** Every narrated sentence of the book, in reading order. */

@@ -76,7 +76,7 @@ test('positions number the whole book, and links, hits and pages agree with them
     expect.objectContaining({
       href: 'EPUB/chapter-1.xhtml',
       title: 'Chapter 1',
-      text: { before: expect.stringMatching(/It is in the $/), highlight: 'harbour records', after: '. ' },
+      text: { before: expect.stringMatching(/It is in the $/), highlight: 'harbour records', after: '.' },
     }),
   ])
 })

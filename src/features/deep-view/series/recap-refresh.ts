@@ -1,8 +1,8 @@
 import { compact, uniq } from 'es-toolkit/array'
 import { readBookFile } from '#app/database/storage/book-files.ts'
-import { bodyText } from '#app/features/deep-view/indexing/chapter-text.ts'
 import { getBookManifest } from '#app/features/deep-view/queries.ts'
 import { buildSeriesRun, type SeriesRunEntry } from '#app/features/history/series-run.ts'
+import { chapterWords } from '#app/lib/publication/chapter-text.ts'
 import { followLink } from '#app/lib/publication/hrefs.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { loadSeriesIdentity } from './identity.ts'
@@ -56,7 +56,10 @@ async function passageAt(bookUuid: string, { href, type, text, locations }: Loca
   const path = followLink('', href)?.href ?? href
   for (const format of ['ebook', 'readaloud'] as const) {
     try {
-      const passage = passageAtProgression(bodyText(await readBookFile(bookUuid, format, path)), progression)
+      const passage = passageAtProgression(
+        chapterWords(await readBookFile(bookUuid, format, path)),
+        progression,
+      )
       // The file is in another encoding than UTF-8
       return passage?.includes('\uFFFD') ? null : passage
     } catch {

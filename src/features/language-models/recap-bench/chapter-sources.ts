@@ -3,7 +3,7 @@ import { getResource, isPublicationOpen, openPublication } from '#app/core/nativ
 import { getBookManifest } from '#app/features/deep-view/queries.ts'
 import { readTranscriptTracks } from '#app/features/language-models/local-model.ts'
 import { getAudiobookTranscript } from '#app/features/transcripts/queries.ts'
-import { htmlToText } from '#app/lib/html-to-text.ts'
+import { chapterWords } from '#app/lib/publication/chapter-text.ts'
 
 export type ChapterSource = { heading?: string; readText: () => Promise<string> }
 
@@ -38,6 +38,6 @@ export async function listChapterSources(bookUuid: string): Promise<ChapterSourc
   await openForReading(bookUuid)
   return manifest.readingOrder.map((link) => ({
     heading: link.title || undefined,
-    readText: async () => htmlToText(await getResource(bookUuid, link)),
+    readText: async () => chapterWords(await getResource(bookUuid, link)),
   }))
 }

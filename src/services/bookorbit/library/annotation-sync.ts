@@ -1,8 +1,7 @@
 import { isEqual } from 'es-toolkit/predicate'
-import { search } from '#app/core/native/storyteller.ts'
+import { findQuotations } from '#app/core/native/storyteller.ts'
 import { getBook } from '#app/database/entries/entry-books.ts'
 import { getBookHighlights } from '#app/features/reader/contents/annotations.ts'
-import { isSameChapter } from '#app/lib/publication/hrefs.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { ownManifest } from '#app/lib/publication/toc.ts'
 import { createKeyedSingleFlight } from '#app/lib/single-flight.ts'
@@ -76,10 +75,7 @@ async function locate(
 ): Promise<Locator | null> {
   const chapter = readingOrder[annotationSpine(cfi) ?? -1]
   if (!chapter || !text || positionStatus === 'failed') return null
-  const results = await search(bookUuid, text).catch(() => [])
-  const [match, another] = results.filter(
-    (result) => isSameChapter(result.href, chapter.href) && result.text?.highlight === text,
-  )
+  const [match, another] = await findQuotations(bookUuid, chapter, text).catch(() => [])
   return match && !another ? { ...match, locations: { ...match.locations, bookorbitCfi: cfi } } : null
 }
 

@@ -186,7 +186,7 @@ test("an edit doesn't overwrite a change made on the server", async () => {
 test("the server's annotations are placed where their words stand once, and follow its changes", async () => {
   const bookUuid = await download(1, 'ebook')
   await openPublication(bookUuid, getLocalBookExtractedUrl(bookUuid, 'ebook'))
-  peer.state.annotations = ['pier', 'tide'].map((words, at) => ({
+  peer.state.annotations = ['\n pi\u00ADer', 'tide'].map((words, at) => ({
     id: at + 1,
     bookId: 1,
     cfi,
