@@ -5,7 +5,7 @@ import { onPageGone, onPageOpened } from '../page-gone.ts'
 import { get, set } from '../services/key-values.ts'
 import { hasRecognitionModel } from './model.ts'
 import { PRIORITY, stopRecognition } from './queue.ts'
-import { allMinutes, openTranscript, progressOf, type Track } from './transcript.ts'
+import { allMinutes, openTranscript, progressOf, type Track, type Transcript } from './transcript.ts'
 
 /* Whole audiobooks. A job is kept until it has ended, so that the next start of the app goes on with it. */
 
@@ -35,33 +35,53 @@ export const trackOf = (track: BookTranscriptJob['tracks'][number]): Track => {
 /** By audiobook. */
 const running = new Map<string, AbortController>()
 
+/** Returns the first error that is left after a second attempt: one bad minute doesn't cost the rest of the book. */
+async function recognizeMissing(
+  transcript: Transcript,
+  tracks: readonly Track[],
+  { language = null }: BookTranscriptJob,
+  priority: number,
+  signal: AbortSignal,
+): Promise<Error | undefined> {
+  let firstError: Error | undefined
+  for (let attempt = 0; attempt < 2; attempt++) {
+    firstError = undefined
+    let failures = 0
+    for (const { track, minute } of allMinutes(tracks)) {
+      if (signal.aborted || failures === MAX_FAILURES) break
+      try {
+        await transcript.need(track, minute, priority, language)
+        failures = 0
+      } catch (error) {
+        firstError ??= error as Error
+        failures++
+      }
+    }
+    if (!firstError) break
+  }
+  return firstError
+}
+
 async function run(job: BookTranscriptJob, priority: number) {
-  const { audioBookUuid, language = null } = job
+  const { audioBookUuid } = job
   running.get(audioBookUuid)?.abort()
   const stop = new AbortController()
   running.set(audioBookUuid, stop)
-  const transcript = await openTranscript(pathOf(job.mapPath))
-  const tracks = job.tracks.map(trackOf)
-  let firstError: unknown
-  let failures = 0
-  for (const { track, minute } of allMinutes(tracks)) {
-    if (stop.signal.aborted || failures === MAX_FAILURES) break
-    try {
-      await transcript.need(track, minute, priority, language)
-      failures = 0
-    } catch (error) {
-      // one minute that can't be recognised doesn't cost the rest of the book
-      firstError ??= error
-      failures++
+  try {
+    const transcript = await openTranscript(pathOf(job.mapPath))
+    const tracks = job.tracks.map(trackOf)
+    const error = await recognizeMissing(transcript, tracks, job, priority, stop.signal)
+    const progress = progressOf(transcript, tracks)
+    if (stop.signal.aborted) return { outcome: 'stopped', ...progress }
+    return error
+      ? { outcome: 'failed', error: error.message, ...progress }
+      : { outcome: 'finished', ...progress }
+  } finally {
+    if (!stop.signal.aborted) {
+      running.delete(audioBookUuid)
+      dropJob(audioBookUuid)
     }
   }
-  const progress = progressOf(transcript, tracks)
-  if (stop.signal.aborted) return { outcome: 'stopped', ...progress }
-  running.delete(audioBookUuid)
-  dropJob(audioBookUuid)
-  return firstError
-    ? { outcome: 'failed', error: (firstError as Error).message, ...progress }
-    : { outcome: 'finished', ...progress }
 }
 
 let isWorking = false
@@ -76,7 +96,7 @@ export async function continueBookJobs(): Promise<void> {
         ({ audioBookUuid, expiresAt }) => expiresAt > now && !running.has(audioBookUuid),
       )
       if (!job) return
-      await run(job, PRIORITY.automatic)
+      await run(job, PRIORITY.automatic).catch(console.error)
     }
   } finally {
     isWorking = false

@@ -99,7 +99,7 @@ export const SentenceRow = memo(function SentenceRow({
       accessibilityLabel={sentence.text}
       accessibilityHint="Play from this sentence"
       aria-current={heard}
-      className="px-6 py-[9px]"
+      className="mx-auto w-full max-w-3xl px-6 py-[9px]"
       onPress={() => onPress(sentence)}
     >
       <Animated.View style={[{ transformOrigin: 'left center' }, look]}>

@@ -92,7 +92,7 @@ function Header({ book, onClose }: { book: EntryBook; onClose?: () => void }) {
       >
         <View className="h-[5px] w-9 rounded-full" style={{ backgroundColor: palette.grabber }} />
       </Pressable>
-      <View className="flex-row items-center gap-3 px-5 pb-2">
+      <View className="w-full max-w-3xl flex-row items-center gap-3 self-center px-5 pb-2">
         <AudioPoster book={book} style={{ width: 56, height: 56, borderRadius: 8, overflow: 'hidden' }} />
         <View className="min-w-0 flex-1">
           <Text

@@ -63,5 +63,5 @@ export function useServerAction(serverUuid: string) {
   return { run, isBusy: running > 0 }
 }
 
-export const confirmAction = async (title: string, message: string, button: string): Promise<boolean> =>
-  await showConfirmation(title, message, button, { destructive: true, cancel: 'Keep' })
+export const confirmAction = (title: string, message: string, button: string): Promise<boolean> =>
+  showConfirmation(title, message, button, { destructive: true, cancel: 'Keep' })
