@@ -10,7 +10,6 @@ import { formatRowsOfEntry } from '#app/features/library/format-rows.ts'
 import { listEndpoints, useListListsQuery } from '#app/features/library/list-endpoints.ts'
 import { claimNavigation } from '#app/features/navigation/navigation-guard.ts'
 import { type HardcoverCardInfo, useTrackingMenu } from '#app/features/reading-accounts/use-tracking-menu.ts'
-import { IS_ANDROID } from '#app/platform/system.ts'
 import { ttsGenerationCancelRequested } from '#app/store/actions.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
 import type { AppDispatch } from '#app/store/types.ts'
@@ -33,6 +32,8 @@ export type BookMenuOptions = {
   handlers?: ActionHandlers
   /** False keeps the reading account's match lookup off. */
   lookupTracker?: boolean
+  /** Whether a voice of this device can record the book. */
+  canNarrate?: boolean
   /** The book's page shows a linked copy in place. */
   onShowCopy?: (copyBookUuid: string) => void
   /** What the caller knows of the book's contents, to place it exactly at its start or end. */
@@ -85,6 +86,7 @@ export function useBookMenu(
     surface,
     handlers,
     lookupTracker,
+    canNarrate,
     onShowCopy,
     locatorInputs,
     logPrefix = `[BookMenu:${surface}]`,
@@ -107,7 +109,7 @@ export function useBookMenu(
         book,
         availableFormats,
         downloadedFormats,
-        createNarrationSupported: !IS_ANDROID,
+        createNarrationSupported: canNarrate,
         tracker,
         entryRows: formatRowsOfEntry(book),
         // every book can at least be edited on this device
@@ -117,7 +119,7 @@ export function useBookMenu(
           autoRemoveCompleted: list.autoRemoveCompleted === 1,
         })),
       }),
-    [surface, book, availableFormats, downloadedFormats, lists, tracker],
+    [surface, book, availableFormats, downloadedFormats, canNarrate, lists, tracker],
   )
 
   const { runAction } = useMemo(() => {

@@ -1,7 +1,6 @@
 import { uniqBy } from 'es-toolkit/array'
 import { sumBy } from 'es-toolkit/math'
 import type { Clip, PublicationManifest } from '#app/lib/publication/manifests.ts'
-import { primaryLanguage } from './sentences.ts'
 
 /* What the app and the device's narration generator hand each other. */
 
@@ -78,13 +77,30 @@ export function assembleNarration(
   }
 }
 
-/** Returns the first voice of the language. A book that doesn't state its language gets the benefit of the doubt. */
+/** "en" of "en_US" and "eng". Null of what is no language's tag, such as "und" and "English". */
+function languageCode(tag: string): string | null {
+  try {
+    const { language } = new Intl.Locale(tag.replaceAll('_', '-'))
+    return language.length > 3 || /^(?:und|mul|mis|zxx)$/.test(language) ? null : language
+  } catch {
+    return null
+  }
+}
+
+/** Those that can read a book in this language. One that doesn't state its language gets the benefit of the doubt. */
+export function voicesFor<Voice extends { language: string }>(
+  language: string | null | undefined,
+  voices: readonly Voice[],
+): Voice[] {
+  const wanted = languageCode(language ?? '')
+  return voices.filter((voice) => !wanted || languageCode(voice.language) === wanted)
+}
+
 export function requireVoiceFor<Voice extends { language: string }>(
   language: string | null | undefined,
   voices: readonly Voice[],
 ): Voice {
-  const wanted = primaryLanguage(language ?? '')
-  const voice = voices.find((one) => ['', 'und', 'eng', primaryLanguage(one.language)].includes(wanted))
+  const [voice] = voicesFor(language, voices)
   if (!voice) throw new Error(NO_VOICE_FOR_LANGUAGE)
   return voice
 }

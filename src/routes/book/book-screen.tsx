@@ -118,6 +118,7 @@ function BookDetailsScreen({ book, tab, copy }: Omit<Params, 'uuid'> & { book: P
   const menu = useBookMenu(menuBook, {
     surface: 'details',
     handlers,
+    canNarrate: narration.state.kind === 'available',
     onShowCopy,
     locatorInputs: data.locatorInputs,
     logPrefix: LOG_PREFIX,
