@@ -2,6 +2,7 @@ import { logger } from '#app/core/logging/logger.ts'
 import { recordSpot } from '#app/database/positions/position-history.ts'
 import {
   getBookPosition,
+  lastJsPositionWrite,
   markBookPositionSettled,
   type PositionEntry,
   type PositionRow,
@@ -50,8 +51,21 @@ async function recordSettledSpot(bookUuid: string, at: number): Promise<void> {
   jumped.delete(bookUuid)
 }
 
-/** The user stayed where the book stands: it is remembered there, and its linked copies follow. Never rejects. */
-export async function settlePlace({ bookUuid, reason }: SettleRequest): Promise<void> {
+/** The player's records come at their own times. */
+const FOLLOWED_WITHIN_MS = 10_000
+
+/**
+ * The other book of an Immersive pair, once it was taken along to this place. Before the two are aligned, which may need
+ * a download first, it follows by chapters like any linked copy.
+ */
+const followedTo = (bookUuid: string, at: number): string[] =>
+  immersiveProjectionSkip(positionEvents.immersive, bookUuid).filter((other) => {
+    const write = lastJsPositionWrite(other)
+    const isFollow = write?.who === 'follow' || write?.who === 'voduroFollow'
+    return isFollow && write.at > at - FOLLOWED_WITHIN_MS
+  })
+
+async function settle({ bookUuid, reason }: SettleRequest): Promise<void> {
   try {
     // the row lags the player by a few seconds
     if (bookUuid === positionEvents.audio) await flushRecordedPositions(reason)
@@ -64,14 +78,21 @@ export async function settlePlace({ bookUuid, reason }: SettleRequest): Promise<
     )
     const log = reason !== 'readOn' && reason !== 'chapter'
     logger[log ? 'info' : 'debug']('[settledPosition] settled', { bookUuid, reason })
-    await projectSettledToSiblings(bookUuid, {
-      log,
-      skip: immersiveProjectionSkip(positionEvents.immersive, bookUuid),
-    })
+    await projectSettledToSiblings(bookUuid, { log, skip: followedTo(bookUuid, row.timestamp) })
   } catch (error) {
     logger.warn('[settledPosition] settle write failed', { bookUuid, error: errorText(error) })
   }
 }
+
+const settling = new Set<Promise<void>>()
+/** The user stayed where the book stands: it is remembered there, and its linked copies follow. Never rejects. */
+export function settlePlace(request: SettleRequest): Promise<void> {
+  const run = settle(request).finally(() => settling.delete(run))
+  settling.add(run)
+  return run
+}
+/** A book that opens may be a copy of the one that is left. */
+export const placesSettled = (): Promise<unknown> => Promise.all(settling)
 
 /** The reader turned to a page, or the user jumped: a jump settles only once reading goes on from there. */
 export async function movePlace(store: Store, place: Place, by: 'page' | 'jump'): Promise<void> {

@@ -27,6 +27,7 @@ import {
   getIsAudioLoading,
   getPublicationOpenError,
 } from '#app/features/playback/selectors.ts'
+import { placesSettled } from '#app/features/positions/places.ts'
 import { storeRecordedPositions } from '#app/features/positions/recorded-positions.ts'
 import { showAlert, showConfirmation } from '#app/platform/display/dialogs.ts'
 import { loadProvider, type OpenedStream, type StreamOpening } from '#app/services/providers.ts'
@@ -191,7 +192,7 @@ async function openAudio(open: AudioOpenContext, found: EntryBook, seeded: boole
 
 async function openBook(open: OpenContext) {
   const { bookUuid, format, dispatch } = open
-  await storeRecordedPositions('open')
+  await Promise.all([storeRecordedPositions('open'), placesSettled()])
   const found = await readBook(dispatch, bookUuid)
   open.throwIfSuperseded()
   if (!found) return openLog.warn('requested book missing', { bookUuid, format })
