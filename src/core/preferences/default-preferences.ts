@@ -158,8 +158,8 @@ export type GlobalPreferences = {
   icloudListTombstones: SyncNotes
   icloudListPendingKeys: SyncNotes
   icloudListSyncedKeys: SyncNotes
-  /** What a restore brought back isn't deleted again by a device that deleted it earlier. */
-  lastRestoreAt: number
+  /** When a restore brought back lists and link groups, until their next sync. */
+  icloudRestoredKeys: SyncNotes
   icloudLinkTombstones: SyncNotes
   icloudLinkPendingKeys: SyncNotes
   icloudLinkVetoRemovals: SyncNotes
@@ -318,7 +318,7 @@ export const defaultPreferences: GlobalPreferences = {
   icloudListTombstones: {},
   icloudListPendingKeys: {},
   icloudListSyncedKeys: {},
-  lastRestoreAt: 0,
+  icloudRestoredKeys: {},
   icloudLinkTombstones: {},
   icloudLinkPendingKeys: {},
   icloudLinkVetoRemovals: {},

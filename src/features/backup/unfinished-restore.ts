@@ -1,3 +1,4 @@
+import { difference } from 'es-toolkit/array'
 import type { Kysely } from 'kysely'
 import { logger } from '#app/core/logging/logger.ts'
 import { db } from '#app/database/handles.ts'
@@ -7,7 +8,6 @@ import type { Database } from '#app/database/schema.ts'
 import { hydrateBookStorageIndexFromDb } from '#app/database/storage/storage-index.ts'
 import { queueAutoDownloadListBooks } from '#app/features/downloads/auto-download.ts'
 import { preferenceRecordName } from '#app/features/icloud-sync/preference-scopes.ts'
-import { noteRestoreForSync } from '#app/features/icloud-sync/synced-rows.ts'
 import { deleteServerCredentials, saveCredential } from '#app/features/sources/server-credentials.ts'
 import { randomUUID } from '#app/platform/random.ts'
 import { files } from '#app/platform/storage/files.ts'
@@ -15,6 +15,7 @@ import { secureStore } from '#app/platform/storage/secure-store.ts'
 import type { TableDump } from './archive-format.ts'
 import { readOptionalJson, unfinishedRestoreFile } from './backup-folder.ts'
 import { countDeferredRows, mergeDeferred, type PendingRows } from './book-remapping.ts'
+import { textsOf } from './device-books.ts'
 import { readPendingRows, writePendingRows } from './pending-rows.ts'
 import { readServerUuids, restoreSessionTokens, type ServerSecretsBundle } from './server-secrets.ts'
 
@@ -30,6 +31,8 @@ type Note = {
   pendingRows: PendingRows | null
   /** The servers from before: those that the backup lacks lose their logins. Null for a backup without logins. */
   formerServers: string[] | null
+  /** Lists and link groups that weren't here before. */
+  broughtBack: string[]
   preferenceNames: string[]
   hasBooks: boolean
   hasListBooks: boolean
@@ -45,18 +48,24 @@ type Restored = {
   dump: TableDump
   deferred: PendingRows
   formerServers: string[]
+  /** The lists and link groups from before. */
+  deletableUuids: string[]
   secrets?: ServerSecretsBundle
 }
 
 /** The last step of the restore's transaction. */
 export async function noteRestore(
   transaction: Kysely<Database>,
-  { dump, deferred, formerServers, secrets }: Restored,
+  { dump, deferred, formerServers, deletableUuids, secrets }: Restored,
 ): Promise<void> {
   const note: Note = {
     id: randomUUID(),
     pendingRows: countDeferredRows(deferred) ? mergeDeferred(await readPendingRows(), deferred) : null,
     formerServers: secrets ? formerServers : null,
+    broughtBack: difference(
+      textsOf([...(dump.list ?? []), ...(dump.bookGroup ?? [])], 'uuid'),
+      deletableUuids,
+    ),
     preferenceNames: (dump.preferences ?? []).map(({ name }) => String(name)),
     hasBooks: !!dump.book,
     hasListBooks: !!dump.bookToList?.length,
@@ -80,10 +89,17 @@ function markRestoredForSync(preferenceNames: readonly string[]): Promise<void> 
 }
 
 /** The restore has succeeded by now, so a step that fails is only logged. */
-async function settleAfterRestore({ preferenceNames, hasBooks, hasListBooks }: Note): Promise<void> {
+async function settleAfterRestore({
+  broughtBack,
+  preferenceNames,
+  hasBooks,
+  hasListBooks,
+}: Note): Promise<void> {
   const warn = (text: string) => (error: unknown) => logger.warn(text, error)
   invalidatePreferencesCache()
-  await noteRestoreForSync().catch(warn("[backup] couldn't prepare the next iCloud sync"))
+  await import('#app/features/icloud-sync/records/after-restore.ts')
+    .then(({ prepareSyncAfterRestore }) => prepareSyncAfterRestore(broughtBack))
+    .catch(warn("[backup] couldn't prepare the next iCloud sync"))
   if (preferenceNames.length)
     await markRestoredForSync(preferenceNames).catch(
       warn("[backup] couldn't mark restored settings for iCloud sync"),

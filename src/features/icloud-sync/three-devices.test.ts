@@ -17,6 +17,11 @@ import { startSyncedDevice } from '../../../test/synced-device.ts'
 
 const STEPS = 200
 const books = range(12).map((number) => `book-${number}`)
+const pairs = ['salt', 'glass', 'ember'].map((name) => [`${name} a`, `${name} b`])
+const volumes = [
+  ['moss', 'tide'],
+  ['dune', 'fern'],
+]
 const hostile = gzipSync(
   JSON.stringify({
     version: 1,
@@ -34,7 +39,8 @@ const hostile = gzipSync(
 
 /*
  * Of two rival edits one must lose. So each device edits the statuses, links, lists and servers that are its own, and
- * the last edit must survive. All of them read every book and fill one list, and all fight over the accent colour.
+ * the last edit must survive. All of them read every book, fill one list and link the same volumes, and all fight over the
+ * accent colour. Meanwhile the source leaves out books, the matcher links, and a backup is restored.
  */
 test.each([1, 2, 3])(
   'three devices agree and lose nothing, however their files travel (seed %i)',
@@ -46,6 +52,7 @@ test.each([1, 2, 3])(
     const devices = range(3).map((number) => ({
       ...startSyncedDevice(join(root, String(number)), { begins: number === 0 }),
       own: books.filter((_, at) => at % 3 === number),
+      listed: [] as string[],
       lists: [] as string[],
       servers: [] as string[],
     }))
@@ -76,24 +83,30 @@ test.each([1, 2, 3])(
     for (const { folder } of devices) mkdirSync(join(folder, 'records'), { recursive: true })
     // the last device gets the others' books only at the end, as with a server that it signs in to late
     const late = devices[2]!
-    const booksOn = (device: Device) => (device === late ? late.own : books)
-    await Promise.all(devices.map((device) => device.run('addBooks', booksOn(device))))
+    async function listSources(device: Device, missing?: string, all = device === late ? late.own : books) {
+      device.listed = all.filter((key) => key !== missing)
+      await device.run('listSources', [...device.listed, ...pairs.flat(), ...volumes.flat()])
+    }
+    await Promise.all(devices.map((device) => listSources(device)))
     await exchange()
     const { accentColor: _, toBeRead: __, links: ___, ...expected } = await devices[0]!.run('readLibrary')
-    const [toBeRead, links] = [new Set<string>(), new Set<string>()]
+    const [toBeRead, apart, joined] = [new Set<string>(), new Set<string>(), new Set<string>()]
 
     const edits: ((device: Device, step: number) => Promise<unknown>)[] = [
       (device, step) => {
-        const key = pick(booksOn(device))
+        const key = pick(device.listed)
         return device.run('readTo', key, (expected.places[key] = step / 1000))
       },
       (device) => {
-        const [key, status] = [pick(device.own), pick(['Reading', 'Completed'] as const)]
+        const [key, status] = [
+          pick(device.own.filter((each) => device.listed.includes(each))),
+          pick(['Reading', 'Completed'] as const),
+        ]
         expected.statuses[key] = status
         return device.run('setStatus', key, status)
       },
       async (device) => {
-        const key = pick(device.own)
+        const key = pick(device.own.filter((each) => device.listed.includes(each)))
         if (toBeRead.delete(key)) return device.run('removeToBeRead', key)
         toBeRead.add(key)
         await device.run('addToBeRead', key)
@@ -122,21 +135,31 @@ test.each([1, 2, 3])(
           await device.run('deleteServer', uuid)
         }
       },
+      async (device) => {
+        // linked books share status and place, so these have neither
+        const pair = pairs[devices.indexOf(device)]!
+        if (apart.delete(pair.join())) return device.run('link', pair)
+        await device.run('match')
+        apart.add(pair.join())
+        return device.run('unlink', pair[0]!)
+      },
       (device) => {
-        // linked books share status and place, so these two have neither
-        const pair = ['a', 'b'].map((copy) => `copy-${devices.indexOf(device)}${copy}`)
-        if (links.delete(pair.join())) return device.run('unlink', pair[0]!)
-        links.add(pair.join())
+        const pair = pick(volumes)
+        joined.add(pair.join())
         return device.run('link', pair)
+      },
+      (device) => listSources(device, pick(books)),
+      async (device) => {
+        // of a restored setting and a later one from elsewhere, the restored one wins
+        if (device !== devices[1]) return device.run('match')
+        await sync(device)
+        await device.run('backUpAndRestore')
       },
       (device, step) =>
         device === devices[1]
           ? device.run('setGoal', (expected.readingGoalMinutes = step))
           : device.run('setAccent', pick(['teal', 'red', 'blue'] as const)),
     ]
-    const copies = range(3).flatMap((number) => [`copy-${number}a`, `copy-${number}b`])
-    await Promise.all(devices.map((device) => device.run('addBooks', copies)))
-
     for (const step of range(1, STEPS)) {
       const device = pick(devices)
       const roll = random(20)
@@ -153,18 +176,18 @@ test.each([1, 2, 3])(
     }
     for (const device of devices) mount(device)
     await exchange()
-    await late.run(
-      'addBooks',
-      books.filter((key) => !late.own.includes(key)),
-    )
-    for (let round = 0; round < 3; round++) await exchange()
+    for (const device of devices) await listSources(device, undefined, books)
+    for (let round = 0; round < 4; round++) {
+      for (const device of devices) await device.run('match')
+      await exchange()
+    }
 
     const [first, ...others] = await Promise.all(devices.map((device) => device.run('readLibrary')))
     expect(others).toEqual([first, first])
     expect({ ...first, toBeRead: new Set(first!.toBeRead) }).toEqual({
       ...expected,
       toBeRead,
-      links: [...links].toSorted(),
+      links: [...pairs.map((pair) => pair.join()).filter((pair) => !apart.has(pair)), ...joined].toSorted(),
       accentColor: expect.any(String),
     })
     // and they have come to rest

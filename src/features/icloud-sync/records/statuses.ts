@@ -65,7 +65,7 @@ async function applyStatuses(
   return rows.length
 }
 
-export async function syncStatusesOnce(): Promise<{ pushed: number; applied: number }> {
+async function readStatuses() {
   const [{ keyByUuid, uuidByKey }, assignments, snapshot] = await Promise.all([
     bookKeyMaps(),
     db
@@ -80,7 +80,21 @@ export async function syncStatusesOnce(): Promise<{ pushed: number; applied: num
   for (const [uuid, key] of keyByUuid)
     if ((local.get(key) ?? DEFAULT_STATUS) === DEFAULT_STATUS)
       local.set(key, statusOf.get(uuid) ?? DEFAULT_STATUS)
+  return { local, uuidByKey, snapshot }
+}
 
+/** Puts the books back to the statuses of the last sync. */
+export async function adoptSyncedStatuses(): Promise<void> {
+  const { local, uuidByKey, snapshot } = await readStatuses()
+  const changed = [...snapshot].filter(([key, { status }]) => local.has(key) && local.get(key) !== status)
+  await applyStatuses(
+    changed.map(([bookKey, { status }]) => ({ bookKey, status })),
+    uuidByKey,
+  )
+}
+
+export async function syncStatusesOnce(): Promise<{ pushed: number; applied: number }> {
+  const { local, uuidByKey, snapshot } = await readStatuses()
   const remote = decodeEntries((await fetchRecord(STATUS_RECORD_NAME))?.entries, ({ status, timestamp }) =>
     typeof status === 'string' ? { status, timestamp: numberOf(timestamp) } : null,
   )

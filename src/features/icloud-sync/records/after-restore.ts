@@ -1,0 +1,37 @@
+import { db } from '#app/database/handles.ts'
+import { changePreference, getPreferences, updatePreference } from '#app/database/preferences.ts'
+import { bookKeyMaps, decodeStringArray } from './pass-helpers.ts'
+import { adoptSyncedStatuses } from './statuses.ts'
+
+/** Lists and link groups: what is deleted on one device goes from all. */
+export async function readDeletableUuids(): Promise<string[]> {
+  const [lists, groups] = await Promise.all([
+    db.selectFrom('list').select('uuid').execute(),
+    db.selectFrom('bookGroup').select('uuid').execute(),
+  ])
+  return [...lists, ...groups].map(({ uuid }) => uuid)
+}
+
+/**
+ * Compared with the last sync, what a restore changed would look like edits of now. So books that the backup lacks on a
+ * list don't count as taken off it, and later statuses win. What the restore brought back stays, though other devices
+ * deleted it earlier.
+ */
+export async function prepareSyncAfterRestore(broughtBack: readonly string[]): Promise<void> {
+  const now = Date.now()
+  await updatePreference('icloudRestoredKeys', Object.fromEntries(broughtBack.map((uuid) => [uuid, now])))
+  const { keyByUuid, uuidByKey } = await bookKeyMaps()
+  const members = await db.selectFrom('bookToList').select(['listUuid', 'bookUuid']).execute()
+  const listed = new Set(members.map(({ listUuid, bookUuid }) => `${listUuid} ${keyByUuid.get(bookUuid)}`))
+  await changePreference('icloudListSyncedKeys', (lists) =>
+    Object.fromEntries(
+      Object.entries(lists).map(([uuid, keys]) => [
+        uuid,
+        decodeStringArray(keys).filter((key) => !uuidByKey.has(key) || listed.has(`${uuid} ${key}`)),
+      ]),
+    ),
+  )
+  if ((await getPreferences()).icloudSync) await adoptSyncedStatuses()
+  // whoever turns sync on later meets the cloud's statuses as for the first time
+  else await updatePreference('icloudStatusSyncState', {})
+}
