@@ -8,7 +8,7 @@ const button = (page: Page, name: string | RegExp) =>
   page.getByRole('button', { name, exact: true }).filter({ visible: true }).first()
 const soon = <T>(read: () => Promise<T>) => expect.poll(read, { timeout: 20_000 })
 const pageLabel = (page: Page) => seen(page, /^Page \d+ of \d+$/).innerText()
-/** The marked words, if they are on the page that is shown, and the paragraph they stand in. */
+/** The marked words, if the page shows them above the lowered sheet, and the paragraph they stand in. */
 const marked = (page: Page) =>
   page
     .locator('iframe')
@@ -19,9 +19,13 @@ const marked = (page: Page) =>
     .evaluate(() =>
       [...(CSS.highlights.get('lectern-current') ?? [])].flatMap((range) => {
         if (!(range instanceof Range)) return []
-        const left = range.getBoundingClientRect().left + frameElement!.getBoundingClientRect().left
-        const words = [String(range), range.startContainer.parentElement!.id]
-        return left >= 0 && left < parent.innerWidth ? words.join(' in ').replaceAll('\u00AD', '') : []
+        const [words, frame] = [range, frameElement!].map((each) => each.getBoundingClientRect())
+        const left = words!.left + frame!.left
+        const isAboveSheet = words!.bottom + frame!.top < parent.innerHeight * 0.78
+        const text = [String(range), range.startContainer.parentElement!.id]
+        return left >= 0 && left < parent.innerWidth && isAboveSheet
+          ? text.join(' in ').replaceAll('\u00AD', '')
+          : []
       }),
     )
     .catch(() => [])

@@ -12,6 +12,9 @@ import { hydrateNativeTrack } from './track-records.ts'
 /** The book is marked as downloaded, but its files are gone. */
 export const OPEN_FAILED_MISSING_DOWNLOAD = 'missing-download'
 
+/** The cause of a playback issue: the book is here, and has no sound in it. */
+export const NO_RECORDINGS = 'no-recordings'
+
 /** Shown as a banner in the player. With `serverUuid`, the banner opens that server's page. */
 export type PlaybackIssue = { bookUuid: string; message: string; cause: string; serverUuid?: string | null }
 

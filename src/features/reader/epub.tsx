@@ -1,5 +1,5 @@
 import { useMemo, useEffect, useRef, useState } from 'react'
-import { View } from 'react-native'
+import { useWindowDimensions, View } from 'react-native'
 import {
   effectiveReadingProgression,
   libraryKeyFor,
@@ -12,9 +12,14 @@ import { menuBarHeight, voduroWantsStatusBarHidden } from '#app/features/reader/
 import { retainPublication } from '#app/core/native/storyteller.ts'
 import { FootnoteSheet } from '#app/features/reader/chrome/footnote-sheet.tsx'
 import { useOuterCover } from '#app/features/reader/chrome/outer-cover.ts'
-import { MenusButton, PageLabel, WayBackButton } from '#app/features/reader/chrome/page-overlays.tsx'
+import {
+  MenusButton,
+  PageLabel,
+  WAY_BACK_HEIGHT,
+  WayBackButton,
+} from '#app/features/reader/chrome/page-overlays.tsx'
 import { ReaderHeader } from '#app/features/reader/chrome/reader-header.tsx'
-import { SearchSheet } from '#app/features/reader/chrome/search-sheet.tsx'
+import { COLLAPSED_SHARE, SearchSheet } from '#app/features/reader/chrome/search-sheet.tsx'
 import { VoduroSeekBar } from '#app/features/reader/chrome/seek-bar.tsx'
 import { SelectionMenu } from '#app/features/reader/chrome/selection-menu.tsx'
 import { toggleVoduroUi, useVoduroUi } from '#app/features/reader/chrome/ui-visibility.ts'
@@ -63,6 +68,7 @@ export function Epub({
   const bookUuid = book.uuid
   const view = useRef<EPUBViewHandle>(null)
   const focused = useIsFocused()
+  const { height: windowHeight } = useWindowDimensions()
   const { preferences, global, own, loaded } = useReadingPreferences(bookUuid)
   const look = usePageLook(preferences)
   const menusUp = useVoduroUi(preferences.showVoduroUi)
@@ -122,6 +128,13 @@ export function Epub({
   const showsSeekBar =
     menusUp && format === 'ebook' && !audio.miniPlayer && !audio.speakingBookUuid && ebookSeekBar !== 'off'
   const showsAudioBar = menusUp ? audio.miniPlayer || audio.speakingBookUuid : audio.docked
+  // What a search or Deep View leads to must stand above their sheet, and below the button that leads back
+  const barRoom = Math.max(
+    menuBarHeight(format, readaloudSeekBar),
+    barHeight - frame.insets.bottom,
+    search.sheet ? COLLAPSED_SHARE * windowHeight : 0,
+  )
+  const wayBackRoom = menusUp && (search.sheet?.page === 'deepView' || search.wayBack) ? WAY_BACK_HEIGHT : 0
   const pageLabel = (menusUp || !preferences.zenMode) && !showsAudioBar && (
     <PageLabel page={place.page} showTitle={menusUp} color={foreground} frame={frame} />
   )
@@ -148,10 +161,10 @@ export function Epub({
               libraryKeyFor(book.serverUuid),
             ),
           })}
-          topMargin={frame.insets.top}
+          topMargin={frame.insets.top + wayBackRoom}
           bottomMargin={audio.docked ? 0 : frame.insets.bottom}
           bottomDocked={audio.docked}
-          barHeight={Math.max(menuBarHeight(format, readaloudSeekBar), barHeight - frame.insets.bottom)}
+          barHeight={barRoom}
           menusUp={menusUp}
           onLocatorChange={(report) => {
             // A menu for a highlight would stay behind on the next page

@@ -7,6 +7,7 @@ import type { BookFormat } from '#app/database/schema.ts'
 import { removeBookDownloads } from '#app/database/storage/download-rows.ts'
 import { verifyDownloadedFiles } from '#app/features/downloads/verify-files.ts'
 import {
+  NO_RECORDINGS,
   OPEN_FAILED_MISSING_DOWNLOAD,
   playbackIssueRaised,
   publicationOpenFailed,
@@ -52,6 +53,14 @@ export async function raisePlaybackIssue(
     openLog.warn('failed to diagnose playback issue', { error })
   }
 }
+
+export const recordingsMissing = (bookUuid: string) =>
+  playbackIssueRaised({
+    bookUuid,
+    message: 'The recordings of this book are missing',
+    cause: NO_RECORDINGS,
+    serverUuid: null,
+  })
 
 /** Resets a download whose files are gone from the disk. Returns whether it did. */
 export async function condemnMissingDownload(

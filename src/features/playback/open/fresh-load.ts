@@ -17,7 +17,7 @@ import { hasPlayableReadingOrder } from '#app/lib/publication/audio-toc.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { loadProvider, type OpenedStream } from '#app/services/providers.ts'
 import type { AppDispatch } from '#app/store/types.ts'
-import { bookOpenFailed, raisePlaybackIssue } from './failures.ts'
+import { bookOpenFailed, raisePlaybackIssue, recordingsMissing } from './failures.ts'
 import { backfillReadaloudToc, repairPersistedManifest } from './manifests.ts'
 import {
   type AudioOpenContext,
@@ -110,7 +110,9 @@ async function endWithoutTracks(open: AudioOpenContext, book: EntryBook) {
     openLog.error('generateTracks returned no playable tracks; bailing', details, report)
   } else openLog.warn('generateTracks returned no playable tracks offline; bailing', details)
   open.throwIfSuperseded()
-  await raisePlaybackIssue(open, book)
+  // no network and no server can help a book that came without its sound
+  if (details.downloaded) open.dispatch(recordingsMissing(bookUuid))
+  else await raisePlaybackIssue(open, book)
   open.dispatch(playerQueued({ tracks: [] }))
 }
 

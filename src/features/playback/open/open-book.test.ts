@@ -127,6 +127,17 @@ test('a download with a missing file is reset, and what was loaded keeps its con
   await expect.poll(() => bookshelf().currentTrack?.bookUuid).toBe('a')
 })
 
+test('a downloaded book without sound says so, whatever the network does', async () => {
+  await addBooks({ mute: { audiobook: 'DOWNLOADED' } })
+  const folder = getLocalBookExtractedUrl('mute', 'audiobook')
+  await files.makeDirectoryAsync(folder, { intermediates: true })
+  await files.writeText(`${folder}manifest.audiobook-manifest`, JSON.stringify({ readingOrder: [] }))
+  request('mute')
+  await expect
+    .poll(() => bookshelf().playbackIssue)
+    .toMatchObject({ bookUuid: 'mute', message: 'The recordings of this book are missing' })
+})
+
 test("a server's book that can't be streamed says so", async () => {
   await addServer('catalog', 'opds_manual')
   await addBooks({ remote: { on: 'catalog', audiobook: 'NONE' } })

@@ -5,6 +5,7 @@ import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import { openListenSession } from '#app/features/navigation/open-media.ts'
 import { audioChapterTiming, getChapterState } from '#app/features/playback/chapters.ts'
+import { NO_RECORDINGS } from '#app/features/playback/bookshelf-slice.ts'
 import { getCurrentTrack, getCurrentTrackIndex, getPlaybackRate } from '#app/features/playback/selectors.ts'
 import { formatTime } from '#app/features/playback/time-labels.ts'
 import { usePlaybackPosition } from '#app/features/playback/use-clock.ts'
@@ -82,7 +83,10 @@ function AudioBar({ book, format, seekBar: scope = 'off', onOpen }: MiniPlayerPr
   const split = useTallSession()
   const { title, time, fraction } = useChapterProgress(book, format)
   const seekBar = useSeekBarModel({ book, format, scope })
-  const hasAudio = format !== 'ebook'
+  const issue = useAppSelector(({ bookshelf: { playbackIssue } }) =>
+    playbackIssue?.cause === NO_RECORDINGS && playbackIssue.bookUuid === book.uuid ? playbackIssue : null,
+  )
+  const hasAudio = format !== 'ebook' && !issue
 
   function open() {
     if (split?.enabled) return split.goListen()
@@ -94,11 +98,11 @@ function AudioBar({ book, format, seekBar: scope = 'off', onOpen }: MiniPlayerPr
     <BarFrame
       book={book}
       title={title}
-      subtitle={time}
+      subtitle={issue?.message ?? time}
       button={{ onPress: open, accessibilityHint: 'Opens the full player' }}
       controls={hasAudio && <AudioControls bookUuid={book.uuid} format={format} />}
       underText={IS_ANDROID && hasAudio && seekBar.kind === 'hidden' && <WavyProgress fraction={fraction} />}
-      seekBar={seekBar.kind !== 'hidden' && <ProgressBar variant="ios" {...seekBar.sliderProps} />}
+      seekBar={!issue && seekBar.kind !== 'hidden' && <ProgressBar variant="ios" {...seekBar.sliderProps} />}
     />
   )
 }

@@ -52,6 +52,9 @@ export function PageLabel({
   )
 }
 
+/** With the air above it. */
+export const WAY_BACK_HEIGHT = 56
+
 export function WayBackButton({ spot, top, onPress }: { spot: Locator; top: number; onPress: () => void }) {
   const name = spot.locations?.position ? `p. ${spot.locations.position}` : spot.title
   return (

@@ -11,7 +11,9 @@ import { Text } from '#app/ui/text.tsx'
 import { MaterialSearchField, StandardSearchField } from './search-fields.tsx'
 import { SearchResults } from './search-results.tsx'
 
-const DETENTS = [0.22, 0.6, 1]
+/** How much of the window the sheet covers while the page shows a result. */
+export const COLLAPSED_SHARE = 0.22
+const DETENTS = [COLLAPSED_SHARE, 0.6, 1]
 const COLLAPSED = 0
 const EXPANDED = 2
 const PLACEHOLDER = 'Search in book'
