@@ -70,6 +70,24 @@ test.each(['overflow: auto', 'display: inline-block'])(
   },
 )
 
+test.each(['', '<p>damaged'])('no name in a chapter hides what its document can do %s', async (damage) => {
+  const names = await page.evaluate(() => {
+    const all = new Set<string>()
+    const elements = [document, document.createElement('form')]
+    for (let one of elements as object[])
+      while ((one = Object.getPrototypeOf(one) as object))
+        for (const name of Object.getOwnPropertyNames(one)) all.add(name)
+    return [...all]
+  })
+  const each = (markup: (name: string) => string) => names.map(markup).join('')
+  const frame = await show(
+    `${each((name) => `<img name="${name}" id="${name}" alt=""/><object id="${name}"></object>`)}
+    <form onsubmit="steal()">${each((name) => `<input name="${name}" onfocus="steal()"/>`)}</form><p>The end</p>${damage}`,
+  )
+  expect(await frame.locator('p', { hasText: 'The end' }).count()).toBe(1)
+  expect(await frame.locator('[onfocus], [onsubmit], form').count()).toBe(0)
+})
+
 test('a place behind the last letter opens the last page', async () => {
   const locator = {
     href: 'EPUB/one.xhtml',
