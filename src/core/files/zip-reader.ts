@@ -8,6 +8,8 @@ import { files } from '#app/platform/storage/files.ts'
 
 const inMemoryAtMost = 64 << 20
 const atOnce = 4 << 20
+/** What is unpacked from it lies in memory, up to a thousand times as much. */
+const unpackedAtOnce = 256 << 10
 /** Honest archives shrink to a tenth at best. */
 const mostExpansion = 100
 
@@ -115,6 +117,8 @@ async function extractInPassing(
       if (failure === undefined) await step().catch((error) => void (failure = error))
     })
   }
+  let taken = 0
+  let grown = 0
   const open = new Set<number>()
   const close = async (file: number | undefined) => {
     if (file !== undefined && open.delete(file)) await files.close(file)
@@ -126,7 +130,10 @@ async function extractInPassing(
     let file: number | undefined
     then(async () => void open.add((file = await files.openToWrite(await place))))
     entry.ondata = (error, data, isLast) => {
+      grown += data?.length ?? 0
       if (error) failure ??= error
+      else if (grown > inMemoryAtMost && grown > taken * mostExpansion)
+        failure ??= new Error('The archive grows beyond measure')
       else
         then(async () => {
           if (data.length) await files.write(file!, data)
@@ -139,14 +146,17 @@ async function extractInPassing(
   unzip.register(UnzipInflate)
   unzip.register(UnzipPassThrough)
   try {
-    for (let at = 0; at < size;) {
-      const part = await files.read(handle, at, atOnce)
+    while (taken < size) {
+      const part = await files.read(handle, taken, atOnce)
       if (!part.length) break
-      at += part.length
-      unzip.push(part, at >= size)
-      await writing
-      if (failure !== undefined) throw failure as Error
-      onProgress?.(at / size)
+      for (let from = 0; from < part.length; from += unpackedAtOnce) {
+        const piece = part.subarray(from, from + unpackedAtOnce)
+        taken += piece.length
+        unzip.push(piece, taken >= size)
+        await writing
+        if (failure !== undefined) throw failure as Error
+      }
+      onProgress?.(taken / size)
     }
   } finally {
     await Promise.all([...open].map(close))

@@ -296,6 +296,15 @@ test.each(['backups', 'Books/../..', 'Books/x/%2e%2e', 'Books/x/..?', 'Books/x/%
   },
 )
 
+test('an address that held a login comes back without it', async () => {
+  const baseUrl = 'http://me:secret@books.home'
+  const name = await tampered(({ server }) => server!.map((row) => Object.assign(row, { baseUrl })))
+  await restoreBackup(name, { passphrase })
+  expect(await db.selectFrom('server').select('baseUrl').execute()).toMatchObject([
+    { baseUrl: 'http://books.home' },
+  ])
+})
+
 test('a login comes back only for its own addresses, whatever the open rows of the backup say', async () => {
   const addresses = async () => {
     const mayReceiveLogin = await loginAddressTest('home')

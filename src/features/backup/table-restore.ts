@@ -5,6 +5,7 @@ import { logger } from '#app/core/logging/logger.ts'
 import { withoutForeignKeys } from '#app/database/connection/without-foreign-keys.ts'
 import { insertRows, orSkip } from '#app/database/insert-rows.ts'
 import type { Database, NewTableRow } from '#app/database/schema.ts'
+import { withoutUrlLogin } from '#app/database/servers/sources.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { syncablePreferenceKeys } from '#app/features/icloud-sync/preference-scopes.ts'
 import { refreshPodcastSummary } from '#app/features/podcasts/queries.ts'
@@ -61,6 +62,16 @@ function withSafePaths(table: BackupTable, row: Row): Row {
   return table === 'book' && !isBookFolder(row.storageDir) ? { ...row, storageDir: null } : row
 }
 
+const ADDRESSES: Partial<Record<BackupTable, string[]>> = {
+  server: ['baseUrl'],
+  serverConnection: ['url', 'healthCheckUrl'],
+}
+/** Older backups hold logins within addresses, in the clear. */
+function withoutUrlLogins(table: BackupTable, row: Row): Row {
+  const given = (ADDRESSES[table] ?? []).filter((column) => typeof row[column] === 'string')
+  return { ...row, ...Object.fromEntries(given.map((name) => [name, withoutUrlLogin(String(row[name]))])) }
+}
+
 /** Rows come from a file, so every member's name is compared with the table's columns before it reaches SQL. */
 export async function insertCheckedRows(
   handle: Handle,
@@ -77,7 +88,7 @@ export async function insertCheckedRows(
     await insertRows(
       handle,
       table,
-      page.map((row) => withSafePaths(table, row)) as NewTableRow<BackupTable>[],
+      page.map((row) => withSafePaths(table, withoutUrlLogins(table, row))) as NewTableRow<BackupTable>[],
       onConflict,
     )
   }
