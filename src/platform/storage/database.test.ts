@@ -42,5 +42,7 @@ test.each([
     alter table album add title as (${computed})`)
   file.close()
   const handle = await database.openFile(path)
-  await expect(database.execute(handle, 'select title from album', [])).rejects.toThrow('is closed')
+  await expect(database.execute(handle, 'select title from album', [])).rejects.toThrow(
+    'too much time or memory',
+  )
 })
