@@ -129,7 +129,7 @@ export function openRecordStore({ folder, own, deviceId, begins = false }: Optio
     publish,
     async isReady(): Promise<boolean> {
       await collect()
-      return hasJoined()
+      return hasJoined() && existsSync(folder)
     },
     async fetch(names: readonly string[]): Promise<(Fields | null)[]> {
       await collectOrFail()

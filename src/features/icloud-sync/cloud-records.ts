@@ -77,6 +77,13 @@ export async function fetchRecords(names: readonly string[]): Promise<Map<string
 export const fetchRecord = async (name: string): Promise<CloudFields | null> =>
   (await fetchRecords([name])).get(name) ?? null
 
+/** Completes once everything written has left this device. Fails where the cloud can't be reached. */
+export async function publishRecords(): Promise<void> {
+  await ICloudSync.publishRecords()
+  const account = await getICloudAccountStatus()
+  if (account !== 'available') throw new Error(`The cloud can't be reached: ${account}`)
+}
+
 /** Whether encrypted fields can be written. Its failure never halts sync. */
 export async function probeEncryptionAvailable(): Promise<boolean> {
   if (!isICloudSyncAvailable() || isSyncHalted()) return false
