@@ -1,17 +1,46 @@
 import { execFileSync, spawnSync } from 'node:child_process'
-import { globSync, statSync } from 'node:fs'
-import { join } from 'node:path'
+import { existsSync, globSync, readFileSync, statSync } from 'node:fs'
+import { basename, join } from 'node:path'
 import { sumBy } from 'es-toolkit/math'
 import type { Browser, Page } from 'playwright-core'
 import { LoudnessMeter } from '#app/lib/music/loudness-meter.ts'
+import { VOICE_PACKAGES } from '#host/speech/neural/catalog.ts'
 import { epub, packTo } from '../test/epub.ts'
+import { startModelHub } from '../test/servers/model-hub.ts'
 import { openBuiltApp } from './built-app.ts'
 import { type Area, median } from './measure.ts'
 import { button, importByPicker, scratchFolder, timePageTurn } from './real-screens.ts'
 
 /** From the selection's menu to the press on "Play", for a person who knows where it is. */
 const REACH_MS = 600
-const MP3_BYTES_PER_SECOND = 4000
+
+type Voice = {
+  /** Of the measurements. */
+  name: string
+  choose?: (app: Awaited<ReturnType<typeof openBuiltApp>>) => Promise<void>
+  /** Until the first word, when the voice must be loaded first. */
+  coldMs: number
+  /** Of its recordings. */
+  bytesPerSecond: number
+  /** The time that a recording takes, in times of its length. */
+  recordingTime: number
+}
+const BUILT_IN: Voice = { name: 'built-in voice', coldMs: 500, bytesPerSecond: 4000, recordingTime: 0.1 }
+const NEURAL: Voice = {
+  name: 'neural voice',
+  async choose({ page, host }) {
+    await page.goto(`${host.origin}/home/settings/narration`)
+    await page.getByRole('radio', { name: 'Piper' }).click()
+    await button(page, 'Joe').click()
+    await page.getByText(/^Downloaded/).waitFor()
+    await page.goto(`${host.origin}/home`)
+  },
+  coldMs: 2500,
+  bytesPerSecond: 6000,
+  recordingTime: 0.117,
+}
+/** Real models can't be part of the project: they are measured where they lie beside it. */
+const MODELS = process.env.LECTERN_MODELS || '../shared/models'
 
 const OPENING =
   'The <em id="word">tide</em> went out past the old stone pier that morning, and the boats lay on their sides in the mud until evening brought the water back.'
@@ -49,10 +78,11 @@ const listen = (page: Page) =>
     return heard
   })
 
-async function* readAloud(browser: Browser, path: string): ReturnType<Area> {
+async function* readAloud(browser: Browser, path: string, voice: Voice): ReturnType<Area> {
   await using app = await openBuiltApp(browser)
   const { page } = app
   await page.getByRole('tab').first().waitFor()
+  await voice.choose?.(app)
   await importByPicker(page, path)
   await button(page, 'Start Reading').click()
   const heard = await listen(page)
@@ -67,9 +97,9 @@ async function* readAloud(browser: Browser, path: string): ReturnType<Area> {
     return heard.evaluate((all) => all.firstWordMs)
   }
   yield {
-    name: '"Play from here" to the first word, cold',
+    name: `${voice.name}: Play to first word, cold`,
     measured: await playFromHere(),
-    atMost: 500,
+    atMost: voice.coldMs,
     unit: 'ms',
   }
   const again: number[] = []
@@ -77,19 +107,26 @@ async function* readAloud(browser: Browser, path: string): ReturnType<Area> {
     await button(page, 'Pause narration').click()
     again.push(await playFromHere())
   }
-  yield { name: 'the same with the voice loaded', measured: median(again), atMost: 500, unit: 'ms' }
+  yield { name: `${voice.name}: the same when loaded`, measured: median(again), atMost: 500, unit: 'ms' }
 
   await button(page, 'Pause narration').waitFor({ state: 'detached', timeout: 60_000 })
   const sounds = await heard.evaluate((all) => all.sounds)
   if (sounds.length < 5) throw new Error(`Only ${sounds.length} sounds were heard`)
   const longest = Math.max(...sounds.slice(1).map(({ from }, index) => from - sounds[index]!.to))
-  yield { name: 'the longest silence between sentences', measured: longest * 1000, atMost: 300, unit: 'ms' }
+  // a pause of 350 ms belongs to each
+  yield {
+    name: `${voice.name}: longest silence`,
+    measured: longest * 1000,
+    atMost: 450,
+    unit: 'ms',
+  }
 }
 
-async function* generate(browser: Browser, path: string): ReturnType<Area> {
+async function* generate(browser: Browser, path: string, voice: Voice): ReturnType<Area> {
   await using app = await openBuiltApp(browser, { qa: true })
   const { page, host } = app
   await page.getByRole('tab').first().waitFor()
+  await voice.choose?.(app)
   await importByPicker(page, path)
   await button(page, 'More options').click()
   await page.getByRole('menuitem', { name: 'Generate Audio' }).click()
@@ -105,8 +142,14 @@ async function* generate(browser: Browser, path: string): ReturnType<Area> {
   }
   const measured = (performance.now() - from) / 1000
   await page.getByText(/^Page (?!1 )\d+ of/).waitFor()
-  const spoken = sumBy(tracks(), (track) => statSync(join(host.data, track)).size) / MP3_BYTES_PER_SECOND
-  yield { name: 'audio generated, against its length', measured, yardstick: spoken, atMost: 0.1, unit: 's' }
+  const spoken = sumBy(tracks(), (track) => statSync(join(host.data, track)).size) / voice.bytesPerSecond
+  yield {
+    name: `${voice.name}: recording, of its length`,
+    measured,
+    yardstick: spoken,
+    atMost: voice.recordingTime,
+    unit: 's',
+  }
   yield { name: 'a page turn meanwhile', measured: median(turns), atMost: 50, unit: 'ms' }
 }
 
@@ -142,10 +185,21 @@ export const narration: Area = async function* ({ browser }) {
     )
   // the hard case for silences: a long sentence after a very short one, and in the next chapter
   await pack('short.epub', [`<p>${OPENING} No. Yes.</p>`, `<p>${OPENING}</p><p>Gulls came.</p>`])
-  yield* readAloud(browser, folder.file('short.epub'))
   // lines of stars are pages to turn that aren't spoken
   await pack('long.epub', ['<p>* * *</p>'.repeat(1200), ...Array<string>(4).fill(PROSE.repeat(7))])
-  yield* generate(browser, folder.file('long.epub'))
+  yield* readAloud(browser, folder.file('short.epub'), BUILT_IN)
+  yield* generate(browser, folder.file('long.epub'), BUILT_IN)
+  if (existsSync(join(MODELS, 'en_US-joe-medium'))) {
+    const [joe] = VOICE_PACKAGES
+    const hub = await startModelHub(
+      Object.fromEntries(
+        joe!.files.map(({ path }) => [path, readFileSync(join(MODELS, 'en_US-joe-medium', basename(path)))]),
+      ),
+    )
+    yield* readAloud(browser, folder.file('short.epub'), NEURAL)
+    yield* generate(browser, folder.file('long.epub'), NEURAL)
+    await hub.stop()
+  } else console.log(`There is no neural voice in ${MODELS}: it is not measured`)
 
   if (spawnSync('ffmpeg', ['-version']).error)
     return console.log('ffmpeg is missing: loudness is not compared')
