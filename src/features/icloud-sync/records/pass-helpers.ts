@@ -36,7 +36,15 @@ export async function bookKeyMaps() {
     keyByUuid.set(book.uuid, key)
     if (!uuidByKey.has(key)) uuidByKey.set(key, book.uuid)
   }
-  return { keyByUuid, uuidByKey }
+  // books that left with their source: what is noted of them lies under their uuids still
+  const departed = new Map<string, string>()
+  for (const [note, uuid] of Object.entries((await getPreferences()).orphanedPositionsByKey)) {
+    const [, serverUuid, id] = /^(\S+) (.*)$/s.exec(note) ?? []
+    const key =
+      id && travellingKey({ uuid, serverUuid: serverUuid!, serverBookUuid: id, opdsEntryId: null }, servers)
+    if (key && !keyByUuid.has(uuid)) departed.set(key, uuid)
+  }
+  return { keyByUuid, uuidByKey, departed }
 }
 export type BookKeyMaps = Awaited<ReturnType<typeof bookKeyMaps>>
 
