@@ -22,6 +22,8 @@ export type AbsTestItem = {
   isMissing?: boolean
   updatedAt: number
   files: AbsTestFile[]
+  /** The size of an ebook beside the audio, or without any. */
+  ebookBytes?: number
   chapters?: { start: number; end: number; title: string }[]
   /** Makes it a podcast show. */
   episodes?: AbsTestEpisode[]
@@ -89,7 +91,10 @@ const episodeRecord = ({ audio, ...episode }: AbsTestEpisode) => ({
   duration: audio.seconds,
 })
 
-function itemRecord(item: AbsTestItem, { expanded }: { expanded: boolean }) {
+function itemRecord(
+  item: AbsTestItem,
+  { expanded, inSeries = false }: { expanded: boolean; inSeries?: boolean },
+) {
   const { id, title, author = '', description = null, series, files, episodes } = item
   const media = episodes
     ? {
@@ -107,7 +112,10 @@ function itemRecord(item: AbsTestItem, { expanded }: { expanded: boolean }) {
           seriesName: series ? `${series.name} #${series.sequence}` : '',
           ...(expanded && { authors: author ? [{ name: author }] : [] }),
           ...(expanded && { series: series ? [series] : [] }),
+          // a list filtered by series has the one record, not a list
+          ...(inSeries && { series }),
         },
+        ebookFormat: item.ebookBytes ? 'epub' : null,
         numAudioFiles: files.length,
         duration: sum(files.map(({ seconds }) => seconds)),
         ...(expanded && { audioFiles: files.map(audioFileRecord), chapters: item.chapters ?? [] }),
@@ -121,7 +129,7 @@ function itemRecord(item: AbsTestItem, { expanded }: { expanded: boolean }) {
     media: {
       ...media,
       coverPath: item.hasCover ? `/metadata/items/${id}/cover.png` : null,
-      size: sum(filesOf(item).map(({ bytes }) => bytes.length)),
+      size: sum(filesOf(item).map(({ bytes }) => bytes.length)) + (item.ebookBytes ?? 0),
     },
   }
 }
@@ -211,7 +219,10 @@ export async function startAudiobookshelf() {
         (item) => !group || FILTERS[group]?.(item) === wanted,
       )
       const { results, total } = pageOf(listed, request)
-      return json({ results: results.map((item) => itemRecord(item, { expanded: false })), total })
+      return json({
+        results: results.map((item) => itemRecord(item, { expanded: false, inSeries: group === 'series' })),
+        total,
+      })
     }),
     'GET /api/libraries/:library/series': signedIn((request) =>
       json(
@@ -254,8 +265,11 @@ export async function startAudiobookshelf() {
       const found = !item.isMissing && filesOf(item).find(({ ino }) => ino === request.params.ino)
       return found ? audioReply(request, found) : text(404, 'Not Found')
     }),
-    'GET /api/me/progress/:id': ofItem(({ id }) =>
-      progress.has(id) ? json({ episodeId: null, ...progress.get(id) }) : text(404, 'Not Found'),
+    // by the id of a show it gives the place in one of its episodes
+    'GET /api/me/progress/:id': ofItem(({ id, episodes }) =>
+      progress.has(id)
+        ? json({ episodeId: episodes?.[0]?.id ?? null, ...progress.get(id) })
+        : text(404, 'Not Found'),
     ),
     'PATCH /api/me/progress/:id': ofItem(({ id, episodes }, request) => {
       if (episodes) return text(400, 'Library item is not a book')

@@ -194,10 +194,16 @@ export async function startBookOrbit(books: OrbitBook[] = []) {
   api('GET /libraries', () => json(state.libraries))
   api('POST /libraries/:id/books', (request) => {
     const { page, size } = request.json<{ pagination: { page: number; size: number } }>().pagination
+    if (!state.user.isSuperuser && !byId(state.libraries, request.params.id)) return refusal(403)
     const all = state.books.filter(({ libraryId = 1 }) => String(libraryId) === request.params.id)
-    const items = all
-      .slice(page * size, (page + 1) * size)
-      .map((book) => ({ ...bookRecord(book), libraryId: undefined, description: undefined }))
+    const items = all.slice(page * size, (page + 1) * size).map((book) => {
+      const { files, ...record } = bookRecord(book)
+      return {
+        ...record,
+        ...Object.fromEntries(['libraryId', 'description', 'coverVersion'].map((name) => [name, undefined])),
+        files: files.map((each) => ({ ...each, durationSeconds: undefined })).toReversed(),
+      }
+    })
     return json({ items, total: all.length, page, size }, 201)
   })
   api(
@@ -227,7 +233,10 @@ export async function startBookOrbit(books: OrbitBook[] = []) {
     )
   // like the real one, it answers a range with the whole file
   api('GET /books/files/:id/download', ({ params }) => {
-    const found = fileOf(params.id)
+    if (!state.user.permissions.includes('library_download')) return refusal(403)
+    const book = state.books.find(({ files }) => files.some(({ id }) => String(id) === params.id))
+    // the folder is gone from the server's disk, and the book stays listed
+    const found = book?.status === 'missing' ? undefined : fileOf(params.id)
     return found && { headers: { 'accept-ranges': 'bytes' }, body: contentOf(found) }
   })
 

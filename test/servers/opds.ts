@@ -17,11 +17,12 @@ export const section = (title: string, href: string): string =>
   `<entry><id>${href}</id><title>${title}</title><link type="${CATALOG_TYPE}" href="${href}"/></entry>`
 export const bookEntry = (
   title: string,
-  links = `<link rel="${OPDS}/acquisition" type="${EPUB_TYPE}" href="/get/${encodeURIComponent(title)}"/>`,
+  // calibre's length is that of the file before it writes the metadata into it
+  links = `<link rel="${OPDS}/acquisition" type="${EPUB_TYPE}" href="/get/${encodeURIComponent(title)}" length="1000"/>`,
 ) =>
   `<entry ${NAMESPACES}><id>urn:book:${title}</id><title>${title}</title><author><name>Ida Lund</name></author>
 <content type="xhtml"><div xmlns="http://www.w3.org/1999/xhtml"><p>A <b>salty</b> tale.</p><script>top.attacked = true</script></div></content>
-<link rel="${OPDS}/image" type="image/png" href="/cover"/>${links}</entry>`
+<dc:date>2008-05-20T00:00:00+00:00</dc:date><link rel="${OPDS}/cover" type="image/png" href="/cover"/>${links}</entry>`
 
 export const bookFile = (title: string): Uint8Array =>
   zip(epub({ title, pages: [{ name: 'one', title: 'One', body: `<p>Here begins ${title}.</p>` }] }))
@@ -38,7 +39,10 @@ export async function startOpds(titles: string[] = [], { pageSize = 2, wantsDige
   function page(name: string, all: string[], { path, query }: TestRequest): Reply {
     const offset = Number(query.get('offset'))
     const end = offset + pageSize
-    const next = end < all.length ? `<link rel="next" href="${path}?library_id=lib&amp;offset=${end}"/>` : ''
+    const link = (rel: string, to: number) =>
+      `<link rel="${rel}" href="${path}?library_id=lib&amp;offset=${to}"/>`
+    // "last" is not where the chain of "next" ends
+    const next = link('first', 0) + link('last', all.length - 1) + (end < all.length ? link('next', end) : '')
     return xml(
       feedXml(
         name,

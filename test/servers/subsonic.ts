@@ -18,7 +18,7 @@ const ARTIST = { id: 'ida', name: 'Ida Marsh', albumCount: 1 }
 const ALBUM = { id: 'door', name: 'The Open Door', artist: ARTIST.name, year: 2021, coverArt: '3' }
 
 const answer = (status: string, content: object) =>
-  json({ 'subsonic-response': { status, version: '1.16.1', ...content } })
+  json({ 'subsonic-response': { status, version: '1.10.2', ...content } })
 const ok = (content = {}) => answer('ok', content)
 export const subsonicFailure = (code: number, message?: string): Reply =>
   answer('failed', { error: { code, message } })
