@@ -48,6 +48,10 @@ export async function completeFinishedServerBooks(serverUuid: string): Promise<s
     .leftJoin('status', 'status.uuid', 'bookToStatus.statusUuid')
     .select(['book.uuid', 'position.locator', 'status.name'])
     .where('book.serverUuid', '=', serverUuid)
+    // who goes on reading after the end has said so
+    .where(
+      sql<boolean>`not (status.name is 'Reading' and unixepoch(book_to_status.updated_at) * 1000 > position.timestamp)`,
+    )
     .execute()
   const finished = books
     .filter(({ name, locator }) => isFinishedButNotCompleted(name, parseTotalProgression(locator)))

@@ -3,6 +3,7 @@ import { getBookByServerBookUuid } from '#app/database/books/lookups.ts'
 import { getBook } from '#app/database/entries/entry-books.ts'
 import { db } from '#app/database/handles.ts'
 import { deleteServer, getServer } from '#app/database/servers/servers.ts'
+import { getStatusByName, upsertBookStatus } from '#app/database/shelves/statuses.ts'
 import { coverAuthHeaders, readCoverAuth } from '#app/features/covers/credentials.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { generateTracks } from '#app/features/playback/open/tracks.ts'
@@ -91,6 +92,12 @@ test('a sync finds the address that answers, reads every page, and prunes only a
   expect(await sync()).toMatchObject({ synced: 1, membershipChanged: true })
   expect(await heldKeys()).not.toContain('book-1')
   expect(await readBook('heard')).toMatchObject({ title: 'Renamed', status: { name: 'Completed' } })
+
+  // the user goes on after the end
+  await upsertBookStatus((await readBook('heard')).uuid, (await getStatusByName('Reading')).uuid)
+  peer.put({ ratingKey: 'heard', title: 'Renamed again' })
+  await sync()
+  expect(await readBook('heard')).toMatchObject({ title: 'Renamed again', status: { name: 'Reading' } })
 
   peer.albums.clear()
   await sync()

@@ -9,6 +9,7 @@ import {
   ListExcludesCompletedError,
   ListFullError,
 } from '#app/database/shelves/reading-lists.ts'
+import { parseTotalProgression } from '#app/database/shelves/completion.ts'
 import { getStatusByName } from '#app/database/shelves/statuses.ts'
 import { createBackup } from '#app/features/backup/create-backup.ts'
 import { backupServerState } from '#app/features/backup/server-state.ts'
@@ -127,7 +128,16 @@ export async function importHistory(
   const tbrList = await ensureTbrList()
   let tbrCount = 0
   for (const [at, { bookUuid, status, tbr, progress }] of matches.entries()) {
-    if (status) {
+    const held = await db
+      .selectFrom('book')
+      .leftJoin('bookToStatus', 'bookToStatus.bookUuid', 'book.uuid')
+      .leftJoin('status', 'status.uuid', 'bookToStatus.statusUuid')
+      .leftJoin('position', 'position.bookUuid', 'book.uuid')
+      .select(['status.name', 'position.locator'])
+      .where('book.uuid', '=', bookUuid)
+      .executeTakeFirst()
+    // history adds to what was read here, and takes nothing back
+    if (status && held?.name !== 'Completed') {
       const statusUuid = statuses[status].uuid
       await db
         .insertInto('bookToStatus')
@@ -136,7 +146,7 @@ export async function importHistory(
         .execute()
     }
     if (tbr && (await tryAddToList(bookUuid, tbrList))) tbrCount++
-    if (progress !== null) {
+    if (progress !== null && progress > (parseTotalProgression(held?.locator) ?? 0)) {
       const locator = { href: '', type: '', locations: { progression: progress, totalProgression: progress } }
       await upsertBookPosition(bookUuid, JSON.stringify(locator), Date.now())
     }
