@@ -15,7 +15,7 @@ export function Toast({
   onPress?: () => void
 }) {
   const words = (
-    <Text numberOfLines={2} className="shrink grow text-sm">
+    <Text numberOfLines={3} className="shrink grow text-sm">
       {message}
     </Text>
   )
@@ -30,7 +30,7 @@ export function Toast({
           role="button"
           accessibilityLabel={`${message} ${actionLabel}`}
           onPress={onPress}
-          className="min-h-12 grow flex-row items-center gap-3 rounded-full px-5 py-2 -outline-offset-2 active:opacity-70"
+          className="min-h-12 shrink grow flex-row items-center gap-3 rounded-full px-5 py-2 -outline-offset-2 active:opacity-70"
         >
           {words}
           <Text className="text-primary text-sm font-semibold">{actionLabel}</Text>
