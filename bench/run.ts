@@ -22,6 +22,7 @@ const areas: Record<string, () => Promise<Area>> = {
   catalogs: async () => (await import('./catalogs.ts')).catalogs,
   deepView: async () => (await import('./deep-view.ts')).deepView,
   narration: async () => (await import('./narration.ts')).narration,
+  transcription: async () => (await import('./transcription.ts')).transcription,
   readalouds: async () => (await import('./readalouds.ts')).readalouds,
   linking: async () => (await import('./linking.ts')).linking,
   memory: async () => (await import('./memory.ts')).memory,
