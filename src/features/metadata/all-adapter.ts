@@ -1,4 +1,5 @@
 import { isEqual } from 'es-toolkit/predicate'
+import { normalizeAsin, parseIsbn13 } from '#app/database/books/identifiers.ts'
 import { httpStatusOf } from '#app/core/reporting/noise.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import type { AppDispatch } from '#app/store/types.ts'
@@ -9,6 +10,7 @@ import {
   isEmptyValue,
   type MetadataDraft,
   type MetadataEditAdapter,
+  YEAR_OR_DATE,
 } from './draft.ts'
 import { buildCopyUpdate, identifierRowOf } from './local-update.ts'
 import { metadataSourceTag, PartialSaveError, type SaveFailure } from './save-errors.ts'
@@ -24,21 +26,30 @@ export type EditTargetEntry = {
 /** ISBN-13 and ASIN belong to one copy; these belong to the whole entry. */
 const SHARED_KINDS = ['audible', 'hardcover-edition-id'] as const
 
+/** Servers take any text as a date or an identifier. One that the device refuses would stop every edit of the book. */
+const fitsDevice = (field: (typeof BASE_FIELDS)[number], { publicationDate }: MetadataDraft) =>
+  field !== 'publicationDate' || YEAR_OR_DATE.test(publicationDate)
+
 /** The device's values, with its gaps filled from the first server that has a value. */
 function mergeOriginals(device: MetadataDraft, targets: readonly EditTargetEntry[]): MetadataDraft {
   const merged = structuredClone(device)
   for (const { original, adapter, bookUuid } of targets) {
     if (!original) continue
     for (const field of BASE_FIELDS)
-      if (adapter.supports.has(field) && isEmptyValue(merged[field]) && !isEmptyValue(original[field]))
+      if (
+        adapter.supports.has(field) &&
+        isEmptyValue(merged[field]) &&
+        !isEmptyValue(original[field]) &&
+        fitsDevice(field, original)
+      )
         Object.assign(merged, { [field]: original[field] })
     for (const kind of SHARED_KINDS)
       if (adapter.supports.has(kind) && isEmptyValue(merged.identifiers[kind]))
         merged.identifiers[kind] = original.identifiers[kind]
     const row = identifierRowOf(merged, bookUuid)
     if (!row) continue
-    row.isbn13 ||= original.identifiers['isbn-13']
-    row.asin ||= original.identifiers.asin
+    row.isbn13 ||= parseIsbn13(original.identifiers['isbn-13']) ?? ''
+    row.asin ||= normalizeAsin(original.identifiers.asin) ?? ''
   }
   return merged
 }

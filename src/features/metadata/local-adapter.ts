@@ -102,7 +102,10 @@ function entryCoverFormats(book: EntryBook): CoverFormat[] {
   return orEbookCover(coverFormatsOf({ ebook: hasEbook, audiobook: hasAudio, readaloud: hasReadaloud }))
 }
 
-/** Edits every copy of the entry in the library. A server's copy gets an override, which syncs keep and undo removes. */
+/**
+ * Edits every copy of the entry in the library. Where a server has the book, they get overrides, which syncs keep and undo
+ * removes: an imported copy has its own values to go back to.
+ */
 export function localAdapter(book: EntryBook): MetadataEditAdapter {
   const members = membersOf(book)
   const uuids = members.map(({ bookUuid }) => bookUuid)
@@ -145,8 +148,9 @@ export function localAdapter(book: EntryBook): MetadataEditAdapter {
         .map((member) => ({ ...member, update: buildCopyUpdate(original, draft, member.bookUuid) }))
         .filter(({ update }) => !localUpdateIsEmpty(update))
       if (!writes.length) return 'nothing'
-      for (const { bookUuid, serverUuid, update } of writes) {
-        if (!serverUuid) {
+      for (const { bookUuid, update } of writes) {
+        // an override from the time when the copy was linked would undo a plain edit
+        if (!hasServer && !(await hasMetadataOverride(bookUuid))) {
           await saveLocalBookMetadata(bookUuid, update)
           continue
         }

@@ -1,6 +1,9 @@
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import { getBook } from '#app/database/entries/entry-books.ts'
 import { db } from '#app/database/handles.ts'
+import { getBookRow } from '#app/database/books/book-query.ts'
+import { linkBooks, unlinkBook } from '#app/database/links/link-groups.ts'
+import { setLinkingMode } from '#app/database/links/linking-mode.ts'
 import { getServer, type Server, updateServer } from '#app/database/servers/servers.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { buildAbsUpdate, draftFromAbsItem } from '#app/services/audiobookshelf/metadata.ts'
@@ -21,6 +24,7 @@ import { absFile, startAudiobookshelf } from '../../../test/servers/audiobookshe
 import { formParts, json, startTestServer } from '../../../test/servers/base.ts'
 import { startBookOrbit } from '../../../test/servers/bookorbit.ts'
 import { startStoryteller } from '../../../test/servers/storyteller.ts'
+import { addBooks } from '../../../test/small-library.ts'
 import { type EditScope, metadataEditAdapterFor } from './adapters.ts'
 import { parseAudnexusBook } from './audnexus.ts'
 import { coverFromUrl } from './covers.ts'
@@ -221,6 +225,25 @@ describe('with servers', async () => {
     })
   })
 
+  test('undo gives an imported copy its own title back, and that copy can be edited alone', async () => {
+    const uuid = await synced(server.uuid, teller.addBook({ title: 'Shingle' }).uuid)
+    await addBooks({ mine: { title: 'Shingle (my scan)', authors: ['Bo'], ebook: 'DOWNLOADED' } })
+    setLinkingMode(true)
+    await linkBooks([uuid, 'mine'], { origin: 'manual' })
+    const edit = async () => (await open(uuid, { onDevice: true })).save({ title: 'Pebbles', authors: 'Me' })
+    const mine = async () => (await getBookRow('mine'))!.title
+    await edit()
+    expect(await mine()).toBe('Pebbles')
+    await (
+      await open(uuid, { onDevice: true })
+    ).adapter.revert!(dispatch)
+    expect(await mine()).toBe('Shingle (my scan)')
+    await edit()
+    await unlinkBook('mine', { veto: true })
+    await (await open('mine', { onDevice: true })).save({ title: 'Sand' })
+    expect(await mine()).toBe('Sand')
+  })
+
   test('each Storyteller edit reaches the library, with its cover; a second rename must wait', async () => {
     const uuid = await synced(server.uuid, teller.addBook({ title: 'Reef' }).uuid)
     for (const subtitle of ['One', 'Two']) {
@@ -233,6 +256,18 @@ describe('with servers', async () => {
       { name: 'textCover', type: 'image/png', bytes: { length: 8 } },
     ])
     await expect(save({ title: 'Atoll' })).rejects.toThrow('again in about 10 minutes.')
+  })
+
+  test('"All" takes an edit of a book whose ISBN and date on the server are none', async () => {
+    const record = teller.addBook({ title: 'Spit' })
+    Object.assign(record, {
+      publicationDate: 'May 2024',
+      identifiers: [{ uuid: 'i', kind: 'isbn-13', value: 'unknown' }],
+    })
+    const uuid = await synced(server.uuid, record.uuid)
+    await db.updateTable('book').set({ publicationDate: null }).where('uuid', '=', uuid).execute()
+    expect(await (await open(uuid, { all: true })).save({ subtitle: 'A Walk' })).toBe('saved')
+    expect((await getBook(uuid))!.subtitle).toBe('A Walk')
   })
 
   test('"All" names the server that refused and still saves here; a mistake reaches no server', async () => {

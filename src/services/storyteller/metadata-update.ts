@@ -73,7 +73,12 @@ const NORMALIZE: Record<IdentifierKind, (text: string) => string | null> = {
 }
 
 /** The server replaces all identifiers at once, so those that aren't edited are sent back as they are. */
-function allIdentifiers(draft: MetadataDraft, book: unknown, types: unknown): object[] {
+function allIdentifiers(
+  original: MetadataDraft,
+  draft: MetadataDraft,
+  book: unknown,
+  types: unknown,
+): object[] {
   const existing = readExistingIdentifiers(book)
   const kept = [
     ...existing.filter(({ file }) => file),
@@ -82,7 +87,9 @@ function allIdentifiers(draft: MetadataDraft, book: unknown, types: unknown): ob
   const edited = EDITABLE_IDENTIFIER_KINDS.filter((kind) => draft.identifiers[kind].trim()).map((kind) => {
     const type = recordsOf(types).find((one) => one.kind === kind && typeof one.uuid === 'string')
     if (!type) throw new InvalidDraftError(`This server has no ${kind} identifier.`)
-    return { identifierTypeUuid: type.uuid, value: NORMALIZE[kind](draft.identifiers[kind]) }
+    const text = draft.identifiers[kind]
+    const value = text === original.identifiers[kind] ? text : NORMALIZE[kind](text)
+    return { identifierTypeUuid: type.uuid, value }
   })
   return [...kept, ...edited]
 }
@@ -127,6 +134,6 @@ export function buildStorytellerUpdate(
     )
   if (changed('tags')) set('tags', splitNames(draft.tags))
   if (EDITABLE_IDENTIFIER_KINDS.some(changed))
-    set('identifiers', allIdentifiers(draft, book, identifierTypes))
+    set('identifiers', allIdentifiers(original, draft, book, identifierTypes))
   return update
 }
