@@ -1,4 +1,5 @@
 import type { WebSocket } from 'ws'
+import { beginLastWork, endLastWork } from '../last-work.ts'
 import { pageGone, pageOpened } from '../page-gone.ts'
 
 /** What the page reads from its closed socket. */
@@ -14,6 +15,7 @@ function leave(page: Page) {
   current = undefined
   page.socket?.close(takenOver)
   leaving = leaving.then(pageGone)
+  beginLastWork()
 }
 
 let expectedUntil = 0
@@ -32,6 +34,7 @@ export async function enter(tab: string, takeOver: boolean): Promise<number | nu
   const page = { visit: ++lastVisit, tab }
   current = page
   await leaving
+  await endLastWork()
   return page.visit
 }
 
@@ -49,4 +52,5 @@ export function joinPage(visit: number, socket: WebSocket): boolean {
 export async function closePage() {
   if (current) leave(current)
   await leaving
+  await endLastWork()
 }

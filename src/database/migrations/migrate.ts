@@ -39,6 +39,8 @@ async function pendingNames(): Promise<string[]> {
     .toSorted()
 }
 
+export const isLibraryUpToDate = async (): Promise<boolean> => !(await pendingNames()).length
+
 /**
  * Brings the library to its latest shape. Each step is written together with the note that it ran, or not at all:
  * a step that fails leaves everything as it found it, and the next start tries again from there.

@@ -62,6 +62,16 @@ export const getPositionsForBooks = async (
     ? handle.selectFrom('position').selectAll().where('bookUuid', 'in', valueList(bookUuids)).execute()
     : []
 
+export const getLastReadBookUuid = async (): Promise<string | undefined> =>
+  (
+    await db
+      .selectFrom('position')
+      .select('bookUuid')
+      .orderBy('timestamp', 'desc')
+      .limit(1)
+      .executeTakeFirst()
+  )?.bookUuid
+
 /** The settled place where there is one, else the live place. The locator is null when the stored text is damaged. */
 export const settledOrLive = (row: PositionRow): { locator: Locator | null; timestamp: number } => ({
   locator: parseLocator(row.settledLocator) ?? parseLocator(row.locator),
