@@ -55,7 +55,7 @@ test('a book whose files are gone says so, and has its place again after a new i
 
   rmSync(join(host.data, bookFolders()[0]!), { recursive: true })
   await open(/^Resume/)
-  await seen(page, 'Downloaded file missing. Download again.').waitFor()
+  await seen(page, /^This book's file isn't on this device/).waitFor()
   await page.getByRole('tab', { name: 'Library' }).click()
   await page.waitForURL('**/library')
   expect(await importBook(page, whole)).toBe(uuid)
