@@ -107,7 +107,7 @@ export const getBookKeyFields: (bookUuid: string) => Promise<Omit<BookServerFiel
 export async function getBookMatchFields(bookUuid: string) {
   const book = await db
     .selectFrom('book')
-    .select(['uuid', 'title', 'serverBookUuid', 'opdsEntryId', 'asin', 'isbn13'])
+    .select(['uuid', 'title', 'serverUuid', 'serverBookUuid', 'opdsEntryId', 'asin', 'isbn13'])
     .select(creditedNames('aut').as('authors'))
     .where('uuid', '=', bookUuid)
     .executeTakeFirst()

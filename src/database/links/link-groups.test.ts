@@ -10,6 +10,7 @@ import { getBookPosition } from '#app/database/positions/positions.ts'
 import { getPreferences } from '#app/database/preferences.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { addBooks, addServer } from '../../../test/small-library.ts'
+import { ownKeyOf, ownKeySql } from './book-keys.ts'
 import { getBookLinkState } from './book-link-state.ts'
 import { demoteAutoLinks, linkBooks, unlinkBook } from './link-groups.ts'
 import { planAutoGroupSplit } from './link-plans.ts'
@@ -101,6 +102,24 @@ test('a book that returns under a new uuid finds its place and its copies', asyn
   expect([await reattachOrphanedPositions(), await reattachOrphanedLinks()]).toEqual([1, 1])
   expect((await getBookPosition('again'))?.locator.locations?.totalProgression).toBe(0.4)
   expect(await membersOf('b')).toEqual(['again manual', 'b manual'])
+})
+
+test("a number is one book's key only together with its server", async () => {
+  await addServer('plex', 'plex_manual')
+  await addBooks({
+    album: { on: 'plex', serverBookUuid: '12' },
+    novel: { on: 'home', opdsEntryId: '12' },
+    poem: { on: 'home', opdsEntryId: '12a' },
+    scan: { localContentKey: '12' },
+  })
+  const books = await db
+    .selectFrom('book')
+    .select(['uuid', 'serverUuid', 'serverBookUuid', 'opdsEntryId', ownKeySql.as('key')])
+    .where('uuid', 'in', ['album', 'novel', 'poem', 'scan'])
+    .orderBy('uuid')
+    .execute()
+  expect(books.map(({ key }) => key)).toEqual(['plex/12', 'home/12', '12a', null])
+  expect(books.map(ownKeyOf)).toEqual(books.map(({ key }) => key))
 })
 
 test('a new book is claimed once, also by racing callers', async () => {

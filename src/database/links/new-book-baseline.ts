@@ -2,14 +2,14 @@ import { sql } from 'kysely'
 import { db } from '#app/database/handles.ts'
 import { insertRows, orSkip } from '#app/database/insert-rows.ts'
 import { valueList } from '#app/database/value-list.ts'
-import { type BookKey, bookKeySql } from './book-keys.ts'
+import { type BookKey, ownKeySql } from './book-keys.ts'
 
 /* The keys that new-book notifications have already looked at, so that no book is announced twice. */
 
 /** Records every keyed server book as seen. */
 export async function seedBaselineAllBooks(): Promise<void> {
   await sql`insert into notification_state (book_key, server_uuid)
-    select ${bookKeySql}, server_uuid from book where server_uuid is not null and ${bookKeySql} is not null
+    select ${ownKeySql}, server_uuid from book where server_uuid is not null and ${ownKeySql} is not null
     order by rowid ${orSkip}`.execute(db)
 }
 
@@ -19,7 +19,7 @@ export async function adoptSeenKeys(serverUuid: string): Promise<void> {
     .updateTable('notificationState')
     .set({ serverUuid })
     .where('serverUuid', 'not in', db.selectFrom('server').select('uuid'))
-    .where('bookKey', 'in', sql<string>`(select ${bookKeySql} from book where server_uuid = ${serverUuid})`)
+    .where('bookKey', 'in', sql<string>`(select ${ownKeySql} from book where server_uuid = ${serverUuid})`)
     .execute()
 }
 

@@ -1,3 +1,4 @@
+import { numberedKeysDown, numberedKeysUp } from './steps/1863200000000_numbered_keys.ts'
 import type { Migration } from 'kysely/migration'
 import * as init from './steps/1757893743063_init.ts'
 import * as readiumV3 from './steps/1762703910761_readium_v3.ts'
@@ -288,5 +289,6 @@ export const migrations: Record<string, Migration> = {
     up: addressesWithoutLoginsUp,
     down: addressesWithoutLoginsDown,
   },
+  '1863200000000_numbered_keys': { up: numberedKeysUp, down: numberedKeysDown },
   '1757893743063_init': init,
 }

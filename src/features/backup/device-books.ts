@@ -1,6 +1,6 @@
 import { type Kysely, type RawBuilder, sql } from 'kysely'
 import { isDownloaded } from '#app/database/entries/bookorbit-libraries.ts'
-import { linkKeySql } from '#app/database/links/book-keys.ts'
+import { linkKeySql, ownKeySql } from '#app/database/links/book-keys.ts'
 import type { Database } from '#app/database/schema.ts'
 import { valueList } from '#app/database/value-list.ts'
 import type { BackupTable, BookKeyMap, Row, TableDump } from './archive-format.ts'
@@ -101,6 +101,8 @@ export async function staysWith(
   if (shared)
     return sql`uuid not in ${valueList(textsOf(given, 'uuid'))}
       and uuid in (select ${sql.ref(shared[1])} from ${sql.table(shared[0])} where book_uuid in ${valueList(books)})`
+  if (table === 'bookProviderLink')
+    return sql`book_key in (select ${ownKeySql} from book where uuid in ${valueList(books)})`
   return (await columnsOf(table, handle)).includes('bookUuid')
     ? sql`book_uuid in ${valueList(books)}`
     : sql`false`

@@ -1,7 +1,7 @@
 import { sql } from 'kysely'
 import { logger } from '#app/core/logging/logger.ts'
 import { db } from '#app/database/handles.ts'
-import { bookKeySql } from '#app/database/links/book-keys.ts'
+import { ownKeySql } from '#app/database/links/book-keys.ts'
 import { adoptSeenKeys, claimNewBookKeys, hasSeededServer } from '#app/database/links/new-book-baseline.ts'
 import { getPreferences } from '#app/database/preferences.ts'
 import { getServerDisplayName } from '#app/database/servers/provider-facts.ts'
@@ -19,8 +19,8 @@ import {
 } from './new-book-rules.ts'
 import { postAggregatedNewBooksNotification } from './posting.ts'
 
-const isUnseen = sql<boolean>`(${bookKeySql} is not null
-  and not exists (select 1 from notification_state where book_key = ${bookKeySql}))`
+const isUnseen = sql<boolean>`(${ownKeySql} is not null
+  and not exists (select 1 from notification_state where book_key = ${ownKeySql}))`
 const hasFormat = (table: string) =>
   sql<number>`exists (select 1 from ${sql.table(table)} where book_uuid = book.uuid)`
 
@@ -30,7 +30,7 @@ async function readCandidates(serverUuid: string): Promise<NewBookCandidate[]> {
     .select([
       'uuid',
       'title',
-      bookKeySql.as('bookKey'),
+      ownKeySql.as('bookKey'),
       hasFormat('ebook').as('hasEbook'),
       hasFormat('audiobook').as('hasAudiobook'),
       hasFormat('readaloud').as('hasReadaloud'),

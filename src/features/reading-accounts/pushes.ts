@@ -1,5 +1,5 @@
 import { logger } from '#app/core/logging/logger.ts'
-import { getBookKeyFields } from '#app/database/books/lookups.ts'
+import { getBookServerFields } from '#app/database/books/lookups.ts'
 import { db } from '#app/database/handles.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { loadMatchableEntry, readingBookKey } from '#app/services/hardcover/links.ts'
@@ -21,7 +21,7 @@ import { getTracking } from './tracking-preference.ts'
 export async function trackable(bookUuid: string) {
   const account = await linkedHardcoverAccount()
   if (!account) return null
-  const [book, tracking] = await Promise.all([getBookKeyFields(bookUuid), getTracking(bookUuid)])
+  const [book, tracking] = await Promise.all([getBookServerFields(bookUuid), getTracking(bookUuid)])
   const bookKey = book && readingBookKey(book)
   return bookKey && !tracking.dontTrack ? { account, bookKey, tracking } : null
 }

@@ -3,6 +3,7 @@ import { sql } from 'kysely'
 import { normalizeAsin, parseIsbn13 } from '#app/database/books/identifiers.ts'
 import { getBookMatchFields } from '#app/database/books/lookups.ts'
 import { db } from '#app/database/handles.ts'
+import { ownKeyOf } from '#app/database/links/book-keys.ts'
 import type { TableRow } from '#app/database/schema.ts'
 
 /** Says which of a provider's books a book is. A link without `confirmedAt` counts as no match. */
@@ -13,10 +14,7 @@ type LinkFields = Pick<
 >
 
 /** Null for a book imported from the device, which can't be matched or sent. */
-export const readingBookKey = (book: {
-  serverBookUuid?: string | null
-  opdsEntryId?: string | null
-}): string | null => book.serverBookUuid || book.opdsEntryId || null
+export const readingBookKey = ownKeyOf
 
 export async function getBookProviderLink(
   bookKey: string,
@@ -95,7 +93,7 @@ export async function loadMatchableEntry(bookUuid: string): Promise<MatchableEnt
   const members = await db
     .selectFrom('bookEntryMember')
     .innerJoin('book', 'book.uuid', 'bookEntryMember.memberUuid')
-    .select(['book.serverBookUuid', 'book.opdsEntryId', 'book.asin', 'book.isbn13'])
+    .select(['book.serverUuid', 'book.serverBookUuid', 'book.opdsEntryId', 'book.asin', 'book.isbn13'])
     .where('bookEntryMember.bookUuid', '=', bookUuid)
     .execute()
   const distinct = (read: (copy: (typeof members)[number]) => string | null) =>
