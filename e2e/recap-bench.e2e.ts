@@ -29,7 +29,7 @@ test(
     const address = new URL('/home/settings/recap-bench', page.url()).href
     await page.goto(address)
 
-    await seen(page, 'Needs iOS 26 or later.').waitFor()
+    await seen(page, /^Download the language model/).waitFor()
     await row('Book, The Harbour').waitFor()
     expect(await row('Run').isDisabled()).toBe(true)
     await chooseModel('Gemma 4 E2B (LiteRT, 2.6 GB)')

@@ -1,6 +1,7 @@
 import type { NarrationChapterFile } from '#app/lib/speech/narration-plan.ts'
 import { pathOf } from '../files/paths.ts'
 import { SPEAKER_MODEL } from '../gguf/speaker-model.ts'
+import { onPageGone } from '../page-gone.ts'
 import { narrateChapter } from '../speech/chapter.ts'
 import { installModel, removeModel, stopInstalling } from '../speech/models.ts'
 import { createSpeechProcess } from '../speech/speech-process.ts'
@@ -10,6 +11,11 @@ import { release } from './local-models.ts'
 // Apart, so that a sentence never waits behind a chapter
 const sentences = createSpeechProcess()
 const chapters = createSpeechProcess()
+// the next page records an unfinished chapter again: two recordings would mix in one file
+onPageGone(() => {
+  sentences.stop()
+  chapters.stop()
+})
 
 export const listVoices = (engine: string) => voicesOf(engine)
 export const listPackages = () => modelPackages()

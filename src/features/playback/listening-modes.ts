@@ -20,23 +20,13 @@ export const shouldShowFennowNotice = (lastShownAt: number | null, now: number):
 
 export const listenToolbarSlot = (fennowMode: boolean) => (fennowMode ? 'history' : 'bookmark')
 
-/** The models that match narration to text for Immersive Mode. */
-export const SPEECH_MODELS = [
-  { id: 'whisper', title: 'Whisper', available: true },
-  { id: 'second', title: 'Second model', available: false },
-  { id: 'third', title: 'Third model', available: false },
-]
-export const DEFAULT_SPEECH_MODEL_ID = SPEECH_MODELS.find(({ available }) => available)?.id ?? 'whisper'
-
 const statusSubtitles: Record<string, string> = {
-  installed: 'On this iPhone',
+  installed: 'On this computer',
   downloading: 'Downloading',
   downloadable: 'Downloads the first time a book reads along',
   unsupported: 'Not available on this device',
 }
-export const speechModelSubtitle = (
-  model: { available: boolean },
-  status: string | null | undefined,
-): string => (model.available ? (statusSubtitles[status ?? ''] ?? 'On-device') : 'Coming later')
+export const speechModelSubtitle = (status: string | null | undefined): string =>
+  statusSubtitles[status ?? ''] ?? 'On-device'
 
 export const needsDownloadNotice = (status: string | null | undefined): boolean => status === 'downloadable'

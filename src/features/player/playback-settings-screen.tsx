@@ -2,10 +2,8 @@ import { round } from 'es-toolkit/math'
 import { Fragment } from 'react'
 import { defaultPreferences, type GlobalPreferences } from '#app/core/preferences/default-preferences.ts'
 import {
-  DEFAULT_SPEECH_MODEL_ID,
   isFennowMode,
   needsDownloadNotice,
-  SPEECH_MODELS,
   speechModelSubtitle,
 } from '#app/features/playback/listening-modes.ts'
 import { usePlaybackAudio } from '#app/features/playback/use-audio-scope.ts'
@@ -91,14 +89,13 @@ function SpeechModelSection() {
   const { data } = useLoaded(getSpeechModelStatus, download ? null : [])
   const status = download ? 'downloading' : data
   const canDownload = status === 'downloadable'
-  const subtitleOf = (model: { available: boolean }) =>
-    [
-      speechModelSubtitle(model, status),
-      model.available && download && `${modelProgressText(download)} · tap to stop`,
-      model.available && canDownload && 'tap to download now',
-    ]
-      .filter(Boolean)
-      .join(' · ')
+  const subtitle = [
+    speechModelSubtitle(status),
+    download && `${modelProgressText(download)} · tap to stop`,
+    canDownload && 'tap to download now',
+  ]
+    .filter(Boolean)
+    .join(' · ')
   function changeDownload() {
     if (download) void linkedReadalongNative?.stopSpeechModelDownload()
     else
@@ -109,35 +106,24 @@ function SpeechModelSection() {
   return (
     <SettingsSection label="Speech Model">
       <SettingsListCard>
-        {SPEECH_MODELS.map((model, index) => (
-          <Fragment key={model.id}>
-            {index > 0 && <SettingsDivider />}
-            <ListRow
-              title={model.title}
-              subtitle={subtitleOf(model)}
-              allowMultilineSubtitle
-              chevron={false}
-              disabled={!model.available}
-              onPress={model.available && (download || canDownload) ? changeDownload : undefined}
-              testID={`settings-speech-model-${model.id}`}
-              trailing={
-                model.id === DEFAULT_SPEECH_MODEL_ID && (
-                  <Icon name="checkmark" size={18} className="text-primary" />
-                )
-              }
-            />
-          </Fragment>
-        ))}
+        <ListRow
+          title="Whisper"
+          subtitle={subtitle}
+          allowMultilineSubtitle
+          chevron={false}
+          onPress={download || canDownload ? changeDownload : undefined}
+          testID="settings-speech-model-whisper"
+          trailing={<Icon name="checkmark" size={18} className="text-primary" />}
+        />
       </SettingsListCard>
       <SettingsDescription>
         {
           'Immersive Mode: when an ebook and its audiobook are linked and downloaded, they play as a readaloud, each sentence highlighted as it is read. '
         }
         {
-          'The audio is matched to the text on this iPhone with Whisper, an on-device speech model; nothing is uploaded. It takes a moment the first time a book plays, then stays in sync.'
+          'The audio is matched to the text on this computer with Whisper, an on-device speech model; nothing is uploaded. It takes a moment the first time a book plays, then stays in sync.'
         }
         {needsDownloadNotice(status) && ' The speech model (160 MB) downloads the first time a book plays.'}
-        {' More models are planned.'}
       </SettingsDescription>
     </SettingsSection>
   )

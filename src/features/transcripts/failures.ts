@@ -10,7 +10,7 @@ export const STREAM_NOT_FETCHABLE = 'stream cannot be fetched'
 export const STREAM_TRUNCATED_REASON = 'LR_STREAM_TRUNCATED: the stream ends before this stretch.'
 
 const FINAL_STOPS = new Map([
-  [NOT_AVAILABLE, 'Transcription needs iOS 26 or later.'],
+  [NOT_AVAILABLE, "This device can't transcribe audiobooks."],
   [NO_RECOGNITION, "This device can't transcribe audiobooks."],
   [STREAM_NOT_FETCHABLE, "This audiobook can't be transcribed as it streams. Download it to transcribe it."],
   [
@@ -31,7 +31,7 @@ const ERROR_MESSAGES: [RegExp, string][] = [
     "This audiobook's audio file is incomplete. Replace it on the server, then download it again.",
   ],
   [/1954115647|1718449215|1685348671/, "This audiobook's audio can't be transcribed."],
-  [/does not support/, "This iPhone can't transcribe this audiobook's language."],
+  [/does not support/, "The speech model doesn't know this audiobook's language."],
   [
     /LR_STREAM_TRUNCATED/,
     "This audiobook's audio file on the server is incomplete, so it can't be transcribed past where it stops. Replace it on the server.",
