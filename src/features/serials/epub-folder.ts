@@ -20,6 +20,21 @@ export type SerialPackage = {
 export const fileSafeId = (id: string): string =>
   id.replace(/[^a-z\d-]/gi, (character) => `_${character.charCodeAt(0).toString(16)}_`)
 
+export const PICTURE_EXTENSIONS: Record<string, string> = {
+  'image/jpeg': 'jpg',
+  'image/png': 'png',
+  'image/gif': 'gif',
+  'image/webp': 'webp',
+  'image/svg+xml': 'svg',
+}
+const PICTURE_NAME = /^pic-(.+)-[\da-f]{12}\.(\w+)$/
+/** The id of the chapter that a picture file belongs to. */
+export const chapterOfPicture = (name: string): string | undefined => PICTURE_NAME.exec(name)?.[1]
+export const pictureType = (name: string): string | undefined => {
+  const extension = PICTURE_NAME.exec(name)?.[2]
+  return Object.keys(PICTURE_EXTENSIONS).find((type) => PICTURE_EXTENSIONS[type] === extension)
+}
+
 export const serialFolder = (bookUuid: string): string => getLocalBookExtractedUrl(bookUuid, 'ebook')
 export const contentFile = (bookUuid: string, name: string): string =>
   `${serialFolder(bookUuid)}OEBPS/${name}`
@@ -43,7 +58,14 @@ const buildContainerXml = () => `${XML_DECLARATION}
   </rootfiles>
 </container>`
 
-const buildContentOpf = ({ identifier, title, author, chapters }: SerialPackage) =>
+const pictureItem = (name: string) => {
+  const type = pictureType(name)
+  return type ? `    <item id="${name}" href="${name}" media-type="${type}"/>` : []
+}
+const buildContentOpf = (
+  { identifier, title, author, chapters }: SerialPackage,
+  contentFiles: ReadonlySet<string>,
+) =>
   [
     XML_DECLARATION,
     '<package xmlns="http://www.idpf.org/2007/opf" version="3.0" unique-identifier="uid">',
@@ -59,6 +81,7 @@ const buildContentOpf = ({ identifier, title, author, chapters }: SerialPackage)
     ...chapters.map(
       ({ id, href }) => `    <item id="${id}" href="${href}" media-type="application/xhtml+xml"/>`,
     ),
+    ...[...contentFiles].flatMap(pictureItem),
     '  </manifest>',
     '  <spine>',
     ...chapters.map(({ id }) => `    <itemref idref="${id}"/>`),
@@ -88,7 +111,19 @@ export async function writePackage(bookUuid: string, serial: SerialPackage): Pro
   for (const [path, text] of Object.entries(fixedFiles))
     if (!(await files.exists(folder + path))) await files.writeText(folder + path, text)
   await files.writeText(contentFile(bookUuid, 'nav.xhtml'), buildNavXhtml(serial))
-  await files.writeText(contentFile(bookUuid, 'content.opf'), buildContentOpf(serial))
+  await files.writeText(
+    contentFile(bookUuid, 'content.opf'),
+    buildContentOpf(serial, await listContentFiles(bookUuid)),
+  )
+}
+
+/** For pictures that come after the package document was written. */
+export async function addPicturesToPackage(bookUuid: string, names: readonly string[]): Promise<void> {
+  const file = contentFile(bookUuid, 'content.opf')
+  if (!names.length || !(await files.exists(file))) return
+  const text = await files.readText(file)
+  const items = names.filter((name) => !text.includes(`"${name}"`)).flatMap(pictureItem)
+  await files.writeText(file, text.replace('  </manifest>', [...items, '  </manifest>'].join('\n')))
 }
 
 /** Reads the rebuilt folder. `columns` are the ebook row's. */

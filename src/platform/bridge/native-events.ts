@@ -25,7 +25,7 @@ export type NativeEvents = {
   sleepTimerCommand: { action: string; value?: number }
   'storyteller:keydown': { keyCode: number }
   /** A chapter's file was replaced while its book may be on screen. */
-  chapterRewritten: { bookUuid: string; href: string }
+  chapterRewritten: { bookUuid: string; href: string; newFiles: string[] }
   /** The reader view's own trail, once it was switched on. */
   voduroDiag: { event: string; detail?: unknown }
 }

@@ -97,7 +97,8 @@ export function holdReader(
     })
 
   const rewrites = onNativeEvent('chapterRewritten', (chapter) => {
-    if (chapter.bookUuid === bookUuid) void stage.reader.then((reader) => reader?.reload(chapter.href))
+    if (chapter.bookUuid === bookUuid)
+      void stage.reader.then((reader) => reader?.reload(chapter.href, chapter.newFiles))
   })
 
   // The hidden view stays mounted under the real one. Its stored place lags behind, and would undo a quick page turn

@@ -444,7 +444,8 @@ export async function openReader(
       if (!isShown(locator)) await show(locator)
     },
     /** Reads a chapter's file again. If it is being shown, it is then shown from its start. */
-    async reload(href: string) {
+    async reload(href: string, newFiles: readonly string[]) {
+      files.add(newFiles)
       const chapter = readingOrder.findIndex((link) => link.href === href)
       const stretch = stretches.find(({ chapters }) => chapters.includes(chapter))
       const old = stretch && (await panes.forget(stretch))

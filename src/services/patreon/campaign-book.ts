@@ -9,6 +9,7 @@ import {
   serialFolder,
   writePackage,
 } from '#app/features/serials/epub-folder.ts'
+import { completeChapter } from '#app/features/serials/pictures.ts'
 import { wrapInDocument } from '#app/features/serials/xhtml.ts'
 import { isRecord } from '#app/lib/is-record.ts'
 import { createSerializer } from '#app/lib/serialized.ts'
@@ -95,21 +96,19 @@ export async function writeCampaignBook(
     stored: SyncState | null
   },
 ): Promise<SyncState | null> {
-  const { write, remove, changed } = planRebuild({
-    posts,
-    stamps,
-    stored,
-    existing: await listContentFiles(bookUuid),
-  })
+  const existing = await listContentFiles(bookUuid)
+  const { write, remove, changed } = planRebuild({ posts, stamps, stored, existing })
+  const written = { ...stamps }
   const rebuilds = changed || kind === 'download'
   if (rebuilds) {
     await createContentFolder(bookUuid)
     for (const post of write) {
-      const chapter = chapterEntry(post)
-      await files.writeText(
-        contentFile(bookUuid, chapter.href),
-        wrapInDocument(postChapterBody(post), chapter.title),
-      )
+      const { id, href, title: heading } = chapterEntry(post)
+      const chapter = { id, body: postChapterBody(post), page: post.url, existing }
+      const { body, isComplete } = await completeChapter(bookUuid, chapter)
+      // written once more with the next new post
+      if (!isComplete) delete written[post.id]
+      await files.writeText(contentFile(bookUuid, href), wrapInDocument(body, heading))
     }
     await writePackage(bookUuid, {
       identifier: `patreon-campaign-${campaignId}`,
@@ -130,7 +129,7 @@ export async function writeCampaignBook(
     checkedAt: Date.now(),
     progressReconciled: true,
     chapterFormat: CHAPTER_FORMAT_VERSION,
-    stamps,
+    stamps: written,
     manifestStale: rebuilds || Boolean(stored?.manifestStale),
   }
   await writeSyncState(bookUuid, state)

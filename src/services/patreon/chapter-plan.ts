@@ -2,12 +2,12 @@ import { sha1 } from '@noble/hashes/legacy.js'
 import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js'
 import { clamp } from 'es-toolkit/math'
 import { isEqual } from 'es-toolkit/predicate'
-import { type ChapterEntry, fileSafeId } from '#app/features/serials/epub-folder.ts'
+import { type ChapterEntry, chapterOfPicture, fileSafeId } from '#app/features/serials/epub-folder.ts'
 import { convertContentToHtml, escapeXml } from '#app/features/serials/xhtml.ts'
 import type { PatreonPost } from './client.ts'
 
 /** Part of every stamp: raising it rewrites all chapters. */
-export const CHAPTER_FORMAT_VERSION = 2
+export const CHAPTER_FORMAT_VERSION = 3
 
 export function chapterEntry({ id: postId, title }: PatreonPost): ChapterEntry {
   const id = `post-${fileSafeId(postId)}`
@@ -63,11 +63,15 @@ export function planRebuild({
   /** The names in the content folder. */
   existing: ReadonlySet<string>
 }) {
-  const hrefs = new Set(posts.map((post) => chapterEntry(post).href))
+  const ids = new Set(posts.map((post) => chapterEntry(post).id))
   const write = posts.filter(
     (post) => stamps[post.id] !== stored?.stamps?.[post.id] || !existing.has(chapterEntry(post).href),
   )
-  const remove = [...existing].filter((name) => /^post-.+\.xhtml$/.test(name) && !hrefs.has(name)).toSorted()
+  const isLeftOver = (name: string) => {
+    const id = /^(post-.+)\.xhtml$/.exec(name)?.[1] ?? chapterOfPicture(name)
+    return id !== undefined && !ids.has(id)
+  }
+  const remove = [...existing].filter(isLeftOver).toSorted()
   const postIds = posts.map(({ id }) => id)
   const packageExists = existing.has('content.opf') && existing.has('nav.xhtml')
   return {

@@ -13,6 +13,7 @@ import { files } from '#app/platform/storage/files.ts'
 import { store } from '#app/startup/store.ts'
 import { pathOf } from '#host/files/paths.ts'
 import { openLibrary } from '../../../test/library.ts'
+import { png } from '../../../test/media.ts'
 import { json } from '../../../test/servers/base.ts'
 import { startPatreon } from '../../../test/servers/patreon.ts'
 import { syncCampaigns } from './campaign-sync.ts'
@@ -133,6 +134,34 @@ test('a book grows by the chapters that changed, and waits while it is open or t
   expect(await files.readText(chapter(2))).toContain('Edited')
   expect(await files.readText(chapter(27))).not.toContain('Text of Locked')
   expect(await writtenAt()).toBe(firstWrite)
+})
+
+test('pictures come into the book, and are fetched again when one was missing', async () => {
+  const body = png(9, 9, [0, 0, 0], [9, 9, 9])
+  site.route('/a.png', () => ({ headers: { 'content-type': 'image/png' }, body }))
+  campaign.publish('Drawn', {
+    content: '<p><a href="/c/7">All</a><img src="/a.png"><img src="/late.png" alt="A map"></p>',
+  })
+  const bookUuid = await download()
+  const chapter = () => files.readText(contentFile(bookUuid, 'post-1.xhtml'))
+  const pictures = async () =>
+    [...(await listContentFiles(bookUuid))].filter((name) => name.startsWith('pic-'))
+  expect(await pictures()).toEqual([expect.stringMatching(/^pic-post-1-\w+\.png$/)])
+  expect(await chapter()).toContain(
+    `<p><a href="${site.url}/c/7">All</a><img src="${(await pictures())[0]}" />[A map]</p>`,
+  )
+  site.route('/late.png', () => ({ headers: { 'content-type': 'image/png' }, body }))
+  campaign.publish('Next')
+  await announced()
+  expect(await chapter()).not.toContain('[A map]')
+  const names = await pictures()
+  expect(names).toHaveLength(2)
+  const packageDocument = await files.readText(contentFile(bookUuid, 'content.opf'))
+  for (const name of names) expect(packageDocument).toContain(`href="${name}" media-type="image/png"`)
+  campaign.posts.shift()
+  campaign.publish('Last')
+  await announced()
+  expect(await pictures()).toEqual([])
 })
 
 test("a post's id can't lead out of the book's folder", async () => {

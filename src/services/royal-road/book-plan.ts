@@ -39,6 +39,13 @@ export const placeholderBody = (chapter: RoyalRoadChapter): string =>
     `<p>${link(chapter, 'Read it on Royal Road')}</p>`,
   ].join('\n')
 
+export const removedBody = (chapter: RoyalRoadChapter): string =>
+  [
+    heading(chapter),
+    "<p>Royal Road doesn't show this chapter any more. Its author may have removed it. You can read on with the next one.</p>",
+    `<p>${link(chapter, 'Look for it on Royal Road')}</p>`,
+  ].join('\n')
+
 /** The page's markup is cleaned again here, since any script of the page can post a message. */
 export const chapterBody = (chapter: RoyalRoadChapter, page: RoyalRoadChapterPage): string =>
   [

@@ -1,8 +1,9 @@
 import { afterAll, expect, test, vi } from 'vitest'
 import { updatePreference } from '#app/database/preferences.ts'
-import { contentFile } from '#app/features/serials/epub-folder.ts'
+import { contentFile, listContentFiles } from '#app/features/serials/epub-folder.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { openLibrary } from '../../../test/library.ts'
+import { png } from '../../../test/media.ts'
 import { startRoyalRoad } from '../../../test/servers/royal-road.ts'
 import { openRoyalRoadChapter } from './book.ts'
 import { fetchFeed } from './feed.ts'
@@ -36,9 +37,11 @@ test(
   { timeout: 60_000 },
   async () => {
     for (const title of ['One', 'Two', 'Three']) site.publish(title)
+    const body = png(9, 9, [0, 0, 0], [9, 9, 9])
+    site.route('/map.png', () => ({ headers: { 'content-type': 'image/png' }, body }))
     site.publish(
       'Four',
-      '<p onclick="x()"><a href="/x">A &amp; B</a><br><img src="data:,"></p><button>Ad</button><table><tr><td colspan=2>C',
+      '<p onclick="x()"><a href="/x">A &amp; B</a><br><img src="data:,"><img src="/map.png"></p><button>Ad</button><table><tr><td colspan=2>C',
     )
     site.chapters[3]!.html += '</table>'
     await followRoyalRoadFiction('42', await fetchFeed('42'))
@@ -47,16 +50,21 @@ test(
 
     const { bookUuid, ...place } = await openRoyalRoadChapter('42', '4')
     const read = (name: string) => files.readText(contentFile(bookUuid, name))
+    const picture = [...(await listContentFiles(bookUuid))].find((name) => name.startsWith('pic-4-'))
     expect(place).toEqual({ href: 'OEBPS/rr-4.xhtml', resume: false })
     expect(await read('rr-4.xhtml')).toContain(
-      '<p>A &amp; B<br /></p><table><tbody><tr><td colspan="2">C</td></tr></tbody></table>\n<blockquote',
+      `<p>A &amp; B<br /><img src="${picture}" alt="" /></p><table><tbody><tr><td colspan="2">C</td></tr></tbody></table>\n<blockquote`,
     )
     const packageDocument = await read('content.opf')
     expect(packageDocument.match(/(?<=idref=")\w+/g)).toEqual(['c1', 'c2', 'c3', 'c4'])
 
+    expect(packageDocument).toContain(`href="${picture}" media-type="image/png"`)
+
     site.chapters.shift()
-    await expect(openRoyalRoadChapter('42', null)).rejects.toThrow("Royal Road didn't show this page")
-    expect(await read('rr-1.xhtml')).toContain("This chapter hasn't loaded yet")
-    expect(await read('content.opf')).toBe(packageDocument)
+    await openRoyalRoadChapter('42', '1')
+    expect(await read('rr-1.xhtml')).toContain('Its author may have removed it')
+    site.fail('/fiction/42/story/chapter/2/name', { cutAfter: 0 })
+    await expect(openRoyalRoadChapter('42', '2')).rejects.toMatchObject({ reason: 'error' })
+    expect(await read('rr-2.xhtml')).toContain("This chapter hasn't loaded yet")
   },
 )

@@ -5,6 +5,7 @@ import { db } from '#app/database/handles.ts'
 import { decodeJsonObject } from '#app/database/json-columns.ts'
 import { getBookPosition } from '#app/database/positions/positions.ts'
 import {
+  addPicturesToPackage,
   contentFile,
   createContentFolder,
   fileSafeId,
@@ -13,6 +14,7 @@ import {
   reopenPublication,
   writePackage,
 } from '#app/features/serials/epub-folder.ts'
+import { completeChapter } from '#app/features/serials/pictures.ts'
 import { reconcileSerialProgress } from '#app/features/serials/progress.ts'
 import { ROYAL_ROAD_IDENTIFIER_PREFIX, withSourceLink } from '#app/features/serials/serial-kinds.ts'
 import { wrapInDocument } from '#app/features/serials/xhtml.ts'
@@ -28,11 +30,12 @@ import {
   chapterIdFromHref,
   chaptersToLoad,
   placeholderBody,
+  removedBody,
   storyOrder,
 } from './book-plan.ts'
 import type { RoyalRoadChapter } from './chapters.ts'
 import { fictionUrl } from './fiction.ts'
-import { loadChapterPage, loadStoryPage } from './page-loader.ts'
+import { loadChapterPage, loadStoryPage, RoyalRoadPageError } from './page-loader.ts'
 import { chapterPageUrl } from './page-script.ts'
 import {
   getRoyalRoadFollow,
@@ -132,16 +135,37 @@ const buildBook = (
 const loadChapter = (bookUuid: string, chapter: RoyalRoadChapter) =>
   joinChapterLoad(`${bookUuid} ${chapter.id}`, async () => {
     if ((await readLoadedIds(bookUuid)).has(chapter.id)) return
-    const page = await loadChapterPage(chapterPageUrl(chapter))
-    await withFolderLock(bookUuid, async () => {
+    const address = chapterPageUrl(chapter)
+    const page = await loadChapterPage(address).catch((error: unknown) => {
+      if (error instanceof RoyalRoadPageError && error.reason === 'missing') return null
+      throw error
+    })
+    const pictures = await withFolderLock(bookUuid, async () => {
       if (!(await getBookRow(bookUuid))) throw new Error('The book was removed from the library.')
       await createContentFolder(bookUuid)
-      await writeChapter(bookUuid, chapter, chapterBody(chapter, page))
+      if (!page) {
+        // it isn't loaded: should it come back, it is read like any other
+        await writeChapter(bookUuid, chapter, removedBody(chapter))
+        return []
+      }
+      const complete = await completeChapter(bookUuid, {
+        id: fileSafeId(chapter.id),
+        body: chapterBody(chapter, page),
+        page: address,
+        existing: await listContentFiles(bookUuid),
+      })
+      await writeChapter(bookUuid, chapter, complete.body)
+      await addPicturesToPackage(bookUuid, complete.pictures)
       const loaded = [...(await readLoadedIds(bookUuid)).add(chapter.id)]
       await files.writeText(contentFile(bookUuid, STATE_FILE), JSON.stringify({ loaded }))
+      return complete.pictures
     })
     // the reader lays out the next chapter ahead, and may hold its placeholder
-    emitNativeEvent('chapterRewritten', { bookUuid, href: hrefInBook(chapter.id) })
+    emitNativeEvent('chapterRewritten', {
+      bookUuid,
+      href: hrefInBook(chapter.id),
+      newFiles: pictures.map((name) => `OEBPS/${name}`),
+    })
   })
 
 /** Stops at the first chapter that fails. Never rejects. */

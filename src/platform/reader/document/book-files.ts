@@ -55,6 +55,10 @@ export function bookFiles(book: OpenPublication) {
 
   return {
     find,
+    /** Some books grow while they are open. */
+    add(hrefs: readonly string[]) {
+      for (const href of hrefs) known.set(forgiving(href), href)
+    },
     /** Where the app itself can show the file from; pages of the book can't. */
     address,
     text,
