@@ -3,6 +3,7 @@ import { getLocalAudioBookCoverUrl, getStagingAudioCoverUrl } from '#app/core/fi
 import { logger } from '#app/core/logging/logger.ts'
 import { reloadCarPlayLibrary } from '#app/core/native/absent-features.ts'
 import { closePublication } from '#app/core/native/storyteller.ts'
+import { getPositionsForBook } from '#app/database/books/opened-contents.ts'
 import { db } from '#app/database/handles.ts'
 import { commitReadaloudStaging, discardStaging } from '#app/database/storage/book-files.ts'
 import { markGeneratedReadaloudComplete } from '#app/features/readalouds/queries.ts'
@@ -20,7 +21,7 @@ export async function commitGeneratedReadaloud(
 ): Promise<void> {
   const ebook = await db
     .selectFrom('ebook')
-    .select(['manifest', 'positions'])
+    .select('manifest')
     .where('bookUuid', '=', bookUuid)
     .executeTakeFirst()
   if (!ebook?.manifest) throw new Error('The ebook is not downloaded')
@@ -28,7 +29,7 @@ export async function commitGeneratedReadaloud(
     audioManifest: JSON.parse(audioManifestJson),
     clips: JSON.parse(clipsJson),
     epubManifest: ebook.manifest,
-    positions: ebook.positions ?? [],
+    positions: (await getPositionsForBook(bookUuid, 'ebook')) ?? [],
   })
   // an import leaves the book open from this very folder, as it was before there was any audio in it
   await closePublication(bookUuid)

@@ -1,6 +1,7 @@
 import { bookIsRoyalRoad } from '#app/database/books/serials.ts'
+import { getPositionsForBook } from '#app/database/books/opened-contents.ts'
 import { db } from '#app/database/handles.ts'
-import { decodeJsonColumn, decodeJsonObject } from '#app/database/json-columns.ts'
+import { decodeJsonObject } from '#app/database/json-columns.ts'
 import { announcePlaces } from '#app/database/positions/positions.ts'
 import { getStatusByName } from '#app/database/shelves/statuses.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
@@ -27,15 +28,8 @@ function locatorOrNull(stored: unknown): Locator | null {
   return locator?.href && typeof locator.href === 'string' ? (locator as Locator) : null
 }
 
-export async function storedPositions(bookUuid: string): Promise<Locator[]> {
-  const ebook = await db
-    .selectFrom('ebook')
-    .select('positions')
-    .where('bookUuid', '=', bookUuid)
-    .executeTakeFirst()
-  const positions = decodeJsonColumn(ebook?.positions)
-  return Array.isArray(positions) ? positions : []
-}
+export const storedPositions = async (bookUuid: string): Promise<Locator[]> =>
+  (await getPositionsForBook(bookUuid, 'ebook')) ?? []
 
 /**
  * Moves the stored position onto a serial that has grown; `fresh` are the rebuilt book's positions. Returns true when
