@@ -37,8 +37,8 @@ export type SyncPlace = {
   since?: number | null
 }
 export type SyncDecision = { action: 'pull' | 'push' | 'none'; reason: string }
-/** The last place that this device sent to a server in this run. */
-export type LastPushed = Pick<SyncPlace, 'fraction' | 'at'>
+/** The last place that this device sent to a server in this run. A server may date it by its own clock. */
+export type LastPushed = Pick<SyncPlace, 'fraction' | 'at'> & { sentAt?: number }
 type Options = { lastPushed?: LastPushed | null; minLeadMs?: number; now?: number }
 
 export const isSameSpot = (a: number, b: number): boolean => Math.abs(a - b) < SAME_SPOT
@@ -78,7 +78,10 @@ export function decideServerSync(
   const serverFraction = targetFractionOf(server)
   if (isSameSpot(serverFraction, device.fraction)) return none('same spot')
   const serverIsAhead = serverFraction > device.fraction
-  const holdsOurSend = lastPushed && isSameSpot(lastPushed.fraction, serverFraction)
+  const holdsOurSend =
+    lastPushed &&
+    isSameSpot(lastPushed.fraction, serverFraction) &&
+    server.at <= (lastPushed.sentAt ?? Infinity) + MAX_FUTURE_SKEW_MS
   if ((holdsOurSend ? lastPushed.at : server.at) < (device.since ?? 0)) return push('a new reading has begun')
   if (holdsOurSend) {
     if (device.at <= lastPushed.at) return none('server holds our last send')

@@ -172,7 +172,7 @@ async function pushTo(candidates: SyncCandidate[], device: SyncPlace): Promise<s
       continue
     try {
       if (await limitTime(connection, () => connection.write(device)))
-        lastPushed.set(copy.bookUuid, { fraction: device.fraction, at: device.at })
+        lastPushed.set(copy.bookUuid, { fraction: device.fraction, at: device.at, sentAt: Date.now() })
     } catch (error) {
       logger.info(`[server-progress] ${copy.label} write skipped: ${messageOf(error)}`)
       failedLabels.push(copy.label)
