@@ -47,7 +47,8 @@ export type BookActionRunnerInputs = {
   onTrackingSettings?: () => void
   /** Where there is no share sheet, sharing copies the link; the host tells the user. */
   onLinkCopied?: () => void
-  updateStatus: (statusUuid: string) => Promise<unknown>
+  /** Both are stored, or neither. */
+  updateStatus: (statusUuid: string, place: Locator) => Promise<unknown>
   setEntryProgress: (locator: Locator) => Promise<unknown>
   addBookToList: (membership: Membership) => unknown
   removeBookFromList: (membership: Membership) => unknown
@@ -114,17 +115,20 @@ export function createBookActionRunner(inputs: BookActionRunnerInputs): BookActi
     return confirmed && inputs.removeBookFromList(membership)
   }
 
-  /** The place moves only after the status has been stored. */
   async function setProgression(progression: 0 | 1, statusName: string) {
     const status = inputs.statuses.find(({ name }) => name.toLowerCase() === statusName)
-    let step = 'updateStatus'
+    const locator = getProgressionLocator(progression, inputs.locatorInputs)
     try {
-      if (status) await inputs.updateStatus(status.uuid)
-      else logger.warn(`${logPrefix} no status found for progression update`, { bookUuid, progression })
-      step = 'setEntryPosition'
-      await inputs.setEntryProgress(getProgressionLocator(progression, inputs.locatorInputs))
+      if (status) await inputs.updateStatus(status.uuid, locator)
+      else {
+        logger.warn(`${logPrefix} no status found for progression update`, { bookUuid, progression })
+        await inputs.setEntryProgress(locator)
+      }
     } catch (error) {
-      logger.warn(`${logPrefix} ${step} failed`, { bookUuid, error: errorText(error) })
+      logger.warn(`${logPrefix} ${status ? 'updateStatus' : 'setEntryPosition'} failed`, {
+        bookUuid,
+        error: errorText(error),
+      })
     }
   }
 

@@ -141,17 +141,14 @@ test('keys reach their callbacks, and unknown ones nothing', async () => {
   expect(calls).toEqual(['cancel audiobook', 'download ebook', 'add', 'delete of copy'])
 })
 
-test('finishing moves the place only once the status is stored', async () => {
-  const book = await addEntry({ ebook: 'DOWNLOADED' })
-  const working = runnerOf(book)
-  working.runAction('mark-finished')
+test('finishing stores status and place in one go', async () => {
+  const updateStatus = vi.fn<BookActionRunnerInputs['updateStatus']>(async () => null)
+  const { runAction, calls } = runnerOf(await addEntry({ ebook: 'DOWNLOADED' }), { updateStatus })
+  runAction('mark-finished')
   await answer('OK')
-  expect(working.calls).toEqual(['status done', 'place'])
-
-  const updateStatus = vi.fn(() => Promise.reject(new Error('disk full')))
-  const failing = runnerOf(book, { updateStatus })
-  failing.runAction('mark-finished')
-  await answer('OK')
-  expect(updateStatus).toHaveBeenCalled()
-  expect(failing.calls).toEqual([])
+  expect(updateStatus).toHaveBeenCalledExactlyOnceWith(
+    'done',
+    expect.objectContaining({ locations: expect.objectContaining({ totalProgression: 1 }) }),
+  )
+  expect(calls).toEqual([])
 })

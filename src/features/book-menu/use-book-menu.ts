@@ -150,8 +150,13 @@ export function useBookMenu(
       onTrackingState: tracking.onTrackingState,
       onTrackingSettings: tracking.onTrackingSettings,
       onLinkCopied: () => dispatch(prepareNoticeToast('Link copied')),
-      updateStatus: (statusUuid) =>
-        dispatch(updateStatus.initiate({ bookUuid: book.uuid, statusUuid }, untracked)).unwrap(),
+      updateStatus: (statusUuid, locator) =>
+        dispatch(
+          updateStatus.initiate(
+            { bookUuid: book.uuid, statusUuid, place: { locator, timestamp: Date.now() } },
+            untracked,
+          ),
+        ).unwrap(),
       setEntryProgress: (locator) =>
         dispatch(
           setEntryPosition.initiate({ bookUuid: book.uuid, locator, timestamp: Date.now() }, untracked),

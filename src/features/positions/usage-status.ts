@@ -29,10 +29,16 @@ const readLivePlace = (bookUuid: string) =>
   )
 const isSerial = (bookUuid: string) => isSerialBook(bookUuid).catch(() => false)
 
-async function setStatus(dispatch: AppDispatch, bookUuid: string, name: StatusName) {
+async function setStatus(
+  dispatch: AppDispatch,
+  bookUuid: string,
+  name: StatusName,
+  locator?: Locator | null,
+) {
   const { uuid: statusUuid } = await getStatusByName(name)
+  const place = locator ? { locator, timestamp: Date.now() } : undefined
   return dispatch(
-    bookRecordEndpoints.endpoints.updateStatus.initiate({ bookUuid, statusUuid }, { track: false }),
+    bookRecordEndpoints.endpoints.updateStatus.initiate({ bookUuid, statusUuid, place }, { track: false }),
   )
 }
 
@@ -70,61 +76,29 @@ export async function reconcileStatusWithUsage(
   await setStatus(dispatch, bookUuid, wanted)
 }
 
-export const endOfBookLocator = (place: Locator | null | undefined): Locator | null =>
+const endOfBookLocator = (place: Locator | null | undefined): Locator | null =>
   place?.href ? withTotalProgression(place, 1) : null
-
-export async function finishBookAtEnd(
-  book: {
-    uuid: string
-    statusName: string | null | undefined
-    isPodcast: boolean
-    isSerial: boolean
-    place: Locator | null | undefined
-  },
-  actions: {
-    setEntryPosition: (bookUuid: string, locator: Locator) => Promise<unknown>
-    setCompleted: (bookUuid: string) => Promise<unknown>
-  },
-): Promise<{ placed: boolean; completed: boolean }> {
-  if (book.isPodcast) return { placed: false, completed: false }
-  const end = book.isSerial ? null : endOfBookLocator(book.place)
-  const placed =
-    end !== null &&
-    (await actions.setEntryPosition(book.uuid, end).then(
-      () => true,
-      () => false,
-    ))
-  const completed = book.statusName !== 'Completed'
-  if (completed) await actions.setCompleted(book.uuid)
-  return { placed, completed }
-}
 
 async function finishPlayedBook(dispatch: AppDispatch, uuid: string): Promise<void> {
   await flushRecordedPositions('pause')
   const book = await readBook(dispatch, uuid)
-  if (!book) return
-  const facts = {
-    uuid,
-    statusName: book.status?.name,
-    isPodcast: Boolean(book.podcast),
-    isSerial: await isSerial(uuid),
-    place: (await readLivePlace(uuid)) ?? book.position?.locator,
-  }
-  const { placed, completed } = await finishBookAtEnd(facts, {
-    setEntryPosition: (bookUuid, locator) =>
-      dispatch(
-        bookRecordEndpoints.endpoints.setEntryPosition.initiate(
-          { bookUuid, locator, timestamp: Date.now() },
-          { track: false },
-        ),
-      ).unwrap(),
-    async setCompleted(bookUuid) {
-      const { error } = await setStatus(dispatch, bookUuid, 'Completed')
-      if (error) throw error
-    },
-  })
-  if (placed || completed)
-    logger.warn('[PositionSync] finished on end-of-book', { bookUuid: uuid, placed, completed })
+  if (!book || book.podcast) return
+  const end = (await isSerial(uuid))
+    ? null
+    : endOfBookLocator((await readLivePlace(uuid)) ?? book.position?.locator)
+  const completed = book.status?.name !== 'Completed'
+  if (completed) {
+    const { error } = await setStatus(dispatch, uuid, 'Completed', end)
+    if (error) throw error
+  } else if (end)
+    await dispatch(
+      bookRecordEndpoints.endpoints.setEntryPosition.initiate(
+        { bookUuid: uuid, locator: end, timestamp: Date.now() },
+        { track: false },
+      ),
+    )
+  if (completed || end)
+    logger.warn('[PositionSync] finished on end-of-book', { bookUuid: uuid, placed: end !== null, completed })
 }
 
 export function startUsageStatusListeners(): void {

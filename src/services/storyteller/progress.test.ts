@@ -10,7 +10,7 @@ import {
   upsertBookPosition,
 } from '#app/database/positions/positions.ts'
 import { parseTotalProgression } from '#app/database/shelves/completion.ts'
-import { syncServerProgressNow } from '#app/features/positions/server-sync/sync-engine.ts'
+import { sendUnsentPlaces, syncServerProgressNow } from '#app/features/positions/server-sync/sync-engine.ts'
 import { saveCredential, serverTokenKey } from '#app/features/sources/server-credentials.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { addSignedInServer } from '../../../test/servers/add-server.ts'
@@ -40,11 +40,11 @@ const manifestOf = (ending: string) =>
   JSON.stringify({ metadata: {}, toc: [], readingOrder: [{ href: `a.${ending}`, duration: 1000 }] })
 const addBook = (uuid: string) =>
   addBooks({ [uuid]: { on: serverUuid, serverBookUuid: peer.addBook({ uuid, title: uuid }).uuid } })
-const setReachable = (reachable: boolean) =>
-  db
-    .updateTable('server')
-    .set({ baseUrl: reachable ? peer.url : 'http://127.0.0.1:1' })
-    .execute()
+let endOutage = () => {}
+function setReachable(reachable: boolean) {
+  endOutage()
+  endOutage = reachable ? () => {} : peer.fail('/*path', { cutAfter: 0 })
+}
 
 type Engine = typeof import('#app/features/positions/server-sync/sync-engine.ts')
 let starts = 0
@@ -74,6 +74,24 @@ test('sync now says what happened', async () => {
     failedLabels: ['Storyteller'],
   })
   await saveCredential(serverTokenKey(serverUuid), peer.tokens.issue())
+})
+
+test('what was read while the server was away is sent once it is back, and only then', async () => {
+  for (const uuid of ['away', 'also away']) {
+    await addBook(uuid)
+    await upsertBookPosition(uuid, JSON.stringify(text(0.4)), 1000)
+  }
+  setReachable(false)
+  expect(await sendUnsentPlaces()).toBe(false)
+  setReachable(true)
+  expect(await sendUnsentPlaces()).toBe(true)
+  expect(['away', 'also away'].map((uuid) => peer.positions.get(uuid)?.locator)).toEqual([
+    text(0.4),
+    text(0.4),
+  ])
+  const { length } = peer.requests
+  expect(await sendUnsentPlaces()).toBe(true)
+  expect(peer.requests).toHaveLength(length)
 })
 
 test(
@@ -128,7 +146,7 @@ test(
       }
       async function sync(reachable: boolean, pull: boolean) {
         const { device, server } = await standing()
-        await setReachable(reachable)
+        setReachable(reachable)
         await engine.syncServerProgress(random(2) ? uuid : copy, { pull })
         const beganAgainThere = device.fraction === 1 && server.fraction > 0 && server.fraction < 0.5
         const taken =

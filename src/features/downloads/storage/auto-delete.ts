@@ -116,17 +116,15 @@ export function scheduleAutoDeletePass(dispatch: AppDispatch): void {
 }
 
 async function applyResetProgress(dispatch: AppDispatch, book: EntryBook): Promise<void> {
-  const { setEntryPosition, updateStatus } = bookRecordEndpoints.endpoints
   const bookUuid = book.uuid
   logger.info(`[auto-delete] rescue: resetting progress for ${bookUuid}`)
   const locator = buildResetLocator(book)
-  if (locator)
-    await dispatch(setEntryPosition.initiate({ bookUuid, locator, timestamp: Date.now() }))
-      .unwrap()
-      .catch(logFailure('reset position failed'))
+  const place = locator ? { locator, timestamp: Date.now() } : undefined
   await getStatusByName('Unread')
-    .then(({ uuid }) => dispatch(updateStatus.initiate({ bookUuid, statusUuid: uuid })).unwrap())
-    .catch(logFailure('reset status failed'))
+    .then(({ uuid: statusUuid }) =>
+      dispatch(bookRecordEndpoints.endpoints.updateStatus.initiate({ bookUuid, statusUuid, place })).unwrap(),
+    )
+    .catch(logFailure('reset progress failed'))
 }
 
 /** The user wants the book here again, so whatever would remove it is undone. */
