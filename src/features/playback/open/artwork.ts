@@ -1,4 +1,4 @@
-import { getCoverUrl, isWebAddress } from '#app/core/cover-addresses.ts'
+import { bookOrbitCoverUrl, COVER_WIDTH_MAX, getCoverUrl, isWebAddress } from '#app/core/cover-addresses.ts'
 import {
   getLocalAudioBookCoverUrl,
   getLocalBookCoverUrl,
@@ -25,7 +25,9 @@ async function findCover(book: EntryBook, serverCoverUrl: string | null): Promis
   for (const uri of [getLocalAudioBookCoverUrl(book.uuid), getLocalBookCoverUrl(book.uuid)])
     if (await files.exists(uri).catch(() => false)) return uri
   const stored = book.audiobookCoverLocalPath ?? book.audiobookCoverUrl
-  if (stored) return isWebAddress(stored) ? stored : inDataDirectory(stored)
+  if (stored && !isWebAddress(stored)) return inDataDirectory(stored)
+  // as the screens ask for it: an old server refuses the display size
+  if (stored) return bookOrbitCoverUrl(stored, COVER_WIDTH_MAX) ?? stored
   return (serverCoverUrl && (await cachedFile(serverCoverUrl))) || null
 }
 
