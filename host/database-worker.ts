@@ -1,5 +1,6 @@
 import { constants, DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlite'
 import { parentPort } from 'node:worker_threads'
+import { foldText } from '#app/lib/fold-text.ts'
 import { encode, type Encoded } from '#app/platform/bridge/wire.ts'
 
 let database: DatabaseSync
@@ -29,6 +30,9 @@ function open({ file, readOnly, foreign }: { file: string; readOnly: boolean; fo
   // What was written goes into the file itself every 16 MB, which waits for the disk: by default, at each batch of an import.
   database.exec(
     'pragma cache_size = -32000; pragma synchronous = normal; pragma wal_autocheckpoint = 4000; pragma trusted_schema = off',
+  )
+  database.function('folded', { deterministic: true }, (text) =>
+    typeof text === 'string' ? foldText(text) : text,
   )
   if (foreign) guardForeignFile()
   else

@@ -1,9 +1,11 @@
+import { foldText } from '#app/lib/fold-text.ts'
+
 /* How well a book answers to words. */
 
 /** Sources write it in many ways, and readers leave it out. */
 export const punctuation = /[!-*,-/:;=^_`{}~\u2013\u2014\u2018\u2019\u201C\u201D\u2026\u2032\u2033]/g
 
-export const normalizeToken = (text: string): string => text.toLocaleLowerCase().replace(punctuation, '')
+export const normalizeToken = (text: string): string => foldText(text).replace(punctuation, '')
 export const normalizeSearchTerms = (terms: readonly string[]): string[] =>
   terms.map((term) => normalizeToken(term).trim()).filter(Boolean)
 

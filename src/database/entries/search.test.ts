@@ -33,6 +33,8 @@ test.each<[string, string, LibraryFilter?]>([
   // one word in the title, one in the author's name
   ['glass élise', ''],
   ['ÉLISE', 'harbour'],
+  ['elise', 'harbour'],
+  ['dvorak', 'harbour'],
   ['война', 'war'],
   ['[1984]', 'war'],
   ['wren', ''],

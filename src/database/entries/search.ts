@@ -1,3 +1,4 @@
+import { foldText } from '#app/lib/fold-text.ts'
 import { type RawBuilder, type SqlBool, sql } from 'kysely'
 import { db } from '#app/database/handles.ts'
 import { all, record } from '#app/database/json-records.ts'
@@ -16,23 +17,11 @@ const candidatesAtMost = 500
 /** The first words find the books and all of them rank these: a statement can't ask for a whole page of text. */
 const wordsAskedAtMost = 20
 
-/** Punctuation can be written in any way, and SQLite takes only A to Z for the same in capitals. */
-function patternsOf(term: string): string[] {
-  const word = term.toLocaleLowerCase().replace(punctuation, '%')
-  const capitalize = (start: RegExp) => word.replace(start, (letter) => letter.toLocaleUpperCase())
-  const typed = term.replace(punctuation, '%')
-  const spellings = /[^ -~]/.test(word)
-    ? [...new Set([word, typed, capitalize(/^./u), capitalize(/^.|%./gu), word.toLocaleUpperCase()])]
-    : [word]
-  return spellings.map((spelling) => `%${spelling}%`)
-}
+/** Punctuation can be written in any way. */
+const patternOf = (term: string) => `%${foldText(term).replace(punctuation, '%')}%`
 /** Whether the word stands in the title of the query's `book`, or in a name that it can be found by. */
 function hasWord(term: string): RawBuilder<SqlBool> {
-  const isLike = (text: RawBuilder<unknown>) =>
-    sql`(${sql.join(
-      patternsOf(term).map((pattern) => sql`${text} like ${pattern}`),
-      sql` or `,
-    )})`
+  const isLike = (text: RawBuilder<unknown>) => sql`folded(${text}) like ${patternOf(term)}`
   const isNamed = isLike(sql`name`)
   return sql`(${isLike(sql`book.title`)}
     or book.uuid in (select book_uuid from book_to_creator

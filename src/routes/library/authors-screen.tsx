@@ -1,3 +1,4 @@
+import { foldText } from '#app/lib/fold-text.ts'
 import { useMemo } from 'react'
 import { buildSectionIndex, letterForName } from '#app/database/books/text.ts'
 import { emptyLibraryState, queryHasAnswered } from '#app/features/library/empty-state.ts'
@@ -50,8 +51,8 @@ export function AuthorsScreen() {
   const { refetch, isLoading } = useListAllServerBooks()
   const pull = usePullRefresh(refetch, isLoading)
   const authors = useMemo(() => {
-    const wanted = search.toLocaleLowerCase()
-    return summaries.data?.filter(({ name }) => name.toLocaleLowerCase().includes(wanted)) ?? []
+    const wanted = foldText(search)
+    return summaries.data?.filter(({ name }) => foldText(name).includes(wanted)) ?? []
   }, [summaries.data, search])
   const sectionIndex = useMemo(() => buildSectionIndex(authors, ({ name }) => letterForName(name)), [authors])
   const emptyState = emptyLibraryState({

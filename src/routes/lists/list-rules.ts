@@ -1,3 +1,4 @@
+import { foldText } from '#app/lib/fold-text.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { ReadingListRow } from '#app/database/shelves/reading-lists.ts'
 
@@ -12,8 +13,8 @@ export function buildListShelves<List extends Pick<ReadingListRow, 'uuid' | 'nam
   books: readonly Book[],
   search: string,
 ): { list: List; books: Book[] }[] {
-  const query = search.trim().toLocaleLowerCase()
-  const matches = (text: string) => text.toLocaleLowerCase().includes(query)
+  const query = foldText(search.trim())
+  const matches = (text: string) => foldText(text).includes(query)
   const memberships = Map.groupBy(
     books.flatMap((book) =>
       book.lists.map(({ uuid, addedAt }) => ({ uuid, book, added: Date.parse(addedAt ?? book.createdAt) })),

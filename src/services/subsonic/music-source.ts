@@ -1,3 +1,4 @@
+import { foldText } from '#app/lib/fold-text.ts'
 import { finiteOrNull, peakOrNull, type TrackLoudness } from '#app/lib/music/normalization.ts'
 import {
   countLabel,
@@ -118,11 +119,11 @@ export function navidromeSource(client: SubsonicClient): MusicSourceAdapter {
     tracks: async (item) => (await songsOf(item)).filter(isPlayableSong).map(toTrack),
     async search(query) {
       const [found, all] = await Promise.all([client.search3(query), readPlaylists().catch(() => [])])
-      const wanted = query.toLocaleLowerCase()
+      const wanted = foldText(query)
       return {
         artists: found.artists.map(toArtist),
         albums: found.albums.map(toAlbum),
-        playlists: all.filter(({ name }) => name?.toLocaleLowerCase().includes(wanted)).map(toPlaylist),
+        playlists: all.filter(({ name }) => foldText(name ?? '').includes(wanted)).map(toPlaylist),
         tracks: found.songs.map(toTrack),
       }
     },

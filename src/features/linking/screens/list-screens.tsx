@@ -1,3 +1,4 @@
+import { foldText } from '#app/lib/fold-text.ts'
 import { useMemo, useState } from 'react'
 import { serverColorHex } from '#app/database/servers/server-colors.ts'
 import { sourceDisplayName } from '#app/features/library/source-names.ts'
@@ -26,9 +27,9 @@ function useTitleSearch<Item>(
   placeholder: string,
 ) {
   const [text, onChange] = useState('')
-  const wanted = text.trim().toLowerCase()
+  const wanted = foldText(text.trim())
   const items = useMemo(
-    () => (all ?? []).filter((item) => titlesOf(item).some((title) => title.toLowerCase().includes(wanted))),
+    () => (all ?? []).filter((item) => titlesOf(item).some((title) => foldText(title).includes(wanted))),
     [all, titlesOf, wanted],
   )
   return { items, searching: wanted !== '', search: { text, onChange, placeholder } }

@@ -1,3 +1,5 @@
+import { foldText } from '#app/lib/fold-text.ts'
+
 export type FeedKind = 'serials' | 'podcasts'
 
 export const FEED_SORT_OPTIONS = [
@@ -36,11 +38,11 @@ export function feedPageBooks<Book extends FeedBook>(
   books: readonly Book[],
   { sort, filter, search }: { sort: FeedSort; filter: FeedFilter; search: string },
 ): Book[] {
-  const query = search.trim().toLocaleLowerCase()
+  const query = foldText(search.trim())
   const found = books
     .filter(filters[filter])
     .filter(({ title, authors }) =>
-      [title, ...authors.map(({ name }) => name)].join(' ').toLocaleLowerCase().includes(query),
+      foldText([title, ...authors.map(({ name }) => name)].join(' ')).includes(query),
     )
   return sort === 'title' ? found.toSorted((a, b) => titles.compare(a.title, b.title)) : found
 }
