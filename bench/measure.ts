@@ -3,6 +3,9 @@ import type { Host } from '../test/host-process.ts'
 
 const pause = (ms: number) => new Promise((done) => setTimeout(done, ms))
 
+/** Real models can't be part of the project: they are measured where they lie beside it. */
+export const MODELS = process.env.LECTERN_MODELS || '../shared/models'
+
 /** What every area measures with: a host on an empty data folder, and a bare page that holds `bench/page.ts`. */
 export type Stage = {
   host: Host

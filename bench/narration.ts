@@ -8,7 +8,7 @@ import { VOICE_PACKAGES } from '#host/speech/neural/catalog.ts'
 import { epub, packTo } from '../test/epub.ts'
 import { startModelHub } from '../test/servers/model-hub.ts'
 import { openBuiltApp } from './built-app.ts'
-import { type Area, median } from './measure.ts'
+import { type Area, median, MODELS } from './measure.ts'
 import { button, importByPicker, scratchFolder, timePageTurn } from './real-screens.ts'
 
 /** From the selection's menu to the press on "Play", for a person who knows where it is. */
@@ -39,8 +39,6 @@ const NEURAL: Voice = {
   bytesPerSecond: 6000,
   recordingTime: 0.117,
 }
-/** Real models can't be part of the project: they are measured where they lie beside it. */
-const MODELS = process.env.LECTERN_MODELS || '../shared/models'
 
 const OPENING =
   'The <em id="word">tide</em> went out past the old stone pier that morning, and the boats lay on their sides in the mud until evening brought the water back.'

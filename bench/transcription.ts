@@ -11,11 +11,9 @@ import { installModel } from '#host/speech/models.ts'
 import { VOICE_PACKAGES } from '#host/speech/neural/catalog.ts'
 import { createSpeechProcess } from '#host/speech/speech-process.ts'
 import { startModelHub } from '../test/servers/model-hub.ts'
-import type { Area } from './measure.ts'
+import { type Area, MODELS } from './measure.ts'
 import { scratchFolder } from './real-screens.ts'
 
-/** Real models and books can't be part of the project: they are used where they lie beside it. */
-const MODELS = process.env.LECTERN_MODELS || '../shared/models'
 const WHISPER = join(MODELS, 'sherpa-onnx-whisper-base.tar.xz')
 const VOICE = join(MODELS, 'en_US-joe-medium')
 const NOVEL = join(MODELS, '../samples/moby-dick.epub')

@@ -1,5 +1,5 @@
-import type { FileHandle } from 'node:fs/promises'
-import { chunk, readAt, tagLength, type Sound } from './sound-frames.ts'
+import type { RangeReader } from './range-reader.ts'
+import { chunk, tagLength, type Sound } from './sound-frames.ts'
 
 const rates = [
   96_000, 88_200, 64_000, 48_000, 44_100, 32_000, 24_000, 22_050, 16_000, 12_000, 11_025, 8000, 7350,
@@ -23,9 +23,9 @@ function frameAt(bytes: Buffer, at: number, like?: number) {
 }
 
 /** An AAC file has no list of its frames, and browsers guess from its first ones how long it is. */
-export async function readAac(file: FileHandle, size: number): Promise<Sound | null> {
-  let at = tagLength(await readAt(file, 0, 10))
-  const start = await readAt(file, at, chunk)
+export async function readAac({ size, read }: RangeReader): Promise<Sound | null> {
+  let at = tagLength(await read(0, 10))
+  const start = await read(at, chunk)
   let first: ReturnType<typeof frameAt> = null
   for (let here = 0; here < start.length && !first; here++) {
     const frame = frameAt(start, here)
@@ -42,7 +42,7 @@ export async function readAac(file: FileHandle, size: number): Promise<Sound | n
   const lengths: number[] = []
   const runs: { offset: number; frames: number }[] = []
   while (at + 7 <= size) {
-    const bytes = await readAt(file, at, chunk)
+    const bytes = await read(at, chunk)
     let here = 0
     while (here + 7 <= bytes.length) {
       const frame = frameAt(bytes, here, kind)

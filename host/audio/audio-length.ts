@@ -2,6 +2,7 @@ import { open } from 'node:fs/promises'
 import { parseFile } from 'music-metadata'
 import { readAac } from './aac-frames.ts'
 import { readMp3 } from './mp3-frames.ts'
+import { fileReader } from './range-reader.ts'
 
 /** Files that are frames and nothing else don't say how long they are, or are often wrong. */
 const readers = { mp3: readMp3, aac: readAac }
@@ -10,12 +11,8 @@ const readerOf = (path: string) =>
 
 /** Null when there is no sound in it. */
 export async function readSound(path: string) {
-  const file = await open(path)
-  try {
-    return await readerOf(path)(file, (await file.stat()).size)
-  } finally {
-    await file.close()
-  }
+  await using file = await open(path)
+  return await readerOf(path)(await fileReader(file))
 }
 
 /** `said` is what the file says at its start. */

@@ -8,6 +8,7 @@ import { mp3 } from '../../test/media.ts'
 import { readAac } from './aac-frames.ts'
 import { readMp3 } from './mp3-frames.ts'
 import { mp4Header } from './mp4-header.ts'
+import { fileReader } from './range-reader.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'lectern-mp3-'))
 afterAll(() => rmSync(folder, { recursive: true }))
@@ -15,10 +16,8 @@ afterAll(() => rmSync(folder, { recursive: true }))
 async function read(bytes: Uint8Array, readFrames = readMp3) {
   const path = join(folder, 'book.mp3')
   writeFileSync(path, bytes)
-  const file = await open(path)
-  const found = await readFrames(file, bytes.length)
-  await file.close()
-  return found
+  await using file = await open(path)
+  return await readFrames(await fileReader(file))
 }
 
 /** 3.6 seconds, most of them in the second half of the file. */

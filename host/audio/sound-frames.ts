@@ -1,5 +1,3 @@
-import type { FileHandle } from 'node:fs/promises'
-
 /** Where each moment of a sound lies in its file. */
 export type SoundFrames = {
   samplesPerSecond: number
@@ -23,10 +21,6 @@ export type Sound = {
 }
 
 export const chunk = 1 << 20
-export async function readAt(file: FileHandle, at: number, length: number) {
-  const { bytesRead, buffer } = await file.read(Buffer.alloc(length), 0, length, at)
-  return buffer.subarray(0, bytesRead)
-}
 
 /** The length of the tag that many files begin with. */
 export const tagLength = (bytes: Buffer) =>

@@ -1,15 +1,13 @@
-import { open } from 'node:fs/promises'
 import { buffer } from 'node:stream/consumers'
-import { fileReader, type RangeReader } from '../audio/range-reader.ts'
+import type { RangeReader } from '../audio/range-reader.ts'
 import { withIdleTimeout } from '../network/idle-timeout.ts'
 import { inNetworkWords } from '../network/network-words.ts'
 import { type Header, headerOf, send } from '../network/outgoing.ts'
 
-/** A track's file, on the device or on a server. Only a file ending tells an MP3 from the others. */
-export type AudioSource =
-  | { path: string }
-  /** `duration` in seconds, as the server gives it. */
-  | { url: string; headers: Header[]; duration: number }
+/** `duration` in seconds, as the server gives it. */
+export type AudioStream = { url: string; headers: Header[]; duration: number }
+/** A track's file, on the device or on a server. */
+export type AudioSource = { path: string } | AudioStream
 
 const NO_NETWORK = /^(ENETUNREACH|ENETDOWN|ENOTFOUND|EAI_AGAIN)$/
 
@@ -51,14 +49,4 @@ export async function streamReader(url: string, headers: Header[]): Promise<Rang
       return bytes
     },
   }
-}
-
-/** Gives the reader of a local file or of a stream, for as long as `run` takes. */
-export async function withReader<T>(
-  source: AudioSource,
-  run: (reader: RangeReader) => Promise<T>,
-): Promise<T> {
-  if ('url' in source) return run(await streamReader(source.url, source.headers))
-  await using file = await open(source.path)
-  return await run(await fileReader(file))
 }
