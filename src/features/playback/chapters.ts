@@ -144,9 +144,11 @@ export function resolveTrackSeek(offsets: readonly number[], bookSecond: number)
   return { trackIndex, positionInTrack: Math.max(0, second - (offsets[trackIndex] ?? 0)) }
 }
 
+/** `pages`: by its link, where a chapter begins that shares its file with others. */
 export function mapTocToPositionIndices(
   toc: Toc,
   positionHrefs: readonly (string | undefined)[],
+  pages?: ReadonlyMap<string, number>,
 ): PositionChapterRange[] {
   const firstIndex = new Map<string, number>()
   positionHrefs.forEach((href, index) => {
@@ -155,7 +157,7 @@ export function mapTocToPositionIndices(
   })
   const titles = new Map<number, string>()
   for (const { href, title } of flattenTocEntries(toc)) {
-    const index = firstIndex.get(withoutFragment(href) ?? '')
+    const index = pages?.get(href ?? '') ?? firstIndex.get(withoutFragment(href) ?? '')
     if (index !== undefined && !titles.has(index)) titles.set(index, title ?? '')
   }
   const starts = [...titles].toSorted(([a], [b]) => a - b)

@@ -6,12 +6,8 @@ import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import { useGetBookPositionsQuery } from '#app/features/library/book-endpoints.ts'
 import { audioPositionChanged } from '#app/features/playback/bookshelf-slice.ts'
-import {
-  audioChapterTiming,
-  getChapterState,
-  mapTocToPositionIndices,
-  resolveTrackSeek,
-} from '#app/features/playback/chapters.ts'
+import { audioChapterTiming, getChapterState, resolveTrackSeek } from '#app/features/playback/chapters.ts'
+import { useTextChapters } from '#app/features/playback/text-chapters.ts'
 import {
   getBufferedPosition,
   getCurrentTrackIndex,
@@ -170,10 +166,7 @@ function useEbookSeekBar({ book, format, scope, totalProgression }: SeekBarInput
     () => positions?.map(({ locations }) => locations?.totalProgression) ?? [],
     [positions],
   )
-  const ranges = useMemo(
-    () => mapTocToPositionIndices(toc, positions?.map(({ href }) => href) ?? []),
-    [toc, positions],
-  )
+  const ranges = useTextChapters(shown ? book.uuid : undefined, toc, positions)
   const [index, holdPage] = useHeldPage(positionIndexForProgression(progressions, totalProgression))
   const { preview, handlers } = useDragPreview()
   if (!shown || !positions?.length) return null

@@ -3,7 +3,8 @@ import { logger } from '#app/core/logging/logger.ts'
 import { getPositions } from '#app/core/native/storyteller.ts'
 import { bookOpenFirstPage } from '#app/core/performance/book-open-timing.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
-import { chapterTitleAtPositionIndex, mapTocToPositionIndices } from '#app/features/playback/chapters.ts'
+import { chapterTitleAtPositionIndex } from '#app/features/playback/chapters.ts'
+import { useTextChapters } from '#app/features/playback/text-chapters.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { pageForLocator } from '#app/lib/publication/pages.ts'
 import { resolveBookToc } from '#app/lib/publication/toc.ts'
@@ -86,16 +87,7 @@ export function useReaderPlace(book: EntryBook, format: TextFormat, input: Locat
   }
 
   const { toc } = resolveBookToc(book, 'text')
-  const chapters = useMemo(
-    () =>
-      positions
-        ? mapTocToPositionIndices(
-            toc,
-            positions.map(({ href }) => href),
-          )
-        : [],
-    [toc, positions],
-  )
+  const chapters = useTextChapters(bookUuid, toc, positions)
   const { locations } = (shown.locations?.position === undefined && pageForLocator(shown, positions)) || shown
   const position = locations?.position ?? null
   const page = {
