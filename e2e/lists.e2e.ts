@@ -122,6 +122,13 @@ test('a deleted book leaves its list and the statistics; a deleted list keeps it
   await answer('Delete')
   await expect.poll(() => titlesOn('By the Sea')).toEqual(['Ebb'])
   await click('tab', 'Lists')
+  await expect.poll(() => page.title()).toBe('By the Sea – Lectern Voduro')
+  await click('button', 'Delete List')
+  await page.getByRole('dialog').waitFor()
+  // the question goes with the page that it was about
+  await page.goBack()
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  await page.goForward()
   await click('button', 'Delete List')
   await answer('Delete')
   await page.waitForURL('**/lists')

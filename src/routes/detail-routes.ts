@@ -234,10 +234,12 @@ export const detailRoutes: Routes = {
     load: async () => (await import('./servers/sign-in-screen.tsx')).ServerSignInScreen,
   },
   'server-merge/[uuid]/index': {
+    of: 'server',
     title: 'Align & Merge',
     load: async () => (await import('#app/features/readalouds/merge/picker-screen.tsx')).ServerMergeScreen,
   },
   'server-merge/[uuid]/status': {
+    of: 'server',
     title: 'Merge status',
     load: async () => (await import('#app/features/readalouds/merge/status-screen.tsx')).MergeStatusScreen,
   },
@@ -265,11 +267,13 @@ export const detailRoutes: Routes = {
     load: async () => (await import('#app/services/opds/screens/catalog-screen.tsx')).OpdsCatalogScreen,
   },
   'abs-library/[uuid]': {
+    of: 'server',
     title: 'Library',
     load: async () =>
       (await import('#app/services/audiobookshelf/screens/library-screen.tsx')).AbsLibraryScreen,
   },
   'plex-library/[uuid]': {
+    of: 'server',
     title: 'Library',
     load: async () => (await import('#app/services/plex/screens/browse-screen.tsx')).PlexBrowseScreen,
   },
@@ -278,6 +282,7 @@ export const detailRoutes: Routes = {
     load: async () => (await import('./servers/server-books-screen.tsx')).ServerBooksScreen,
   },
   'bookorbit-requests/[uuid]': {
+    of: 'server',
     title: 'Requests',
     largeTitle: true,
     load: async () =>
@@ -285,6 +290,7 @@ export const detailRoutes: Routes = {
         .BookOrbitRequestsScreen,
   },
   'bookorbit-requests-admin/[uuid]': {
+    of: 'server',
     title: 'Manage Requests',
     largeTitle: true,
     load: async () =>
@@ -292,23 +298,27 @@ export const detailRoutes: Routes = {
         .BookOrbitRequestsAdminScreen,
   },
   'bookorbit-request/[uuid]': {
+    of: 'server',
     title: 'Request',
     load: async () =>
       (await import('#app/services/bookorbit/requests/screens/detail-screen.tsx'))
         .BookOrbitRequestDetailScreen,
   },
   'bookorbit-request-releases/[uuid]': {
+    of: 'server',
     title: 'Search Sources',
     load: async () =>
       (await import('#app/services/bookorbit/requests/screens/release-screen.tsx'))
         .BookOrbitReleasePickerScreen,
   },
   'bookorbit-request-match/[uuid]': {
+    of: 'server',
     title: 'Already in the Library',
     load: async () =>
       (await import('#app/services/bookorbit/requests/screens/match-screen.tsx')).BookOrbitRequestMatchScreen,
   },
   'patreon-catalog/[uuid]': {
+    of: 'server',
     title: 'Patreon',
     load: async () => (await import('#app/services/patreon/screens/catalog-screen.tsx')).PatreonCatalogScreen,
   },

@@ -57,6 +57,7 @@ export const rootRoutes: Routes = {
     load: async () => (await import('#app/features/appearance/custom-fonts-screen.tsx')).CustomFontListScreen,
   },
   'book-link/[uuid]': {
+    of: 'book',
     ...titledSheet,
     load: async () =>
       (await import('#app/features/linking/screens/link-picker-screen.tsx')).BookLinkPickerScreen,
@@ -68,25 +69,30 @@ export const rootRoutes: Routes = {
         .BookOrbitRequestSearchScreen,
   },
   'readaloud-create/[uuid]': {
+    of: 'book',
     ...titledSheet,
     load: async () => (await import('#app/features/readalouds/create-screen.tsx')).ReadaloudCreateScreen,
   },
   'character-voices/[uuid]': {
+    of: 'book',
     ...titledSheet,
     load: async () =>
       (await import('#app/features/narration/screens/character-voices-screen.tsx')).CharacterVoicesScreen,
   },
   'reading-match/[uuid]': {
+    of: 'book',
     ...titledSheet,
     load: async () =>
       (await import('#app/features/reading-accounts/screens/match-screen.tsx')).ReadingMatchScreen,
   },
   // a stack of its own
   'book-edit/[uuid]': {
+    of: 'book',
     ...sheet,
     load: async () => (await import('./layouts/book-edit-layout.tsx')).BookEditLayout,
   },
   'finish-book/[uuid]': {
+    of: 'book',
     ...titledSheet,
     load: async () =>
       (await import('#app/features/reading-accounts/screens/finish-book-screen.tsx')).FinishBookScreen,

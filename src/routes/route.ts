@@ -14,6 +14,8 @@ export type RouteOptions = {
   /** The page below shows through. */
   transparent?: boolean
   animated?: boolean
+  /** What the route's `uuid` names. The page needn't care for one that doesn't exist. */
+  of?: 'book' | 'server'
   swipeBack?: boolean
 }
 export type LoadScreen = () => Promise<ComponentType>

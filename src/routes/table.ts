@@ -10,6 +10,7 @@ import { RootLayout } from './layouts/root-layout.tsx'
 import { bookEditRoutes, plexRoutes, rootRoutes } from './root-routes.ts'
 import { ModalLayout } from './layouts/root-stack.tsx'
 import { type LoadScreen, type Route, type Routes } from './route.ts'
+import { ownedPage } from './layouts/owned-page.tsx'
 import { inSheet } from './layouts/route-sheet.tsx'
 import { stackOf } from './layouts/screen-options.tsx'
 import { TabLayout } from './layouts/tab-layout.tsx'
@@ -46,8 +47,8 @@ const screen = (route: Route): Load => {
     // a sheet opens only once it has its content, which may give it its height
     default:
       load && sheet
-        ? lazyComponent(async () => inSheet(route, await load()))
-        : inSheet(route, load ? lazyScreen(load) : route.Screen),
+        ? lazyComponent(async () => inSheet(route, ownedPage(route, await load())))
+        : inSheet(route, ownedPage(route, load ? lazyScreen(load) : route.Screen)),
     ErrorBoundary: inSheet(route, ErrorScreen),
   }
   return () => module

@@ -1,6 +1,6 @@
 import { skipToken } from '@reduxjs/toolkit/query'
 import { clamp } from 'es-toolkit/math'
-import { router, useLocalSearchParams } from 'expo-router'
+import { router, Stack, useLocalSearchParams } from 'expo-router'
 import { useCallback, useMemo, useState } from 'react'
 import { useWindowDimensions } from 'react-native'
 import { BOOK_LINKING_ENABLED } from '#app/core/build-flags.ts'
@@ -61,8 +61,18 @@ export function BookDetailsRoute() {
   useAnchorUnderLonePage()
   useNavReadyTiming(book !== undefined)
   if (book === null) return <BookNotFoundView onGoBack={() => router.back()} />
-  if (book?.podcast) return <PodcastDetailScreen key={book.uuid} book={book} />
-  if (book) return <BookDetailsScreen book={book} tab={tab} copy={copy} />
+  if (book)
+    return (
+      <>
+        {/* the page itself begins with the title */}
+        <Stack.Screen options={{ title: book.title, headerTitle: '' }} />
+        {book.podcast ? (
+          <PodcastDetailScreen key={book.uuid} book={book} />
+        ) : (
+          <BookDetailsScreen book={book} tab={tab} copy={copy} />
+        )}
+      </>
+    )
   if (isError)
     return (
       <PageMessage

@@ -17,6 +17,7 @@ import { HomeShelvesScroll } from '#app/features/shelves/shelves-scroll.tsx'
 import { syncServerByProvider } from '#app/features/sources/sync-dispatch.ts'
 import { IS_ANDROID } from '#app/platform/system.ts'
 import { AllBooksRow } from '#app/routes/servers/all-books-row.tsx'
+import { ServerNotFound } from '#app/routes/servers/detail/server-not-found.tsx'
 import { useRouteServer } from '#app/routes/servers/use-route-server.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
 import { useGetGlobalPreferencesQuery } from '#app/store/preference-endpoints.ts'
@@ -77,12 +78,20 @@ const sectionsOf = (
 /** What the route names: a server, this device, or this device's books in the layout of a provider (`preview`). */
 function useRouteSource() {
   const params = useLocalSearchParams<{ uuid: string; preview?: string }>()
-  const { server } = useRouteServer()
+  const { server, isLoading } = useRouteServer()
   const localColor = useGetGlobalPreferencesQuery().data?.localLibraryColor
   const isLocal = params.uuid === LOCAL_SOURCE_PARAM
   const preview = isLocal ? PROVIDER_ORDER.find((provider) => provider === params.preview) : undefined
   const layout = sourceHomeLayout(preview ?? server?.provider ?? 'local')
-  const source = { uuid: params.uuid, isLocal, isPreview: !!preview, server, layout, tagline: layout.tagline }
+  const source = {
+    uuid: params.uuid,
+    isLocal,
+    isPreview: !!preview,
+    server,
+    isMissing: !server && !isLocal && !isLoading,
+    layout,
+    tagline: layout.tagline,
+  }
   if (preview) {
     const name = PROVIDER_DISPLAY_NAME[preview]
     return {
@@ -213,6 +222,7 @@ export function SourceHomeScreen() {
   const emptyText = isLocal
     ? 'Nothing imported yet. Tap + to import books from Files.'
     : 'No books from this source yet. Pull down to sync.'
+  if (source.isMissing) return <ServerNotFound isLoading={false} />
   const isEmpty = shelves?.counts.total === 0 && shelves.feeds.length === 0
   return (
     <>

@@ -13,6 +13,7 @@ import { ContinueSnapshotKeeper } from '#app/features/widgets/continue-snapshot-
 import { rootRoutes } from '#app/routes/root-routes.ts'
 import { useColorTheme } from '#app/ui/color-theme.ts'
 import { ImportProgressHost } from './import-progress-host.tsx'
+import { usePageTitle } from './page-title.ts'
 import { BrowserHeader, inBrowser, screenOptions } from './screen-options.tsx'
 import { UndoToastHost } from './undo-toast-host.tsx'
 
@@ -51,6 +52,7 @@ const BottomToastHost = () => (usePathname().startsWith('/media/') ? null : <Und
 export function ModalLayout() {
   useTabLinks()
   useScreenFocus()
+  usePageTitle()
   const { background } = useColorTheme()
   const reducedMotion = useReducedMotion()
   const wantsStatusBarHidden = useVoduroWantsStatusBarHidden()

@@ -1,6 +1,7 @@
 import { skipToken } from '@reduxjs/toolkit/query'
 import { isEqual } from 'es-toolkit/predicate'
-import { router, useLocalSearchParams } from 'expo-router'
+import { router, Stack, useLocalSearchParams } from 'expo-router'
+import { usePageTitleAgain } from '#app/routes/layouts/page-title.ts'
 import { useEffect, useEffectEvent, useState } from 'react'
 import { View } from 'react-native'
 import { useStore } from 'react-redux'
@@ -238,6 +239,7 @@ function MediaScreenRoute() {
   const params = useResolvedParams(route)
   const { currentData: book } = useGetBookQuery({ uuid: (params ?? route).uuid })
   const format = resolveFormat(params?.format, book)
+  usePageTitleAgain()
   useEffect(() => perfMarkIfStale('open'), [])
   useScreenKeys({ Escape: closeMediaScreen })
 
@@ -253,7 +255,12 @@ function MediaScreenRoute() {
     )
   // the book is a local read away: the page beneath stays in view rather than a flash of a loading screen
   if (!params || !book || !format) return null
-  return <MediaScreenContent key={params.uuid} params={params} book={book} format={format} />
+  return (
+    <>
+      <Stack.Screen options={{ title: book.title }} />
+      <MediaScreenContent key={params.uuid} params={params} book={book} format={format} />
+    </>
+  )
 }
 
 /** The one screen on which a book is read, listened to, or both. */

@@ -1,5 +1,6 @@
-import { useEffect, useRef, useState, useSyncExternalStore, type ReactNode } from 'react'
-import { Modal, ScrollView, View, type HostInstance } from 'react-native'
+import { usePathname } from 'expo-router'
+import { useEffect, useEffectEvent, useRef, useState, useSyncExternalStore, type ReactNode } from 'react'
+import { Modal, Platform, ScrollView, View, type HostInstance } from 'react-native'
 import {
   currentDialog,
   onDialogChange,
@@ -162,6 +163,21 @@ function Choice({
   )
 }
 
+/** The browser's Back leaves the page that the question was about. The app's own steps leave a message standing. */
+function useClosingByBack(close: () => void) {
+  const path = usePathname()
+  const follow = useEffectEvent(() => {
+    // of its own steps the router knows before the browser does
+    if (decodeURI(location.pathname) !== decodeURI(path)) close()
+  })
+  useEffect(() => {
+    if (Platform.OS !== 'web') return undefined
+    const listener = () => follow()
+    window.addEventListener('popstate', listener)
+    return () => window.removeEventListener('popstate', listener)
+  }, [])
+}
+
 function Frame({
   title,
   message,
@@ -176,6 +192,7 @@ function Frame({
   fromBottom?: boolean
   children: ReactNode
 }) {
+  useClosingByBack(onClose)
   const heading = (
     <View className="gap-1.5">
       <Text accessibilityRole="header" className="text-center text-lg font-semibold">
