@@ -163,6 +163,8 @@ export type GlobalPreferences = {
   icloudLinkTombstones: SyncNotes
   icloudLinkPendingKeys: SyncNotes
   icloudLinkVetoRemovals: SyncNotes
+  /** When the user linked two books here, by their uuids: of rival changes to one group, the later replaces the other. */
+  icloudLinkedKeys: SyncNotes
   /** Places in books that left the library, by book key, for when they return. */
   orphanedPositionsByKey: Record<string, string>
   bookLinkMatcherVersion: number
@@ -322,6 +324,7 @@ export const defaultPreferences: GlobalPreferences = {
   icloudLinkTombstones: {},
   icloudLinkPendingKeys: {},
   icloudLinkVetoRemovals: {},
+  icloudLinkedKeys: {},
   orphanedPositionsByKey: {},
   bookLinkMatcherVersion: 0,
   autoLinkBooks: true,

@@ -19,8 +19,8 @@ export function scheduleLinkPush(): void {
     }
 }
 
-/** For the preferences that note removals, which the tables can't show. */
-export const withRemovals =
+/** For the preferences that note when the user did something that the tables can't show. */
+export const withTimes =
   (keys: readonly string[]) =>
   (notes: Record<string, unknown>): Record<string, unknown> => ({
     ...notes,

@@ -1,4 +1,5 @@
 import { differenceWith, partition } from 'es-toolkit/array'
+import { omitBy } from 'es-toolkit/object'
 import { isEqual } from 'es-toolkit/predicate'
 import { db } from '#app/database/handles.ts'
 import { insertRows } from '#app/database/insert-rows.ts'
@@ -8,7 +9,7 @@ import type { TableRow } from '#app/database/schema.ts'
 import { markFilesShelfDirty } from '#app/database/storage/files-shelf-marks.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { keyedBooks } from './link-groups.ts'
-import { scheduleLinkPush, withRemovals } from './link-outbox.ts'
+import { scheduleLinkPush, withTimes } from './link-outbox.ts'
 import { type VetoPair, vetoPair, vetoPairKey } from './link-plans.ts'
 import { deleteVeto, insertVetoes, listVetoPairKeys } from './link-vetoes.ts'
 import { restoreOrphanLinks } from './orphan-links.ts'
@@ -74,13 +75,16 @@ export async function restoreLinks({ bookUuids, groups, links, vetoes }: LinksBe
       .returning('uuid')
       .execute()
     if (dissolved.length)
-      await changeAlong('icloudLinkTombstones', withRemovals(dissolved.map(({ uuid }) => uuid)))
+      await changeAlong('icloudLinkTombstones', withTimes(dissolved.map(({ uuid }) => uuid)))
+
+    const isTheirs = (pair: string) => pair.split('\t').every((uuid) => bookUuids.includes(uuid))
+    await changeAlong('icloudLinkedKeys', (pairs) => omitBy(pairs, (_, pair) => isTheirs(pair)))
 
     const now = await readVetoesAmong(bookUuids, transaction)
     const added = differenceWith(now, vetoes, isEqual)
     for (const pair of added) await deleteVeto(transaction, pair)
     if (added.length)
-      await changeAlong('icloudLinkVetoRemovals', withRemovals(added.map((pair) => vetoPairKey(...pair))))
+      await changeAlong('icloudLinkVetoRemovals', withTimes(added.map((pair) => vetoPairKey(...pair))))
     await insertVetoes(transaction, differenceWith(vetoes, now, isEqual), 'Unlinked by the user')
     await electPrimaries(
       groups.map(({ uuid }) => uuid),

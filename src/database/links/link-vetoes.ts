@@ -5,7 +5,7 @@ import { insertRows, orSkip } from '#app/database/insert-rows.ts'
 import type { Database } from '#app/database/schema.ts'
 import type { BookKey } from './book-keys.ts'
 import { transactWithPreferences } from '#app/database/preferences.ts'
-import { scheduleLinkPush, withRemovals } from './link-outbox.ts'
+import { scheduleLinkPush, withTimes } from './link-outbox.ts'
 import { splitVetoPairKey, type VetoPair, vetoPair, vetoPairKey } from './link-plans.ts'
 
 export async function listVetoPairKeys(handle: Kysely<Database> = db): Promise<Set<string>> {
@@ -51,7 +51,7 @@ export async function forgetVeto(pairKey: string): Promise<void> {
   if (!pair) return
   await transactWithPreferences(async (transaction, changeAlong) => {
     await deleteVeto(transaction, pair)
-    await changeAlong('icloudLinkVetoRemovals', withRemovals([pairKey]))
+    await changeAlong('icloudLinkVetoRemovals', withTimes([pairKey]))
   })
   scheduleLinkPush()
 }

@@ -1,7 +1,7 @@
 import { noop } from 'es-toolkit/function'
 import { logger } from '#app/core/logging/logger.ts'
 import { decodeJsonObject } from '#app/database/json-columns.ts'
-import { readDeletableUuids } from '#app/features/icloud-sync/records/after-restore.ts'
+import { readBeforeRestore } from '#app/features/icloud-sync/records/after-restore.ts'
 import { isRecord } from '#app/lib/is-record.ts'
 import { archives } from '#app/platform/storage/archives.ts'
 import { files } from '#app/platform/storage/files.ts'
@@ -70,12 +70,12 @@ export const restoreBackup = (
     }
 
     report('restoring')
-    const [formerServers, deletableUuids] = await Promise.all([readServerUuids(), readDeletableUuids()])
+    const [formerServers, before] = await Promise.all([readServerUuids(), readBeforeRestore()])
     // an interrupted restore is finished first, since this one would overwrite its note
     await finishRestore()
     await bindLoginsToAddresses(dump.server ?? [])
     const deferred = await restoreTables(dump, bookKeys, (transaction, waiting) =>
-      noteRestore(transaction, { dump, deferred: waiting, formerServers, deletableUuids, secrets }),
+      noteRestore(transaction, { dump, deferred: waiting, formerServers, before, secrets }),
     ).catch(async (error: unknown) => {
       await finishRestore().catch(noop)
       throw error

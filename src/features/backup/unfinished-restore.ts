@@ -1,4 +1,3 @@
-import { difference } from 'es-toolkit/array'
 import type { Kysely } from 'kysely'
 import { logger } from '#app/core/logging/logger.ts'
 import { db } from '#app/database/handles.ts'
@@ -8,6 +7,7 @@ import type { Database } from '#app/database/schema.ts'
 import { hydrateBookStorageIndexFromDb } from '#app/database/storage/storage-index.ts'
 import { queueAutoDownloadListBooks } from '#app/features/downloads/auto-download.ts'
 import { preferenceRecordName } from '#app/features/icloud-sync/preference-scopes.ts'
+import type { BeforeRestore } from '#app/features/icloud-sync/records/after-restore.ts'
 import { deleteServerCredentials, saveCredential } from '#app/features/sources/server-credentials.ts'
 import { randomUUID } from '#app/platform/random.ts'
 import { files } from '#app/platform/storage/files.ts'
@@ -31,8 +31,9 @@ type Note = {
   pendingRows: PendingRows | null
   /** The servers from before: those that the backup lacks lose their logins. Null for a backup without logins. */
   formerServers: string[] | null
-  /** Lists and link groups that weren't here before. */
-  broughtBack: string[]
+  /** Lists and link groups. */
+  restoredUuids: string[]
+  before: BeforeRestore
   preferenceNames: string[]
   hasBooks: boolean
   hasListBooks: boolean
@@ -48,24 +49,21 @@ type Restored = {
   dump: TableDump
   deferred: PendingRows
   formerServers: string[]
-  /** The lists and link groups from before. */
-  deletableUuids: string[]
+  before: BeforeRestore
   secrets?: ServerSecretsBundle
 }
 
 /** The last step of the restore's transaction. */
 export async function noteRestore(
   transaction: Kysely<Database>,
-  { dump, deferred, formerServers, deletableUuids, secrets }: Restored,
+  { dump, deferred, formerServers, before, secrets }: Restored,
 ): Promise<void> {
   const note: Note = {
     id: randomUUID(),
     pendingRows: countDeferredRows(deferred) ? mergeDeferred(await readPendingRows(), deferred) : null,
     formerServers: secrets ? formerServers : null,
-    broughtBack: difference(
-      textsOf([...(dump.list ?? []), ...(dump.bookGroup ?? [])], 'uuid'),
-      deletableUuids,
-    ),
+    restoredUuids: textsOf([...(dump.list ?? []), ...(dump.bookGroup ?? [])], 'uuid'),
+    before,
     preferenceNames: (dump.preferences ?? []).map(({ name }) => String(name)),
     hasBooks: !!dump.book,
     hasListBooks: !!dump.bookToList?.length,
@@ -90,7 +88,8 @@ function markRestoredForSync(preferenceNames: readonly string[]): Promise<void> 
 
 /** The restore has succeeded by now, so a step that fails is only logged. */
 async function settleAfterRestore({
-  broughtBack,
+  restoredUuids,
+  before,
   preferenceNames,
   hasBooks,
   hasListBooks,
@@ -98,7 +97,7 @@ async function settleAfterRestore({
   const warn = (text: string) => (error: unknown) => logger.warn(text, error)
   invalidatePreferencesCache()
   await import('#app/features/icloud-sync/records/after-restore.ts')
-    .then(({ prepareSyncAfterRestore }) => prepareSyncAfterRestore(broughtBack))
+    .then(({ prepareSyncAfterRestore }) => prepareSyncAfterRestore(restoredUuids, before))
     .catch(warn("[backup] couldn't prepare the next iCloud sync"))
   if (preferenceNames.length)
     await markRestoredForSync(preferenceNames).catch(

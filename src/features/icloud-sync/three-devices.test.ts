@@ -18,10 +18,15 @@ import { startSyncedDevice } from '../../../test/synced-device.ts'
 const STEPS = 200
 const books = range(12).map((number) => `book-${number}`)
 const pairs = ['salt', 'glass', 'ember'].map((name) => [`${name} a`, `${name} b`])
-const volumes = [
-  ['moss', 'tide'],
-  ['dune', 'fern'],
-]
+const volumes = ['tide', 'moss', 'fern', 'dune', 'kelp']
+/** `links` holds the numbers of the volumes that are linked to the next one. */
+const linkedVolumes = (links: ReadonlySet<number>) =>
+  volumes
+    .map((name, at) => (links.has(at - 1) ? `,${name}` : `|${name}`))
+    .join('')
+    .split('|')
+    .filter((group) => group.includes(','))
+    .map((group) => group.split(',').toSorted().join())
 const hostile = gzipSync(
   JSON.stringify({
     version: 1,
@@ -85,12 +90,12 @@ test.each([1, 2, 3])(
     const late = devices[2]!
     async function listSources(device: Device, missing?: string, all = device === late ? late.own : books) {
       device.listed = all.filter((key) => key !== missing)
-      await device.run('listSources', [...device.listed, ...pairs.flat(), ...volumes.flat()])
+      await device.run('listSources', [...device.listed, ...pairs.flat(), ...volumes])
     }
     await Promise.all(devices.map((device) => listSources(device)))
     await exchange()
     const { accentColor: _, toBeRead: __, links: ___, ...expected } = await devices[0]!.run('readLibrary')
-    const [toBeRead, apart, joined] = [new Set<string>(), new Set<string>(), new Set<string>()]
+    const [toBeRead, apart, joined] = [new Set<string>(), new Set<string>(), new Set<number>()]
 
     const edits: ((device: Device, step: number) => Promise<unknown>)[] = [
       (device, step) => {
@@ -144,9 +149,9 @@ test.each([1, 2, 3])(
         return device.run('unlink', pair[0]!)
       },
       (device) => {
-        const pair = pick(volumes)
-        joined.add(pair.join())
-        return device.run('link', pair)
+        const at = random(volumes.length - 1)
+        joined.add(at)
+        return device.run('link', volumes.slice(at, at + 2))
       },
       (device) => listSources(device, pick(books)),
       async (device) => {
@@ -187,7 +192,10 @@ test.each([1, 2, 3])(
     expect({ ...first, toBeRead: new Set(first!.toBeRead) }).toEqual({
       ...expected,
       toBeRead,
-      links: [...pairs.map((pair) => pair.join()).filter((pair) => !apart.has(pair)), ...joined].toSorted(),
+      links: [
+        ...pairs.map((pair) => pair.join()).filter((pair) => !apart.has(pair)),
+        ...linkedVolumes(joined),
+      ].toSorted(),
       accentColor: expect.any(String),
     })
     // and they have come to rest

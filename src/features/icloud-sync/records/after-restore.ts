@@ -1,15 +1,18 @@
+import { difference } from 'es-toolkit/array'
 import { db } from '#app/database/handles.ts'
-import { changePreference, getPreferences, updatePreference } from '#app/database/preferences.ts'
+import { changePreference, updatePreference } from '#app/database/preferences.ts'
 import { bookKeyMaps, decodeStringArray } from './pass-helpers.ts'
-import { adoptSyncedStatuses } from './statuses.ts'
+import { noteRestoredStatuses, readLocalStatuses } from './statuses.ts'
 
-/** Lists and link groups: what is deleted on one device goes from all. */
-export async function readDeletableUuids(): Promise<string[]> {
-  const [lists, groups] = await Promise.all([
+export type BeforeRestore = { deletable: string[]; statuses: Record<string, string> }
+/** Of lists and link groups: what is deleted on one device goes from all. */
+export async function readBeforeRestore(): Promise<BeforeRestore> {
+  const [lists, groups, statuses] = await Promise.all([
     db.selectFrom('list').select('uuid').execute(),
     db.selectFrom('bookGroup').select('uuid').execute(),
+    readLocalStatuses(),
   ])
-  return [...lists, ...groups].map(({ uuid }) => uuid)
+  return { deletable: [...lists, ...groups].map(({ uuid }) => uuid), statuses }
 }
 
 /**
@@ -17,7 +20,11 @@ export async function readDeletableUuids(): Promise<string[]> {
  * list don't count as taken off it, and later statuses win. What the restore brought back stays, though other devices
  * deleted it earlier.
  */
-export async function prepareSyncAfterRestore(broughtBack: readonly string[]): Promise<void> {
+export async function prepareSyncAfterRestore(
+  restored: readonly string[],
+  { deletable, statuses }: BeforeRestore,
+): Promise<void> {
+  const broughtBack = difference(restored, deletable)
   const now = Date.now()
   await updatePreference('icloudRestoredKeys', Object.fromEntries(broughtBack.map((uuid) => [uuid, now])))
   const { keyByUuid, uuidByKey } = await bookKeyMaps()
@@ -31,7 +38,5 @@ export async function prepareSyncAfterRestore(broughtBack: readonly string[]): P
       ]),
     ),
   )
-  if ((await getPreferences()).icloudSync) await adoptSyncedStatuses()
-  // whoever turns sync on later meets the cloud's statuses as for the first time
-  else await updatePreference('icloudStatusSyncState', {})
+  await noteRestoredStatuses(statuses)
 }

@@ -8,6 +8,8 @@ import { bookKeyMaps, decodeEntries, encodeEntries, numberOf, openNotes } from '
 
 const STATUS_RECORD_NAME = 'Statuses'
 const DEFAULT_STATUS = 'Unread'
+/** The time of a status that came with a backup. */
+const RESTORED = 0
 
 type StatusEntry = { status: string; timestamp: number }
 type Entries = ReadonlyMap<string, StatusEntry>
@@ -28,11 +30,19 @@ export function reconcileStatuses(
   let pushed = 0
   for (const [bookKey, status] of local) {
     const [last, theirs] = [snapshot.get(bookKey), remote.get(bookKey)]
-    if (theirs && (!last || theirs.timestamp > last.timestamp)) {
+    const isEditedSinceRestore = last?.timestamp === RESTORED && status !== last.status
+    if (theirs && !isEditedSinceRestore && (!last || theirs.timestamp > last.timestamp)) {
       if (theirs.status !== status) applies.push({ bookKey, ...theirs })
     } else if (status !== (last?.status ?? DEFAULT_STATUS)) {
       // later than what it replaces, also when that came from a device whose clock is ahead
-      record.set(bookKey, { status, timestamp: Math.max(now, (last?.timestamp ?? 0) + 1) })
+      record.set(bookKey, {
+        status,
+        timestamp: Math.max(
+          now,
+          (last?.timestamp ?? 0) + 1,
+          isEditedSinceRestore ? (theirs?.timestamp ?? 0) + 1 : 0,
+        ),
+      })
       pushed++
     }
     const entry = record.get(bookKey)
@@ -83,14 +93,18 @@ async function readStatuses() {
   return { local, uuidByKey, snapshot }
 }
 
-/** Puts the books back to the statuses of the last sync. */
-export async function adoptSyncedStatuses(): Promise<void> {
-  const { local, uuidByKey, snapshot } = await readStatuses()
-  const changed = [...snapshot].filter(([key, { status }]) => local.has(key) && local.get(key) !== status)
-  await applyStatuses(
-    changed.map(([bookKey, { status }]) => ({ bookKey, status })),
-    uuidByKey,
-  )
+/** By book key, without the unread ones. */
+export async function readLocalStatuses(): Promise<Record<string, string>> {
+  const { local } = await readStatuses()
+  return Object.fromEntries([...local].filter(([, status]) => status !== DEFAULT_STATUS))
+}
+
+/** What a restore changed counts as known to nobody: the cloud's status wins, unless the user sets another one first. */
+export async function noteRestoredStatuses(before: Readonly<Record<string, string>>): Promise<void> {
+  const { local, snapshot } = await readStatuses()
+  for (const [key, status] of local)
+    if (status !== (before[key] ?? DEFAULT_STATUS)) snapshot.set(key, { status, timestamp: RESTORED })
+  await snapshot.save()
 }
 
 export async function syncStatusesOnce(): Promise<{ pushed: number; applied: number }> {
