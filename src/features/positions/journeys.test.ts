@@ -1,4 +1,4 @@
-import { beforeAll, expect, test } from 'vitest'
+import { beforeAll, expect, onTestFinished, test } from 'vitest'
 import { db } from '#app/database/handles.ts'
 import { unlinkBook } from '#app/database/links/link-groups.ts'
 import { setLinkingMode } from '#app/database/links/linking-mode.ts'
@@ -9,6 +9,7 @@ import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { service } from '#app/platform/bridge/device.ts'
 import { store } from '#app/startup/store.ts'
 import { bookLocatorChanged, navItemPressed, voduroSessionEnded } from '#app/store/actions.ts'
+import { interceptDeviceCalls } from '../../../test/connect-device.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { addBooks, linkBooks } from '../../../test/small-library.ts'
 import { placeIn } from './project-spot.ts'
@@ -144,4 +145,23 @@ test('unlinking takes a jump back from which nobody has read on', async () => {
   await expect.poll(() => shown('text')).toBe(0.6)
   await unlinkBook('text', { veto: true })
   await expect.poll(() => shown('text')).toBe(0.2)
+})
+
+test('on a full disk a place is kept in memory, and stored once there is room', async () => {
+  const full = (call: string, given: unknown[]) => {
+    if (
+      call.startsWith('database.') &&
+      /insert into "?position"? /i.test(JSON.stringify(given).replaceAll('\\', ''))
+    )
+      throw new Error('database or disk is full')
+  }
+  interceptDeviceCalls(full)
+  onTestFinished(() => interceptDeviceCalls())
+  report('both', 0.35, { turned: true })
+  await expect.poll(() => store.getState().undoToast.current?.message).toMatch(/^Your disk is full/)
+  expect(shown('both')).toBe(0.35)
+  interceptDeviceCalls()
+  await expect
+    .poll(async () => (await stored('both')).locator.locations?.totalProgression, { timeout: 10_000 })
+    .toBe(0.35)
 })

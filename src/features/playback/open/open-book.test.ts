@@ -3,8 +3,11 @@ import { getLocalBookExtractedUrl } from '#app/core/files/storage-layout.ts'
 import { getPlaybackSnapshot, Storyteller } from '#app/core/native/storyteller.ts'
 import { updateBookPreference } from '#app/database/book-preferences.ts'
 import { getBook } from '#app/database/entries/entry-books.ts'
+import { db } from '#app/database/handles.ts'
 import { setLinkingMode } from '#app/database/links/linking-mode.ts'
+import { setEntryProgression } from '#app/database/positions/positions.ts'
 import { getPreferences, updatePreference } from '#app/database/preferences.ts'
+import { getStatusByName } from '#app/database/shelves/statuses.ts'
 import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
 import {
   audioPositionChanged,
@@ -21,9 +24,11 @@ import { emitNativeEvent } from '#app/platform/bridge/native-events.ts'
 import { currentDialog } from '#app/platform/display/dialogs.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { store } from '#app/startup/store.ts'
-import { bookDoubleTapped } from '#app/store/actions.ts'
+import { bookDoubleTapped, playPressed } from '#app/store/actions.ts'
 import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
 import { openLibrary } from '../../../../test/library.ts'
+import { addSignedInServer } from '../../../../test/servers/add-server.ts'
+import { startStoryteller } from '../../../../test/servers/storyteller.ts'
 import { addBooks, addServer, linkBooks } from '../../../../test/small-library.ts'
 import { storeAudioManifest } from './queries.ts'
 
@@ -81,6 +86,50 @@ test('a book starts at its beginning with its own speed, and is resumed after an
   await open('a')
   expect(await place()).toEqual(['a', 'two b.mp3', 42])
   expect(getBookPosition(store.getState())).toBeCloseTo(642)
+})
+
+test('a finished book begins again, whether or not it is still loaded', async () => {
+  await addAudiobook('done')
+  await open('done')
+  const end = {
+    href: 'two b.mp3',
+    type: 'audio/mpeg',
+    locations: { fragments: ['t=600'], totalProgression: 1 },
+  }
+  await setEntryProgression('done', end, Date.now(), (await getStatusByName('Completed')).uuid)
+  await Storyteller.seekTo('two b.mp3', 599.5)
+  for (const other of [null, 'b']) {
+    if (other) await open(other)
+    await open('done', { autoPlay: true })
+    await expect.poll(place).toEqual(['done', 'one.mp3', 0])
+    await Storyteller.pause()
+    await setEntryProgression('done', end, Date.now(), (await getStatusByName('Completed')).uuid)
+  }
+})
+
+test('Play goes on where the book was heard on another device meanwhile', async () => {
+  const peer = await startStoryteller()
+  onTestFinished(() => peer.stop())
+  const { uuid: on } = await addSignedInServer(peer)
+  await addAudiobook('shared')
+  await db
+    .updateTable('book')
+    .set({ serverUuid: on, serverBookUuid: peer.addBook({ uuid: 'shared', title: 'Shared' }).uuid })
+    .where('uuid', '=', 'shared')
+    .execute()
+  const at = (seconds: number) => ({
+    href: 'one.mp3',
+    type: 'audio/mpeg',
+    locations: { fragments: [`t=${seconds}`], totalProgression: seconds / 1200 },
+  })
+  const anHourAgo = Date.now() - 3_600_000
+  await setEntryProgression('shared', at(100), anHourAgo)
+  await open('shared')
+  await expect.poll(place).toEqual(['shared', 'one.mp3', 100])
+  peer.positions.set('shared', { locator: at(480), timestamp: anHourAgo + 1_800_000 })
+  dispatch(playPressed({ automaticRewind: false }))
+  await expect.poll(place).toEqual(['shared', 'one.mp3', 480])
+  await expect.poll(() => bookshelf().isPlaying).toBe(true)
 })
 
 test('opening the book that plays keeps it playing, and goes to a chapter that was asked for', async () => {
