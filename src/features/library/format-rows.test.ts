@@ -29,12 +29,17 @@ test('an ebook here and an audiobook on a server give three rows', async () => {
 })
 
 test('missing formats get placeholders, one of which can be requested', async () => {
-  const rows = formatRowsOfEntry(await addEntry({ on: 'Shelf', ebook: 'ERROR' }))
+  const entry = await addEntry({ on: 'Shelf', ebook: 'ERROR' })
+  const rows = formatRowsOfEntry(entry)
   const all = withEveryFormat(rows, { kind: 'audiobook', serverName: 'Orbit', asked: false })
   expect(all.map(({ subtitle, action }) => [subtitle, action])).toEqual([
     ['Needs the audiobook too', null],
     ['Not downloaded', 'download'],
     ['Not in your library. Orbit can look for it', 'request'],
+  ])
+  const sources = entry.sources.map((copy) => ({ ...copy, ebookLastError: 'ENOSPC' }))
+  expect(formatRowsOfEntry({ ...entry, sources })).toMatchObject([
+    { subtitle: 'Needs attention: Not enough storage', action: 'download' },
   ])
 })
 

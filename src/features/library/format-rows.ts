@@ -3,7 +3,7 @@ import type { BookFormat, ServerProvider } from '#app/database/schema.ts'
 import { chosenHolderUuid, primaryServerHolderUuid } from '#app/database/servers/preferred-formats.ts'
 import { providerStreams } from '#app/database/servers/provider-facts.ts'
 import { type CreationJob, creationRowView, type CreationView } from './creation-view.ts'
-import { DOWNLOAD_STATUS_WORDS } from './download-status.ts'
+import { DOWNLOAD_STATUS_WORDS, downloadFailureReason, downloadStatusLabel } from './download-status.ts'
 import {
   bitrateOf,
   fileTypeOf,
@@ -117,6 +117,11 @@ function describeCopy(copy: EntrySource, format: BookFormat): EntryFormatCopy {
 type RowState = Pick<EntryFormatRow, 'state' | 'action' | 'progress' | 'subtitle'>
 function rowState(holder: EntrySource, format: BookFormat, generated: boolean): RowState {
   const details = detailsOf(holder, format, format === 'audiobook')
+  const lastError = holder[`${format}LastError`]
+  const failure =
+    statusOf(holder, format) === 'ERROR' && downloadFailureReason(lastError)
+      ? downloadStatusLabel('ERROR', { lastError })
+      : null
   switch (statusOf(holder, format)) {
     case 'DOWNLOADED':
       return generated
@@ -144,13 +149,15 @@ function rowState(holder: EntrySource, format: BookFormat, generated: boolean): 
             state: 'streamable',
             action: 'download',
             progress: null,
-            subtitle: joinDetails('Streams', details),
+            subtitle: failure ?? joinDetails('Streams', details),
           }
         : {
             state: 'downloadable',
             action: 'download',
             progress: null,
-            subtitle: joinDetails(holder.serverUuid ? 'Not downloaded' : 'File not on this device', details),
+            subtitle:
+              failure ??
+              joinDetails(holder.serverUuid ? 'Not downloaded' : 'File not on this device', details),
           }
   }
 }
