@@ -97,18 +97,26 @@ test(
     await page.getByRole('radio', { name: 'Formats' }).click()
     await linkAnotherVersion(page, 'Tides Aloud')
 
-    for (const chapter of [1, 2, 3]) {
-      await page.goto(`${host.origin}/home/book/${ebook}`)
-      await button(/^(Read|Resume)/).click()
+    const bookPage = `${host.origin}/home/book/${ebook}`
+    const rounds = [
+      { at: bookPage, read: /^(Read|Resume)/, listen: /^Listen/ },
+      { at: `${host.origin}/home`, read: 'Read', listen: 'Listen' },
+      { at: bookPage, read: /^(Read|Resume)/, listen: 'Play' },
+    ]
+    for (const [done, { at, read, listen }] of rounds.entries()) {
+      await page.goto(at)
+      await button(read).click()
       // where the round before was heard
-      await soon(readTo).toBeCloseTo((chapter - 1) / 4, 1)
-      const share = await readOn(chapter)
-      await button(/^Listen/).click()
-      await seen(page, `${chapter}/4`).waitFor()
-      await page.goBack()
+      await soon(readTo).toBeCloseTo(done / 4, 1)
+      const share = await readOn(done + 1)
+      await button(listen).click()
+      // a book that is loaded plays where it is
+      if (done === 0) await seen(page, '1/4').waitFor()
+      if (done === 0) await page.goBack()
+      await miniPlayer.getByRole('button', { name: 'Pause' }).waitFor()
       await soon(async () => Math.abs((await heardTo()) - share)).toBeLessThan(0.02)
       await miniPlayer.getByRole('button').first().click()
-      await hearOn(chapter + 1)
+      await hearOn(done + 2)
     }
   },
 )

@@ -3,6 +3,7 @@ import { canSyncNow } from '#app/core/network-policy.ts'
 import { getBookRow } from '#app/database/books/book-query.ts'
 import { getBook } from '#app/database/entries/entry-books.ts'
 import { getBookPosition, upsertBookPosition } from '#app/database/positions/positions.ts'
+import { settlePlace } from '#app/features/positions/places.ts'
 import { getPreferences } from '#app/database/preferences.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { parseLocator } from '#app/lib/publication/locator.ts'
@@ -99,6 +100,8 @@ export async function getProgressFromHardcover(bookUuid: string, dispatch: AppDi
   await logFailure("taking Hardcover's place", async () => {
     const previous = await currentLocator(bookUuid)
     await upsertBookPosition(bookUuid, JSON.stringify(next), Date.now())
+    // chosen on purpose: the library shows it, and linked copies follow
+    await settlePlace({ bookUuid, reason: 'switch' })
     dispatch(progressSyncedFromICloud({ bookUuid, deviceName: 'Hardcover', previous, next }))
     dispatch(localApi.util.invalidateTags(editedBookTags([bookUuid])))
   })
