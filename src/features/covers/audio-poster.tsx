@@ -20,18 +20,17 @@ export function AudioPoster({
     return <BookCover book={book} kind="audio" style={style} displayWidth={displayWidth} />
   return (
     <View
-      className="border-primary bg-muted size-full items-center justify-center overflow-hidden border"
+      className="border-primary bg-muted size-full items-center justify-center overflow-hidden rounded-[inherit] border"
       style={style}
       onLayout={({ nativeEvent: { layout } }) => setSide(Math.min(layout.width, layout.height))}
     >
-      <View className="absolute inset-0">
+      {/* blurred beyond its edges; a backdrop filter would leave the round corners unclipped */}
+      <View className="absolute -inset-4 blur-md">
         <BookCover book={book} kind="ebook" displayWidth={displayWidth} />
       </View>
       <View
         className={
-          IS_ANDROID
-            ? 'bg-m3-primary-container/80 absolute inset-0'
-            : 'bg-background/60 absolute inset-0 backdrop-blur-md'
+          IS_ANDROID ? 'bg-m3-primary-container/80 absolute inset-0' : 'bg-background/60 absolute inset-0'
         }
       />
       <Icon
