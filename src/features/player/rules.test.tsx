@@ -57,10 +57,12 @@ test('a chapter is current from three seconds before its start in its own track'
   expect([label(120, 'a#t=180'), label(120, 'b#t=180'), label(600, 'b')]).toEqual(['1:00', '8:00', undefined])
 })
 
-test('the nearest page is found, a tie going to the later one', () => {
+test('the page is found that holds a place', () => {
   expect(
-    [0.375, 0.3, 2, undefined].map((target) => positionIndexForProgression([0, 0.25, 0.5, 0.75], target)),
-  ).toEqual([2, 1, 3, 0])
+    [0.45, 0.4999999, 2, undefined].map((target) =>
+      positionIndexForProgression([0, 0.25, 0.5, 0.75], target),
+    ),
+  ).toEqual([1, 2, 3, 0])
   expect(positionIndexForProgression([], 0.5)).toBe(0)
 })
 

@@ -61,20 +61,15 @@ type SeekBarInput = {
 const audioStepSeconds = 15
 const heldPageMs = 8000
 
-/** The index of the nearest value in a sorted list; a tie goes to the later one. */
-export function positionIndexForProgression(
+/** The page that holds the place, as the reader counts them. The page list is sorted, and rounded a little. */
+export const positionIndexForProgression = (
   progressions: readonly (number | undefined)[],
   target = 0,
-): number {
-  const at = (index: number) => progressions[index] ?? 0
-  let [low, high] = [0, progressions.length - 1]
-  while (low < high) {
-    const middle = (low + high) >> 1
-    if (at(middle) < target) low = middle + 1
-    else high = middle
-  }
-  return low > 0 && Math.abs(at(low - 1) - target) < Math.abs(at(low) - target) ? low - 1 : low
-}
+): number =>
+  Math.max(
+    0,
+    progressions.findLastIndex((start = 0) => start <= target + 1e-6),
+  )
 
 export function seekPercentLabel(
   place:
