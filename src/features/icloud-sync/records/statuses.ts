@@ -37,11 +37,7 @@ export function reconcileStatuses(
       // later than what it replaces, also when that came from a device whose clock is ahead
       record.set(bookKey, {
         status,
-        timestamp: Math.max(
-          now,
-          (last?.timestamp ?? 0) + 1,
-          isEditedSinceRestore ? (theirs?.timestamp ?? 0) + 1 : 0,
-        ),
+        timestamp: Math.max(now, (last?.timestamp ?? 0) + 1, (theirs?.timestamp ?? 0) + 1),
       })
       pushed++
     }
