@@ -1,6 +1,6 @@
 import { db } from '#app/database/handles.ts'
 import { linkBooks, unlinkBook } from '#app/database/links/link-groups.ts'
-import { upsertBookPosition } from '#app/database/positions/positions.ts'
+import { setEntryProgression, upsertBookPosition } from '#app/database/positions/positions.ts'
 import { getPreferences, updatePreference } from '#app/database/preferences.ts'
 import {
   createServer,
@@ -128,6 +128,13 @@ export const actions = {
     upsertBookPosition(
       await uuidOf(key),
       JSON.stringify({ href: 'one.xhtml', type: 'text/html', locations: { totalProgression } }),
+      Date.now(),
+    ),
+  /** As "Mark as unread" does. */
+  startAgain: async (key: string) =>
+    setEntryProgression(
+      await uuidOf(key),
+      { href: 'one.xhtml', type: 'text/html', locations: { totalProgression: 0 } },
       Date.now(),
     ),
   setStatus: async (key: string, name: 'Reading' | 'Completed') =>

@@ -1,4 +1,5 @@
 import {
+  cpSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
@@ -205,3 +206,43 @@ test.each([1, 2, 3])(
   },
   120_000,
 )
+
+test('after reading apart, both computers have the further place; going back and starting again hold', async () => {
+  const root = mkdtempSync(join(tmpdir(), 'lectern-devices-'))
+  const devices = range(2).map((number) =>
+    startSyncedDevice(join(root, String(number)), { begins: number === 0 }),
+  )
+  const [desk, sofa] = devices as [(typeof devices)[0], (typeof devices)[0]]
+  onTestFinished(async () => {
+    await Promise.all(devices.map((device) => device.end()))
+    rmSync(root, { recursive: true })
+  })
+  async function exchange() {
+    for (const from of devices) {
+      await from.run('sync')
+      for (const to of devices)
+        if (to !== from) cpSync(join(from.folder, 'records'), join(to.folder, 'records'), { recursive: true })
+    }
+  }
+  const places = async () =>
+    Promise.all(devices.map(async (device) => (await device.run('readLibrary')).places.novel))
+  for (const { folder } of devices) mkdirSync(join(folder, 'records'), { recursive: true })
+  await Promise.all(devices.map((device) => device.run('listSources', ['novel'])))
+  await exchange()
+
+  await desk.run('readTo', 'novel', 0.33)
+  await sofa.run('readTo', 'novel', 0.18)
+  for (let round = 0; round < 3; round++) await exchange()
+  expect(await places()).toEqual([0.33, 0.33])
+
+  await sofa.run('readTo', 'novel', 0.1)
+  for (let round = 0; round < 3; round++) await exchange()
+  expect(await places()).toEqual([0.33, 0.1])
+
+  await desk.run('startAgain', 'novel')
+  for (let round = 0; round < 3; round++) await exchange()
+  expect(await places()).toEqual([0, 0])
+  await sofa.run('readTo', 'novel', 0.05)
+  for (let round = 0; round < 3; round++) await exchange()
+  expect(await places()).toEqual([0.05, 0.05])
+}, 60_000)
