@@ -99,9 +99,10 @@ function SpeechModelSection() {
   function changeDownload() {
     if (download) void linkedReadalongNative?.stopSpeechModelDownload()
     else
-      linkedReadalongNative
-        ?.downloadSpeechModel()
-        .catch((error: unknown) => showAlert('Speech Model', transcriptStopCopy(String(error)).message))
+      linkedReadalongNative?.downloadSpeechModel().catch((error: unknown) => {
+        const wasStopped = String(error).includes('LR_MODEL_STOPPED')
+        if (!wasStopped) void showAlert('Speech Model', transcriptStopCopy(String(error)).message)
+      })
   }
   return (
     <SettingsSection label="Speech Model">
