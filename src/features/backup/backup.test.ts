@@ -218,6 +218,27 @@ test('books of two servers with the same key each keep their own place', async (
   expect(await placedBooks()).toEqual(['alder', 'birch', 'twin'])
 })
 
+test('on another device, books with one number find their places by their sources', async () => {
+  const addNumbered = async (prefix: string, progress?: number) => {
+    await addServer('orbit', 'bookorbit_manual')
+    await addBooks({
+      [`${prefix} novel`]: { on: 'orbit', opdsEntryId: '12', progress: progress && 0.2 },
+      [`${prefix} album`]: { on: 'home', serverBookUuid: '12', progress },
+    })
+  }
+  await addNumbered('old', 0.7)
+  const { name } = await createBackup(['progress'])
+  await emptyLibrary()
+  await addServer('home', 'plex_manual')
+  await addNumbered('new')
+  await restoreBackup(name)
+  const places = await db.selectFrom('position').selectAll().orderBy('bookUuid').execute()
+  expect(places.map((row) => [row.bookUuid, row.locator.locations?.totalProgression])).toEqual([
+    ['new album', 0.7],
+    ['new novel', 0.2],
+  ])
+})
+
 test('episodes and reading accounts are merged into those of the device', async () => {
   const episode = {
     bookUuid: 'birch',

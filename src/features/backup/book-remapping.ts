@@ -1,4 +1,5 @@
 import { isRecord } from '#app/lib/is-record.ts'
+import { idOf } from '#app/features/icloud-sync/records/pass-helpers.ts'
 import { textOrNull } from '#app/lib/loose-json.ts'
 import {
   BACKUP_TABLES,
@@ -36,7 +37,7 @@ export const isBookScopedTable = (table: BackupTable): boolean => BOOK_SCOPED_TA
 
 function findLocalBook(bookKey: string | null, bookUuid: string | null, { byKey, uuids }: LocalBookIndex) {
   // two servers can give their books the same key: the very same book comes first
-  if (bookUuid && uuids.has(bookUuid) && (!bookKey || uuids.get(bookUuid) === bookKey)) return bookUuid
+  if (bookUuid && uuids.has(bookUuid) && (!bookKey || uuids.get(bookUuid) === idOf(bookKey))) return bookUuid
   return bookKey ? byKey.get(bookKey) : undefined
 }
 

@@ -12,7 +12,7 @@ import {
   type PendingRows,
   resolveDeferred,
 } from './book-remapping.ts'
-import { localBookIndex } from './table-dump.ts'
+import { localBookIndex, readNumberedBooks, withNumberedBooks } from './table-dump.ts'
 import { insertDeferredRows } from './table-restore.ts'
 
 /* Restored rows whose books haven't arrived yet wait in a file. */
@@ -35,7 +35,10 @@ export const applyPendingRestoreRows = (): Promise<number> =>
   oneOperationAtATime(async () => {
     const pending = await readPendingRows()
     if (!countDeferredRows(pending)) return 0
-    const { apply, keep } = resolveDeferred(pending, await localBookIndex())
+    const { apply, keep } = resolveDeferred(
+      pending,
+      withNumberedBooks(await localBookIndex(), await readNumberedBooks()),
+    )
     const applied = countDeferredRows(apply)
     if (!applied) return 0
     await insertDeferredRows(apply)

@@ -7,6 +7,7 @@ import { archives } from '#app/platform/storage/archives.ts'
 import { files } from '#app/platform/storage/files.ts'
 import {
   BACKUP_BOOK_KEYS_ENTRY,
+  BACKUP_NUMBERED_KEYS_ENTRY,
   BACKUP_CREDENTIALS_ENTRY,
   BACKUP_MANIFEST_ENTRY,
   BACKUP_TABLES_ENTRY,
@@ -28,10 +29,11 @@ import { restoreTables } from './table-restore.ts'
 import { readTablesFile } from './tables-file.ts'
 import { finishRestore, noteRestore } from './unfinished-restore.ts'
 
-async function readBookKeys(uri: string): Promise<BookKeyMap> {
-  if (!(await files.exists(uri)))
+async function readBookKeys(staging: string, name: string): Promise<BookKeyMap> {
+  const uri = staging + name
+  if (name === BACKUP_BOOK_KEYS_ENTRY && !(await files.exists(uri)))
     logger.warn('[backup] bundle has no bookKeys.json, book-scoped rows can only attach on the same install')
-  const keys = await readOptionalJson(uri, '[backup] unreadable bookKeys.json, ignoring')
+  const keys = await readOptionalJson(uri, `[backup] unreadable ${name}, ignoring`)
   return new Map(
     Object.entries(isRecord(keys) ? keys : {}).flatMap(([uuid, key]) =>
       typeof key === 'string' ? [[uuid, key] as const] : [],
@@ -55,7 +57,8 @@ export const restoreBackup = (
     // checked again, since on a computer anybody can put a file into the folder
     const manifest = parseImportedManifest(await readJson(staging + BACKUP_MANIFEST_ENTRY))
     const dump = await readTablesFile(staging + BACKUP_TABLES_ENTRY)
-    const bookKeys = await readBookKeys(staging + BACKUP_BOOK_KEYS_ENTRY)
+    const bookKeys = await readBookKeys(staging, BACKUP_BOOK_KEYS_ENTRY)
+    const numberedKeys = await readBookKeys(staging, BACKUP_NUMBERED_KEYS_ENTRY)
 
     let secrets: ServerSecretsBundle | undefined
     if (manifest.encrypted) {
@@ -74,7 +77,7 @@ export const restoreBackup = (
     // an interrupted restore is finished first, since this one would overwrite its note
     await finishRestore()
     await bindLoginsToAddresses(dump.server ?? [])
-    const deferred = await restoreTables(dump, bookKeys, (transaction, waiting) =>
+    const deferred = await restoreTables(dump, { bookKeys, numberedKeys }, (transaction, waiting) =>
       noteRestore(transaction, { dump, deferred: waiting, formerServers, before, secrets }),
     ).catch(async (error: unknown) => {
       await finishRestore().catch(noop)

@@ -4,6 +4,7 @@ import { db } from '#app/database/handles.ts'
 import { linkKeySql } from '#app/database/links/book-keys.ts'
 import type { Database } from '#app/database/schema.ts'
 import { isSyncablePreference } from '#app/features/icloud-sync/preference-scopes.ts'
+import { bookKeyMaps, idOf } from '#app/features/icloud-sync/records/pass-helpers.ts'
 import type { BackupManifest, BackupTable, Row, TableDump } from './archive-format.ts'
 import type { LocalBookIndex } from './book-remapping.ts'
 
@@ -99,3 +100,13 @@ export async function localBookIndex(handle: Kysely<Database> = db): Promise<Loc
 
 export const dumpBookKeys = async () =>
   Object.fromEntries([...(await localBookIndex()).uuids].filter(([, key]) => key))
+
+/** The uuids of books that a number names, by that number with its source. Not within a transaction. */
+export async function readNumberedBooks(): Promise<Map<string, string>> {
+  const { uuidByKey } = await bookKeyMaps()
+  return new Map([...uuidByKey].filter(([key]) => idOf(key) !== key))
+}
+export const withNumberedBooks = (
+  { byKey, uuids }: LocalBookIndex,
+  numbered: ReadonlyMap<string, string>,
+): LocalBookIndex => ({ uuids, byKey: new Map([...byKey, ...numbered]) })

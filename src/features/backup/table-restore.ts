@@ -29,6 +29,8 @@ import {
   columnsOf,
   FORMAT_TABLES,
   localBookIndex,
+  readNumberedBooks,
+  withNumberedBooks,
   ROWS_AT_ONCE,
   stripDeviceLocalState,
 } from './table-dump.ts'
@@ -158,7 +160,7 @@ async function recountPodcasts(episodes: readonly Row[] | null | undefined): Pro
  */
 export async function restoreTables(
   dump: TableDump,
-  bookKeys: BookKeyMap,
+  { bookKeys, numberedKeys }: Record<'bookKeys' | 'numberedKeys', BookKeyMap>,
   beforeCommit: (transaction: Handle, deferred: PendingRows) => Promise<void>,
 ): Promise<PendingRows> {
   const tables = BACKUP_TABLES.filter((table) => table in dump)
@@ -167,6 +169,8 @@ export async function restoreTables(
   const deferred: PendingRows = {}
   if (!tables.length) return deferred
 
+  const numberedBooks = await readNumberedBooks()
+  const keysOfRows = new Map([...bookKeys, ...numberedKeys])
   await withoutForeignKeys(async (transaction) => {
     await takeBackupUuids(transaction, dump, bookKeys)
     const booksWithFiles = await findBooksWithFiles(transaction, dump)
@@ -174,14 +178,14 @@ export async function restoreTables(
     const staying = { booksWithFiles: [...booksWithFiles.keys()], unknownBooks }
     for (const table of tables.toReversed()) await emptyTable(transaction, table, dump, staying)
     // books that come with the backup keep their uuids, so nothing needs remapping then
-    const index = dump.book ? null : await localBookIndex(transaction)
+    const index = dump.book ? null : withNumberedBooks(await localBookIndex(transaction), numberedBooks)
     for (const table of tables)
       for (const page of chunk(dump[table] ?? [], ROWS_AT_ONCE)) {
         let rows = stripDeviceLocalState(table, page)
         if (table === 'book') rows = rows.map((row) => ({ ...row, ...booksWithFiles.get(String(row.uuid)) }))
         const isRemapped = !!index && isBookScopedTable(table)
         if (index && isRemapped) {
-          const split = partitionBookScopedRows(rows, bookKeys, index)
+          const split = partitionBookScopedRows(rows, keysOfRows, index)
           rows = split.ready
           if (split.deferred.length) (deferred[table] ??= []).push(...split.deferred)
         } else if (index) rows = remapLinkRows(table, rows, bookKeys, index)
