@@ -57,8 +57,8 @@ test(
     await button(page, 'Close').click()
     await button(page, 'Back').click()
     // an advanced result brings its row along
-    await openSetting(page, 'Reduce Haptics')
-    await control(page, 'switch', 'Reduce haptics').waitFor()
+    await openSetting(page, 'Zen Mode')
+    await control(page, 'switch', 'Zen mode').waitFor()
 
     const again = await restart(page, host)
     await button(again, 'Settings').click()

@@ -3,4 +3,6 @@ import { facts } from './bridge/device.ts'
 const { system } = facts()
 /** Chooses the Material look and switches off what that platform lacks. Never changes while the app runs. */
 export const IS_ANDROID = system === 'android'
+/** On a computer. Settings without effect there aren't shown, and texts don't speak of a phone's system. */
+export const IN_BROWSER = system === 'browser'
 export const IS_IPAD = system === 'ipad'

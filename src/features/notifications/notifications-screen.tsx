@@ -1,3 +1,4 @@
+import { IN_BROWSER } from '#app/platform/system.ts'
 import { useFocusEffect } from 'expo-router'
 import { useCallback, useState } from 'react'
 import { Pressable, View } from 'react-native'
@@ -66,10 +67,12 @@ export function NotificationsSettings() {
   return (
     <SettingsScreen>
       {!allowed && (
-        <ListSection footer="Turn on notifications for Lectern Voduro in the Settings app to receive alerts and reminders.">
+        <ListSection
+          footer={`Turn on notifications for Lectern Voduro in ${IN_BROWSER ? 'your browser' : 'the Settings app'} to receive alerts and reminders.`}
+        >
           <ListRow
             title="Notifications are turned off"
-            subtitle="Open Settings to allow notifications"
+            subtitle={IN_BROWSER ? 'Press to allow notifications' : 'Open Settings to allow notifications'}
             icon="bell.slash"
             allowMultilineSubtitle
             onPress={() =>

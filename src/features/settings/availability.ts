@@ -6,7 +6,7 @@ import {
   pageCurlOffered,
   useOffersTwoPageSpread,
 } from '#app/features/reader/settings/offers.ts'
-import { IS_ANDROID } from '#app/platform/system.ts'
+import { IN_BROWSER, IS_ANDROID } from '#app/platform/system.ts'
 import type { SettingsAvailability } from './registry.ts'
 
 /** What this build and this device offer. */
@@ -23,6 +23,7 @@ export function useSettingsAvailability(): SettingsAvailability {
       twoPageSpread,
       pageCurl: pageCurlOffered(),
       outerCover: outerCoverOffered(),
+      phone: !IN_BROWSER,
     }),
     [devFeatures, twoPageSpread],
   )

@@ -6,7 +6,8 @@ export type SettingsAvailability = Record<
   | 'devQa'
   | 'twoPageSpread'
   | 'pageCurl'
-  | 'outerCover',
+  | 'outerCover'
+  | 'phone',
   boolean
 >
 type SettingsAction = 'lecternCloud' | 'importFromDevice'
@@ -121,7 +122,7 @@ const ROWS: readonly Row[] = [
   ['opening-books', 'Opening Books', 'Reading & Listening', 'settings/reading-listening', 'hand.tap', 'tap, open downloaded, readaloud'],
   ['daily-goal', 'Daily Goal', 'Reading & Listening', 'settings/reading-listening', 'target', 'minutes, streak, target, stats'],
   ['tab-bar', 'Tab Bar', 'Appearance', 'settings/tab-bar', 'square.grid.2x2', 'tabs, navigation, reorder, hide'],
-  ['reduce-haptics', 'Reduce Haptics', 'Appearance', 'settings/reading-home', 'iphone.radiowaves.left.and.right', 'vibration, taps, feedback', { advanced: true }],
+  ['reduce-haptics', 'Reduce Haptics', 'Appearance', 'settings/reading-home', 'iphone.radiowaves.left.and.right', 'vibration, taps, feedback', { requires: 'phone', advanced: true }],
   ['new-book-alerts', 'New Books', 'Notifications', 'settings/notifications', 'books.vertical', 'alerts, notify, follow, author'],
   ['reading-reminder', 'Daily Reading Reminder', 'Notifications', 'settings/notifications', 'clock', 'remind, alarm, time, habit'],
   ['sync-now', 'Sync Now', 'Sync & Network', 'settings/sync-network', 'arrow.triangle.2.circlepath', 'refresh, update, reload'],
@@ -134,7 +135,7 @@ const ROWS: readonly Row[] = [
   ['restore-backup', 'Restore from iCloud', 'Backup & Restore', 'settings/server-backup', 'icloud.and.arrow.down', 'new device, backup, cloud'],
   ['automatic-backups', 'Back Up Automatically', 'Backup & Restore', 'settings/server-backup', 'clock.arrow.circlepath', 'schedule, daily, weekly, backup'],
   ['backup-contents', 'What to Back Up', 'Backup & Restore', 'settings/backup-contents', 'list.bullet', 'categories, logins, passphrase, backup'],
-  ['device-backup', 'iPhone Backup', 'What to Back Up', 'settings/backup-contents', 'iphone', 'device backup, exclude, downloads'],
+  ['device-backup', 'iPhone Backup', 'What to Back Up', 'settings/backup-contents', 'iphone', 'device backup, exclude, downloads', { requires: 'phone' }],
   ['prologue-import', 'Import from Prologue', 'Backup & Restore', 'settings/prologue-import', 'square.and.arrow.down', 'migrate, plex, progress, bookmarks'],
   ['patch-notes', 'Patch Notes', 'About Lectern Voduro', 'settings/about', 'doc.text', "what's new, changelog, release notes, changes"],
   ['crash-reports', 'Send Crash Reports', 'About Lectern Voduro', 'settings/about', 'ladybug', 'privacy, sentry, analytics, telemetry'],

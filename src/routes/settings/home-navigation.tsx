@@ -1,3 +1,4 @@
+import { IN_BROWSER } from '#app/platform/system.ts'
 import { LinkRow, RadioRow, SwitchRow } from '#app/features/settings/rows.tsx'
 import { useAdvancedSettings } from '#app/features/settings/tiers.ts'
 import { useSettings } from '#app/features/settings/use-settings.ts'
@@ -92,7 +93,7 @@ export function HomeAndNavigationSections() {
           />
         ))}
       </ListSection>
-      {shows('home.reduceHaptics') && (
+      {!IN_BROWSER && shows('home.reduceHaptics') && (
         <ListSection header="Haptics" footer="Gentler taps for switches, steppers, and the player controls.">
           <SwitchRow
             title="Reduce haptics"

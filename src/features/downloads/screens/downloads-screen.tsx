@@ -5,7 +5,7 @@ import { useGetDownloadLimitUsageQuery } from '#app/features/downloads/downloade
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
 import { useAdvancedSettings } from '#app/features/settings/tiers.ts'
 import { countOf } from '#app/lib/format.ts'
-import { IS_ANDROID } from '#app/platform/system.ts'
+import { IN_BROWSER, IS_ANDROID } from '#app/platform/system.ts'
 import {
   useGetGlobalPreferencesQuery,
   useUpdateGlobalPreferenceMutation,
@@ -192,7 +192,7 @@ export function DownloadSettings() {
         </ListSection>
       )}
       {present.length > 0 ? (
-        <ListSection header="On This iPhone">
+        <ListSection header={IN_BROWSER ? 'On This Computer' : 'On This iPhone'}>
           {present.map((summary) => (
             <KindRow key={summary.kind} {...summary} isMeasured={totalBytes !== null} />
           ))}
@@ -215,7 +215,7 @@ export function DownloadSettings() {
       {shows('downloads.whileStreaming') && (
         <ListSection
           header="Download While Streaming"
-          footer="When Read or Listen streams a book, the checked formats of it download in the background while you read or listen, so next time it opens from this iPhone."
+          footer={`When Read or Listen streams a book, the checked formats of it download in the background while you read or listen, so next time it opens from this ${IN_BROWSER ? 'computer' : 'iPhone'}.`}
         >
           <StreamFormatChecks value={preferences.downloadWhileStreaming} />
         </ListSection>

@@ -1,3 +1,4 @@
+import { IN_BROWSER } from '#app/platform/system.ts'
 import { type ReactNode, useState } from 'react'
 import { Pressable, View } from 'react-native'
 import {
@@ -43,7 +44,8 @@ function StorageBreakdownDetails({ data }: { data: StorageBreakdown }) {
       <SizeRows sizes={data.categories} />
       <Note>
         File sizes include originals and extracted playback copies. The Files app’s mirrored books are
-        excluded. Shared disk blocks can make these totals differ from iPhone Storage.
+        excluded. Shared disk blocks can make these totals differ from{' '}
+        {IN_BROWSER ? "the disk's" : 'iPhone Storage'}.
       </Note>
       <Text className="mt-2 font-semibold">By source</Text>
       {data.sources.map(({ id, name, totalBytes, sizes, formatBytes, ...counts }) => (

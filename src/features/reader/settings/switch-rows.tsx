@@ -1,3 +1,4 @@
+import { IN_BROWSER } from '#app/platform/system.ts'
 import { useAdvancedSettings } from '#app/features/settings/tiers.ts'
 import { SettingsDescription, SettingsDivider } from '#app/ui/settings/sections.tsx'
 import { SettingsSwitchRow } from '#app/ui/settings/rows.tsx'
@@ -51,7 +52,8 @@ export function PageCurlSwitchRow({ density }: Props) {
 export function VolumeKeysSwitchRow({ density, description }: Props & { description?: string }) {
   const { voduro, setVoduro } = useGlobalReadingSettings()
   const { showAdvanced } = useAdvancedSettings()
-  if (!volumeKeySettingShown(showAdvanced, voduro.volumeKeyPaging)) return null
+  // a browser hears of no volume buttons
+  if (IN_BROWSER || !volumeKeySettingShown(showAdvanced, voduro.volumeKeyPaging)) return null
   return (
     <>
       <SettingsDivider />

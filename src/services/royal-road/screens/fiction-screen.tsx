@@ -31,7 +31,7 @@ import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { EllipsisMenu } from '#app/ui/menus/ellipsis-menu.tsx'
 import { systemIcon } from '#app/ui/menus/menu-config.ts'
 import { PageMessage } from '#app/ui/page-message.tsx'
-import { chaptersFooter } from './follow-texts.ts'
+import { chaptersFooter, OPEN_OUTSIDE } from './follow-texts.ts'
 import { SerialsPage, UNREAD_ICON } from './shared.tsx'
 
 const LISTED_CHAPTERS = 20
@@ -114,9 +114,8 @@ function useReadChapter(fictionId: string) {
   async function reportFailure(message: string, chapter?: RoyalRoadChapter) {
     logger.warn(`[royalRoad] could not open a chapter: ${message}`)
     if (message === CANCELLED) return
-    const buttons = chapter ? [{ text: 'OK' }, { text: 'Open in Safari' }] : [{ text: 'OK' }]
-    if ((await showAlert("Couldn't Load the Chapter", message, buttons)) !== 'Open in Safari' || !chapter)
-      return
+    const buttons = chapter ? [{ text: 'OK' }, { text: OPEN_OUTSIDE }] : [{ text: 'OK' }]
+    if ((await showAlert("Couldn't Load the Chapter", message, buttons)) !== OPEN_OUTSIDE || !chapter) return
     await Promise.all([openPage(chapterPageUrl(chapter)), markOpened({ fictionId, chapterId: chapter.id })])
   }
 

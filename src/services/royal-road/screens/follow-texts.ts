@@ -1,3 +1,4 @@
+import { IN_BROWSER } from '#app/platform/system.ts'
 import { describeSchedule, detectSchedule } from '#app/features/serials/schedule.ts'
 import type { RoyalRoadFollow } from '#app/services/royal-road/queries.ts'
 
@@ -20,8 +21,12 @@ export function followSubtitle(
     : `Up to date · checked ${ageText(checkedAt, now)}`
 }
 
+/** Where the story's own pages open. */
+export const BROWSER_NAME = IN_BROWSER ? 'a new tab' : 'Safari'
+export const OPEN_OUTSIDE = `Open in ${BROWSER_NAME}`
+
 export function chaptersFooter({ chapters }: RoyalRoadFollow, now = Date.now()): string {
   const postTimes = chapters.map(({ publishedAt }) => publishedAt ?? 0)
   const schedule = detectSchedule(postTimes, now)
-  return `${schedule ? `${describeSchedule(schedule, now)}. ` : ''}Every chapter is in the book's Contents. The story page in Safari has the author's links and comments.`
+  return `${schedule ? `${describeSchedule(schedule, now)}. ` : ''}Every chapter is in the book's Contents. The story page in ${BROWSER_NAME} has the author's links and comments.`
 }

@@ -3,7 +3,7 @@ import { useState } from 'react'
 import { View } from 'react-native'
 import { useImportFromDevice } from '#app/features/import/use-import-from-device.ts'
 import { useRouteParams } from '#app/features/navigation/route-params.ts'
-import { IS_ANDROID } from '#app/platform/system.ts'
+import { IN_BROWSER, IS_ANDROID } from '#app/platform/system.ts'
 import { getStore } from '#app/services/stores/store-links.ts'
 import { STOREFRONT_IMPORT_LIMITS } from '#app/services/stores/store-table.ts'
 import { Button } from '#app/ui/button.tsx'
@@ -13,7 +13,9 @@ import { Note, StorefrontUnavailable, useStorefrontBrowser } from './shared.tsx'
 
 const WHERE_DOWNLOADS_ARE = IS_ANDROID
   ? "Find the download in your device's Files or Downloads app. Your browser's download settings may use another folder."
-  : 'On iPhone, Safari downloads are usually in Files → Browse → iCloud Drive → Downloads, or On My iPhone. A different browser or download setting may use another folder.'
+  : IN_BROWSER
+    ? "Your browser saves downloads in your computer's Downloads folder, unless its settings name another."
+    : 'On iPhone, Safari downloads are usually in Files → Browse → iCloud Drive → Downloads, or On My iPhone. A different browser or download setting may use another folder.'
 
 export function StoreBookDetailScreen() {
   const params = useRouteParams()
