@@ -3,6 +3,7 @@ import { Pressable, View } from 'react-native'
 import type { LibraryEntry } from '#app/database/entries/library-entries.ts'
 import { BookCover } from '#app/features/covers/book-cover.tsx'
 import { coversForEntry } from '#app/features/covers/entry-formats.ts'
+import { ListItem } from '#app/ui/lists/list-item.tsx'
 import { coverHeightForWidth } from '#app/ui/covers/cover-metrics.ts'
 import { MINI_PLAYER_RESERVED_HEIGHT } from '#app/ui/layout/layout-constants.ts'
 import { useContentAreaWidth, useSideInsetPadding } from '#app/ui/layout/layout.tsx'
@@ -31,8 +32,6 @@ export function BookResultsGrid({
       data={books}
       numColumns={columns}
       keyExtractor={({ uuid }) => uuid}
-      role="list"
-      accessibilityLabel="Matching books"
       style={{ flex: 1, ...sides }}
       contentContainerStyle={{
         paddingTop: 12,
@@ -41,25 +40,27 @@ export function BookResultsGrid({
         paddingBottom: MINI_PLAYER_RESERVED_HEIGHT,
       }}
       renderItem={({ item: book }) => (
-        <Pressable
-          role="button"
-          accessibilityLabel={[book.title, ...book.authors.map(({ name }) => name)].join(', ')}
-          onPress={() => onPressBook?.(book)}
-          className="items-center gap-1 pb-5 active:opacity-70"
-        >
-          <View
-            className="overflow-hidden rounded-lg"
-            style={{ width, height: coverHeightForWidth(width), justifyContent: 'center' }}
+        <ListItem list="Matching books">
+          <Pressable
+            role="button"
+            accessibilityLabel={[book.title, ...book.authors.map(({ name }) => name)].join(', ')}
+            onPress={() => onPressBook?.(book)}
+            className="items-center gap-1 pb-5 active:opacity-70"
           >
-            <BookCover {...coversForEntry(book)[0]!} displayWidth={width} />
-          </View>
-          <Text numberOfLines={2} className="text-2xs pt-1 font-semibold" style={{ width }}>
-            {book.title}
-          </Text>
-          <Text numberOfLines={1} variant="muted" className="text-2xs" style={{ width }}>
-            {book.authors.map(({ name }) => name).join(', ')}
-          </Text>
-        </Pressable>
+            <View
+              className="overflow-hidden rounded-lg"
+              style={{ width, height: coverHeightForWidth(width), justifyContent: 'center' }}
+            >
+              <BookCover {...coversForEntry(book)[0]!} displayWidth={width} />
+            </View>
+            <Text numberOfLines={2} className="text-2xs pt-1 font-semibold" style={{ width }}>
+              {book.title}
+            </Text>
+            <Text numberOfLines={1} variant="muted" className="text-2xs" style={{ width }}>
+              {book.authors.map(({ name }) => name).join(', ')}
+            </Text>
+          </Pressable>
+        </ListItem>
       )}
     />
   )

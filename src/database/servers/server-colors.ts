@@ -1,5 +1,5 @@
 import type { ServerProvider } from '#app/database/schema.ts'
-import { luminance } from '#app/lib/theme/legible-text.ts'
+import { legible, luminance } from '#app/lib/theme/legible-text.ts'
 
 export const SERVER_COLOR_PALETTE = {
   indigo: '#5856d6',
@@ -69,3 +69,5 @@ export const serverColorHex = ({
 /** The colour of text on a badge that is filled with a server's colour. */
 export const badgeForeground = (fill: string): string =>
   luminance(fill) > LIGHT_FILL_LUMINANCE ? '#1c1c1e' : '#ffffff'
+/** A server's colour as a badge has it: moved as far as its text needs to be read. */
+export const badgeFill = (color: string): string => legible(color, [badgeForeground(color)])

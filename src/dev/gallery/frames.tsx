@@ -51,7 +51,7 @@ export function Frames() {
           <Text>{LONG_TITLE}</Text>
         </ContentColumn>
       </Specimen>
-      <BottomSheet ref={short} detents={['auto']}>
+      <BottomSheet label="Short" ref={short} detents={['auto']}>
         <SheetFrame>
           <Text variant="h4">New list</Text>
           <SheetBody className="gap-4">
@@ -62,7 +62,7 @@ export function Frames() {
           </SheetBody>
         </SheetFrame>
       </BottomSheet>
-      <BottomSheet ref={long} detents={['auto']}>
+      <BottomSheet label="Long" ref={long} detents={['auto']}>
         <SheetScrollView maxHeight={500}>
           <Chapters />
         </SheetScrollView>

@@ -52,7 +52,7 @@ export function Sheets() {
           <Text>Tap the page</Text>
         </Button>
       </Specimen>
-      <BottomSheet ref={fitted} detents={['auto']} onDidDismiss={() => setClosed(closed + 1)}>
+      <BottomSheet label="Fitted" ref={fitted} detents={['auto']} onDidDismiss={() => setClosed(closed + 1)}>
         <SheetFrame>
           <View className="flex-row items-center justify-between">
             <Text variant="h4" accessibilityRole="header">

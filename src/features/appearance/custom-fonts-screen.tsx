@@ -117,7 +117,7 @@ function FontLoader() {
         <Icon name="plus" size={16} />
         <Text>Custom font</Text>
       </Button>
-      <BottomSheet ref={sheet} detents={['auto']} onDidDismiss={reset}>
+      <BottomSheet label="Adding new font" ref={sheet} detents={['auto']} onDidDismiss={reset}>
         <SheetFrame className="gap-3">
           <Text role="heading" variant="h2">
             Adding new font

@@ -90,7 +90,7 @@ function CustomThemeEditor({
   const name = theme.name.trim()
   const available = isThemeNameAvailable(existingThemes, name, initialTheme.name)
   const ink = { color: foreground }
-  const faintInk = { color: foreground, opacity: 0.6 }
+  const faintInk = { color: foreground, opacity: 0.75 }
   // a picker may add two digits of transparency
   const save = () =>
     onSave({ name, isDark, foreground: foreground.slice(0, 7), background: background.slice(0, 7) })

@@ -62,7 +62,7 @@ export const MusicNavigationRow = ({
   <Pressable
     role="button"
     accessibilityLabel={title}
-    aria-selected={selected}
+    aria-current={selected}
     className={ROW_CLASS}
     onPress={() => onPress()}
   >
@@ -150,7 +150,7 @@ function SourceTrackRow({
       role="button"
       accessibilityLabel={`${track.title}, ${detail}`}
       accessibilityHint="Double tap to play"
-      aria-selected={current}
+      aria-current={current}
       className={ROW_CLASS}
       onPress={() => {
         void selectionAsync()

@@ -98,7 +98,7 @@ export function SpeedSheetContent({
               key={preset}
               role="button"
               accessibilityLabel={`${preset}x speed`}
-              aria-selected={marked}
+              aria-pressed={marked}
               className={cn(
                 'h-12 w-12 shrink items-center justify-center rounded-full border active:opacity-60',
                 marked ? 'border-primary bg-primary/10' : 'border-border',

@@ -16,7 +16,7 @@ const ratio = (a: number, b: number) => (Math.max(a, b) + 0.05) / (Math.min(a, b
 export const contrast = (a: string, b: string) => ratio(luminance(a), luminance(b))
 
 /** The colour nearest to `color` that can be read on every one of the surfaces. */
-function legible(color: string, surfaces: string[]) {
+export function legible(color: string, surfaces: string[]) {
   const lights = surfaces.map(luminance)
   const least = (text: string) => {
     const light = luminance(text)

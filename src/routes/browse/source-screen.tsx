@@ -6,7 +6,12 @@ import {
   PROVIDER_DISPLAY_NAME,
   PROVIDER_ORDER,
 } from '#app/database/servers/provider-facts.ts'
-import { badgeForeground, providerDefaultColor, serverColorHex } from '#app/database/servers/server-colors.ts'
+import {
+  badgeFill,
+  badgeForeground,
+  providerDefaultColor,
+  serverColorHex,
+} from '#app/database/servers/server-colors.ts'
 import type { SourceShelves } from '#app/database/shelves/source-shelves.ts'
 import { useGetSourceShelvesQuery } from '#app/features/library/shelf-endpoints.ts'
 import { AndroidHeaderActions, type HeaderActionItem } from '#app/features/navigation/header-actions.tsx'
@@ -162,7 +167,7 @@ function SourceSummary({ source, shelves }: { source: Source; shelves: SourceShe
     <View className="-mb-6 max-w-[700px]">
       <View className="mb-5 gap-2">
         <View className="flex-row flex-wrap items-center gap-2">
-          <View className="rounded-full px-2.5 py-1" style={{ backgroundColor: color }}>
+          <View className="rounded-full px-2.5 py-1" style={{ backgroundColor: badgeFill(color) }}>
             <Text className="text-xs font-semibold" style={{ color: badgeForeground(color) }}>
               {source.badge}
             </Text>

@@ -78,8 +78,10 @@ export function HomeShelfOrderSettings() {
     const { error } = await updateList({ uuid, patch: { showOnHome: shown } })
     if (error) logger.error('Failed to toggle list on Home', error)
   }
+  const titleOf = (key: string) =>
+    (isHomeShelfKey(key) ? HOME_SHELF_LABELS[key] : listNames.get(key)) ?? 'List'
   function renderShelf(key: string) {
-    const title = isHomeShelfKey(key) ? HOME_SHELF_LABELS[key] : listNames.get(key)
+    const title = titleOf(key)
     return (
       <>
         <View className="flex-1 py-2 pe-3">
@@ -120,6 +122,7 @@ export function HomeShelfOrderSettings() {
         <ReorderableList
           items={keys}
           keyOf={(key) => key}
+          labelOf={titleOf}
           renderItem={renderShelf}
           onReorder={(order) => void save({ ...home, shelfOrder: order })}
         />

@@ -90,5 +90,7 @@ export function ModalLayout() {
 }
 
 const NavigationRootLayout = ({ children }: { children: ReactNode }) => (
-  <View className="bg-background flex-1">{children}</View>
+  <View role="main" className="bg-background flex-1">
+    {children}
+  </View>
 )

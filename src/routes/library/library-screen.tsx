@@ -23,6 +23,7 @@ import { ScrubbingSkeletonOverlay, useAlphabetScrubber } from '#app/features/she
 import { useScrollToTopOnSearch, useVisibleRangeReport } from '#app/features/shelves/grids/visible-range.ts'
 import { useListAllServerBooks, useScopedRefresh } from '#app/features/sources/use-refresh.ts'
 import { IS_ANDROID } from '#app/platform/system.ts'
+import { ListItem } from '#app/ui/lists/list-item.tsx'
 import { BOOK_LIST_FLASH_PROPS } from '#app/ui/lists/list-tuning.ts'
 import { usePullRefresh } from '#app/ui/lists/pull-refresh.ts'
 import { SyncRefreshControl } from '#app/ui/lists/refresh.tsx'
@@ -147,8 +148,6 @@ export function LibraryScreen() {
         extraData={booksByUuid}
         keyExtractor={(uuid) => uuid}
         estimatedItemSize={LIBRARY_ROW_HEIGHT + 1}
-        role="list"
-        aria-label="Library books"
         keyboardDismissMode="interactive"
         automaticallyAdjustKeyboardInsets
         contentInsetAdjustmentBehavior="automatic"
@@ -170,7 +169,11 @@ export function LibraryScreen() {
         contentContainerStyle={padding}
         renderItem={({ item }) => {
           const book = booksByUuid.get(item)
-          return <View role="listitem">{book ? <LibraryListRow book={book} /> : <LibraryRowSkeleton />}</View>
+          return (
+            <ListItem list="Library books">
+              {book ? <LibraryListRow book={book} /> : <LibraryRowSkeleton />}
+            </ListItem>
+          )
         }}
       />
       <ScrubbingSkeletonOverlay

@@ -61,7 +61,7 @@ export function CreateListSheet({ ref, onCreate }: { ref: Ref<SheetHandle>; onCr
   }
   const field = { autoCapitalize: 'words', autoCorrect: false, onSubmitEditing: confirm } as const
   return (
-    <BottomSheet ref={sheet} detents={['auto']}>
+    <BottomSheet label="New List" ref={sheet} detents={['auto']}>
       <SheetFrame>
         <SheetBody className="gap-4">
           <Text role="heading" className="text-xl font-semibold">

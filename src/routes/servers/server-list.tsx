@@ -3,7 +3,12 @@ import { useMemo } from 'react'
 import { Pressable, View } from 'react-native'
 import Animated from 'react-native-reanimated'
 import { PROVIDER_DISPLAY_NAME, PROVIDER_ICON } from '#app/database/servers/provider-facts.ts'
-import { badgeForeground, NEUTRAL_SERVER_COLOR, serverColorHex } from '#app/database/servers/server-colors.ts'
+import {
+  badgeFill,
+  badgeForeground,
+  NEUTRAL_SERVER_COLOR,
+  serverColorHex,
+} from '#app/database/servers/server-colors.ts'
 import type { Server } from '#app/database/servers/servers.ts'
 import type { ServerHealthSummary, ServerStatus } from '#app/features/sources/health/health-rules.ts'
 import { countOf } from '#app/lib/format.ts'
@@ -39,7 +44,7 @@ export function useServerProcessingSummary(serverUuid: string | undefined): stri
 }
 
 export const Pill = ({ label, color }: { label: string; color: string }) => (
-  <View className="rounded-full px-2 py-0.5" style={{ backgroundColor: color }}>
+  <View className="rounded-full px-2 py-0.5" style={{ backgroundColor: badgeFill(color) }}>
     <Text className="text-2xs font-semibold" style={{ color: badgeForeground(color) }}>
       {label}
     </Text>

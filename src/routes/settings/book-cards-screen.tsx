@@ -64,6 +64,7 @@ export function BookMetadataCardOrderScreen() {
         <ReorderableList
           items={normalizeMetadataCardOrder(order)}
           keyOf={(id) => id}
+          labelOf={(id) => METADATA_CARD_META[id].title}
           renderItem={renderCard}
           onReorder={(ids) => void save({ ...bookCards, order: ids })}
         />

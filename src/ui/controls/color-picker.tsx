@@ -44,7 +44,7 @@ export function ColorPickerDialog({
         style={{ backgroundColor: working }}
         onPress={() => sheet.current?.present()}
       />
-      <BottomSheet ref={sheet} detents={['auto']}>
+      <BottomSheet label="Choose color" ref={sheet} detents={['auto']}>
         <SheetFrame className="gap-4">
           <Panel value={working} onChange={setWorking} />
           {IS_ANDROID ? (

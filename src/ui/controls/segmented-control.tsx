@@ -54,7 +54,6 @@ export function NativeSegmentedControl<Value extends string | number | boolean |
             key={String(option.value)}
             role="radio"
             aria-checked={selected}
-            aria-selected={selected}
             accessibilityLabel={option.label}
             tabIndex={selected ? 0 : -1}
             // An unknown value shows the first option as chosen; only the standard look can then pick it

@@ -147,7 +147,7 @@ export function ListRow({
   const contentClass = 'min-w-0 flex-1 flex-row items-center gap-3 self-stretch'
   if (!pressable)
     return (
-      <View className={line}>
+      <View className={line} aria-disabled={disabled || undefined}>
         <View {...rest} className={contentClass}>
           {content}
         </View>

@@ -95,6 +95,8 @@ function Panel({ control, byKey, children }: Opened & { children: ReactNode }) {
   const { close } = useMenu()
   useFocusReturn()
   const panel = useRef<HTMLElement>(null)
+  // called like the control that opened it
+  const [label] = useState(() => document.activeElement?.getAttribute('aria-label') ?? 'Menu')
   const [place, setPlace] = useState<ReturnType<typeof placeMenu> | null>(null)
   useLayoutEffect(() => {
     const { offsetWidth: width, offsetHeight: height } = panel.current!
@@ -114,6 +116,7 @@ function Panel({ control, byKey, children }: Opened & { children: ReactNode }) {
     <View
       ref={panel as never}
       role="menu"
+      aria-label={label}
       tabIndex={-1}
       {...({ onKeyDown: moveInMenu } as object)}
       className={cn(

@@ -1,8 +1,10 @@
 import { useNavigation } from 'expo-router'
-import { useLayoutEffect, useState, type ReactNode } from 'react'
+import { useEffect, useLayoutEffect, useRef, useState, type ReactNode } from 'react'
 import {
+  Platform,
   ScrollView,
   View,
+  type HostInstance,
   type NativeScrollEvent,
   type NativeSyntheticEvent,
   type ScrollViewProps,
@@ -47,9 +49,19 @@ export function SettingsScreen({
     onScroll?.(event)
     setScrolledAway(event.nativeEvent.contentOffset.y > LARGE_TITLE_THRESHOLD)
   }
+  const scroller = useRef<HostInstance>(null)
+  useEffect(() => {
+    if (Platform.OS !== 'web') return
+    const box = scroller.current as unknown as HTMLElement
+    // a page of mere text scrolls by keys as well
+    const isMereText = !box.querySelector('button, input, textarea, a, [tabindex="0"]')
+    box.toggleAttribute('tabindex', isMereText)
+    if (isMereText) box.tabIndex = 0
+  })
   return (
     <View className={cn('bg-background flex-1 items-start', rootClassName)}>
       <ScrollView
+        ref={scroller as never}
         {...scrollView}
         {...(largeTitle ? { onScroll: follow, scrollEventThrottle: 16 } : onScroll && { onScroll })}
         contentInsetAdjustmentBehavior={contentInsetAdjustmentBehavior}

@@ -65,11 +65,8 @@ export function Stepper({
   return (
     <View
       role="group"
-      accessibilityLabel={accessibilityLabel}
+      accessibilityLabel={`${accessibilityLabel ?? 'value'}: ${valueLabel ?? roundToStep(value, step)}`}
       accessibilityHint={accessibilityHint}
-      aria-valuemin={min}
-      aria-valuemax={max}
-      aria-valuenow={roundToStep(value, step)}
       className={cn(
         'h-11 flex-row items-center',
         IS_ANDROID ? 'gap-0.5' : 'bg-secondary rounded-full',

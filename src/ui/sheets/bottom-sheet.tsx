@@ -5,6 +5,8 @@ import { TrueSheet, useSheetSurfaceProps, type SheetHandle, type TrueSheetProps 
 export const BottomSheet = (
   props: Pick<TrueSheetProps, 'children' | 'onDidDismiss'> & {
     ref?: Ref<SheetHandle>
+    /** What a screen reader calls it. */
+    label?: string
     detents: readonly ['auto']
   },
 ) => <TrueSheet {...useSheetSurfaceProps()} grabber {...(props as TrueSheetProps)} />

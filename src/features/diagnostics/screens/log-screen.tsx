@@ -68,7 +68,7 @@ function DayChip({
     <Pressable
       role="button"
       accessibilityLabel={labels.join(', ')}
-      aria-selected={selected}
+      aria-pressed={selected}
       onPress={onPress}
       className={cn('rounded-full px-3 py-2', selected ? 'bg-primary' : 'bg-muted')}
     >

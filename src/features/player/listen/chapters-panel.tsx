@@ -46,7 +46,7 @@ const ChapterRow = memo(function ChapterRow({ chapter, isCurrent, isNavigating, 
       role="button"
       accessibilityLabel={durationLabel ? `${title}, ${durationLabel}` : title}
       accessibilityHint="Jump to chapter"
-      aria-selected={isCurrent}
+      aria-current={isCurrent}
       className={cn(
         'border-border/60 hover:bg-secondary/50 min-h-14 flex-row items-center gap-3 border-b px-4 py-2 -outline-offset-2',
         isCurrent && 'bg-secondary hover:bg-secondary',

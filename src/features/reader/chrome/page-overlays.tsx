@@ -26,7 +26,7 @@ export function PageLabel({
   const percentage = totalProgression === null ? '' : `${Math.round(totalProgression * 100)}%`
   const title = showTitle ? chapterTitle : null
   const line = (text: string | null, className: string) => (
-    <Text numberOfLines={1} className={cn('text-xs tabular-nums opacity-60', className)} style={{ color }}>
+    <Text numberOfLines={1} className={cn('text-xs tabular-nums opacity-75', className)} style={{ color }}>
       {text}
     </Text>
   )

@@ -9,6 +9,7 @@ import { GRID_ROW_GAP, homeCellTextHeight } from '#app/features/shelves/metrics.
 import { useBookGridGeometry, useFontScale } from '#app/features/shelves/use-metrics.ts'
 import { useScopedRefresh } from '#app/features/sources/use-refresh.ts'
 import { IS_ANDROID } from '#app/platform/system.ts'
+import { ListItem } from '#app/ui/lists/list-item.tsx'
 import { AndroidSearchField } from '#app/ui/controls/search-field.tsx'
 import { coverHeightForWidth } from '#app/ui/covers/cover-metrics.ts'
 import { MINI_PLAYER_RESERVED_HEIGHT } from '#app/ui/layout/layout-constants.ts'
@@ -169,8 +170,6 @@ export function BookGrid<Book extends EntryBook>({
         estimatedItemSize={rowHeight}
         getFixedItemSize={getRowHeight}
         keyExtractor={(uuid) => uuid}
-        role="list"
-        aria-label={`${title} grid`}
         keyboardDismissMode="on-drag"
         contentInsetAdjustmentBehavior="automatic"
         maintainVisibleContentPosition={false}
@@ -189,13 +188,17 @@ export function BookGrid<Book extends EntryBook>({
         renderItem={({ item }) => {
           const book = booksByUuid.get(item)
           return (
-            <View role="listitem" className="items-center" style={{ paddingVertical: GRID_ROW_GAP / 2 }}>
+            <ListItem
+              list={`${title} grid`}
+              className="items-center"
+              style={{ paddingVertical: GRID_ROW_GAP / 2 }}
+            >
               {book ? (
                 <HomeBookCell book={book} width={coverWidth} subtitle={cellSubtitle?.(book) || undefined} />
               ) : (
                 <HomeBookCellSkeleton width={coverWidth} />
               )}
-            </View>
+            </ListItem>
           )
         }}
       />

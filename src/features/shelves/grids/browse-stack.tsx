@@ -5,6 +5,7 @@ import { ActivityIndicator, ScrollView, View } from 'react-native'
 import { MiniPlayerSpacer } from '#app/features/player/mini/mini-player-height.tsx'
 import { GRID_ROW_GAP } from '#app/features/shelves/metrics.ts'
 import { useBookGridGeometry } from '#app/features/shelves/use-metrics.ts'
+import { ListItem } from '#app/ui/lists/list-item.tsx'
 import { ContentColumn, useSideInsetPadding } from '#app/ui/layout/layout.tsx'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
@@ -135,7 +136,6 @@ export function BrowseCoverGrid<Item extends BrowseCoverItem>({
     <LegendList
       key={numColumns}
       {...BOOK_GRID_FLASH_PROPS}
-      role="list"
       data={items}
       extraData={coverWidth}
       numColumns={numColumns}
@@ -147,7 +147,7 @@ export function BrowseCoverGrid<Item extends BrowseCoverItem>({
       style={{ flex: 1, ...sides }}
       contentContainerStyle={{ paddingLeft: horizontalPadding, paddingRight: horizontalPadding }}
       renderItem={({ item }) => (
-        <View role="listitem" className="items-center" style={{ paddingVertical: GRID_ROW_GAP / 2 }}>
+        <ListItem className="items-center" style={{ paddingVertical: GRID_ROW_GAP / 2 }}>
           <RemoteCatalogItem
             title={item.title}
             author={item.author}
@@ -158,7 +158,7 @@ export function BrowseCoverGrid<Item extends BrowseCoverItem>({
             width={coverWidth}
             onPress={() => onPress(item)}
           />
-        </View>
+        </ListItem>
       )}
     />
   )

@@ -5,6 +5,7 @@ import { View } from 'react-native'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
 import type { SectionIndexEntry } from '#app/database/books/text.ts'
 import { IS_ANDROID } from '#app/platform/system.ts'
+import { ListItem } from '#app/ui/lists/list-item.tsx'
 import { Button } from '#app/ui/button.tsx'
 import { GlassCard } from '#app/ui/glass.tsx'
 import { MINI_PLAYER_RESERVED_HEIGHT } from '#app/ui/layout/layout-constants.ts'
@@ -84,8 +85,7 @@ export function CatalogListScreen<Item>({
         data={data}
         extraData={renderItem}
         keyExtractor={keyExtractor}
-        renderItem={({ item, index }) => <View role="listitem">{renderItem({ item, index })}</View>}
-        role="list"
+        renderItem={({ item, index }) => <ListItem>{renderItem({ item, index })}</ListItem>}
         contentInsetAdjustmentBehavior="automatic"
         maintainVisibleContentPosition={false}
         refreshControl={

@@ -18,6 +18,7 @@ function emptyPage(type: string): string {
  */
 export async function openFrame(container: HTMLElement): Promise<HTMLIFrameElement> {
   const frame = document.createElement('iframe')
+  frame.title = 'Page of the book'
   frame.setAttribute('sandbox', 'allow-same-origin allow-scripts')
   frame.style.cssText = 'position:absolute;border:0'
   const loading = load(frame, 'application/xhtml+xml')

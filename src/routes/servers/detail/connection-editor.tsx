@@ -145,7 +145,7 @@ export function useConnectionEditor(server: Server) {
     ref.current?.present()
   }
   const sheet = (
-    <BottomSheet ref={ref} detents={['auto']}>
+    <BottomSheet label={opened.editing ? 'Edit Connection' : 'Add Connection'} ref={ref} detents={['auto']}>
       <ConnectionForm
         key={opened.count}
         server={server}

@@ -13,6 +13,7 @@ import { GRID_ROW_GAP } from '#app/features/shelves/metrics.ts'
 import { useBookGridGeometry } from '#app/features/shelves/use-metrics.ts'
 import type { OpdsEntry, OpdsNavigationEntry } from '#app/services/opds/feed-adapter.ts'
 import { isSupportedAcquisition, opdsFormatFromMime } from '#app/services/opds/link-formats.ts'
+import { ListItem } from '#app/ui/lists/list-item.tsx'
 import { Button } from '#app/ui/button.tsx'
 import { Input } from '#app/ui/controls/text-input.tsx'
 import { Icon } from '#app/ui/icon.tsx'
@@ -94,7 +95,13 @@ export const NavigationFeedView = ({
 
 type Cell = { width: number; coverAuth: CoverAuth | undefined }
 
-function BookItem({ entry, width, coverAuth, onPress }: Cell & { entry: OpdsEntry; onPress: () => void }) {
+function BookItem({
+  list,
+  entry,
+  width,
+  coverAuth,
+  onPress,
+}: Cell & { list: string; entry: OpdsEntry; onPress: () => void }) {
   // a request without the login would fail, and the failure would stick to the cell
   const coverUri = coverAuth && (entry.thumbnailUrl ?? entry.imageUrl)
   const coverHeaders = useMemo(() => coverAuthHeaders(coverUri, coverAuth), [coverUri, coverAuth])
@@ -102,7 +109,7 @@ function BookItem({ entry, width, coverAuth, onPress }: Cell & { entry: OpdsEntr
     .filter(isSupportedAcquisition)
     .map(({ type }) => opdsFormatFromMime(type))
   return (
-    <View role="listitem" className="items-center" style={{ paddingVertical: GRID_ROW_GAP / 2 }}>
+    <ListItem list={list} className="items-center" style={{ paddingVertical: GRID_ROW_GAP / 2 }}>
       <RemoteCatalogItem
         title={entry.title}
         author={entry.author}
@@ -112,7 +119,7 @@ function BookItem({ entry, width, coverAuth, onPress }: Cell & { entry: OpdsEntr
         formats={{ ebook: formats.includes('ebook'), audio: formats.includes('audiobook') }}
         onPress={onPress}
       />
-    </View>
+    </ListItem>
   )
 }
 
@@ -144,8 +151,6 @@ export function AcquisitionFeedView({
     <LegendList
       key={numColumns}
       {...BOOK_GRID_FLASH_PROPS}
-      role="list"
-      aria-label={`${title} grid`}
       data={books}
       extraData={cell}
       numColumns={numColumns}
@@ -175,7 +180,9 @@ export function AcquisitionFeedView({
           <MiniPlayerSpacer />
         </View>
       }
-      renderItem={({ item }) => <BookItem entry={item} {...cell} onPress={() => onBookPress(item)} />}
+      renderItem={({ item }) => (
+        <BookItem list={`${title} grid`} entry={item} {...cell} onPress={() => onBookPress(item)} />
+      )}
     />
   )
 }
