@@ -102,6 +102,7 @@ test.each([
   [['a.m4b#t=0', 'a.m4b#t=60', 'a.m4b#t=120'], 'a.m4b', { fragments: ['t=61'] }, [1]],
   [['a.m4b#t=0', 'a.m4b#t=60', 'a.m4b#t=120'], 'a.m4b', { totalProgression: 0.9 }, [2]],
   [['a.m4b#t=0', 'a.m4b#t=60'], 'a.m4b', undefined, []],
+  [['a.m4b#t=0', 'a.m4b#t=60', 'b.m4b#t=0'], 'a.m4b', { fragments: ['t=61'] }, [1]],
   [['1.html', '2.html', '2.html#part'], '2.html', undefined, [1, 2]],
   [['1.html', '2.html'], '', undefined, []],
 ])('among %j, %j at %j selects %j', (hrefs, currentLocatorHref, currentLocations, selected) => {

@@ -87,7 +87,7 @@ export function chapterSourceLabel(
   return `From the ${format} on ${server ? getServerDisplayName(server) : 'this device'}`
 }
 
-/** Chapters before `index` are finished. In a book of several files, every chapter of the current file is selected. */
+/** Chapters before `index` are finished. Where a file of text holds several, all of them are selected. */
 export function locateCurrentChapter(
   { flattenedChapters, totalAudioDuration }: Omit<ChapterList, 'chapterLocatorMap'>,
   { currentLocatorHref, currentLocations }: ChapterPlace,
@@ -96,16 +96,17 @@ export function locateCurrentChapter(
   const hrefs = flattenedChapters.map(({ link }) => link.href)
   const inFile = hrefs.flatMap((href, index) => (href && extractPath(href) === path ? [index] : []))
   const isOneFile = hrefs.length > 1 && inFile.length === hrefs.length
-  if (!isOneFile) return { index: inFile[0] ?? -1, selected: new Set(inFile) }
-
   const progression = currentLocations?.totalProgression
   const second =
     parseTimeFragmentOrNull(currentLocatorHref) ??
     parseFragmentsTime(currentLocations?.fragments) ??
-    (typeof progression === 'number' && totalAudioDuration > 0 ? progression * totalAudioDuration : null)
+    (isOneFile && typeof progression === 'number' && totalAudioDuration > 0
+      ? progression * totalAudioDuration
+      : null)
   const index =
     second === null
       ? -1
-      : hrefs.findLastIndex((href) => (parseTimeFragmentOrNull(href) ?? Infinity) <= second)
+      : (inFile.findLast((at) => (parseTimeFragmentOrNull(hrefs[at]!) ?? Infinity) <= second) ?? -1)
+  if (index < 0 && !isOneFile) return { index: inFile[0] ?? -1, selected: new Set(inFile) }
   return { index, selected: new Set(index < 0 ? [] : [index]) }
 }
