@@ -6,6 +6,7 @@ import { filledLibrary } from '../e2e/filled-library.ts'
 import { novel } from '../test/books.ts'
 import { packTo } from '../test/epub.ts'
 import { openBuiltApp } from './built-app.ts'
+import { droppedShelf } from './dropped-shelf.ts'
 import { type Area, compare, timed } from './measure.ts'
 import { importByPicker, peakMemoryOf, scratchFolder, writeLargeM4b } from './real-screens.ts'
 
@@ -64,5 +65,6 @@ async function* audiobooks(browser: Browser) {
 /** From a picked file to its book's page, in the built app. */
 export const importing: Area = async function* ({ browser }) {
   yield* epubs(browser)
+  yield* droppedShelf(browser)
   yield* audiobooks(browser)
 }

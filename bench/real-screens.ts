@@ -33,7 +33,7 @@ export function writeLargeM4b(path: string, megabytes: number): void {
 }
 
 /** Waits until the page has asked its host nothing for a second: what earlier steps set going is then over. */
-const untilQuiet = (page: Page) =>
+export const untilQuiet = (page: Page) =>
   page.evaluate(
     () =>
       new Promise<void>((done) => {

@@ -1,4 +1,4 @@
-import { mkdir } from 'node:fs/promises'
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, sep } from 'node:path'
 import { announce } from '../events.ts'
 import { adoptFile, announceFiles } from '../files/inbox.ts'
@@ -21,6 +21,20 @@ export async function adoptFiles(files: { uri: string; path: string }[]): Promis
   return uris
 }
 
+/*
+ * These two do little, and at once: behind the files that arrive meanwhile, each step on a thread of the pool would wait
+ * for a tenth of a second.
+ */
+
+/** Makes a book's folder, and a file that says so until the import has ended. */
+export function makeFolder(folder: string, marker: string, text: string): void {
+  const path = pathToReplace(marker)
+  mkdirSync(dirname(path), { recursive: true })
+  writeFileSync(path, text)
+  mkdirSync(pathToReplace(folder), { recursive: true })
+}
+export const removeMarker = (marker: string): void => rmSync(pathToReplace(marker), { force: true })
+
 /**
  * Unpacks and reads an EPUB and puts it in its place; the caller writes its rows. Announces "importProgress" with the
  * given id. `isUnpacked`: the caller has unpacked it already, at the place of the ebook with ".partial" added.
@@ -42,6 +56,5 @@ export async function takeEpub(id: string, uri: string, places: EpubPlaces, { is
     md5: await md5FromWriting(source),
     isUnpacked,
   }
-  await mkdir(dirname(task.places.cover), { recursive: true })
   return takeInThread(task, (written, total) => announce('importProgress', { id, written, total }))
 }

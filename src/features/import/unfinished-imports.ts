@@ -1,8 +1,14 @@
-import { BOOKS_DIR, computeBookStorageDir, setBookStorageDir } from '#app/core/files/storage-layout.ts'
+import {
+  BOOKS_DIR,
+  computeBookStorageDir,
+  getBookDirUrl,
+  setBookStorageDir,
+} from '#app/core/files/storage-layout.ts'
 import { getBookKeyFields } from '#app/database/books/lookups.ts'
-import { deleteLocalBookFiles, ensureBookDirectory } from '#app/database/storage/book-files.ts'
+import { deleteLocalBookFiles } from '#app/database/storage/book-files.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { cacheDirectory } from '#app/platform/storage/folders.ts'
+import { imports } from '#app/platform/storage/imports.ts'
 import { discardFiles } from './inbox.ts'
 
 /*
@@ -22,16 +28,14 @@ export async function createImportFolder(
   const storageDir = computeBookStorageDir({ uuid, title, serverUuid: null, serverName: null })
   running.add(uuid)
   setBookStorageDir(uuid, storageDir)
-  await files.makeDirectoryAsync(markers(), { intermediates: true })
-  await files.writeText(markers() + uuid, [storageDir, ...urls].join('\n'))
-  await ensureBookDirectory(uuid)
+  await imports.makeFolder(getBookDirUrl(uuid), markers() + uuid, [storageDir, ...urls].join('\n'))
   return storageDir
 }
 
 /** Never rejects: a marker that stays is dealt with at the next launch. */
 export async function closeImportFolder(uuid: string, { keep }: { keep: boolean }): Promise<void> {
   if (!keep) await deleteLocalBookFiles(uuid)
-  await files.deleteAsync(markers() + uuid, { idempotent: true }).catch(() => {})
+  await imports.removeMarker(markers() + uuid).catch(() => {})
   running.delete(uuid)
 }
 
