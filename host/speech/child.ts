@@ -6,6 +6,7 @@ import { serveTasks } from '../task-process.ts'
 import { BUILT_IN_VOICES, type SpeechEngine } from './engine.ts'
 import { loadFlite } from './flite.ts'
 import { packageOfVoice } from './neural/catalog.ts'
+import { loadNeuralEngine } from './neural/engine.ts'
 
 /* The speech process: it answers one request at a time, and keeps each engine that it has loaded. */
 
@@ -34,10 +35,7 @@ function engineOf(voiceId: string): Promise<SpeechEngine> {
   }
   const loaded = engines.get(key)
   if (loaded) return loaded
-  // its dictionary takes half a second to load
-  const engine = voices
-    ? import('./neural/engine.ts').then(({ loadNeuralEngine }) => loadNeuralEngine(folder, voices))
-    : loadFlite(scratchFolder)
+  const engine = voices ? loadNeuralEngine(folder, voices) : loadFlite(scratchFolder)
   engines.set(key, engine)
   engine.catch(() => engines.delete(key))
   return engine
