@@ -338,6 +338,23 @@ test('a link follows its keys, and an unlink travels with its veto', async () =>
   expect(await listLinkedGroups()).toEqual([])
 })
 
+test('a copy that arrives late joins its group, and does not bring back one that was unlinked', async () => {
+  await addBooks('d', 'e', 'f')
+  const bookKeys = ['d', 'e', 'f', 'x'].map((uuid) => `key-${uuid}`)
+  await write('BookLinks', 'BookLinks', {
+    groups: JSON.stringify({ four: { bookKeys, origin: 'manual', updatedAt: 5 } }),
+  })
+  const members = async () =>
+    (await listLinkedGroups()).flatMap((group) => group.members.map(({ bookUuid }) => bookUuid)).toSorted()
+  await sync()
+  await unlinkBook('f', { veto: true })
+  await sync()
+  expect(await members()).toEqual(['d', 'e'])
+  await addBooks('x')
+  await sync()
+  expect(await members()).toEqual(['d', 'e', 'x'])
+})
+
 test('a pass with nothing changed writes nothing, and the passphrase never reaches the folder', async () => {
   await sync()
   const files = () =>

@@ -37,11 +37,17 @@ import {
 
 const LINKS_RECORD_NAME = 'BookLinks'
 
-/** `pending` has all keys of the groups that were pulled while some of their books were missing here. */
+/** `pending` has the keys of the books that were missing here when their group was pulled. */
 type Pass = BookKeyMaps & { pending: Notes<string[]>; tombstones: Notes<number>; restored: Notes<number> }
 
 const booksOf = (keys: readonly string[], { uuidByKey }: Pass) =>
   keys.flatMap((key) => uuidByKey.get(key) ?? [])
+
+function notePending(groupUuid: string, keys: readonly string[], { uuidByKey, pending }: Pass): void {
+  const missing = keys.filter((key) => !uuidByKey.has(key))
+  if (missing.length) pending.set(groupUuid, missing)
+  else pending.delete(groupUuid)
+}
 
 /** Adds books that have arrived since their group was pulled. Returns whether any had. */
 async function attachPendingLinkMembers(pass: Pass): Promise<boolean> {
@@ -64,7 +70,7 @@ async function attachPendingLinkMembers(pass: Pass): Promise<boolean> {
       await setGroupUpdatedAt(groupUuid, group.updatedAt)
       attached = true
     }
-    if (present.length === keys.length) pass.pending.delete(groupUuid)
+    notePending(groupUuid, keys, pass)
   }
   return attached
 }
@@ -109,8 +115,7 @@ async function applyPulledGroup(
 ): Promise<'pulled' | 'unchanged' | 'unplaceable'> {
   const { bookKeys, pinnedBookKey, origin, chosen } = group
   const memberUuids = booksOf(bookKeys, pass)
-  if (memberUuids.length < bookKeys.length) pass.pending.set(groupUuid, bookKeys)
-  else pass.pending.delete(groupUuid)
+  notePending(groupUuid, bookKeys, pass)
   if (memberUuids.length < 2) return 'unplaceable'
   const bookOf = (key: string | null | undefined) => pass.uuidByKey.get(key ?? '') ?? null
   const wrote = await applyRemoteGroup({
