@@ -67,6 +67,7 @@ test('the home tab has what was read, added and published lately', async () => {
 
   const short = await getHomeShelfSources(1)
   expect([short.recentlyAdded, short.completed].map(uuids)).toEqual(['next', 'over old'])
+  expect(short.totals).toMatchObject({ recentlyAdded: 6, onDevice: 2 })
   setPodcastsMode(false)
   expect((await getHomeShelfSources()).podcasts).toEqual([])
 })

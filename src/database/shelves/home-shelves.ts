@@ -22,7 +22,10 @@ type Shelf =
   | 'serials'
   | 'podcasts'
 /** A book can stand on several shelves. */
-export type HomeShelfSources = Record<Shelf, LibraryEntry[]>
+export type HomeShelfSources = Record<Shelf, LibraryEntry[]> & {
+  /** How many books each shelf has, of which only the first are read. */
+  totals?: Partial<Record<Shelf, number>>
+}
 
 /** The copies that were finished. */
 const completed = sql`(select link.book_uuid, link.updated_at from book_to_status link
@@ -79,7 +82,7 @@ function choices(limit: number): Record<Shelf, Choice> {
 function chooseBooks(limit: number) {
   const shelves = Object.entries(choices(limit)).map(
     ([shelf, { condition, order, limit: atMost }]) => sql`select * from (
-      select ${sql.lit(shelf)} as shelf, book.uuid from entry as book where ${condition}
+      select ${sql.lit(shelf)} as shelf, book.uuid, count(*) over () as total from entry as book where ${condition}
       order by ${sql.join(order)} limit ${atMost})`,
   )
   return db
@@ -87,8 +90,12 @@ function chooseBooks(limit: number) {
       (entry) => entry('entry').materialized(),
       () => libraryEntries().select(['book.uuid', 'book.serverUuid', 'book.patreonPostId', 'book.createdAt']),
     )
-    .selectFrom(sql<{ shelf: Shelf; uuid: string }>`(${sql.join(shelves, sql` union all `)})`.as('choice'))
-    .select(['shelf', 'uuid'])
+    .selectFrom(
+      sql<{ shelf: Shelf; uuid: string; total: number }>`(${sql.join(shelves, sql` union all `)})`.as(
+        'choice',
+      ),
+    )
+    .select(['shelf', 'uuid', 'total'])
     .execute()
 }
 
@@ -109,6 +116,7 @@ export async function getHomeShelfSources(limit = 15): Promise<HomeShelfSources>
     newEpisodes: on('newEpisodes'),
     serials: on('serials'),
     podcasts: on('podcasts'),
+    totals: Object.fromEntries(chosen.map(({ shelf, total }) => [shelf, total])),
   }
 }
 

@@ -42,12 +42,12 @@ beforeAll(async () => {
   const readaloud = { uuid: 'r', downloadStatus: 'NONE', status: 'ALIGNED' } as const
   await insertRows(db, 'ebook', [{ uuid: 'e', bookUuid: 'book', downloadStatus: 'NONE' }])
   await insertRows(db, 'audiobook', [
-    { uuid: 'a', bookUuid: 'copy', downloadStatus: 'NONE', durationSeconds: 700, manifest: tracks(1) },
+    { uuid: 'a', bookUuid: 'copy', downloadStatus: 'NONE', manifest: tracks(680, undefined, 20) },
     {
       uuid: 'b',
       bookUuid: 'tracks',
       downloadStatus: 'NONE',
-      durationSeconds: null,
+      durationSeconds: 30.4,
       manifest: tracks(10.4, undefined, 20),
     },
   ])
@@ -119,7 +119,7 @@ test('statistics know each entry once, with the audio of its copies', async () =
 test('listening time is that of the tracks', async () => {
   expect(await getListeningSecondsByUuids(['copy', 'tracks', 'bare', 'book', 'missing'])).toEqual(
     new Map([
-      ['copy', 1],
+      ['copy', 700],
       ['tracks', 30],
     ]),
   )

@@ -31,7 +31,8 @@ const longest = (format: 'readaloud' | 'audiobook') =>
   sql`(select max(duration_seconds) from ${sql.table(format)} where book_uuid in ${entryMemberUuids()})`
 /** Until a book is opened, only its list of tracks may say its length. */
 const ofTracks = (format: 'readaloud' | 'audiobook', manifest: string) =>
-  sql`(select ${secondsOfTracks(sql.ref(manifest))} from ${sql.table(format)} where book_uuid = book.uuid)`
+  sql`(select max(${secondsOfTracks(sql.ref(manifest))}) from ${sql.table(format)}
+    where book_uuid in ${entryMemberUuids()})`
 const audioSeconds = () =>
   sql<number>`coalesce(${sql.join([
     longest('readaloud'),

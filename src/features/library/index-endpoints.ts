@@ -43,8 +43,11 @@ import { FIRST_WINDOW } from './book-window.ts'
 
 /** For reads that no status or reading position can change. */
 const CATALOG_TAGS: Tag[] = ['Books']
-const tagsOfFilter = (filter: LibraryFilter | void): Tag[] =>
-  (filter?.status ?? 'all') === 'all' ? CATALOG_TAGS : [READING_STATE_TAG]
+/** A finished download puts its book on lists, of downloads or of a catalog's books. */
+const tagsOfFilter = (filter: LibraryFilter | void): Tag[] => [
+  ...((filter?.status ?? 'all') === 'all' ? CATALOG_TAGS : [READING_STATE_TAG]),
+  'Downloads',
+]
 
 /** What screens ask of the library as a whole. Each is one read, and all of them change with the books. */
 export const libraryReadEndpoints = localApi.injectEndpoints({

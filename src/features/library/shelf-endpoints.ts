@@ -21,7 +21,7 @@ export const shelfEndpoints = localApi.injectEndpoints({
     /** So many books on each shelf, or as many as is usual. */
     getHomeShelfSources: build.query<HomeShelfSources, number | null | void>({
       queryFn: (limit) => attempt(() => getHomeShelfSources(limit ?? undefined)),
-      providesTags: HOME_SHELF_SOURCES_TAGS,
+      providesTags: [...HOME_SHELF_SOURCES_TAGS, 'Downloads'],
     }),
     getHomeSeriesShelves: build.query<HomeSeriesShelves, void>({
       queryFn: () => attempt(getHomeSeriesShelves),
@@ -33,7 +33,7 @@ export const shelfEndpoints = localApi.injectEndpoints({
     }),
     getSourceShelves: build.query<SourceShelves, SourceShelfScope>({
       queryFn: (scope) => attempt(() => getSourceShelves(scope)),
-      providesTags: [READING_STATE_TAG],
+      providesTags: [READING_STATE_TAG, 'Downloads'],
     }),
     /** What has happened since then. */
     getWelcomeSignalCounts: build.query<WelcomeSignalCounts, { sinceIso: string }>({

@@ -39,6 +39,18 @@ export const shelfBooksFromSources = (
   podcasts: sources?.podcasts ?? NO_BOOKS,
 })
 
+/** How many books stand on those shelves of which only the first are loaded. */
+export const shelfTotals = ({ totals }: Pick<HomeShelfSources, 'totals'> = {}): Partial<
+  Record<HomeShelfKey, number>
+> => ({
+  'on-device': totals?.onDevice,
+  completed: totals?.completed,
+  'recently-added': totals?.recentlyAdded,
+  'new-episodes': totals?.newEpisodes,
+  serials: totals?.serials,
+  podcasts: totals?.podcasts,
+})
+
 /** A read that failed counts as done: it only leaves its shelves empty. */
 export const homeShelvesReady = (reads: readonly { data?: unknown; isError: boolean }[]): boolean =>
   reads.every(({ data, isError }) => data !== undefined || isError)

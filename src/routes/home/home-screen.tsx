@@ -16,6 +16,7 @@ import { HomePosterShelf, HomeShelvesSkeleton } from '#app/features/shelves/post
 import {
   homeShelvesReady,
   shelfBooksFromSources,
+  shelfTotals,
   withPlayingFirst,
 } from '#app/features/shelves/shelf-books.ts'
 import { HomeShelvesScroll } from '#app/features/shelves/shelves-scroll.tsx'
@@ -91,14 +92,14 @@ function useHomeShelves() {
     () =>
       buildHomeShelves({
         shelfBooks: { ...shelfBooks, 'currently-reading': reading },
-        nextUpCount: series.data?.nextUpUuids.length ?? 0,
+        totals: { ...shelfTotals(sources.data), 'next-up': series.data?.nextUpUuids.length },
         lists: lists.data ?? [],
         listShelves: listShelves.data ?? {},
         shelfLayout: home?.shelfLayout,
         shelfOrder: home?.shelfOrder,
         hidden: [...unavailable, ...(home?.hiddenSystemShelves ?? [])],
       }),
-    [shelfBooks, reading, series.data, lists.data, listShelves.data, home, unavailable],
+    [sources.data, shelfBooks, reading, series.data, lists.data, listShelves.data, home, unavailable],
   )
   const hasBooks = Object.values(shelfBooks).some((books) => books.length > 0)
   return {

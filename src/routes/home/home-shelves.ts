@@ -20,8 +20,8 @@ export type HomeShelf = {
 
 type Input = {
   shelfBooks: HomeShelfBooks
-  /** Only the first books of that shelf are loaded. */
-  nextUpCount: number
+  /** Of shelves of which only the first books are loaded. */
+  totals: Partial<Record<string, number>>
   lists: readonly { uuid: string; name: string; showOnHome: number; sortOrder: number }[]
   listShelves: HomeListShelves
   shelfLayout?: string
@@ -32,7 +32,7 @@ type Input = {
 /** The shelves to draw, in their order, without the hidden and the empty ones. */
 export function buildHomeShelves({
   shelfBooks,
-  nextUpCount,
+  totals,
   lists,
   listShelves,
   hidden,
@@ -45,7 +45,7 @@ export function buildHomeShelves({
         label: HOME_SHELF_LABELS[key],
         href: key === 'your-series' ? undefined : `shelf/${key}`,
         books: shelfBooks[key],
-        count: key === 'next-up' ? nextUpCount : shelfBooks[key].length,
+        count: Math.max(totals[key] ?? 0, shelfBooks[key].length),
       }
     const list = listsByKey.get(key)!
     return {
