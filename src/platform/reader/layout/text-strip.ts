@@ -27,8 +27,8 @@ export function textStrip(
     const from = start() + (!sideways ? top : backwards ? size() - right : left)
     return { from, middle: from + (sideways ? right - left : bottom - top) / 2 }
   }
-  /** What lies in a box that scrolls by itself, stands where its box does. */
-  const boxes = doc.getElementsByClassName('lectern-scrolls')
+  /** What lies in a box that scrolls by itself, stands where its box does. One in a strip that runs down only scrolls aside. */
+  const boxes = sideways ? doc.getElementsByClassName('lectern-scrolls') : []
   function rectsIn(from: number, to: number): DOMRect[] {
     const rects: DOMRect[] = []
     let next = from
