@@ -43,11 +43,8 @@ async function deleteUnlistedBooks(bookUuids: readonly string[]): Promise<void> 
   for (const { bookUuid, format, members } of pending) await queueSiblingDownload(bookUuid, format, members)
 }
 
-/**
- * Removes the books whose remote id a complete listing lacked. Downloaded ones stay as books of this device.
- * Returns how many were deleted.
- */
-export async function trimServerLibraryBooks(serverUuid: string, keep: ReadonlySet<string>): Promise<number> {
+/** The server's books whose remote id a complete listing lacked. None when the listing looks like a failed one. */
+export async function findUnlistedBooks(serverUuid: string, keep: ReadonlySet<string>): Promise<string[]> {
   const books = await db
     .selectFrom('book')
     .select(['uuid', 'opdsEntryId'])
@@ -59,11 +56,16 @@ export async function trimServerLibraryBooks(serverUuid: string, keep: ReadonlyS
     logger.warn(
       `[serverLibraryBooks] skipping prune for ${serverUuid}: unsafe keep set (existing=${books.length}, keep=${keep.size}), likely a partial/failed enumeration`,
     )
-    return 0
+    return []
   }
-  const stale = books.filter(({ opdsEntryId }) => !keep.has(opdsEntryId)).map(({ uuid }) => uuid)
-  return removeUnlistedBooks(serverUuid, stale)
+  return books.filter(({ opdsEntryId }) => !keep.has(opdsEntryId)).map(({ uuid }) => uuid)
 }
+
+/** Removes what `findUnlistedBooks` finds. Returns how many were deleted. */
+export const trimServerLibraryBooks = async (
+  serverUuid: string,
+  keep: ReadonlySet<string>,
+): Promise<number> => removeUnlistedBooks(serverUuid, await findUnlistedBooks(serverUuid, keep))
 
 /** Downloaded ones stay as books of this device. Returns how many were deleted. */
 export async function removeUnlistedBooks(serverUuid: string, stale: readonly string[]): Promise<number> {

@@ -85,6 +85,28 @@ describe('indexing', () => {
     expect(await titles()).toBe('Birch Cedar Damson Elm Fir')
   })
 
+  test('a book that leaves while the pages are read takes no other along', async () => {
+    await index()
+    const { uuid } = (await getBookByOpdsEntryId(catalog.serverUuid, 'urn:book:Cedar'))!
+    await db
+      .updateTable('ebook')
+      .set({ downloadStatus: 'DOWNLOADED' })
+      .where('bookUuid', '=', uuid)
+      .execute()
+    const gate = Promise.withResolvers<void>()
+    // the search for the list of all books reads its first page too
+    peer.fail('GET /opds/titles', { skip: 2, times: 1, until: gate.promise })
+    const asked = peer.received('GET /opds/titles').length
+    const reading = index()
+    await vi.waitUntil(() => peer.received('GET /opds/titles').length === asked + 3, patiently)
+    peer.titles.shift()
+    gate.resolve()
+    await reading
+    expect(await titles()).toBe('Alder Birch Cedar Damson Elm')
+    await index()
+    expect(await titles()).toBe('Birch Cedar Damson Elm')
+  })
+
   test('a feed of recent books that is all new leads to a crawl of the whole catalog', async () => {
     await index()
     peer.titles.push('Fir', 'Gorse')

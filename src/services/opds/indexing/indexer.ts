@@ -15,8 +15,9 @@ import { indexableBooks } from './remote-books.ts'
 /** The books of one server, and the index row of one of its libraries. */
 export type IndexStore = {
   upsert: (books: RemoteBook[]) => Promise<void>
-  /** Removes the books whose remote id is not among these. */
-  trim: (keep: ReadonlySet<string>) => Promise<void>
+  /** Gives the uuids of the books whose remote id is not among these. */
+  findUnlisted: (remoteIds: ReadonlySet<string>) => Promise<string[]>
+  remove: (bookUuids: string[]) => Promise<void>
   filterKnown: (remoteIds: string[]) => Promise<Set<string>>
   setState: (changes: OpdsIndexChange) => Promise<void>
 }
@@ -66,14 +67,19 @@ export async function runOpdsFullIndex(
     await store.setState({ entriesIndexed: count })
   }
 
+  async function onBatch(entries: OpdsEntry[]) {
+    for (const part of chunk(entries, ENTRIES_PER_WRITE)) await writeEntries(part)
+  }
   const result = await crawlOpdsLibraryFull({
     ...crawl,
-    async onBatch(entries) {
-      for (const part of chunk(entries, ENTRIES_PER_WRITE)) await writeEntries(part)
-    },
+    onBatch,
     onCheckpoint: (checkpoint) => store.setState({ nextUrl: JSON.stringify(checkpoint) }),
   })
-  if (result.complete && !resume) await store.trim(seen)
+  if (result.complete && !resume && (await store.findUnlisted(seen)).length) {
+    // a book that leaves during the crawl moves another onto a page that was read already: look at all pages again
+    const { complete } = await crawlOpdsLibraryFull({ ...crawl, onBatch })
+    if (complete) await store.remove(await store.findUnlisted(seen))
+  }
   await store.setState({
     ...outcomeOf(result, resume?.failedPasses),
     entriesIndexed: count,

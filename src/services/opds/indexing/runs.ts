@@ -1,7 +1,7 @@
 import { logger } from '#app/core/logging/logger.ts'
 import { reattachOrphanedLinks } from '#app/database/links/orphan-links.ts'
 import { filterKnownServerBookIds, upsertServerLibraryBooks } from '#app/features/sources/catalog-import.ts'
-import { dedupeServerBooks, trimServerLibraryBooks } from '#app/features/sources/catalog-prune.ts'
+import { dedupeServerBooks, findUnlistedBooks, removeUnlistedBooks } from '#app/features/sources/catalog-prune.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { obfuscateId } from '#app/lib/redaction.ts'
 import { loginFor } from '#app/services/opds/addresses.ts'
@@ -49,8 +49,9 @@ const bindStore = (
     const written = await upsertServerLibraryBooks(serverUuid, books)
     counts.written += written
   },
-  async trim(keep) {
-    counts.removed = await trimServerLibraryBooks(serverUuid, keep)
+  findUnlisted: (listed) => findUnlistedBooks(serverUuid, listed),
+  async remove(bookUuids) {
+    counts.removed = await removeUnlistedBooks(serverUuid, bookUuids)
   },
   filterKnown: (ids) => filterKnownServerBookIds(serverUuid, ids),
   async setState(changes) {
