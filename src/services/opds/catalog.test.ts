@@ -88,11 +88,7 @@ describe('indexing', () => {
   test('a book that leaves while the pages are read takes no other along', async () => {
     await index()
     const { uuid } = (await getBookByOpdsEntryId(catalog.serverUuid, 'urn:book:Cedar'))!
-    await db
-      .updateTable('ebook')
-      .set({ downloadStatus: 'DOWNLOADED' })
-      .where('bookUuid', '=', uuid)
-      .execute()
+    await db.updateTable('ebook').set({ downloadStatus: 'DOWNLOADED' }).where('bookUuid', '=', uuid).execute()
     const gate = Promise.withResolvers<void>()
     // the search for the list of all books reads its first page too
     peer.fail('GET /opds/titles', { skip: 2, times: 1, until: gate.promise })

@@ -222,7 +222,7 @@ export async function reconcileBookList(
   const changedTags = isUnchanged ? [] : await applyBookList(server, records, list)
   await setServerLastSyncedAt(uuid)
   // last: the list that was just written holds the statuses from before
-  await sendChangedStatuses(uuid, records, dispatch)
+  await sendChangedStatuses(server, records, dispatch)
   dispatch(localApi.util.invalidateTags([...serverSyncedTags(uuid), ...changedTags]))
   if (changedTags.length) reloadCarPlayLibrary().catch(() => {})
   return changedTags.length > 0

@@ -5,7 +5,7 @@ import { getBookByServerBookUuid } from '#app/database/books/lookups.ts'
 import { db } from '#app/database/handles.ts'
 import { getBookPosition, upsertBookPosition } from '#app/database/positions/positions.ts'
 import { listServerConnections } from '#app/database/servers/connections.ts'
-import { deleteServer, type Server } from '#app/database/servers/servers.ts'
+import { deleteServer, type Server, updateServer } from '#app/database/servers/servers.ts'
 import { getStatusByName, upsertBookStatus } from '#app/database/shelves/statuses.ts'
 import { readServerToken } from '#app/features/sources/server-credentials.ts'
 import { serversEndpoints } from '#app/features/sources/server-endpoints.ts'
@@ -17,6 +17,7 @@ import { openLibrary } from '../../../test/library.ts'
 import { addSignedInServer } from '../../../test/servers/add-server.ts'
 import { type Fault, json, SIGN_IN_PAGE } from '../../../test/servers/base.ts'
 import { startStoryteller, type StorytellerServer } from '../../../test/servers/storyteller.ts'
+import { localStatusName } from './book-import.ts'
 import { currentReconcile } from './listeners.ts'
 import { ensureStorytellerStreamManifest } from './stream-manifest.ts'
 import { syncStorytellerBooks } from './sync.ts'
@@ -104,6 +105,24 @@ test('a status that was set here reaches the server with the next sync, and the 
   record.status = { name: 'Reading' }
   await sync()
   expect(await local(record)).toMatchObject({ status: { name: 'Reading' } })
+})
+
+test.each([
+  ['Reading', 'Read', 'Completed'],
+  ['Completed', 'Reading', 'Completed'],
+  ['Reading', 'To read', 'Reading'],
+] as const)('of "%s", set here long ago, and "%s" on the server, "%s" stays', async (ours, theirs, kept) => {
+  const record = peer.addBook({ title: 'Salt' })
+  await sync()
+  const { uuid } = await local(record)
+  await upsertBookStatus(uuid, (await getStatusByName(ours)).uuid)
+  // as an earlier version left it: synced many times since, and never sent
+  await updateServer(server.uuid, { lastSyncedAt: Date.now() + 30 * 86_400_000 })
+  record.status = { name: theirs }
+  await sync()
+  await sync()
+  expect(await local(record)).toMatchObject({ status: { name: kept, dirty: 'false' } })
+  expect(localStatusName(record.status.name)).toBe(kept)
 })
 
 test('an unchanged list writes no book', async () => {

@@ -1,7 +1,11 @@
 import { logger } from '#app/core/logging/logger.ts'
 import { reattachOrphanedLinks } from '#app/database/links/orphan-links.ts'
 import { filterKnownServerBookIds, upsertServerLibraryBooks } from '#app/features/sources/catalog-import.ts'
-import { dedupeServerBooks, findUnlistedBooks, removeUnlistedBooks } from '#app/features/sources/catalog-prune.ts'
+import {
+  dedupeServerBooks,
+  findUnlistedBooks,
+  removeUnlistedBooks,
+} from '#app/features/sources/catalog-prune.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { obfuscateId } from '#app/lib/redaction.ts'
 import { loginFor } from '#app/services/opds/addresses.ts'
