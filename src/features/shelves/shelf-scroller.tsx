@@ -1,5 +1,5 @@
 import { type ReactNode, useLayoutEffect, useRef, useState } from 'react'
-import { Pressable, ScrollView, type ScrollViewInstance, View, type ViewStyle } from 'react-native'
+import { Platform, Pressable, ScrollView, type ScrollViewInstance, View, type ViewStyle } from 'react-native'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
 import { Icon } from '#app/ui/icon.tsx'
 import { cn } from '#app/ui/variants.ts'
@@ -37,6 +37,18 @@ type Props = {
   onOffset?: (x: number) => void
 }
 
+/** What scrolls sideways also cuts what stands out above and below, such as the ring around a focused book. */
+const RING = 6
+
+/** By keys the next book comes whole: left to itself, the row would snap back to where the focus is half outside. */
+function bringWhole({ target }: { target: unknown }) {
+  const focused = target as HTMLElement
+  if (Platform.OS !== 'web' || !focused.matches(':focus-visible')) return
+  const item = focused.closest('[role=listitem]') ?? focused
+  const { left, right } = item.getBoundingClientRect()
+  if (left < 0 || right > innerWidth) item.scrollIntoView({ inline: 'start', block: 'nearest' })
+}
+
 /** A row that scrolls sideways from one edge of the screen to the other. */
 export function ShelfScroller({
   label,
@@ -71,9 +83,10 @@ export function ShelfScroller({
     scroller.current?.scrollTo({ x: Math.round(x / snap) * snap, animated: true })
   }
   return (
-    <View className="group/shelf" style={{ marginHorizontal: -SHELF_PAGE_PADDING }}>
+    <View className="group/shelf" style={{ marginHorizontal: -SHELF_PAGE_PADDING }} onFocus={bringWhole}>
       <ScrollView
         ref={scroller}
+        style={{ marginVertical: -RING }}
         horizontal
         role={role}
         accessibilityLabel={label}
@@ -86,6 +99,7 @@ export function ShelfScroller({
         contentContainerStyle={{
           paddingLeft: paddingStart + insets.left,
           paddingRight: paddingEnd + insets.right,
+          paddingVertical: RING,
           ...contentStyle,
         }}
         onLayout={({ nativeEvent }) => setWidth(nativeEvent.layout.width)}
