@@ -239,6 +239,18 @@ describe('downloads', () => {
     await other.stop()
   })
 
+  test('a loan stays through the index of a catalog that lists it elsewhere', async () => {
+    await index()
+    const gate = Promise.withResolvers<void>()
+    peer.fail('GET /lent/Ledger', { until: gate.promise, times: 1 })
+    const ebook = await download(`${peer.url}/fulfill/Ledger`)
+    await index()
+    gate.resolve()
+    await expect.poll(ebook, patiently).toMatchObject({ downloadStatus: 'DOWNLOADED' })
+    await index()
+    expect(await titles()).toContain('Ledger')
+  })
+
   test('a loan that is borrowed again is the same book', async () => {
     const borrow = async () => (await (await download(`${peer.url}/fulfill/Ledger`))())!.bookUuid
     const bookUuid = await borrow()

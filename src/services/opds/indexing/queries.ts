@@ -1,8 +1,11 @@
+import { sql } from 'kysely'
 import { insertIfParentsExist, logSkippedWrite } from '#app/database/guarded-writes.ts'
 import { db } from '#app/database/handles.ts'
 import type { TableRow, TableRowChange } from '#app/database/schema.ts'
 import { listServerLibraries, type ServerLibrary } from '#app/database/servers/libraries.ts'
 import { findServer, getServers } from '#app/database/servers/servers.ts'
+import { valueList } from '#app/database/value-list.ts'
+import { fromEveryFormat } from '#app/features/downloads/queries.ts'
 
 export type OpdsLibraryIndex = TableRow<'opdsLibraryIndex'>
 export type OpdsIndexChange = TableRowChange<'opdsLibraryIndex'>
@@ -58,6 +61,25 @@ export async function ensureOpdsLibraryIndex({
   if (created) return created
   logSkippedWrite('ensureOpdsLibraryIndex', 'serverLibrary')
   throw new OpdsLibraryGoneError()
+}
+
+/**
+ * Of these books, those that an index once listed, and those without a download. The others were taken from a page that
+ * no index reads, such as the reader's loans.
+ */
+export async function withoutTakenBooks(bookUuids: readonly string[]): Promise<string[]> {
+  if (!bookUuids.length) return []
+  const downloads = fromEveryFormat(
+    (format) => sql`select book_uuid from ${sql.table(format)} where download_status <> 'NONE'`,
+  )
+  const books = await db
+    .selectFrom('book')
+    .select('uuid')
+    .where('uuid', 'in', valueList(bookUuids))
+    // only the index gives a catalog's books a stamp
+    .where(sql<boolean>`(server_updated_at is not null or uuid not in (${downloads}))`)
+    .execute()
+  return books.map(({ uuid }) => uuid)
 }
 
 /** Starts and cancels nothing. */

@@ -24,6 +24,7 @@ import {
   listEnabledOpdsLibraryIndexes,
   type OpdsLibraryIndex,
   updateOpdsLibraryIndex,
+  withoutTakenBooks,
 } from './queries.ts'
 
 type RunRequest = IndexedLibrary & {
@@ -53,7 +54,7 @@ const bindStore = (
     const written = await upsertServerLibraryBooks(serverUuid, books)
     counts.written += written
   },
-  findUnlisted: (listed) => findUnlistedBooks(serverUuid, listed),
+  findUnlisted: async (listed) => withoutTakenBooks(await findUnlistedBooks(serverUuid, listed)),
   async remove(bookUuids) {
     counts.removed = await removeUnlistedBooks(serverUuid, bookUuids)
   },
