@@ -30,7 +30,10 @@ const ERROR_MESSAGES: [RegExp, string][] = [
     /LR_AUDIO_TRUNCATED/,
     "This audiobook's audio file is incomplete. Replace it on the server, then download it again.",
   ],
-  [/1954115647|1718449215|1685348671/, "This audiobook's audio can't be transcribed."],
+  [
+    /1954115647|1718449215|1685348671|no sound in this file|unrecognizable format/,
+    "This audiobook's audio can't be transcribed.",
+  ],
   [/does not support/, "The speech model doesn't know this audiobook's language."],
   [
     /LR_STREAM_TRUNCATED/,
