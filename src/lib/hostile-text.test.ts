@@ -3,10 +3,12 @@ import { normalizeTitle } from '#app/features/backup/prologue/matching.ts'
 import { lockedEntryCount } from '#app/lib/publication/epub-protection.ts'
 import { footnoteHtmlToText } from '#app/features/reader/chrome/footnote-text.ts'
 import { readPageSize } from '#app/platform/reader/layout/page-size.ts'
+import { separateNames } from '#app/features/linking/matching/normalize.ts'
 import { plainEpisodeText } from '#app/routes/book/podcast/episode-format.ts'
 import { parseDescription } from '#app/routes/book/sections/description-parser.ts'
 import { parseAbsSeriesName } from '#app/services/audiobookshelf/series.ts'
 import { descriptionFromServer } from './description.ts'
+import { spokenText } from '#host/speech/neural/spoken-text.ts'
 import { htmlToText } from './html-to-text.ts'
 
 const readers = {
@@ -18,6 +20,8 @@ const readers = {
   normalizeTitle,
   readPageSize,
   lockedEntryCount,
+  separateNames,
+  spokenText,
   parseAbsSeriesName: (text: string) => parseAbsSeriesName(text),
 }
 const beginnings = ['<', '<a ', '<script>', '</script ', '<!--', '<p>', '</p> ', '<a:EncryptedData URI="']

@@ -43,7 +43,9 @@ export const normalizeAuthor = memoizeText((name) => normalizeText(name.split(',
 
 /** Some sources write several people as one name: "Anna Smith & Bo Lee". In "Smith, Anna" no part is a whole name. */
 export function separateNames(name: string): string[] {
-  const names = decodeEntities(name).split(/\s*[,;&]\s*|\s+and\s+/i)
+  const names = decodeEntities(name)
+    .replace(/\s+/g, ' ')
+    .split(/ ?[,;&] ?| and /i)
   return names.every((each) => each.includes(' ')) ? names : [name]
 }
 
