@@ -11,6 +11,7 @@ import {
 import { getCurrentTrack, getIsPlaying } from '#app/features/playback/selectors.ts'
 import { readBookPositions } from '#app/features/playback/cached-reads.ts'
 import { followPlace, type Store } from '#app/features/positions/places.ts'
+import { flushRecordedPositions } from '#app/features/positions/recorded-positions.ts'
 import { seedLinkedEbookBeforeOpen } from '#app/features/positions/sibling-seeds.ts'
 import { errorText } from '#app/lib/error-text.ts'
 import { enrichLocatorWithAudioCoords } from '#app/lib/publication/audio-coordinates.ts'
@@ -57,6 +58,8 @@ async function writeHeard({ dispatch }: Store, event: string): Promise<void> {
   const key = [bookUuid, sentence.href, sentence.locations?.progression, sentence.text?.highlight].join('|')
   if (key === memory.writtenKey) return
   memory.writtenKey = key
+  // the player's own record of this moment tells only the second
+  if (audio === bookUuid) await flushRecordedPositions(event)
   const at = Date.now()
   try {
     const locator = heardSentenceRowLocator(

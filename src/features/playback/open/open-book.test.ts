@@ -5,13 +5,17 @@ import { updateBookPreference } from '#app/database/book-preferences.ts'
 import { getBook } from '#app/database/entries/entry-books.ts'
 import { db } from '#app/database/handles.ts'
 import { setLinkingMode } from '#app/database/links/linking-mode.ts'
-import { setEntryProgression } from '#app/database/positions/positions.ts'
+import {
+  getBookPosition as getStoredPosition,
+  setEntryProgression,
+} from '#app/database/positions/positions.ts'
 import { getPreferences, updatePreference } from '#app/database/preferences.ts'
 import { getStatusByName } from '#app/database/shelves/statuses.ts'
 import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
 import {
   audioPositionChanged,
   bookOpened,
+  isPlayingChanged,
   OPEN_FAILED_MISSING_DOWNLOAD,
   sleepTimerChapterSet,
   sleepTimerSet,
@@ -20,6 +24,11 @@ import {
 import { playbackClock } from '#app/features/playback/playback-clock.ts'
 import { getBookPosition, getHeldBook } from '#app/features/playback/selectors.ts'
 import { readListeningPlace } from '#app/features/positions/cached-positions.ts'
+import {
+  linkedReadalongSentenceChanged,
+  linkedReadalongStarted,
+  linkedReadalongStopped,
+} from '#app/features/readalong/slice.ts'
 import { emitNativeEvent } from '#app/platform/bridge/native-events.ts'
 import { currentDialog } from '#app/platform/display/dialogs.ts'
 import { files } from '#app/platform/storage/files.ts'
@@ -130,6 +139,22 @@ test('Play goes on where the book was heard on another device meanwhile', async 
   dispatch(playPressed({ automaticRewind: false }))
   await expect.poll(place).toEqual(['shared', 'one.mp3', 480])
   await expect.poll(() => bookshelf().isPlaying).toBe(true)
+})
+
+test('a book whose text follows its own audio has one place, which tells the sentence and the second', async () => {
+  await open('a')
+  await Storyteller.seekTo('two b.mp3', 42)
+  dispatch(linkedReadalongStarted({ audioBookUuid: 'a', ebookBookUuid: 'a' }))
+  onTestFinished(() => void dispatch(linkedReadalongStopped()))
+  const sentence = { href: '2.xhtml', type: 'application/xhtml+xml', text: { highlight: 'So it went.' } }
+  dispatch(linkedReadalongSentenceChanged({ locator: sentence }))
+  dispatch(isPlayingChanged({ isPlaying: false }))
+  await expect
+    .poll(async () => (await getStoredPosition('a'))?.locator)
+    .toMatchObject({ href: '2.xhtml', text: sentence.text })
+  await open('b')
+  await open('a')
+  expect(await place()).toEqual(['a', 'two b.mp3', 42])
 })
 
 test('opening the book that plays keeps it playing, and goes to a chapter that was asked for', async () => {
