@@ -10,6 +10,7 @@ import { findServer } from '#app/database/servers/servers.ts'
 import { deleteLocalBookFiles } from '#app/database/storage/book-files.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { entryMembers, queueSiblingDownload } from '#app/features/downloads/sibling-download.ts'
+import { endDownloadsFor } from '#app/features/downloads/unfinished.ts'
 
 const PRUNE_TRIPWIRE_MIN_EXISTING = 20
 const PRUNE_TRIPWIRE_MIN_KEEP_FRACTION = 0.5
@@ -39,7 +40,7 @@ async function collectPendingDownloads(bookUuids: readonly string[]) {
 async function deleteUnlistedBooks(bookUuids: readonly string[]): Promise<void> {
   if (!bookUuids.length) return
   const pending = await collectPendingDownloads(bookUuids)
-  await letBooksGo(bookUuids)
+  await endDownloadsFor(valueList(bookUuids), () => letBooksGo(bookUuids))
   for (const { bookUuid, format, members } of pending) await queueSiblingDownload(bookUuid, format, members)
 }
 

@@ -1,3 +1,4 @@
+import { deleteServerWithDownloads } from '#app/features/downloads/unfinished.ts'
 import type { ServerCapabilities, ServerProvider, TableRowChange } from '#app/database/schema.ts'
 import { reelectGroupsTouchingServer, selfHealGroups } from '#app/database/links/primary-election.ts'
 import { upsertPrimaryServerConnection } from '#app/database/servers/connections.ts'
@@ -11,7 +12,6 @@ import {
 import {
   createServer,
   type DeletedServer,
-  deleteServer,
   findServer,
   getServer,
   getServers,
@@ -128,7 +128,7 @@ export const serversEndpoints = localApi.injectEndpoints({
           const server = await getServer(uuid)
           await (await loadProvider(server.provider))?.beforeDelete?.(server)
           await recordServerDeletion(uuid)
-          const deleted = await deleteServer(uuid)
+          const deleted = await deleteServerWithDownloads(uuid)
           await selfHealGroups()
           return deleted
         }),

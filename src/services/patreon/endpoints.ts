@@ -1,13 +1,9 @@
+import { deleteServerWithDownloads } from '#app/features/downloads/unfinished.ts'
 import { patreonSite } from '#app/core/build-flags.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import { upsertPrimaryServerConnection } from '#app/database/servers/connections.ts'
 import { ensureDefaultServerLibraries } from '#app/database/servers/libraries.ts'
-import {
-  createServer,
-  deleteServer,
-  getServers,
-  recordServerDeletion,
-} from '#app/database/servers/servers.ts'
+import { createServer, getServers, recordServerDeletion } from '#app/database/servers/servers.ts'
 import { randomUUID } from '#app/platform/random.ts'
 import { sourceSynced } from '#app/store/actions.ts'
 import { attempt, attemptWrite } from '#app/store/attempts.ts'
@@ -76,7 +72,7 @@ export const patreonEndpoints = localApi.injectEndpoints({
           if (!server) return
           // or the next sync would bring it back
           await recordServerDeletion(server.uuid)
-          await deleteServer(server.uuid)
+          await deleteServerWithDownloads(server.uuid)
         }),
       invalidatesTags: [SERVER_LIST_TAG, 'PatreonAuth', 'Books'],
     }),

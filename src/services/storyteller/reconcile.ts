@@ -18,6 +18,8 @@ import {
   setLastListBooksResponse,
   setServerLastSyncedAt,
 } from '#app/database/servers/servers.ts'
+import { valueList } from '#app/database/value-list.ts'
+import { endDownloadsFor } from '#app/features/downloads/unfinished.ts'
 import { isPruneSafe } from '#app/features/sources/catalog-prune.ts'
 import { readServerToken } from '#app/features/sources/server-credentials.ts'
 import { prefetch } from '#app/platform/display/images.ts'
@@ -96,7 +98,7 @@ async function removeBooks(server: Server, bookUuids: string[]): Promise<number>
     logger.debug(`Deleting ${rest.length} that have been deleted from server`)
     logger.warn('[BookSync] Deleting books:', rest)
     logger.warn('[BookSync] FK checks disabled for safe book deletion, positions preserved as orphans')
-    await letBooksGo(rest)
+    await endDownloadsFor(valueList(rest), () => letBooksGo(rest))
   }
   await detachBooksFromServer(server, downloaded)
   await markRemovedFromServer(downloaded, getServerDisplayName(server))

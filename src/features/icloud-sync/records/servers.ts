@@ -12,7 +12,6 @@ import {
 import { insertServerLibraryIfServerExists } from '#app/database/servers/libraries.ts'
 import {
   createServer,
-  deleteServer,
   findServer,
   getServer,
   getServers,
@@ -20,6 +19,7 @@ import {
   updateServer,
 } from '#app/database/servers/servers.ts'
 import { normalizeSourceUrl } from '#app/database/servers/sources.ts'
+import { deleteServerWithDownloads } from '#app/features/downloads/unfinished.ts'
 import { fetchRecord, logICloudFailure, putRecord } from '#app/features/icloud-sync/cloud-records.ts'
 import { clearServerReauth, markServerNeedsReauth } from '#app/features/library/slice.ts'
 import {
@@ -239,7 +239,7 @@ export async function syncServersOnce(dispatch: AppDispatch) {
       snapshots.delete(id)
       counts.tombstoned++
     } else if (action === 'delete-local' && server) {
-      await deleteServer(server.uuid)
+      await deleteServerWithDownloads(server.uuid)
       await deleteServerCredentials(server.uuid)
       dispatch(clearServerReauth(server.uuid))
       await selfHealGroups()

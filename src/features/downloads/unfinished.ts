@@ -1,0 +1,32 @@
+import { type RawBuilder, sql } from 'kysely'
+import { isDownloaded } from '#app/database/entries/bookorbit-libraries.ts'
+import { db } from '#app/database/handles.ts'
+import { type DeletedServer, deleteServer } from '#app/database/servers/servers.ts'
+import { deleteLocalBookFiles } from '#app/database/storage/book-files.ts'
+import type { DownloadTarget } from '#app/database/storage/download-budget.ts'
+import { stopDownload } from './claims.ts'
+import { fromEveryFormat } from './queries.ts'
+
+/**
+ * For a `removal` that deletes those of these books that have nothing whole here. Ends their downloads, and deletes what
+ * was fetched so far: nobody would find it again.
+ */
+export async function endDownloadsFor<Result>(
+  bookUuids: RawBuilder<unknown>,
+  removal: () => Promise<Result>,
+): Promise<Result> {
+  const { rows } = await sql<DownloadTarget>`select download.* from (${fromEveryFormat(
+    (format) => sql`select book_uuid, ${sql.lit(format)} as format from ${sql.table(format)}
+      where download_status <> 'NONE' and book_uuid in ${bookUuids}`,
+  )}) download join book on book.uuid = book_uuid where not ${isDownloaded('book')}`.execute(db)
+  const result = await removal()
+  // only now: a download that ends makes room for the next, which could be another of these
+  for (const { bookUuid, format } of rows) await stopDownload(bookUuid, format)
+  for (const bookUuid of new Set(rows.map((row) => row.bookUuid))) await deleteLocalBookFiles(bookUuid)
+  return result
+}
+
+export const deleteServerWithDownloads = (serverUuid: string): Promise<DeletedServer> =>
+  endDownloadsFor(sql`(select uuid from book where server_uuid = ${serverUuid})`, () =>
+    deleteServer(serverUuid),
+  )
