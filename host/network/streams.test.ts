@@ -53,14 +53,18 @@ test('only what the player asked for is streamed, and a server that is gone says
   expect([answer.status, await answer.text()]).toEqual([502, 'Could not connect to the server'])
 })
 
-test('what was played before a restart is signed in again', async () => {
+test('what was played before a restart is signed in again, at the addresses of its login alone', async () => {
   await write('server.s1.token', 'kept')
+  await write('server.s1.login', JSON.stringify({ origins: [home] }))
   const track = { uri: `${home}/book.mp3`, streamAuth: { kind: 'cookie', serverUuid: 's1' } } as PlayerTrack
   const place = { relativeUri: 'book', seconds: 1, rate: 1, at: 0 }
-  keepTracks([track])
+  const moved = { ...track, uri: `${elsewhere}/book.mp3` }
+  keepTracks([track, moved])
   expect(await keptSession()).toBeNull()
   notePlace(place, null)
-  expect(await keptSession()).toEqual({ tracks: [track], place })
+  expect(await keptSession()).toEqual({ tracks: [track, moved], place })
   await listen(track.uri)
   expect(asked.authorization).toBe('Bearer kept')
+  await listen(moved.uri)
+  expect(asked.authorization).toBeUndefined()
 })

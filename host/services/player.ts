@@ -50,6 +50,12 @@ export function clearPersistedSession(): void {
   remove('player.place')
   remove('player.tracks')
 }
+/** The token of a server, if its owner has sent it to this address before: a restored backup may have moved the server. */
+async function tokenFor(uri: string, serverUuid: string): Promise<string | null> {
+  const login = await read(`server.${serverUuid}.login`)
+  const { origins = [] } = JSON.parse(login ?? '{}') as { origins?: string[] }
+  return origins.includes(new URL(uri).origin) ? read(`server.${serverUuid}.token`) : null
+}
 export async function keptSession(): Promise<{ tracks: PlayerTrack[]; place: SessionPlace } | null> {
   const [tracks, place] = ['player.tracks', 'player.place'].map(get)
   if (!tracks || !place) return null
@@ -57,7 +63,7 @@ export async function keptSession(): Promise<{ tracks: PlayerTrack[]; place: Ses
   // after a restart, no screen has given the server's token yet
   for (const { uri, streamAuth } of session.tracks)
     if (streamAuth && !isAuthorized(uri)) {
-      const token = await read(`server.${streamAuth.serverUuid}.token`)
+      const token = await tokenFor(uri, streamAuth.serverUuid)
       if (token) authorize(uri, Object.entries(tokenHeader(streamAuth.kind, token)))
     }
   return session

@@ -25,6 +25,7 @@ import { clearServerReauth, markServerNeedsReauth } from '#app/features/library/
 import {
   accessTokenOf,
   deleteServerCredentials,
+  invalidateServerToken,
   readLoginScope,
 } from '#app/features/sources/server-credentials.ts'
 import { randomUUID } from '#app/platform/random.ts'
@@ -241,6 +242,8 @@ export async function syncServersOnce(dispatch: AppDispatch) {
     } else if (action === 'delete-local' && server) {
       await deleteServerWithDownloads(server.uuid)
       await deleteServerCredentials(server.uuid)
+      // a later record may have a server with the same id at another address
+      invalidateServerToken(server.uuid, dispatch)
       dispatch(clearServerReauth(server.uuid))
       await selfHealGroups()
       servers.splice(servers.indexOf(server), 1)

@@ -68,6 +68,17 @@ test('a probe tells a refused sign-in, a wrong server and silence apart', async 
   })
 })
 
+test('a probe stays at its server when the path of the address looks like another one', async () => {
+  const [home, elsewhere] = [await startPeer(), await startPeer()]
+  const url = `${home.url}//${new URL(elsewhere.url).host}`
+  const { checkedUrl } = await probeConnection({
+    provider: 'audiobookshelf_manual',
+    url,
+    accessToken: 'mine',
+  })
+  expect(new URL(checkedUrl).origin).toBe(home.url)
+})
+
 test('a server moves to the address that answers', async () => {
   const [home, outside] = [await startPeer(), await startPeer()]
   const { uuid: serverUuid } = await addSignedInServer({ url: home.url, tokens: outside.tokens })

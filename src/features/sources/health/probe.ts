@@ -63,8 +63,9 @@ function planProbe({ provider, url }: ProbeRequest): ProbePlan {
         needsSignIn: true,
       }
     case 'audiobookshelf_manual': {
-      // it may be served under a path, where the origin's root is somebody else's
-      const root = withoutTrailingSlashes(base.pathname)
+      // It may be served under a path, where the origin's root is somebody else's. Without its origin, a path such as
+      // "//elsewhere" would name another server, which would get the token.
+      const root = base.origin + withoutTrailingSlashes(base.pathname)
       return {
         liveness: [open(`${root}/healthcheck`), open(`${root}/ping`)],
         credential: signed(`${root}/api/libraries`),
