@@ -42,8 +42,26 @@ export function Text({ variant, className, children, ...rest }: TextProps) {
   )
 }
 
+/**
+ * A single line is cut where it ends on the screen, and that is where the first words of Arabic or Hebrew after Latin ones
+ * stand. Where lines are broken instead, the last words go.
+ */
+const brokenAfterOneLine = ({
+  numberOfLines,
+  children,
+  style,
+}: PlatformTextProps): PlatformTextProps | false =>
+  numberOfLines === 1 &&
+  typeof children === 'string' &&
+  /[\u0590-\u08ff]/.test(children) &&
+  /[a-z]/i.test(children) && {
+    numberOfLines: 2,
+    style: [style, { WebkitLineClamp: 1, wordBreak: 'break-all' } as object],
+  }
+
 /** Adds what React Native promises of every text and its browser half leaves out. */
-function BrowserText({ adjustsFontSizeToFit, ...props }: PlatformTextProps) {
+function BrowserText({ adjustsFontSizeToFit, ...given }: PlatformTextProps) {
+  const props = { ...given, ...brokenAfterOneLine(given) }
   const { style, onPress, role, accessibilityRole } = props
   const unit = textUnit(props)
   const drawn = {

@@ -24,6 +24,13 @@ type SlotProps = Cover & {
   scrollX: SharedValue<number>
 }
 
+/** By itself the browser only scrolls until the cover shows, which leaves the book before it in the middle. */
+const followingFocus: object = {
+  onFocus: ({ target, currentTarget }: { target: Element; currentTarget: Element }) => {
+    if (target.matches(':focus-visible')) currentTarget.scrollIntoView({ inline: 'center', block: 'nearest' })
+  },
+}
+
 const StageSlot = memo(function StageSlot({
   book,
   index,
@@ -52,6 +59,7 @@ const StageSlot = memo(function StageSlot({
   return (
     // The slot stays where it is while its cover moves over the others, so it must not take their presses
     <View
+      {...followingFocus}
       pointerEvents="box-none"
       className="snap-center items-center"
       style={{ width: step, height: coverHeight, zIndex: 30 - Math.abs(index - active) }}

@@ -11,7 +11,7 @@ export const Group = ({ style, ...props }: ViewProps) => (
 
 /** Keeps content readable on wide screens: as wide as CONTENT_COLUMN_MAX_WIDTH, in the middle. */
 export const ContentColumn = ({ className, ...props }: ViewProps) => (
-  <View {...props} className={cn('w-full max-w-[700px] self-center', className)} />
+  <View {...props} className={cn('mx-auto w-full max-w-[700px] self-center', className)} />
 )
 
 /** The window's width without the notches and system bars at its sides. */

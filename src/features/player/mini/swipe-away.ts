@@ -7,7 +7,10 @@ import { ignoreClick } from '#app/ui/sheets/vertical-drag.ts'
 const thresholdPoints = 64
 const slidePoints = 160
 
-/** Lets a bar be dragged down and flung away. `carrySeconds` is how long a release is taken to keep its speed. */
+/**
+ * Lets a bar be dragged down and flung away. One that isn't `enabled` gives way a little and comes back: without that, the
+ * browser would take the drag for a press. `carrySeconds` is how long a release is taken to keep its speed.
+ */
 export function useSwipeAway({
   enabled,
   carrySeconds,
@@ -23,16 +26,15 @@ export function useSwipeAway({
     offset.set(0)
   }
   const gesture = usePanGesture({
-    enabled,
     activeOffsetY: 12,
     onUpdate: ({ translationY }) => {
       'worklet'
-      offset.set(Math.max(0, translationY))
+      offset.set(Math.max(0, enabled ? translationY : translationY / 6))
     },
     onDeactivate: ({ translationY, velocityY }) => {
       'worklet'
       scheduleOnRN(ignoreClick)
-      if (translationY + velocityY * carrySeconds <= thresholdPoints) {
+      if (!enabled || translationY + velocityY * carrySeconds <= thresholdPoints) {
         offset.set(withSpring(0, { ...SMOOTH, velocity: velocityY }))
         return
       }

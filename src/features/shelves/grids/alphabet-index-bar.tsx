@@ -10,6 +10,8 @@ import { IS_ANDROID } from '#app/platform/system.ts'
 import { useAppSelector } from '#app/store/hooks.ts'
 import { useHapticsSetting } from '#app/ui/haptics.ts'
 import { MINI_PLAYER_RESERVED_HEIGHT } from '#app/ui/layout/layout-constants.ts'
+import { contentSidePadding } from '#app/ui/layout/layout-metrics.ts'
+import { useContentAreaWidth } from '#app/ui/layout/layout.tsx'
 import { Text } from '#app/ui/text.tsx'
 import { cn } from '#app/ui/variants.ts'
 import {
@@ -34,6 +36,8 @@ type Props = { letters: readonly string[]; onSelect: (letterIndex: number) => vo
 
 function AlphabetIndexStrip({ letters, onSelect }: Props) {
   const insets = useSafeAreaInsets()
+  // beside the list, which is a column in the middle of a wide screen
+  const gutter = contentSidePadding(useContentAreaWidth())
   const hasMiniPlayer = useAppSelector((state) => getCurrentlyPlayingBookUuid(state) !== null)
   const { selectionAsync } = useHapticsSetting()
   const [available, setAvailable] = useState(0)
@@ -86,7 +90,7 @@ function AlphabetIndexStrip({ letters, onSelect }: Props) {
   return (
     <View
       className="pointer-events-none absolute top-0"
-      style={{ bottom: insets.bottom, end: insets.right, width: SCRUBBER_LANE_WIDTH }}
+      style={{ bottom: insets.bottom, end: insets.right + gutter, width: SCRUBBER_LANE_WIDTH }}
       // A screen behind another one measures 0
       onLayout={({ nativeEvent: { layout } }) => layout.height > 0 && setAvailable(Math.round(layout.height))}
     >
