@@ -114,10 +114,10 @@ async function bringToFrontUntil(isDone: () => unknown) {
   await expect.poll(check, { timeout: 30_000, interval: 700 }).toBe(true)
 }
 
-async function swapAndPlay() {
+async function swapAndPlay(ebook: 'given up' | 'kept') {
   await find('button', 'Swap to readaloud').click()
   await find('button', /^Remove readaloud/i).waitFor()
-  await find('button', /^Download ebook/i).waitFor()
+  await find('button', ebook === 'kept' ? /^Remove ebook/i : /^Download ebook/i).waitFor()
   await expectToPlayWhereReadingStopped()
 }
 
@@ -174,7 +174,8 @@ test('an imported ebook is uploaded, aligned with the audio across a restart, an
   aligner.finish(readaloudOf('The Salt Road'))
   await openFormats(uuid)
   await soon(() => notifications).toEqual(['Readaloud ready'])
-  await swapAndPlay()
+  // no server can give an imported file again
+  await swapAndPlay('kept')
 })
 
 test('two downloaded copies are merged on the server, and the merged book takes over their files, list and place', async () => {
@@ -216,7 +217,7 @@ test('two downloaded copies are merged on the server, and the merged book takes 
   await bringToFrontUntil(() => aligner.processing().length)
   aligner.finish(readaloudOf('Alder, a Novel'))
   await bringToFrontUntil(() => notifications.includes('Readaloud ready'))
-  await swapAndPlay()
+  await swapAndPlay('given up')
 })
 
 test('files are uploaded to the hosted service despite a refused token, and their readaloud plays where the ebook was being read', async () => {

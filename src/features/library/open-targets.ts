@@ -1,8 +1,8 @@
-import type { EntrySource } from '#app/database/entries/entry-books.ts'
+import type { EntryBook, EntrySource } from '#app/database/entries/entry-books.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import { providerStreams } from '#app/database/servers/provider-facts.ts'
 import type { EntryFormats } from '#app/features/covers/entry-formats.ts'
-import type { ListenFormat, OpenMode, ReadFormat } from './action-model.ts'
+import type { BookActionModel, ListenFormat, OpenMode, ReadFormat } from './action-model.ts'
 import type { EntryFormatRow } from './format-rows.ts'
 import { FORMAT_WORD, formatBytes } from './format-texts.ts'
 
@@ -12,6 +12,18 @@ export type SiblingOpenTargets = {
   listen: { bookUuid: string; format: ListenFormat } | null
   listenOverridesOwn: boolean
 }
+
+/**
+ * After a swap, Read opens the linked copy's readaloud. The swap removes the book's own ebook, but keeps an imported one,
+ * which no server can give again.
+ */
+export const readsLinkedReadaloud = (
+  { serverUuid, sources }: Pick<EntryBook, 'serverUuid' | 'sources'>,
+  { readOpenFormat, readNeedsDownload }: Pick<BookActionModel, 'readOpenFormat' | 'readNeedsDownload'>,
+): boolean =>
+  readOpenFormat === 'ebook' &&
+  (readNeedsDownload || !serverUuid) &&
+  sources.some((copy) => copy.readaloudDownloadStatus === 'DOWNLOADED')
 
 export function siblingOpenTargets({
   ownUuid,

@@ -53,8 +53,11 @@ test('a downloaded linked audiobook beats a stream, but not the own download', a
   expect(await siblingsOf('DOWNLOADED')).toMatchObject({ listen: null, listenOverridesOwn: false })
 })
 
-test('after a swap, reading opens the linked readaloud and not the ebook that it replaced', async () => {
-  const state = deriveBookState(await addEntry({ ebook: 'NONE' }, { on: 'Tales', readaloud: 'DOWNLOADED' }))
+test.each([
+  ['removed', { on: 'Den', ebook: 'NONE' }],
+  ['kept, as it was imported', { ebook: 'DOWNLOADED' }],
+] as const)('after a swap, reading opens the linked readaloud: the ebook was %s', async (_, own) => {
+  const state = deriveBookState(await addEntry(own, { on: 'Tales', readaloud: 'DOWNLOADED' }))
   expect(state).toMatchObject({
     siblings: { read: { format: 'readaloud' } },
     chapterSource: { kind: 'sibling' },

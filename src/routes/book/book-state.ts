@@ -8,7 +8,7 @@ import {
 } from '#app/features/library/action-model.ts'
 import { getDownloadedFormats } from '#app/features/library/downloaded-formats.ts'
 import { type CreationInput, formatRowsOfEntry } from '#app/features/library/format-rows.ts'
-import { modeDownload, siblingOpenTargets } from '#app/features/library/open-targets.ts'
+import { modeDownload, readsLinkedReadaloud, siblingOpenTargets } from '#app/features/library/open-targets.ts'
 import { chapterSourceFor } from './chapters.ts'
 
 export type PageBook = EntryBook & { entryPageCount?: number | null }
@@ -28,10 +28,7 @@ export function deriveBookState(book: EntryBook, create?: CreationInput) {
     readaloudStreams,
   })
   const { listenOpenFormat } = model
-  // a swap removes the book's own ebook for a linked copy's readaloud, and an imported ebook can't be fetched again
-  const readsLinkedReadaloud =
-    model.readNeedsDownload && book.sources.some((copy) => copy.readaloudDownloadStatus === 'DOWNLOADED')
-  const readOpenFormat = readsLinkedReadaloud ? null : model.readOpenFormat
+  const readOpenFormat = readsLinkedReadaloud(book, model) ? null : model.readOpenFormat
   const formatRows = formatRowsOfEntry(book, create)
   const siblings = siblingOpenTargets({
     ownUuid: book.uuid,
