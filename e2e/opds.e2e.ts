@@ -19,6 +19,10 @@ async function search(terms: string) {
 test('a catalog with a password is added by its home page, and its books are in the search', async () => {
   await page.waitForURL('**/home')
   await page.goto(`${host.origin}/home/server?provider=opds_manual`)
+  await page.getByTestId('server-url-input').fill('no address')
+  await page.getByTestId('server-connect-submit').click()
+  await seen(page, 'Enter a valid address.').waitFor()
+  await button('OK').click()
   await page.getByTestId('server-url-input').fill(peer.url)
   // Enter leads from field to field
   await page.keyboard.type('\nreader\nsecret')

@@ -31,6 +31,9 @@ export function readSourceUrl(typed: string): { url: string; login: Login | null
   return { url: withoutTrailingSlashes(parsed.href), login }
 }
 export const normalizeSourceUrl = (typed: string): string => readSourceUrl(typed).url
+/** Chromium takes blanks in a host's name, and writes them as "%20". */
+export const isServerAddress = (url: string): boolean => !(URL.parse(url)?.hostname ?? '%').includes('%')
+
 /** An address that another device wrote, otherwise as it stands. */
 export function withoutUrlLogin(address: string): string {
   const { url, login } = readSourceUrl(address)

@@ -1,7 +1,7 @@
 import { ABS_ADD_ENABLED } from '#app/core/build-flags.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import type { ServerProvider } from '#app/database/schema.ts'
-import { normalizeSourceUrl, readSourceUrl } from '#app/database/servers/sources.ts'
+import { isServerAddress, normalizeSourceUrl, readSourceUrl } from '#app/database/servers/sources.ts'
 import { getServerDisplayName, PROVIDER_DISPLAY_NAME } from '#app/database/servers/provider-facts.ts'
 import type { Server } from '#app/database/servers/servers.ts'
 import { clearServerReauth, markServerSyncError } from '#app/features/library/slice.ts'
@@ -52,7 +52,7 @@ export async function addServer(form: NewServer, dispatch: AppDispatch): Promise
   const { username, password } = withLoginOfUrl(form, form.baseUrl)
   const source = PROVIDER_DISPLAY_NAME[provider]
   const uuid = randomUUID()
-  if (!URL.canParse(baseUrl)) {
+  if (!isServerAddress(baseUrl)) {
     void showAlert("Couldn't add server", 'Enter a valid address.')
     return null
   }

@@ -8,7 +8,7 @@ import {
   updateServerConnection,
 } from '#app/database/servers/connections.ts'
 import { getServer, getServers, updateServer } from '#app/database/servers/servers.ts'
-import { normalizeSourceUrl, toConnectionKindLabel } from '#app/database/servers/sources.ts'
+import { isServerAddress, normalizeSourceUrl, toConnectionKindLabel } from '#app/database/servers/sources.ts'
 import { allowLoginAt } from '#app/features/sources/server-credentials.ts'
 import { attempt, attemptWrite } from '#app/store/attempts.ts'
 import { serverSyncedTags } from '#app/store/cache-tags.ts'
@@ -58,7 +58,7 @@ const addressOrNull = (typed: string | null | undefined) => typed && normalizeSo
 /** One address that can't be parsed would fail every health check of its server. */
 async function validateAddress(typed: string, serverUuid: string, ownUuid?: string): Promise<string> {
   const url = normalizeSourceUrl(typed)
-  if (!URL.canParse(url)) throw new Error('Enter a valid address.')
+  if (!isServerAddress(url)) throw new Error('Enter a valid address.')
   if ((await listServerConnections(serverUuid)).some((row) => row.url === url && row.uuid !== ownUuid))
     throw new Error('This server already has that address.')
   return url
