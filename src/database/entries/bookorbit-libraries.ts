@@ -2,12 +2,13 @@ import { type RawBuilder, type SqlBool, sql } from 'kysely'
 
 const bookOrbitServers = sql`(select uuid from server where provider = 'bookorbit_manual')`
 
-/** Whether some format of the row of `book` is on this device. */
+/** Whether some format of the row of `book` is on this device. A show may have episodes here while it fetches others. */
 export const isDownloaded = (book: string): RawBuilder<SqlBool> => {
   const uuid = sql.ref(`${book}.uuid`)
   return sql`(exists (select 1 from ebook where book_uuid = ${uuid} and download_status = 'DOWNLOADED')
     or exists (select 1 from audiobook where book_uuid = ${uuid} and download_status = 'DOWNLOADED')
-    or exists (select 1 from readaloud where book_uuid = ${uuid} and download_status = 'DOWNLOADED'))`
+    or exists (select 1 from readaloud where book_uuid = ${uuid} and download_status = 'DOWNLOADED')
+    or exists (select 1 from podcast_episode where book_uuid = ${uuid} and download_status = 'DOWNLOADED'))`
 }
 
 /**

@@ -1,6 +1,7 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import type { GlobalPreferences } from '#app/core/preferences/default-preferences.ts'
 import { getLocalBookExtractedUrl, setBookStorageDir } from '#app/core/files/storage-layout.ts'
+import { partitionDownloadedBooks } from '#app/database/books/book-removal.ts'
 import { db } from '#app/database/handles.ts'
 import { refreshPodcastsMode } from '#app/database/entries/podcasts-mode.ts'
 import { updatePreference } from '#app/database/preferences.ts'
@@ -203,6 +204,8 @@ test('a show that is cancelled keeps the episodes that are here', async () => {
       .insertInto('podcastEpisode')
       .values({ ...episode, episodeId, localFilename: `${episodeId}.mp3`, downloadStatus })
       .execute()
+  // or it would go with them when its server drops it just then
+  expect(await partitionDownloadedBooks(['show'])).toMatchObject({ downloaded: ['show'] })
   await store.dispatch(cancelDownload.initiate({ bookUuid: 'show', format: 'audiobook' })).unwrap()
   const episodes = await db
     .selectFrom('podcastEpisode')
