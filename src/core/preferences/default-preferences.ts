@@ -158,7 +158,10 @@ export type GlobalPreferences = {
   icloudListTombstones: SyncNotes
   icloudListPendingKeys: SyncNotes
   icloudListSyncedKeys: SyncNotes
-  /** When a restore brought back lists and link groups, until their next sync. */
+  /**
+   * What a restore brought back, until its next sync: lists and link groups, with the time of the restore, and books, with
+   * the time of their places.
+   */
   icloudRestoredKeys: SyncNotes
   icloudLinkTombstones: SyncNotes
   icloudLinkPendingKeys: SyncNotes

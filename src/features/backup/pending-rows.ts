@@ -1,5 +1,6 @@
 import { logger } from '#app/core/logging/logger.ts'
 import { files } from '#app/platform/storage/files.ts'
+import { noteRestored } from '#app/features/icloud-sync/records/after-restore.ts'
 import {
   ensureBackupsFolder,
   oneOperationAtATime,
@@ -42,6 +43,9 @@ export const applyPendingRestoreRows = (): Promise<number> =>
     const applied = countDeferredRows(apply)
     if (!applied) return 0
     await insertDeferredRows(apply)
+    await noteRestored(
+      Object.fromEntries((apply.position ?? []).map((row) => [String(row.bookUuid), Number(row.timestamp)])),
+    )
     await writePendingRows(keep)
     logger.info(`[backup] applied ${applied} deferred row(s); ${countDeferredRows(keep)} still waiting`)
     return applied

@@ -188,7 +188,7 @@ export type MetPlaces = Readonly<Record<string, number>>
 export function resolvePosition(
   local: SyncedPosition | null,
   remote: SyncedPosition | null,
-  thisDeviceId: string,
+  thisDeviceId: string | null,
 ): PositionDecision {
   if (!remote) return { action: 'keep-local', reason: 'no remote position' }
   if (!local) return { action: 'take-remote', reason: 'no local position', remote }
@@ -207,7 +207,7 @@ export function resolveDevicePositions(
   local: SyncedPosition | null,
   remotes: readonly SyncedPosition[],
   met: MetPlaces,
-  thisDeviceId: string,
+  thisDeviceId: string | null,
 ): PositionDecision {
   const beganAt = Math.max(0, ...[...remotes, ...(local ? [local] : [])].map(readingBeganAt))
   const isCurrent = ({ timestamp }: SyncedPosition) => timestamp >= beganAt

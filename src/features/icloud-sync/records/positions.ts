@@ -33,6 +33,7 @@ import {
   decodeStringArray,
   encodeEntries,
   numberOf,
+  openNotes,
   sortedUnion,
   travellingKey,
 } from './pass-helpers.ts'
@@ -100,15 +101,27 @@ function localPosition(row: PositionRow | undefined, device: Identity): SyncedPo
   return position && { ...position, ...device }
 }
 
+/** A place that a restore put here, and where nobody has read since. */
+const isRestored = (row: PositionRow | undefined, restored: ReadonlyMap<string, number>) =>
+  !!row && restored.get(row.bookUuid) === row.timestamp
+
 function resolve(
   row: PositionRow | undefined,
   record: CloudFields | null | undefined,
   device: Identity,
+  restored: ReadonlyMap<string, number>,
 ): PositionDecision {
   const shared = sharedPositions(record)
+  const places = [...shared.values()]
   const met = shared.get(device.deviceId)?.met ?? {}
-  return resolveDevicePositions(localPosition(row, device), [...shared.values()], met, device.deviceId)
+  const local = localPosition(row, device)
+  const isKnown = ({ updatedAt }: SharedPosition) => updatedAt > (local?.timestamp ?? 0)
+  if (local && !(isRestored(row, restored) && places.some(isKnown)))
+    return resolveDevicePositions(local, places, met, device.deviceId)
+  // what this device shared before it lost the place counts like the place of another one
+  return resolveDevicePositions(null, places, met, null)
 }
+const openRestored = () => openNotes<number>('icloudRestoredKeys')
 
 async function readBook(bookUuid: string) {
   const [book, row, device] = await Promise.all([
@@ -191,7 +204,7 @@ export async function pullProgressForBook(bookUuid: string): Promise<PositionPul
     if (!key) return { status: 'unsyncable' }
     if (!(await isCloudSyncOn())) return { status: 'disabled' }
     const record = await fetchRecord(positionRecordName(key))
-    return { status: 'resolved', decision: resolve(row, record, device) }
+    return { status: 'resolved', decision: resolve(row, record, device, await openRestored()) }
   } catch (error) {
     logICloudFailure('progress', '[icloud-sync] pullProgressForBook failed', error)
     return { status: 'failed' }
@@ -203,7 +216,7 @@ export async function applyRemotePosition(bookUuid: string, remote: SyncedPositi
   const { locator, timestamp, deviceName, progression } = remote
   const place = parseLocator(locator)
   if (!place) return false
-  const device = await thisDevice()
+  const [device, restored] = await Promise.all([thisDevice(), openRestored()])
   try {
     const taken = await takePlaces({
       entries: [{ bookUuid, locator: place }],
@@ -211,9 +224,11 @@ export async function applyRemotePosition(bookUuid: string, remote: SyncedPositi
       source: deviceName,
       guard: {
         bookUuids: [bookUuid],
-        holds: ([row]) =>
-          resolveDevicePositions(localPosition(row, device), [remote], {}, device.deviceId).action ===
-          'take-remote',
+        holds([row]) {
+          const local = localPosition(row, device)
+          if (!local || isRestored(row, restored)) return true
+          return resolveDevicePositions(local, [remote], {}, device.deviceId).action === 'take-remote'
+        },
       },
     })
     if (!taken) return false
@@ -234,10 +249,11 @@ export async function applyRemotePosition(bookUuid: string, remote: SyncedPositi
  * and pushes those that are newer. The open book is left to `takeRemotePosition`, which tells the reader.
  */
 export async function runProgressReconcileSweep(openBookUuid: () => string | null | undefined) {
-  const [{ keyByUuid }, index, device] = await Promise.all([
+  const [{ keyByUuid }, index, device, restored] = await Promise.all([
     bookKeyMaps(),
     fetchRecord(POSITION_INDEX_RECORD_NAME),
     thisDevice(),
+    openRestored(),
   ])
   const rows = new Map((await getPositionsForBooks([...keyByUuid.keys()])).map((row) => [row.bookUuid, row]))
   const listed = new Set(decodeStringArray(index?.bookKeys))
@@ -249,7 +265,7 @@ export async function runProgressReconcileSweep(openBookUuid: () => string | nul
   for (const [bookUuid, key] of books) {
     const record = records.get(positionRecordName(key))
     const row = rows.get(bookUuid)
-    const decision = resolve(row, record, device)
+    const decision = resolve(row, record, device, restored)
     const local = localPosition(row, device)
     if (decision.action === 'take-remote') {
       if (bookUuid === openBookUuid())
@@ -259,7 +275,9 @@ export async function runProgressReconcileSweep(openBookUuid: () => string | nul
       if (await pushPosition(key, local, record)) counts.pushed++
       placedKeys.push(key)
     }
+    if (bookUuid !== openBookUuid()) restored.delete(bookUuid)
   }
+  await restored.save()
   await inTurn(() => ensurePositionsIndexed(placedKeys))
   logger.info(`[icloud-sync] progress sweep: ${countsLine(counts)}`)
   return counts
