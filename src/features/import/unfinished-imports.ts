@@ -39,7 +39,14 @@ export async function closeImportFolder(uuid: string, { keep }: { keep: boolean 
   running.delete(uuid)
 }
 
+/** Earlier versions imported a copy of each file that was opened, and left it when they were closed meanwhile. */
+async function removeOpenedCopies(): Promise<void> {
+  for (const name of await files.list(cacheDirectory))
+    if (name.startsWith('openwith-')) await files.deleteAsync(cacheDirectory + name, { idempotent: true })
+}
+
 export async function removeUnfinishedImports(): Promise<void> {
+  await removeOpenedCopies().catch(() => {})
   if (!(await files.exists(markers()))) return
   for (const uuid of await files.list(markers())) {
     if (running.has(uuid)) continue
