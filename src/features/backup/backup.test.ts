@@ -289,6 +289,7 @@ test.each<[string, (tables: Record<string, Row[]>) => unknown, string, RegExp]>(
     /INTEGER/,
   ],
   ['a path as a uuid', ({ book }) => (book![0]!.uuid = '../../x'), passphrase, /damaged/],
+  ['a uuid that another one hides in', ({ book }) => (book![0]!.uuid = 'min%65'), passphrase, /damaged/],
   ['a table that is no list', (tables) => Object.assign(tables, { book: 7 }), passphrase, /damaged/],
 ])('%s changes nothing', async (_, change, given, failure) => {
   const name = await tampered(change)
@@ -303,19 +304,21 @@ test.each<[string, (tables: Record<string, Row[]>) => unknown, string, RegExp]>(
   )
 })
 
-test.each(['backups', 'Books/../..', 'Books/x/%2e%2e', 'Books/x/..?', 'Books/x/%252e', 'Books/x/a%252f..'])(
-  'a book is not restored into the folder %s',
-  async (storageDir) => {
-    const name = await tampered(({ book }) => book!.map((row) => Object.assign(row, { storageDir })))
-    await restoreBackup(name, { passphrase })
-    const birch = await db
-      .selectFrom('book')
-      .selectAll()
-      .where('uuid', '=', 'birch')
-      .executeTakeFirstOrThrow()
-    expect(birch.storageDir).toBe('Books/home[home]/birch[birch]')
-  },
-)
+test.each([
+  'backups',
+  'Books/../..',
+  'Books/x/%2e%2e',
+  'Books/../x[birch]',
+  'Books/%252e/x[birch]',
+  'Books/x/..%252f[birch]',
+  'Books/SideLoaded[local]/mine[mine]',
+])('a book is not restored into the folder %s', async (storageDir) => {
+  const name = await tampered(({ book }) => book!.map((row) => Object.assign(row, { storageDir })))
+  await emptyLibrary()
+  await restoreBackup(name, { passphrase })
+  const birch = await db.selectFrom('book').selectAll().where('uuid', '=', 'birch').executeTakeFirstOrThrow()
+  expect(birch.storageDir).toBe('Books/home[home]/birch[birch]')
+})
 
 test('an address that held a login comes back without it', async () => {
   const baseUrl = 'http://me:secret@books.home'

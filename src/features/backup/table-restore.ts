@@ -1,6 +1,6 @@
 import { chunk } from 'es-toolkit/array'
 import { type Kysely, type RawBuilder, sql } from 'kysely'
-import { BOOKS_DIR } from '#app/core/files/storage-layout.ts'
+import { BOOKS_DIR, idSuffix } from '#app/core/files/storage-layout.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import { withoutForeignKeys } from '#app/database/connection/without-foreign-keys.ts'
 import { insertRows, orSkip } from '#app/database/insert-rows.ts'
@@ -49,19 +49,23 @@ const OVER_UNREAD = sql`on conflict (book_uuid) do update set status_uuid = excl
   where dirty = 'false' and status_uuid in (select uuid from status where name = 'Unread') on conflict do nothing`
 const CONFLICT_TOLERANT: readonly BackupTable[] = ['bookGroup', 'bookLink', 'bookLinkVeto']
 
-function isBookFolder(path: unknown): boolean {
+/** Removing a book deletes its folder, so it must be named after that book alone. */
+function isBookFolder(path: unknown, uuid: unknown): boolean {
   const [root, ...names] = String(path).split('/')
   return (
-    root === BOOKS_DIR && names.length === 2 && names.every((name) => isFileName(name) && !/[?#]/.test(name))
+    root === BOOKS_DIR &&
+    names.length === 2 &&
+    names.every((name) => isFileName(name) && !/[?#]/.test(name)) &&
+    [false, true].some((android) => names[1]!.endsWith(idSuffix(String(uuid), android)))
   )
 }
 
-/** These columns become paths. Removing a book deletes its folder, so none may lead anywhere else. */
-function withSafePaths(table: BackupTable, row: Row): Row {
-  const name = table === 'server' || table === 'book' ? row.uuid : row.localFilename
-  if (name !== undefined && !isFileName(name)) throw new Error(`The backup's table "${table}" is damaged`)
-  // a book without a folder is given one when the index of folders is read
-  return table === 'book' && !isBookFolder(row.storageDir) ? { ...row, storageDir: null } : row
+/** These columns become paths. With an escape in it, a uuid could mean the folder of another book. */
+function checkPaths(table: BackupTable, row: Row): void {
+  const isNamedByUuid = table === 'server' || table === 'book'
+  const name = isNamedByUuid ? row.uuid : row.localFilename
+  if (name !== undefined && (!isFileName(name) || (isNamedByUuid && name.includes('%'))))
+    throw new Error(`The backup's table "${table}" is damaged`)
 }
 
 const ADDRESSES: Partial<Record<BackupTable, string[]>> = {
@@ -86,11 +90,12 @@ export async function insertCheckedRows(
   for (const page of chunk(rows, ROWS_AT_ONCE)) {
     if (!page.every((row) => Object.keys(row).every((column) => columns.has(column))))
       throw new Error(`The backup's table "${table}" has a column that this version doesn't know`)
+    for (const row of page) checkPaths(table, row)
     // the tables are strict, so the database checks the values
     await insertRows(
       handle,
       table,
-      page.map((row) => withSafePaths(table, withoutUrlLogins(table, row))) as NewTableRow<BackupTable>[],
+      page.map((row) => withoutUrlLogins(table, row)) as NewTableRow<BackupTable>[],
       onConflict,
     )
   }
@@ -104,7 +109,7 @@ async function findBooksWithFiles(handle: Handle, dump: TableDump) {
   const restored = new Set(textsOf(dump.book, 'uuid'))
   const books = await handle
     .selectFrom('book')
-    .select(['uuid', 'storageDir', 'ebookCoverLocalPath', 'audiobookCoverLocalPath'])
+    .select(['uuid', 'ebookCoverLocalPath', 'audiobookCoverLocalPath'])
     .where(
       'uuid',
       'in',
@@ -174,6 +179,11 @@ export async function restoreTables(
   await withoutForeignKeys(async (transaction) => {
     await takeBackupUuids(transaction, dump, bookKeys)
     const booksWithFiles = await findBooksWithFiles(transaction, dump)
+    const here = await transaction.selectFrom('book').select(['uuid', 'storageDir']).execute()
+    const folders = new Map(here.map(({ uuid, storageDir }) => [uuid, storageDir]))
+    // a book that is here already stays in its folder; one without is given one when the index of folders is read
+    const folderOf = ({ uuid, storageDir }: Row) =>
+      folders.get(String(uuid)) ?? (isBookFolder(storageDir, uuid) ? storageDir : null)
     const unknownBooks = await findUnknownBooks(transaction, dump, bookKeys)
     const staying = { booksWithFiles: [...booksWithFiles.keys()], unknownBooks }
     for (const table of tables.toReversed()) await emptyTable(transaction, table, dump, staying)
@@ -182,7 +192,12 @@ export async function restoreTables(
     for (const table of tables)
       for (const page of chunk(dump[table] ?? [], ROWS_AT_ONCE)) {
         let rows = stripDeviceLocalState(table, page)
-        if (table === 'book') rows = rows.map((row) => ({ ...row, ...booksWithFiles.get(String(row.uuid)) }))
+        if (table === 'book')
+          rows = rows.map((row) => ({
+            ...row,
+            storageDir: folderOf(row),
+            ...booksWithFiles.get(String(row.uuid)),
+          }))
         const isRemapped = !!index && isBookScopedTable(table)
         if (index && isRemapped) {
           const split = partitionBookScopedRows(rows, keysOfRows, index)
