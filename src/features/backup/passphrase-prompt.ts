@@ -1,10 +1,18 @@
 import { setSavedBackupPassphrase, syncPassphraseUp } from '#app/features/icloud-sync/passphrase.ts'
-import { showTextPrompt } from '#app/platform/display/dialogs.ts'
+import { showConfirmation, showTextPrompt } from '#app/platform/display/dialogs.ts'
 import { IS_ANDROID } from '#app/platform/system.ts'
 
 /** Null when cancelled. Android has no text prompt, so there every one counts as cancelled. */
 export const promptPassphrase = async (title: string, message: string): Promise<string | null> =>
   IS_ANDROID ? null : showTextPrompt({ title, message, hidden: true })
+
+export const confirmLoginAddresses = (origins: string[]): Promise<boolean> =>
+  showConfirmation(
+    'Send Logins There?',
+    `This backup is from an earlier version, which didn't note where its server logins belong. Are these your servers?\n\n${origins.join('\n')}`,
+    'Send Logins',
+    { cancel: 'Sign In Myself' },
+  )
 
 export async function savePassphrase(passphrase: string): Promise<void> {
   await setSavedBackupPassphrase(passphrase)

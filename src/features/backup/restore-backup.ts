@@ -17,12 +17,14 @@ import {
 } from './archive-format.ts'
 import { inBackupsFolder, readJson, readOptionalJson, withStagingFolder } from './backup-folder.ts'
 import { countDeferredRows } from './book-remapping.ts'
+import { confirmLoginAddresses } from './passphrase-prompt.ts'
 import { makeProgressReporter, type OnBackupProgress } from './progress.ts'
 import {
   bindLoginsToAddresses,
   decryptString,
   mergeServerSecrets,
   readServerUuids,
+  scopeEarlierLogins,
   type ServerSecretsBundle,
 } from './server-secrets.ts'
 import { restoreTables } from './table-restore.ts'
@@ -44,7 +46,16 @@ async function readBookKeys(staging: string, name: string): Promise<BookKeyMap> 
 /** Any failure up to the end of the tables' transaction leaves the library and the logins as they were. */
 export const restoreBackup = (
   name: string,
-  { passphrase, onProgress }: { passphrase?: string | null; onProgress?: OnBackupProgress } = {},
+  {
+    passphrase,
+    onProgress,
+    confirmAddresses = confirmLoginAddresses,
+  }: {
+    passphrase?: string | null
+    onProgress?: OnBackupProgress
+    /** Asked for the logins of an earlier version's backup. */
+    confirmAddresses?: (origins: string[]) => Promise<boolean>
+  } = {},
 ) =>
   withStagingFolder('restore', async (staging) => {
     if (parseBackupTimestamp(name) === null || !(await files.exists(inBackupsFolder(name))))
@@ -77,6 +88,7 @@ export const restoreBackup = (
     // an interrupted restore is finished first, since this one would overwrite its note
     await finishRestore()
     await bindLoginsToAddresses(dump.server ?? [])
+    if (secrets) secrets = await scopeEarlierLogins(secrets, dump.server ?? [], confirmAddresses)
     const deferred = await restoreTables(dump, { bookKeys, numberedKeys }, (transaction, waiting) =>
       noteRestore(transaction, { dump, deferred: waiting, formerServers, before, secrets }),
     ).catch(async (error: unknown) => {

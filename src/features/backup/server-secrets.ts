@@ -101,7 +101,34 @@ export async function clearSessionTokens(serverUuids: readonly string[]): Promis
 const secretsOf = (entry: unknown): Row =>
   isRecord(entry) ? { sessionToken: isRecord(entry.columns) && entry.columns.plexToken, ...entry } : {}
 
-/** Backups of earlier versions don't say where a login belongs: it keeps this device's addresses, or takes its row's. */
+/**
+ * Backups of earlier versions don't say where a login belongs, and anybody who can write to the folder could change the
+ * addresses of their rows. Where this device doesn't know it either, whoever restores the backup decides.
+ */
+export async function scopeEarlierLogins(
+  bundle: ServerSecretsBundle,
+  servers: readonly Row[],
+  confirmAddresses: (origins: string[]) => Promise<boolean>,
+): Promise<ServerSecretsBundle> {
+  const unknown: { uuid: string; origin: string }[] = []
+  for (const { uuid: id, baseUrl } of servers) {
+    const uuid = String(id)
+    const secrets = secretsOf(bundle[uuid])
+    const hasLogin = KEYCHAIN_SECRET_FIELDS.some(([field]) => secrets[field])
+    if (hasLogin && !parseLoginScope(secrets.login) && !(await readLoginScope(uuid)))
+      unknown.push({ uuid, origin: URL.parse(String(baseUrl))?.origin ?? '' })
+  }
+  if (!unknown.length) return bundle
+  const areTheirs = await confirmAddresses([...new Set(unknown.map(({ origin }) => origin))])
+  const scoped = unknown.map(({ uuid, origin }) => {
+    const secrets = secretsOf(bundle[uuid])
+    const username = isRecord(secrets.columns) ? secrets.columns.username : null
+    return [uuid, { ...secrets, login: { origins: areTheirs ? [origin] : [], username } }]
+  })
+  return { ...bundle, ...Object.fromEntries(scoped) }
+}
+
+/** A login without addresses keeps those that it has on this device. */
 export async function restoreSessionTokens(bundle: ServerSecretsBundle): Promise<void> {
   for (const [uuid, entry] of Object.entries(bundle)) {
     const secrets = KEYCHAIN_SECRET_FIELDS.flatMap(([field, keyOf]) => {

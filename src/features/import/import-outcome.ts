@@ -32,7 +32,9 @@ export async function showImportedBook(
   if (source !== 'seed' && source !== 'store') {
     await readBook(dispatch, uuid, { refetch: true })
     const href = `/home/book/${uuid}`
-    if (source !== 'linking' || !openInTabTree(href)) router.push(href, { withAnchor: true })
+    // its page asks for a file that is missing
+    const isOpen = location.pathname.endsWith(`/book/${uuid}`)
+    if (!isOpen && (source !== 'linking' || !openInTabTree(href))) router.push(href, { withAnchor: true })
     await whenSettled()
   }
   dispatch(localApi.util.invalidateTags(['Books', 'Tags', 'Creators', 'Series']))

@@ -74,6 +74,8 @@ export function ServerSignInScreen() {
           Sign in to {getServerDisplayName(server)} again. Your library, downloads and progress stay as they
           are.
         </Text>
+        {/* another device or a backup may have named it: whoever signs in vouches for it */}
+        <Text className="text-muted-foreground text-sm">{server.baseUrl}</Text>
         {server.provider === 'storyteller_manual' && (
           <LoginButton serverUrl={server.baseUrl} serverUuid={server.uuid} onSignedIn={leave} />
         )}
