@@ -77,6 +77,9 @@ function automaticLinks() {
 }
 /** How far into the book the reader stands, from 0 to 1. */
 async function readFraction() {
+  // the player of the linked audiobook hides the page number
+  const menus = find('button', 'Hide menus')
+  if (await menus.count()) await menus.press('Enter')
   const [shown, pages] = (await seen(page, /^Page \d+ of \d+$/).innerText()).match(/\d+/g)!.map(Number)
   return shown! / pages!
 }
@@ -107,7 +110,6 @@ test(
     await find('button', 'Listen').waitFor()
 
     await find('button', 'Read').click()
-    await seen(page, /^Page 1 of/).waitFor()
     await find('button', 'Table of contents').click()
     await find('button', /^Chapter 3/).click()
     await soon(readFraction).toBeGreaterThan(0.45)
