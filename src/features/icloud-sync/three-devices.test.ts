@@ -207,14 +207,17 @@ test.each([1, 2, 3])(
   120_000,
 )
 
+type Computer = ReturnType<typeof startSyncedDevice>
+
 test('after reading apart, both computers have the further place; going back and starting again hold', async () => {
   const root = mkdtempSync(join(tmpdir(), 'lectern-devices-'))
-  const devices = range(2).map((number) =>
+  const computers = range(3).map((number) =>
     startSyncedDevice(join(root, String(number)), { begins: number === 0 }),
   )
-  const [desk, sofa] = devices as [(typeof devices)[0], (typeof devices)[0]]
+  const [desk, sofa, late] = computers as [Computer, Computer, Computer]
+  const devices = [desk, sofa]
   onTestFinished(async () => {
-    await Promise.all(devices.map((device) => device.end()))
+    await Promise.all(computers.map((device) => device.end()))
     rmSync(root, { recursive: true })
   })
   async function exchange() {
@@ -226,8 +229,8 @@ test('after reading apart, both computers have the further place; going back and
   }
   const places = async () =>
     Promise.all(devices.map(async (device) => (await device.run('readLibrary')).places.novel))
-  for (const { folder } of devices) mkdirSync(join(folder, 'records'), { recursive: true })
-  await Promise.all(devices.map((device) => device.run('listSources', ['novel'])))
+  for (const { folder } of computers) mkdirSync(join(folder, 'records'), { recursive: true })
+  await Promise.all(computers.map((device) => device.run('listSources', ['novel'])))
   await exchange()
 
   await desk.run('readTo', 'novel', 0.33)
@@ -235,9 +238,17 @@ test('after reading apart, both computers have the further place; going back and
   for (let round = 0; round < 3; round++) await exchange()
   expect(await places()).toEqual([0.33, 0.33])
 
+  await desk.run('readTo', 'novel', 0.3)
+  for (let round = 0; round < 3; round++) await exchange()
+  expect(await places()).toEqual([0.3, 0.33])
+  // the place that the sofa has only taken over is no news to anybody, though a third computer may see it first
+  devices.push(late)
+  for (let round = 0; round < 3; round++) await exchange()
+  expect(await places()).toEqual([0.3, 0.33, 0.3])
+  devices.pop()
   await sofa.run('readTo', 'novel', 0.1)
   for (let round = 0; round < 3; round++) await exchange()
-  expect(await places()).toEqual([0.33, 0.1])
+  expect(await places()).toEqual([0.3, 0.1])
 
   await desk.run('startAgain', 'novel')
   for (let round = 0; round < 3; round++) await exchange()

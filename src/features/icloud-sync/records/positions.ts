@@ -1,5 +1,6 @@
-import { maxBy } from 'es-toolkit/array'
+import { maxBy, sortBy } from 'es-toolkit/array'
 import { pick } from 'es-toolkit/object'
+import { isEqual } from 'es-toolkit/predicate'
 import pLimit from 'p-limit'
 import { logger } from '#app/core/logging/logger.ts'
 import { db } from '#app/database/handles.ts'
@@ -42,8 +43,11 @@ const POSITION_INDEX_RECORD_NAME = 'PositionIndex'
 const positionRecordName = (key: string) => `Position_${key}`
 
 type Identity = Pick<SyncedPosition, 'deviceId' | 'deviceName'>
-/** `updatedAt`: when it was shared. Taking an older place from elsewhere keeps the time at which that was read. */
-type SharedPosition = SyncedPosition & { met: MetPlaces; updatedAt: number }
+/**
+ * `updatedAt`: when it was shared. Taking a place from elsewhere keeps the time at which that was read, and the device on
+ * which it was: `readBy`.
+ */
+type SharedPosition = SyncedPosition & { met: MetPlaces; updatedAt: number; readBy?: string }
 
 const thisDevice = async (): Promise<Identity> =>
   (await getDeviceIdentity()) ?? { deviceId: 'unknown', deviceName: 'another device' }
@@ -78,7 +82,15 @@ function sharedPositions(record: CloudFields | null | undefined): Map<string, Sh
   const shared = decodeEntries(record?.devices, (entry): SharedPosition | null => {
     const position = positionFromRecord({ ...entry, timestamp: entry.readAt })
     const met = Object.entries(decodeJsonObject(entry.met) ?? {}).map(([id, at]) => [id, numberOf(at)])
-    return position && { ...position, met: Object.fromEntries(met), updatedAt: numberOf(entry.updatedAt) }
+    const readBy = textOrNull(entry.readBy)
+    return (
+      position && {
+        ...position,
+        met: Object.fromEntries(met),
+        updatedAt: numberOf(entry.updatedAt),
+        ...(readBy && { readBy }),
+      }
+    )
   })
   // from a device that shares only this
   const newest = positionFromRecord(record)
@@ -96,6 +108,20 @@ const encodeShared = (shared: Map<string, SharedPosition>) =>
     ),
   )
 
+/**
+ * The last place that was read on each device. One that another device has only taken over is no news to the reader who
+ * has gone back from it since.
+ */
+function lastReadings(shared: ReadonlyMap<string, SharedPosition>): SharedPosition[] {
+  const last = new Map<string, SharedPosition>()
+  // of two with one time, the one of the device itself
+  for (const place of sortBy([...shared.values()], ['timestamp', ({ readBy }) => (readBy ? 0 : 1)])) {
+    const deviceId = place.readBy ?? place.deviceId
+    last.set(deviceId, { ...place, deviceId })
+  }
+  return [...last.values()]
+}
+
 function localPosition(row: PositionRow | undefined, device: Identity): SyncedPosition | null {
   const position = positionToShare(row)
   return position && { ...position, ...device }
@@ -112,7 +138,7 @@ function resolve(
   restored: ReadonlyMap<string, number>,
 ): PositionDecision {
   const shared = sharedPositions(record)
-  const places = [...shared.values()]
+  const places = lastReadings(shared)
   const met = shared.get(device.deviceId)?.met ?? {}
   const local = localPosition(row, device)
   const isKnown = ({ updatedAt }: SharedPosition) => updatedAt > (local?.timestamp ?? 0)
@@ -152,21 +178,27 @@ async function ensurePositionsIndexed(keys: readonly string[]): Promise<void> {
   for (const key of bookKeys) indexedKeys.add(key)
 }
 
-/** Returns whether it wrote. What this device has shared already stays. */
+/** Returns whether it wrote. What this device has shared already stays. `readBy`: see `SharedPosition`. */
 async function pushPosition(
   key: string,
   local: SyncedPosition,
   record: CloudFields | null | undefined,
+  readBy?: string,
 ): Promise<boolean> {
   const { deviceId } = local
   const shared = sharedPositions(record)
   const own = shared.get(deviceId)
-  if (own?.timestamp === local.timestamp && own.locator === local.locator) return false
+  const isShared = own?.timestamp === local.timestamp && own.locator === local.locator
+  const readElsewhere = lastReadings(shared).filter((place) => place.deviceId !== deviceId)
+  const met = meetPlaces(local, own, readElsewhere, own?.met ?? {})
+  if (isShared && isEqual(met, own.met)) return false
+  const reader = isShared ? own.readBy : readBy
   shared.delete(deviceId)
   const others = [...shared.values()]
   shared.set(deviceId, {
     ...local,
-    met: meetPlaces(local, own, others, own?.met ?? {}),
+    ...(reader && reader !== deviceId && { readBy: reader }),
+    met,
     updatedAt: Math.max(Date.now(), (own?.updatedAt ?? 0) + 1),
   })
   const newest = maxBy<SyncedPosition>([...others, local], ({ timestamp }) => timestamp)!
@@ -177,14 +209,15 @@ async function pushPosition(
 }
 
 /** Returns true when the cloud knows this device's place afterwards. Never rejects. */
-export const pushProgressForBook = (bookUuid: string): Promise<boolean> =>
+export const pushProgressForBook = (bookUuid: string, taken?: SyncedPosition): Promise<boolean> =>
   inTurn(async () => {
     try {
       if (!(await isCloudSyncOn())) return false
       const { key, row, device } = await readBook(bookUuid)
       const local = localPosition(row, device)
       if (!key || !local) return false
-      await pushPosition(key, local, await fetchRecord(positionRecordName(key)))
+      const readBy = taken?.timestamp === local.timestamp ? taken.deviceId : undefined
+      await pushPosition(key, local, await fetchRecord(positionRecordName(key)), readBy)
       await ensurePositionsIndexed([key])
       return true
     } catch (error) {
@@ -240,7 +273,7 @@ export async function applyRemotePosition(bookUuid: string, remote: SyncedPositi
     `[icloud-sync] applied remote position for ${bookUuid} (${Math.round(progression * 100)}% from ${deviceName})`,
   )
   // should the user go back from here, the place must not be taken once more
-  await pushProgressForBook(bookUuid)
+  await pushProgressForBook(bookUuid, remote)
   return true
 }
 
