@@ -88,6 +88,16 @@ test.each(['', '<p>damaged'])('no name in a chapter hides what its document can 
   expect(await frame.locator('[onfocus], [onsubmit], form').count()).toBe(0)
 })
 
+test('nor does one in a drawing', async () => {
+  const names = ['localName', 'attributes', 'childNodes', 'hasAttribute', 'replaceWith']
+  const fields = names.map((name) => `<input name="${name}"/>`).join('')
+  const content = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 9 9" data-book="${opened + 1}">
+    <foreignObject width="9" height="9"><form xmlns="http://www.w3.org/1999/xhtml">${fields}</form></foreignObject></svg>`
+  const files = { 'one.svg': { content, item: 'id="svg" media-type="image/svg+xml"' } }
+  const frame = await show('', { book: { pages: [], files, spineAttributes: '><itemref idref="svg"/' } })
+  expect(await frame.locator('input').count()).toBe(names.length)
+})
+
 test('a place behind the last letter opens the last page', async () => {
   const locator = {
     href: 'EPUB/one.xhtml',

@@ -6,7 +6,7 @@ import { clean, xhtml, xlink } from './sanitize.ts'
 import { cutEndlessLines } from './endless-lines.ts'
 import { expandFences } from './math-fences.ts'
 import { hyphenate } from './hyphenation.ts'
-import { parseChapter, serialize } from './parsing.ts'
+import { parse, parseChapter, serialize } from './parsing.ts'
 import { pageSize, setPageSize } from '#app/platform/reader/layout/page-size.ts'
 import {
   notice,
@@ -193,7 +193,7 @@ export function chapterLoader(book: OpenPublication, files: BookFiles) {
   }
   /** A drawing as a chapter. Alone in a frame it would be no page that can be laid out. */
   function drawingPage(markup: string, fixed: boolean): Document {
-    const drawing = new DOMParser().parseFromString(markup, 'image/svg+xml')
+    const drawing = parse(markup, 'image/svg+xml')
     const root = drawing.documentElement
     const sheets = [...drawing.childNodes].flatMap((node) => {
       const link = node instanceof ProcessingInstruction && /href\s*=\s*["']([^"']+)/.exec(node.data)?.[1]

@@ -20,7 +20,10 @@ function withoutNamedCharacters(markup: string) {
  * Some elements are also properties of their document or form, by their name, and hide its own: after
  * `<img name="querySelector">` the document finds nothing. So names that nothing needs go before anybody asks it.
  */
-function parse(markup: string, type: 'text/html' | 'application/xhtml+xml'): Document {
+export function parse(
+  markup: string,
+  type: 'text/html' | 'application/xhtml+xml' | 'image/svg+xml',
+): Document {
   const parsed = new DOMParser().parseFromString(markup, type)
   const find = (selector: string): Element[] =>
     Array.from(Document.prototype.querySelectorAll.call(parsed, selector))
