@@ -139,13 +139,14 @@ function resolve(
 ): PositionDecision {
   const shared = sharedPositions(record)
   const places = lastReadings(shared)
-  const met = shared.get(device.deviceId)?.met ?? {}
+  const own = shared.get(device.deviceId)
+  const met = own?.met ?? {}
   const local = localPosition(row, device)
   const isKnown = ({ updatedAt }: SharedPosition) => updatedAt > (local?.timestamp ?? 0)
   if (local && !(isRestored(row, restored) && places.some(isKnown)))
     return resolveDevicePositions(local, places, met, device.deviceId)
   // what this device shared before it lost the place counts like the place of another one
-  return resolveDevicePositions(null, places, met, null)
+  return resolveDevicePositions(null, own ? [...places, own] : places, met, null)
 }
 const openRestored = () => openNotes<number>('icloudRestoredKeys')
 
