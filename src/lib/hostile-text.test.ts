@@ -25,7 +25,7 @@ const readers = {
   parseAbsSeriesName: (text: string) => parseAbsSeriesName(text),
 }
 const beginnings = ['<', '<a ', '<script>', '</script ', '<!--', '<p>', '</p> ', '<a:EncryptedData URI="']
-const others = [' ', '\n', ' \n', '(', ', ', ' #', '#1, ', '&amp;', ':']
+const others = ['1', ' ', '\n', ' \n', '(', ', ', ' #', '#1, ', '&amp;', ':']
 
 test.each(Object.entries(readers))('no text from outside keeps %s busy', (_, read) => {
   for (const part of [...beginnings, ...others])
