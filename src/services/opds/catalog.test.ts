@@ -174,6 +174,23 @@ describe('indexing', () => {
     await expect.poll(finishedIndex, patiently).toMatchObject({ status: 'READY', entriesIndexed: 5 })
   })
 
+  test('a page that names the catalog of another server gets no login sent there', async () => {
+    const elsewhere = `${peer.url}/open`
+    peer.route('GET /open', () => xml(feedXml('Open', bookEntry('Alder'))))
+    const link = `<link rel="alternate" type="application/atom+xml;profile=opds-catalog" href="${elsewhere}">`
+    const page = await startTestServer({
+      'GET /': () => ({ headers: { 'content-type': 'text/html' }, body: `<!doctype html>${link}` }),
+    })
+    const connect = (username: string) =>
+      opdsSignIn.connect(
+        { uuid: randomUUID(), baseUrl: page.url },
+        { username, password: username && 'secret' },
+      )
+    await expect(connect('reader')).rejects.toThrow(`leads to the catalog ${elsewhere}`)
+    expect(await connect('')).toMatchObject({ baseUrl: elsewhere })
+    await page.stop()
+  })
+
   test('a login typed into the address signs in, and stays out of what is stored in the clear', async () => {
     const baseUrl = `${peer.url.replace('//', '//reader:secret@')}/opds`
     const form = { provider: 'opds_manual', baseUrl, username: '', password: '' } as const

@@ -47,5 +47,13 @@ export class OpdsNoFeedFoundError extends OpdsFetchError {
   }
 }
 
+/** The page at the typed address names a catalog of another server, which the login wasn't meant for. */
+export class OpdsElsewhereError extends OpdsFetchError {
+  override name = 'OpdsElsewhereError'
+  constructor(url: string, catalogUrl: string) {
+    super(`This address leads to the catalog ${catalogUrl}. Use that one if it is yours.`, null, url, 'parse')
+  }
+}
+
 export const isOpdsSignInFailure = (error: unknown, { orForbidden = false } = {}): boolean =>
   error instanceof OpdsFetchError && (error.statusCode === 401 || (orForbidden && error.statusCode === 403))
