@@ -98,6 +98,12 @@ test('a book that its source lists again has all that the reader made of it', as
   await createHighlight({ uuid: 'mark', bookUuid: uuid, color: 'yellow', locator: '{}' })
   await saveMetadataOverride(uuid, { columns: { title: 'My title' } }, { columns: { title: 'novel' } })
 
+  const episode = { bookUuid: uuid, episodeId: 'e', title: 'E', audioUrl: 'http://e', localFilename: 'e.mp3' }
+  await db
+    .insertInto('podcastEpisode')
+    .values({ ...episode, addedAt: 0, positionSeconds: 17, downloadStatus: 'WANTED' })
+    .execute()
+
   await removeUnlistedBooks('loans', [uuid])
   expect((await getListMemberCounts()).get(list)).toBeUndefined()
   await runLibraryCleanup()
@@ -109,6 +115,9 @@ test('a book that its source lists again has all that the reader made of it', as
   })
   expect(await getBookPreferences(uuid)).toMatchObject({ speed: 2 })
   expect(await db.selectFrom('highlight').select('bookUuid').execute()).toEqual([{ bookUuid: uuid }])
+  expect(await db.selectFrom('podcastEpisode').selectAll().execute()).toMatchObject([
+    { bookUuid: uuid, positionSeconds: 17, downloadStatus: 'NONE' },
+  ])
 })
 
 test('of two rows for one book, the downloaded one takes over what was made of the other', async () => {
