@@ -136,10 +136,16 @@ type Row = Pick<PositionRow, 'locator' | 'timestamp' | 'settledLocator' | 'settl
   startedAt?: number | null
 }
 
-/** The newest live or settled place among the copies. A live place at the very start is none. */
+const isProjected = ({ timestamp, settledAt }: Row) => timestamp === settledAt
+
+/**
+ * The newest live or settled place among the copies. A live place at the very start is none. Linked copies share the
+ * time of the copy that was read, but tell its place only to the page: that one settled after its last move.
+ */
 export function entryPlaceFromRows(rows: readonly Row[]): SyncPlace | null {
   let best: SyncPlace | null = null
-  for (const row of rows)
+  const ownFirst = rows.toSorted((a, b) => Number(isProjected(a)) - Number(isProjected(b)))
+  for (const row of ownFirst)
     for (const [stored, at, floor] of [
       [row.locator, row.timestamp, START_FRACTION],
       [row.settledLocator, row.settledAt ?? 0, -Infinity],

@@ -2,6 +2,7 @@ import { isAnyOf } from '@reduxjs/toolkit'
 import { delay } from 'es-toolkit/promise'
 import { getBookPosition } from '#app/database/positions/positions.ts'
 import { parseTotalProgression } from '#app/database/shelves/completion.ts'
+import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
 import { bookOpened, isPlayingChanged } from '#app/features/playback/bookshelf-slice.ts'
 import {
   getAudioBookUuid,
@@ -92,6 +93,7 @@ async function push(bookUuid: string | null): Promise<void> {
 }
 
 export function startServerProgressListeners(): void {
+  const { updateStatus, setEntryPosition } = bookRecordEndpoints.endpoints
   startAppListening({
     actionCreator: migrationsComplete,
     effect(_action, listener) {
@@ -121,6 +123,11 @@ export function startServerProgressListeners(): void {
     predicate: (action, _state, before) =>
       isPlayingChanged.match(action) && !action.payload.isPlaying && getIsPlaying(before),
     effect: (_action, store) => push(getAudioBookUuid(store.getState())),
+  })
+  // a book that is marked as finished or unread has no reader or player to leave
+  startAppListening({
+    matcher: isAnyOf(updateStatus.matchFulfilled, setEntryPosition.matchFulfilled),
+    effect: sendSoon,
   })
   startAppListening({ actionCreator: voduroSessionEnded, effect: ({ payload }) => push(payload.bookUuid) })
   startAppListening({
