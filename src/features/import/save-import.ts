@@ -117,9 +117,10 @@ async function saveAlone({ imported, resolve, reject }: Waiting): Promise<void> 
   }
 }
 
-/** A transaction takes about as long for one book as for ten, so each takes all that wait. */
+/** A transaction takes about as long for one book as for ten. The rows of more would keep the page busy for too long. */
+const savedAtOnce = 10
 async function saveWaiting(): Promise<void> {
-  const books = waiting.splice(0)
+  const books = waiting.splice(0, savedAtOnce)
   let saved: Waiting[] = []
   if (books.length > 1)
     try {
