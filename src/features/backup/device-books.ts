@@ -9,7 +9,7 @@ import { columnsOf } from './table-dump.ts'
 
 /*
  * A restore replaces what the backup knows. Books that it doesn't know, such as those imported since, stay with all that
- * their reader made of them.
+ * their reader made of them, and so do further addresses of its servers.
  */
 
 type Handle = Kysely<Database>
@@ -101,6 +101,8 @@ export async function staysWith(
   if (shared)
     return sql`uuid not in ${valueList(textsOf(given, 'uuid'))}
       and uuid in (select ${sql.ref(shared[1])} from ${sql.table(shared[0])} where book_uuid in ${valueList(books)})`
+  if (table === 'serverConnection')
+    return sql`server_uuid in ${valueList(textsOf(given, 'serverUuid'))} and url not in ${valueList(textsOf(given, 'url'))}`
   if (table === 'bookProviderLink')
     return sql`book_key in (select ${ownKeySql} from book where uuid in ${valueList(books)})`
   return (await columnsOf(table, handle)).includes('bookUuid')

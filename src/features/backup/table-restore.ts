@@ -140,6 +140,11 @@ async function emptyTable(
     ? sql`download_status = 'DOWNLOADED' and book_uuid in ${valueList(booksWithFiles)}`
     : sql`false`
   await sql`delete from ${sql.table(table)} where not (${stays}) and not (${hasFile})`.execute(handle)
+  // a server may have moved since, which a health check finds out; the backup has the same row with the former address
+  if (table === 'serverConnection')
+    await sql`update server_connection set uuid = lower(hex(randomblob(16))), is_active = 'false'`.execute(
+      handle,
+    )
   // the names that stay are of this device from now on, and don't stand in the way of the backup's
   if (table === 'tag' || table === 'creator' || table === 'series')
     await handle.updateTable(table).set({ serverUuid: null }).execute()
