@@ -28,8 +28,13 @@ function audiobookFolder() {
   onTestFinished(() => rmSync(parent, { recursive: true }))
   const folder = join(parent, 'The Harbour')
   mkdirSync(folder)
-  for (const name of ['01 Low Water', '02 The Keeper', '03 High Water'])
-    writeFileSync(join(folder, `${name}.mp3`), mp3(Array.from({ length: 3334 }, () => 32)))
+  // the first is the largest file, which arrives last
+  for (const [name, kilobits] of Object.entries({
+    '01 Low Water': 64,
+    '02 The Keeper': 32,
+    '03 High Water': 32,
+  }))
+    writeFileSync(join(folder, `${name}.mp3`), mp3(Array.from({ length: 3334 }, () => kilobits)))
   return folder
 }
 

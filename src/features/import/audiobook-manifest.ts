@@ -20,7 +20,8 @@ export function buildManifest(
     href,
     type: getAudioMimeType(href),
     duration: tags[index]?.duration ?? 0,
-    title: tags[index]?.title || withoutExtension(href),
+    // the name under which a file is stored lacks its blanks
+    title: tags[index]?.title || (names.length === 1 ? book.title : withoutExtension(href)),
   }))
   const chapters = names.length === 1 ? (tags[0]?.chapters ?? []) : []
   return createAudiobookManifest(

@@ -66,6 +66,8 @@ test('one file brings its chapters, and tracks never share a name', () => {
     { href: 'a.m4b#t=0', title: 'One' },
     { href: 'a.m4b#t=61.5', title: 'Chapter 2' },
   ])
+  const untagged = buildManifest(['Low_Water.mp3'], [{ duration: 90 }], { title: 'Low Water' })
+  expect(untagged.readingOrder?.[0]?.title).toBe('Low Water')
   expect(folderTrackNames(['#1.mp3', '1.MP3'])).toEqual(['1.mp3', '2 1.MP3'])
 })
 

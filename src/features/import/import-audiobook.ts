@@ -45,7 +45,8 @@ async function pickTracks(): Promise<Tracks | null> {
     void showAlert('No audio files found', "That folder doesn't contain any audio files (m4b, m4a, mp3, …).")
     return null
   }
-  const incoming = await sendFiles(inTrackOrder(audio))
+  // they are sent in another order: small ones first
+  const incoming = inTrackOrder(await sendFiles(audio))
   const problem = (await Promise.all(incoming.map(({ arrival }) => arrival))).find(Boolean)
   if (problem) {
     await discardFiles(incoming.map(({ uri }) => uri))
