@@ -7,7 +7,7 @@ import { RECOGNITION_MODEL } from './model.ts'
 import type { MinuteRequest, RecognizedMinute } from './recognizer.ts'
 
 /** What a minute is recognised for, the most urgent first. From `readalong` on nobody waits for it. */
-export const PRIORITY = { playing: 0, ahead: 1, book: 2, readalong: 3, automatic: 4 }
+export const PRIORITY = { sought: 0, playing: 1, ahead: 2, book: 3, readalong: 4, automatic: 5 }
 const isBackground = (priority: number) => priority >= PRIORITY.readalong
 
 type Minute = Omit<MinuteRequest, 'cores'>

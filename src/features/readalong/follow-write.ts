@@ -32,6 +32,7 @@ import {
   linkedReadalongSentenceChanged,
   linkedReadalongSentenceCleared,
   linkedReadalongStopped,
+  linkedSearchChanged,
 } from './slice.ts'
 
 /* Highlights the heard sentence, and stores it as the ebook's place at pauses and the like, not on every sentence. */
@@ -140,6 +141,13 @@ export function startFollowWriteListeners(): void {
     matcher: isAnyOf(playerPositionSeeked, playerTotalPositionSeeked, playerTrackChanged),
     effect(_action, store) {
       if (store.getState().linkedReadalong.locator) store.dispatch(linkedReadalongSentenceCleared())
+    },
+  })
+  startAppListening({
+    // the listener went elsewhere: the sentence before that is no longer the ebook's place
+    matcher: isAnyOf(linkedReadalongSentenceCleared, linkedSearchChanged),
+    effect() {
+      memory.heard = null
     },
   })
   startAppListening({

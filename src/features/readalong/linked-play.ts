@@ -9,7 +9,7 @@ import {
   speakRequested,
   speakStopRequested,
 } from '#app/features/narration/speak/slice.ts'
-import { bookOpened } from '#app/features/playback/bookshelf-slice.ts'
+import { bookOpened, playerQueued } from '#app/features/playback/bookshelf-slice.ts'
 import { readBook } from '#app/features/playback/cached-reads.ts'
 import { findResumePoint } from '#app/features/playback/open/start-place.ts'
 import {
@@ -23,16 +23,22 @@ import { followPlace, type Store } from '#app/features/positions/places.ts'
 import { flushRecordedPositions } from '#app/features/positions/recorded-positions.ts'
 import { askServersBeforePlaying } from '#app/features/positions/server-sync/listeners.ts'
 import { findLinkedEbookFor } from '#app/features/transcripts/linked-ebook.ts'
+import type { ListenerApi } from '#app/features/transcripts/recognizer.ts'
 import { errorText } from '#app/lib/error-text.ts'
 import { enrichLocatorWithAudioCoords } from '#app/lib/publication/audio-coordinates.ts'
 import { audioLocatorAtTrackTime, locatorFraction } from '#app/lib/publication/locator-fractions.ts'
-import { parseLocator } from '#app/lib/publication/locator.ts'
+import { type Locator, parseLocator } from '#app/lib/publication/locator.ts'
 import {
   bookDoubleTapped,
   bookLocatorChanged,
   bookmarkPressed,
   navItemPressed,
+  nextTrackPressed,
+  playerPositionSeeked,
+  playerTotalPositionSeeked,
+  playerTrackChanged,
   playPressed,
+  prevTrackPressed,
 } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
 import type { RootState } from '#app/store/types.ts'
@@ -52,7 +58,7 @@ import {
   type SeekTarget,
   seekTargetAtFraction,
 } from './linked-seek.ts'
-import { linkedReadalongSentenceCleared } from './slice.ts'
+import { linkedReadalongSentenceCleared, linkedSearchChanged } from './slice.ts'
 
 /* Makes an audiobook start from, and follow, the text of its linked ebook. */
 
@@ -92,6 +98,8 @@ async function findPlaceToPlay(store: Store): Promise<SeekTarget | null> {
   const own = row && row.reason !== 'completed-restart' ? row : null
   const target =
     (page && linkedUuid ? await linkedSeekTarget(store, linkedUuid, bookUuid, page) : null) ??
+    // the reader has just gone there: until the sentence is found, near it is better than the place they left
+    (page && state.linkedReadalong.isSearching ? seekTargetAtFraction(store, locatorFraction(page)) : null) ??
     (own && { relativeUri: own.relativeUri, seconds: own.position })
   const to = target && bookSecondsAt(tracks, bookUuid, target.relativeUri, target.seconds)
   if (from === null || to === null || Math.abs(to - from) < OWN_PLACE_SECONDS) return null
@@ -119,6 +127,45 @@ export function startLinkedPlayListeners(): void {
   })
 }
 
+const isOtherPlaceChosen = isAnyOf(
+  bookDoubleTapped,
+  navItemPressed,
+  bookmarkPressed,
+  playFromHereRequested,
+  playerPositionSeeked,
+  playerTotalPositionSeeked,
+  playerTrackChanged,
+  nextTrackPressed,
+  prevTrackPressed,
+  playerQueued,
+)
+/**
+ * Where the audio speaks a sentence that the listener chose. What wasn't recognised before is now: that takes seconds, so
+ * `playNear` is called first. Null when the sentence isn't there, or another place was chosen meanwhile.
+ */
+async function findChosen(
+  store: Store & Pick<ListenerApi, 'take' | 'pause' | 'signal'>,
+  ebookBookUuid: string,
+  audioBookUuid: string,
+  locator: Locator,
+  playNear?: () => Promise<void>,
+): Promise<{ target: SeekTarget | null; isLate: boolean }> {
+  const find = (recognizes: boolean) =>
+    linkedSeekTarget(store, ebookBookUuid, audioBookUuid, locator, recognizes)
+  store.dispatch(linkedSearchChanged({ isSearching: true }))
+  try {
+    const known = await store.pause(find(false))
+    if (known) return { target: known, isLate: false }
+    await playNear?.()
+    store.dispatch(linkedReadalongSentenceCleared())
+    const isElsewhere = store.take(isOtherPlaceChosen).then(() => null)
+    return { target: await store.pause(Promise.race([find(true), isElsewhere])), isLate: true }
+  } finally {
+    // a newer move that cancelled this one goes on searching
+    if (!store.signal.aborted) store.dispatch(linkedSearchChanged({ isSearching: false }))
+  }
+}
+
 const isReaderMove = isAnyOf(bookDoubleTapped, bookLocatorChanged, navItemPressed, bookmarkPressed)
 
 export function startReaderFollowListeners(): void {
@@ -138,19 +185,26 @@ export function startReaderFollowListeners(): void {
       })
       if (!move) return
       const { audioBookUuid, play } = move
+      // after a jump whose sentence isn't found yet, the page's report and turns say where the audio is to come
+      const isChosen = !isTurn || state.linkedReadalong.isSearching
       if (!play && state.linkedReadalong.locator) store.dispatch(linkedReadalongSentenceCleared())
       // only the latest move counts: `pause` ends an effect that was cancelled
       store.cancelActiveListeners()
-      const target = await store.pause(linkedSeekTarget(store, bookUuid, audioBookUuid, locator, true))
-      if (!target) {
-        if (play) await playAt(seekTargetAtFraction(store, locatorFraction(locator)))
-        return
-      }
+      const playNear = () => playAt(seekTargetAtFraction(store, locatorFraction(locator)))
+      const { target, isLate } = isChosen
+        ? await findChosen(store, bookUuid, audioBookUuid, locator, play ? playNear : undefined)
+        : {
+            target: await store.pause(linkedSeekTarget(store, bookUuid, audioBookUuid, locator)),
+            isLate: false,
+          }
+      if (!target) return
+      // it plays near there already, unless the listener has paused it
+      if (play && isLate) return Storyteller.seekTo(target.relativeUri, target.seconds)
       const tracks = tracksOf(getTracks(store.getState()), audioBookUuid)
       const audioSeconds = await store.pause(readPlayerBookSeconds(audioBookUuid, tracks))
       const pageSeconds = bookSecondsAt(tracks, audioBookUuid, target.relativeUri, target.seconds)
       if (audioSeconds !== null && pageSeconds !== null) {
-        if (isTurn && !pausedTurnMayMove({ audioSeconds, pageSeconds }))
+        if (!isChosen && !pausedTurnMayMove({ audioSeconds, pageSeconds }))
           return logger.info('[linkedVoduroFollow] page far from the audio; not a turn', {
             bookUuid,
             audioSeconds: Math.round(audioSeconds),
@@ -225,10 +279,10 @@ export function startPlayFromHereListeners(): void {
             })
           }
         }
-        await playAt(
-          (await linkedSeekTarget(store, bookUuid, choice.bookUuid, locator)) ??
-            seekTargetAtFraction(store, fraction),
-        )
+        const playNear = () => playAt(seekTargetAtFraction(store, fraction))
+        const { target, isLate } = await findChosen(store, bookUuid, choice.bookUuid, locator, playNear)
+        if (target && isLate) await Storyteller.seekTo(target.relativeUri, target.seconds)
+        else if (target) await playAt(target)
       }
     },
   })

@@ -10,6 +10,7 @@ import type { Store } from '#app/features/positions/places.ts'
 import { SENTENCE_SEEK_NUDGE } from '#app/features/positions/position-writes.ts'
 import { trackKeyOf } from '#app/features/transcripts/chunks.ts'
 import { findLinkedEbookFor } from '#app/features/transcripts/linked-ebook.ts'
+import { getSpokenLanguage } from '#app/features/transcripts/queries.ts'
 import { errorText } from '#app/lib/error-text.ts'
 import { audioLocatorAtTrackTime } from '#app/lib/publication/locator-fractions.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
@@ -19,6 +20,8 @@ import { linkedReadalongNative } from '#app/platform/speech/recognition.ts'
 import { audiobookSecondsAt, bookSecondsAt, locateQueryFor, tracksOf } from './linked-seek-rules.ts'
 
 const LOOKUP_TIMEOUT_MS = 2000
+/** For a lookup that recognises some minutes first. */
+const SEARCH_TIMEOUT_MS = 120_000
 /** A longer move first records the place that it leaves. */
 export const KEEP_SPOT_BEFORE_MOVE_SECONDS = 120
 
@@ -34,18 +37,31 @@ function seekTargetFor(
     : null
 }
 
-/** Where the audiobook speaks the ebook's sentence. Null where the device can't align the two, or not in time. */
+const describeTrack = ({ uri, duration }: PlayerTrack) => ({
+  audioPath: uri,
+  trackKey: trackKeyOf(uri),
+  duration,
+})
+
+/**
+ * Where the audiobook speaks the ebook's sentence. Null where the device can't align the two, or not in time. It knows
+ * the parts that were recognised before; with `recognizes` it takes its time and finds the others too.
+ */
 export async function linkedSeekTarget(
   store: Store,
   ebookBookUuid: string,
   audioBookUuid: string,
   locator: Locator,
-  pairingChecked = false,
+  recognizes = false,
 ): Promise<SeekTarget | null> {
   const aligner = linkedReadalongNative
   const query = locateQueryFor(locator)
   if (!aligner || !query) return null
-  if (!pairingChecked && (await findLinkedEbookFor(audioBookUuid)) !== ebookBookUuid) return null
+  if ((await findLinkedEbookFor(audioBookUuid)) !== ebookBookUuid) return null
+  const tracks = recognizes
+    ? tracksOf(getTracks(store.getState()), audioBookUuid).map(describeTrack)
+    : undefined
+  const language = recognizes ? await getSpokenLanguage(audioBookUuid) : undefined
   const fallBack = (reason: string) => {
     trail('locate.fallback', { book: anonId(audioBookUuid), reason })
     return null
@@ -56,8 +72,8 @@ export async function linkedSeekTarget(
       ebookDir: getLocalBookExtractedUrl(ebookBookUuid, 'ebook'),
     }
     const sentence = await withTimeout(
-      () => aligner.locate({ ...files, audioBookUuid, ebookBookUuid, ...query }),
-      LOOKUP_TIMEOUT_MS,
+      () => aligner.locate({ ...files, audioBookUuid, ebookBookUuid, ...query, tracks, language }),
+      recognizes ? SEARCH_TIMEOUT_MS : LOOKUP_TIMEOUT_MS,
     )
     return sentence && (seekTargetFor(getTracks(store.getState()), sentence) ?? fallBack('track-missing'))
   } catch (error) {

@@ -17,10 +17,15 @@ export function linkedSentenceIndexOf(fragmentId: string | null | undefined): nu
 /** The sentence to highlight for a clip of the player. */
 export function linkedHighlightForClip(
   clip: Pick<Clip, 'fragmentId' | 'locator'> | null | undefined,
-  sync: Pick<LinkedReadalongState, 'status' | 'audioBookUuid'>,
+  sync: Pick<LinkedReadalongState, 'status' | 'audioBookUuid' | 'isSearching'>,
   currentTrackBookUuid: string | null | undefined,
 ): Locator | null {
-  if (sync.status === 'idle' || !sync.audioBookUuid || currentTrackBookUuid !== sync.audioBookUuid)
+  if (
+    sync.isSearching ||
+    sync.status === 'idle' ||
+    !sync.audioBookUuid ||
+    currentTrackBookUuid !== sync.audioBookUuid
+  )
     return null
   if (linkedSentenceIndexOf(clip?.fragmentId) === null) return null
   return clip?.locator?.href && clip.locator.text?.highlight ? clip.locator : null

@@ -10,6 +10,8 @@ export type LinkedReadalongState = {
   /** The sentence now heard. */
   locator: Locator | null
   clipCount: number
+  /** The listener chose a sentence, and the audio isn't there yet: what is heard meanwhile leads no reader away. */
+  isSearching: boolean
 }
 export const initialLinkedReadalongState: LinkedReadalongState = {
   audioBookUuid: null,
@@ -17,6 +19,7 @@ export const initialLinkedReadalongState: LinkedReadalongState = {
   status: 'idle',
   locator: null,
   clipCount: 0,
+  isSearching: false,
 }
 
 export const linkedReadalongSlice = createSlice({
@@ -24,13 +27,14 @@ export const linkedReadalongSlice = createSlice({
   initialState: initialLinkedReadalongState,
   reducers: {
     linkedReadalongStarted: (
-      _state,
+      { isSearching },
       { payload }: PayloadAction<{ audioBookUuid: string; ebookBookUuid: string }>,
     ): LinkedReadalongState => ({
       ...initialLinkedReadalongState,
       audioBookUuid: payload.audioBookUuid,
       ebookBookUuid: payload.ebookBookUuid,
       status: 'syncing',
+      isSearching,
     }),
     linkedReadalongClipsAdded(state, { payload }: PayloadAction<{ count: number }>) {
       if (state.status === 'idle') return
@@ -43,6 +47,9 @@ export const linkedReadalongSlice = createSlice({
     linkedReadalongSentenceCleared(state) {
       state.locator = null
     },
+    linkedSearchChanged(state, { payload }: PayloadAction<{ isSearching: boolean }>) {
+      state.isSearching = payload.isSearching
+    },
     linkedReadalongStopped: () => initialLinkedReadalongState,
   },
 })
@@ -52,6 +59,7 @@ export const {
   linkedReadalongSentenceChanged,
   linkedReadalongSentenceCleared,
   linkedReadalongStopped,
+  linkedSearchChanged,
 } = linkedReadalongSlice.actions
 
 /** The reader passes the player's playing flag as `enabled`: the sentence shows only while it is heard. */

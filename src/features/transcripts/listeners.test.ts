@@ -1,10 +1,10 @@
-import { afterEach, beforeAll, describe, expect, test, vi } from 'vitest'
-import { Storyteller } from '#app/core/native/storyteller.ts'
+import { afterEach, beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest'
+import { retainPublication, Storyteller } from '#app/core/native/storyteller.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { bookshelfSlice, playerQueued } from '#app/features/playback/bookshelf-slice.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { store } from '#app/startup/store.ts'
-import { playerPositionSeeked } from '#app/store/actions.ts'
+import { bookLocatorChanged, playerPositionSeeked } from '#app/store/actions.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { addBooks } from '../../../test/small-library.ts'
 import { transcriptStopCopy } from './failures.ts'
@@ -183,6 +183,19 @@ describe('a loaded audiobook', () => {
       [0, false],
     ])
     expect(fill).toHaveBeenCalledOnce()
+  })
+
+  test('has no speech model downloaded for it before its ebook is read', async () => {
+    const align = vi.spyOn(speech, 'ensureRange')
+    const asked = vi.spyOn(speech, 'speechModelStatus').mockResolvedValue('downloadable')
+    await load('heard', { ebook: true })
+    await expect.poll(() => asked.mock.calls.length).toBeGreaterThan(0)
+    expect(align).not.toHaveBeenCalled()
+    const locator = { href: 'one.xhtml', type: 'application/xhtml+xml' }
+    onTestFinished(retainPublication('heard'))
+    const timestamp = Date.now()
+    store.dispatch(bookLocatorChanged({ bookUuid: 'heard', format: 'ebook', locator, timestamp }))
+    await expect.poll(() => align.mock.calls.length).toBeGreaterThan(0)
   })
 
   test.each([

@@ -45,9 +45,14 @@ const indexAt = (clips: Clip[], seconds: number) =>
     clips.map(({ start }) => start),
     seconds,
   )
+/** The sentences of an audiobook arrive minute by minute: this many seconds after one begins, another is being said. */
+const LONGEST_SENTENCE = 60
 export function clipNow(): Clip | null {
+  const { index, seconds } = trackPlayer.here()
   const clips = clipsHere()
-  return clips[indexAt(clips, trackPlayer.here().seconds)] ?? null
+  const clip = clips[indexAt(clips, seconds)]
+  const mayBeOver = trackPlayer.tracks[index]?.format === 'audiobook'
+  return !clip || (mayBeOver && seconds > clip.start + LONGEST_SENTENCE) ? null : clip
 }
 export async function currentClip(): Promise<Clip | null> {
   findMissingClips()

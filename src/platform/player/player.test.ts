@@ -58,6 +58,16 @@ test('a place is noted once the listener has chosen it, and whether that was bac
   expect(await recorded()).toMatchObject({ totalProgression: 0.5, rewound: true })
 })
 
+test('the last sentence known isn’t taken for what is said minutes later', async () => {
+  await player.loadTracks(tracks)
+  const clip = { relativeUrl: '1.mp3', fragmentId: 'lr-1', start: 10 }
+  await player.appendClips([clip])
+  await player.seekTo('1.mp3', 15)
+  expect(await player.getCurrentClip()).toEqual(clip)
+  await player.seekTo('1.mp3', 90)
+  expect(await player.getCurrentClip()).toBeNull()
+})
+
 test('a book that was opened, or read on in, is there after a restart without having been played', async () => {
   const kept = async () => (await keptSession())?.place
   await player.loadTracks(tracks)

@@ -57,9 +57,17 @@ export type SpeechRecognition = {
 
   streamFileLength: (request: { audioPath: string; stream: StreamAccess }) => Promise<AudioLength>
 
-  /** Finds where a sentence of the ebook is spoken. */
+  /**
+   * Finds where a sentence of the ebook is spoken, in the words that are stored. With `tracks` it then recognises minutes
+   * until it comes upon the sentence, which takes some seconds; a later search ends an earlier one.
+   */
   locate: (
-    request: AlignedBooks & { href: string; highlight?: string; before?: string; progression?: number },
+    request: AlignedBooks & {
+      href: string
+      highlight?: string
+      before?: string
+      progression?: number
+    } & Partial<Pick<BookTranscriptJob, 'tracks' | 'language'>>,
   ) => Promise<{ trackKey: string; start: number } | null>
   ensureRange: (request: TranscriptRequest & AlignedBooks & { relativeUrl: string }) => Promise<
     ChunkCounts & {
