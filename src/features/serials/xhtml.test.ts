@@ -23,3 +23,7 @@ test.each([
     '<pre><code>a</code></pre>',
   ],
 ])('the content %j as XHTML', (content, xhtml) => expect(convertContentToHtml(content)).toBe(xhtml))
+
+test('of a chapter whose tags would keep the page busy the text stays', () => {
+  expect(convertContentToHtml('<b>'.repeat(300_000) + 'The end & more')).toBe('<p>The end &amp; more</p>')
+})

@@ -1,4 +1,5 @@
 import { Parser } from 'htmlparser2'
+import { htmlToText } from '#app/lib/html-to-text.ts'
 import { isRecord } from '#app/lib/is-record.ts'
 import { stringOf, recordsOf } from '#app/lib/loose-json.ts'
 import { escapeHtml } from './serial-kinds.ts'
@@ -25,13 +26,18 @@ const attributesText = (attributes: Record<string, string>) =>
     .map(([name, value]) => ` ${name}="${escapeXml(value)}"`)
     .join('')
 
-/** Turns any HTML into well-formed XHTML without scripts, forms or frames. */
+/** Deeper than any honest chapter goes. The parser's time grows with the square of the depth. */
+const DEEPEST = 500
+
+/** Turns any HTML into well-formed XHTML without scripts, forms or frames. Of one that is nested too deeply, the text stays. */
 export function htmlToXhtml(html: string): string {
   let xhtml = ''
   let droppedDepth = 0
   const open: string[] = []
-  new Parser({
+  let depth = 0
+  const parser = new Parser({
     onopentag(name, attributes) {
+      if (++depth > DEEPEST) return parser.pause()
       if (DROPPED_TAGS.has(name)) droppedDepth++
       if (droppedDepth || !KEPT_TAGS.has(name)) return
       xhtml += `<${name}${attributesText(attributes)}${EMPTY_TAGS.has(name) ? ' /' : ''}>`
@@ -41,12 +47,14 @@ export function htmlToXhtml(html: string): string {
       if (!droppedDepth) xhtml += escapeXml(text)
     },
     onclosetag(name) {
+      depth--
       if (DROPPED_TAGS.has(name)) droppedDepth = Math.max(0, droppedDepth - 1)
       // the parser also closes a tag that the text was cut off in, which it never opened
       else if (!droppedDepth && open.at(-1) === name) xhtml += `</${open.pop()}>`
     },
-  }).end(html)
-  return xhtml
+  })
+  parser.end(html)
+  return depth > DEEPEST ? `<p>${escapeXml(htmlToText(html))}</p>` : xhtml
 }
 
 const NODE_TAGS = new Map([
