@@ -145,9 +145,6 @@ export function parseTableDump(value: unknown): TableDump {
 
 export const backupFileName = (ms: number): string => `backup-${ms}.zip`
 export const sidecarNameFor = (name: string): string => name.replace(/\.zip$/, '.manifest.json')
-export const importedBackupName = ({ createdAt }: BackupManifest): string =>
-  backupFileName(Date.parse(createdAt))
-
 /** Null for anything that isn't the name of a backup. */
 export function parseBackupTimestamp(name: string): number | null {
   const ms = Number(/^backup-(\d+)\.zip$/.exec(name)?.[1])

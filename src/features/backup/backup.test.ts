@@ -325,6 +325,16 @@ test.each([
   expect(birch.storageDir).toBe('Books/home[home]/birch[birch]')
 })
 
+test('a backup that claims the time of another one doesn’t replace it', async () => {
+  const { name, uri } = await backUpAll()
+  const before = readFileSync(fileURLToPath(uri))
+  const given = pack({ ...entriesOf(uri), 'tables.json': '{}' })
+  const imported = await importBackupFile(given)
+  expect(await importBackupFile(given)).toEqual({ ...imported, alreadyPresent: true })
+  expect(readFileSync(fileURLToPath(uri)).equals(before)).toBe(true)
+  expect((await listBackups()).map((each) => each.name)).toEqual([imported.entry.name, name])
+})
+
 test('an address that held a login comes back without it', async () => {
   const baseUrl = 'http://me:secret@books.home'
   const name = await tampered(({ server }) => server!.map((row) => Object.assign(row, { baseUrl })))

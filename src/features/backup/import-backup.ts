@@ -3,14 +3,26 @@ import { isDiskFull } from '#app/lib/error-text.ts'
 import { archives } from '#app/platform/storage/archives.ts'
 import { files } from '#app/platform/storage/files.ts'
 import {
+  backupFileName,
   BACKUP_MANIFEST_ENTRY,
   BACKUP_TABLES_ENTRY,
   BackupImportError,
-  importedBackupName,
+  parseBackupTimestamp,
   parseImportedManifest,
   sidecarNameFor,
 } from './archive-format.ts'
 import { ensureBackupsFolder, inBackupsFolder, readJson, withStagingFolder } from './backup-folder.ts'
+
+/** Another archive can claim the time of a backup that is here, and must not replace it. */
+async function nameFor(source: string, createdAt: string): Promise<string> {
+  const sumOf = async (uri: string) => (await files.information(uri, { md5: true })).md5
+  for (let time = Date.parse(createdAt); ; time++) {
+    const name = backupFileName(time)
+    const uri = inBackupsFolder(name)
+    if (source === uri || !(await files.exists(uri)) || (await sumOf(uri)) === (await sumOf(source)))
+      return name
+  }
+}
 
 /** Adds an archive from elsewhere to the device's backups, under the name that its creation time gives it. */
 export const importBackupFile = (source: string) =>
@@ -34,7 +46,7 @@ export const importBackupFile = (source: string) =>
       )
 
     await ensureBackupsFolder()
-    const name = importedBackupName(manifest)
+    const name = await nameFor(source, manifest.createdAt)
     const uri = inBackupsFolder(name)
     const alreadyPresent = await files.exists(uri)
     // the copy replaces an earlier one only once it is whole
@@ -43,7 +55,7 @@ export const importBackupFile = (source: string) =>
     logger.info(`[backup] imported ${name} (v${manifest.version}, alreadyPresent=${alreadyPresent})`)
     const { size: sizeBytes } = await files.information(uri)
     return {
-      entry: { name, uri, createdAtMs: Date.parse(manifest.createdAt), sizeBytes, manifest },
+      entry: { name, uri, createdAtMs: parseBackupTimestamp(name)!, sizeBytes, manifest },
       alreadyPresent,
     }
   })
