@@ -2,7 +2,12 @@ import { beforeAll, expect, onTestFinished, test } from 'vitest'
 import { getBookRow } from '#app/database/books/book-query.ts'
 import { db } from '#app/database/handles.ts'
 import { setLinkingMode } from '#app/database/links/linking-mode.ts'
-import { getBookPosition, onPlacesWritten, upsertBookPosition } from '#app/database/positions/positions.ts'
+import {
+  getBookPosition,
+  onPlacesWritten,
+  setEntryPosition,
+  upsertBookPosition,
+} from '#app/database/positions/positions.ts'
 import { bookOpened } from '#app/features/playback/bookshelf-slice.ts'
 import {
   bookLocatorChanged,
@@ -76,6 +81,10 @@ test('reading is stored, settles on closing, and reaches the status, the history
 
 test('a place from elsewhere moves the reader, is announced, and can be undone', async () => {
   await turnTo(0.2)
+  const readAt = Date.now() - 3_600_000
+  await setEntryPosition([{ bookUuid: 'text', locator: page(0.6) }], readAt)
+  const times: number[] = []
+  onTestFinished(onPlacesWritten((rows) => times.push(...rows.map(({ timestamp }) => timestamp))))
   store.dispatch(
     progressSyncedFromICloud({
       bookUuid: 'text',
@@ -84,7 +93,8 @@ test('a place from elsewhere moves the reader, is announced, and can be undone',
       next: page(0.6),
     }),
   )
-  await expect.poll(live).toBe(0.6)
+  // following isn't reading: a place that was read elsewhere since must still count as newer
+  await expect.poll(() => times[0]).toBe(readAt)
   await expect
     .poll(() => {
       store.dispatch(bookLocatorChanged({ ...move(0.6), format: 'ebook' }))

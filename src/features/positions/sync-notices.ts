@@ -1,6 +1,7 @@
 import { logger } from '#app/core/logging/logger.ts'
 import { getPositions } from '#app/core/native/storyteller.ts'
 import { getBookRow } from '#app/database/books/book-query.ts'
+import { getBookPosition } from '#app/database/positions/positions.ts'
 import { getCurrentTrack, getIsAudioLoading } from '#app/features/playback/selectors.ts'
 import { isAudioLocator } from '#app/lib/publication/locator-fractions.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
@@ -42,8 +43,14 @@ type Notice = {
 }
 
 /** Returns false when the place is in audio that isn't loaded. */
-function moveTo({ dispatch, getState }: Store, bookUuid: string, kind: Dimension, locator: Locator): boolean {
-  if (kind === 'text') dispatch(navItemPressed({ bookUuid, locator, timestamp: Date.now() }))
+function moveTo(
+  { dispatch, getState }: Store,
+  bookUuid: string,
+  kind: Dimension,
+  locator: Locator,
+  timestamp = Date.now(),
+): boolean {
+  if (kind === 'text') dispatch(navItemPressed({ bookUuid, locator, timestamp }))
   else {
     if (getCurrentTrack(getState())?.bookUuid !== bookUuid) return false
     const { baseHref, seconds } = splitTimeFragment(locator.href)
@@ -130,7 +137,9 @@ export function startSyncNoticeListeners(): void {
       // an open that is still loading has read the older place, and would seek there after this move
       if (targetKind === 'audio' && getIsAudioLoading(store.getState()))
         await store.condition((_action, state) => !getIsAudioLoading(state), LOAD_WAIT_MS)
-      moveTo(store, payload.bookUuid, targetKind, payload.next)
+      // following another device isn't reading: the place keeps the time at which it was read there
+      const readAt = (await getBookPosition(payload.bookUuid))?.timestamp
+      moveTo(store, payload.bookUuid, targetKind, payload.next, readAt)
       await announce(store, { ...payload, from: payload.deviceName, targetKind })
     },
   })
