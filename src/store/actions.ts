@@ -90,9 +90,12 @@ export const miniPlayerSliderChapterPositionChanged = createAction<Moved>(
 /** Seconds within the current track. */
 export const playerPositionSeeked = createAction<{ progress: number }>('playerPositionSeeked')
 export const playerTotalPositionSeeked = createAction<{ progress: number }>('playerTotalPositionSeeked')
-export const playerTrackChanged = createAction<{ relativeUri: string; position: number }>(
-  'playerTrackChanged',
-)
+/** `follows`: the book was heard on elsewhere, and nobody chose the place here. */
+export const playerTrackChanged = createAction<{
+  relativeUri: string
+  position: number
+  follows?: boolean
+}>('playerTrackChanged')
 export const playerClipChanged = createAction<{ clip: Clip }>('playerClipChanged')
 export const playbackEnded = createAction('playbackEnded')
 export const nextTrackPressed = createAction('nextTrackPressed')

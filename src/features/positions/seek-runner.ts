@@ -17,7 +17,10 @@ type Seek = ReturnType<typeof playerPositionSeeked | typeof playerTrackChanged>
 async function runSeek(seek: Seek): Promise<void> {
   try {
     if (playerPositionSeeked.match(seek)) await Storyteller.skip(seek.payload.progress)
-    else await Storyteller.seekTo(seek.payload.relativeUri, seek.payload.position ?? 0)
+    else {
+      const { relativeUri, position, follows } = seek.payload
+      await (follows ? Storyteller.anchorTo : Storyteller.seekTo)(relativeUri, position ?? 0)
+    }
     perfSinceOnce('seek', 'seek: native seek done')
   } catch (error) {
     logger.warn('[seek] native seek failed', errorText(error))

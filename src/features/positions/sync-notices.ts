@@ -42,21 +42,25 @@ type Notice = {
   next: Locator
 }
 
-/** Returns false when the place is in audio that isn't loaded. */
+/** `readAt`: when it was read there, for a place from elsewhere. Returns false when it is in audio that isn't loaded. */
 function moveTo(
   { dispatch, getState }: Store,
   bookUuid: string,
   kind: Dimension,
   locator: Locator,
-  timestamp = Date.now(),
+  readAt?: number,
 ): boolean {
-  if (kind === 'text') dispatch(navItemPressed({ bookUuid, locator, timestamp }))
+  if (kind === 'text') dispatch(navItemPressed({ bookUuid, locator, timestamp: readAt ?? Date.now() }))
   else {
     if (getCurrentTrack(getState())?.bookUuid !== bookUuid) return false
     const { baseHref, seconds } = splitTimeFragment(locator.href)
     const time = locator.locations?.fragments?.find((fragment) => fragment.startsWith('t='))
     dispatch(
-      playerTrackChanged({ relativeUri: baseHref, position: time ? Number(time.slice(2)) || 0 : seconds }),
+      playerTrackChanged({
+        relativeUri: baseHref,
+        position: time ? Number(time.slice(2)) || 0 : seconds,
+        follows: readAt !== undefined,
+      }),
     )
   }
   return true

@@ -172,7 +172,7 @@ export function startReaderFollowListeners(): void {
   startAppListening({
     predicate: isReaderMove,
     async effect(action, store) {
-      const { bookUuid, locator } = action.payload
+      const { bookUuid, locator, timestamp } = action.payload
       const state = store.getState()
       const isTurn = bookLocatorChanged.match(action)
       const move = linkedVoduroMove({
@@ -221,7 +221,7 @@ export function startReaderFollowListeners(): void {
           ? enrichLocatorWithAudioCoords(locator, target.relativeUri, target.seconds)
           : audioLocatorAtTrackTime(tracks, target.relativeUri, target.seconds)
       if (place)
-        await followPlace({ bookUuid: audioBookUuid, locator: place, at: Date.now() }, 'audio').catch(
+        await followPlace({ bookUuid: audioBookUuid, locator: place, at: timestamp }, 'audio').catch(
           (error: unknown) =>
             logger.warn('[linkedVoduroFollow] audio write failed', {
               bookUuid: audioBookUuid,
