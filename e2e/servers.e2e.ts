@@ -21,6 +21,14 @@ const answer = (name: string) =>
   page.locator('[role=dialog], [role=alertdialog]').getByRole('button', { name, exact: true }).last().click()
 const open = (path: string) => page.goto(`${host.origin}/${path}`)
 const soon = <T>(read: () => T) => expect.poll(read, { timeout: 20_000 })
+/** What the library holds. A page shows a change before it is written, and loading another one would cut that off. */
+function stored(query: string): unknown[] {
+  using library = host.openDatabase()
+  return library
+    .prepare(query)
+    .all()
+    .flatMap((row) => Object.values(row))
+}
 const cover = (title: string) => page.locator(`[aria-label^="${title}"]`).and(inFront).first()
 
 const line = '<p>The tide came in over the flats, and the lamps along the causeway went out one by one.</p>'
@@ -164,7 +172,9 @@ test('a finished book is deleted by itself, and removing the server keeps only w
   await open('home/settings/auto-delete')
   await find('switch', 'Auto-delete finished books').click()
   await answer('Turn On')
-  await soon(() => find('switch', 'Auto-delete finished books').isChecked()).toBe(true)
+  await soon(() => stored("select value from preferences where name = 'autoDelete'")).toEqual([
+    expect.stringContaining('"completedBooks":true'),
+  ])
   await download('Alder')
   await press('More options')
   await find('menuitem', 'Mark as finished').click()
@@ -175,6 +185,7 @@ test('a finished book is deleted by itself, and removing the server keeps only w
   await press('Remove Server')
   await answer('Remove')
   await seen(page, '1 book imported from this device').waitFor()
+  await soon(() => stored("select uuid from server where provider = 'storyteller_manual'")).toEqual([])
   await open('home')
   await waitForCoverPicture('The Salt Road')
   await cover('The Salt Road').click()
