@@ -180,6 +180,9 @@ test('a finished book is deleted by itself, and removing the server keeps only w
   await find('menuitem', 'Mark as finished').click()
   await answer('OK')
   await find('button', /^Download /).waitFor()
+  await soon(() =>
+    stored("select download_status from ebook join book on book.uuid = book_uuid where title = 'Alder'"),
+  ).toEqual(['NONE'])
 
   await openServerPage()
   await press('Remove Server')
