@@ -167,9 +167,11 @@ test('outlives a page that sends nonsense', async () => {
 })
 
 test.runIf(process.getuid?.() === 0)('lets no other user in, also where root started it', async () => {
-  const program = `fetch('${origin}/').then(() => console.log('in'), () => console.log('refused'))`
-  const run = (uid?: number) => promisify(execFile)(process.execPath, ['--eval', program], { uid, cwd: '/' })
-  expect([(await run()).stdout, (await run(65_534)).stdout]).toEqual(['in\n', 'refused\n'])
+  const { host: name, port } = new URL(origin)
+  // the shell, as another user may not reach the folder that holds this Node
+  const program = `exec 3<>/dev/tcp/127.0.0.1/${port} && printf 'GET / HTTP/1.0\\r\\nHost: ${name}\\r\\n\\r\\n' >&3 && head -c 4 <&3 || true`
+  const run = (uid?: number) => promisify(execFile)('bash', ['-c', program], { uid, cwd: '/' })
+  expect([(await run()).stdout, (await run(65_534)).stdout]).toEqual(['HTTP', ''])
 })
 
 test('knows whose connection it is', () => {
