@@ -67,6 +67,22 @@ export async function addBooks(books: Record<string, SmallBook>): Promise<void> 
   )
 }
 
+/** Gives every ebook the chapters 1.xhtml, 2.xhtml… and every audiobook 1.mp3, 2.mp3…, each so many seconds long. */
+export async function addChapters(seconds: readonly number[]): Promise<void> {
+  for (const [table, ending] of [
+    ['ebook', 'xhtml'],
+    ['audiobook', 'mp3'],
+  ] as const) {
+    const toc = seconds.map((duration, at) => ({
+      href: `${at + 1}.${ending}`,
+      title: `Chapter ${at + 1}`,
+      duration,
+    }))
+    const manifest = JSON.stringify({ metadata: { title: 'Tale' }, toc, readingOrder: toc })
+    await db.updateTable(table).set({ manifest }).execute()
+  }
+}
+
 /** Copies of one book. The first one stands for all. */
 export async function linkBooks(...bookUuids: string[]): Promise<void> {
   const [primaryBookUuid] = bookUuids

@@ -1,5 +1,4 @@
 import { beforeAll, expect, onTestFinished, test } from 'vitest'
-import { db } from '#app/database/handles.ts'
 import { unlinkBook } from '#app/database/links/link-groups.ts'
 import { setLinkingMode } from '#app/database/links/linking-mode.ts'
 import { getBookPosition, setEntryPosition } from '#app/database/positions/positions.ts'
@@ -15,7 +14,7 @@ import { interceptDeviceCalls } from '../../../test/connect-device.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { addSignedInServer } from '../../../test/servers/add-server.ts'
 import { startStoryteller } from '../../../test/servers/storyteller.ts'
-import { addBooks, linkBooks } from '../../../test/small-library.ts'
+import { addBooks, addChapters, linkBooks } from '../../../test/small-library.ts'
 import { placeIn } from './project-spot.ts'
 
 /* What a reader does with a book for weeks, told by the events of the reader and the player. */
@@ -23,14 +22,6 @@ import { placeIn } from './project-spot.ts'
 const { dispatch } = store
 const { getBook } = bookRecordEndpoints.endpoints
 
-const manifestOf = (ending: string) => {
-  const toc = [1, 2].map((number) => ({
-    href: `${number}.${ending}`,
-    title: `Chapter ${number}`,
-    duration: 1000,
-  }))
-  return JSON.stringify({ metadata: { title: 'Tale' }, toc, readingOrder: toc })
-}
 beforeAll(async () => {
   await openLibrary()
   await addBooks({
@@ -38,14 +29,7 @@ beforeAll(async () => {
     audio: { audiobook: 'DOWNLOADED', status: 'Reading' },
     both: { ebook: 'DOWNLOADED', audiobook: 'DOWNLOADED', status: 'Reading' },
   })
-  await db
-    .updateTable('ebook')
-    .set({ manifest: manifestOf('xhtml') })
-    .execute()
-  await db
-    .updateTable('audiobook')
-    .set({ manifest: manifestOf('mp3') })
-    .execute()
+  await addChapters([1000, 1000])
   await linkBooks('text', 'audio')
   setLinkingMode(true)
   // as screens do that show the books

@@ -20,29 +20,14 @@ import { runUndo } from '#app/store/undo-toast.ts'
 import { parseLocator } from '#app/lib/publication/locator.ts'
 import { store } from '#app/startup/store.ts'
 import { openLibrary } from '../../../test/library.ts'
-import { addBooks, linkBooks } from '../../../test/small-library.ts'
+import { addBooks, addChapters, linkBooks } from '../../../test/small-library.ts'
 import { seedLinkedEbookBeforeOpen } from './sibling-seeds.ts'
 import { loadSpotRows } from './spot-rows.ts'
 
-const manifestOf = (ending: string) => {
-  const toc = [1, 2].map((number) => ({
-    href: `${number}.${ending}`,
-    title: `Chapter ${number}`,
-    duration: number * 1000,
-  }))
-  return JSON.stringify({ metadata: { title: 'Tale' }, toc, readingOrder: toc })
-}
 beforeAll(async () => {
   await openLibrary()
   await addBooks({ text: { ebook: 'DOWNLOADED' }, audio: { audiobook: 'DOWNLOADED' } })
-  await db
-    .updateTable('ebook')
-    .set({ manifest: manifestOf('xhtml') })
-    .execute()
-  await db
-    .updateTable('audiobook')
-    .set({ manifest: manifestOf('mp3') })
-    .execute()
+  await addChapters([1000, 2000])
   await linkBooks('text', 'audio')
   setLinkingMode(true)
 })
