@@ -145,7 +145,7 @@ test(
     await again.getByRole('radio', { name: 'Highlights' }).click()
     await button(again, /High Water.*storm/).waitFor()
     await again.getByRole('radio', { name: 'Bookmarks' }).click()
-    await button(again, /High Water.*Page 1/).waitFor()
+    await button(again, /High Water.*Page \d+/).waitFor()
     await again.keyboard.press('Escape')
     await sheetClosed(again)
 
@@ -154,7 +154,7 @@ test(
     await soon(() => pageNumber(again)).toBe(1)
     await button(again, 'Add bookmark').waitFor()
     await button(again, 'Table of contents').click()
-    const row = button(again, /High Water.*Page 1/)
+    const row = button(again, /High Water.*Page \d+/)
     await row.hover()
     const { x, y } = (await row.boundingBox())!
     const slid = async () => Math.round(x - (await row.boundingBox())!.x)

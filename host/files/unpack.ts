@@ -6,6 +6,7 @@ import { pipeline } from 'node:stream/promises'
 import { setImmediate as letOthersIn } from 'node:timers/promises'
 import { getFileNameLowLevel, validateFileName, type Entry } from 'yauzl'
 import { throttleProgress } from '../throttle-progress.ts'
+import { writePackedSizes } from '../publications/packed-sizes.ts'
 import { openArchive } from './archive-file.ts'
 
 const refuse = (why: string): never => {
@@ -34,13 +35,22 @@ function safeNameOf({ fileNameRaw, generalPurposeBitFlag, extraFields, externalF
   return path
 }
 
+type Entries = { path: string; entry: Entry }[]
+/** Those of its texts, unless they are stored as they are. */
+const packedSizesOf = (entries: Entries) =>
+  Object.fromEntries(
+    entries
+      .filter(({ path, entry }) => entry.compressionMethod && /\.(x?html?|xml)$/i.test(path))
+      .map(({ path, entry }) => [path, [entry.uncompressedSize, entry.compressedSize] as [number, number]]),
+  )
+
 type OnProgress = (written: number, total: number) => void
 
 /** Unpacks an archive into a new folder. After a failure, which a damaged entry also is, the caller removes the folder. */
 export async function unpack(archive: string, folder: string, onProgress: OnProgress): Promise<void> {
   const { zip, size, readAtOnce, readStored } = await openArchive(archive)
   try {
-    const entries: { path: string; entry: Entry }[] = []
+    const entries: Entries = []
     let total = 0
     for await (const entry of zip.eachEntry()) {
       entries.push({ path: safeNameOf(entry), entry })
@@ -85,6 +95,8 @@ export async function unpack(archive: string, folder: string, onProgress: OnProg
       mkdirSync(path.endsWith('/') ? to : dirname(to), { recursive: true })
       if (!path.endsWith('/')) await unpackEntry(entry, to)
     }
+    if (entries.some(({ path }) => path === 'META-INF/container.xml'))
+      await writePackedSizes(folder, packedSizesOf(entries))
     onProgress(written, total)
   } finally {
     zip.close()

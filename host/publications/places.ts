@@ -1,19 +1,24 @@
 import type { Locator } from '#app/lib/publication/locator.ts'
 import type { Chapter, Manifest } from './manifest.ts'
 
-/** A position is a stretch of so many bytes, whatever the letter size: the same for everybody who has the book. */
+/** A position is a stretch of so many packed bytes, whatever the letter size: the same for everybody who has the book. */
 const positionBytes = 1024
 const positionsAtMost = 20_000
+/** 15 / 22 * 22 is less than 15. */
+const rounding = 1e-6
 
 const isFlowing = ({ type, properties }: Chapter, { metadata }: Pick<Manifest, 'metadata'>) =>
   /html/.test(type) && (properties?.layout ?? metadata.presentation.layout) !== 'fixed'
 
-/** The book's positions and the locators of places between them, by file sizes alone: no chapter is read for it. */
-export function placesIn(manifest: Pick<Manifest, 'metadata' | 'readingOrder'>, sizes: Map<string, number>) {
+/** The book's positions and the locators of places between them. */
+export function placesIn(
+  manifest: Pick<Manifest, 'metadata' | 'readingOrder'>,
+  packedSizeOf: (href: string) => number,
+) {
   const chapters = manifest.readingOrder
   const counts = chapters.map((chapter) =>
     isFlowing(chapter, manifest)
-      ? Math.min(positionsAtMost, Math.max(1, Math.ceil((sizes.get(chapter.href) ?? 0) / positionBytes)))
+      ? Math.min(positionsAtMost, Math.max(1, Math.ceil(packedSizeOf(chapter.href) / positionBytes)))
       : 1,
   )
   const before = [0]
@@ -32,7 +37,7 @@ export function placesIn(manifest: Pick<Manifest, 'metadata' | 'readingOrder'>, 
       locations: {
         ...(fragment !== undefined && { fragments: [fragment] }),
         progression: within,
-        position: before[chapter]! + Math.min(count - 1, Math.floor(within * count)) + 1,
+        position: before[chapter]! + Math.min(count - 1, Math.floor(within * count + rounding)) + 1,
         totalProgression: (before[chapter]! + within * count) / total,
       },
       ...(text && { text }),

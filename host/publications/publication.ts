@@ -7,6 +7,7 @@ import { flat, readContents } from './contents.ts'
 import { type BookFiles, filesIn } from './files.ts'
 import type { Chapter, ContentsEntry, Manifest, OpenPublication } from './manifest.ts'
 import { readPackage } from './package-document.ts'
+import { packedSizesIn } from './packed-sizes.ts'
 import { placesIn } from './places.ts'
 import { matches, type Searchable, searchable } from './search.ts'
 
@@ -63,7 +64,7 @@ export function readPublication(folder: string) {
   const files = filesOf(folder)
   const { manifest, packageHref, replaced } = describe(files)
   const { readingOrder } = manifest
-  const places = placesIn(manifest, files.sizes)
+  const places = placesIn(manifest, packedSizesIn(folder, files))
 
   const texts = new Map<string, ChapterText>()
   function textOf(chapter: number): ChapterText {

@@ -7,6 +7,7 @@ import { announce } from '../events.ts'
 import { pathOf, pathToRead, pathToReplace } from '../files/paths.ts'
 import { mergeInto, placeWhole } from '../files/unfinished.ts'
 import { unpack } from '../files/unpack.ts'
+import { packedSizesFile } from '../publications/packed-sizes.ts'
 
 /**
  * Adds all entries to the folder, once every one of them has been read and checked; a failure writes nothing there.
@@ -31,7 +32,9 @@ export async function createArchive(folder: string, archive: string): Promise<vo
   const source = pathOf(folder)
   const zip = new ZipFile()
   const entries = await readdir(source, { recursive: true, withFileTypes: true })
-  const paths = entries.filter((entry) => entry.isFile()).map((entry) => join(entry.parentPath, entry.name))
+  const paths = entries
+    .filter((entry) => entry.isFile() && entry.name !== packedSizesFile)
+    .map((entry) => join(entry.parentPath, entry.name))
   const kind = join(source, 'mimetype')
   if (paths.includes(kind)) zip.addBuffer(await readFile(kind), 'mimetype', { compress: false })
   for (const path of paths.toSorted())

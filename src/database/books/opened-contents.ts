@@ -1,6 +1,9 @@
 import type { Clip } from '#app/lib/publication/manifests.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
+import { getLocalBookExtractedUrl } from '#app/core/files/storage-layout.ts'
+import { closePublication, getPositions, openPublication } from '#app/core/native/storyteller.ts'
 import { db } from '#app/database/handles.ts'
+import { files } from '#app/platform/storage/files.ts'
 
 /* What was learned from a book's files when it was opened; null until then. */
 
@@ -15,6 +18,25 @@ export async function getOverlayClipsForBook(bookUuid: string): Promise<Clip[] |
   return row?.clips ?? null
 }
 
+async function countPositions(bookUuid: string, table: 'ebook' | 'readaloud'): Promise<Locator[] | null> {
+  const folder = getLocalBookExtractedUrl(bookUuid, table)
+  if (!(await files.exists(folder))) return null
+  // not under the book's uuid, which the reader may have open
+  const key = `${bookUuid}:${table}:positions`
+  try {
+    await openPublication(key, folder)
+    const positions = await getPositions(key)
+    await db
+      .updateTable(table)
+      .set({ positions: JSON.stringify(positions) })
+      .where('bookUuid', '=', bookUuid)
+      .execute()
+    return positions
+  } finally {
+    await closePublication(key)
+  }
+}
+
 /** Where its pages begin. */
 export async function getPositionsForBook(
   bookUuid: string,
@@ -25,5 +47,5 @@ export async function getPositionsForBook(
     .select('positions')
     .where('bookUuid', '=', bookUuid)
     .executeTakeFirst()
-  return row?.positions ?? null
+  return row?.positions ?? (row ? countPositions(bookUuid, table) : null)
 }

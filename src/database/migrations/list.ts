@@ -146,6 +146,7 @@ import {
   addressesWithoutLoginsDown,
   addressesWithoutLoginsUp,
 } from './steps/1863100000000_addresses_without_logins.ts'
+import { recountPositionsUp } from './steps/1863300000000_recount_positions.ts'
 
 // Steps that have nothing left to do; libraries know them by name
 const nothing: Migration = { up: async () => {}, down: async () => {} }
@@ -290,5 +291,6 @@ export const migrations: Record<string, Migration> = {
     down: addressesWithoutLoginsDown,
   },
   '1863200000000_numbered_keys': { up: numberedKeysUp, down: numberedKeysDown },
+  '1863300000000_recount_positions': { up: recountPositionsUp },
   '1757893743063_init': init,
 }

@@ -1,23 +1,11 @@
 import { minBy } from 'es-toolkit/array'
-import { isSameChapter } from './hrefs.ts'
 import type { Locator } from './locator.ts'
 
 /* Ties text locators to the reader's positions list: one locator for each position, in reading order. */
 
 type Positions = readonly Locator[] | null | undefined
 
-const POSITIONS_PER_PAGE = 3
 const progressionOf = (locator: Locator) => locator.locations?.progression ?? 0
-
-export const positionToPageCount = (count: number): number => Math.ceil(count / POSITIONS_PER_PAGE)
-
-/** The page within the locator's chapter. */
-export function getPageForLocator(locator: Locator, positions: Positions): number | null {
-  const chapter = positions?.filter(({ href }) => isSameChapter(href, locator.href))
-  if (!chapter?.length) return null
-  const index = chapter.findIndex((position) => progressionOf(position) >= progressionOf(locator))
-  return positionToPageCount(index < 0 ? chapter.length : index + 1)
-}
 
 export function parsePageList(stored: unknown): Locator[] | null {
   try {
@@ -49,6 +37,10 @@ export function pageForLocator(locator: Locator, positions: Positions): Locator 
     null
   )
 }
+
+/** The number of the locator's page in the book, as the reader shows it. */
+export const pageNumberOf = (locator: Locator, positions: Positions): number | null =>
+  pageForLocator(locator, positions)?.locations?.position ?? null
 
 const withTextType = (locator: Locator): Locator => ({
   ...locator,

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { audioChapterSpans } from './chapter-spans.ts'
 import { chapterKey } from './chapter-titles.ts'
 import { locatorFraction } from './locator-fractions.ts'
-import { getPageForLocator, pageForLocator } from './pages.ts'
+import { pageForLocator } from './pages.ts'
 import { projectFraction } from './projection.ts'
 
 const ebook = (titles: string[]) => {
@@ -88,5 +88,4 @@ test('a time in an unknown track is no fraction, least of all the end', () => {
 test('pages are found within the chapter', () => {
   const positions = [0, 0.25, 0.5, 0.75].map((progression) => inFile('ch3.xhtml', progression))
   expect(pageForLocator(inFile('/OEBPS/ch3.xhtml', 0.7), positions)).toBe(positions[2])
-  expect([0.5, 0.9].map((at) => getPageForLocator(inFile('ch3.xhtml', at), positions))).toEqual([1, 2])
 })

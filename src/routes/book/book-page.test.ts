@@ -80,11 +80,11 @@ test('a waiting press opens nothing after its download failed', () => {
 test('the button says how much is left', async () => {
   const positions = Array.from({ length: 100 }, () => ({ href: 'a', type: 'text/html' }))
   const text = dataOf(await addEntry({ ebook: 'DOWNLOADED', progress: 0.5 }), positions)
-  expect(text.primaryActionLabel).toBe('Resume · 17 pages left')
+  expect(text.primaryActionLabel).toBe('Resume · 50 pages left')
   expect(text.metadataCards).toContainEqual({
     id: 'length',
     label: 'Length',
-    primary: '34',
+    primary: '100',
     secondary: 'pages',
   })
 

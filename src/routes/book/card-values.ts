@@ -89,7 +89,6 @@ export function buildMetadataCards(
   const hasText =
     !!(textManifest ?? book.ebook) ||
     formats.formatRows.some((row) => row.format === 'ebook' && row.holderUuid)
-  const pages = textManifest?.metadata.numberOfPages ?? totalPages
   const lengthInPages = totalPages > 0 && {
     primary: String(totalPages),
     secondary: totalPages === 1 ? 'page' : 'pages',
@@ -108,6 +107,6 @@ export function buildMetadataCards(
     ...card('cloudFormats', 'Cloud Formats', cloud.length > 0 && { lines: cloud }),
     ...card('codec', 'Codec', !!codec && { primary: codec }),
     ...card('container', hasText ? 'Audio Container' : 'Container', !!container && { primary: container }),
-    ...card('pages', 'Pages', pages > 0 && seconds > 0 && { primary: String(pages) }),
+    ...card('pages', 'Pages', totalPages > 0 && seconds > 0 && { primary: String(totalPages) }),
   ]
 }

@@ -1,11 +1,10 @@
 import { useMemo } from 'react'
-import { manifestIsFixedLayout } from '#app/core/preferences/reading-direction.ts'
 import { formatTimeHuman } from '#app/features/playback/time-labels.ts'
 import { progressFraction, progressPosition } from '#app/features/shelves/book-progress.ts'
 import { formatDateLabel, formatEpochDateLabel } from '#app/lib/format.ts'
 import { getLocatorTotalProgression, hasLocatorProgress } from '#app/lib/publication/locator-fractions.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
-import { getPageForLocator, positionToPageCount } from '#app/lib/publication/pages.ts'
+import { pageNumberOf } from '#app/lib/publication/pages.ts'
 import {
   getFallbackChapterTitle,
   getHrefChapterTitle,
@@ -28,9 +27,6 @@ type Positions = Locator[] | null | undefined
 
 const COLLAPSED_TAG_COUNT = 6
 
-/** A fixed-layout book stores one position for each page. */
-export const positionsToPages = (count: number, fixedLayout: boolean): number =>
-  fixedLayout ? Math.ceil(count) : positionToPageCount(count)
 export const pagesLeftLabel = (count: number): string => `${count} ${count === 1 ? 'page' : 'pages'} left`
 
 function pickManifests(
@@ -73,11 +69,8 @@ export function buildBookDetailsData(
   const isCompleted = book.status?.name === 'Completed' || (ownFraction ?? fraction) >= 1
 
   const count = textPositions?.length ?? 0
-  const toPages = (positions: number) => positionsToPages(positions, manifestIsFixedLayout(textManifest))
-  const totalPages = count
-    ? toPages(count)
-    : (textManifest?.metadata.numberOfPages ?? book.entryPageCount ?? 0)
-  const pagesRead = count ? toPages(Math.max(1, Math.floor(fraction * count))) : 0
+  const totalPages = count || (textManifest?.metadata.numberOfPages ?? book.entryPageCount ?? 0)
+  const pagesRead = count ? Math.max(1, Math.floor(fraction * count)) : 0
   const left = {
     read: totalPages > 0 && pagesLeftLabel(Math.max(0, totalPages - pagesRead)),
     listen:
@@ -149,7 +142,7 @@ export function buildBookmarkRows(
     uuid,
     title: getHrefChapterTitle(locator.href, toc) ?? getFallbackChapterTitle(locator.href),
     subtitle: locator.text?.highlight || undefined,
-    page: getPageForLocator(locator, textPositions),
+    page: pageNumberOf(locator, textPositions),
     locator,
   }))
 }

@@ -1,4 +1,4 @@
-import { chapterPageLabel } from './list-rules.ts'
+import { pageNumberOf } from '#app/lib/publication/pages.ts'
 import { skipToken } from '@reduxjs/toolkit/query'
 import { type ReactNode, useMemo } from 'react'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
@@ -37,13 +37,16 @@ function useMarkRows(marks: Marks) {
     bookUuid && format && format !== 'audiobook' ? { bookUuid, format } : skipToken,
   )
   const titles = useLocatorChapterTitles(book, marks)
-  return (locator: Locator, index: number) => ({
-    title: titles[index] ?? 'Untitled',
-    pageLabel: positions ? chapterPageLabel(locator, positions) : undefined,
-    onPress: () => {
-      if (bookUuid) dispatch(bookmarkPressed({ bookUuid, locator, timestamp: Date.now() }))
-    },
-  })
+  return (locator: Locator, index: number) => {
+    const page = pageNumberOf(locator, positions)
+    return {
+      title: titles[index] ?? 'Untitled',
+      pageLabel: page ? `Page ${page}` : undefined,
+      onPress: () => {
+        if (bookUuid) dispatch(bookmarkPressed({ bookUuid, locator, timestamp: Date.now() }))
+      },
+    }
+  }
 }
 
 const MarkRow = ({
