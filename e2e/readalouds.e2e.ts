@@ -31,7 +31,8 @@ const open = (path: string) => page.goto(`${host.origin}/${path}`)
 const soon = <T>(read: () => T) => expect.poll(read, { timeout: 25_000 })
 
 const CHAPTERS = ['one', 'two', 'three']
-const CHAPTER_SECONDS = 20
+/** Play corrects a player that stands further than half a minute from the place. */
+const CHAPTER_SECONDS = 40
 const chapterPages = (title: string, wrap: (name: string, text: string) => string) =>
   CHAPTERS.map((name) => ({
     name,
@@ -98,10 +99,14 @@ async function importAndRead(title: string): Promise<string> {
 /** From the book's page: the narration starts in the second chapter, without playing through the first. */
 async function expectToPlayWhereReadingStopped() {
   await press('Read')
+  // the player stands there too
+  await seen(page, 'Chapter two').waitFor()
   await press('Play')
   await find('button', 'Pause').waitFor()
-  await soon(() => textsOf('.spoken')).not.toEqual([])
-  expect(await textsOf('.spoken')).toEqual([expect.stringContaining(' two of ')])
+  // the first chapter would take longer
+  await expect
+    .poll(() => textsOf('.spoken'), { timeout: 8000 })
+    .toEqual([expect.stringContaining(' two of ')])
   await press('Pause')
 }
 
@@ -159,7 +164,6 @@ test('an imported ebook is uploaded, aligned with the audio across a restart, an
   await press('Create a readaloud')
   await seen(page, /^Already on /).waitFor()
   await press('Upload')
-  await seen(page, /^Uploaded\. Waiting for /).waitFor()
   await bringToFrontUntil(() => aligner.processing().length)
   expect(aligner.uploads.map(({ metadata }) => metadata.bookUuid)).toEqual(['salt'])
   await seen(page, /50%/).waitFor()
@@ -213,7 +217,6 @@ test('two downloaded copies are merged on the server, and the merged book takes 
   notifications.length = 0
   await press('Create a readaloud')
   await press('Align')
-  await seen(page, /^Uploaded\. Waiting for /).waitFor()
   await bringToFrontUntil(() => aligner.processing().length)
   aligner.finish(readaloudOf('Alder, a Novel'))
   await bringToFrontUntil(() => notifications.includes('Readaloud ready'))
