@@ -9,7 +9,7 @@ let changesOf: StatementSync
 /** ATTACH and VACUUM INTO name files by their path, which would lead out of the data folder. A plain VACUUM names none. */
 const namesFile = (action: number, name: string | null) => action === constants.SQLITE_ATTACH && name !== ''
 
-/** Of a file from elsewhere only the tables are read, and it fills no disk with what it sorts. */
+/** Lets queries on a database from elsewhere read its tables only: no views, no recursion, no temporary files. */
 function guardForeignFile() {
   database.exec('pragma temp_store = memory')
   const rows = database.prepare("select name from sqlite_schema where type = 'view' collate nocase").all()

@@ -70,7 +70,7 @@ function startWaiting() {
   }
 }
 
-/** They take a moment to begin, so whoever expects files calls for them ahead. */
+/** Threads take a moment to start, so this runs as soon as files are being dragged or picked. */
 export function startImportThreads(): void {
   while (idle.length + running.size < threads) idle.push(startThread())
   startWaiting()

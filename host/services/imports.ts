@@ -11,7 +11,7 @@ import { startImportThreads, takeInThread } from '../imports/threads.ts'
 
 export { announceFiles, discardFiles, waitingFiles } from '../files/inbox.ts'
 
-/** For whoever sees files coming. */
+/** Call this while files are being dragged or picked: starting the threads takes a moment. */
 export const prepare = (): void => startImportThreads()
 
 /** Moves files that the app has downloaded to where an import survives the end of the page. Returns their new URLs. */

@@ -17,7 +17,7 @@ type Refusal = {
   name: string
   title: string
   message: string
-  /** The files stay until it is told: whoever closes the app before then hears it at the next start. */
+  /** Kept until the user has dismissed the list of refusals, so that the next start can show it again. */
   urls: readonly string[]
 }
 

@@ -25,7 +25,7 @@ export function createImportTimer({ now = Date.now, onStage, onFinish }: Options
   let bytes: number | null = null
   let summary: ImportTimerSummary | undefined
 
-  /** For a stage that somebody else measured, or whose start the caller noted. */
+  /** For a stage that the device measured, or whose start the caller noted. */
   function record(stage: string, start: number, { ok = true, endMs = now() } = {}) {
     const entry = {
       stage,

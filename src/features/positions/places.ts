@@ -105,7 +105,7 @@ export async function movePlace(store: Store, place: Place, by: 'page' | 'jump')
   await reconcileStatusWithUsage(store.dispatch, bookUuid, fraction, locator)
 }
 
-/** The same place, told more exactly: nobody read on, so it keeps its time. */
+/** Stores a more exact locator of the same place, with its old time, because nothing was read meanwhile. */
 export async function confirmPlace(store: Store, { bookUuid, locator }: Omit<Place, 'at'>): Promise<void> {
   await refinePlace(bookUuid, locator)
   await reconcileStatusWithUsage(store.dispatch, bookUuid, parseTotalProgression(locator), locator)

@@ -39,7 +39,7 @@ const SEARCH_DEFAULTS: Partial<Record<string, string>> = {
   inputEncoding: 'UTF-8',
   outputEncoding: 'UTF-8',
 }
-/** Parameters that nobody knows are left empty. */
+/** Unknown parameters are left empty. */
 export const buildSearchUrl = (template: string, terms: string): string =>
   template.replace(/\{([\w:]+)\??\}/g, (_, name: string) =>
     name === 'searchTerms' ? encodeURIComponent(terms) : (SEARCH_DEFAULTS[name] ?? ''),

@@ -155,7 +155,7 @@ export async function syncPlexLibrary(
   const stale = [...held].flatMap(([key, { uuid }]) => (canPrune && !listed.has(key) ? [uuid] : []))
   await removeUnlistedBooks(server.uuid, stale)
   await updateServer(server.uuid, {
-    // without a stamp the next sync lists everything again
+    // without a saved time, the next sync lists everything again
     plexLastSyncedAt: isWhole && allTracks.isWhole ? newStamp : null,
     lastSyncedAt: Date.now(),
   })

@@ -15,7 +15,7 @@ import { serverApi } from './server-api.ts'
 
 /** A status that is unsent for longer comes from a version that sent none, or from a backup. */
 const UNSENT_AT_MOST_MS = 7 * 86_400_000
-/** From here on, each one outlives those before it where nobody knows which was set last. */
+/** When it is unknown which side was set last, the later one in this order wins. */
 const FURTHEST_LAST = ['Unread', 'Reading', 'Completed']
 
 /** Servers that refused a status. They aren't asked again before the app's next start. */

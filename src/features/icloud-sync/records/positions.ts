@@ -114,7 +114,7 @@ const encodeShared = (shared: Map<string, SharedPosition>) =>
  */
 function lastReadings(shared: ReadonlyMap<string, SharedPosition>): SharedPosition[] {
   const last = new Map<string, SharedPosition>()
-  // of two with one time, the one of the device itself
+  // with equal times, the device's own entry wins
   for (const place of sortBy([...shared.values()], ['timestamp', ({ readBy }) => (readBy ? 0 : 1)])) {
     const deviceId = place.readBy ?? place.deviceId
     last.set(deviceId, { ...place, deviceId })

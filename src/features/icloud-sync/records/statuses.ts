@@ -95,7 +95,7 @@ export async function readLocalStatuses(): Promise<Record<string, string>> {
   return Object.fromEntries([...local].filter(([, status]) => status !== DEFAULT_STATUS))
 }
 
-/** What a restore changed counts as known to nobody: the cloud's status wins, unless the user sets another one first. */
+/** After a restore, the cloud's status wins over the restored one, unless the user sets another first. */
 export async function noteRestoredStatuses(before: Readonly<Record<string, string>>): Promise<void> {
   const { local, snapshot } = await readStatuses()
   for (const [key, status] of local)

@@ -29,7 +29,7 @@ import {
 import { startAppListening } from '#app/store/listening.ts'
 import { type PulledMove, sendUnsentPlaces, syncServerProgress } from './sync-engine.ts'
 
-/** So long does listening wait for the answer whether the book was heard on elsewhere. */
+/** The longest that playback waits for the book's servers to say whether they have a newer place. */
 const ANSWER_LIMIT_MS = 3000
 const PLAYING_PUSH_MS = 60_000
 const SOON_MS = 5000
@@ -48,7 +48,7 @@ async function pullAndAnnounce({ dispatch, getState }: Store, bookUuid: string |
   if (getCurrentlyPlayingBookUuid(getState()) === bookUuid) dispatch(announceMove(move))
 }
 
-/** By book, what its opening asks of its servers. */
+/** The running request to a book's servers, by the book's uuid. */
 const asked = new Map<string, Promise<void>>()
 function ask(store: Store, bookUuid: string): Promise<void> {
   const asking = pullAndAnnounce(store, bookUuid).finally(() => {
