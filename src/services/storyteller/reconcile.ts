@@ -151,13 +151,11 @@ async function applyBookList(
   server: Server,
   records: readonly StorytellerBook[],
   list: ListedBook[],
+  stored: ListedBook[] | null,
 ): Promise<Tag[]> {
-  const stored = await getLastListBooksResponse(server.uuid)
   if (!stored) await rekeyLegacyBooks(server.uuid, records)
   const held = await getServerBookUuidMap(server.uuid)
-  const previous = stored
-    ? readStoredBookList(stored)
-    : [...held.keys()].map((uuid) => ({ uuid, digest: '' }))
+  const previous = stored ?? [...held.keys()].map((uuid) => ({ uuid, digest: '' }))
   const { added, updated, missing } = reconcileListBooksDelta(list, previous, held)
 
   const removes = mayRemoveBooks(server.uuid, held.size, list.length)
@@ -221,10 +219,12 @@ export async function reconcileBookList(
   const list = await digestBookList(records)
   const isUnchanged = settledFingerprints.get(uuid) === (await fingerprintOf(uuid, list))
   if (isUnchanged) logger.info(`[listBooksListener] /books unchanged for ${uuid}; skipping reconcile`)
-  const changedTags = isUnchanged ? [] : await applyBookList(server, records, list)
+  const stored = isUnchanged ? null : await getLastListBooksResponse(uuid)
+  const previous = isUnchanged ? list : stored && readStoredBookList(stored)
+  const changedTags = isUnchanged ? [] : await applyBookList(server, records, list, previous)
   await setServerLastSyncedAt(uuid)
   // last: the list that was just written holds the statuses from before
-  await sendChangedStatuses(server, records, dispatch)
+  await sendChangedStatuses(server, records, previous ?? [], dispatch)
   dispatch(localApi.util.invalidateTags([...serverSyncedTags(uuid), ...changedTags]))
   if (changedTags.length) reloadCarPlayLibrary().catch(() => {})
   return changedTags.length > 0

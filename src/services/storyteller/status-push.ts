@@ -11,10 +11,13 @@ import { localApi } from '#app/store/local-api.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { localStatusName } from './book-import.ts'
 import type { StorytellerBook } from './book-record.ts'
+import type { ListedBook } from './list-delta.ts'
 import { serverApi } from './server-api.ts'
 
 /** A status that is unsent for longer comes from a version that sent none, or from a backup. */
 const UNSENT_AT_MOST_MS = 7 * 86_400_000
+/** Whoever has just set a status knows what the server has. */
+const JUST_SET_MS = 3_600_000
 /** When it is unknown which side was set last, the later one in this order wins. */
 const FURTHEST_LAST = ['Unread', 'Reading', 'Completed']
 
@@ -57,27 +60,37 @@ async function takeFromServer(changed: readonly Changed[], name: string, dispatc
 }
 
 /**
- * Sends the reading statuses that were changed here to their server, whose list `records` is. Until it has them, imports
- * leave them alone.
+ * Sends the reading statuses that were changed here to their server, whose list `records` is, and `previous` the one
+ * before. Until it has them, imports leave them alone. The server doesn't say when a status was set there.
  */
 export async function sendChangedStatuses(
   { uuid: serverUuid, lastSyncedAt }: Pick<Server, 'uuid' | 'lastSyncedAt'>,
   records: readonly StorytellerBook[],
+  previous: readonly ListedBook[],
   dispatch: AppDispatch,
 ): Promise<void> {
-  const changed = refusing.has(serverUuid) ? [] : await selectChanged(serverUuid)
+  const changed = await selectChanged(serverUuid)
   if (!changed.length) return
+  const now = Date.now()
   const held = new Map(records.map(({ uuid, status }) => [uuid, localStatusName(status?.name)]))
-  const isOutdated = ({ setAt, name, serverBookUuid }: Changed) =>
-    setAt + UNSENT_AT_MOST_MS < (lastSyncedAt ?? 0) &&
-    FURTHEST_LAST.indexOf(held.get(serverBookUuid) ?? '') > FURTHEST_LAST.indexOf(name)
-  const [outdated, due] = partition(changed, isOutdated)
+  const known = new Map(previous.map(({ uuid, status }) => [uuid, status]))
+  function isOutdated({ setAt, name, serverBookUuid }: Changed): boolean {
+    const [theirs, before] = [held.get(serverBookUuid) ?? '', known.get(serverBookUuid)]
+    if (FURTHEST_LAST.indexOf(theirs) <= FURTHEST_LAST.indexOf(name)) return false
+    if (!before) return setAt + UNSENT_AT_MOST_MS < (lastSyncedAt ?? now)
+    // "Reading" may only say that this device has sent a place
+    return theirs === 'Completed' && before !== theirs && setAt + JUST_SET_MS < now
+  }
+  const [outdated, unsent] = partition(changed, isOutdated)
+  // at once: the next list won't tell any more that the server's status is new
+  for (const [name, rows] of Map.groupBy(outdated, ({ serverBookUuid }) => held.get(serverBookUuid)!))
+    await takeFromServer(rows, name, dispatch)
+  const due = refusing.has(serverUuid) ? [] : unsent
+  if (!due.length) return
   const { listStatuses, updateStatus } = serverApi.endpoints
   const ask = { subscribe: false, forceRefetch: true }
   try {
     const statuses = await dispatch(listStatuses.initiate({ serverUuid }, ask)).unwrap()
-    for (const [name, rows] of Map.groupBy(outdated, ({ serverBookUuid }) => held.get(serverBookUuid)!))
-      await takeFromServer(rows, name, dispatch)
     await atOnce.map(due, async ({ uuid, statusUuid, serverBookUuid: bookUuid, name }) => {
       const theirs = statuses.find((status) => localStatusName(status.name) === name)
       if (!theirs) return

@@ -1,11 +1,16 @@
 import { sql } from 'kysely'
-import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { getCoverUrl, KEPT_COVER_SIZES, SHOWN_COVER_SIZES } from '#app/core/cover-addresses.ts'
 import { getBookByServerBookUuid } from '#app/database/books/lookups.ts'
 import { db } from '#app/database/handles.ts'
 import { getBookPosition, upsertBookPosition } from '#app/database/positions/positions.ts'
 import { listServerConnections } from '#app/database/servers/connections.ts'
-import { deleteServer, type Server, updateServer } from '#app/database/servers/servers.ts'
+import {
+  deleteServer,
+  type Server,
+  setLastListBooksResponse,
+  updateServer,
+} from '#app/database/servers/servers.ts'
 import { getStatusByName, upsertBookStatus } from '#app/database/shelves/statuses.ts'
 import { readServerToken } from '#app/features/sources/server-credentials.ts'
 import { serversEndpoints } from '#app/features/sources/server-endpoints.ts'
@@ -118,12 +123,37 @@ test.each([
   await upsertBookStatus(uuid, (await getStatusByName(ours)).uuid)
   // as an earlier version left it: synced many times since, and never sent
   await updateServer(server.uuid, { lastSyncedAt: Date.now() + 30 * 86_400_000 })
+  await setLastListBooksResponse(server.uuid, [{ uuid: record.uuid, digest: '' }])
   record.status = { name: theirs }
   await sync()
   await sync()
   expect(await local(record)).toMatchObject({ status: { name: kept, dirty: 'false' } })
   expect(localStatusName(record.status.name)).toBe(kept)
 })
+
+test.each([
+  ['Reading', 'Read', 48, 'Completed'],
+  // "reading again", said just now
+  ['Reading', 'Read', 0, 'Reading'],
+  ['Unread', 'Reading', 48, 'Unread'],
+] as const)(
+  'of "%s", set here and unsent, and "%s", set on the server since the last sync, after %i hours "%s" stays',
+  async (ours, theirs, hours, kept) => {
+    const record = peer.addBook({ title: 'Salt' })
+    await sync()
+    const { uuid } = await local(record)
+    await upsertBookStatus(uuid, (await getStatusByName(ours)).uuid)
+    vi.setSystemTime(Date.now() + hours * 3_600_000)
+    onTestFinished(() => void vi.useRealTimers())
+    record.status = { name: theirs }
+    const reconnect = peer.fail('/api/v2/statuses', { reply: { status: 503 } })
+    await sync()
+    reconnect()
+    await sync()
+    expect(await local(record)).toMatchObject({ status: { name: kept, dirty: 'false' } })
+    expect(localStatusName(record.status.name)).toBe(kept)
+  },
+)
 
 test('an unchanged list writes no book', async () => {
   peer.addBook({ title: 'No size' }).ebook = { uuid: 'sizeless' }
