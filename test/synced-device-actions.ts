@@ -92,8 +92,13 @@ async function readLibrary() {
   }
 }
 
+const rightNow = Date.now
+
 export const actions = {
   readLibrary,
+  async setClock(aheadMs: number) {
+    Date.now = () => rightNow() + aheadMs
+  },
   async sync() {
     await runSyncPasses(ALL_PASSES, store.dispatch)
     await cloud!.records.publish()

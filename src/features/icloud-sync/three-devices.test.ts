@@ -209,51 +209,57 @@ test.each([1, 2, 3])(
 
 type Computer = ReturnType<typeof startSyncedDevice>
 
-test('after reading apart, both computers have the further place; going back and starting again hold', async () => {
-  const root = mkdtempSync(join(tmpdir(), 'lectern-devices-'))
-  const computers = range(3).map((number) =>
-    startSyncedDevice(join(root, String(number)), { begins: number === 0 }),
-  )
-  const [desk, sofa, late] = computers as [Computer, Computer, Computer]
-  const devices = [desk, sofa]
-  onTestFinished(async () => {
-    await Promise.all(computers.map((device) => device.end()))
-    rmSync(root, { recursive: true })
-  })
-  async function exchange() {
-    for (const from of devices) {
-      await from.run('sync')
-      for (const to of devices)
-        if (to !== from) cpSync(join(from.folder, 'records'), join(to.folder, 'records'), { recursive: true })
+test.each([0, 10, -1440])(
+  'after reading apart, both computers have the further place; going back and starting again hold (one clock %i minutes ahead)',
+  async (minutes) => {
+    const root = mkdtempSync(join(tmpdir(), 'lectern-devices-'))
+    const computers = range(3).map((number) =>
+      startSyncedDevice(join(root, String(number)), { begins: number === 0 }),
+    )
+    const [desk, sofa, late] = computers as [Computer, Computer, Computer]
+    const devices = [desk, sofa]
+    onTestFinished(async () => {
+      await Promise.all(computers.map((device) => device.end()))
+      rmSync(root, { recursive: true })
+    })
+    async function exchange() {
+      for (const from of devices) {
+        await from.run('sync')
+        for (const to of devices)
+          if (to !== from)
+            cpSync(join(from.folder, 'records'), join(to.folder, 'records'), { recursive: true })
+      }
     }
-  }
-  const places = async () =>
-    Promise.all(devices.map(async (device) => (await device.run('readLibrary')).places.novel))
-  for (const { folder } of computers) mkdirSync(join(folder, 'records'), { recursive: true })
-  await Promise.all(computers.map((device) => device.run('listSources', ['novel'])))
-  await exchange()
+    const places = async () =>
+      Promise.all(devices.map(async (device) => (await device.run('readLibrary')).places.novel))
+    for (const { folder } of computers) mkdirSync(join(folder, 'records'), { recursive: true })
+    await Promise.all(computers.map((device) => device.run('listSources', ['novel'])))
+    await exchange()
+    await sofa.run('setClock', minutes * 60_000)
 
-  await desk.run('readTo', 'novel', 0.33)
-  await sofa.run('readTo', 'novel', 0.18)
-  for (let round = 0; round < 3; round++) await exchange()
-  expect(await places()).toEqual([0.33, 0.33])
+    await desk.run('readTo', 'novel', 0.33)
+    await sofa.run('readTo', 'novel', 0.18)
+    for (let round = 0; round < 3; round++) await exchange()
+    expect(await places()).toEqual([0.33, 0.33])
 
-  await desk.run('readTo', 'novel', 0.3)
-  for (let round = 0; round < 3; round++) await exchange()
-  expect(await places()).toEqual([0.3, 0.33])
-  // the place that the sofa has only taken over is no news to anybody, though a third computer may see it first
-  devices.push(late)
-  for (let round = 0; round < 3; round++) await exchange()
-  expect(await places()).toEqual([0.3, 0.33, 0.3])
-  devices.pop()
-  await sofa.run('readTo', 'novel', 0.1)
-  for (let round = 0; round < 3; round++) await exchange()
-  expect(await places()).toEqual([0.3, 0.1])
+    await desk.run('readTo', 'novel', 0.3)
+    for (let round = 0; round < 3; round++) await exchange()
+    expect(await places()).toEqual([0.3, 0.33])
+    // the place that the sofa has only taken over is no news to anybody, though a third computer may see it first
+    devices.push(late)
+    for (let round = 0; round < 3; round++) await exchange()
+    expect(await places()).toEqual([0.3, 0.33, 0.3])
+    devices.pop()
+    await sofa.run('readTo', 'novel', 0.1)
+    for (let round = 0; round < 3; round++) await exchange()
+    expect(await places()).toEqual([0.3, 0.1])
 
-  await desk.run('startAgain', 'novel')
-  for (let round = 0; round < 3; round++) await exchange()
-  expect(await places()).toEqual([0, 0])
-  await sofa.run('readTo', 'novel', 0.05)
-  for (let round = 0; round < 3; round++) await exchange()
-  expect(await places()).toEqual([0.05, 0.05])
-}, 60_000)
+    await desk.run('startAgain', 'novel')
+    for (let round = 0; round < 3; round++) await exchange()
+    expect(await places()).toEqual([0, 0])
+    await sofa.run('readTo', 'novel', 0.05)
+    for (let round = 0; round < 3; round++) await exchange()
+    expect(await places()).toEqual([0.05, 0.05])
+  },
+  60_000,
+)

@@ -12,6 +12,9 @@ import { locatorKey } from './echo-filter.ts'
 
 /* Which place of a book wins: of the device and a server, of several devices, of linked copies, of reader and player. */
 
+/** When a place was read elsewhere, by this device's clock: one that lay ahead of it would beat what is read next. */
+export const timeHere = (at: number): number => Math.min(at, Date.now())
+
 /*
  * Servers. The newest save wins, and neither side is ever moved back: a server that is newer but behind is left alone.
  * That protects a place that was left behind, and no longer holds once a new reading of the book has begun.
@@ -207,7 +210,7 @@ export function resolvePosition(
 
 /** A mere opening is never shared, so what stands at the start was put back there. */
 const readingBeganAt = ({ progression, timestamp, startedAt = 0 }: SyncedPosition) =>
-  progression < PLACEHOLDER_MAX_PROGRESSION ? timestamp : startedAt
+  progression < PLACEHOLDER_MAX_PROGRESSION ? Math.max(timestamp, startedAt) : startedAt
 
 export function resolveDevicePositions(
   local: SyncedPosition | null,
@@ -216,7 +219,9 @@ export function resolveDevicePositions(
   thisDeviceId: string | null,
 ): PositionDecision {
   const beganAt = Math.max(0, ...[...remotes, ...(local ? [local] : [])].map(readingBeganAt))
-  const isCurrent = ({ timestamp }: SyncedPosition) => timestamp >= beganAt
+  // the clock of the device that reads on may be behind that of the one that began
+  const isCurrent = ({ timestamp, startedAt = 0 }: SyncedPosition) =>
+    Math.max(timestamp, startedAt) >= beganAt
   const fresh = remotes.filter(
     (remote) =>
       remote.deviceId !== thisDeviceId && isCurrent(remote) && remote.timestamp > (met[remote.deviceId] ?? 0),
@@ -239,6 +244,19 @@ export function meetPlaces(
   const reached = Math.max(local.progression, shared?.progression ?? 0)
   const passed = remotes.filter(({ progression }) => progression <= reached)
   return { ...met, ...Object.fromEntries(passed.map(({ deviceId, timestamp }) => [deviceId, timestamp])) }
+}
+
+/**
+ * When the reading began, told so that it ends every place that this device had met: the clocks of their devices may be
+ * ahead of this one's.
+ */
+export function beginningToShare(
+  { startedAt = 0 }: SyncedPosition,
+  shared: readonly SyncedPosition[],
+  met: MetPlaces,
+): number {
+  const isNew = startedAt > Math.max(0, ...shared.map((place) => place.startedAt ?? 0))
+  return isNew ? Math.max(startedAt, ...Object.values(met).map((at) => at + 1)) : startedAt
 }
 
 /** Where the row stands, as other devices may know it: neither a mere opening nor a look at the first page. */
@@ -312,8 +330,10 @@ type PlannedWrite = { locator: string; timestamp: number; settle: boolean }
 export function planRecordedPositionWrites(
   row: { timestamp: number; totalProgression: number | null } | null | undefined,
   { locator, timestamp, totalProgression, settledLocator, settledAt, rewound }: RecordedPosition,
+  now = Date.now(),
 ): PlannedWrite[] {
-  if (row && row.timestamp >= timestamp) return []
+  // a row from the future was written before the clock was set right
+  if (row && row.timestamp >= timestamp && row.timestamp <= now) return []
   if (!rewound && isBackwardRegression(row?.totalProgression, totalProgression, MOVE_BACK_TOLERANCE))
     return []
   const live = { locator, timestamp, settle: false }

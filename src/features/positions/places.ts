@@ -122,14 +122,16 @@ type Taken = {
   entries: readonly PositionEntry[]
   /** When they were read there: taking a place isn't reading. */
   at: number
+  /** When that reading began, where the other side knows. */
+  startedAt?: number
   /** The device or server that they came from, as the history names it. */
   source: string
   /** Decides by the rows of these books, within the transaction that writes. */
   guard: { bookUuids: readonly string[]; holds: (rows: PositionRow[]) => boolean }
 }
 /** Takes over places that were read elsewhere. Linked copies that aren't among them follow. */
-export async function takePlaces({ entries, at, source, guard }: Taken): Promise<boolean> {
-  if (!(await setEntryPositionIf(entries, at, guard.bookUuids, guard.holds))) return false
+export async function takePlaces({ entries, at, startedAt, source, guard }: Taken): Promise<boolean> {
+  if (!(await setEntryPositionIf(entries, at, guard.bookUuids, guard.holds, startedAt))) return false
   await Promise.allSettled(
     entries.map((entry) => recordSpot({ ...entry, at, jumpedSinceLast: true, source })),
   )

@@ -13,17 +13,20 @@ import { describeAudioSpot, shortChapter, syncNoticeMessage } from './spot-descr
 import { resolveResumeSeek } from './start-places.ts'
 
 test.each([
-  [1000, 0.6, false, 0],
-  [1001, 0.4995, false, 1],
-  [1001, 0.498, false, 0],
-  [1001, 0.498, true, 1],
+  [1000, 0.6, false, 1500, 0],
+  // the clock has been set back since the row was written
+  [900, 0.6, false, 901, 1],
+  [1001, 0.4995, false, 1500, 1],
+  [1001, 0.498, false, 1500, 0],
+  [1001, 0.498, true, 1500, 1],
 ])(
-  'over a row at 0.5 from 1000, a record from %i at %f (rewound: %s) makes %i writes',
-  (timestamp, totalProgression, rewound, count) => {
+  'over a row at 0.5 from 1000, a record from %i at %f (rewound: %s), stored at %i, makes %i writes',
+  (timestamp, totalProgression, rewound, now, count) => {
     expect(
       planRecordedPositionWrites(
         { timestamp: 1000, totalProgression: 0.5 },
         { bookUuid: 'a', locator: '{}', timestamp, totalProgression, rewound },
+        now,
       ),
     ).toHaveLength(count)
   },

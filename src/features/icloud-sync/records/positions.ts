@@ -6,7 +6,12 @@ import { logger } from '#app/core/logging/logger.ts'
 import { db } from '#app/database/handles.ts'
 import { decodeJsonObject } from '#app/database/json-columns.ts'
 import { getServers } from '#app/database/servers/servers.ts'
-import { getBookPosition, getPositionsForBooks, type PositionRow } from '#app/database/positions/positions.ts'
+import {
+  getBookPosition,
+  getPositionsForBooks,
+  noteReadingBegan,
+  type PositionRow,
+} from '#app/database/positions/positions.ts'
 import {
   fetchRecord,
   fetchRecords,
@@ -16,12 +21,14 @@ import {
   putRecord,
 } from '#app/features/icloud-sync/cloud-records.ts'
 import {
+  beginningToShare,
   meetPlaces,
   type MetPlaces,
   type PositionDecision,
   positionToShare,
   resolveDevicePositions,
   type SyncedPosition,
+  timeHere,
 } from '#app/features/positions/place-rules.ts'
 import { takePlaces } from '#app/features/positions/places.ts'
 import { textOrNull } from '#app/lib/loose-json.ts'
@@ -181,17 +188,21 @@ async function ensurePositionsIndexed(keys: readonly string[]): Promise<void> {
 
 /** Returns whether it wrote. What this device has shared already stays. `readBy`: see `SharedPosition`. */
 async function pushPosition(
+  bookUuid: string,
   key: string,
-  local: SyncedPosition,
+  stored: SyncedPosition,
   record: CloudFields | null | undefined,
   readBy?: string,
 ): Promise<boolean> {
-  const { deviceId } = local
+  const { deviceId } = stored
   const shared = sharedPositions(record)
   const own = shared.get(deviceId)
-  const isShared = own?.timestamp === local.timestamp && own.locator === local.locator
+  const isShared = own?.timestamp === stored.timestamp && own.locator === stored.locator
   const readElsewhere = lastReadings(shared).filter((place) => place.deviceId !== deviceId)
-  const met = meetPlaces(local, own, readElsewhere, own?.met ?? {})
+  const met = meetPlaces(stored, own, readElsewhere, own?.met ?? {})
+  const startedAt = beginningToShare(stored, [...shared.values()], met)
+  const local = startedAt ? { ...stored, startedAt } : stored
+  if (startedAt !== (stored.startedAt ?? 0)) await noteReadingBegan(bookUuid, startedAt)
   if (isShared && isEqual(met, own.met)) return false
   const reader = isShared ? own.readBy : readBy
   shared.delete(deviceId)
@@ -218,7 +229,7 @@ export const pushProgressForBook = (bookUuid: string, taken?: SyncedPosition): P
       const local = localPosition(row, device)
       if (!key || !local) return false
       const readBy = taken?.timestamp === local.timestamp ? taken.deviceId : undefined
-      await pushPosition(key, local, await fetchRecord(positionRecordName(key)), readBy)
+      await pushPosition(bookUuid, key, local, await fetchRecord(positionRecordName(key)), readBy)
       await ensurePositionsIndexed([key])
       return true
     } catch (error) {
@@ -247,14 +258,16 @@ export async function pullProgressForBook(bookUuid: string): Promise<PositionPul
 
 /** Takes the place with its remote time, unless this device has reached or passed it meanwhile. */
 export async function applyRemotePosition(bookUuid: string, remote: SyncedPosition): Promise<boolean> {
-  const { locator, timestamp, deviceName, progression } = remote
+  const { locator, deviceName, progression, startedAt } = remote
+  const at = timeHere(remote.timestamp)
   const place = parseLocator(locator)
   if (!place) return false
   const [device, restored] = await Promise.all([thisDevice(), openRestored()])
   try {
     const taken = await takePlaces({
       entries: [{ bookUuid, locator: place }],
-      at: timestamp,
+      at,
+      ...(startedAt && { startedAt }),
       source: deviceName,
       guard: {
         bookUuids: [bookUuid],
@@ -274,7 +287,7 @@ export async function applyRemotePosition(bookUuid: string, remote: SyncedPositi
     `[icloud-sync] applied remote position for ${bookUuid} (${Math.round(progression * 100)}% from ${deviceName})`,
   )
   // should the user go back from here, the place must not be taken once more
-  await pushProgressForBook(bookUuid, remote)
+  await pushProgressForBook(bookUuid, { ...remote, timestamp: at })
   return true
 }
 
@@ -306,7 +319,7 @@ export async function runProgressReconcileSweep(openBookUuid: () => string | nul
         logger.info(`[icloud-sync] skipped remote position for open book ${bookUuid}`)
       else if (await applyRemotePosition(bookUuid, decision.remote)) counts.applied++
     } else if (local) {
-      if (await pushPosition(key, local, record)) counts.pushed++
+      if (await pushPosition(bookUuid, key, local, record)) counts.pushed++
       placedKeys.push(key)
     }
     if (bookUuid !== openBookUuid()) restored.delete(bookUuid)

@@ -33,6 +33,7 @@ import {
   pullStillHolds,
   type SyncPlace,
   targetFractionOf,
+  timeHere,
 } from '#app/features/positions/place-rules.ts'
 
 /* One pass over an entry: read every server's place, take at most one, and send the device's place where it is due. */
@@ -153,7 +154,14 @@ async function applyPull(
     })),
   )
   const holds = (rows: PositionRow[]) => pullStillHolds(rows, remote, { lastPushed: copy.lastPushed })
-  if (!(await takePlaces({ entries, at: remote.at, source: label, guard: { bookUuids: uuids, holds } }))) {
+  if (
+    !(await takePlaces({
+      entries,
+      at: timeHere(remote.at),
+      source: label,
+      guard: { bookUuids: uuids, holds },
+    }))
+  ) {
     logger.info(`[server-progress] ${label}'s place dropped: the device moved`)
     return null
   }
