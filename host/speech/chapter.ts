@@ -3,6 +3,7 @@ import { appendFile, mkdir, readFile, rm, stat, truncate, writeFile } from 'node
 import { basename, dirname, join } from 'node:path'
 import { sumBy } from 'es-toolkit/math'
 import type {
+  BookLanguage,
   NarrationChapterFile,
   NarrationSentence,
   SynthesizedChapter,
@@ -16,6 +17,7 @@ export const writeWhole = (path: string, text: string) => placeWhole(path, (at) 
 /** In characters: about a minute of speech, and all that a stop or a crash can cost. */
 const STRETCH_LENGTH = 900
 
+export type RecordingVoice = { voiceId: string; language?: BookLanguage }
 type SentenceTime = { id: string; start: number; end: number }
 /** A recorded part of a chapter. `bytes` is its length in the file. */
 type Stretch = { bytes: number; duration: number; times: SentenceTime[] }
@@ -43,7 +45,8 @@ function takeStretch(sentences: readonly NarrationSentence[]): NarrationSentence
 async function recordSentences(
   speech: SpeechProcess,
   { sound, journal }: { sound: string; journal: string },
-  { sentences, voiceId }: { sentences: readonly NarrationSentence[]; voiceId: string },
+  sentences: readonly NarrationSentence[],
+  voice: RecordingVoice,
 ): Promise<Stretch[]> {
   const done = await readStretches(journal, sound)
   const line = (stretch: Stretch) => `${JSON.stringify(stretch)}\n`
@@ -55,7 +58,7 @@ async function recordSentences(
   )
   for (let next = sumBy(done, ({ times }) => times.length); next < sentences.length;) {
     const stretch = takeStretch(sentences.slice(next))
-    const { mp3, duration, times } = await speech.run('record', { sentences: stretch, voiceId })
+    const { mp3, duration, times } = await speech.run('record', { sentences: stretch, ...voice })
     if (!existsSync(sound)) throw new Error('The ebook is not downloaded')
     await appendFile(sound, mp3)
     done.push({ bytes: mp3.length, duration, times })
@@ -70,14 +73,14 @@ export async function narrateChapter(
   speech: SpeechProcess,
   folder: string,
   { href, sentences }: NarrationChapterFile,
-  voiceId: string,
+  voice: RecordingVoice,
 ): Promise<SynthesizedChapter> {
   const base = generatedNarrationPath(href)
   const audioRelPath = `${base}.mp3`
   if (!existsSync(folder)) throw new Error('The ebook is not downloaded')
   await mkdir(dirname(join(folder, base)), { recursive: true })
   const files = { sound: join(folder, audioRelPath), journal: join(folder, `${base}.recorded.jsonl`) }
-  const stretches = await recordSentences(speech, files, { sentences, voiceId })
+  const stretches = await recordSentences(speech, files, sentences, voice)
   let durationSeconds = 0
   const seconds = (time: number) => Number((durationSeconds + time).toFixed(3))
   const times: SentenceTime[] = []

@@ -42,14 +42,18 @@ test.each([
 
 test.each([
   [['en_US', 'eng', 'en-GB'], ['en-US']],
-  [['fr', 'fre', 'FR-ca'], ['fr-FR']],
-  [['ja'], []],
+  [
+    ['fr', 'fre', 'FR-ca'],
+    ['fr-FR', 'both'],
+  ],
+  [['ja'], ['both']],
+  [['zh-Hant'], []],
   [
     [undefined, '', 'und', 'English', 'in two'],
-    ['en-US', 'fr-FR'],
+    ['en-US', 'fr-FR', 'both'],
   ],
 ])('a book in %j is read by %j', (languages, speaking) => {
-  const voices = ['en-US', 'fr-FR'].map((language) => ({ language }))
+  const voices = [{ language: 'en-US' }, { language: 'fr-FR' }, { language: 'both', languages: ['fr', 'ja'] }]
   for (const language of languages)
     expect(voicesFor(language, voices).map((voice) => voice.language)).toEqual(speaking)
 })

@@ -4,7 +4,6 @@ import { decodeHtmlEntities } from '#app/database/books/text.ts'
 import { db } from '#app/database/handles.ts'
 import { withoutFragment } from '#app/lib/publication/hrefs.ts'
 import { manifestLanguage } from '#app/lib/speech/sentences.ts'
-import { canSpeak } from '#app/platform/speech/synthesis.ts'
 
 type TocEntry = { href?: string; title?: string; children?: readonly TocEntry[] }
 export type NarrationSource = NonNullable<Awaited<ReturnType<typeof getNarrationSource>>>
@@ -33,10 +32,6 @@ export async function getNarrationSource(bookUuid: string) {
 /** As the downloaded ebook states it. */
 export const getBookLanguage = async (bookUuid: string): Promise<string | undefined> =>
   manifestLanguage((await getNarrationSource(bookUuid))?.manifest?.metadata.language)
-
-/** What the voices of this computer can do with the book. Asked again when its ebook has been downloaded. */
-export const getSpeakable = async (bookUuid: string, _ebookStatus: string | undefined) =>
-  canSpeak(await getBookLanguage(bookUuid))
 
 const flatten = (toc: readonly TocEntry[] = []): TocEntry[] =>
   toc.flatMap((entry) => [entry, ...flatten(entry.children)])

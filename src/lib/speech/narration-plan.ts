@@ -1,11 +1,14 @@
 import { uniqBy } from 'es-toolkit/array'
 import { sumBy } from 'es-toolkit/math'
 import type { Clip, PublicationManifest } from '#app/lib/publication/manifests.ts'
+import type { TtsVoice } from '#app/platform/speech/voices.ts'
 
 /* What the app and the device's narration generator hand each other. */
 
 /** A stretch of a sentence; without a voice, the narrator reads it. */
 export type VoicedPart = { text: string; voiceId?: string }
+/** As the book states it. */
+export type BookLanguage = string | readonly string[] | undefined
 export type NarrationSentence = { id: string; text: string; parts?: VoicedPart[] }
 export type NarrationChapterFile = { href: string; sentences: NarrationSentence[] }
 export type NarrationPlanChapter = { index: number; href: string; title?: string; sentenceCount: number }
@@ -78,7 +81,7 @@ export function assembleNarration(
 }
 
 /** "en" of "en_US" and "eng". Null of what is no language's tag, such as "und" and "English". */
-function languageCode(tag: string): string | null {
+export function languageCode(tag: string): string | null {
   try {
     const { language } = new Intl.Locale(tag.replaceAll('_', '-'))
     return language.length > 3 || /^(?:und|mul|mis|zxx)$/.test(language) ? null : language
@@ -87,16 +90,20 @@ function languageCode(tag: string): string | null {
   }
 }
 
+type Speaker = Pick<TtsVoice, 'language' | 'languages'>
 /** Those that can read a book in this language. One that doesn't state its language gets the benefit of the doubt. */
-export function voicesFor<Voice extends { language: string }>(
+export function voicesFor<Voice extends Speaker>(
   language: string | null | undefined,
   voices: readonly Voice[],
 ): Voice[] {
   const wanted = languageCode(language ?? '')
-  return voices.filter((voice) => !wanted || languageCode(voice.language) === wanted)
+  return voices.filter(
+    ({ language: own, languages = [own] }) =>
+      !wanted || languages.some((one) => languageCode(one) === wanted),
+  )
 }
 
-export function requireVoiceFor<Voice extends { language: string }>(
+export function requireVoiceFor<Voice extends Speaker>(
   language: string | null | undefined,
   voices: readonly Voice[],
 ): Voice {

@@ -2,7 +2,7 @@ import { minBy } from 'es-toolkit/array'
 import { sum, sumBy } from 'es-toolkit/math'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { chapterParagraphTexts } from '#app/lib/speech/segment-chapter.ts'
-import { collapseSpaces, manifestLanguage } from '#app/lib/speech/sentences.ts'
+import { collapseSpaces } from '#app/lib/speech/sentences.ts'
 import { chapterOf } from '#app/platform/reader/locating.ts'
 import { publications } from '#app/platform/storage/publications.ts'
 
@@ -66,7 +66,7 @@ export async function openBookText(bookUuid: string, from: Locator) {
   )
   let held: SpeakTextBlock[] = []
   return {
-    language: manifestLanguage(manifest.metadata.language),
+    language: manifest.metadata.language,
     async nextBlocks(count: number) {
       while (!held.length && chapters.length) held = await blocksOf(chapters.shift()!)
       return { blocks: held.splice(0, count), done: !held.length && !chapters.length }

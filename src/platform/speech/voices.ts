@@ -6,6 +6,8 @@ export type TtsVoice = {
   name: string
   /** Subtags are joined by "-" or "_". */
   language: string
+  /** All that it speaks, where that isn't one alone. */
+  languages?: readonly string[]
   engine: NarrationEngine
   quality?: string | null
   /** For the system engine: its own voice, the user's personal voice, or one that another app added. */

@@ -153,7 +153,7 @@ export const EngineSection = (props: {
 }) => (
   <CardSection
     label="Engine"
-    note="System Voices are the simple ones that come with the app, and those of your browser. The others sound more natural. Download a voice once and it works offline."
+    note="System Voices are the simple ones that come with the app, and those of your browser. The others sound more natural, and Supertonic speaks 31 languages. Download a voice once and it works offline."
   >
     <SettingsRow direction="column">
       <NativeSegmentedControl

@@ -20,9 +20,9 @@ const SAMPLES = new Map(
   }),
 )
 
-export const voiceDetail = ({ language, quality, source, downloaded }: TtsVoice): string =>
+export const voiceDetail = ({ language, languages, quality, source, downloaded }: TtsVoice): string =>
   [
-    language,
+    languages ? `${languages.length} languages` : language,
     quality !== 'default' && quality,
     SOURCES[source ?? 'apple'].note,
     downloaded === false && 'not downloaded',

@@ -92,6 +92,24 @@ export const ATTRIBUTIONS: readonly { id: string; title: string; items: readonly
         url: 'https://huggingface.co/hexgrad/Kokoro-82M',
       },
       {
+        name: 'Supertonic',
+        role: 'Ten natural voices that speak 31 languages, by Supertone.',
+        license: 'BigScience OpenRAIL-M',
+        url: 'https://huggingface.co/Supertone/supertonic-3',
+      },
+      {
+        name: 'Pocket TTS',
+        role: 'Reads English in the voice of a recording. By Kyutai, made smaller to run on a computer.',
+        license: 'CC BY 4.0',
+        url: 'https://huggingface.co/kyutai/pocket-tts',
+      },
+      {
+        name: 'Pocket TTS voice recordings',
+        role: 'Alba MacKenna; the VCTK Corpus of the University of Edinburgh, enhanced by Kyutai (CC BY 4.0); and voices that people donated (CC0).',
+        license: 'CC BY 4.0 and CC0',
+        url: 'https://huggingface.co/kyutai/tts-voices',
+      },
+      {
         name: 'CMU Pronouncing Dictionary',
         role: 'Tells the natural voices how English words sound.',
         license: 'BSD-2-Clause',

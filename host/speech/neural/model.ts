@@ -1,0 +1,28 @@
+import { availableParallelism } from 'node:os'
+import type { BookLanguage } from '#app/lib/speech/narration-plan.ts'
+
+/** One piece of a text, and the options that its model wants. */
+type SpeechRequest = { text: string; generationConfig: object }
+/** What the engine is told of a voice's model. */
+export type NeuralModel = {
+  /** Its files, under the engine's names for them. */
+  model: object
+  numThreads: number
+  /** Loads beside the model. It cuts a text into pieces, without what the voice can't read. */
+  reader: Promise<
+    (text: string, voiceId: string, language: BookLanguage) => SpeechRequest[] | Promise<SpeechRequest[]>
+  >
+}
+
+/** For a model that isn't much faster than speech. The other cores are left to the rest of the computer. */
+export const SLOW_MODEL_THREADS = Math.min(2, Math.ceil(availableParallelism() / 2))
+
+/**
+ * Cuts a text into pieces of at most so many characters, at a pause where it can, else at a space: an engine's memory grows
+ * with their length. In Asian texts no space follows a pause.
+ */
+export function cutter(longest: number): (text: string) => string[] {
+  const ends = [`$`, `(?:[.,;:!?]["')]*(?=\\s)|[、。，；：！？]["'」』]*)`, `(?=\\s)`, ``]
+  const piece = new RegExp(ends.map((end) => `\\S.{0,${longest - 1}}${end}`).join('|'), 'gsu')
+  return (text) => text.match(piece) ?? []
+}
