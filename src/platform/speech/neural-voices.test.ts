@@ -93,10 +93,11 @@ test('a recorded chapter has each sentence where its clip says, in its language 
   await ttsDownloadModelPackage('supertonic')
   const folder = `${dataDirectory}recorded/`
   await lecternNarration.writeText(`${folder}one.xhtml`, '')
+  // the tones of later symbols are too high for an MP3
   const sentences = [
-    { id: 'a', text: 'Ja, da' },
-    { id: 'b', text: 'Ja sa', parts: [{ text: 'Ja', voiceId: 'supertonic_f2' }, { text: 'sa' }] },
-    { id: 'c', text: 'Da.' },
+    { id: 'a', text: 'ab, da' },
+    { id: 'b', text: 'ab ba', parts: [{ text: 'ab', voiceId: 'supertonic_f2' }, { text: 'ba' }] },
+    { id: 'c', text: 'da.' },
   ]
   const voice = { engine: 'supertonic', voiceId: 'supertonic_f1', language: 'de-AT' }
   const { audioRelPath, clips } = await ttsSynthesizeChapter('one.xhtml', folder, sentences, voice)
@@ -110,8 +111,8 @@ test('a recorded chapter has each sentence where its clip says, in its language 
     ),
   )
   // the second voice speaks one symbol higher
-  const raised = Array.from('<de>Ja.</de>', (symbol) => SYMBOLS[SYMBOLS.indexOf(symbol) + 1]).join('')
-  expect(heard).toEqual(['<de>Ja, da.</de>', `${raised}<de>sa.</de>`, '<de>Da.</de>'])
+  const raised = Array.from('<de>ab.</de>', (symbol) => SYMBOLS[SYMBOLS.indexOf(symbol) + 1]).join('')
+  expect(heard).toEqual(['<de>ab, da.</de>', `${raised}<de>ba.</de>`, '<de>da.</de>'])
 })
 
 test('Pocket reads English in the voice of a recording', async () => {
