@@ -5,9 +5,10 @@ const IDLE_MS = 5 * 60_000
 
 type Tasks = Record<string, (request: never) => unknown>
 
-/** Starts a script that calls `serveTasks`. It doesn't keep the host alive. */
-export function forkTasks(script: URL, args: string[] = []): ChildProcess {
+/** Starts a script that calls `serveTasks`. It doesn't keep the host alive. `env` adds to the host's environment. */
+export function forkTasks(script: URL, args: string[] = [], env: Record<string, string> = {}): ChildProcess {
   const child = fork(script, args, {
+    env: { ...process.env, ...env },
     execArgv: ['--no-warnings'],
     serialization: 'advanced',
     stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
@@ -20,23 +21,28 @@ export function forkTasks(script: URL, args: string[] = []): ChildProcess {
 
 /** In the child process: answers the host's requests. */
 export function serveTasks(tasks: Tasks): void {
-  process.on('message', async ({ task, request }: { task: string; request: never }) => {
+  process.on('message', async ({ id, task, request }: { id: number; task: string; request: never }) => {
     try {
-      process.send!({ answer: await tasks[task]!(request) })
+      process.send!({ id, answer: await tasks[task]!(request) })
     } catch (error) {
-      process.send!({ error: error instanceof Error ? error.message : String(error) })
+      process.send!({ id, error: error instanceof Error ? error.message : String(error) })
     }
   })
 }
 
 /**
- * An engine in a process of its own, started on demand and ended when idle. It takes one request at a time; a crash
- * fails that request with `crashMessage`, and the next starts the process again.
+ * An engine in a process of its own, started on demand and ended when idle. It takes `atOnce` requests at a time; a crash
+ * fails them with `crashMessage`, and the next one starts the process again.
  */
-export function createTaskProcess<T extends Tasks>(start: () => ChildProcess, crashMessage: string) {
-  const inTurn = pLimit(1)
+export function createTaskProcess<T extends Tasks>(
+  start: () => ChildProcess,
+  crashMessage: string,
+  atOnce = 1,
+) {
+  const inTurn = pLimit(atOnce)
   let child: ChildProcess | undefined
   let idle: NodeJS.Timeout | undefined
+  let lastId = 0
 
   function restart(): ChildProcess {
     const started = start()
@@ -44,7 +50,7 @@ export function createTaskProcess<T extends Tasks>(start: () => ChildProcess, cr
       if (child === started) child = undefined
     })
   }
-  /** Fails the request in progress. */
+  /** Fails the requests in progress. */
   function stop(): void {
     child?.kill('SIGKILL')
     child = undefined
@@ -55,16 +61,19 @@ export function createTaskProcess<T extends Tasks>(start: () => ChildProcess, cr
       type Answer = Awaited<ReturnType<T[Task]>>
       clearTimeout(idle)
       const running = (child ??= restart())
-      return new Promise<Answer>((resolve, reject) => {
-        const onClose = () => reject(new Error(crashMessage))
-        running.once('close', onClose)
-        running.once('message', ({ answer, error }: { answer: Answer; error?: string }) => {
-          running.off('close', onClose)
-          idle = setTimeout(stop, IDLE_MS).unref()
-          if (error === undefined) resolve(answer)
-          else reject(new Error(error))
-        })
-        running.send({ task, request })
+      const id = ++lastId
+      const { promise, resolve, reject } = Promise.withResolvers<Answer>()
+      const onClose = () => reject(new Error(crashMessage))
+      function onMessage(message: { id: number; answer: Answer; error?: string }) {
+        if (message.id !== id) return
+        if (message.error === undefined) resolve(message.answer)
+        else reject(new Error(message.error))
+      }
+      running.on('close', onClose).on('message', onMessage)
+      running.send({ id, task, request })
+      return promise.finally(() => {
+        running.off('close', onClose).off('message', onMessage)
+        if (inTurn.activeCount === 1) idle = setTimeout(stop, IDLE_MS).unref()
       })
     })
   return { run, stop }

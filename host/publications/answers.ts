@@ -28,7 +28,7 @@ export const answers = {
   align: ({ sentences }: Book, words: readonly TranscriptWord[], near: number | null) =>
     sentences().align(words, near),
   findSentence: ({ sentences }: Book, place: Quotation & { href: string }) => sentences().find(place),
-  sentenceCount: ({ sentences }: Book) => sentences().count,
+  firstWords: ({ sentences }: Book) => sentences().firstWords,
   minutesWith: ({ sentences }: Book, sentence: number, minutes: readonly TranscriptWord[][]) =>
     sentences().minutesWith(sentence, minutes),
   audiobook: ({ publication, clips }: Book) => audiobookOf(publication, clips().all()),

@@ -1,14 +1,16 @@
 import { serveTasks } from '../task-process.ts'
-import { type MinuteRequest, openRecognizer, recognizeMinute, type Recognizer } from './recognizer.ts'
+import { openRecognizer, recognizeStretch, type Recognizer, type StretchRequest } from './recognizer.ts'
 
 /* The process that recognises speech. It keeps the model loaded until the host ends it. */
 
 let recognizer: Promise<Recognizer> | undefined
 
 const tasks = {
-  async recognize({ folder, ...request }: MinuteRequest & { folder: string }) {
+  async recognize({ folder, ...request }: StretchRequest & { folder: string }) {
     recognizer ??= openRecognizer(folder)
-    return recognizeMinute(await recognizer, request)
+    // a model that was replaced is opened anew
+    recognizer.catch(() => (recognizer = undefined))
+    return recognizeStretch(await recognizer, request)
   },
 }
 export type RecognitionTasks = typeof tasks

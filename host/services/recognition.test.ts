@@ -58,6 +58,28 @@ test('the words of an audiobook are recognised in their places', async () => {
   }
 })
 
+test('the words around the listener come first, and stay as they are when the rest of their minute has come', async () => {
+  mkdirSync(join(folder, 'heard'), { recursive: true })
+  const lines = Array.from({ length: 12 }, () => say(opening)).flat()
+  writeFileSync(join(folder, 'heard/lines.wav'), wav(lines))
+  const lyrics = { ...range, ...trackOf('heard/lines.wav'), trackDuration: 144 }
+  const request = { ...lyrics, mapPath: uriOf('heard/audiobook-transcript.jsonl'), maxChunks: 1 }
+  // the minute in progress is for nobody any more
+  const left = ensureTranscript({ ...request, to: 60, urgent: true })
+  const here = { ...request, from: 60, to: 120, urgent: true }
+  const first = await ensureTranscript({ ...here, at: 90 })
+  expect(first.missingChunks).toBe(1)
+  const seconds = first.words.map(({ s }) => Math.round(s))
+  expect(seconds).toEqual(expect.arrayContaining([90, 91, 92, 93, 94, 95, 96]))
+  expect(seconds.length).toBeLessThan(20)
+  const whole = await ensureTranscript(here)
+  expect(whole.missingChunks).toBe(0)
+  const since = Math.round(whole.words[0]!.s)
+  expect(whole.words.map(({ s }) => Math.round(s) - since)).toEqual([...Array(60).keys()])
+  expect(whole.words).toEqual(expect.arrayContaining(first.words))
+  expect((await left).missingChunks).toBe(0)
+})
+
 test('a stream is recognised up to where it ends early', async () => {
   // as most servers do, it names no file ending
   const server = await startTestServer({ 'GET /track': (request) => file(request, mp3) })
@@ -69,13 +91,15 @@ test('a stream is recognised up to where it ends early', async () => {
   await expect(ensureTranscript({ ...request, from: 120, to: 180 })).rejects.toThrow('LR_STREAM_TRUNCATED')
 })
 
-test('a sentence is found in a part that nobody has transcribed yet, from a few of its minutes', async () => {
+test('a sentence is found in a part that nobody has transcribed yet, from a few of its seconds', async () => {
   const words = `${opening} and nobody wound it again ${ending}`.split(' ')
   // the same words in every sentence, each time in another order
   const sentences = Array.from({ length: 24 }, (_, at) =>
     words.map((_word, index) => words[((index * (at + 1) + at) % 23) % words.length]).join(' '),
   )
-  const body = sentences.map((sentence) => `<p>${sentence}.</p>`).join('')
+  // most of the ebook is never read, as with the first volume of two
+  const unread = Array.from({ length: 2000 }, (_, at) => `Volume two has a sentence ${at} that stays silent`)
+  const body = [...sentences, ...unread].map((sentence) => `<p>${sentence}.</p>`).join('')
   unpackInto(join(folder, 'ebook'), epub({ title: 'Clocks', pages: [{ name: 'one', title: 'One', body }] }))
   // the ebook lacks the introduction
   const introduction = 150
@@ -94,8 +118,8 @@ test('a sentence is found in a part that nobody has transcribed yet, from a few 
   expect(await locate(asked)).toBeNull()
   const found = await locate({ ...asked, tracks })
   expect(found?.start).toBeCloseTo(introduction + 7 * words.length, 0)
-  const { stored, total } = await bookTranscriptProgress({ ...asked, tracks, origin: 'user', expiresAt: 0 })
-  expect(stored).toBeLessThan(total / 2)
+  const { stored } = await bookTranscriptProgress({ ...asked, tracks, origin: 'user', expiresAt: 0 })
+  expect(stored).toBe(0)
 })
 
 /** Of the process that recognises speech. */

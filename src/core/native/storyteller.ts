@@ -10,6 +10,7 @@ export const Storyteller = { addListener: onNativeEvent, ...player }
 
 /** What plays where, in one answer. */
 export const { getPlaybackSnapshot } = player
+export type PlaybackSnapshot = Awaited<ReturnType<typeof getPlaybackSnapshot>>
 
 export const {
   getPositions,

@@ -1,10 +1,10 @@
 import { afterEach, beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { retainPublication, Storyteller } from '#app/core/native/storyteller.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
-import { bookshelfSlice, playerQueued } from '#app/features/playback/bookshelf-slice.ts'
+import { audioSeeked, bookshelfSlice, playerQueued } from '#app/features/playback/bookshelf-slice.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { store } from '#app/startup/store.ts'
-import { bookLocatorChanged, playerPositionSeeked } from '#app/store/actions.ts'
+import { bookLocatorChanged } from '#app/store/actions.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { addBooks } from '../../../test/small-library.ts'
 import { transcriptStopCopy } from './failures.ts'
@@ -32,7 +32,7 @@ const state = () => store.getState()
 
 async function seek(bookUuid: string, minute: number) {
   await Storyteller.seekTo(`${bookUuid}.mp3`, minute * 60 + 5)
-  store.dispatch(playerPositionSeeked({ progress: minute * 60 + 5 }))
+  store.dispatch(audioSeeked({ position: minute * 60 + 5 }))
 }
 
 /** Loads a book of one track into the player. */
@@ -183,6 +183,24 @@ describe('a loaded audiobook', () => {
       [0, false],
     ])
     expect(fill).toHaveBeenCalledOnce()
+  })
+
+  test('is aligned first where the listener has gone, whatever minute is in progress', async () => {
+    const answer = speech.ensureRange
+    const align = vi.spyOn(speech, 'ensureRange')
+    // a minute that takes for ever
+    align.mockImplementation((request) =>
+      request.from === 60 ? new Promise<never>(() => {}) : answer(request),
+    )
+    await load('jumped', { minutes: 30, at: 1, ebook: true })
+    await expect.poll(() => align.mock.calls.length).toBe(1)
+    await seek('jumped', 20)
+    await expect.poll(() => align.mock.calls.length).toBeGreaterThan(1)
+    expect(align.mock.calls.map(([{ from, at }]) => [from, at]).slice(0, 3)).toEqual([
+      [60, 65],
+      [1200, 1205],
+      [1260, undefined],
+    ])
   })
 
   test('has no speech model downloaded for it before its ebook is read', async () => {

@@ -1,7 +1,7 @@
 import { isAnyOf } from '@reduxjs/toolkit'
 import { getAudiobookTranscriptUrl } from '#app/core/files/storage-layout.ts'
 import { diagnosticLogging, logger } from '#app/core/logging/logger.ts'
-import { Storyteller } from '#app/core/native/storyteller.ts'
+import { type PlaybackSnapshot, Storyteller } from '#app/core/native/storyteller.ts'
 import { playerQueued } from '#app/features/playback/bookshelf-slice.ts'
 import { getIsAudioLoading } from '#app/features/playback/selectors.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
@@ -27,6 +27,7 @@ import {
   isRecognitionSupported,
   type ListenerApi,
   streamFetchAllowsCellular,
+  unlessListenerMoves,
 } from './recognizer.ts'
 import {
   savedTranscriptMoreWanted,
@@ -130,6 +131,10 @@ async function runLiveTranscript(run: Run): Promise<void> {
   const { api, speech } = run
   const allowsCellular = await streamFetchAllowsCellular()
   const asked = new Set<string>()
+  /** Of these, the first sentences are there. */
+  const begun = new Set<string>()
+  const isServed = ({ currentTrack, position }: PlaybackSnapshot) =>
+    !currentTrack || asked.has(`${trackKeyOf(currentTrack.uri)}:${chunkAt(position, currentTrack.duration)}`)
   let previousKey = ''
   let earlier: string[] = []
   while (isPanelOpen(run)) {
@@ -172,16 +177,22 @@ async function runLiveTranscript(run: Run): Promise<void> {
     }
     asked.add(`${trackKey}:${chunk}`)
     const urgent = chunk === current || chunk === current + 1
-    const answer = await api.pause(
-      speech
-        .ensureTranscript({
-          ...requestFor(run, track, { first: chunk, last: chunk }),
-          maxChunks: 1,
-          urgent,
-          stream,
-        })
-        .catch((error: unknown) => ({ error })),
-    )
+    const asking = speech
+      .ensureTranscript({
+        ...requestFor(run, track, { first: chunk, last: chunk }),
+        maxChunks: 1,
+        // the first sentences soon; then the rest
+        ...(chunk === current && !begun.has(`${trackKey}:${chunk}`) && { at: position }),
+        urgent,
+        stream,
+      })
+      .catch((error: unknown) => ({ error }))
+    const answer = await api.pause(unlessListenerMoves(asking, isServed))
+    if (!answer) {
+      asked.delete(`${trackKey}:${chunk}`)
+      begun.delete(`${trackKey}:${chunk}`)
+      continue
+    }
     if (!('error' in answer)) {
       earlier = []
       api.dispatch(transcriptWordsStored({ trackKey, words: answer.words }))
@@ -189,6 +200,7 @@ async function runLiveTranscript(run: Run): Promise<void> {
         logger.debug(`[transcript] ${trackKey} chunk ${chunk}: ${answer.words.length} words`)
       if (answer.missingChunks) {
         asked.delete(`${trackKey}:${chunk}`)
+        begun.add(`${trackKey}:${chunk}`)
         // a recognizer that is busy answers at once, and would keep this loop spinning
         await api.delay(250)
       }

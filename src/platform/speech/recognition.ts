@@ -19,6 +19,8 @@ export type TranscriptRequest = {
   to: number
   /** 0 reads stored words only; 1 transcribes at most one missing chunk. */
   maxChunks: number
+  /** Where the listener is: the answer may come as soon as the words there are known, with the chunk still missing. */
+  at?: number
   urgent?: boolean
   stream?: StreamAccess
   /** A tag. Without one, the first minutes tell. */
