@@ -68,8 +68,8 @@ async function run(job: BookTranscriptJob, priority: number) {
   const stop = new AbortController()
   running.set(audioBookUuid, stop)
   try {
-    const transcript = await openTranscript(pathOf(job.mapPath))
     const tracks = job.tracks.map(trackOf)
+    const transcript = await openTranscript(pathOf(job.mapPath), tracks)
     const error = await recognizeMissing(transcript, tracks, job, priority, stop.signal)
     const progress = progressOf(transcript, tracks)
     if (stop.signal.aborted) return { outcome: 'stopped', ...progress }

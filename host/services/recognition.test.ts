@@ -30,9 +30,12 @@ mkdirSync(folder)
 const sound = wav([...say(opening), { seconds: 50, hertz: 0 }, ...say(ending), { seconds: 1, hertz: 0 }])
 writeFileSync(join(folder, 'tale.wav'), sound)
 const encoder = await createMp3Encoder()
-encoder.configure({ sampleRate: 8000, channels: 1, bitrate: 32 })
-const samples = Float32Array.from(sound.subarray(44), (byte) => (byte - 128) / 128)
-const mp3 = Buffer.concat([encoder.encode([samples]).slice(), encoder.finalize()])
+function encodeMp3(tones: ReturnType<typeof wav>) {
+  encoder.configure({ sampleRate: 8000, channels: 1, bitrate: 32 })
+  const samples = Float32Array.from(tones.subarray(44), (byte) => (byte - 128) / 128)
+  return Buffer.concat([encoder.encode([samples]).slice(), encoder.finalize()])
+}
+const mp3 = encodeMp3(sound)
 writeFileSync(join(folder, 'tale.mp3'), mp3)
 
 const trackOf = (name: string) => ({ audioPath: uriOf(name), trackKey: name, duration: 67 })
@@ -78,6 +81,25 @@ test('the words around the listener come first, and stay as they are when the re
   expect(whole.words.map(({ s }) => Math.round(s) - since)).toEqual([...Array(60).keys()])
   expect(whole.words).toEqual(expect.arrayContaining(first.words))
   expect((await left).missingChunks).toBe(0)
+})
+
+test('a track that was replaced by another edition’s is recognised anew', async () => {
+  mkdirSync(join(folder, 'editions'), { recursive: true })
+  const request = {
+    ...range,
+    ...trackOf('editions/tale.mp3'),
+    mapPath: uriOf('editions/audiobook-transcript.jsonl'),
+    to: 60,
+    maxChunks: 1,
+  }
+  const textOf = async () => (await ensureTranscript(request)).words.map(({ t }) => t).join(' ')
+  const writeTrack = (name: string, text: string) =>
+    writeFileSync(join(folder, name), encodeMp3(wav([...say(text), { seconds: 1, hertz: 0 }])))
+  writeTrack('editions/tale.mp3', opening)
+  expect(await textOf()).toBe(opening)
+  writeTrack('editions/tale.mp3', ending)
+  expect(await textOf()).toBe(ending)
+  expect(await textOf()).toBe(ending)
 })
 
 test('a stream is recognised up to where it ends early', async () => {

@@ -24,18 +24,6 @@ export function startTranscriptListeners(speech = deviceRecognizer()): void {
     effect: () => speech.cancelTranscript().catch(() => {}),
   })
   startAppListening({
-    actionCreator: transcriptOpened,
-    async effect({ payload: { audioBookUuid } }, api) {
-      const { reconcileTranscript, playerTranscriptJob } = await loadWholeBook()
-      await reconcileTranscript(
-        api,
-        audioBookUuid,
-        playerTranscriptJob(api.getState(), audioBookUuid, 'auto'),
-        speech,
-      )
-    },
-  })
-  startAppListening({
     actionCreator: bookTranscriptRequested,
     async effect({ payload: { audioBookUuid } }, api) {
       const { runWholeBookTranscript, playerTranscriptJob } = await loadWholeBook()

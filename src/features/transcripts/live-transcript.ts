@@ -21,7 +21,7 @@ import {
   STREAM_TRUNCATED_REASON,
   transcriptFailureError,
 } from './failures.ts'
-import { getAudiobookTranscript, getSpokenLanguage } from './queries.ts'
+import { getSpokenLanguage } from './queries.ts'
 import {
   isPlaybackChange,
   isRecognitionSupported,
@@ -38,6 +38,7 @@ import {
   transcriptWordsStored,
   transcriptWorking,
 } from './slice.ts'
+import { playerTranscriptJob, reconcileTranscript } from './whole-book.ts'
 import {
   chunkAt,
   type ChunkRange,
@@ -285,9 +286,8 @@ export async function runTranscriptPanel(
   do {
     const track = await waitForAudiobook(run)
     if (!track) return
-    const record = isLocalTrack(track)
-      ? await api.pause(getAudiobookTranscript(audioBookUuid).catch(() => null))
-      : null
-    await (record?.status === 'COMPLETE' ? runSavedTranscript : runLiveTranscript)(run)
+    const job = playerTranscriptJob(api.getState(), audioBookUuid, 'auto')
+    const status = await api.pause(reconcileTranscript(api, audioBookUuid, job, speech).catch(() => null))
+    await (isLocalTrack(track) && status === 'COMPLETE' ? runSavedTranscript : runLiveTranscript)(run)
   } while (api.getState().transcript.reason === NOT_PLAYING)
 }

@@ -54,6 +54,18 @@ test('a run that ended with the app can be started again', async () => {
   expect(pillOf('left')).toBe('Transcribe Now')
 })
 
+test('a complete transcript whose audio was replaced can be made anew', async () => {
+  await addBooks({ replaced: { audiobook: 'DOWNLOADED' } })
+  const speech = (stored: number): SpeechRecognition => ({
+    ...recognizer(async () => ({ outcome: 'finished', stored: 3, total: 3 })),
+    bookTranscriptProgress: async () => ({ stored, total: 3 }),
+  })
+  await runWholeBookTranscript(store, 'replaced', jobOf('replaced'), speech(3))
+  expect(await reconcileTranscript(store, 'replaced', jobOf('replaced'), speech(3))).toBe('COMPLETE')
+  expect(await reconcileTranscript(store, 'replaced', jobOf('replaced'), speech(0))).toBeNull()
+  expect(pillOf('replaced')).toBe('Transcribe Book')
+})
+
 test('windows and pages stay inside the track', () => {
   expect([0, 125, 9999].map((seconds) => liveWindowChunks(seconds, 300))).toEqual([
     [0, 1, 2],

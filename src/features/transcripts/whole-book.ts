@@ -42,18 +42,20 @@ export const playerTranscriptJob = (
     nowMs: Date.now(),
   })
 
-/** Brings the record up to what the recognizer has stored, and shows it. */
+/** Brings the record up to what the recognizer has stored, and shows it. Returns its status. */
 export async function reconcileTranscript(
   { dispatch }: StoreAccess,
   audioBookUuid: string,
   job: BookTranscriptJob | null,
   speech: SpeechRecognition | null,
 ): Promise<TranscriptStatus | null> {
-  const row = await getAudiobookTranscript(audioBookUuid)
-  const answer =
-    row && row.status !== 'COMPLETE' && job
-      ? await speech?.bookTranscriptProgress(job).catch(() => null)
-      : null
+  let row = await getAudiobookTranscript(audioBookUuid)
+  const answer = row && job ? await speech?.bookTranscriptProgress(job).catch(() => null) : null
+  if (row?.status === 'COMPLETE' && answer && answer.stored < answer.total) {
+    // it was made from another edition's files, or its own file is gone
+    await deleteAudiobookTranscript(audioBookUuid)
+    row = null
+  }
   const { stored, total } = answer ?? {
     stored: row?.chunksStored ?? 0,
     total: row?.chunksTotal ?? bookTranscriptChunkTotal(job?.tracks ?? []),
