@@ -2,6 +2,7 @@ import { uniqBy } from 'es-toolkit/array'
 import { sumBy } from 'es-toolkit/math'
 import type { Clip, PublicationManifest } from '#app/lib/publication/manifests.ts'
 import type { TtsVoice } from '#app/platform/speech/voices.ts'
+import { languageCode } from './sentences.ts'
 
 /* What the app and the device's narration generator hand each other. */
 
@@ -77,16 +78,6 @@ export function assembleNarration(
       toc,
     },
     clips: chapters.flatMap(({ clips, href }) => clips.map((clip) => ({ ...clip, textResource: href }))),
-  }
-}
-
-/** "en" of "en_US" and "eng". Null of what is no language's tag, such as "und" and "English". */
-export function languageCode(tag: string): string | null {
-  try {
-    const { language } = new Intl.Locale(tag.replaceAll('_', '-'))
-    return language.length > 3 || /^(?:und|mul|mis|zxx)$/.test(language) ? null : language
-  } catch {
-    return null
   }
 }
 

@@ -1,9 +1,35 @@
+import { memoize } from 'es-toolkit/function'
+
 /** Half-open, in UTF-16 code units. */
 export type TextRange = { start: number; end: number }
 
-/** A title or an initial, whose full stop ends no sentence. */
-const ABBREVIATION =
-  /(?:^|[^\p{L}])(?:Mr|Mrs|Ms|Messrs|Dr|Prof|St|Mt|Rev|Capt|Col|Gen|Lt|Sgt|Mme|Mlle|Sra?|Hr|Fr|vs|(?!I)\p{Lu})\.\s*$/u
+/* Full stops that end no sentence. */
+
+const TITLES = 'Mr|Mrs|Ms|Messrs|Dr|Prof|St|Mt|Rev|Capt|Col|Gen|Lt|Sgt|Mme|Mlle|Sra?|Hr|Fr'
+const ABBREVIATIONS = new Map([
+  ['cs', 'např|tj|tzv|tzn|str'],
+  ['de', 'Bd|bzw|ca|Frl|Hrn|Nr|vgl'],
+  ['es', 'D[ñr]a|EE|Srta|[UV]ds?'],
+  ['fr', 'av|ex|MM|Mgr'],
+  ['it', 'dott|prof|sig'],
+  ['nl', 'bijv|dhr|mevr'],
+  ['pl', 'np|prof|tzn|tzw|ul'],
+  ['pt', 'Dra|Exmo'],
+  ['ru', 'им|св|см|ул'],
+  ['sv', 'ex|hr|kl'],
+])
+/** They write a full stop after the number of a day, a century or a king. */
+const WITH_ORDINALS = new Set('cs da de et fi hr hu lt lv nb no pl sk sl tr'.split(' '))
+
+/** A letter alone is an initial. "I" is also a word, and so are small vowels: "z. B.", but not "c'è." */
+const unfinishedIn = memoize((language: string | null): RegExp => {
+  const own = (language && ABBREVIATIONS.get(language)) ?? 'vs'
+  const capitalized = own.replace(/(?<![^|])\p{Ll}/gu, (letter) => letter.toUpperCase())
+  const words = [TITLES, own, capitalized, '(?!I)\\p{Lu}']
+  if (language && language !== 'en') words.push('[b-df-hj-np-tv-zбвгджзклмнпрстфхцчшκ]')
+  if (WITH_ORDINALS.has(language ?? '')) words.push('\\d{1,2}|[IVX]+')
+  return new RegExp(`(?:^|[^\\p{L}\\d])(?:${words.join('|')})\\.\\s*$`, 'u')
+})
 
 function segmenterFor(lang?: string): Intl.Segmenter {
   try {
@@ -16,14 +42,23 @@ function segmenterFor(lang?: string): Intl.Segmenter {
 
 /** Ranges that cover the whole text. A speech tag stays with its quotation: “Run!” he said. */
 export function splitSentences(text: string, lang?: string): TextRange[] {
+  const unfinished = unfinishedIn(languageCode(lang ?? ''))
   const ranges: TextRange[] = []
-  let previous = ''
   for (const { segment, index } of segmenterFor(lang).segment(text)) {
+    const end = index + segment.length
     const last = ranges.at(-1)
-    const continues = !previous.trim() || ABBREVIATION.test(previous.slice(-16)) || /^\p{Ll}/u.test(segment)
-    if (last && continues) last.end = index + segment.length
-    else ranges.push({ start: index, end: index + segment.length })
-    previous = segment
+    // no space parts an Asian quotation from the sentence before it, and one stands inside a French quotation
+    const opening = /[「『（《“‘]*$/u.exec(text.slice(Math.max(0, index - 4), index))![0]
+    const [closing = ''] = /^[»”]\s+/u.exec(segment) ?? []
+    const start = index - opening.length + closing.length
+    const before = text.slice(Math.max(last?.start ?? 0, start - 16), start)
+    const continues =
+      !before.trim() ||
+      unfinished.test(before) ||
+      /^(?:\p{Ll}|$)/u.test(text.slice(start, end)) ||
+      (/[」』]$/u.test(before) && /^(?:と|って)/u.test(segment))
+    if (last) last.end = continues ? end : start
+    if (!last || !continues) ranges.push({ start: last ? start : 0, end })
   }
   return ranges
 }
@@ -31,6 +66,16 @@ export function splitSentences(text: string, lang?: string): TextRange[] {
 export const hasLetterOrNumber = (text: string): boolean => /[\p{L}\p{N}]/u.test(text)
 export const collapseSpaces = (text: string): string => text.replace(/\s+/g, ' ').trim()
 export const primaryLanguage = (tag: string): string => tag.toLowerCase().split(/[-_]/)[0]!
+/** "en" of "en_US" and "eng". Null of what is no language's tag, such as "und" and "English". */
+export function languageCode(tag: string): string | null {
+  try {
+    const { language } = new Intl.Locale(tag.replaceAll('_', '-'))
+    return language.length > 3 || /^(?:und|mul|mis|zxx)$/.test(language) ? null : language
+  } catch {
+    return null
+  }
+}
+
 export const manifestLanguage = (language: string | readonly string[] | undefined): string | undefined =>
   typeof language === 'string' ? language : language?.[0]
 
