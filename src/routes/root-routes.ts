@@ -139,7 +139,10 @@ export const rootRoutes: Routes = {
     headerShown: true,
     load: async () => (await import('#app/services/plex/screens/libraries-screen.tsx')).PlexLibrariesScreen,
   },
-  server: { load: async () => (await import('./servers/add-server-screen.tsx')).ServerPage },
+  server: {
+    headerShown: true,
+    load: async () => (await import('./servers/add-server-screen.tsx')).ServerPage,
+  },
 }
 
 /** The pages of a stack that opens as one. */

@@ -87,9 +87,14 @@ export const BrowserHeader = ({ back, options, navigation }: HeaderProps) => (
   <OptionsHeader options={options} onBack={back && (() => navigation.goBack())} />
 )
 
+/** The first page of an inner stack leads back to what lies below the stack. */
+const InnerStackHeader = ({ options, navigation }: HeaderProps) => (
+  <OptionsHeader options={options} onBack={navigation.canGoBack() ? () => navigation.goBack() : undefined} />
+)
+
 /** For pages that belong together and lie outside the tabs. */
 export const stackOf = (routes: Routes) => () => (
-  <Stack screenOptions={{ title: '', ...(inBrowser && { header: BrowserHeader }) }}>
+  <Stack screenOptions={{ title: '', ...(inBrowser && { header: InnerStackHeader }) }}>
     {Object.entries(routes).map(([path, route]) => (
       <Stack.Screen key={path} name={path} options={screenOptions(route)} />
     ))}

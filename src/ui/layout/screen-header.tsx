@@ -111,7 +111,7 @@ export function ScreenHeader({
           ))}
         </View>
       </View>
-      <ContentColumn className={cn(wide && showsLarge && 'self-start')}>
+      <ContentColumn className={cn(wide && showsLarge && 'mx-0 self-start')}>
         {showsLarge && <LargeTitle title={title} folded={scrolled} />}
         {search && <SearchField {...search} />}
       </ContentColumn>

@@ -224,10 +224,10 @@ function OpenSheet({
                     role="button"
                     accessibilityLabel={last > 0 ? 'Resize' : 'Close'}
                     onPress={pressGrabber}
-                    className="h-6 w-full items-center justify-center"
+                    className="group h-6 w-full items-center justify-center outline-none"
                     hitSlop={10}
                   >
-                    <View className="bg-foreground/25 h-1.25 w-9 rounded-full" />
+                    <View className="bg-foreground/25 group-focus-visible:outline-link h-1.25 w-9 rounded-full outline-offset-2 group-focus-visible:outline-2" />
                   </Pressable>
                 )}
                 {header}

@@ -22,7 +22,7 @@ import { useGetAudioFormatLabelsQuery } from './endpoints.ts'
 import { getMergeFormats, MERGE_FORMAT_LABELS, summarizeMergeFormats } from './formats.ts'
 
 const PILL_COLORS = { ebook: 'bg-blue-500/20', audiobook: 'bg-orange-500/20', readaloud: 'bg-green-500/20' }
-const COLUMN = 'w-full max-w-2xl self-center px-4'
+const COLUMN = 'mx-auto w-full max-w-2xl px-4'
 
 const collator = new Intl.Collator(undefined, { sensitivity: 'base', numeric: true })
 const byAuthorAndTitle = (a: EntryBook, b: EntryBook) =>
@@ -172,9 +172,13 @@ export function ServerMergeScreen() {
         </ListSection>
       }
       ListEmptyComponent={
-        <Text variant="muted" className="p-8 text-center">
-          No downloaded books yet. Download an ebook and its audiobook first.
-        </Text>
+        index?.length === 0 ? (
+          <View>
+            <Text variant="muted" className="p-8 text-center">
+              No downloaded books yet. Download an ebook and its audiobook first.
+            </Text>
+          </View>
+        ) : undefined
       }
       renderItem={({ item: book }) => (
         <CandidateRow

@@ -69,10 +69,12 @@ export function LicensesScreen() {
             </ContentColumn>
           }
           ListEmptyComponent={
-            <Text
-              variant="muted"
-              className="p-8 text-center"
-            >{`No packages match “${searchText.trim()}”.`}</Text>
+            <View>
+              <Text
+                variant="muted"
+                className="p-8 text-center"
+              >{`No packages match “${searchText.trim()}”.`}</Text>
+            </View>
           }
           renderItem={({ item }) => {
             const open = keyFor(item) === openKey

@@ -65,9 +65,11 @@ export function CatalogSearchField({
 }
 
 const NoItems = () => (
-  <Text variant="muted" className="py-8 text-center">
-    No items in this catalog
-  </Text>
+  <View>
+    <Text variant="muted" className="py-8 text-center">
+      No items in this catalog
+    </Text>
+  </View>
 )
 
 export const NavigationFeedView = ({

@@ -30,9 +30,11 @@ import { SettingsScreen } from '#app/ui/settings/scaffold.tsx'
 import { Text } from '#app/ui/text.tsx'
 
 const EmptyText = ({ children }: { children: string }) => (
-  <Text variant="muted" className="p-5 text-center">
-    {children}
-  </Text>
+  <View>
+    <Text variant="muted" className="p-5 text-center">
+      {children}
+    </Text>
+  </View>
 )
 
 const CampaignRow = ({
