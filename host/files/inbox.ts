@@ -19,13 +19,21 @@ import { placeWhole } from './unfinished.ts'
  */
 
 const home = () => join(folders.own, 'inbox')
-type List = { paths: string[]; resumed: number }
+type List = {
+  paths: string[]
+  /** How many starts in a row went on with this import and ended none of its files. */
+  resumed: number
+  /** How many files were unfinished at the last start. */
+  left: number
+}
 const listIn = (folder: string) => join(folder, 'files.json')
 const writeList = (folder: string, list: List) =>
   placeWhole(listIn(folder), (at) => writeFile(at, JSON.stringify(list)))
 /** Without its list, a folder is what is left of one that was being removed. */
 const readList = async (folder: string): Promise<List> =>
-  existsSync(listIn(folder)) ? JSON.parse(await readFile(listIn(folder), 'utf8')) : { paths: [], resumed: 0 }
+  existsSync(listIn(folder))
+    ? JSON.parse(await readFile(listIn(folder), 'utf8'))
+    : { paths: [], resumed: 0, left: 0 }
 /** A file that ends the app each time it is read must not do so for ever. */
 const resumedAtMost = 5
 
@@ -45,13 +53,13 @@ export const isInInbox = (uri: string): boolean => partsOf(uri) !== null
 /** The files of a group whose import hasn't ended, also those that never arrived. */
 async function unfinishedIn(group: string) {
   const folder = join(home(), group)
-  const { paths, resumed } = await readList(folder)
+  const { paths, resumed, left } = await readList(folder)
   const files = paths.flatMap((path, number) => {
     const at = join(folder, String(number))
     const hasArrived = existsSync(at)
     return hasArrived && !readdirSync(at).length ? [] : { uri: uriOf(group, number, path), path, hasArrived }
   })
-  return { paths, resumed, files }
+  return { paths, resumed: files.length < left ? 0 : resumed, files }
 }
 /** The addresses of those files, by group. */
 const waiting = new Map<string, Set<string>>()
@@ -68,7 +76,7 @@ export async function announceFiles(paths: string[]): Promise<string[]> {
   await mkdir(home(), { recursive: true })
   await placeWhole(join(home(), group), async (at) => {
     await mkdir(at)
-    await writeFile(listIn(at), JSON.stringify({ paths, resumed: 0 } satisfies List))
+    await writeFile(listIn(at), JSON.stringify({ paths, resumed: 0, left: paths.length } satisfies List))
   })
   const uris = paths.map((path, number) => uriOf(group, number, path))
   waiting.set(group, new Set(uris))
@@ -108,7 +116,8 @@ export async function discardFiles(uris: string[]): Promise<void> {
     const parts = partsOf(uri)
     if (!parts || !existsSync(join(home(), parts.group))) continue
     const { group, folder } = parts
-    const others = waiting.get(group) ?? new Set((await unfinishedIn(group)).files.map((file) => file.uri))
+    const unfinished = waiting.has(group) ? [] : (await unfinishedIn(group)).files
+    const others = waiting.get(group) ?? new Set(unfinished.map((file) => file.uri))
     waiting.set(group, others)
     others.delete(uri)
     if (others.size) {
@@ -141,7 +150,7 @@ export async function waitingFiles(): Promise<WaitingFile[][]> {
       await rm(join(home(), group), { recursive: true, force: true })
       continue
     }
-    await writeList(join(home(), group), { paths, resumed: resumed + 1 })
+    await writeList(join(home(), group), { paths, resumed: resumed + 1, left: files.length })
     groups.push(
       files.map(({ uri, path, hasArrived }) => ({
         uri,

@@ -7,6 +7,7 @@ import type { AppDispatch } from '#app/store/types.ts'
 import { prepareNoticeToast } from '#app/store/undo-toast.ts'
 import { sharedValue } from '#app/ui/shared-value.ts'
 import { discardFiles } from './inbox.ts'
+import { compareNames } from './sort-into-books.ts'
 
 /*
  * Files that arrive together open no page. Their books are counted while they come in, and what became of all of them
@@ -44,7 +45,7 @@ async function tellRefusals(all: readonly Refusal[]): Promise<void> {
   if (!first) return
   const byReason = groupBy(all, ({ title, message }) => (isGenericTitle(title) ? message : title))
   const list = Object.entries(byReason).map(([reason, files]) =>
-    [reason, ...files.map(({ name }) => name)].join('\n'),
+    [reason, ...files.map(({ name }) => name).toSorted(compareNames)].join('\n'),
   )
   await (others.length
     ? showAlert(`${all.length} files weren't imported`, list.join('\n\n'))

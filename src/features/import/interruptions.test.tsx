@@ -82,6 +82,13 @@ test.each([
   expect(await db.selectFrom('position').select('uuid').execute()).toHaveLength(1)
 })
 
+/** To the host, a folder that it doesn't know is one of an earlier run. */
+function ofEarlierRun(group: string): string {
+  const earlier = randomBytes(16).toString('hex')
+  renameSync(join(folders.own, 'inbox', group), join(folders.own, 'inbox', earlier))
+  return earlier
+}
+
 test('files that had arrived when the app was closed are imported at the next start, and the others named', async () => {
   for (const { uuid } of await db.selectFrom('book').select('uuid').execute()) await deleteBook(uuid)
   const content = (path: string) => new File([readFileSync(fileURLToPath(path))], 'file')
@@ -91,10 +98,8 @@ test('files that had arrived when the app was closed are imported at the next st
   const arrived = [content(epub), content(m4b), new File(['PK\x03\x04'], 'file'), null, mp3, mp3]
   for (const [index, file] of arrived.entries()) if (file) await sendToInbox(file as never, announced[index]!)
 
-  // to the host, a folder that it doesn't know is one of an earlier run
   const group = announced[0]!.split('/')[3]!
-  const earlier = randomBytes(16).toString('hex')
-  renameSync(join(folders.own, 'inbox', group), join(folders.own, 'inbox', earlier))
+  const earlier = ofEarlierRun(group)
   // the first book was in the library already, but its import hadn't ended
   await discardFiles([announced[0]!.replace(group, earlier)])
   await resumeImports(store.dispatch)
@@ -107,4 +112,26 @@ test('files that had arrived when the app was closed are imported at the next st
   expect(dialog?.message).toContain('Add it again.\nlost.epub')
   dialog?.answer('OK')
   await expect.poll(() => readdirSync(join(folders.own, 'inbox'))).toEqual([])
+})
+
+test('a file is given up after five starts that ended no import, however often a large shelf was interrupted', async () => {
+  const names = Array.from({ length: 9 }, (_, number) => `${number}.epub`)
+  const announced = await inbox.announceFiles(names)
+  for (const uri of announced) await sendToInbox(new File(['PK'], 'file') as never, uri)
+  let group = announced[0]!.split('/')[3]!
+  async function start() {
+    group = ofEarlierRun(group)
+    const [waiting = []] = await inbox.waitingFiles()
+    return waiting
+  }
+  for (let left = 9; left > 1; left--) {
+    const waiting = await start()
+    expect(waiting.map(({ problem }) => problem)).toEqual(Array(left).fill(null))
+    await discardFiles([waiting[0]!.uri])
+  }
+  const problems = []
+  for (let starts = 0; starts < 6; starts++) problems.push((await start())[0]!.problem)
+  expect(problems).toEqual([null, null, null, null, null, 'tooOften'])
+  await discardFiles([`content://inbox/${group}/8/8.epub`])
+  expect(readdirSync(join(folders.own, 'inbox'))).toEqual([])
 })

@@ -2,10 +2,10 @@ import { groupBy } from 'es-toolkit/array'
 import { extensionOf, isAudioFile } from '#app/lib/file-extensions.ts'
 
 type WithPath = { path: string }
-const { compare } = new Intl.Collator('en', { numeric: true })
 /** "2" comes before "10". */
+export const { compare: compareNames } = new Intl.Collator('en', { numeric: true })
 export const inTrackOrder = <T extends WithPath>(tracks: readonly T[]): T[] =>
-  tracks.toSorted((a, b) => compare(a.path, b.path))
+  tracks.toSorted((a, b) => compareNames(a.path, b.path))
 
 /** Hidden files include the "._" companions that macOS leaves beside every track. */
 export const isHidden = (path: string): boolean =>

@@ -1,3 +1,4 @@
+import pLimit from 'p-limit'
 import {
   BOOKS_DIR,
   computeBookStorageDir,
@@ -48,14 +49,19 @@ async function removeOpenedCopies(): Promise<void> {
 export async function removeUnfinishedImports(): Promise<void> {
   await removeOpenedCopies().catch(() => {})
   if (!(await files.exists(markers()))) return
-  for (const uuid of await files.list(markers())) {
-    if (running.has(uuid)) continue
-    const [storageDir = '', ...urls] = (await files.readText(markers() + uuid).catch(() => '')).split('\n')
-    const namesBookFolder = storageDir.startsWith(`${BOOKS_DIR}/`) && storageDir.split('/').length === 3
-    const keep = !namesBookFolder || Boolean(await getBookKeyFields(uuid))
-    if (!keep) setBookStorageDir(uuid, storageDir)
-    // the book was saved, so that its files needn't be imported again
-    else await discardFiles(urls)
-    await closeImportFolder(uuid, { keep })
-  }
+  const uuids = await files.list(markers())
+  // a shelf leaves hundreds
+  const several = pLimit(8)
+  await Promise.all(uuids.map((uuid) => several(() => removeUnfinishedImport(uuid))))
+}
+
+async function removeUnfinishedImport(uuid: string): Promise<void> {
+  if (running.has(uuid)) return
+  const [storageDir = '', ...urls] = (await files.readText(markers() + uuid).catch(() => '')).split('\n')
+  const namesBookFolder = storageDir.startsWith(`${BOOKS_DIR}/`) && storageDir.split('/').length === 3
+  const keep = !namesBookFolder || Boolean(await getBookKeyFields(uuid))
+  if (!keep) setBookStorageDir(uuid, storageDir)
+  // the book was saved, so that its files needn't be imported again
+  else await discardFiles(urls)
+  await closeImportFolder(uuid, { keep })
 }
