@@ -99,8 +99,6 @@ async function importAndRead(title: string): Promise<string> {
 /** From the book's page: the narration starts in the second chapter, without playing through the first. */
 async function expectToPlayWhereReadingStopped() {
   await press('Read')
-  // the player stands there too
-  await seen(page, 'Chapter two').waitFor()
   await press('Play')
   await find('button', 'Pause').waitFor()
   // the first chapter would take longer

@@ -10,7 +10,7 @@ export const setStreamAuth = (origin: string, headers: Record<string, string> | 
 /** Where the page's audio finds files that lie on servers. */
 export const streamPaths = (urls: string[]): string[] => urls.map(streamPath)
 
-/** Where a book is heard. One for each book, the latest, kept until it is cleared. */
+/** Where a book is heard, or was read as the page closed. One for each book, the latest, kept until it is cleared. */
 export type RecordedPosition = {
   bookUuid: string
   /** A place as JSON text. */
@@ -32,16 +32,16 @@ export function clearRecordedPosition(bookUuid: string, timestamp: number): void
 }
 
 export type SessionPlace = { relativeUri: string; seconds: number; rate: number; at: number }
-/**
- * Stores the player's place, and the book's position if it was heard there. `rewound` is kept from an earlier record
- * that the page may not have read yet.
- */
-export function notePlace(place: SessionPlace, position: RecordedPosition | null): void {
-  set('player.place', JSON.stringify(place))
-  if (!position) return
+/** `rewound` is kept from an earlier record that the page may not have read yet. */
+export function recordPosition(position: RecordedPosition): void {
   const positions = recorded()
   const rewound = position.rewound || positions[position.bookUuid]?.rewound
   keep({ ...positions, [position.bookUuid]: { ...position, ...(rewound && { rewound }) } })
+}
+/** Stores the player's place, and the book's position if it was heard there. */
+export function notePlace(place: SessionPlace, position: RecordedPosition | null): void {
+  set('player.place', JSON.stringify(place))
+  if (position) recordPosition(position)
 }
 
 /** What is loaded, for the next start of the app. Without a place it isn't given back: its start would be a wrong one. */

@@ -123,7 +123,7 @@ test('an ebook opens where its audiobook was heard later, and only once', async 
   expect(await seedLinkedEbookBeforeOpen(store.dispatch, 'text')).toBe(false)
 })
 
-test('the page that opens tells only a vague place better, and one turned at once is read', async () => {
+test('the page that opens tells only a vague place better, and one turned at once is read, also just before closing', async () => {
   await db.deleteFrom('position').execute()
   const { locations: _, ...vague } = page(0.3)
   await upsertBookPosition('text', JSON.stringify({ ...vague, locations: { totalProgression: 0.3 } }), 1000)
@@ -150,6 +150,13 @@ test('the page that opens tells only a vague place better, and one turned at onc
     [0.31, 1000],
     [0.32, 5000],
   ])
+
+  await setEntryPosition([{ bookUuid: 'text', locator: page(0.32) }], 6000)
+  store.dispatch(bookLocatorChanged({ ...move(0.4), format: 'ebook', turned: true }))
+  store.dispatch(voduroSessionEnded({ bookUuid: 'text', reason: 'closed' }))
+  await expect
+    .poll(async () => (await getBookPosition('text'))?.settledLocator?.locations?.totalProgression)
+    .toBe(0.4)
 })
 
 test('an earlier place that the user picks just after opening is stored', async () => {

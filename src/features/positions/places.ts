@@ -85,9 +85,14 @@ async function settle({ bookUuid, reason }: SettleRequest): Promise<void> {
 }
 
 const settling = new Set<Promise<void>>()
-/** The user stayed where the book stands: it is remembered there, and its linked copies follow. Never rejects. */
-export function settlePlace(request: SettleRequest): Promise<void> {
-  const run = settle(request).finally(() => settling.delete(run))
+/**
+ * The user stayed where the book stands: it is remembered there, and its linked copies follow. A move that brings it there
+ * may still be under way. Never rejects.
+ */
+export function settlePlace(request: SettleRequest, moveUnderway?: Promise<void>): Promise<void> {
+  const run = Promise.allSettled([moveUnderway])
+    .then(() => settle(request))
+    .finally(() => settling.delete(run))
   settling.add(run)
   return run
 }
@@ -100,7 +105,8 @@ export async function movePlace(store: Store, place: Place, by: 'page' | 'jump')
   const fraction = parseTotalProgression(locator)
   if (!(await storeLivePlace(place)))
     return patchCachedPosition(store.dispatch, bookUuid, { locator, timestamp: place.at })
-  if (by === 'page') await Promise.all(onTextReport(positionEvents, bookUuid, fraction).map(settlePlace))
+  if (by === 'page')
+    await Promise.all(onTextReport(positionEvents, bookUuid, fraction).map((request) => settlePlace(request)))
   store.dispatch(positionStored({ bookUuid }))
   await reconcileStatusWithUsage(store.dispatch, bookUuid, fraction, locator)
 }

@@ -27,10 +27,12 @@ import {
   shouldEnrichWithAudio,
 } from '#app/lib/publication/audio-coordinates.ts'
 import { isAudioLocator } from '#app/lib/publication/locator-fractions.ts'
+import { errorText } from '#app/lib/error-text.ts'
 import { type Locator, parseLocator } from '#app/lib/publication/locator.ts'
 import type { Clip } from '#app/lib/publication/manifests.ts'
 import { onVoduroScale } from '#app/lib/publication/pages.ts'
 import { sourceKindOf } from '#app/lib/publication/projection.ts'
+import { onAppState } from '#app/platform/app-state.ts'
 import {
   bookDoubleTapped,
   bookLocatorChanged,
@@ -83,6 +85,10 @@ export const shouldReleaseSeedAfterLocatorWrite = ({
     : [navItemPressed, bookmarkPressed, miniPlayerSliderChapterPositionChanged].some(
         ({ type }) => type === actionType,
       )
+
+/** By book, the latest move until all that follows from it is done. */
+const underway = new Map<string, { move: Move; store: Store; done: Promise<void> }>()
+export const moveUnderway = (bookUuid: string): Promise<void> | undefined => underway.get(bookUuid)?.done
 
 const opened = { bookUuid: '', at: 0 }
 const isInOpenWindow = (bookUuid: string) =>
@@ -170,19 +176,19 @@ async function anchorAudio(store: Store, move: Move, book: EntryBook, wasPlaying
     await refinePlace(bookUuid, enrichLocatorWithAudioCoords(locator, clip.relativeUrl, clip.start))
 }
 
+function classifyMove({ type, payload }: Move) {
+  const isReport = type === bookLocatorChanged.type && !payload.chosen
+  const withinOpenWindow = isInOpenWindow(payload.bookUuid) && isReport
+  const confirms = payload.initial && !payload.turned
+  return { withinOpenWindow, confirms, mayOnlyShow: isReport && (withinOpenWindow || confirms) }
+}
+
 async function writePosition(move: Move, store: Store): Promise<void> {
   const { bookUuid, locator, timestamp } = move.payload
-  if (!isWritableLocator(locator))
-    return logger.warn('[voduroLocator] ignored a locator that names no place', {
-      action: move.type,
-      bookUuid,
-    })
   const wasPlaying = getIsPlaying(store.getState())
-  const isReport = move.type === bookLocatorChanged.type && !move.payload.chosen
-  const withinOpenWindow = isInOpenWindow(bookUuid) && isReport
-  const confirms = move.payload.initial && !move.payload.turned
+  const { withinOpenWindow, confirms, mayOnlyShow } = classifyMove(move)
   const latestBefore = latestMoves.get(bookUuid)
-  const moved = !(isReport && (withinOpenWindow || confirms)) || (await screenReport(store, move.payload))
+  const moved = !mayOnlyShow || (await screenReport(store, move.payload))
   const latest = latestMoves.get(bookUuid)
   // a jump made while the row was read is newer than this report
   const isJump = latest && (latest.type !== bookLocatorChanged.type || latest.payload.chosen)
@@ -196,6 +202,42 @@ async function writePosition(move: Move, store: Store): Promise<void> {
   }
   const book = await readBook(store.dispatch, bookUuid)
   if (book) await anchorAudio(store, move, book, wasPlaying)
+}
+
+function followMove(move: Move, store: Store): Promise<void> | void {
+  const { bookUuid, locator } = move.payload
+  if (!isWritableLocator(locator))
+    return logger.warn('[voduroLocator] ignored a locator that names no place', {
+      action: move.type,
+      bookUuid,
+    })
+  const done = writePosition(move, store).finally(() => {
+    if (underway.get(bookUuid)?.move === move) underway.delete(bookUuid)
+  })
+  underway.set(bookUuid, { move, store, done })
+  return done
+}
+
+/** A closing page has no time to write them: they go the way of the player's records. */
+function handOverMoves(): void {
+  for (const { move, store } of underway.values()) {
+    const { bookUuid, locator, timestamp } = move.payload
+    const known = getHeldBook(store.getState(), bookUuid)?.position?.locator ?? null
+    if (classifyMove(move).mayOnlyShow && screenOpeningReport(known, move.payload) !== 'move') continue
+    const record = {
+      bookUuid,
+      locator: JSON.stringify(locator),
+      timestamp,
+      totalProgression: parseTotalProgression(locator),
+      // who reads may turn back, too
+      rewound: true,
+    }
+    try {
+      Storyteller.recordPosition(record)
+    } catch (error) {
+      logger.warn('[PositionSync] place not handed over', errorText(error))
+    }
+  }
 }
 
 /** Keeps the cached place of a playing readaloud on the narrated sentence. The player's records reach the database. */
@@ -231,7 +273,10 @@ async function followClip(
 }
 
 export function startPositionWriteListeners(): void {
-  startAppListening({ predicate: isMove, effect: writePosition })
+  startAppListening({ predicate: isMove, effect: followMove })
+  onAppState((state) => {
+    if (state === 'background') handOverMoves()
+  })
   startAppListening({
     actionCreator: playerClipChanged,
     effect: ({ payload }, store) => followClip(payload.clip, store),

@@ -19,6 +19,7 @@ import {
 } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
 import type { RootState } from '#app/store/types.ts'
+import { moveUnderway } from './position-writes.ts'
 import { noteJump, positionEvents as events, settlePlace } from './places.ts'
 import {
   onAudioTick,
@@ -94,7 +95,8 @@ export function startSettleListeners(): void {
       appBackgrounded,
     ),
     async effect(action, store) {
-      await Promise.all(applyEvent(action, store.getState()).map(settlePlace))
+      const requests = applyEvent(action, store.getState())
+      await Promise.all(requests.map((request) => settlePlace(request, moveUnderway(request.bookUuid))))
     },
   })
 }

@@ -1,5 +1,5 @@
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
-import { service } from '#app/platform/bridge/device.ts'
+import { service, serviceNow } from '#app/platform/bridge/device.ts'
 import { emitNativeEvent as tell } from '#app/platform/bridge/native-events.ts'
 import {
   addClips,
@@ -27,6 +27,8 @@ import { trackPlayer } from './track-player.ts'
 
 const host = service('player')
 export const { getRecordedPositions, clearRecordedPosition, clearPersistedSession, setStreamAuth } = host
+/** At once, for a page that may be closing. */
+export const { recordPosition } = serviceNow('player')
 
 let automaticRewind: AutomaticRewind = { enabled: false, afterInterruption: 0, afterBreak: 0 }
 
