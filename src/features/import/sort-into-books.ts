@@ -1,4 +1,4 @@
-import { groupBy } from 'es-toolkit/array'
+import { groupBy, partition } from 'es-toolkit/array'
 import { extensionOf, isAudioFile } from '#app/lib/file-extensions.ts'
 
 type WithPath = { path: string }
@@ -21,22 +21,53 @@ export const isWanted = (file: WithPath): boolean =>
 export type FilesOfBooks<T> = {
   /** Each is a book of its own. */
   single: T[]
-  /** The audio of each folder is one book. */
+  /** The tracks of one book, with their paths from its folder on. */
   folders: { name: string; tracks: T[] }[]
   /** Without a folder, only their tags can tell which of them belong together. */
   loose: T[]
 }
 
+/** "Long Tale/CD 1" and "Long Tale (Disc 1)" are parts of "Long Tale". */
+const partOfBook =
+  /[\s._([/-]*(?:(?<![a-z])(?:cd|dis[ck]|part|teil|tape|side|chapter|kapitel)[\s._-]*|(?<=\/))\d{1,2}[)\]]?$/i
+function bookFolderOf({ path }: WithPath): string {
+  const folder = path.slice(0, path.lastIndexOf('/'))
+  return folder.replace(partOfBook, '') || folder
+}
+const isM4b = ({ path }: WithPath) => extensionOf(path.replace(/[?#]/g, '')) === '.m4b'
+
+/** An M4B is a whole book, unless others beside it differ only in their number. */
+function sortFolder<T extends WithPath>(
+  folder: string,
+  tracks: readonly T[],
+): Omit<FilesOfBooks<T>, 'loose'> {
+  const books = Object.values(
+    groupBy(tracks, (track) => (isM4b(track) ? track.path.replace(/(?<!\d)\d{1,2}(?!\d)/g, '') : '')),
+  )
+  const [several, single] = partition(books, (book) => book.length > 1 || !isM4b(book[0]!))
+  const name = folder.split('/').at(-1)!
+  return {
+    single: single.flat(),
+    folders: several.map((book) => ({
+      name: (books.length > 1 && isM4b(book[0]!) && commonName(book.map(nameOf))) || name,
+      tracks: inTrackOrder(book).map((track) => ({
+        ...track,
+        path: track.path.slice(folder.lastIndexOf('/') + 1),
+      })),
+    })),
+  }
+}
+const nameOf = ({ path }: WithPath) => path.split('/').at(-1)!
+
 /** Tells which of the files that arrive together make up one book. */
 export function sortIntoBooks<T extends WithPath>(files: readonly T[]): FilesOfBooks<T> {
-  const isTrack = (file: T) =>
-    isAudioFile(file.path) && (hasFolder(file) || extensionOf(file.path.replace(/[?#]/g, '')) !== '.m4b')
-  const tracks = files.filter(isTrack)
-  const loose = tracks.filter((track) => !hasFolder(track))
-  const ofFolders = groupBy(tracks.filter(hasFolder), ({ path }) => path.split('/')[0]!)
+  const isTrack = (file: T) => isAudioFile(file.path) && (hasFolder(file) || !isM4b(file))
+  const [tracks, others] = partition(files, isTrack)
+  const [inFolders, loose] = partition(tracks, hasFolder)
+  const sorted = Object.entries(groupBy(inFolders, bookFolderOf)).map((entry) => sortFolder(...entry))
   return {
-    single: [...files.filter((file) => !isTrack(file)), ...(loose.length === 1 ? loose : [])],
-    folders: Object.entries(ofFolders).map(([name, inside]) => ({ name, tracks: inTrackOrder(inside) })),
+    single: [...others, ...sorted.flatMap(({ single }) => single), ...(loose.length === 1 ? loose : [])],
+    folders: sorted.flatMap(({ folders }) => folders),
     loose: loose.length > 1 ? inTrackOrder(loose) : [],
   }
 }
