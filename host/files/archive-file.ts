@@ -52,10 +52,13 @@ export async function openArchive(path: string) {
     throw error
   })
 
-  async function readAtOnce(entry: Entry): Promise<Buffer> {
-    const { fileDataStart } = await zip.readLocalFileHeaderPromise(entry, { minimal: true })
+  function readAtOnce(entry: Entry): Buffer {
+    const header = Buffer.alloc(30)
+    readSync(reader.file, header, 0, header.length, entry.relativeOffsetOfLocalHeader)
+    if (header.readUInt32LE(0) !== 0x04034b50) throw new Error('This archive is damaged')
+    const start = entry.relativeOffsetOfLocalHeader + 30 + header.readUInt16LE(26) + header.readUInt16LE(28)
     const packed = Buffer.alloc(entry.compressedSize)
-    readSync(reader.file, packed, 0, packed.length, fileDataStart)
+    readSync(reader.file, packed, 0, packed.length, start)
     const bytes = entry.compressionMethod ? inflated(packed, entry.uncompressedSize) : packed
     if (bytes?.length === entry.uncompressedSize) return bytes
     throw new Error(WRONG_SIZE)

@@ -7,7 +7,6 @@ import { flat, readContents } from './contents.ts'
 import { type BookFiles, filesIn } from './files.ts'
 import type { Chapter, ContentsEntry, Manifest, OpenPublication } from './manifest.ts'
 import { readPackage } from './package-document.ts'
-import { packedSizesIn } from './packed-sizes.ts'
 import { placesIn } from './places.ts'
 import { matches, type Searchable, searchable } from './search.ts'
 
@@ -60,11 +59,10 @@ function withTitles(readingOrder: Chapter[], toc: ContentsEntry[]): Chapter[] {
 export type Publication = ReturnType<typeof readPublication>
 
 /** An opened book. Its chapters are read only once something asks about their text. */
-export function readPublication(folder: string) {
-  const files = filesOf(folder)
+export function readPublication(folder: string, files = filesOf(folder)) {
   const { manifest, packageHref, replaced } = describe(files)
   const { readingOrder } = manifest
-  const places = placesIn(manifest, packedSizesIn(folder, files))
+  const places = placesIn(manifest, files.packedSize)
 
   const texts = new Map<string, ChapterText>()
   function textOf(chapter: number): ChapterText {

@@ -17,7 +17,10 @@ export async function extractArchive(archive: string, folder: string, id?: strin
   const source = pathToRead(archive)
   await placeWhole(
     pathOf(folder),
-    (at) => unpack(source, at, (written, total) => id && announce('extractProgress', { id, written, total })),
+    (at) =>
+      unpack(source, at, {
+        onProgress: (written, total) => id && announce('extractProgress', { id, written, total }),
+      }),
     async (from, to) => {
       await mkdir(dirname(to), { recursive: true })
       await mergeInto(from, to)

@@ -74,8 +74,9 @@ export async function deleteLocalBookFiles(bookUuid: string, format?: BookFormat
 
 /** To another copy of the book. True when there was something to move. */
 export async function moveBookFormatFiles(from: string, to: string, format: BookFormat): Promise<boolean> {
-  const archive = await move(getLocalBookArchiveUrl(from, format), getLocalBookArchiveUrl(to, format))
+  // in this order: a book that was just imported is unpacked when its folder is asked for, and needs its archive for that
   const extracted = await move(getLocalBookExtractedUrl(from, format), getLocalBookExtractedUrl(to, format))
+  const archive = await move(getLocalBookArchiveUrl(from, format), getLocalBookArchiveUrl(to, format))
   return archive || extracted
 }
 /** Gives another copy the covers that it lacks. */
