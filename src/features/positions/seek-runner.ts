@@ -1,7 +1,8 @@
-import { isAnyOf } from '@reduxjs/toolkit'
+import { isAnyOf, type ListenerEffectAPI } from '@reduxjs/toolkit'
 import { logger } from '#app/core/logging/logger.ts'
 import { Storyteller } from '#app/core/native/storyteller.ts'
 import { perfSinceOnce } from '#app/core/performance/marks.ts'
+import { getCurrentlyPlayingBookUuid, getIsAudioLoading } from '#app/features/playback/selectors.ts'
 import { errorText } from '#app/lib/error-text.ts'
 import {
   nextTrackPressed,
@@ -10,6 +11,9 @@ import {
   prevTrackPressed,
 } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
+import type { AppDispatch, RootState } from '#app/store/types.ts'
+
+const LOAD_WAIT_MS = 20_000
 
 const isSeek = isAnyOf(playerPositionSeeked, playerTrackChanged)
 type Seek = ReturnType<typeof playerPositionSeeked | typeof playerTrackChanged>
@@ -27,18 +31,28 @@ async function runSeek(seek: Seek): Promise<void> {
   }
 }
 
+/** A chapter that is chosen while the book is still loading is played once it has loaded. */
+async function isReadyFor(seek: Seek, listener: ListenerEffectAPI<RootState, AppDispatch>): Promise<boolean> {
+  if (!playerTrackChanged.match(seek) || !getIsAudioLoading(listener.getState())) return true
+  const bookUuid = getCurrentlyPlayingBookUuid(listener.getState())
+  await listener.condition((_action, state) => !getIsAudioLoading(state), LOAD_WAIT_MS)
+  return getCurrentlyPlayingBookUuid(listener.getState()) === bookUuid
+}
+
 /** The player gets one seek at a time. Of those that arrive meanwhile only the newest runs. */
 export function startSeekListeners(): void {
   const seeks: { running: boolean; pending: Seek | null } = { running: false, pending: null }
   startAppListening({
     predicate: isSeek,
-    async effect(action) {
+    async effect(action, listener) {
       seeks.pending = action
       if (seeks.running) return
       seeks.running = true
       for (let seek: Seek | null = action; seek; seek = seeks.pending) {
         seeks.pending = null
-        await runSeek(seek)
+        const isReady = await isReadyFor(seek, listener)
+        // one that was chosen meanwhile takes its place
+        if (isReady && !seeks.pending) await runSeek(seek)
       }
       seeks.running = false
     },

@@ -33,7 +33,7 @@ import { emitNativeEvent } from '#app/platform/bridge/native-events.ts'
 import { currentDialog } from '#app/platform/display/dialogs.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { store } from '#app/startup/store.ts'
-import { bookDoubleTapped, playPressed } from '#app/store/actions.ts'
+import { bookDoubleTapped, playerTrackChanged, playPressed } from '#app/store/actions.ts'
 import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
 import { openLibrary } from '../../../../test/library.ts'
 import { addSignedInServer } from '../../../../test/servers/add-server.ts'
@@ -95,6 +95,13 @@ test('a book starts at its beginning with its own speed, and is resumed after an
   await open('a')
   expect(await place()).toEqual(['a', 'two b.mp3', 42])
   expect(getBookPosition(store.getState())).toBeCloseTo(642)
+})
+
+test('a chapter that is chosen while the book still loads is played', async () => {
+  await open('b')
+  request('c', { autoPlay: true })
+  for (const position of [7, 42]) dispatch(playerTrackChanged({ relativeUri: 'two b.mp3', position }))
+  await expect.poll(place).toEqual(['c', 'two b.mp3', 42])
 })
 
 test('a finished book begins again, whether or not it is still loaded', async () => {
