@@ -26,6 +26,11 @@ test.each([
   ['He was 6\'2" and said "Stop now."', ['"Stop now."']],
   ['‘One’ and “two” and ‘three’', ['‘One’', '‘three’']],
   ['“Outer “inner” rest” and “open', ['“Outer “inner”', '“open']],
+  ['„Komm“, sagte er. »Nein«, sagte sie.', ['„Komm“', '»Nein«']],
+  ['« Oui », dit-il. « Non »', ['« Oui »', '« Non »']],
+  ['”Hej”, sade han. »Nej», sade hon.', ['”Hej”', '»Nej»']],
+  ['it ended.” He left. ” Then', []],
+  ['「行こう」と彼は『本』を', ['「行こう」', '『本』']],
 ])('quotations of %s', (text, found) =>
   expect(findQuotations(text).map(({ start, end }) => text.slice(start, end))).toEqual(found),
 )
