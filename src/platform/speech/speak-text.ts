@@ -14,9 +14,13 @@ const squeeze = (text = '') => text.replace(/\s+/g, '')
 /** Where the locator points in the text: its quoted words tell it best, then the words before them, then its fraction. */
 export function findStartOffset(text: string, { locations, text: quote }: Locator): number {
   const about = Math.floor((locations?.progression ?? 0) * text.length)
-  const words = collapseSpaces(quote?.highlight ?? '').slice(0, 60)
+  const words = collapseSpaces(quote?.highlight ?? '')
   const found: number[] = []
-  for (let at = words ? text.indexOf(words) : -1; at >= 0; at = text.indexOf(words, at + 1)) found.push(at)
+  // the page has note marks and readings among the words, which aren't spoken: then the first words say enough
+  for (let length = words ? 60 : 0; !found.length && length > 2; length = Math.floor(length / 2)) {
+    const start = words.slice(0, length)
+    for (let at = text.indexOf(start); at >= 0; at = text.indexOf(start, at + 1)) found.push(at)
+  }
   const before = squeeze(quote?.before).slice(-16)
   const inContext = found.filter((at) => squeeze(text.slice(Math.max(0, at - 48), at)).endsWith(before))
   return minBy(inContext.length ? inContext : found, (at) => Math.abs(at - about)) ?? about

@@ -44,3 +44,17 @@ test('a quote is found, however its blanks, line breaks and soft hyphens are wri
   const start = page.text.indexOf('Nobody')
   expect([device.places.get('x'), page.characterAt(doc.getElementById('x')!, 0)]).toEqual([start, start])
 })
+
+test('a sentence is found as a voice reads it, without note marks and readings', () => {
+  const { page } = read(
+    '<p>So.<a epub:type="noteref">1</a> It<a role="doc-noteref"><sup>2</sup></a> is.</p><p><ruby>雲<rp>(</rp><rt>くも</rt><rp>)</rp></ruby>が出た。</p>',
+  )
+  for (const [highlight, written] of [
+    ['It is.', 'It2 is.'],
+    ['雲が出た。', '雲(くも)が出た。'],
+    ['So. It', 'So.1 It'],
+  ] as const) {
+    const [from, to] = findQuote(page, { highlight }, 0)!
+    expect(page.text.slice(from, to)).toBe(written)
+  }
+})
