@@ -327,7 +327,8 @@ type BookToStatusTable = {
   uuid: string
   statusUuid: string
   bookUuid: string
-  dirty: Generated<Flag>
+  /** Its server hasn't heard of it yet. "elsewhere": it was set on another device, which tells the server. */
+  dirty: Generated<Flag | 'elsewhere'>
   createdAt: Generated<string>
   updatedAt: Generated<string>
 }

@@ -2,6 +2,7 @@ import { delay } from 'es-toolkit/promise'
 import { sql } from 'kysely'
 import { logger } from '#app/core/logging/logger.ts'
 import { db } from '#app/database/handles.ts'
+import { forgetDepartedBooks } from '#app/database/books/departed-books.ts'
 import { changePreference, getPreferences } from '#app/database/preferences.ts'
 import type { BookFormat, NewTableRow, TableRow, TableRowChange } from '#app/database/schema.ts'
 import { deleteBooksFromServer, detachBooksFromServer } from './detach-books.ts'
@@ -174,6 +175,7 @@ export async function deleteServer(uuid: string): Promise<DeletedServer> {
     await transaction.deleteFrom('server').where('uuid', '=', uuid).execute()
     return { downloadedBooks, server }
   })
+  await forgetDepartedBooks(uuid)
   // these covers had no address but the server's; other sources' books keep theirs
   if (deleted.server && speaksStoryteller(deleted.server.provider))
     await detachBooksFromServer(deleted.server, deleted.downloadedBooks)
@@ -183,12 +185,12 @@ export async function deleteServer(uuid: string): Promise<DeletedServer> {
 /** Leaves a tombstone from which cloud sync tells the other devices. Never throws. */
 export async function recordServerDeletion(uuid: string): Promise<void> {
   try {
-    const aliases = Object.entries((await getPreferences()).icloudServerAliases)
-    const recordId = aliases.find(([, localUuid]) => localUuid === uuid)?.[0] ?? uuid
-    await changePreference('icloudServerTombstones', (tombstones) => ({
-      ...tombstones,
-      [recordId]: Date.now(),
-    }))
+    const { icloudServerAliases: aliases, icloudServerSyncState: synced } = await getPreferences()
+    // two devices that add the same server at the same time give it two records
+    const recordIds = Object.keys(aliases).filter((id) => aliases[id] === uuid)
+    if (!recordIds.length || uuid in synced) recordIds.push(uuid)
+    const deletions = Object.fromEntries(recordIds.map((id) => [id, Date.now()]))
+    await changePreference('icloudServerTombstones', (tombstones) => ({ ...tombstones, ...deletions }))
   } catch (error) {
     logger.warn('[icloud-sync] could not record server deletion', error)
   }

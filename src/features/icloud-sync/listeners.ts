@@ -72,9 +72,12 @@ function startDriver(dispatch: AppDispatch) {
       )
     timers.get(name)!()
   }
-  onTableWrite((table) => {
+  onTableWrite((table, sql) => {
     const name = passOfTable.get(table)
     if (name) schedule(name)
+    // its books have lost their lists and statuses with it: noted before they come back, that is no edit
+    if (table === 'server' && /^\s*delete/i.test(sql))
+      for (const pass of ['lists', 'status'] as const) schedule(pass)
   })
   onLinkPushRequested(() => schedule('links'))
 

@@ -29,12 +29,6 @@ const passes = {
     const { pulled, deletedLocally, attached } = await syncListsOnce(dispatch)
     return pulled + deletedLocally + attached ? ['Lists', 'Books'] : []
   },
-  async server(dispatch) {
-    const { applied, created, deletedLocally } = await syncServersOnce(dispatch)
-    return applied + created + deletedLocally
-      ? ['Servers', 'ServerLibraries', 'ServerConnections', 'Books']
-      : []
-  },
   status: async () => ((await syncStatusesOnce()).applied ? ['Books'] : []),
   async links(dispatch) {
     const { changed, vetoesApplied } = await syncLinksOnce()
@@ -44,6 +38,13 @@ const passes = {
   async progress(dispatch) {
     const openBook = () => dispatch((_, getState: () => RootState) => getCurrentlyPlayingBookUuid(getState()))
     return (await runProgressReconcileSweep(openBook)).applied ? ['Books'] : []
+  },
+  // last: a server that goes takes books along, whose statuses and places must have left by then
+  async server(dispatch) {
+    const { applied, created, deletedLocally } = await syncServersOnce(dispatch)
+    return applied + created + deletedLocally
+      ? ['Servers', 'ServerLibraries', 'ServerConnections', 'Books']
+      : []
   },
 } satisfies Record<string, (dispatch: AppDispatch) => Promise<Tag[]>>
 
@@ -77,12 +78,10 @@ export function runSyncPasses(names: readonly PassName[], dispatch: AppDispatch)
         logICloudFailure(name, `[icloud-sync] ${name} pass failed`, error)
       }
     }
-    // the server pass can delete books, so only those after it share one read of them
-    const afterServers = due.filter((name) => ALL_PASSES.indexOf(name) > ALL_PASSES.indexOf('server'))
-    for (const name of due) if (!afterServers.includes(name)) await run(name)
     await withSharedBookKeyRows(async () => {
-      for (const name of afterServers) await run(name)
+      for (const name of due) if (name !== 'server') await run(name)
     })
+    if (due.includes('server')) await run('server')
     if (tags.size) dispatch(localApi.util.invalidateTags([...tags]))
   })
 }

@@ -6,7 +6,8 @@ import { getBook } from '#app/database/entries/entry-books.ts'
 import { db } from '#app/database/handles.ts'
 import { reattachOrphanedPositions } from '#app/database/positions/orphaned-positions.ts'
 import { getBookPosition, upsertBookPosition } from '#app/database/positions/positions.ts'
-import { createServer, getBookSourceUrl } from '#app/database/servers/servers.ts'
+import { getPreferences } from '#app/database/preferences.ts'
+import { createServer, deleteServer, getBookSourceUrl } from '#app/database/servers/servers.ts'
 import { addBookToList, createList, getListMemberCounts } from '#app/database/shelves/reading-lists.ts'
 import { getStatusByName, upsertBookStatus } from '#app/database/shelves/statuses.ts'
 import { runLibraryCleanup } from '#app/features/downloads/storage/cleanup.ts'
@@ -118,6 +119,11 @@ test('a book that its source lists again has all that the reader made of it', as
   expect(await db.selectFrom('podcastEpisode').selectAll().execute()).toMatchObject([
     { bookUuid: uuid, positionSeconds: 17, downloadStatus: 'NONE' },
   ])
+
+  await removeUnlistedBooks('loans', [uuid])
+  await deleteServer('loans')
+  expect((await getPreferences()).orphanedPositionsByKey).not.toHaveProperty('loans novel')
+  expect(await db.selectFrom('highlight').selectAll().execute()).toEqual([])
 })
 
 test('of two rows for one book, the downloaded one takes over what was made of the other', async () => {

@@ -18,6 +18,8 @@ import { serverApi } from './server-api.ts'
 const UNSENT_AT_MOST_MS = 7 * 86_400_000
 /** Whoever has just set a status knows what the server has. */
 const JUST_SET_MS = 3_600_000
+/** By then, the device on which a status was set has told the server, or never will. */
+const LEFT_TO_OTHERS_MS = 86_400_000
 /** When it is unknown which side was set last, the later one in this order wins. */
 const FURTHEST_LAST = ['Unread', 'Reading', 'Completed']
 
@@ -36,11 +38,12 @@ const selectChanged = (serverUuid: string) =>
       'bookToStatus.statusUuid',
       'book.serverBookUuid',
       'status.name',
+      'bookToStatus.dirty',
       sql<number>`unixepoch(book_to_status.updated_at) * 1000`.as('setAt'),
     ])
     .where('book.serverUuid', '=', serverUuid)
     .where('book.serverBookUuid', 'is not', null)
-    .where('bookToStatus.dirty', '=', 'true')
+    .where('bookToStatus.dirty', '<>', 'false')
     .$narrowType<{ serverBookUuid: string }>()
     .execute()
 
@@ -85,7 +88,10 @@ export async function sendChangedStatuses(
   // at once: the next list won't tell any more that the server's status is new
   for (const [name, rows] of Map.groupBy(outdated, ({ serverBookUuid }) => held.get(serverBookUuid)!))
     await takeFromServer(rows, name, dispatch)
-  const due = refusing.has(serverUuid) ? [] : unsent
+  // two devices that each sent what the other has replaced would do so for ever
+  const isLeftToOthers = ({ dirty, setAt, name, serverBookUuid }: Changed) =>
+    dirty === 'elsewhere' && setAt + LEFT_TO_OTHERS_MS > now && held.get(serverBookUuid) !== name
+  const due = refusing.has(serverUuid) ? [] : unsent.filter((row) => !isLeftToOthers(row))
   if (!due.length) return
   const { listStatuses, updateStatus } = serverApi.endpoints
   const ask = { subscribe: false, forceRefetch: true }

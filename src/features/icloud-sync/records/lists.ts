@@ -134,7 +134,7 @@ async function applyList(
   { settings, bookKeys }: ComparableList,
   pass: Pass,
 ): Promise<void> {
-  const { keyByUuid, uuidByKey, pending } = pass
+  const { keyByUuid, uuidByKey } = pass
   const wanted = new Map([...new Set(bookKeys)].map((key, position) => [key, position]))
   const added = await db.transaction().execute(async (transaction) => {
     await transaction
@@ -168,8 +168,6 @@ async function applyList(
   })
   pass.arrived.push(...added.map(({ bookUuid }) => ({ bookUuid, listUuid })))
   const unresolved = [...wanted.keys()].filter((key) => !uuidByKey.has(key)).length
-  if (unresolved) pending.set(listUuid, bookKeys)
-  else pending.delete(listUuid)
   logger.info(
     `[icloud-sync] pulled list "${settings.name}": keys=${wanted.size} attached=${wanted.size - unresolved} unresolved=${unresolved}`,
   )
@@ -217,6 +215,9 @@ export async function syncListsOnce(dispatch: AppDispatch) {
       const { list, push, apply } = decision
       if (push) await putRecord(listRecordName(uuid), 'List', listToFields(list))
       if (apply) await applyList(uuid, list, pass)
+      // also where nothing changed: books that left with their server come back under other uuids
+      if (list.bookKeys.every((key) => maps.uuidByKey.has(key))) pending.delete(uuid)
+      else pending.set(uuid, list.bookKeys)
       counts.pushed += Number(push)
       counts.pulled += Number(apply)
       baseKeys.set(uuid, list.bookKeys)

@@ -1,3 +1,4 @@
+import { partition } from 'es-toolkit/array'
 import { omit } from 'es-toolkit/object'
 import { isEqual } from 'es-toolkit/predicate'
 import { logger } from '#app/core/logging/logger.ts'
@@ -20,7 +21,12 @@ import {
 } from '#app/database/servers/servers.ts'
 import { normalizeSourceUrl } from '#app/database/servers/sources.ts'
 import { deleteServerWithDownloads } from '#app/features/downloads/unfinished.ts'
-import { fetchRecord, logICloudFailure, putRecord } from '#app/features/icloud-sync/cloud-records.ts'
+import {
+  fetchRecord,
+  fetchRecords,
+  logICloudFailure,
+  putRecord,
+} from '#app/features/icloud-sync/cloud-records.ts'
 import { clearServerReauth, markServerNeedsReauth } from '#app/features/library/slice.ts'
 import {
   accessTokenOf,
@@ -202,10 +208,20 @@ export async function syncServersOnce(dispatch: AppDispatch) {
   const aliasOf = (uuid: string) => [...aliases].find(([, local]) => local === uuid)?.[0]
   const counts = { pushed: 0, applied: 0, created: 0, deletedLocally: 0, tombstoned: 0, failed: 0 }
   const indexed = decodeStringArray((await fetchRecord(SERVER_INDEX_RECORD_NAME))?.serverUuids)
+  const records = await fetchRecords(indexed.map(serverSyncRecordName))
+  const isDeleted = (id: string) => numberOf(records.get(serverSyncRecordName(id))?.deletedAt) > 0
+  const hasOtherRecord = ({ uuid }: Server, id: string) =>
+    indexed.some((other) => other !== id && (aliases.get(other) ?? other) === uuid && !isDeleted(other))
 
   function localServerFor(id: string, remote: SyncedServer | null | undefined): Server | undefined {
     const known =
       servers.find(({ uuid }) => uuid === aliases.get(id)) ?? servers.find(({ uuid }) => uuid === id)
+    // removed on another device and added again there, it has a new record
+    if (known && isDeleted(id) && hasOtherRecord(known, id)) {
+      aliases.delete(id)
+      snapshots.delete(id)
+      return undefined
+    }
     if (known || !remote) return known
     const same = matchLocalServer(remote, servers)
     if (!same || aliasOf(same.uuid)) return undefined
@@ -277,7 +293,8 @@ export async function syncServersOnce(dispatch: AppDispatch) {
             logICloudFailure('server', '[icloud-sync] server record failed', error)
         })
   }
-  await visit(indexed)
+  // deletions last: by then it is known which servers have another record
+  await visit(partition(indexed, isDeleted).toReversed().flat())
   // only now: a server that has just been matched with a record must not get a second one, which would double it everywhere
   await visit([...servers.map(({ uuid }) => aliasOf(uuid) ?? uuid), ...tombstones.keys()])
 

@@ -4,7 +4,14 @@ import { db } from '#app/database/handles.ts'
 import { insertRows } from '#app/database/insert-rows.ts'
 import { fetchRecord, putRecord } from '#app/features/icloud-sync/cloud-records.ts'
 import { randomUUID } from '#app/platform/random.ts'
-import { bookKeyMaps, decodeEntries, encodeEntries, numberOf, openNotes } from './pass-helpers.ts'
+import {
+  bookKeyMaps,
+  decodeEntries,
+  encodeEntries,
+  numberOf,
+  openNotes,
+  parseDbTimestamp,
+} from './pass-helpers.ts'
 
 const STATUS_RECORD_NAME = 'Statuses'
 const DEFAULT_STATUS = 'Unread'
@@ -14,12 +21,15 @@ const RESTORED = 0
 type StatusEntry = { status: string; timestamp: number }
 type Entries = ReadonlyMap<string, StatusEntry>
 
+/** `editedAt` is when somebody last set it on this device. Missing for one that came from a server or another device. */
+type LocalStatus = { status: string; editedAt?: number }
+
 /**
  * `local` has the status of every book key that this device knows, `snapshot` the entries that it last published or
- * adopted. A remote change since then wins over a local one.
+ * adopted. A remote change since then wins over an earlier local one.
  */
 export function reconcileStatuses(
-  local: ReadonlyMap<string, string>,
+  local: ReadonlyMap<string, LocalStatus>,
   snapshot: Entries,
   remote: Entries,
   now: number,
@@ -28,12 +38,14 @@ export function reconcileStatuses(
   const adopted = new Map<string, StatusEntry>()
   const applies: (StatusEntry & { bookKey: string })[] = []
   let pushed = 0
-  for (const [bookKey, status] of local) {
+  for (const [bookKey, { status, editedAt = 0 }] of local) {
     const [last, theirs] = [snapshot.get(bookKey), remote.get(bookKey)]
-    const isEditedSinceRestore = last?.timestamp === RESTORED && status !== last.status
-    if (theirs && !isEditedSinceRestore && (!last || theirs.timestamp > last.timestamp)) {
+    const isChanged = status !== (last?.status ?? DEFAULT_STATUS)
+    const isEditedSince =
+      isChanged && (last?.timestamp === RESTORED || editedAt > (theirs?.timestamp ?? editedAt))
+    if (theirs && !isEditedSince && (!last || theirs.timestamp > last.timestamp)) {
       if (theirs.status !== status) applies.push({ bookKey, ...theirs })
-    } else if (status !== (last?.status ?? DEFAULT_STATUS)) {
+    } else if (isChanged) {
       // later than what it replaces, also when that came from a device whose clock is ahead
       record.set(bookKey, {
         status,
@@ -47,7 +59,7 @@ export function reconcileStatuses(
   return { record, applies, adopted, pushed }
 }
 
-/** Marked dirty, so that the book's server hears of it like of a status that the user set. Returns how many it applied. */
+/** No import from the book's server replaces them: the device on which they were set tells it. Returns how many it applied. */
 async function applyStatuses(
   applies: readonly { bookKey: string; status: string }[],
   uuidByKey: ReadonlyMap<string, string>,
@@ -59,14 +71,14 @@ async function applyStatuses(
   const rows = applies.flatMap(({ bookKey, status }) => {
     const statusUuid = statuses.get(status)
     return statusUuid
-      ? { uuid: randomUUID(), bookUuid: uuidByKey.get(bookKey)!, statusUuid, dirty: 'true' as const }
+      ? { uuid: randomUUID(), bookUuid: uuidByKey.get(bookKey)!, statusUuid, dirty: 'elsewhere' as const }
       : []
   })
   await insertRows(
     db,
     'bookToStatus',
     rows,
-    sql`on conflict (book_uuid) do update set status_uuid = excluded.status_uuid, dirty = 'true'`,
+    sql`on conflict (book_uuid) do update set status_uuid = excluded.status_uuid, dirty = excluded.dirty`,
   )
   return rows.length
 }
@@ -77,28 +89,35 @@ async function readStatuses() {
     db
       .selectFrom('bookToStatus')
       .innerJoin('status', 'status.uuid', 'bookToStatus.statusUuid')
-      .select(['bookUuid', 'status.name'])
+      .select(['bookUuid', 'status.name', 'dirty', 'bookToStatus.updatedAt'])
       .execute(),
     openNotes<StatusEntry>('icloudStatusSyncState'),
   ])
-  const statusOf = new Map(assignments.map(({ bookUuid, name }) => [bookUuid, name]))
-  const local = new Map<string, string>()
+  const statusOf = new Map(
+    assignments.map(({ bookUuid, name, dirty, updatedAt }) => [
+      bookUuid,
+      { status: name, ...(dirty === 'true' && { editedAt: parseDbTimestamp(updatedAt) }) },
+    ]),
+  )
+  const local = new Map<string, LocalStatus>()
   for (const [uuid, key] of keyByUuid)
-    if ((local.get(key) ?? DEFAULT_STATUS) === DEFAULT_STATUS)
-      local.set(key, statusOf.get(uuid) ?? DEFAULT_STATUS)
+    if ((local.get(key)?.status ?? DEFAULT_STATUS) === DEFAULT_STATUS)
+      local.set(key, statusOf.get(uuid) ?? { status: DEFAULT_STATUS })
   return { local, uuidByKey, snapshot }
 }
 
 /** By book key, without the unread ones. */
 export async function readLocalStatuses(): Promise<Record<string, string>> {
   const { local } = await readStatuses()
-  return Object.fromEntries([...local].filter(([, status]) => status !== DEFAULT_STATUS))
+  return Object.fromEntries(
+    [...local].flatMap(([key, { status }]) => (status === DEFAULT_STATUS ? [] : [[key, status]])),
+  )
 }
 
 /** After a restore, the cloud's status wins over the restored one, unless the user sets another first. */
 export async function noteRestoredStatuses(before: Readonly<Record<string, string>>): Promise<void> {
   const { local, snapshot } = await readStatuses()
-  for (const [key, status] of local)
+  for (const [key, { status }] of local)
     if (status !== (before[key] ?? DEFAULT_STATUS)) snapshot.set(key, { status, timestamp: RESTORED })
   await snapshot.save()
 }
@@ -114,6 +133,8 @@ export async function syncStatusesOnce(): Promise<{ pushed: number; applied: num
   if (entries !== encodeEntries(remote))
     await putRecord(STATUS_RECORD_NAME, STATUS_RECORD_NAME, { entries, updatedAt: Date.now() })
   for (const [key, entry] of adopted) snapshot.set(key, entry)
+  // a book that comes back under another uuid is unread at first, and nobody has said so
+  for (const key of snapshot.keys()) if (!local.has(key)) snapshot.delete(key)
   await snapshot.save()
   logger.info(`[icloud-sync] status pass: pushed=${pushed} applied=${applied} entries=${record.size}`)
   return { pushed, applied }
