@@ -60,9 +60,11 @@ function align(book: string[], words: TranscriptWord[]) {
   return placed
 }
 
-const book = write(1, 400)
-const credits = write(2, 4)
-/** The narrator names himself first, and leaves out ten sentences here and there. */
+/** The page with the copyright, at the end, has it too. */
+const title = 'The harbour of lost lanterns by Ada Maria Lind'
+const book = [...write(1, 400), title]
+const credits = [title, ...write(2, 4)]
+/** The narrator names the book and himself first, and leaves out ten sentences here and there. */
 const spoken = range(400).filter((sentence) => sentence % 100 < 90)
 const { words, starts } = read([...credits, ...spoken.map((sentence) => book[sentence]!)])
 

@@ -96,7 +96,10 @@ function createLinkedSentences(transcript: Transcript, ebook: Ebook) {
       await align(minute.track, minute.minute)
       return findPlaced(sentence)
     },
-    /** Recognises a few seconds where the sentence should be; what is heard there tells where to look next. */
+    /**
+     * Recognises a few seconds where the sentence should be; what is heard there tells where to look next. For one that
+     * isn't found, such as a footnote that nobody reads, it gives the place where it should be.
+     */
     async search(
       place: Quotation & { href: string },
       tracks: readonly Track[],
@@ -117,34 +120,37 @@ function createLinkedSentences(transcript: Transcript, ebook: Ebook) {
         const track = tracks.findLast(({ key }) => begins.get(key)! <= second)
         return track && second < length ? { track, second: second - begins.get(track.key)! } : null
       }
-      /** Seconds of the audiobook where the sentence may be, the likeliest first. */
-      function guess(): number[] {
+      /** Seconds of the audiobook where the sentence should be, by what was heard before and after it. */
+      function expected(): number[] {
         const near = anchors
           .filter(({ track }) => begins.has(track))
           .toSorted((a, b) => Math.abs(a.word - wanted) - Math.abs(b.word - wanted))
         // text that is never read lies between the sentence and one of the two
         const opposite = near.find(({ word }) => word < wanted !== near[0]!.word < wanted)
-        const expected = [...near.slice(0, 1), ...(opposite ? [opposite] : [])].map(
+        return [...near.slice(0, 1), ...(opposite ? [opposite] : [])].map(
           ({ track, word, second, pace }) => begins.get(track)! + second + (wanted - word) / pace,
         )
-        const [likeliest = (wanted / firstWords.at(-1)!) * length] = expected
-        const step = near.length ? EXCERPT : MINUTE
+      }
+      /** Where to listen next, the likeliest first. */
+      function guesses(): number[] {
+        const [likeliest = (wanted / firstWords.at(-1)!) * length, ...others] = expected()
+        const step = anchors.length ? EXCERPT : MINUTE
         const around = range(1, 2 * MAX_GUESSES).map(
           (count) => likeliest + Math.ceil(count / 2) * step * (count % 2 ? 1 : -1),
         )
-        return [likeliest, ...expected.slice(1), ...around].map((second) =>
+        return [likeliest, ...others, ...around].map((second) =>
           Math.max(0, Math.min(length - EXCERPT, second - EXCERPT / 2)),
         )
       }
       for (let count = 0; count < MAX_GUESSES && isWanted(); count++) {
-        const places = guess().flatMap((second) => placeAt(second) ?? [])
+        const places = guesses().flatMap((second) => placeAt(second) ?? [])
         const next = places.find(({ track, second }) => {
           const minute = Math.floor(second / MINUTE)
           return transcript.has(track.key, minute)
             ? !aligned.has(`${track.key}:${minute}`)
             : !transcript.knows(track.key, second, second + 1)
         })
-        if (!next) return null
+        if (!next) break
         const minute = Math.floor(next.second / MINUTE)
         if (!transcript.has(next.track.key, minute))
           await transcript.needAt(next.track, next.second, language)
@@ -152,7 +158,9 @@ function createLinkedSentences(transcript: Transcript, ebook: Ebook) {
         const found = findPlaced(sentence)
         if (found) return found
       }
-      return null
+      const [likeliest = -1] = anchors.length ? expected() : []
+      const estimate = likeliest < 0 ? null : placeAt(likeliest)
+      return estimate && { sentence, track: estimate.track.key, start: estimate.second }
     },
   }
 }

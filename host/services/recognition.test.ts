@@ -71,7 +71,7 @@ test('the words around the listener come first, and stay as they are when the re
   const left = ensureTranscript({ ...request, to: 60, urgent: true })
   const here = { ...request, from: 60, to: 120, urgent: true }
   const first = await ensureTranscript({ ...here, at: 90 })
-  expect(first.missingChunks).toBe(1)
+  expect(first).toMatchObject({ missingChunks: 1, isComing: true })
   const seconds = first.words.map(({ s }) => Math.round(s))
   expect(seconds).toEqual(expect.arrayContaining([90, 91, 92, 93, 94, 95, 96]))
   expect(seconds.length).toBeLessThan(20)
@@ -173,7 +173,7 @@ function findEngine(): number {
 
 test('a book is transcribed whole though the engine is killed in the middle', async () => {
   stopRecognition()
-  mkdirSync(join(folder, 'again'))
+  mkdirSync(join(folder, 'again'), { recursive: true })
   const job = {
     ...book,
     mapPath: uriOf('again/audiobook-transcript.jsonl'),
@@ -182,6 +182,6 @@ test('a book is transcribed whole though the engine is killed in the middle', as
     expiresAt: Infinity,
   }
   const transcribed = transcribeBook(job)
-  await vi.waitFor(() => process.kill(findEngine(), 'SIGKILL'))
+  await vi.waitFor(() => process.kill(findEngine(), 'SIGKILL'), 10_000)
   expect(await transcribed).toEqual({ outcome: 'finished', stored: 2, total: 2 })
 })

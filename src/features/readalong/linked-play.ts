@@ -66,6 +66,12 @@ import { linkedReadalongSentenceCleared, linkedSearchChanged } from './slice.ts'
 const OWN_PLACE_SECONDS = 30
 const END_SECONDS = 2
 const AUDIOBOOK_LOAD_MS = 20_000
+/** What wasn't recognised before is now, a few seconds of sound at a time. */
+const SEARCH_MS = 120_000
+/** The longest silence after Play. */
+const SEARCH_BEFORE_PLAY_MS = 6000
+/** Pages that are only turned over aren't looked for. */
+const TURN_SETTLE_MS = 700
 
 /** The loaded book's own place, which it may have reached in another copy, on a server or on another device. */
 async function findPlaceToPlay(store: Store): Promise<SeekTarget | null> {
@@ -94,10 +100,15 @@ async function findPlaceToPlay(store: Store): Promise<SeekTarget | null> {
 
   const page = ebook && ebookSettledAt >= audioSettledAt ? parseLocator(ebook.settledLocator) : null
   const row = await findResumePoint({ dispatch: store.dispatch, bookUuid, format }, book, tracks)
+  // of a page that the recording lacks, the row only tells its share of the text
+  const isApart = !!page && state.linkedReadalong.status === 'ready'
   // a finished book is heard again before it counts as begun
-  const own = row && row.reason !== 'completed-restart' ? row : null
+  const own = row && row.reason !== 'completed-restart' && !isApart ? row : null
+  const findPage = (searchMs?: number) =>
+    page && linkedUuid ? linkedSeekTarget(store, linkedUuid, bookUuid, page, searchMs) : null
   const target =
-    (page && linkedUuid ? await linkedSeekTarget(store, linkedUuid, bookUuid, page) : null) ??
+    (await findPage()) ??
+    (await findPage(SEARCH_BEFORE_PLAY_MS)) ??
     // the reader has just gone there: until the sentence is found, near it is better than the place they left
     (page && state.linkedReadalong.isSearching ? seekTargetAtFraction(store, locatorFraction(page)) : null) ??
     (own && { relativeUri: own.relativeUri, seconds: own.position })
@@ -150,20 +161,33 @@ async function findChosen(
   locator: Locator,
   playNear?: () => Promise<void>,
 ): Promise<{ target: SeekTarget | null; isLate: boolean }> {
-  const find = (recognizes: boolean) =>
-    linkedSeekTarget(store, ebookBookUuid, audioBookUuid, locator, recognizes)
+  const find = (searchMs?: number) => linkedSeekTarget(store, ebookBookUuid, audioBookUuid, locator, searchMs)
   store.dispatch(linkedSearchChanged({ isSearching: true }))
   try {
-    const known = await store.pause(find(false))
+    const known = await store.pause(find())
     if (known) return { target: known, isLate: false }
     await playNear?.()
     store.dispatch(linkedReadalongSentenceCleared())
     const isElsewhere = store.take(isOtherPlaceChosen).then(() => null)
-    return { target: await store.pause(Promise.race([find(true), isElsewhere])), isLate: true }
+    return { target: await store.pause(Promise.race([find(SEARCH_MS), isElsewhere])), isLate: true }
   } finally {
     // a newer move that cancelled this one goes on searching
     if (!store.signal.aborted) store.dispatch(linkedSearchChanged({ isSearching: false }))
   }
+}
+
+/** Where the audio speaks the page that was turned to. Null when it plays by then: Play has looked for the page itself. */
+async function findTurned(
+  store: Store & Pick<ListenerApi, 'pause' | 'delay'>,
+  ...[ebookBookUuid, audioBookUuid, locator]: [string, string, Locator]
+): Promise<SeekTarget | null> {
+  const find = (searchMs?: number) =>
+    store.pause(linkedSeekTarget(store, ebookBookUuid, audioBookUuid, locator, searchMs))
+  const known = await find()
+  if (known) return known
+  await store.delay(TURN_SETTLE_MS)
+  const found = getIsPlaying(store.getState()) ? null : await find(SEARCH_MS)
+  return getIsPlaying(store.getState()) ? null : found
 }
 
 const isReaderMove = isAnyOf(bookDoubleTapped, bookLocatorChanged, navItemPressed, bookmarkPressed)
@@ -193,10 +217,7 @@ export function startReaderFollowListeners(): void {
       const playNear = () => playAt(seekTargetAtFraction(store, locatorFraction(locator)))
       const { target, isLate } = isChosen
         ? await findChosen(store, bookUuid, audioBookUuid, locator, play ? playNear : undefined)
-        : {
-            target: await store.pause(linkedSeekTarget(store, bookUuid, audioBookUuid, locator)),
-            isLate: false,
-          }
+        : { target: await findTurned(store, bookUuid, audioBookUuid, locator), isLate: false }
       if (!target) return
       // it plays near there already, unless the listener has paused it
       if (play && isLate) return Storyteller.seekTo(target.relativeUri, target.seconds)

@@ -20,8 +20,6 @@ import { linkedReadalongNative } from '#app/platform/speech/recognition.ts'
 import { audiobookSecondsAt, bookSecondsAt, locateQueryFor, tracksOf } from './linked-seek-rules.ts'
 
 const LOOKUP_TIMEOUT_MS = 2000
-/** For a lookup that recognises some minutes first. */
-const SEARCH_TIMEOUT_MS = 120_000
 /** A longer move first records the place that it leaves. */
 export const KEEP_SPOT_BEFORE_MOVE_SECONDS = 120
 
@@ -45,23 +43,23 @@ const describeTrack = ({ uri, duration }: PlayerTrack) => ({
 
 /**
  * Where the audiobook speaks the ebook's sentence. Null where the device can't align the two, or not in time. It knows
- * the parts that were recognised before; with `recognizes` it takes its time and finds the others too.
+ * the parts that were recognised before; with `searchMs` it may take that long to find others.
  */
 export async function linkedSeekTarget(
   store: Store,
   ebookBookUuid: string,
   audioBookUuid: string,
   locator: Locator,
-  recognizes = false,
+  searchMs = 0,
 ): Promise<SeekTarget | null> {
   const aligner = linkedReadalongNative
   const query = locateQueryFor(locator)
   if (!aligner || !query) return null
   if ((await findLinkedEbookFor(audioBookUuid)) !== ebookBookUuid) return null
-  const tracks = recognizes
+  const tracks = searchMs
     ? tracksOf(getTracks(store.getState()), audioBookUuid).map(describeTrack)
     : undefined
-  const language = recognizes ? await getSpokenLanguage(audioBookUuid) : undefined
+  const language = searchMs ? await getSpokenLanguage(audioBookUuid) : undefined
   const fallBack = (reason: string) => {
     trail('locate.fallback', { book: anonId(audioBookUuid), reason })
     return null
@@ -72,8 +70,8 @@ export async function linkedSeekTarget(
       ebookDir: getLocalBookExtractedUrl(ebookBookUuid, 'ebook'),
     }
     const sentence = await withTimeout(
-      () => aligner.locate({ ...files, audioBookUuid, ebookBookUuid, ...query, tracks, language }),
-      recognizes ? SEARCH_TIMEOUT_MS : LOOKUP_TIMEOUT_MS,
+      () => aligner.locate({ ...files, audioBookUuid, ebookBookUuid, ...query, tracks, language, searchMs }),
+      LOOKUP_TIMEOUT_MS + searchMs,
     )
     return sentence && (seekTargetFor(getTracks(store.getState()), sentence) ?? fallBack('track-missing'))
   } catch (error) {

@@ -167,15 +167,14 @@ async function alignChunks(
       trackDuration: track.duration,
       maxChunks: 1,
       urgent,
-      // the first sentences soon; then the rest
-      ...(ahead === 0 && !incomplete.has(key) && { at: position }),
+      // the sentences that are heard come before the rest
+      ...(ahead === 0 && { at: position }),
       ...(trackAudioSource(track) === 'stream' && { stream: streamAccessFor(track, allowsCellular) }),
     }
     const answer = speech.ensureRange(request).catch((error: unknown) => ({ error }))
     const result = await api.pause(unlessListenerMoves(answer, isServed))
     if (!result) {
       asked.delete(key)
-      incomplete.delete(key)
       continue
     }
     if ('error' in result) {
@@ -222,8 +221,8 @@ async function alignChunks(
     if (transcribedChunks && transcribed % 60 === 0)
       logger.info(`[linkedReadalong] ${transcribed} min of audio aligned`)
     const retries = incomplete.get(key) ?? 0
-    if (result.missingChunks && retries < MAX_INCOMPLETE_RETRIES) {
-      incomplete.set(key, retries + 1)
+    if (result.isComing || (result.missingChunks && retries < MAX_INCOMPLETE_RETRIES)) {
+      if (!result.isComing) incomplete.set(key, retries + 1)
       asked.delete(key)
       await api.delay(PACE_MS)
     }

@@ -132,8 +132,6 @@ async function runLiveTranscript(run: Run): Promise<void> {
   const { api, speech } = run
   const allowsCellular = await streamFetchAllowsCellular()
   const asked = new Set<string>()
-  /** Of these, the first sentences are there. */
-  const begun = new Set<string>()
   const isServed = ({ currentTrack, position }: PlaybackSnapshot) =>
     !currentTrack || asked.has(`${trackKeyOf(currentTrack.uri)}:${chunkAt(position, currentTrack.duration)}`)
   let previousKey = ''
@@ -182,8 +180,8 @@ async function runLiveTranscript(run: Run): Promise<void> {
       .ensureTranscript({
         ...requestFor(run, track, { first: chunk, last: chunk }),
         maxChunks: 1,
-        // the first sentences soon; then the rest
-        ...(chunk === current && !begun.has(`${trackKey}:${chunk}`) && { at: position }),
+        // the sentences that are heard come before the rest
+        ...(chunk === current && { at: position }),
         urgent,
         stream,
       })
@@ -191,7 +189,6 @@ async function runLiveTranscript(run: Run): Promise<void> {
     const answer = await api.pause(unlessListenerMoves(asking, isServed))
     if (!answer) {
       asked.delete(`${trackKey}:${chunk}`)
-      begun.delete(`${trackKey}:${chunk}`)
       continue
     }
     if (!('error' in answer)) {
@@ -201,7 +198,6 @@ async function runLiveTranscript(run: Run): Promise<void> {
         logger.debug(`[transcript] ${trackKey} chunk ${chunk}: ${answer.words.length} words`)
       if (answer.missingChunks) {
         asked.delete(`${trackKey}:${chunk}`)
-        begun.add(`${trackKey}:${chunk}`)
         // a recognizer that is busy answers at once, and would keep this loop spinning
         await api.delay(250)
       }

@@ -19,7 +19,7 @@ export type TranscriptRequest = {
   to: number
   /** 0 reads stored words only; 1 transcribes at most one missing chunk. */
   maxChunks: number
-  /** Where the listener is: the answer may come as soon as the words there are known, with the chunk still missing. */
+  /** Where the listener is: the answer may come as soon as the words there are known, while the rest is coming. */
   at?: number
   urgent?: boolean
   stream?: StreamAccess
@@ -37,7 +37,8 @@ export type BookTranscriptJob = {
 }
 type AlignedBooks = { mapPath: string; ebookDir: string; audioBookUuid: string; ebookBookUuid: string }
 export type BackgroundFillJob = AlignedBooks & Pick<BookTranscriptJob, 'tracks' | 'expiresAt' | 'language'>
-type ChunkCounts = { missingChunks: number; transcribedChunks: number }
+/** `isComing`: the missing chunk is being transcribed, and some of it is here. */
+type ChunkCounts = { missingChunks: number; transcribedChunks: number; isComing?: boolean }
 
 /** On-device speech recognition, and alignment of what it hears with an ebook. Error texts carry an "LR_…" code. */
 export type SpeechRecognition = {
@@ -60,8 +61,9 @@ export type SpeechRecognition = {
   streamFileLength: (request: { audioPath: string; stream: StreamAccess }) => Promise<AudioLength>
 
   /**
-   * Finds where a sentence of the ebook is spoken, in the words that are stored. With `tracks` it then recognises minutes
-   * until it comes upon the sentence, which takes some seconds; a later search ends an earlier one.
+   * Finds where a sentence of the ebook is spoken, in the words that are stored. With `tracks` it then recognises a few
+   * seconds here and there until it comes upon the sentence. After `searchMs`, or for a sentence that isn't read, it
+   * estimates the place. A later search ends an earlier one.
    */
   locate: (
     request: AlignedBooks & {
@@ -69,6 +71,7 @@ export type SpeechRecognition = {
       highlight?: string
       before?: string
       progression?: number
+      searchMs?: number
     } & Partial<Pick<BookTranscriptJob, 'tracks' | 'language'>>,
   ) => Promise<{ trackKey: string; start: number } | null>
   ensureRange: (request: TranscriptRequest & AlignedBooks & { relativeUrl: string }) => Promise<
