@@ -45,6 +45,18 @@ test('stored values lie over the defaults, one level deep', () => {
   expect(mergeStoredPreferences([])).toEqual(defaultPreferences)
 })
 
+test('of a setting, the damaged fields and entries give way', () => {
+  const swap = { word: 'Siobhan', sayAs: 'Shivawn' }
+  const { typography, layout, ttsNarration } = mergeStoredPreferences([
+    { name: 'typography', value: { scale: 'big', lineHeight: null, fontFamily: 7, topMargin: 12 } },
+    { name: 'layout', value: { columns: 2 } },
+    { name: 'ttsNarration', value: { textCleanup: [], soundsLike: [null, swap, { word: 1 }], piperVoiceId: 'a' } },
+  ])
+  expect(typography).toEqual({ ...defaultPreferences.typography, topMargin: 12 })
+  expect(layout).toEqual({ columns: 2 })
+  expect(ttsNarration).toEqual({ ...defaultPreferences.ttsNarration, soundsLike: [swap], piperVoiceId: 'a' })
+})
+
 test('a damaged setting gives way to its default and says so', async () => {
   const warned = vi.spyOn(logger, 'warn')
   await rawDb.execute(

@@ -23,9 +23,38 @@ export function readStoredPreference({ name, value }: StoredPreference): [name: 
 
 const kindOf = (value: unknown) => (Array.isArray(value) ? 'list' : isRecord(value) ? 'record' : 'single')
 
+/** The texts without which screens can't show an entry of these lists. */
+const TEXTS_OF_ENTRIES: Record<string, string[]> = {
+  colorThemes: ['name', 'foreground', 'background'],
+  customFonts: ['name', 'filename', 'type'],
+  soundsLike: ['word', 'sayAs'],
+}
+const withSoundEntries = (name: string, value: unknown): unknown =>
+  Array.isArray(value) && name in TEXTS_OF_ENTRIES
+    ? value.filter(
+        (entry) => isRecord(entry) && TEXTS_OF_ENTRIES[name]!.every((text) => typeof entry[text] === 'string'),
+      )
+    : value
+
+/** In place of "auto" there can be a number, and anything where there is no default. */
+const isOfDefaultKind = (value: unknown, fallback: unknown): boolean =>
+  (fallback ?? null) === null ||
+  (kindOf(value) === kindOf(fallback) && typeof value === typeof fallback) ||
+  (fallback === 'auto' && typeof value === 'number')
+
+/** Without the fields that are damaged: the defaults take their place. */
+const soundFields = (value: object, fallback: object): object =>
+  Object.fromEntries(
+    Object.entries(value).flatMap(([name, field]) =>
+      isOfDefaultKind(field, (fallback as Record<string, unknown>)[name])
+        ? [[name, withSoundEntries(name, field)]]
+        : [],
+    ),
+  )
+
 /**
  * Stored values over the defaults, one level deep. Of rows with the same name the last counts. What should be a record or
- * a list and isn't counts as damaged: nobody could start the app with it.
+ * a list and isn't counts as damaged: nobody could start the app with it. They can come from another device or a backup.
  */
 export function mergeStoredPreferences(
   rows: readonly StoredPreference[],
@@ -41,7 +70,8 @@ export function mergeStoredPreferences(
     if (kind === 'single') merged[name] = value
     else if (kindOf(value) !== kind)
       logger.warn(`[preferences] the value stored for ${name} is no ${kind}, so it is left out`)
-    else merged[name] = kind === 'record' ? { ...(fallback as object), ...(value as object) } : value
+    else if (kind === 'list') merged[name] = withSoundEntries(name, value)
+    else merged[name] = { ...(fallback as object), ...soundFields(value as object, fallback as object) }
   }
   return merged as GlobalPreferences
 }
