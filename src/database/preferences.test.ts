@@ -50,7 +50,10 @@ test('of a setting, the damaged fields and entries give way', () => {
   const { typography, layout, ttsNarration } = mergeStoredPreferences([
     { name: 'typography', value: { scale: 'big', lineHeight: null, fontFamily: 7, topMargin: 12 } },
     { name: 'layout', value: { columns: 2 } },
-    { name: 'ttsNarration', value: { textCleanup: [], soundsLike: [null, swap, { word: 1 }], piperVoiceId: 'a' } },
+    {
+      name: 'ttsNarration',
+      value: { textCleanup: [], soundsLike: [null, swap, { word: 1 }], piperVoiceId: 'a' },
+    },
   ])
   expect(typography).toEqual({ ...defaultPreferences.typography, topMargin: 12 })
   expect(layout).toEqual({ columns: 2 })

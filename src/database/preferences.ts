@@ -32,7 +32,8 @@ const TEXTS_OF_ENTRIES: Record<string, string[]> = {
 const withSoundEntries = (name: string, value: unknown): unknown =>
   Array.isArray(value) && name in TEXTS_OF_ENTRIES
     ? value.filter(
-        (entry) => isRecord(entry) && TEXTS_OF_ENTRIES[name]!.every((text) => typeof entry[text] === 'string'),
+        (entry) =>
+          isRecord(entry) && TEXTS_OF_ENTRIES[name]!.every((text) => typeof entry[text] === 'string'),
       )
     : value
 

@@ -171,6 +171,26 @@ test('statuses go both ways, and those of unknown books stay in the record', asy
   ).toMatchObject({ statusUuid: (await getStatusByName('Completed')).uuid, dirty: 'elsewhere' })
 })
 
+test('of two statuses that were set apart, the later holds, also when it takes back what was never published', async () => {
+  await addBooks('apart')
+  const entry = async () => JSON.parse(String((await read('Statuses'))?.entries))['key-apart']
+  const setThere = (status: string, timestamp: number) =>
+    write('Statuses', 'Statuses', {
+      entries: JSON.stringify({ 'key-apart': { status, timestamp } }),
+      updatedAt: Date.now(),
+    })
+  for (const name of ['Completed', 'Unread'] as const)
+    await upsertBookStatus('apart', (await getStatusByName(name)).uuid)
+  await setThere('Reading', Date.now() - 60_000)
+  await sync()
+  expect(await entry()).toMatchObject({ status: 'Unread' })
+  expect((await getBookRow('apart'))?.status?.name).toBe('Unread')
+  await upsertBookStatus('apart', (await getStatusByName('Completed')).uuid)
+  await setThere('Reading', Date.now() + 60_000)
+  await sync()
+  expect((await getBookRow('apart'))?.status?.name).toBe('Reading')
+})
+
 test('a place ahead is taken; one behind, or one that is no place, is not', async () => {
   for (const [uuid, locator, progression] of [
     ['a', place(0.8), 0.8],

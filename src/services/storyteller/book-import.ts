@@ -111,7 +111,8 @@ async function writeStatuses(handle: Handle, books: ImportedBook[]): Promise<voi
     return status ? [{ uuid: randomUUID(), bookUuid, statusUuid: status.uuid }] : []
   })
   // a status that was changed here and not yet sent stays
-  const unlessDirty = sql`on conflict (book_uuid) do update set status_uuid = excluded.status_uuid where dirty = 'false'`
+  const unlessDirty = sql`on conflict (book_uuid) do update set status_uuid = excluded.status_uuid
+    where dirty = 'false' and status_uuid <> excluded.status_uuid`
   await insertRows(handle, 'bookToStatus', rows, unlessDirty)
 }
 

@@ -21,8 +21,11 @@ const RESTORED = 0
 type StatusEntry = { status: string; timestamp: number }
 type Entries = ReadonlyMap<string, StatusEntry>
 
-/** `editedAt` is when somebody last set it on this device. Missing for one that came from a server or another device. */
-type LocalStatus = { status: string; editedAt?: number }
+/**
+ * `setAt` has only whole seconds, and is missing for a book that has no status. `byReader`: it was set on this device,
+ * and came neither from a server nor from another device.
+ */
+type LocalStatus = { status: string; setAt?: number; byReader?: boolean }
 
 /**
  * `local` has the status of every book key that this device knows, `snapshot` the entries that it last published or
@@ -38,18 +41,20 @@ export function reconcileStatuses(
   const adopted = new Map<string, StatusEntry>()
   const applies: (StatusEntry & { bookKey: string })[] = []
   let pushed = 0
-  for (const [bookKey, { status, editedAt = 0 }] of local) {
+  for (const [bookKey, { status, setAt = now, byReader = false }] of local) {
     const [last, theirs] = [snapshot.get(bookKey), remote.get(bookKey)]
     const isChanged = status !== (last?.status ?? DEFAULT_STATUS)
-    const isEditedSince =
-      isChanged && (last?.timestamp === RESTORED || editedAt > (theirs?.timestamp ?? editedAt))
-    if (theirs && !isEditedSince && (!last || theirs.timestamp > last.timestamp)) {
+    // also one that was set and set back since the last pass
+    const isEdited = byReader && (isChanged || setAt > (last?.timestamp ?? 0))
+    const isLatest = isEdited && !!theirs && setAt + 1000 > theirs.timestamp
+    const isEditedSinceRestore = isChanged && last?.timestamp === RESTORED
+    if (theirs && !isLatest && !isEditedSinceRestore && (!last || theirs.timestamp > last.timestamp)) {
       if (theirs.status !== status) applies.push({ bookKey, ...theirs })
-    } else if (isChanged) {
+    } else if (isChanged || (isLatest && theirs.status !== status)) {
       // later than what it replaces, also when that came from a device whose clock is ahead
       record.set(bookKey, {
         status,
-        timestamp: Math.max(now, (last?.timestamp ?? 0) + 1, (theirs?.timestamp ?? 0) + 1),
+        timestamp: Math.max(Math.min(setAt, now), (last?.timestamp ?? 0) + 1, (theirs?.timestamp ?? 0) + 1),
       })
       pushed++
     }
@@ -84,7 +89,7 @@ async function applyStatuses(
 }
 
 async function readStatuses() {
-  const [{ keyByUuid, uuidByKey }, assignments, snapshot] = await Promise.all([
+  const [{ keyByUuid, uuidByKey, departed }, assignments, snapshot] = await Promise.all([
     bookKeyMaps(),
     db
       .selectFrom('bookToStatus')
@@ -96,14 +101,14 @@ async function readStatuses() {
   const statusOf = new Map(
     assignments.map(({ bookUuid, name, dirty, updatedAt }) => [
       bookUuid,
-      { status: name, ...(dirty === 'true' && { editedAt: parseDbTimestamp(updatedAt) }) },
+      { status: name, setAt: parseDbTimestamp(updatedAt), byReader: dirty === 'true' },
     ]),
   )
   const local = new Map<string, LocalStatus>()
   for (const [uuid, key] of keyByUuid)
     if ((local.get(key)?.status ?? DEFAULT_STATUS) === DEFAULT_STATUS)
       local.set(key, statusOf.get(uuid) ?? { status: DEFAULT_STATUS })
-  return { local, uuidByKey, snapshot }
+  return { local, uuidByKey, departed, snapshot }
 }
 
 /** By book key, without the unread ones. */
@@ -123,7 +128,7 @@ export async function noteRestoredStatuses(before: Readonly<Record<string, strin
 }
 
 export async function syncStatusesOnce(): Promise<{ pushed: number; applied: number }> {
-  const { local, uuidByKey, snapshot } = await readStatuses()
+  const { local, uuidByKey, departed, snapshot } = await readStatuses()
   const remote = decodeEntries((await fetchRecord(STATUS_RECORD_NAME))?.entries, ({ status, timestamp }) =>
     typeof status === 'string' ? { status, timestamp: numberOf(timestamp) } : null,
   )
@@ -133,8 +138,8 @@ export async function syncStatusesOnce(): Promise<{ pushed: number; applied: num
   if (entries !== encodeEntries(remote))
     await putRecord(STATUS_RECORD_NAME, STATUS_RECORD_NAME, { entries, updatedAt: Date.now() })
   for (const [key, entry] of adopted) snapshot.set(key, entry)
-  // a book that comes back under another uuid is unread at first, and nobody has said so
-  for (const key of snapshot.keys()) if (!local.has(key)) snapshot.delete(key)
+  // a book that left for good is unread when it is added again, and nobody has said so
+  for (const key of snapshot.keys()) if (!local.has(key) && !departed.has(key)) snapshot.delete(key)
   await snapshot.save()
   logger.info(`[icloud-sync] status pass: pushed=${pushed} applied=${applied} entries=${record.size}`)
   return { pushed, applied }
