@@ -1,6 +1,7 @@
 import { createTimeSlicer } from '#app/core/idle.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import { enterPhase } from '#app/core/performance/marks.ts'
+import { followChangedIds } from '#app/database/books/changed-ids.ts'
 import { setServerLastSyncedAt } from '#app/database/servers/servers.ts'
 import { bearerHeader } from '#app/features/downloads/runners/transfer.ts'
 import {
@@ -46,6 +47,13 @@ async function listCatalog(auth: AbsAuth) {
   return { items: items.flat(), shows: shows.flat(), seriesNames, isWhole }
 }
 
+const listedBook = ({ remoteId, title, creators = [], formats }: RemoteBook) => ({
+  id: remoteId,
+  title,
+  authors: creators.flatMap(({ name, role }) => (role === 'aut' ? name : [])),
+  formats: formats.map(({ kind }) => kind),
+})
+
 /** Nothing is written or pruned unless the whole catalog could be listed. */
 export async function syncAbsLibrary(
   serverUuid: string,
@@ -63,6 +71,7 @@ export async function syncAbsLibrary(
   }
   slicer.finish()
   records.push(...shows.map((show) => absPodcastRemoteBook(show, auth.baseUrl)))
+  if (isWhole) await followChangedIds(serverUuid, 'opdsEntryId', records.map(listedBook))
   const knownIds = await filterKnownServerBookIds(serverUuid, listedIds)
 
   enterPhase(phase, 'abs upsert')

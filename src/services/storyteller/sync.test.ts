@@ -215,6 +215,25 @@ test('a book that leaves and returns has its place again, and a download stays',
   ).toEqual([{ downloadStatus: 'DOWNLOADED' }])
 })
 
+test('a book that was uploaded again keeps its row, unless two could be meant', async () => {
+  const moved = peer.addBook({ title: 'Moved', authors: ['Ida Lund'] })
+  const twins = ['Twin', 'Twin'].map((title) => peer.addBook({ title }))
+  peer.addBook({ title: 'Stays' })
+  await sync()
+  const before = await local(moved)
+  await upsertBookPosition(before.uuid, JSON.stringify({ href: 'a.html' }), 5)
+  await markDownloaded(before.uuid)
+  const twinBefore = await local(twins[0]!)
+  for (const { uuid } of [moved, ...twins]) peer.books.delete(uuid)
+  const again = peer.addBook({ title: 'Moved', authors: ['Ida Lund'], description: 'Again' })
+  const twin = peer.addBook({ title: 'Twin' })
+  await sync()
+  expect(await local(again)).toMatchObject({ uuid: before.uuid, description: 'Again' })
+  expect(await getBookPosition(before.uuid)).toMatchObject({ timestamp: 5 })
+  expect((await local(twin)).uuid).not.toBe(twinBefore.uuid)
+  expect(await titles()).toEqual(['Moved', 'Stays', 'Twin'])
+})
+
 test('a list that lacks most of the library counts only when the server repeats it', async () => {
   const books = Array.from({ length: 30 }, (_, number) => peer.addBook({ title: `Book ${number}` }))
   await sync()

@@ -1,0 +1,106 @@
+import { sql } from 'kysely'
+import { logger } from '#app/core/logging/logger.ts'
+import { db } from '#app/database/handles.ts'
+import { decodeJsonObject } from '#app/database/json-columns.ts'
+import { vetoPair } from '#app/database/links/link-plans.ts'
+import { insertVetoes } from '#app/database/links/link-vetoes.ts'
+import type { BookFormat, BookMetadata } from '#app/database/schema.ts'
+import { valueList } from '#app/database/value-list.ts'
+
+/*
+ * Servers give a book another id when its folder moves or its file is uploaded again. What a reader made of it hangs on
+ * the library's row, so the row takes the new id, with its download and its links.
+ */
+
+type ListedBook = { id: string; title: string; authors: readonly string[]; formats: readonly BookFormat[] }
+
+const nameOf = ({ title, authors, formats }: Omit<ListedBook, 'id'>): string =>
+  JSON.stringify([
+    title.trim().toLowerCase(),
+    authors.map((name) => name.trim().toLowerCase()).toSorted(),
+    formats.toSorted(),
+  ])
+/** Two editions can have one name: then nobody knows which is which. */
+const uniqueByName = <Book extends Omit<ListedBook, 'id'>>(books: readonly Book[]): Map<string, Book> =>
+  new Map(
+    [...Map.groupBy(books, nameOf)].flatMap(([name, [book, ...others]]) =>
+      book && !others.length ? [[name, book]] : [],
+    ),
+  )
+
+async function describeBooks(uuids: readonly string[]) {
+  const { rows } = await sql<{
+    uuid: string
+    title: string | null
+    base: unknown
+    authors: string[]
+    formats: BookFormat[]
+  }>`select book.uuid, title, base,
+      (select json_group_array(name) from book_to_creator link join creator on creator.uuid = creator_uuid
+        where link.book_uuid = book.uuid and role = 'aut') as authors,
+      (select json_group_array(format) from (select 'ebook' as format from ebook where book_uuid = book.uuid
+        union all select 'audiobook' from audiobook where book_uuid = book.uuid
+        union all select 'readaloud' from readaloud where book_uuid = book.uuid)) as formats
+    from book left join book_metadata_override own on own.book_uuid = book.uuid
+    where book.uuid in ${valueList(uuids)}`.execute(db)
+  return rows.map(({ base, ...book }) => {
+    // what the server said before the reader edited it
+    const given = (decodeJsonObject(base) ?? {}) as BookMetadata
+    return { ...book, title: given.title ?? book.title ?? '', authors: given.authors ?? book.authors }
+  })
+}
+
+/** Call with the server's whole list, before it is imported. Returns how many books took a new id. */
+export async function followChangedIds(
+  serverUuid: string,
+  column: 'serverBookUuid' | 'opdsEntryId',
+  list: readonly ListedBook[],
+): Promise<number> {
+  const held = await db
+    .selectFrom('book')
+    .select(['uuid', sql.ref<string>(column).as('id')])
+    .where('serverUuid', '=', serverUuid)
+    .where(column, 'is not', null)
+    .execute()
+  const [listed, known] = [new Set(list.map(({ id }) => id)), new Set(held.map(({ id }) => id))]
+  const added = list.filter(({ id }) => !known.has(id))
+  const lost = new Map(held.flatMap(({ uuid, id }) => (listed.has(id) ? [] : [[uuid, id]])))
+  if (!added.length || !lost.size) return 0
+
+  const successors = uniqueByName(added)
+  const moves = [...uniqueByName(await describeBooks([...lost.keys()]))].flatMap(([name, { uuid }]) => {
+    const successor = successors.get(name)
+    return successor ? [{ uuid, from: lost.get(uuid)!, to: successor.id }] : []
+  })
+  for (const { uuid, from, to } of moves)
+    await db.transaction().execute(async (transaction) => {
+      // without its stamp, the import writes it again with its new addresses
+      await transaction
+        .updateTable('book')
+        .set({ [column]: to, serverUpdatedAt: null })
+        .where('uuid', '=', uuid)
+        .execute()
+      // these name the server's tracks by the old id
+      const isStreamed = sql<boolean>`book_uuid = ${uuid} and download_status not in ('DOWNLOADED', 'DOWNLOADING')`
+      await transaction
+        .updateTable('audiobook')
+        .set({ manifest: null, chaptersSyncedAt: null })
+        .where(isStreamed)
+        .execute()
+      await transaction.updateTable('readaloud').set({ audioManifest: null }).where(isStreamed).execute()
+      await transaction.updateTable('bookLink').set({ bookKey: to }).where('bookUuid', '=', uuid).execute()
+      const vetoes = await transaction
+        .selectFrom('bookLinkVeto')
+        .select(['bookKeyA', 'bookKeyB'])
+        .where((is) => is.or([is('bookKeyA', '=', from), is('bookKeyB', '=', from)]))
+        .execute()
+      const others = vetoes.map(({ bookKeyA, bookKeyB }) => (bookKeyA === from ? bookKeyB : bookKeyA))
+      await insertVetoes(
+        transaction,
+        others.map((other) => vetoPair(to, other)),
+        'The server gave the book another id',
+      )
+    })
+  if (moves.length) logger.info(`[BookSync] ${moves.length} book(s) of ${serverUuid} have a new id`)
+  return moves.length
+}
