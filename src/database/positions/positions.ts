@@ -132,11 +132,14 @@ export async function refinePlace(bookUuid: string, place: Locator): Promise<voi
   )
 }
 
-/** A reading begins with a reset, and when a finished book settles before its end again. */
+/**
+ * A reading begins with a reset, and when a finished book settles before its end again: after the one before it, even if
+ * that began on a computer whose clock is ahead.
+ */
 const startedAtWith = (place: RawBuilder<unknown>, at: RawBuilder<number>) =>
   sql<number | null>`case when ${progressOf(place)} < ${PLACEHOLDER_MAX_PROGRESSION}
     or ${progressOf(place)} < ${COMPLETION_THRESHOLD} and ${progressOf(sql`position.settled_locator`)} >= ${COMPLETION_THRESHOLD}
-    then ${at} else position.started_at end`
+    then max(${at}, coalesce(position.started_at + 1, 0)) else position.started_at end`
 
 export async function noteReadingBegan(bookUuid: string, startedAt: number): Promise<void> {
   await db.updateTable('position').set({ startedAt }).where('bookUuid', '=', bookUuid).execute()

@@ -260,6 +260,14 @@ test.each([0, 10, -1440])(
     await sofa.run('readTo', 'novel', 0.05)
     for (let round = 0; round < 3; round++) await exchange()
     expect(await places()).toEqual([0.05, 0.05])
+    for (const device of [sofa, desk]) {
+      await device.run('startAgain', 'novel')
+      for (let round = 0; round < 3; round++) await exchange()
+      expect(await places()).toEqual([0, 0])
+      await sofa.run('readTo', 'novel', 0.07)
+      for (let round = 0; round < 3; round++) await exchange()
+      expect(await places()).toEqual([0.07, 0.07])
+    }
   },
   60_000,
 )
