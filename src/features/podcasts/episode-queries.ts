@@ -96,6 +96,26 @@ const hasSameFacts = (
   factColumns.every((column) => stored[column] === (facts[column] ?? null)) &&
   JSON.stringify(stored.chapters) === JSON.stringify(facts.chapters)
 
+type EpisodeNames = Pick<PodcastEpisodeFacts, 'episodeId' | 'guid' | 'title' | 'publishedAt'>
+/** Of the episodes that the list lacks, those that it has under another id: their files were fetched again. By old id. */
+function findChangedIds(stored: readonly EpisodeNames[], listed: readonly EpisodeNames[]): Map<string, string> {
+  const nameOf = ({ guid, title, publishedAt }: EpisodeNames) => guid ?? JSON.stringify([title, publishedAt])
+  const without = (episodes: readonly EpisodeNames[], others: readonly EpisodeNames[]) => {
+    const ids = new Set(others.map(({ episodeId }) => episodeId))
+    return Map.groupBy(
+      episodes.filter(({ episodeId }) => !ids.has(episodeId)),
+      nameOf,
+    )
+  }
+  const added = without(listed, stored)
+  return new Map(
+    [...without(stored, listed)].flatMap(([name, [old, ...twins]]) => {
+      const [successor, ...others] = added.get(name) ?? []
+      return old && successor && !twins.length && !others.length ? [[old.episodeId, successor.episodeId]] : []
+    }),
+  )
+}
+
 /** Makes the stored list match `episodes`. One that left the source stays behind the others when it was played or downloaded. */
 export async function replacePodcastEpisodes(
   bookUuid: string,
@@ -108,8 +128,20 @@ export async function replacePodcastEpisodes(
       logSkippedWrite('podcast episodes', 'book')
       return { written: 0, removed: 0 }
     }
+    const before = await getPodcastEpisodes(bookUuid, transaction)
+    const changedIds = findChangedIds(before, episodes)
+    for (const [episodeId, next] of changedIds)
+      await transaction
+        .updateTable('podcastEpisode')
+        .set({ episodeId: next })
+        .where('bookUuid', '=', bookUuid)
+        .where('episodeId', '=', episodeId)
+        .execute()
     const stored = new Map(
-      (await getPodcastEpisodes(bookUuid, transaction)).map((episode) => [episode.episodeId, episode]),
+      before.map((episode) => {
+        const episodeId = changedIds.get(episode.episodeId) ?? episode.episodeId
+        return [episodeId, { ...episode, episodeId }]
+      }),
     )
     const listedIds = new Set(episodes.map(({ episodeId }) => episodeId))
     const gone = [...stored.values()].filter(({ episodeId }) => !listedIds.has(episodeId))

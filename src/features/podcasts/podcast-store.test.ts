@@ -73,6 +73,24 @@ test('a new episode list keeps progress and downloads, and writes only what chan
   expect(await podcastDownloadFootprint(['show'])).toEqual(new Map([['show', { bytes: 10, manual: false }]]))
 })
 
+test('an episode that the server fetched again under another id keeps its progress and its file', async () => {
+  await addBooks({ refetched: { audiobook: 'NONE' } })
+  await writePodcastShow('refetched', show, 100)
+  const facts = { title: 'Salt', publishedAt: 5 }
+  await replacePodcastEpisodes('refetched', [episode('old', facts), episode('a'), episode('b')], 'one', 100)
+  await setEpisodePlayed('refetched', ['old', 'a'], true, 150)
+  await setEpisodeDownloadStatus('refetched', ['old'], 'DOWNLOADED', 'manual')
+  const twins = ['c', 'd'].map((id) => episode(id, { title: 'a' }))
+  await replacePodcastEpisodes('refetched', [episode('new', facts), ...twins, episode('b')], 'two', 200)
+  expect(await getPodcastEpisodes('refetched')).toMatchObject([
+    { episodeId: 'new', finishedAt: 150, localFilename: 'episode-old.m4a', audioUrl: 'https://s/new' },
+    { episodeId: 'c', finishedAt: null },
+    { episodeId: 'd', finishedAt: null },
+    { episodeId: 'b' },
+    { episodeId: 'a', finishedAt: 150 },
+  ])
+})
+
 test('nothing is written for a show whose book is gone', async () => {
   await writePodcastShow('gone', show, 1)
   expect(await replacePodcastEpisodes('gone', [episode('a')], null, 1)).toEqual({ written: 0, removed: 0 })

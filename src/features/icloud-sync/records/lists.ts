@@ -215,9 +215,12 @@ export async function syncListsOnce(dispatch: AppDispatch) {
       const { list, push, apply } = decision
       if (push) await putRecord(listRecordName(uuid), 'List', listToFields(list))
       if (apply) await applyList(uuid, list, pass)
-      // also where nothing changed: books that left with their server come back under other uuids
-      if (list.bookKeys.every((key) => maps.uuidByKey.has(key))) pending.delete(uuid)
-      else pending.set(uuid, list.bookKeys)
+      // also where nothing changed: books that went with their server come back under other uuids, off the list.
+      // One that only left its server's listing is still on it
+      const isMissing = (key: string) =>
+        !maps.uuidByKey.has(key) && (apply || pending.has(uuid) || !maps.departed.has(key))
+      if (list.bookKeys.some(isMissing)) pending.set(uuid, list.bookKeys)
+      else pending.delete(uuid)
       counts.pushed += Number(push)
       counts.pulled += Number(apply)
       baseKeys.set(uuid, list.bookKeys)
