@@ -98,7 +98,10 @@ const hasSameFacts = (
 
 type EpisodeNames = Pick<PodcastEpisodeFacts, 'episodeId' | 'guid' | 'title' | 'publishedAt'>
 /** Of the episodes that the list lacks, those that it has under another id: their files were fetched again. By old id. */
-function findChangedIds(stored: readonly EpisodeNames[], listed: readonly EpisodeNames[]): Map<string, string> {
+function findChangedIds(
+  stored: readonly EpisodeNames[],
+  listed: readonly EpisodeNames[],
+): Map<string, string> {
   const nameOf = ({ guid, title, publishedAt }: EpisodeNames) => guid ?? JSON.stringify([title, publishedAt])
   const without = (episodes: readonly EpisodeNames[], others: readonly EpisodeNames[]) => {
     const ids = new Set(others.map(({ episodeId }) => episodeId))

@@ -8,7 +8,7 @@ import { startRoyalRoad } from '../../../test/servers/royal-road.ts'
 import { openRoyalRoadChapter } from './book.ts'
 import { fetchFeed } from './feed.ts'
 import { parsePageMessage } from './page-script.ts'
-import { followRoyalRoadFiction } from './queries.ts'
+import { followRoyalRoadFiction, unfollowRoyalRoadFiction } from './queries.ts'
 
 await openLibrary()
 const site = await startRoyalRoad()
@@ -66,5 +66,9 @@ test(
     site.fail('/fiction/42/story/chapter/2/name', { cutAfter: 0 })
     await expect(openRoyalRoadChapter('42', '2')).rejects.toMatchObject({ reason: 'error' })
     expect(await read('rr-2.xhtml')).toContain("This chapter hasn't loaded yet")
+
+    await unfollowRoyalRoadFiction('42')
+    await followRoyalRoadFiction('42', await fetchFeed('42'))
+    expect(await openRoyalRoadChapter('42', '4')).toMatchObject({ bookUuid })
   },
 )

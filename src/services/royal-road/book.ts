@@ -1,6 +1,8 @@
+import { sql } from 'kysely'
 import { logger } from '#app/core/logging/logger.ts'
 import { getBookRow } from '#app/database/books/book-query.ts'
 import { createBook, updateBook } from '#app/database/books/books.ts'
+import { bookIsRoyalRoad } from '#app/database/books/serials.ts'
 import { db } from '#app/database/handles.ts'
 import { decodeJsonObject } from '#app/database/json-columns.ts'
 import { getBookPosition } from '#app/database/positions/positions.ts'
@@ -16,7 +18,11 @@ import {
 } from '#app/features/serials/epub-folder.ts'
 import { completeChapter } from '#app/features/serials/pictures.ts'
 import { reconcileSerialProgress } from '#app/features/serials/progress.ts'
-import { ROYAL_ROAD_IDENTIFIER_PREFIX, withSourceLink } from '#app/features/serials/serial-kinds.ts'
+import {
+  ROYAL_ROAD_IDENTIFIER_PREFIX,
+  sourceLinkParagraph,
+  withSourceLink,
+} from '#app/features/serials/serial-kinds.ts'
 import { wrapInDocument } from '#app/features/serials/xhtml.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { createSerializer } from '#app/lib/serialized.ts'
@@ -71,13 +77,27 @@ async function ensureStory(follow: RoyalRoadFollow): Promise<RoyalRoadFollow> {
   return (await getRoyalRoadFollow(follow.fictionId)) ?? follow
 }
 
+/** Unfollowing leaves the book in the library. When the story is followed again, it is found by its source link. */
+async function findEarlierBook(fictionId: string): Promise<string | null> {
+  const [link = ''] = sourceLinkParagraph(fictionUrl(fictionId), '').split('</a>')
+  const book = await db
+    .selectFrom('book')
+    .select('uuid')
+    .where(sql<boolean>`server_uuid is null and substr(description, 1, ${link.length}) = ${link}`)
+    .where(sql<boolean>`not ${bookIsRoyalRoad()}`)
+    .executeTakeFirst()
+  if (book) await setRoyalRoadBook(fictionId, book.uuid)
+  return book?.uuid ?? null
+}
+
 async function ensureBook({
   fictionId,
-  bookUuid,
   title,
   author,
   coverUrl,
+  ...follow
 }: RoyalRoadFollow): Promise<string> {
+  const bookUuid = follow.bookUuid ?? (await findEarlierBook(fictionId))
   const book = bookUuid ? await getBookRow(bookUuid) : null
   const description = withSourceLink(
     book?.description ?? null,
