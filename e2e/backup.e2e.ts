@@ -200,7 +200,7 @@ test('a third, new computer restores the backup in the cloud, and is signed in',
   await first.find('switch', 'Back Up to iCloud').click()
   await first.press('Back Up Now')
   await first.type('Set Passphrase', passphrase)
-  await seen(first.page, /on this iPhone and in iCloud Drive/).waitFor()
+  await seen(first.page, /on this computer and in iCloud Drive/).waitFor()
 
   const third = await startComputer('--cloud', cloudFolder)
   await third.press('Restore from iCloud')
@@ -269,7 +269,7 @@ test('on a new computer a restored book that was imported asks for its file, and
   await old.open('settings/server-backup')
   await old.press('Back Up Now')
   await old.type('Set Passphrase', passphrase)
-  await seen(old.page, /on this iPhone/).waitFor()
+  await seen(old.page, /on this computer/).waitFor()
   const [backup] = globSync(join(old.host.data, '**/backup-*.zip'))
 
   const next = await startComputer()

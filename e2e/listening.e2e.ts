@@ -100,7 +100,7 @@ test(
     await button(page, 'Rewind 15 seconds').click()
     await soon(() => position(page)).toBe(60)
 
-    await button(page, 'Playback speed').click()
+    await button(page, /^Playback speed/).click()
     await button(page, '1.5x speed').click()
     await page.keyboard.press('Escape')
     await sheetClosed(page)

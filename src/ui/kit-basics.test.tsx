@@ -83,8 +83,7 @@ test('a row is one button; a control at its end is another', () => {
       <ListRow title="Locked" onPress={open} disabled />
     </>,
   )
-  const row = screen.getByRole('button', { name: 'Downloads' })
-  expect(row.getAttribute('aria-valuetext')).toBe('3 books')
+  const row = screen.getByRole('button', { name: 'Downloads, 3 books' })
   expect(document.getElementById(row.getAttribute('aria-describedby')!)?.textContent).toBe('On this device')
   fireEvent.click(screen.getByRole('button', { name: 'inner' }))
   expect(open).not.toHaveBeenCalled()

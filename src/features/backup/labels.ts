@@ -1,5 +1,6 @@
 import { capitalize } from 'es-toolkit/string'
 import { midnightOf } from '#app/lib/days.ts'
+import { IN_BROWSER } from '#app/platform/system.ts'
 import type { BackupCategory, BackupManifest } from './archive-format.ts'
 import type { BackupEntry } from './backup-folder.ts'
 
@@ -39,7 +40,7 @@ export function formatBackupStatus(
 ): string {
   if (!newest) return 'No backups yet.'
   const { name, createdAtMs, sizeBytes } = newest
-  const place = icloudNames.includes(name) ? 'on this iPhone and in iCloud Drive' : 'on this iPhone'
+  const place = `on this ${IN_BROWSER ? 'computer' : 'iPhone'}${icloudNames.includes(name) ? ' and in iCloud Drive' : ''}`
   return `Last successful backup: ${dayText(createdAtMs, nowMs, ['today', 'yesterday'])} at ${timeText(createdAtMs)}\n${formatBackupSize(sizeBytes)}, ${place}.`
 }
 

@@ -2,6 +2,7 @@ import { isEqual } from 'es-toolkit/predicate'
 import { normalizeAsin, parseIsbn13 } from '#app/database/books/identifiers.ts'
 import { httpStatusOf } from '#app/core/reporting/noise.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { DEVICE } from '#app/platform/system.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { hasCovers, type PendingCovers } from './covers.ts'
 import {
@@ -14,6 +15,7 @@ import {
 } from './draft.ts'
 import { buildCopyUpdate, identifierRowOf } from './local-update.ts'
 import { metadataSourceTag, PartialSaveError, type SaveFailure } from './save-errors.ts'
+import { THIS_DEVICE } from './targets.ts'
 
 export type EditTargetEntry = {
   name: string
@@ -118,7 +120,7 @@ export function allAdapter(local: MetadataEditAdapter, targets: EditTargetEntry[
     ...local,
     providerName: 'All',
     supports,
-    notice: `Saves to ${['This Phone', ...targets.map(({ name }) => name)].join(', ')}. Each server takes the details it can hold. This phone keeps all of them, through later syncs, until you undo them on This Phone.`,
+    notice: `Saves to ${[THIS_DEVICE, ...targets.map(({ name }) => name)].join(', ')}. Each server takes the details it can hold. This ${DEVICE} keeps all of them, through later syncs, until you undo them on ${THIS_DEVICE}.`,
     coverWithSave: true,
     async load() {
       const loaded = await local.load()
@@ -141,7 +143,7 @@ export function allAdapter(local: MetadataEditAdapter, targets: EditTargetEntry[
       // throws for a typing mistake before any server has taken a part of the edit
       for (const { bookUuid } of draft.formatIdentifiers ?? []) buildCopyUpdate(onDevice, draft, bookUuid)
 
-      const saved = ['This Phone']
+      const saved = [THIS_DEVICE]
       const failures: Failure[] = []
       for (const target of targets) {
         const { adapter, name, original: own } = target

@@ -278,7 +278,7 @@ describe('with servers', async () => {
     expect(teller.received('PUT /api/v2/books/:id')).toHaveLength(sent)
     teller.fail('PUT /api/v2/books/:id', { times: 1, reply: json({ message: 'Read-only' }, 403) })
     await expect(save({ subtitle: 'Deep' })).rejects.toThrow(
-      'Saved on This Phone. Not saved on Home: Read-only',
+      'Saved on This Computer. Not saved on Home: Read-only',
     )
     expect((await getBook(uuid))!.subtitle).toBe('Deep')
   })
@@ -324,10 +324,10 @@ describe('with servers', async () => {
         'b',
         servers.map((one, index) => ({ bookUuid: String(index), server: one, checks: {} })),
       ).map(({ serverName, reason }) => reason ?? serverName)
-    expect(names(home, home)).toEqual(['All', 'Home, copy 1', 'Home, copy 2', 'This Phone'])
+    expect(names(home, home)).toEqual(['All', 'Home, copy 1', 'Home, copy 2', 'This Computer'])
     expect(names({ ...home, provider: 'plex_manual' }, { ...home, provider: 'opds_manual' })).toEqual([
       'Checking your access…',
-      'This Phone',
+      'This Computer',
     ])
   })
 

@@ -1,6 +1,7 @@
 import { decodeJsonObject } from '#app/database/json-columns.ts'
 import { getServerDisplayName } from '#app/database/servers/provider-facts.ts'
 import type { Server } from '#app/database/servers/servers.ts'
+import { IN_BROWSER } from '#app/platform/system.ts'
 import { parseStorytellerPermissions } from '#app/services/storyteller/permissions.ts'
 
 type EditProvider = 'bookorbit' | 'storyteller' | 'audiobookshelf' | 'plex'
@@ -65,7 +66,10 @@ const numberRepeatedNames = (targets: EditTarget[]): EditTarget[] =>
     return { ...target, serverName: `${target.serverName}, copy ${namesakes.indexOf(target) + 1}` }
   })
 
-/** "All" when a server can be edited, then the server copies, then this phone. */
+/** The name of the target that changes no server. */
+export const THIS_DEVICE = IN_BROWSER ? 'This Computer' : 'This Phone'
+
+/** "All" when a server can be edited, then the server copies, then this device. */
 export function editTargets(
   bookUuid: string,
   copies: readonly { bookUuid: string; server: Server; checks: AccessChecks }[],
@@ -80,8 +84,8 @@ export function editTargets(
   })
   const own = { bookUuid, serverUuid: null, onDevice: false, all: false, canEdit: true, reason: null }
   const editable = onServers.filter(({ canEdit }) => canEdit).map(({ serverName }) => serverName)
-  const detail = ['This Phone', ...editable].join(', ')
+  const detail = [THIS_DEVICE, ...editable].join(', ')
   const all: EditTarget = { ...own, all: true, provider: 'all', serverName: 'All', detail }
-  const phone: EditTarget = { ...own, onDevice: true, provider: 'local', serverName: 'This Phone' }
+  const phone: EditTarget = { ...own, onDevice: true, provider: 'local', serverName: THIS_DEVICE }
   return numberRepeatedNames([...(editable.length ? [all] : []), ...onServers, phone])
 }

@@ -8,6 +8,7 @@ import { getServer } from '#app/database/servers/servers.ts'
 import { useListReadingAccountsQuery } from '#app/features/reading-accounts/endpoints.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { showAlert, showConfirmation, showTextPrompt } from '#app/platform/display/dialogs.ts'
+import { DEVICE } from '#app/platform/system.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
 import { metadataEditAdapterFor } from './adapters.ts'
 import { fetchAudnexusFill } from './audnexus.ts'
@@ -157,7 +158,7 @@ export function useBookEditController(uuid: string | null, options: Options) {
     if (!ready?.adapter.revert || saving) return
     const confirmed = await showConfirmation(
       'Undo device changes?',
-      'This phone goes back to what the server says about this book. Nothing on the server changes.',
+      `This ${DEVICE} goes back to what the server says about this book. Nothing on the server changes.`,
       'Undo Changes',
       { destructive: true },
     )

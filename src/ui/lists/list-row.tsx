@@ -117,6 +117,7 @@ export function ListRow({
         {!!subtitle && (
           <Text
             id={subtitleId}
+            aria-hidden={pressable}
             variant="muted"
             numberOfLines={allowMultilineSubtitle ? undefined : 2}
             className={cn('text-sm', subtitleClassName)}
@@ -180,13 +181,11 @@ export function ListRow({
       <View
         role="button"
         tabIndex={disabled ? -1 : 0}
-        accessibilityLabel={title}
+        // A browser reads no value of a button, so it belongs to the label
+        accessibilityLabel={accessibilityValueText ? `${title}, ${accessibilityValueText}` : title}
         // The label hides all other texts of a button
         aria-describedby={subtitle ? subtitleId : undefined}
-        {...ariaProps({
-          accessibilityState: { disabled },
-          accessibilityValue: accessibilityValueText ? { text: accessibilityValueText } : undefined,
-        })}
+        {...ariaProps({ accessibilityState: { disabled } })}
         {...rest}
         {...withoutClick}
         className={contentClass}

@@ -18,6 +18,7 @@ import { ALL_PASSES, runSettingsSync, runSyncPasses } from '#app/features/icloud
 import { getSavedBackupPassphrase, syncPassphraseDown } from '#app/features/icloud-sync/passphrase.ts'
 import { isICloudSyncAvailable } from '#app/platform/cloud.ts'
 import { showConfirmation } from '#app/platform/display/dialogs.ts'
+import { DEVICE } from '#app/platform/system.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import {
   BundleDownloadError,
@@ -65,7 +66,7 @@ export const chooseCandidates = (backups: readonly ICloudBackupEntry[]): ICloudB
   )
 
 async function confirmBundle(backup: ICloudBackupEntry): Promise<boolean> {
-  const message = `${backupPreviewText(backup, Date.now())}\n\nIt replaces what's on this phone, then Lectern Voduro restarts.`
+  const message = `${backupPreviewText(backup, Date.now())}\n\nIt replaces what's on this ${DEVICE}, then Lectern Voduro restarts.`
   return showConfirmation('Restore This Backup?', message, 'Start')
 }
 

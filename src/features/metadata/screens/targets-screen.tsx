@@ -3,6 +3,7 @@ import { useGetBookQuery } from '#app/features/library/book-endpoints.ts'
 import type { EditTarget } from '#app/features/metadata/targets.ts'
 import { useBookEditSession } from '#app/features/metadata/use-edit-session.ts'
 import { useEditTargets } from '#app/features/metadata/use-edit-targets.ts'
+import { DEVICE } from '#app/platform/system.ts'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { FormPage, HeaderButton, Waiting } from './page-parts.tsx'
@@ -41,7 +42,9 @@ export function BookEditTargetsScreen() {
     <FormPage>
       <Stack.Screen options={{ headerLeft: () => <HeaderButton label="Cancel" onPress={close} /> }} />
       {all && (
-        <ListSection footer="One form for this phone and every server you can edit. Each server takes the details it can hold.">
+        <ListSection
+          footer={`One form for this ${DEVICE} and every server you can edit. Each server takes the details it can hold.`}
+        >
           <TargetButton uuid={uuid} target={all} />
         </ListSection>
       )}
@@ -55,7 +58,9 @@ export function BookEditTargetsScreen() {
             <TargetButton key={target.bookUuid} uuid={uuid} target={target} />
           ))}
       </ListSection>
-      <ListSection footer="Changes only this phone. Your edits replace what your servers say about this book, every time they sync, until you undo them.">
+      <ListSection
+        footer={`Changes only this ${DEVICE}. Your edits replace what your servers say about this book, every time they sync, until you undo them.`}
+      >
         <TargetButton uuid={uuid} target={phone} />
       </ListSection>
     </FormPage>

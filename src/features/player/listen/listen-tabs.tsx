@@ -60,7 +60,7 @@ function PillTab({ tab, selected, position, onPress }: TabProps) {
     >
       <Pill
         className={cn(
-          'h-11 flex-row items-center gap-1.5 rounded-full px-4',
+          'h-11 flex-row items-center gap-1.5 rounded-full px-3 sm:px-4',
           selected && 'bg-primary border border-transparent',
         )}
       >
@@ -115,9 +115,12 @@ export function ListenTabs({
       <PillTab {...propsOf('transcription')} />
     ))
   return (
-    <View className="h-12 flex-row items-center gap-2">
+    <View className="h-12 flex-row items-center gap-1.5 sm:gap-2">
       <View className={cn('flex-row', !IS_ANDROID && 'min-w-12 flex-1')}>{leftAccessory}</View>
-      <View role="tablist" className={cn('flex-row', IS_ANDROID ? 'border-border flex-1 border-b' : 'gap-2')}>
+      <View
+        role="tablist"
+        className={cn('flex-row', IS_ANDROID ? 'border-border flex-1 border-b' : 'gap-1.5 sm:gap-2')}
+      >
         <Tab {...propsOf('nowPlaying')} />
         {showChapterTab && <Tab {...propsOf('chapters')} position={position} />}
       </View>
@@ -154,7 +157,7 @@ export const ReadControl = ({ onPress }: { onPress: () => void }) => (
     className={cn('rounded-full', glassPress)}
     onPress={onPress}
   >
-    <GlassCardBar className="h-11 flex-row items-center gap-1.5 px-4">
+    <GlassCardBar className="h-11 flex-row items-center gap-1.5 px-3 sm:px-4">
       <Icon name="book" size={18} />
       <Text className="text-[13px] font-semibold">Read</Text>
     </GlassCardBar>

@@ -120,8 +120,7 @@ function SpeedButton({
       <Button
         variant="ghost"
         className="min-w-[78px] rounded-full"
-        accessibilityLabel="Playback speed"
-        accessibilityValue={{ text: formatSpeed(currentSpeed) }}
+        accessibilityLabel={`Playback speed, ${formatSpeed(currentSpeed)}`}
         accessibilityHint="Opens speed and Voice Boost settings"
         onPress={() => {
           void selectionAsync()

@@ -88,7 +88,6 @@ function FormatRow({
     <ListRow
       title={formatLabel(link)}
       subtitle={subtitle}
-      accessibilityValueText={subtitle}
       icon={state.status === 'DOWNLOADED' ? 'checkmark.circle' : 'arrow.down.circle'}
       chevron={false}
       disabled={state.isPending || opdsDownloadRowDisabled(state)}
