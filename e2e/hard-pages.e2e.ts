@@ -114,10 +114,15 @@ test('a place behind the last letter opens the last page', async () => {
 test('a mark for a new page has none to itself', async () => {
   const mark = '<div style="page-break-before: always; page-break-after: always"><a id="p"></a></div>'
   const heading = (id: string) => `<h2 id="${id}" style="page-break-before: always">Next</h2>`
-  const frame = await show(`<p>One</p>${mark}<p id="two">Two</p>${mark}${heading('three')}${mark}${mark}`)
+  const number = '<div><span epub:type="pagebreak" id="number">169</span></div>'
+  const frame = await show(
+    `<p>One</p>${mark}<p id="two">Two</p>${mark}${heading('three')}${number}<section>${heading('four')}</section>${mark}${mark}`,
+  )
   for (const [id, before] of [
     ['#two', 1],
     ['#three', 2],
+    ['#number', 3],
+    ['#four', 3],
   ] as const)
     expect(Math.floor((await linesOf(frame, id))[0]!.left / phone.width)).toBe(before)
 })

@@ -173,7 +173,7 @@ test(
     await button(page, 'Back').click()
     await button(page, 'Keep Editing').click()
     await button(page, 'Drag to reorder Stats').press('ArrowUp')
-    await button(page, 'Apply tab bar changes').click()
+    await button(page, 'Done, apply tab bar changes').click()
     const tabs = async () =>
       (await page.getByRole('tab').allInnerTexts()).map((text) => text.replace(/\W/g, ''))
     await soon(tabs).toEqual(['Home', 'Library', 'Stats', 'Lists'])

@@ -20,16 +20,24 @@ import { cn } from '#app/ui/variants.ts'
 
 const counted = (count: number, noun: string) => `${count} ${noun}${count === 1 ? '' : 's'}`
 
+/** Keeps the line's height. */
+const NOT_KNOWN_YET = '\u00a0'
+
 function useLibraryStats() {
   const books = useGetLibraryBookCountQuery().data
   const downloaded = useGetLibraryBookCountQuery({ download: 'downloaded' }).data
   const listCounts = useGetListBookCountsQuery().data
   const toBeRead = useListListsQuery().data?.find(({ slug }) => slug === TBR_LIST_SLUG)
   return [
-    { label: 'Books', value: books ?? 0 },
-    { label: 'On device', value: downloaded ?? 0 },
+    { label: 'Books', value: books },
+    { label: 'On device', value: downloaded },
     ...(toBeRead
-      ? [{ label: toBeRead.shortName ?? toBeRead.name, value: listCounts?.[toBeRead.uuid] ?? 0 }]
+      ? [
+          {
+            label: toBeRead.shortName ?? toBeRead.name,
+            value: listCounts && (listCounts[toBeRead.uuid] ?? 0),
+          },
+        ]
       : []),
   ]
 }
@@ -65,10 +73,10 @@ export function HomeWelcomeCard({ signals }: { signals?: WelcomeSignalCounts }) 
             key={label}
             accessible
             role="group"
-            accessibilityLabel={`${value} ${label}`}
+            accessibilityLabel={`${value ?? ''} ${label}`}
             className="bg-foreground/5 flex-1 items-center rounded-xl px-2 py-2.5"
           >
-            <Text className="text-xl font-semibold tabular-nums">{value}</Text>
+            <Text className="text-xl font-semibold tabular-nums">{value ?? NOT_KNOWN_YET}</Text>
             <Text variant="muted" numberOfLines={1} className="text-xs">
               {label}
             </Text>

@@ -54,7 +54,7 @@ export function LocalLibraryScreen() {
       searchPlaceholder="Search this device"
       cellSubtitle={removedFrom}
       header={
-        <ContentColumn>
+        <ContentColumn className="max-w-[668px]">
           <ColorSection />
           <LibraryPageOrderSection libraryKey={LOCAL_LIBRARY_KEY} />
         </ContentColumn>

@@ -108,7 +108,7 @@ export function TabBarSettings() {
   const doneButton = () => (
     <Button
       variant="ghost"
-      accessibilityLabel="Apply tab bar changes"
+      accessibilityLabel="Done, apply tab bar changes"
       disabled={!dirty}
       onPress={() => void apply()}
     >

@@ -69,7 +69,7 @@ function RecapSection({ recap }: { recap: RecapPayload }) {
         <ListRow icon="flag.fill" title="Where" subtitle={namesLine(places)} allowMultilineSubtitle />
       )}
       {!!lastPassage && (
-        <Text className="text-muted-foreground px-5 py-3 text-[0.9375rem] leading-5 italic">{`"${lastPassage}"`}</Text>
+        <Text className="text-muted-foreground px-5 py-3 text-[0.9375rem] leading-[1.35] italic">{`"${lastPassage}"`}</Text>
       )}
     </ListSection>
   )

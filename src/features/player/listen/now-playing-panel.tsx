@@ -134,14 +134,18 @@ export function ListenNowPlayingPanel({
         <View className="min-w-0 flex-1">
           <View role="heading">
             <HorizontalFadeView fadeLeft={false} fadeRightWidth={0.1}>
-              <LoopingTextTicker text={book.title} restMs={3000} className="font-display text-xl leading-7" />
+              <LoopingTextTicker
+                text={book.title}
+                restMs={3000}
+                className="font-display text-xl leading-[1.4]"
+              />
             </HorizontalFadeView>
           </View>
           <AuthorLink book={book} />
         </View>
         <ListenContextMenu book={book} />
       </View>
-      <Text numberOfLines={1} className="text-muted-foreground mt-3 -mb-2 min-h-5 text-[13px] font-semibold">
+      <Text numberOfLines={1} className="text-muted-foreground mt-3 -mb-2 min-h-5 text-xs font-semibold">
         {model.chapterTitle}
       </Text>
       <SeekSection model={model} />

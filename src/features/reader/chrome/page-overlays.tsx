@@ -46,7 +46,7 @@ export function PageLabel({
       style={{ bottom: Math.max(insets.bottom - 20, 10), left: side(insets.left), right: side(insets.right) }}
     >
       {line(pageText, 'min-w-fit flex-1')}
-      {line(title, 'shrink text-[13px] font-medium opacity-75')}
+      {line(title, 'shrink text-xs font-medium opacity-75')}
       {line(percentage, 'min-w-fit flex-1 text-right')}
     </View>
   )

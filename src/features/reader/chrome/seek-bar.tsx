@@ -40,7 +40,7 @@ export function VoduroSeekBar({
         style={{ paddingHorizontal: VODURO_BAR_INSET }}
       >
         <View className="flex-row items-baseline gap-2">
-          <Text numberOfLines={1} className="shrink text-[13px] font-semibold">
+          <Text numberOfLines={1} className="shrink text-xs font-semibold">
             {title ?? model.chapterTitle ?? book.title}
           </Text>
           <Text

@@ -119,13 +119,14 @@ const checkItems = <Value extends string>(
 const FilterMenu = memo(function FilterMenu(props: FilterMenuProps) {
   const { sources, sourceFilter, showDownloadFilter = true } = props
   const active = props.activeFilterCount > 0
-  const { title, more } = filterButtonLabel(props)
+  const { title: activeTitle, more } = filterButtonLabel(props)
+  const title = active ? activeTitle : 'All books'
   const source = sources.find(({ uuid }) => uuid === sourceFilter)
   return (
     <DropdownMenu.Root>
       <DropdownMenu.Trigger>
         <CapsuleMenuButton
-          title={active ? title : 'All books'}
+          title={title}
           more={more}
           active={active}
           accessibilityLabel={`Filter: ${title}${more ? `, and ${more} more` : ''}`}

@@ -174,6 +174,24 @@ export function joinBreaks(doc: Document): void {
       ;(next as Element | undefined)?.classList.add('lectern-new-page')
     }
   }
+  joinPageNumbers(doc)
+}
+
+/** The printed book's page number in front of a heading that begins a page: it goes along with the heading. */
+function joinPageNumbers(doc: Document): void {
+  for (const number of doc.body.querySelectorAll('[*|type~="pagebreak"], [role="doc-pagebreak"]')) {
+    let line = number
+    while (line.parentElement !== doc.body && line.parentElement?.textContent.trim() === number.textContent)
+      line = line.parentElement
+    const next = nextOf(line)
+    if (line === number || next?.nodeType !== Node.ELEMENT_NODE) continue
+    // a section begins a page when its first element does
+    for (let first = next as Element | null; first; first = first.firstElementChild) {
+      if (!isForced(styleOf(first).breakBefore)) continue
+      line.classList.add('lectern-new-page')
+      ;(first as HTMLElement).style.setProperty('break-before', 'avoid', 'important')
+    }
+  }
 }
 
 /** A book's rules about breaks, or its margins, can push a chapter's first words off its first page. */

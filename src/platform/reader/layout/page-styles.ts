@@ -52,7 +52,8 @@ export function markStyles({ colorTheme, readaloudColor }: Look): string {
     (color) => `::highlight(lectern-${color}) { background-color: ${tint(color)} }`,
   )
   const current = isDark(colorTheme.background) ? 'rgb(255, 160, 30); color: #000' : 'rgba(255, 140, 0, 0.7)'
-  return `${marks.join('\n')}
+  return `::selection { background-color: color-mix(in srgb, #6aa8ff 40%, transparent) }
+${marks.join('\n')}
 ::highlight(lectern-found) { background-color: rgba(255, 170, 0, 0.3) }
 ::highlight(lectern-current) { background-color: ${current} }
 ::highlight(lectern-narrated) { background-color: ${tint(readaloudColor)} }
