@@ -14,7 +14,7 @@ import { ComingSoonRow, LinkRow, SwitchRow } from '#app/features/settings/rows.t
 import { useAdvancedSettings } from '#app/features/settings/tiers.ts'
 import { useSettings } from '#app/features/settings/use-settings.ts'
 import { showConfirmation } from '#app/platform/display/dialogs.ts'
-import { IS_ANDROID } from '#app/platform/system.ts'
+import { DEVICE, IS_ANDROID } from '#app/platform/system.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
 import { Icon } from '#app/ui/icon.tsx'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
@@ -50,7 +50,7 @@ const Hero = () => (
         Lectern Backup
       </Text>
       <Text variant="muted" className="text-center text-sm">
-        Your progress, lists, settings and logins, ready for a new phone.
+        Your progress, lists, settings and logins, ready for a new {DEVICE}.
       </Text>
     </View>
   </ListSection>

@@ -7,6 +7,7 @@ import { useVoduroBook } from '#app/features/reader/book-context.ts'
 import { useReadingPreferences } from '#app/features/reader/settings/reading-preferences.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { getHrefChapterTitle, resolveBookToc } from '#app/lib/publication/toc.ts'
+import { IN_BROWSER } from '#app/platform/system.ts'
 import { bookmarkPressed } from '#app/store/actions.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
 import { useColorTheme } from '#app/ui/color-theme.ts'
@@ -105,7 +106,9 @@ export function Highlights() {
   if (!highlights) return null
   if (!highlights.length)
     return (
-      <ToolbarEmptyState message="No highlights yet! Try adding some by long pressing on the text to make a selection." />
+      <ToolbarEmptyState
+        message={`No highlights yet! Try adding some by ${IN_BROWSER ? 'selecting words in the text' : 'long pressing on the text to make a selection'}.`}
+      />
     )
   return (
     <ToolbarScrollView>

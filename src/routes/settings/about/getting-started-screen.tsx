@@ -1,7 +1,11 @@
-import { IS_ANDROID } from '#app/platform/system.ts'
+import { IN_BROWSER, IS_ANDROID } from '#app/platform/system.ts'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { SettingsScreen } from '#app/ui/settings/scaffold.tsx'
+
+const CONTROLS = IN_BROWSER
+  ? "and your keyboard's media keys"
+  : `${IS_ANDROID ? '' : 'CarPlay, '}and lock-screen controls`
 
 const SECTIONS = [
   {
@@ -17,7 +21,7 @@ const SECTIONS = [
       {
         icon: 'headphones',
         title: 'Audiobooks',
-        body: `Listen with speed control, chapter navigation, a sleep timer, ${IS_ANDROID ? '' : 'CarPlay, '}and lock-screen controls.`,
+        body: `Listen with speed control, chapter navigation, a sleep timer, ${CONTROLS}.`,
       },
       {
         icon: 'waveform',
@@ -64,7 +68,7 @@ const SECTIONS = [
       {
         icon: 'folder',
         title: 'Books you already own',
-        body: 'DRM-free audiobooks and ebooks (m4b, mp3 folders, EPUB) import from the Files app, or host your collection with Audiobookshelf, Calibre, or Calibre-Web and connect it as a source.',
+        body: `DRM-free audiobooks and ebooks (m4b, mp3 folders, EPUB) import from ${IN_BROWSER ? 'your disk' : 'the Files app'}, or host your collection with Audiobookshelf, Calibre, or Calibre-Web and connect it as a source.`,
       },
     ],
   },
@@ -75,8 +79,8 @@ const SECTIONS = [
     rows: [
       {
         icon: 'hand.tap',
-        title: 'Long-press a cover',
-        body: "Every book's actions (download, lists, status, sharing) live in its long-press menu.",
+        title: IN_BROWSER ? 'Right-click a cover' : 'Long-press a cover',
+        body: `Every book's actions (download, lists, status, sharing) live in its ${IN_BROWSER ? 'right-click' : 'long-press'} menu.`,
       },
       {
         icon: 'list.bullet.rectangle',
