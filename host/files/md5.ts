@@ -6,6 +6,8 @@ import { Worker } from 'node:worker_threads'
 
 /** Up to this size, hashing takes less time than starting a thread. */
 const smallSize = 8 << 20
+/** Hashed when somebody asks for it: an import does that on a thread of its own. */
+const notAheadBelow = 64 << 20
 
 /** Reads along on a thread of its own as the file grows, until `writing` has ended. */
 async function hashInWorker(path: string, writing?: Promise<unknown>): Promise<string> {
@@ -36,7 +38,7 @@ const hashedAhead = new Map<string, Promise<string | null>>()
  * only then would take seconds more for a gigabyte.
  */
 export async function hashWhileWriting(path: string, size: number, writing: Promise<void>): Promise<void> {
-  const md5 = size > smallSize && hashInWorker(path, writing).catch(() => null)
+  const md5 = size > notAheadBelow && hashInWorker(path, writing).catch(() => null)
   await writing
   if (md5) hashedAhead.set(identityOf(path), md5)
 }
