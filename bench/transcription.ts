@@ -11,7 +11,7 @@ import { installModel } from '#host/speech/models.ts'
 import { VOICE_PACKAGES } from '#host/speech/neural/catalog.ts'
 import { createSpeechProcess } from '#host/speech/speech-process.ts'
 import { startModelHub } from '../test/servers/model-hub.ts'
-import { type Area, MODELS } from './measure.ts'
+import { type Area, medianOf, MODELS } from './measure.ts'
 import { scratchFolder } from './real-screens.ts'
 
 const WHISPER = join(MODELS, 'sherpa-onnx-whisper-base.tar.xz')
@@ -72,19 +72,18 @@ export const transcription: Area = async function* () {
     unit: 's',
   }
 
+  const request = {
+    ...files,
+    ...track,
+    trackDuration: duration,
+    ebookDir: uriOf(ebook!),
+    ebookBookUuid: 'ebook',
+    relativeUrl: 'one.mp3',
+    maxChunks: 1,
+  }
   const placed = new Map<string, number>()
   for (const minute of range(Math.ceil(duration / 60))) {
-    const { clips } = await ensureRange({
-      ...files,
-      ...track,
-      trackDuration: duration,
-      ebookDir: uriOf(ebook!),
-      ebookBookUuid: 'ebook',
-      relativeUrl: 'one.mp3',
-      from: minute * 60,
-      to: minute * 60 + 60,
-      maxChunks: 1,
-    })
+    const { clips } = await ensureRange({ ...request, from: minute * 60, to: minute * 60 + 60 })
     for (const { start, locator } of clips) placed.set(locator!.text!.highlight!, start)
   }
   const isRight = ([text, start]: [string, number]) => Math.abs(placed.get(text)! - start) < 1
@@ -95,4 +94,18 @@ export const transcription: Area = async function* () {
     atMost: 5,
     unit: '%',
   }
+
+  // the listener jumps into a book of which nothing is known
+  const mapPath = uriOf(scratch.file('data/documents/jump/words.jsonl'))
+  const jumped = await medianOf(5, (time) =>
+    ensureRange({
+      ...request,
+      mapPath,
+      from: time * 120,
+      to: time * 120 + 60,
+      at: time * 120 + 30,
+      urgent: true,
+    }),
+  )
+  yield { name: 'a jump in an audiobook → its sentence', measured: jumped / 1000, atMost: 3, unit: 's' }
 }

@@ -55,11 +55,13 @@ async function recordSettledSpot(bookUuid: string, at: number): Promise<void> {
 const FOLLOWED_WITHIN_MS = 10_000
 
 /**
- * The other book of an Immersive pair, once it was taken along to this place. Before the two are aligned, which may need
- * a download first, it follows by chapters like any linked copy.
+ * The other book of an Immersive pair that is aligned, or was taken along to this place: its sentence is found by itself,
+ * while a share of the book can be chapters away. Before the two are aligned, which may need a download first, it follows
+ * by chapters like any linked copy.
  */
 const followedTo = (bookUuid: string, at: number): string[] =>
   immersiveProjectionSkip(positionEvents.immersive, bookUuid).filter((other) => {
+    if (positionEvents.immersive?.isAligned) return true
     const write = lastJsPositionWrite(other)
     const isFollow = write?.who === 'follow' || write?.who === 'voduroFollow'
     return isFollow && write.at > at - FOLLOWED_WITHIN_MS

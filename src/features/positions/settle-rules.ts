@@ -13,8 +13,8 @@ const SETTLE_DISCONTINUITY = 0.02
 export type SettleState = { lastFraction: number | null; tentative: boolean; committed: boolean }
 const INITIAL_SETTLE_STATE: SettleState = { lastFraction: null, tentative: true, committed: false }
 
-/** An ebook that follows a separate audiobook. */
-export type ImmersivePair = { audio: string; ebook: string }
+/** An ebook that follows a separate audiobook: by sentence once they are aligned, before that by chapters. */
+export type ImmersivePair = { audio: string; ebook: string; isAligned?: boolean }
 export type PositionEventState = {
   settle: Map<string, SettleState>
   openText: string | null
@@ -142,6 +142,10 @@ export function onFollowCommitted(
   state.settle.set(bookUuid, noteCommittedPlace(fraction))
 }
 
+export function onAligned(state: PositionEventState): SettleRequest[] {
+  if (state.immersive) state.immersive.isAligned = true
+  return []
+}
 export function onImmersive(state: PositionEventState, pair: ImmersivePair | null): SettleRequest[] {
   state.immersive = pair
   return []

@@ -8,7 +8,11 @@ import {
   isPlayingChanged,
 } from '#app/features/playback/bookshelf-slice.ts'
 import { getAudioBookUuid, getCurrentTrack } from '#app/features/playback/selectors.ts'
-import { linkedReadalongStarted, linkedReadalongStopped } from '#app/features/readalong/slice.ts'
+import {
+  linkedReadalongClipsAdded,
+  linkedReadalongStarted,
+  linkedReadalongStopped,
+} from '#app/features/readalong/slice.ts'
 import {
   appBackgrounded,
   bookDoubleTapped,
@@ -22,6 +26,7 @@ import type { RootState } from '#app/store/types.ts'
 import { moveUnderway } from './position-writes.ts'
 import { noteJump, positionEvents as events, settlePlace } from './places.ts'
 import {
+  onAligned,
   onAudioTick,
   onBackground,
   onChapterChanged,
@@ -77,6 +82,7 @@ function applyEvent(action: UnknownAction, state: RootState): SettleRequest[] {
     return onVoduroEnded(events, action.payload.reason, action.payload.bookUuid)
   if (linkedReadalongStarted.match(action))
     return onImmersive(events, { audio: action.payload.audioBookUuid, ebook: action.payload.ebookBookUuid })
+  if (linkedReadalongClipsAdded.match(action)) return onAligned(events)
   return linkedReadalongStopped.match(action) ? onImmersive(events, null) : onBackground(events)
 }
 
@@ -91,6 +97,7 @@ export function startSettleListeners(): void {
       isPlayingChanged,
       voduroSessionEnded,
       linkedReadalongStarted,
+      linkedReadalongClipsAdded,
       linkedReadalongStopped,
       appBackgrounded,
     ),

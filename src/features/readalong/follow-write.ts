@@ -4,6 +4,7 @@ import { Storyteller } from '#app/core/native/storyteller.ts'
 import { getBookPosition, lastJsPositionWrite } from '#app/database/positions/positions.ts'
 import {
   audioChapterChanged,
+  audioSeeked,
   audioTrackChanged,
   bookOpened,
   isPlayingChanged,
@@ -17,14 +18,7 @@ import { errorText } from '#app/lib/error-text.ts'
 import { enrichLocatorWithAudioCoords } from '#app/lib/publication/audio-coordinates.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import type { Clip } from '#app/lib/publication/manifests.ts'
-import {
-  appBackgrounded,
-  appForegrounded,
-  playerClipChanged,
-  playerPositionSeeked,
-  playerTotalPositionSeeked,
-  playerTrackChanged,
-} from '#app/store/actions.ts'
+import { appBackgrounded, appForegrounded, playerClipChanged } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
 import type { RootState } from '#app/store/types.ts'
 import { heardSentenceRowLocator, linkedHighlightForClip } from './sentences.ts'
@@ -138,7 +132,7 @@ export function startFollowWriteListeners(): void {
     },
   })
   startAppListening({
-    matcher: isAnyOf(playerPositionSeeked, playerTotalPositionSeeked, playerTrackChanged),
+    actionCreator: audioSeeked,
     effect(_action, store) {
       if (store.getState().linkedReadalong.locator) store.dispatch(linkedReadalongSentenceCleared())
     },

@@ -138,8 +138,10 @@ async function alignChunks(
       0,
       tracks.findIndex(({ relativeUri }) => relativeUri === track?.relativeUri),
     )
-  const isServed = ({ currentTrack, position }: PlaybackSnapshot) =>
-    asked.has(chunkKey({ track: indexOf(currentTrack), chunk: chunkAt(position) }))
+  function isServed({ currentTrack, position }: PlaybackSnapshot) {
+    const track = indexOf(currentTrack)
+    return asked.has(chunkKey({ track, chunk: chunkAt(position, tracks[track]?.duration) }))
+  }
   for (;;) {
     while (appState() !== 'active') await api.take(appForegrounded.match, IDLE_WAIT_MS)
     await waitForReader(api, speech, books.ebookBookUuid)
@@ -155,7 +157,7 @@ async function alignChunks(
       continue
     }
 
-    const ahead = next.track === playing ? next.chunk - chunkAt(position) : Infinity
+    const ahead = next.track === playing ? next.chunk - chunkAt(position, track.duration) : Infinity
     const urgent = ahead === 0 || ahead === 1
     if (!urgent && asked.size > AHEAD_CHUNKS) await api.delay(PACE_MS)
     const key = chunkKey(next)

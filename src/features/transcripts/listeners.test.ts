@@ -203,6 +203,29 @@ describe('a loaded audiobook', () => {
     ])
   })
 
+  test('goes to the page that is turned to while it is paused, once that is found', async () => {
+    const locate = vi.spyOn(speech, 'locate')
+    // only a search finds it: nobody has transcribed that part
+    locate.mockImplementation(async ({ searchMs }) =>
+      searchMs ? { trackKey: 'turned.mp3', start: 300 } : null,
+    )
+    await load('turned', { ebook: true })
+    await sync().toMatchObject({ status: 'ready' })
+    const locator = { href: 'one.xhtml', type: 'application/xhtml+xml', locations: { progression: 0.5 } }
+    store.dispatch(
+      bookLocatorChanged({ bookUuid: 'turned', format: 'ebook', locator, timestamp: Date.now() }),
+    )
+    await expect.poll(() => Storyteller.getPosition()).toBeCloseTo(300, 1)
+    expect(await Storyteller.getIsPlaying()).toBe(false)
+  })
+
+  test('is asked for nothing again and again where its sound is longer than it says', async () => {
+    const align = vi.spyOn(speech, 'ensureRange')
+    await load('longer', { minutes: 1, at: 1, ebook: true })
+    await sync().toMatchObject({ status: 'ready', clipCount: 1 })
+    expect(align).toHaveBeenCalledOnce()
+  })
+
   test('has no speech model downloaded for it before its ebook is read', async () => {
     const align = vi.spyOn(speech, 'ensureRange')
     const asked = vi.spyOn(speech, 'speechModelStatus').mockResolvedValue('downloadable')

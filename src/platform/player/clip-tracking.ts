@@ -101,7 +101,11 @@ function follow() {
 const followNext = () => queueMicrotask(follow)
 
 export function startClipTracking(): void {
-  onNativeEvent('seeked', followNext)
+  onNativeEvent('seeked', () => {
+    // told again, though it may be the same
+    told.clip = undefined
+    followNext()
+  })
   onNativeEvent('trackChanged', () => trackPlayer.isPlaying && followNext())
   // a place that the reader view set is not told back to it before somebody listens
   onNativeEvent('positionChanged', () => trackPlayer.isPlaying && followNext())
