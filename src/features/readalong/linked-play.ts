@@ -1,5 +1,6 @@
 import { isAnyOf } from '@reduxjs/toolkit'
 import { noop } from 'es-toolkit/function'
+import { delay } from 'es-toolkit/promise'
 import { logger } from '#app/core/logging/logger.ts'
 import { Storyteller } from '#app/core/native/storyteller.ts'
 import { anonId, trail } from '#app/core/reporting/repro-trail.ts'
@@ -68,6 +69,8 @@ const END_SECONDS = 2
 const AUDIOBOOK_LOAD_MS = 20_000
 /** What wasn't recognised before is now, a few seconds of sound at a time. */
 const SEARCH_MS = 120_000
+/** A chosen sentence is heard at once, or after this time first something near it. */
+const NEAR_AFTER_MS = 2000
 /** The longest silence after Play. */
 const SEARCH_BEFORE_PLAY_MS = 6000
 /** Pages that are only turned over aren't looked for. */
@@ -151,7 +154,7 @@ const isOtherPlaceChosen = isAnyOf(
   playerQueued,
 )
 /**
- * Where the audio speaks a sentence that the listener chose. What wasn't recognised before is now: that takes seconds, so
+ * Where the audio speaks a sentence that the listener chose. What wasn't recognised before is now; when that takes long,
  * `playNear` is called first. Null when the sentence isn't there, or another place was chosen meanwhile.
  */
 async function findChosen(
@@ -166,10 +169,15 @@ async function findChosen(
   try {
     const known = await store.pause(find())
     if (known) return { target: known, isLate: false }
-    await playNear?.()
     store.dispatch(linkedReadalongSentenceCleared())
-    const isElsewhere = store.take(isOtherPlaceChosen).then(() => null)
-    return { target: await store.pause(Promise.race([find(SEARCH_MS), isElsewhere])), isLate: true }
+    const found = find(SEARCH_MS)
+    const isElsewhere = store.take(isOtherPlaceChosen).then(() => 'elsewhere' as const)
+    const soon = await store.pause(Promise.race([found, isElsewhere, delay(NEAR_AFTER_MS)]))
+    if (soon === 'elsewhere') return { target: null, isLate: false }
+    if (soon) return { target: soon, isLate: false }
+    await playNear?.()
+    const later = await store.pause(Promise.race([found, isElsewhere]))
+    return { target: later === 'elsewhere' ? null : later, isLate: true }
   } finally {
     // a newer move that cancelled this one goes on searching
     if (!store.signal.aborted) store.dispatch(linkedSearchChanged({ isSearching: false }))
