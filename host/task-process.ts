@@ -37,7 +37,7 @@ export function serveTasks(tasks: Tasks): void {
 export function createTaskProcess<T extends Tasks>(
   start: () => ChildProcess,
   crashMessage: string,
-  atOnce = 1,
+  { atOnce = 1, idleMs = IDLE_MS } = {},
 ) {
   const inTurn = pLimit(atOnce)
   let child: ChildProcess | undefined
@@ -73,7 +73,7 @@ export function createTaskProcess<T extends Tasks>(
       running.send({ id, task, request })
       return promise.finally(() => {
         running.off('close', onClose).off('message', onMessage)
-        if (inTurn.activeCount === 1) idle = setTimeout(stop, IDLE_MS).unref()
+        if (inTurn.activeCount === 1) idle = setTimeout(stop, idleMs).unref()
       })
     })
   return { run, stop }

@@ -15,6 +15,9 @@ const CORES = Math.min(4, Math.ceil(availableParallelism() / 2))
 /** Seconds. Two short pieces at once are done sooner than a long one; a shorter one would seldom end in a pause. */
 const SHORT_PIECE = 10
 
+/** A second jump often follows the first; after that, a gigabyte of memory is worth more than a second. */
+const IDLE_MS = 60_000
+
 type Stretch = Pick<StretchRequest, 'source' | 'from' | 'to' | 'language'>
 type Recognized = RecognizedStretch | null
 export type QueuedMinute = {
@@ -41,7 +44,7 @@ const startEngine = (cores: number, priority: number) => ({
       return child
     },
     'Speech recognition stopped unexpectedly.',
-    3,
+    { atOnce: 3, idleMs: IDLE_MS },
   ),
   current: undefined as Entry | undefined,
 })
