@@ -123,11 +123,20 @@ function createTranscript(path: string) {
     for (const [key] of lines) unsaved.delete(key)
   }
 
-  async function recognizeExcerpt({ source, key }: Track, from: number, to: number, language: string | null) {
+  /** False after the end of the file. */
+  async function recognizeExcerpt(
+    { source, key }: Track,
+    from: number,
+    to: number,
+    language: string | null,
+  ): Promise<boolean> {
     await sizeOf(source)
     const found = await recognizeAtOnce({ source, from, to, language: language ?? guessLanguage() })
-    const words = withoutExcerpts(key, found?.words ?? [])
-    if (found) excerpts.push({ ...found, track: key, words })
+    if (!found) return false
+    const isLast = found.to < to - EXCERPT.before
+    const words = withoutExcerpts(key, found.words)
+    excerpts.push({ track: key, from: found.from, to: isLast ? Infinity : found.to, words })
+    return true
   }
 
   return {
@@ -196,7 +205,7 @@ function createTranscript(path: string) {
     },
     /**
      * Recognises the words around a second, for somebody who can't wait for its whole minute. False when they are known
-     * already.
+     * already, or there are none.
      */
     needAt(track: Track, second: number, language: string | null): Promise<boolean> {
       const holds = (each: Excerpt) =>
@@ -206,9 +215,7 @@ function createTranscript(path: string) {
       if (awaited) return awaited.arrived
       const from = Math.max(0, Math.floor(second) - EXCERPT.before)
       const to = Math.floor(second) + EXCERPT.after
-      const arrived = recognizeExcerpt(track, from, to, language)
-        .then(() => true)
-        .finally(() => coming.delete(excerpt))
+      const arrived = recognizeExcerpt(track, from, to, language).finally(() => coming.delete(excerpt))
       const excerpt = { track: track.key, from, to, arrived }
       coming.add(excerpt)
       return arrived

@@ -110,7 +110,9 @@ test('a stream is recognised up to where it ends early', async () => {
   const request = { ...range, ...stream, mapPath: uriOf('streamed/audiobook-transcript.jsonl') }
   const { words } = await ensureTranscript({ ...request, to: 60 })
   expect(words.map(({ t }) => t).join(' ')).toBe(opening)
-  await expect(ensureTranscript({ ...request, from: 120, to: 180 })).rejects.toThrow('LR_STREAM_TRUNCATED')
+  const beyond = { ...request, from: 120, to: 180 }
+  await expect(ensureTranscript(beyond)).rejects.toThrow('LR_STREAM_TRUNCATED')
+  await expect(ensureTranscript({ ...beyond, at: 130 })).rejects.toThrow('LR_STREAM_TRUNCATED')
 })
 
 test('a sentence is found in a part that nobody has transcribed yet, from a few of its seconds', async () => {
