@@ -325,7 +325,8 @@ test('keys, wheel, fingers and the edges of the page turn it, the way that the b
 
 test('the first words of a page stay on it, however the text is set', async () => {
   await open('novel')
-  for (let pages = 0; pages < 4; pages++) await turn()
+  for (let pages = 0; pages < 3; pages++) await turn()
+  const locator = await turn()
   const words = await firstWords()
   expect(words.length).toBeGreaterThan(10)
   for (const change of [
@@ -340,6 +341,17 @@ test('the first words of a page stay on it, however the text is set', async () =
   }
   await page.setViewportSize(tablet)
   await soon(visibleText).toContain(words)
+
+  // a larger page begins earlier: a book that opens on one still stands where it was left, also when a bar comes
+  await page.evaluate(() => view.close())
+  await page.evaluate(([uuid, more]) => view.open(uuid, more), [folders.get('novel')!, { locator }] as const)
+  expect((await next('onLocatorChange')).locations).toEqual(locator.locations)
+  for (const barHeight of [300, 0]) {
+    await set({ barHeight })
+    await page.waitForTimeout(300)
+    await soon(visibleText).toContain(words)
+  }
+  expect(await heard('onLocatorChange')).toBe(0)
 
   // nor does text that scrolls creep away, line by line
   await open('wide', { locator: { href: 'EPUB/long.xhtml', type: '', locations: { progression: 0.5 } } })

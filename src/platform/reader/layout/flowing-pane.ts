@@ -26,6 +26,8 @@ export async function openFlowingPane(needs: PaneNeeds, loading: Promise<LoadedC
   let at = 0
   /** The character that it begins with, once somebody has asked. It stays on the page however the text is laid out. */
   let first: number | undefined
+  /** Where somebody was sent to. It may stand below the page's beginning, and counts until a page is turned. */
+  let target: number | undefined
   /** Where scrolled text was put for that: the browser tells of it as if somebody had scrolled. */
   let put: number | undefined
   /** By how many pages the text stands beside its place, while a finger or a turn moves it. */
@@ -44,7 +46,12 @@ export async function openFlowingPane(needs: PaneNeeds, loading: Promise<LoadedC
       if (isShown(from + index)) return from + index
     return found
   }
-  const settle = () => (first ??= findFirst())
+  const settle = () => {
+    if (first !== undefined) return first
+    first = findFirst()
+    if (target !== undefined && target > first && isShown(target)) first = target
+    return first
+  }
 
   const pageOf = ({ middle }: { middle: number }) => Math.floor(middle / size())
   let last: number | undefined
@@ -52,7 +59,7 @@ export async function openFlowingPane(needs: PaneNeeds, loading: Promise<LoadedC
   const lastPage = () => (last ??= pageOf({ middle: strip.lastMiddle() }))
   function showPage(next: number) {
     at = next
-    first = undefined
+    first = target = undefined
     strip.moveTo(start())
   }
   function goTo(character: number): void {
@@ -68,7 +75,10 @@ export async function openFlowingPane(needs: PaneNeeds, loading: Promise<LoadedC
     if (!extent && container.clientWidth) goTo(Infinity)
     else if (!extent) first = character
     else if (scrolled) strip.moveTo(extent.from)
-    else showPage(pageOf(extent))
+    else {
+      showPage(pageOf(extent))
+      target = character
+    }
   }
   /** After anything was laid out anew. */
   function stayAt(character: number) {
