@@ -9,7 +9,7 @@ import {
   onPlayingChanged,
   onTextReport,
 } from './settle-rules.ts'
-import { describeAudioSpot, shortChapter, syncNoticeMessage } from './spot-descriptions.ts'
+import { describeAudioSpot, describeTextSpot, shortChapter, syncNoticeMessage } from './spot-descriptions.ts'
 import { resolveResumeSeek } from './start-places.ts'
 
 test.each([
@@ -91,6 +91,15 @@ test('a move is told by chapter and time', () => {
     'Synced from the ebook: Chapter Three · 1:01 to 1:00:00',
   )
   expect(shortChapter('Chapters of Life: The Extraordinary')).toBe('Chapters of Life: The Extra…')
+})
+
+test('among the chapters of one file, a place is told by the one that it names, or by its page alone', () => {
+  const toc = ['One', 'Two', 'Three'].map((title) => ({ href: `all.html#${title}`, title }))
+  const at = (title: string) =>
+    describeTextSpot({ href: 'all.html', type: '', title, locations: { position: 9 } }, toc, [
+      { href: 'all.html' },
+    ])
+  expect(['Two', 'Whole'].map(at)).toEqual(['Two, page 9', 'page 9'])
 })
 
 const NOW = 10_000_000

@@ -69,12 +69,14 @@ export function describeAudioSpot(locator: Locator, toc: Toc, readingOrder: Read
 
 export function describeTextSpot(locator: Locator, toc: Toc, readingOrder: ReadingOrder): string | null {
   const indexOf = indexByFile(readingOrder)
+  const here = indexOf(locator.href) ?? -1
+  const inFile = flattenToc(toc).filter(({ link: { href } }) => href && indexOf(href) === here)
+  // among chapters of one file, only the place itself tells which one holds it
+  const isShared = inFile.filter(({ link }) => link.href!.includes('#')).length > 1
+  const isNamed = inFile.some(({ link }) => link.title === locator.title)
+  const chapter = isShared ? isNamed && shortChapter(locator.title) : chapterAt(toc, indexOf, here)?.label
   const page = locator.locations?.position
-  return (
-    [chapterAt(toc, indexOf, indexOf(locator.href) ?? -1)?.label, page && `page ${page}`]
-      .filter(Boolean)
-      .join(', ') || null
-  )
+  return [chapter, page && `page ${page}`].filter(Boolean).join(', ') || null
 }
 
 export const describeSpot = (

@@ -67,8 +67,16 @@ export function useReaderPlace(book: EntryBook, format: TextFormat, input: Locat
   // oxlint-disable-next-line react/purity -- whether a place is an echo depends on when it arrives
   const handed = useMemo(() => tracker.resolve(input, Date.now()), [tracker, input])
 
-  const onLocatorChange: EPUBViewProps['onLocatorChange'] = ({ propLocatorOnPage, ...locator }) => {
+  const { toc } = resolveBookToc(book, 'text')
+  const chapters = useTextChapters(bookUuid, toc, positions)
+  const titleAt = (position: number | null | undefined) =>
+    position ? chapterTitleAtPositionIndex(chapters, position - 1) : null
+
+  const onLocatorChange: EPUBViewProps['onLocatorChange'] = ({ propLocatorOnPage, ...report }) => {
     const timestamp = Date.now()
+    // shelves name the chapter by it, and the view knows only the file's first one
+    const title = titleAt(report.locations?.position) ?? report.title
+    const locator = { ...report, ...(title && { title }) }
     bookOpenFirstPage()
     tracker.noteReport(locator, timestamp)
     logReport(locator, input, playing)
@@ -86,15 +94,13 @@ export function useReaderPlace(book: EntryBook, format: TextFormat, input: Locat
     moveTo(locator)
   }
 
-  const { toc } = resolveBookToc(book, 'text')
-  const chapters = useTextChapters(bookUuid, toc, positions)
   const { locations } = (shown.locations?.position === undefined && pageForLocator(shown, positions)) || shown
   const position = locations?.position ?? null
   const page = {
     position,
     count: positions?.length ?? null,
     totalProgression: locations?.totalProgression ?? null,
-    chapterTitle: position ? chapterTitleAtPositionIndex(chapters, position - 1) : null,
+    chapterTitle: titleAt(position),
   }
   return { handed, page, onLocatorChange, moveTo, jumpTo, latestReported: tracker.latestReported }
 }

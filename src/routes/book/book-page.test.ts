@@ -102,20 +102,23 @@ test('the button says how much is left', async () => {
 })
 
 test.each([
-  [['a.m4b#t=0', 'a.m4b#t=60', 'a.m4b#t=120'], 'a.m4b', { fragments: ['t=61'] }, [1]],
-  [['a.m4b#t=0', 'a.m4b#t=60', 'a.m4b#t=120'], 'a.m4b', { totalProgression: 0.9 }, [2]],
-  [['a.m4b#t=0', 'a.m4b#t=60'], 'a.m4b', undefined, []],
-  [['a.m4b#t=0', 'a.m4b#t=60', 'b.m4b#t=0'], 'a.m4b', { fragments: ['t=61'] }, [1]],
-  [['1.html', '2.html', '2.html#part'], '2.html', undefined, [1, 2]],
-  [['1.html', '2.html'], '', undefined, []],
-])('among %j, %j at %j selects %j', (hrefs, currentLocatorHref, currentLocations, selected) => {
-  const flattenedChapters = hrefs.map((href) => ({ link: { href }, depth: 0 }))
-  expect(
-    locateCurrentChapter(
-      { flattenedChapters, totalAudioDuration: 180 },
-      { currentLocatorHref, currentLocations },
-    ),
-  ).toEqual({ index: selected[0] ?? -1, selected: new Set(selected) })
+  [['a.m4b#t=0', 'a.m4b#t=60', 'a.m4b#t=120'], 'a.m4b', { fragments: ['t=61'] }, 1],
+  [['a.m4b#t=0', 'a.m4b#t=60', 'a.m4b#t=120'], 'a.m4b', { totalProgression: 0.9 }, 2],
+  [['a.m4b#t=0', 'a.m4b#t=60'], 'a.m4b', undefined, -1],
+  [['a.m4b#t=0', 'a.m4b#t=60', 'b.m4b#t=0'], 'a.m4b', { fragments: ['t=61'] }, 1],
+  [['1.html', '2.html', '2.html#part'], '2.html', undefined, 1],
+  [['1.html', '2.html#a', '2.html#b', '2.html#c'], '2.html', { position: 8 }, 2],
+  [['2.html#a', '2.html#b', '2.html#c'], '2.html', { position: 9 }, 2],
+  [['1.html', '2.html'], '', undefined, -1],
+])('among %j, the chapter that holds %j at %j is %j', (hrefs, href, locations, index) => {
+  const flattenedChapters = hrefs.map((link) => ({ link: { href: link }, depth: 0 }))
+  const pages = new Map([
+    ['2.html#a', 2],
+    ['2.html#b', 7],
+    ['2.html#c', 8],
+  ])
+  const place = { href, type: '', locations }
+  expect(locateCurrentChapter({ flattenedChapters, totalAudioDuration: 180 }, place, pages)).toBe(index)
 })
 
 test('a stored card order is completed, and hidden cards stay hidden', () => {

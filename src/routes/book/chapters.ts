@@ -4,6 +4,7 @@ import type { Server } from '#app/database/servers/servers.ts'
 import { getServerDisplayName } from '#app/database/servers/provider-facts.ts'
 import type { OpenMode } from '#app/features/library/action-model.ts'
 import type { SiblingOpenTargets } from '#app/features/library/open-targets.ts'
+import { type ChapterPages, chapterHolding } from '#app/features/playback/text-chapters.ts'
 import { extractPath } from '#app/lib/publication/hrefs.ts'
 import {
   getTotalDuration,
@@ -28,9 +29,6 @@ export type ChapterList = {
   chapterLocatorMap: ReadonlyMap<string, ChapterLocators>
   totalAudioDuration: number
 }
-/** Where the reader is in the book whose chapters are listed. */
-export type ChapterPlace = { currentLocatorHref: string; currentLocations: Locator['locations'] }
-
 export function buildChapterList(
   toc: Toc,
   tracks: ReadingOrder,
@@ -87,26 +85,28 @@ export function chapterSourceLabel(
   return `From the ${format} on ${server ? getServerDisplayName(server) : 'this device'}`
 }
 
-/** Chapters before `index` are finished. Where a file of text holds several, all of them are selected. */
+/** The index of the chapter that holds the place, or -1. */
 export function locateCurrentChapter(
   { flattenedChapters, totalAudioDuration }: Omit<ChapterList, 'chapterLocatorMap'>,
-  { currentLocatorHref, currentLocations }: ChapterPlace,
-): { index: number; selected: ReadonlySet<number> } {
-  const path = currentLocatorHref && extractPath(currentLocatorHref)
-  const hrefs = flattenedChapters.map(({ link }) => link.href)
-  const inFile = hrefs.flatMap((href, index) => (href && extractPath(href) === path ? [index] : []))
-  const isOneFile = hrefs.length > 1 && inFile.length === hrefs.length
-  const progression = currentLocations?.totalProgression
+  place: Locator | null | undefined,
+  pages?: ChapterPages,
+): number {
+  if (!place?.href) return -1
+  const links = flattenedChapters.map(({ link }) => link)
+  const path = extractPath(place.href)
+  const inFile = links.filter(({ href }) => href && extractPath(href) === path)
+  const startOf = ({ href }: { href: string }) => parseTimeFragmentOrNull(href)
+  const isTimed = inFile.some((link) => startOf(link) !== null)
+  if (!isTimed) return links.indexOf(chapterHolding(place, inFile, pages)!)
+
+  const isOneFile = links.length > 1 && inFile.length === links.length
+  const progression = place.locations?.totalProgression
   const second =
-    parseTimeFragmentOrNull(currentLocatorHref) ??
-    parseFragmentsTime(currentLocations?.fragments) ??
+    parseTimeFragmentOrNull(place.href) ??
+    parseFragmentsTime(place.locations?.fragments) ??
     (isOneFile && typeof progression === 'number' && totalAudioDuration > 0
       ? progression * totalAudioDuration
       : null)
-  const index =
-    second === null
-      ? -1
-      : (inFile.findLast((at) => (parseTimeFragmentOrNull(hrefs[at]!) ?? Infinity) <= second) ?? -1)
-  if (index < 0 && !isOneFile) return { index: inFile[0] ?? -1, selected: new Set(inFile) }
-  return { index, selected: new Set(index < 0 ? [] : [index]) }
+  const heard = second !== null && inFile.findLast((link) => (startOf(link) ?? Infinity) <= second)
+  return links.indexOf((heard || (isOneFile ? undefined : inFile[0]))!)
 }

@@ -3,7 +3,7 @@ import { usePlaybackPosition } from '#app/features/playback/use-clock.ts'
 import { type ComponentRef, useRef } from 'react'
 import { type ScrollViewInstance, View } from 'react-native'
 import { locateLink } from '#app/core/native/storyteller.ts'
-import { useChapterPages } from '#app/features/playback/text-chapters.ts'
+import { chapterHolding, useChapterPages } from '#app/features/playback/text-chapters.ts'
 import { getCurrentTrackIndex } from '#app/features/playback/selectors.ts'
 import { useCurrentlyPlayingBook } from '#app/features/player/use-currently-playing-book.ts'
 import { useVoduroBook } from '#app/features/reader/book-context.ts'
@@ -74,11 +74,10 @@ export function TableOfContents({ onClose }: Closable) {
   const pages = useChapterPages(book?.uuid, toc)
   if (!book) return null
   const here = book.position?.locator
-  const page = (here?.locations?.position ?? 1) - 1
   const inFile = flattenToc(toc)
     .map(({ link }) => link)
     .filter(({ href }) => here && href && isSameChapter(href, here.href))
-  const current = inFile.findLast(({ href = '' }) => (pages?.get(href) ?? Infinity) <= page) ?? inFile[0]
+  const current = here && chapterHolding(here, inFile, pages)
   const jump = async ({ href }: TocEntry) => {
     const locator = href && (await locateLink(book.uuid, { href }).catch(() => null))
     if (!locator) return

@@ -1,4 +1,4 @@
-import { memo, useMemo } from 'react'
+import { memo } from 'react'
 import { ActivityIndicator, Pressable, View } from 'react-native'
 import { getFallbackChapterTitle } from '#app/lib/publication/toc.ts'
 import { IS_ANDROID } from '#app/platform/system.ts'
@@ -9,9 +9,8 @@ import type { MenuItem } from '#app/ui/menus/menu-config.ts'
 import { Text } from '#app/ui/text.tsx'
 import { cn } from '#app/ui/variants.ts'
 import { EmptyNote } from './pieces.tsx'
-import { locateCurrentChapter } from '#app/routes/book/chapters.ts'
 import { orderChapters } from '#app/features/serials/serial-kinds.ts'
-import type { ChapterOrder, ChapterList, ChapterPlace } from '#app/routes/book/chapters.ts'
+import type { ChapterOrder, ChapterList } from '#app/routes/book/chapters.ts'
 
 const ORDER_LABELS = { oldest: 'Oldest First', newest: 'Newest First' }
 const ORDERS = ['oldest', 'newest'] as const
@@ -45,18 +44,19 @@ export function ChapterOrderMenu({
   )
 }
 
-export type ChaptersProps = ChapterList &
-  ChapterPlace & {
-    isLoadingChapters: boolean
-    /** Set when the chapters are those of a linked copy. */
-    chaptersFromLabel: string | null
-    chapterOrder?: ChapterOrder
-    /** Given for serials only. */
-    onChangeChapterOrder?: (order: ChapterOrder) => void
-    isBookCompleted: boolean
-    navigatingChapterHref: string | null
-    onOpenChapter: (href: string) => void
-  }
+export type ChaptersProps = ChapterList & {
+  /** Of the chapter that holds the book's place, or -1. */
+  currentIndex: number
+  isLoadingChapters: boolean
+  /** Set when the chapters are those of a linked copy. */
+  chaptersFromLabel: string | null
+  chapterOrder?: ChapterOrder
+  /** Given for serials only. */
+  onChangeChapterOrder?: (order: ChapterOrder) => void
+  isBookCompleted: boolean
+  navigatingChapterHref: string | null
+  onOpenChapter: (href: string) => void
+}
 
 function footerText({ isLoadingChapters, flattenedChapters, chaptersFromLabel }: ChaptersProps): string {
   if (isLoadingChapters) return 'Loading chapters…'
@@ -69,22 +69,7 @@ function footerText({ isLoadingChapters, flattenedChapters, chaptersFromLabel }:
 const PLACEHOLDER_WIDTHS = ['70%', '58%', '46%', '70%', '58%', '46%'] as const
 
 export function ChaptersSection(props: ChaptersProps) {
-  const {
-    flattenedChapters,
-    currentLocatorHref,
-    currentLocations,
-    totalAudioDuration,
-    onChangeChapterOrder,
-    navigatingChapterHref,
-  } = props
-  const current = useMemo(
-    () =>
-      locateCurrentChapter(
-        { flattenedChapters, totalAudioDuration },
-        { currentLocatorHref, currentLocations },
-      ),
-    [flattenedChapters, totalAudioDuration, currentLocatorHref, currentLocations],
-  )
+  const { flattenedChapters, currentIndex, onChangeChapterOrder, navigatingChapterHref } = props
   const order = (onChangeChapterOrder && props.chapterOrder) ?? 'oldest'
   const orderMenu = onChangeChapterOrder && flattenedChapters.length > 1 && (
     <ChapterOrderMenu order={order} onChange={onChangeChapterOrder} />
@@ -110,8 +95,8 @@ export function ChaptersSection(props: ChaptersProps) {
             title={link.title || getFallbackChapterTitle(link.href)}
             depth={depth}
             openable={!!(locators?.readLocator ?? locators?.listenLocator)}
-            selected={current.selected.has(index)}
-            finished={props.isBookCompleted || index < current.index}
+            selected={index === currentIndex}
+            finished={props.isBookCompleted || index < currentIndex}
             busy={navigatingChapterHref !== null}
             opening={navigatingChapterHref === link.href}
             onOpen={props.onOpenChapter}
