@@ -111,9 +111,7 @@ test(
     await page.keyboard.press('Escape')
     await sheetClosed(page)
 
-    await text(page)
-      .locator('#word')
-      .evaluate((word) => getSelection()!.selectAllChildren(word))
+    await text(page).locator('#word').dblclick()
     await button(page, 'yellow highlight, tap to change color').click()
     await button(page, 'Green highlight color').click()
     await soon(() => marks(page)).toEqual(['lectern-green'])

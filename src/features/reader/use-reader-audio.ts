@@ -104,6 +104,7 @@ export function useReaderAudio({
     onDoubleTouch: (locator: Locator) => {
       if (format !== 'readaloud' && hasRecording) playFromHere(locator)
       else dispatch(bookDoubleTapped({ bookUuid, locator, timestamp: Date.now() }))
+      return format === 'readaloud' || hasRecording
     },
   }
 }

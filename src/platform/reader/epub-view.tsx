@@ -65,7 +65,7 @@ export type EPUBViewProps = {
   onHighlightTap?: (tap: Box & { decoration: string }) => void
   onShowFootnote?: (note: Note) => void
   onMiddleTouch?: () => void
-  onDoubleTouch?: (locator: Locator) => void
+  onDoubleTouch?: ReaderEvents['doubleTouch']
   onEndOfBookReached?: () => void
   onBookmarksActivate?: () => void
   onVolumeKeyGesture?: (event: { otherAudioPlaying: boolean }) => void

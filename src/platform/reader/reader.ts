@@ -42,7 +42,8 @@ export type ReaderEvents = {
   highlightTap: (tap: Box & { decoration: string }) => void
   showFootnote: (note: Note) => void
   middleTouch: () => void
-  doubleTouch: (locator: Locator) => void
+  /** False where nothing plays from there: then a double click has selected a word. */
+  doubleTouch: (locator: Locator) => boolean | void
   endOfBook: () => void
   bookmarksActivate: () => void
   /** A key that means a page. The app decides whether it turns one: it doesn't while audio plays. */
@@ -326,10 +327,10 @@ export async function openReader(
       const character = caret
         ? page.text.characterAt(caret.offsetNode, caret.offset)
         : page.text.characterAt(target, 0)
-      page.doc.getSelection()?.removeAllRanges()
       const spoken = page.named.findLast(({ start }) => start <= character)
       const fragments = spoken ? [spoken.id] : []
-      events.doubleTouch(locatorAt(book, page.chapter, page.text, character, { fragments }))
+      const plays = events.doubleTouch(locatorAt(book, page.chapter, page.text, character, { fragments }))
+      if (plays !== false) page.doc.getSelection()?.removeAllRanges()
     },
   )
   function pressed(one: Press) {
