@@ -259,7 +259,9 @@ const Group = ({ children }: { children: ReactNode }) => (
   </View>
 )
 const Label = ({ children }: { children: ReactNode }) => (
-  <Text className="text-muted-foreground px-4 pt-2.5 pb-1 text-xs font-medium">{children}</Text>
+  <Text numberOfLines={4} className="text-muted-foreground mt-2.5 mb-1 px-4 text-xs font-medium">
+    {children}
+  </Text>
 )
 
 /** A nested menu unfolds in its place: there is no room beside a menu on a phone. */
