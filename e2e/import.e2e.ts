@@ -61,8 +61,14 @@ test('a book whose files are gone says so, and has its place again after a new i
   expect(await importBook(page, whole)).toBe(uuid)
   await open(/^Resume/)
   await seen(page, place).waitFor()
-  await page.keyboard.press('Escape')
   await expect.poll(bookFolders).toHaveLength(1)
+
+  // the text lies in a frame
+  const [, text] = page.frames()
+  await dropFiles(text!, [textFile('paper.pdf', '%PDF-1.7')])
+  await seen(page, "PDFs aren't supported").waitFor()
+  await dismissAlert()
+  await page.keyboard.press('Escape')
 })
 
 test('of 41 files dropped at once every book arrives, through a reload, and the bad one is named', async () => {

@@ -59,3 +59,13 @@ export function onFilesDropped({ onDrag, onDrop }: Listener): () => void {
     removeEventListener('drop', drop)
   }
 }
+
+/** A frame keeps what is dragged over it to itself. This hands it on to the page around it. */
+export function passDragsOn(frame: Window): void {
+  for (const type of ['dragenter', 'dragover', 'drop'] as const)
+    frame.addEventListener(type, (event) => {
+      const { dataTransfer } = event
+      const isTaken = !dispatchEvent(new DragEvent(type, { dataTransfer, cancelable: true }))
+      if (isTaken) event.preventDefault()
+    })
+}

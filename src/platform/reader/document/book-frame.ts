@@ -1,3 +1,4 @@
+import { passDragsOn } from '#app/platform/storage/dropped-files.ts'
 import { xhtml } from './sanitize.ts'
 import { serialize } from './parsing.ts'
 
@@ -32,6 +33,7 @@ async function load(frame: HTMLIFrameElement, type: string): Promise<void> {
   // one whose book was closed meanwhile never says that it won't come
   while (!(await Promise.race([loaded, new Promise<void>((done) => setTimeout(done, 500))])))
     if (!frame.isConnected) throw new Error('It was closed.')
+  passDragsOn(frame.contentWindow!)
 }
 
 /** Everything lies in this page already; a film that can't be played may never say so. */
