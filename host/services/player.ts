@@ -1,3 +1,4 @@
+import { isDiskFull } from '#app/lib/error-text.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { tokenHeader } from '#app/lib/token-header.ts'
 import { authorize, isAuthorized, streamPath } from '../network/streams.ts'
@@ -20,9 +21,22 @@ export type RecordedPosition = {
   /** Reached by going back on purpose. */
   rewound?: boolean
 }
-const recorded = () => JSON.parse(get('player.positions') ?? '{}') as Record<string, RecordedPosition>
+/** What a full disk has no room for. The page may close, but this process goes on. */
+const unsaved = new Map<string, string>()
+function save(name: string, value: string): void {
+  unsaved.delete(name)
+  try {
+    set(name, value)
+  } catch (error) {
+    if (!isDiskFull(String(error))) throw error
+    unsaved.set(name, value)
+  }
+}
+const saved = (name: string) => unsaved.get(name) ?? get(name)
+
+const recorded = () => JSON.parse(saved('player.positions') ?? '{}') as Record<string, RecordedPosition>
 const keep = (positions: Record<string, RecordedPosition>) =>
-  set('player.positions', JSON.stringify(positions))
+  save('player.positions', JSON.stringify(positions))
 
 export const getRecordedPositions = (): RecordedPosition[] => Object.values(recorded())
 /** Keeps a record that was made after that time. */
@@ -40,15 +54,17 @@ export function recordPosition(position: RecordedPosition): void {
 }
 /** Stores the player's place, and the book's position if it was heard there. */
 export function notePlace(place: SessionPlace, position: RecordedPosition | null): void {
-  set('player.place', JSON.stringify(place))
+  save('player.place', JSON.stringify(place))
   if (position) recordPosition(position)
 }
 
 /** What is loaded, for the next start of the app. Without a place it isn't given back: its start would be a wrong one. */
-export const keepTracks = (tracks: PlayerTrack[]): void => set('player.tracks', JSON.stringify(tracks))
+export const keepTracks = (tracks: PlayerTrack[]): void => save('player.tracks', JSON.stringify(tracks))
 export function clearPersistedSession(): void {
-  remove('player.place')
-  remove('player.tracks')
+  for (const name of ['player.place', 'player.tracks']) {
+    unsaved.delete(name)
+    remove(name)
+  }
 }
 /** The token of a server, if its owner has sent it to this address before: a restored backup may have moved the server. */
 async function tokenFor(uri: string, serverUuid: string): Promise<string | null> {
@@ -57,7 +73,7 @@ async function tokenFor(uri: string, serverUuid: string): Promise<string | null>
   return origins.includes(new URL(uri).origin) ? read(`server.${serverUuid}.token`) : null
 }
 export async function keptSession(): Promise<{ tracks: PlayerTrack[]; place: SessionPlace } | null> {
-  const [tracks, place] = ['player.tracks', 'player.place'].map(get)
+  const [tracks, place] = ['player.tracks', 'player.place'].map(saved)
   if (!tracks || !place) return null
   const session = { tracks: JSON.parse(tracks) as PlayerTrack[], place: JSON.parse(place) as SessionPlace }
   // after a restart, no screen has given the server's token yet

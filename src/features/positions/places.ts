@@ -16,7 +16,7 @@ import type { Locator } from '#app/lib/publication/locator.ts'
 import { positionStored } from '#app/store/actions.ts'
 import type { AppDispatch, RootState } from '#app/store/types.ts'
 import { patchCachedPosition } from './cached-positions.ts'
-import { flushRecordedPositions } from './recorded-positions.ts'
+import { flushRecordedPositions, storeLivePlace } from './recorded-positions.ts'
 import {
   createPositionEventState,
   immersiveProjectionSkip,
@@ -25,7 +25,6 @@ import {
   type SettleRequest,
 } from './settle-rules.ts'
 import { projectSettledToSiblings } from './sibling-seeds.ts'
-import { storeLivePlace } from './unsaved-places.ts'
 import { reconcileStatusWithUsage } from './usage-status.ts'
 
 /*

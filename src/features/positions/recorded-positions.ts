@@ -13,14 +13,44 @@ import {
   isPlayingChanged,
 } from '#app/features/playback/bookshelf-slice.ts'
 import { getListeningBookUuid } from '#app/features/playback/selectors.ts'
+import type { Locator } from '#app/lib/publication/locator.ts'
 import { appForegrounded, migrationsComplete, positionStored } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
 import { planRecordedPositionWrites, type RecordedPosition } from './place-rules.ts'
-import { noticeFullDisk } from './unsaved-places.ts'
+import { noticeFullDisk } from './full-disk-notice.ts'
 
-/* The player records the place by itself, so that it survives a suspended or killed app. This stores those records. */
+/*
+ * The device keeps records of places that the database doesn't have yet: the player's own, so that they survive a suspended
+ * or killed app, and those for which the disk had no room. This stores them.
+ */
 
 const TICK_INTERVAL_MS = 5000
+
+let retry: ReturnType<typeof setTimeout> | undefined
+function storeOnceThereIsRoom(): void {
+  clearTimeout(retry)
+  retry = setTimeout(() => void storeRecordedPositions('full disk'), TICK_INTERVAL_MS)
+}
+
+/** Returns false when there is no room: the place is stored as soon as there is. */
+export async function storeLivePlace(place: {
+  bookUuid: string
+  locator: Locator
+  at: number
+}): Promise<boolean> {
+  const { bookUuid, at: timestamp } = place
+  const locator = JSON.stringify(place.locator)
+  try {
+    await upsertBookPosition(bookUuid, locator, timestamp)
+    return true
+  } catch (error) {
+    if (!noticeFullDisk(error)) throw error
+    const totalProgression = parseTotalProgression(place.locator)
+    Storyteller.recordPosition({ bookUuid, locator, timestamp, totalProgression, rewound: true })
+    storeOnceThereIsRoom()
+    return false
+  }
+}
 
 async function storeRecord(record: RecordedPosition, reason: string, quiet: boolean): Promise<void> {
   const { bookUuid } = record
@@ -48,7 +78,7 @@ async function storeRecords(reason: string): Promise<void> {
   // a record that fails isn't cleared, so the next run tries it again
   for (const record of records)
     await storeRecord(record, reason, record.bookUuid === playing).catch((error: unknown) => {
-      noticeFullDisk(error)
+      if (noticeFullDisk(error)) storeOnceThereIsRoom()
       logger.warn(`[androidPosition] store failed (${reason})`, error)
     })
 }

@@ -1,0 +1,25 @@
+import { errorText, isDiskFull } from '#app/lib/error-text.ts'
+import { prepareNoticeToast } from '#app/store/undo-toast.ts'
+import type { AppDispatch } from '#app/store/types.ts'
+
+const GAP_MS = 60_000
+const NOTICE_MS = 10_000
+const NOTICE = "Your disk is full, so your place can't be saved. Free up some space and keep Lectern open."
+
+let dispatch: AppDispatch | null = null
+let lastNoticeAt = -Infinity
+
+export function startFullDiskNotices(to: AppDispatch): void {
+  dispatch = to
+}
+
+/** Returns whether it was that. Says so once in a while. */
+export function noticeFullDisk(error: unknown): boolean {
+  if (!isDiskFull(errorText(error))) return false
+  const now = Date.now()
+  if (now - lastNoticeAt > GAP_MS) {
+    lastNoticeAt = now
+    dispatch?.(prepareNoticeToast(NOTICE, now, NOTICE_MS))
+  }
+  return true
+}
