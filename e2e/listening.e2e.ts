@@ -122,7 +122,7 @@ test(
     await button(page, 'Play').click()
     await button(page, 'Sleep timer').waitFor({ timeout: 30_000 })
     await seen(page, '3/3').waitFor()
-    await button(page, 'Play').click()
+    await pressMediaKey(page, 'play')
 
     await drag(page, [195, 250], 450)
     const mini = page.getByRole('region', { name: 'Mini player' })

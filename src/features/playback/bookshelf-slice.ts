@@ -86,7 +86,9 @@ export const bookshelfSlice = createSlice({
   reducers: {
     /** Opens the book: see `open/open-book.ts`. */
     bookOpened(state, { payload: { bookUuid, format } }: PayloadAction<MediaSessionOpenRequest>) {
-      const currentAudioTrackBookUuid = state.currentTrack?.bookUuid ?? null
+      // a book's audiobook has to make room for its readaloud, too
+      const loaded = state.currentTrack?.format === format ? state.currentTrack : null
+      const currentAudioTrackBookUuid = loaded?.bookUuid ?? null
       const decision = decideBookOpen({ currentAudioTrackBookUuid, bookUuid, format })
       state.isPublicationReady = decision.isPublicationReady
       state.publicationOpenError = null

@@ -131,6 +131,9 @@ export function startLinkedPlayListeners(): void {
   startAppListening({
     actionCreator: playPressed,
     async effect({ payload }, store) {
+      // media keys work while a book loads, which stands at its beginning until then
+      if (getIsAudioLoading(store.getState()))
+        await store.condition((_action, state) => !getIsAudioLoading(state), AUDIOBOOK_LOAD_MS)
       const bookUuid = getCurrentTrack(store.getState())?.bookUuid
       if (bookUuid) await askServersBeforePlaying(store, bookUuid).catch(noop)
       const place = await findPlaceToPlay(store).catch((error: unknown) =>

@@ -46,12 +46,17 @@ async function restore() {
   trackPlayer.setLastStop(at)
   resetRecorder(true)
 }
+let playByKey = (): unknown => play(true)
+/** What a media key and the system's controls do for "play": the app first looks where the book goes on. */
+export const setPlayCommand = (command: () => unknown): void => {
+  playByKey = command
+}
 async function start(): Promise<void> {
   trackPlayer.startSilenceWatch()
   startClipTracking()
   startMediaControls()
   startPositionRecorder()
-  offerControls({ play: () => play(true), pause, seekBy, skip })
+  offerControls({ play: () => playByKey(), pause, seekBy, skip })
   await restore().catch(() => {})
 }
 let starting: Promise<void> | undefined

@@ -42,7 +42,7 @@ import {
 import { appState, onAppState } from '#app/platform/app-state.ts'
 import type { NativeEvents } from '#app/platform/bridge/native-events.ts'
 import { clearMemoryCache } from '#app/platform/display/images.ts'
-import { playbackEnded, playerClipChanged } from '#app/store/actions.ts'
+import { playbackEnded, playerClipChanged, playPressed } from '#app/store/actions.ts'
 import { eventLog, type PlaybackStore, runActiveCatchUp } from './catch-up.ts'
 import { sleepCommandAction } from './sleep-commands.ts'
 
@@ -161,6 +161,7 @@ function forwardPlayerEvents(store: PlaybackStore) {
     probeAfterSeek(position).catch(noop)
   })
   followPlayerFailures(store)
+  Storyteller.setPlayCommand(() => dispatch(playPressed({ automaticRewind: true })))
 }
 
 function flushBeforeBackground() {

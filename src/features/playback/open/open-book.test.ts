@@ -148,6 +148,16 @@ test('Play goes on where the book was heard on another device meanwhile', async 
   await expect.poll(() => bookshelf().isPlaying).toBe(true)
 })
 
+test('Play that is pressed while a book still loads is heard at its place', async () => {
+  await open('b')
+  await Storyteller.seekTo('one.mp3', 300)
+  await open('a')
+  request('b')
+  dispatch(playPressed({ automaticRewind: false }))
+  await expect.poll(() => bookshelf().isPlaying).toBe(true)
+  expect(await place()).toEqual(['b', 'one.mp3', 300])
+})
+
 test('a book whose text follows its own audio has one place, which tells the sentence and the second', async () => {
   await open('a')
   await Storyteller.seekTo('two b.mp3', 42)
