@@ -1,16 +1,17 @@
 import { openCloudFolder } from '../host/cloud/cloud-folder.ts'
 import { connectDevice } from './connect-device.ts'
-import type { Actions } from './synced-device-actions.ts'
 
-const [data, folder, begins] = process.argv.slice(2)
+const [data, folder, begins, kind] = process.argv.slice(2)
 connectDevice(data!)
 openCloudFolder(folder!, { begins: begins === 'true' })
 // the app's modules ask the device for its folders as they load
-const loading = import('./synced-device-actions.ts')
+const loading = import(`./${kind}-device-actions.ts`) as Promise<{
+  actions: Record<string, (...given: unknown[]) => unknown>
+}>
 
-process.on('message', async ([name, given]: [keyof Actions, unknown[]]) => {
+process.on('message', async ([name, given]: [string, unknown[]]) => {
   try {
-    process.send!({ result: await Reflect.apply((await loading).actions[name], null, given) })
+    process.send!({ result: await Reflect.apply((await loading).actions[name]!, null, given) })
   } catch (error) {
     process.send!({ error: String(error) })
   }

@@ -230,8 +230,15 @@ test('a book that was uploaded again keeps its row, unless two could be meant', 
   await sync()
   expect(await local(again)).toMatchObject({ uuid: before.uuid, description: 'Again' })
   expect(await getBookPosition(before.uuid)).toMatchObject({ timestamp: 5 })
-  expect((await local(twin)).uuid).not.toBe(twinBefore.uuid)
+  const twinLocal = await local(twin)
+  expect(twinLocal.uuid).not.toBe(twinBefore.uuid)
   expect(await titles()).toEqual(['Moved', 'Stays', 'Twin'])
+
+  peer.books.delete(twin.uuid)
+  await sync()
+  const later = peer.addBook({ title: 'Twin' })
+  await sync()
+  expect((await local(later)).uuid).toBe(twinLocal.uuid)
 })
 
 test('a list that lacks most of the library counts only when the server repeats it', async () => {

@@ -39,7 +39,8 @@ export async function bookKeyMaps() {
   // books that left with their source: what is noted of them lies under their uuids still
   const departed = new Map<string, string>()
   for (const [note, uuid] of Object.entries((await getPreferences()).orphanedPositionsByKey)) {
-    const [, serverUuid, id] = /^(\S+) (.*)$/s.exec(note) ?? []
+    // with "=" they are noted by their names
+    const [, serverUuid, id] = /^(\S+) ([^=].*)$/s.exec(note) ?? []
     const key =
       id && travellingKey({ uuid, serverUuid: serverUuid!, serverBookUuid: id, opdsEntryId: null }, servers)
     if (key && !keyByUuid.has(uuid)) departed.set(key, uuid)
