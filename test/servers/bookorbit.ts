@@ -16,6 +16,8 @@ export type OrbitBook = {
 type Row = { id: number; [member: string]: unknown }
 type TextProgress = { fileId: number; percentage: number; updatedAt: string; text: { cfi: string | null } }
 
+/** Within a minute. */
+const MOST_SIGN_INS = 5
 export const ORBIT_PASSWORD = 'right-password'
 const VIEWS: Record<string, unknown[]> = {
   needs_action: ['pending', 'approved', 'needs_review', 'failed'],
@@ -126,6 +128,7 @@ export async function startBookOrbit(books: OrbitBook[] = []) {
     bookRequests: [] as Row[],
   }
   let lastId = 100
+  let signIns: number[] = []
 
   const issueSession = () => ({
     user: state.user,
@@ -150,6 +153,8 @@ export async function startBookOrbit(books: OrbitBook[] = []) {
         oidcProviders: [{ slug: 'family', displayName: 'Family ID', clientId: 'orbit' }],
       }),
     'POST /api/v1/auth/login'(request) {
+      signIns = [...signIns.filter((at) => at > Date.now() - 60_000), Date.now()]
+      if (signIns.length > MOST_SIGN_INS) return refusal(429, 'ThrottlerException: Too Many Requests')
       const form = request.json<{ password: string }>()
       const known = ['username', 'password', 'clientKind', 'deviceLabel']
       return (
@@ -218,12 +223,33 @@ export async function startBookOrbit(books: OrbitBook[] = []) {
     ofItem(
       () => state.books,
       (book, request) => {
-        const { metadata, lockedFields } = request.json<{ metadata?: object; lockedFields: string[] }>()
+        const { metadata, lockedFields } = request.json<{
+          metadata?: { seriesMemberships?: { seriesIndex: unknown }[] }
+          lockedFields: string[]
+        }>()
+        if (
+          state.isOldRelease &&
+          metadata?.seriesMemberships?.some((one) => typeof one.seriesIndex === 'string')
+        )
+          return refusal(400, ['metadata.seriesMemberships.0.seriesIndex must be a number'])
+        if (state.isOldRelease && lockedFields.includes('audioCover'))
+          return refusal(400, [
+            'each value in lockedFields must be one of the following values: title, cover',
+          ])
         return json(bookRecord(Object.assign(book, metadata, { lockedFields })))
       },
     ),
   )
-  api('POST /books/:id/cover', () => json({}, 201))
+  api(
+    'POST /books/:id/cover',
+    ofItem(
+      () => state.books,
+      ({ lockedFields = [] }) =>
+        state.isOldRelease && (lockedFields as string[]).includes('cover')
+          ? refusal(409, 'Metadata fields are locked: cover')
+          : { status: 204 },
+    ),
+  )
   for (const size of ['cover', 'thumbnail'])
     api(
       `GET /books/:id/${size}`,

@@ -1,4 +1,4 @@
-import { afterAll, expect, test, vi } from 'vitest'
+import { afterAll, expect, onTestFinished, test, vi } from 'vitest'
 import { getBook } from '#app/database/entries/entry-books.ts'
 import { db } from '#app/database/handles.ts'
 import { linkBooks } from '#app/database/links/link-groups.ts'
@@ -141,6 +141,19 @@ test.for(Object.entries(kinds))('an edit on %s reaches the server and the librar
   await soon(uuid).toMatchObject(expected)
   await sync(kind)
   expect(await getBook(uuid)).toMatchObject(expected)
+})
+
+test('an older BookOrbit takes a series by its number, and one cover after the other', async () => {
+  orbit.state.isOldRelease = true
+  onTestFinished(() => void (orbit.state.isOldRelease = false))
+  const { id, uuid } = await addBook(kinds.BookOrbit)
+  const { adapter, save } = await open(uuid)
+  await save({ series })
+  for (let upload = 0; upload < 2; upload++) await adapter.saveCover(await newCover(), dispatch)
+  expect(orbit.state.books.find((book) => `${book.id}` === id)).toMatchObject({
+    seriesMemberships: [{ seriesName: 'Roads', seriesIndex: 1.5 }],
+    lockedFields: ['seriesName', 'seriesIndex', 'cover'],
+  })
 })
 
 test.for(Object.entries(kinds))('an edit on this phone outlives a change on %s', async ([, kind]) => {

@@ -1,4 +1,4 @@
-import { difference, union } from 'es-toolkit/array'
+import { difference, union, without } from 'es-toolkit/array'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { coverFormatsOf, coverFormPart, coversFor } from '#app/features/metadata/covers.ts'
 import {
@@ -37,6 +37,31 @@ const COVER_SLOTS = {
   ebook: { medium: 'ebook', lock: 'cover' },
   audiobook: { medium: 'audio', lock: 'audioCover' },
 }
+
+const COVER_LOCKS = Object.values(COVER_SLOTS).map(({ lock }) => lock)
+
+type Patch = (body: { metadata?: Record<string, unknown>; lockedFields: string[] }) => Promise<unknown>
+/** Releases before late 2026 take a series' position only as a number, and have one cover for both formats. */
+const withOlderForm =
+  (patch: Patch): Patch =>
+  async (body) => {
+    const { metadata, lockedFields } = body
+    const series = metadata?.seriesMemberships as { seriesIndex: string | null }[] | undefined
+    const locksAudioCover = lockedFields.includes('audioCover')
+    try {
+      return await patch(body)
+    } catch (error) {
+      if (!hasStatus(error, 400) || !(series || locksAudioCover)) throw error
+      const older = series?.map((one) => ({
+        ...one,
+        seriesIndex: one.seriesIndex && Number(one.seriesIndex),
+      }))
+      return patch({
+        ...(metadata && { metadata: { ...metadata, ...(older && { seriesMemberships: older }) } }),
+        lockedFields: locksAudioCover ? union(without(lockedFields, 'audioCover'), ['cover']) : lockedFields,
+      })
+    }
+  }
 
 const bookOrbitDraft = (remote: BookOrbitBook): MetadataDraft =>
   makeDraft({
@@ -103,7 +128,9 @@ function bookOrbitAdapter(book: EntryBook, serverUuid: string): MetadataEditAdap
     const client = await bookOrbitClient(serverUuid)
     const [remote, access] = await Promise.all([client.book(id), discoverBookOrbitLibraries(serverUuid)])
     if (!canEditLibrary(access, remote.libraryId)) throw new Error(NOT_ALLOWED)
-    const patch = (body: object) => client.json(`/books/${id}/metadata-and-locks`, withBody('PATCH', body))
+    const patch = withOlderForm((body) =>
+      client.json(`/books/${id}/metadata-and-locks`, withBody('PATCH', body)),
+    )
     return { client, remote, patch }
   }
   async function refresh(dispatch: AppDispatch) {
@@ -151,7 +178,7 @@ function bookOrbitAdapter(book: EntryBook, serverUuid: string): MetadataEditAdap
       } catch (error) {
         // a server may refuse to replace a locked cover, which every cover uploaded here is
         if (!hasStatus(error, 409) || !remote.lockedFields.length) throw error
-        await patch({ lockedFields: difference(remote.lockedFields, locks) })
+        await patch({ lockedFields: difference(remote.lockedFields, COVER_LOCKS) })
         await upload().finally(() => patch({ lockedFields }))
       }
       await refresh(dispatch)
