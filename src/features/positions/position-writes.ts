@@ -44,7 +44,7 @@ import {
 } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
 import { patchCachedPosition } from './cached-positions.ts'
-import { screenOpeningReport } from './place-rules.ts'
+import { OPEN_REGRESSION_TOLERANCE, screenOpeningReport } from './place-rules.ts'
 import { confirmPlace, movePlace, type Store } from './places.ts'
 import { reconcileStatusWithUsage } from './usage-status.ts'
 
@@ -114,13 +114,16 @@ async function screenReport(store: Store, { bookUuid, ...report }: Move['payload
       fraction: parseTotalProgression(report.locator),
     })
   if (outcome === 'confirm') await confirmPlace(store, { bookUuid, locator: report.locator })
-  // one that was projected or pulled counts its chapters otherwise than the reader
-  else if (outcome === 'keep' && stored && !isAudioLocator(stored) && !stored.locations?.position) {
+  else if (outcome === 'keep' && stored && !isAudioLocator(stored)) {
     const pages = await readBookPositions(store.dispatch, {
       bookUuid,
       format: report.format === 'readaloud' ? 'readaloud' : 'ebook',
     })
-    if (pages.length) await confirmPlace(store, { bookUuid, locator: onVoduroScale(stored, pages) })
+    const locator = onVoduroScale(stored, pages)
+    // projected and pulled places count the chapters otherwise than the reader, and so did the file's last edition
+    const [before = 0, now = 0] = [stored, locator].map(parseTotalProgression)
+    if (pages.length && (!stored.locations?.position || Math.abs(before - now) > OPEN_REGRESSION_TOLERANCE))
+      await confirmPlace(store, { bookUuid, locator })
   }
   return outcome === 'move'
 }
