@@ -84,8 +84,11 @@ test('the menu puts the book on a list, finishes it and makes it unread again', 
   await click('radio', 'History')
   await chooseInMenu('Mark as finished')
   await answer('OK')
-  await find('button', 'Read Again').waitFor()
   await seen(page, 'Completed').waitFor()
+  await click('button', 'Read Again')
+  await seen(page, /^Page 1 of \d+$/).waitFor()
+  await page.goBack()
+  await find('button', 'Read Again').waitFor()
 
   await chooseInMenu('Mark as unread')
   await answer('OK')

@@ -44,7 +44,7 @@ import {
 } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
 import { patchCachedPosition } from './cached-positions.ts'
-import { OPEN_REGRESSION_TOLERANCE, screenOpeningReport } from './place-rules.ts'
+import { isAtEnd, OPEN_REGRESSION_TOLERANCE, screenOpeningReport } from './place-rules.ts'
 import { confirmPlace, movePlace, type Store } from './places.ts'
 import { reconcileStatusWithUsage } from './usage-status.ts'
 
@@ -114,15 +114,15 @@ async function screenReport(store: Store, { bookUuid, ...report }: Move['payload
       fraction: parseTotalProgression(report.locator),
     })
   if (outcome === 'confirm') await confirmPlace(store, { bookUuid, locator: report.locator })
-  else if (outcome === 'keep' && stored && !isAudioLocator(stored)) {
+  else if (outcome === 'keep' && stored && !isAudioLocator(stored) && !isAtEnd(stored)) {
     const pages = await readBookPositions(store.dispatch, {
       bookUuid,
       format: report.format === 'readaloud' ? 'readaloud' : 'ebook',
     })
     const locator = onVoduroScale(stored, pages)
     // projected and pulled places count the chapters otherwise than the reader, and so did the file's last edition
-    const [before = 0, now = 0] = [stored, locator].map(parseTotalProgression)
-    if (pages.length && (!stored.locations?.position || Math.abs(before - now) > OPEN_REGRESSION_TOLERANCE))
+    const [before, now] = [stored, locator].map((place) => parseTotalProgression(place) ?? 0)
+    if (pages.length && (!stored.locations?.position || Math.abs(before! - now!) > OPEN_REGRESSION_TOLERANCE))
       await confirmPlace(store, { bookUuid, locator })
   }
   return outcome === 'move'

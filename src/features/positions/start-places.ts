@@ -7,8 +7,6 @@ import { getFragment, getPositions } from '#app/core/native/storyteller.ts'
 
 /* Where the reader and the player start when a book opens. */
 
-const END_FRACTION = 0.9995
-
 export const isAudioShapedRow = (locator: Locator | null | undefined): boolean =>
   (locator?.locations?.fragments ?? []).some((fragment) => fragment.startsWith('t='))
 
@@ -58,10 +56,6 @@ export async function resolveDurableVoduroLocator(
   const locator = pickPositionForTotalProgression(list, stored.locations?.totalProgression)
   return locator && { locator, clip: null, stage: 'interpolated' }
 }
-
-/** A book that was finished has nothing to go on with. */
-export const isAtEnd = (place: Locator | null | undefined): boolean =>
-  (place?.locations?.totalProgression ?? 0) >= END_FRACTION
 
 export type ResumeSeek = { relativeUri: string; position: number; reason: string }
 

@@ -53,7 +53,7 @@ import {
 } from './open-context.ts'
 import { decideSession, reuseSession } from './session-reuse.ts'
 import { isSessionOutdated } from './outdated-session.ts'
-import { seedFromLinkedCopy, seedTextFromAudioPlace, writeFirstTextPosition } from './start-place.ts'
+import { seedFromLinkedCopy, seedTextPlace, writeFirstTextPosition } from './start-place.ts'
 
 const fileOfImportMissing = {
   message: "This book's file isn't on this device. Choose it again on the book's page.",
@@ -97,7 +97,7 @@ async function openEbook(open: OpenContext, found: EntryBook) {
     : 'opening publication'
   openLog.info(`[ebook-fast] ${step}`, { bookUuid })
   await ensurePublicationOpen(bookUuid, 'ebook')
-  await seedTextFromAudioPlace(open, book)
+  await seedTextPlace(open, book)
   open.throwIfSuperseded()
   dispatch(publicationReady())
   // a server's highlights can be placed only while the publication is open

@@ -6,10 +6,10 @@ import { getBookPosition, insertFirstPosition, refinePlace } from '#app/database
 import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
 import { voduroSeedResolved } from '#app/features/playback/bookshelf-slice.ts'
 import { readBook, readBookPositions } from '#app/features/playback/cached-reads.ts'
+import { isAtEnd } from '#app/features/positions/place-rules.ts'
 import { seedFromLinkedSibling } from '#app/features/positions/sibling-seeds.ts'
 import { placeIn } from '#app/features/positions/project-spot.ts'
 import {
-  isAtEnd,
   isAudioShapedRow,
   resolveDurableVoduroLocator,
   resolveResumeSeek,
@@ -55,6 +55,10 @@ export async function seedVoduroFromDurablePosition(
   if (!stored) return false
   try {
     const positions = await readBookPositions(dispatch, { bookUuid, format: 'readaloud' })
+    if (isAtEnd(stored) && positions[0]) {
+      dispatch(voduroSeedResolved({ bookUuid, locator: positions[0] }))
+      return true
+    }
     const seed = await resolveDurableVoduroLocator(bookUuid, stored, positions)
     openLog.info('durable seed resolved', {
       bookUuid,
@@ -86,14 +90,17 @@ export async function seedVoduroFromDurablePosition(
   }
 }
 
-/** A book that was last heard keeps its place in the audio, and the reader is handed the page where that is read. */
-export async function seedTextFromAudioPlace({ dispatch, bookUuid }: OpenContext, book: EntryBook) {
+/**
+ * Hands the reader another page than the stored place: the first one of a finished book, and of a book that was last
+ * heard, which keeps its place in the audio, the one where that is read.
+ */
+export async function seedTextPlace({ dispatch, bookUuid }: OpenContext, book: EntryBook) {
   const stored = parseLocator((await getBookPosition(bookUuid))?.locator)
-  if (!stored || !isAudioLocator(stored)) return
-  const place = placeIn(book, stored, 'ebook')
-  if (place === stored) return
-  const locator = onVoduroScale(place, await readBookPositions(dispatch, { bookUuid, format: 'ebook' }))
-  dispatch(voduroSeedResolved({ bookUuid, locator }))
+  if (!stored || !(isAtEnd(stored) || isAudioLocator(stored))) return
+  const pages = await readBookPositions(dispatch, { bookUuid, format: 'ebook' })
+  const place = isAtEnd(stored) ? pages[0] : placeIn(book, stored, 'ebook')
+  if (place && place !== stored)
+    dispatch(voduroSeedResolved({ bookUuid, locator: onVoduroScale(place, pages) }))
 }
 
 /** Starts a text that was never opened on its first page. */
