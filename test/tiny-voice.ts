@@ -1,3 +1,4 @@
+import { VOICE_PACKAGES } from '#host/speech/neural/catalog.ts'
 import { constant, FLOAT, input, INTEGER, model, output, step } from './onnx.ts'
 
 /* Real neural voices, made from nothing: the speech engine loads them, and they say each symbol as a tone of its own. */
@@ -207,6 +208,12 @@ export function pocketRecording(symbol: number): Buffer {
   header.writeUInt32LE(samples.length, 40)
   return Buffer.concat([header, samples])
 }
+
+/** A model's files by their places on the model hub. */
+export const filesOnHub = (key: string, files: Record<string, Buffer>): Record<string, Buffer> =>
+  Object.fromEntries(
+    VOICE_PACKAGES.find((one) => one.key === key)!.files.map(({ name, path }) => [path, files[name]!]),
+  )
 
 /** Lower than any tone, also of a compressed one, and higher than what compression leaves between two. */
 const QUIET = 4000

@@ -9,6 +9,7 @@ import { modelFolder } from '#host/speech/models.ts'
 import { createSpeechProcess } from '#host/speech/speech-process.ts'
 import { startModelHub } from '../../../test/servers/model-hub.ts'
 import {
+  filesOnHub,
   heardSymbols,
   pocketRecording,
   tinyPocket,
@@ -35,18 +36,11 @@ const recordings = VOICE_PACKAGES.find(({ key }) => key === 'pocket')!.voices.ma
   `${id}.wav`,
   pocketRecording(index),
 ])
-const files: Record<string, Record<string, Buffer>> = {
-  [JOE]: { 'model.onnx': joe.model, 'settings.json': joe.settings },
-  supertonic: tinySupertonic(SYMBOLS),
-  pocket: { ...tinyPocket(POCKET_SYMBOLS), ...Object.fromEntries(recordings) },
-}
-const hub = await startModelHub(
-  Object.fromEntries(
-    VOICE_PACKAGES.flatMap(({ key, files: listed }) =>
-      listed.flatMap(({ name, path }) => (files[key] ? [[path, files[key][name]!]] : [])),
-    ),
-  ),
-)
+const hub = await startModelHub({
+  ...filesOnHub(JOE, { 'model.onnx': joe.model, 'settings.json': joe.settings }),
+  ...filesOnHub('supertonic', tinySupertonic(SYMBOLS)),
+  ...filesOnHub('pocket', { ...tinyPocket(POCKET_SYMBOLS), ...Object.fromEntries(recordings) }),
+})
 afterAll(() => hub.stop())
 
 const status = async (model: string) => (await ttsModelPackageStatus()).find(({ key }) => key === model)

@@ -79,7 +79,8 @@ export function NativeSegmentedControl<Value extends string | number | boolean |
       })}
     </View>
   )
-  return IS_ANDROID ? group : <View className="min-h-11 min-w-45 justify-center">{group}</View>
+  if (IS_ANDROID) return group
+  return <View className={cn('min-h-11 min-w-45 justify-center', fill && 'self-stretch')}>{group}</View>
 }
 
 const standardOption = (selected: boolean, fill: boolean) =>

@@ -45,7 +45,9 @@ export function characterVoiceOptions(
       voice.source !== 'personal' &&
       (engine === 'kokoro'
         ? voice.language === wanted
-        : primaryLanguage(voice.language) === primaryLanguage(wanted)),
+        : (voice.languages ?? [voice.language]).some(
+            (own) => primaryLanguage(own) === primaryLanguage(wanted),
+          )),
   )
 }
 
