@@ -71,3 +71,15 @@ test('an alert opens on its preferred button', async () => {
   press('White')
   await answer
 })
+
+test("a message outlasts the app's own steps through the history, but not the reader's Back", async () => {
+  render(<DialogHost />)
+  for (const page of ['/import', '/book', '/notes']) history.pushState(null, '', page)
+  const { answer } = await ask(() => showAlert('2 files not imported'))
+  const left = new Promise((done) => addEventListener('popstate', done, { once: true }))
+  history.go(-1)
+  await act(() => left)
+  expect(currentDialog()?.title).toBe('2 files not imported')
+  history.back()
+  expect(await answer).toBe('OK')
+})

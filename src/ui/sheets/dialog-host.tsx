@@ -1,4 +1,3 @@
-import { usePathname } from 'expo-router'
 import { useEffect, useEffectEvent, useRef, useState, useSyncExternalStore, type ReactNode } from 'react'
 import { Modal, Platform, ScrollView, View, type HostInstance } from 'react-native'
 import {
@@ -163,18 +162,28 @@ function Choice({
   )
 }
 
+const closedByBack = new Set<() => void>()
+if (Platform.OS === 'web') {
+  /** The router makes its steps by this function, and the browser follows later. The reader's Back doesn't call it. */
+  const go = history.go.bind(history)
+  let ownSteps = 0
+  history.go = (steps) => {
+    ownSteps++
+    go(steps)
+  }
+  window.addEventListener('popstate', () => {
+    if (ownSteps) ownSteps--
+    else for (const close of closedByBack) close()
+  })
+}
+
 /** The browser's Back leaves the page that the question was about. The app's own steps leave a message standing. */
 function useClosingByBack(close: () => void) {
-  const path = usePathname()
-  const follow = useEffectEvent(() => {
-    // of its own steps the router knows before the browser does
-    if (decodeURI(location.pathname) !== decodeURI(path)) close()
-  })
+  const follow = useEffectEvent(close)
   useEffect(() => {
-    if (Platform.OS !== 'web') return undefined
-    const listener = () => follow()
-    window.addEventListener('popstate', listener)
-    return () => window.removeEventListener('popstate', listener)
+    const onBack = () => follow()
+    closedByBack.add(onBack)
+    return () => void closedByBack.delete(onBack)
   }, [])
 }
 
