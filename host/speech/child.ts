@@ -57,7 +57,7 @@ function withPause(samples: Int16Array, sampleRate: number, pauseSeconds: number
 async function synthesize(text: string, voiceId: string, rate: number, language: BookLanguage) {
   const engine = await engineOf(voiceId)
   const samples = await engine.synthesize(text, voiceId, rate, language)
-  const pause = PAUSE_SECONDS[/[,;:—]["”’]?$/.test(text) ? 'clause' : 'sentence'] / rate
+  const pause = PAUSE_SECONDS[/[,;:—、，；،؛]["”’]?$/.test(text) ? 'clause' : 'sentence'] / rate
   return {
     sampleRate: engine.sampleRate,
     isUnreadable: !samples.length && hasLetterOrNumber(text),

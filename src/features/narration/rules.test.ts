@@ -39,6 +39,7 @@ test.each([
   ['x'.repeat(600), [280, 280, 40]],
   [`${'x'.repeat(94)}, ${'y'.repeat(200)}`, [95, 200]],
   [`${'x'.repeat(93)}, ${'y'.repeat(100)} ${'z'.repeat(100)}`, [195, 100]],
+  [`${'雨'.repeat(200)}、${'雲'.repeat(100)}`, [201, 100]],
 ])('a long sentence is cut at a clause, else a space, else anywhere (%#)', (text, lengths) =>
   expect(splitLongRange(text, { start: 0, end: text.length }).map(({ start, end }) => end - start)).toEqual(
     lengths,

@@ -18,7 +18,7 @@ const QUOTE_CONTEXT_CHARS = 32
 
 /** After the last clause mark unless that leaves a short piece, else at the last space, else at the end. */
 function cutOffset(window: string): number {
-  const mark = Math.max(...[';', ':', ',', '–', '—'].map((one) => window.lastIndexOf(one)))
+  const mark = Math.max(...Array.from(';:,–—、，；،؛', (one) => window.lastIndexOf(one)))
   if (mark > window.length / 3) return mark + 1
   const space = window.lastIndexOf(' ')
   return space > 0 ? space : window.length
