@@ -18,6 +18,7 @@ import {
   retryRefusedDownloads,
   type SignInForm,
   type SsoProvider,
+  WrongLoginError,
 } from './source-sign-in.ts'
 
 export const canAddServerOf = (provider: ServerProvider): boolean =>
@@ -36,9 +37,10 @@ export function withLoginOfUrl({ username, password }: Login, url: string): Logi
   return (!username && !password && readSourceUrl(url).login) || { username, password }
 }
 
-function describeRefusal({ provider, sso }: NewServer): { step: string; title: string } {
+function describeRefusal({ provider, sso }: NewServer, error: unknown): { step: string; title: string } {
   if (sso) return { step: 'single sign-on', title: `Couldn't sign in with ${sso.name}` }
-  if (provider === 'opds_manual') return { step: 'check before add', title: "Couldn't find an OPDS feed" }
+  if (provider === 'opds_manual' && !(error instanceof WrongLoginError))
+    return { step: 'check before add', title: "Couldn't find an OPDS feed" }
   return { step: 'sign-in', title: `Couldn't sign in to ${PROVIDER_DISPLAY_NAME[provider]}` }
 }
 
@@ -64,7 +66,7 @@ export async function addServer(form: NewServer, dispatch: AppDispatch): Promise
       ? await signIn.connect({ uuid, baseUrl }, { username, password, ssoSlug: sso?.slug })
       : {}
   } catch (error) {
-    const { step, title } = describeRefusal(form)
+    const { step, title } = describeRefusal(form, error)
     logger.warn(`[ServerScreen] ${source} ${step} failed: ${syncErrorMessage(error)}`)
     void showAlert(title, signInAdvice(error, source))
     return null

@@ -17,6 +17,14 @@ export type SignInForm = {
   ssoSlug?: string
 }
 
+/** The server refused the typed name or password. */
+export class WrongLoginError extends Error {
+  override name = 'WrongLoginError'
+  constructor(cause: unknown) {
+    super('The username or password is wrong.', { cause })
+  }
+}
+
 /** A server that accepted the form. Nothing of it is stored yet. */
 export type AcceptedServer = {
   /** The address to store, when it isn't the typed one. */

@@ -174,6 +174,13 @@ describe('indexing', () => {
     await expect.poll(finishedIndex, patiently).toMatchObject({ status: 'READY', entriesIndexed: 5 })
   })
 
+  test('a wrong password adds no catalog; without a name, the feed that asks for one is added', async () => {
+    const connect = (username: string, password: string) =>
+      opdsSignIn.connect({ uuid: randomUUID(), baseUrl: peer.url }, { username, password })
+    await expect(connect('reader', 'secrte')).rejects.toThrow('The username or password is wrong.')
+    expect(await connect('', '')).toMatchObject({ baseUrl: `${peer.url}/opds` })
+  })
+
   test('a page that names the catalog of another server gets no login sent there', async () => {
     const elsewhere = `${peer.url}/open`
     peer.route('GET /open', () => xml(feedXml('Open', bookEntry('Alder'))))

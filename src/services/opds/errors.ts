@@ -55,5 +55,5 @@ export class OpdsElsewhereError extends OpdsFetchError {
   }
 }
 
-export const isOpdsSignInFailure = (error: unknown, { orForbidden = false } = {}): boolean =>
+export const isOpdsSignInFailure = (error: unknown, { orForbidden = false } = {}): error is OpdsFetchError =>
   error instanceof OpdsFetchError && (error.statusCode === 401 || (orForbidden && error.statusCode === 403))
