@@ -1,6 +1,6 @@
 import { useEffect } from 'react'
 import { BackHandler, Pressable } from 'react-native'
-import { IS_ANDROID } from '#app/platform/system.ts'
+import { IN_BROWSER, IS_ANDROID } from '#app/platform/system.ts'
 import { Icon } from '#app/ui/icon.tsx'
 
 /** The way back inside a screen that keeps a stack of views of its own. */
@@ -14,7 +14,13 @@ export const InScreenBackButton = ({ onPress }: { onPress: () => void }) => (
     {IS_ANDROID ? (
       <Icon name="arrow.left" size={24} className="rtl:-scale-x-100" />
     ) : (
-      <Icon name="chevron.left" size={22} color="#007AFF" className="rtl:-scale-x-100" />
+      // as the header around it draws its own
+      <Icon
+        name="chevron.left"
+        size={22}
+        color={IN_BROWSER ? undefined : '#007AFF'}
+        className="rtl:-scale-x-100"
+      />
     )}
   </Pressable>
 )
