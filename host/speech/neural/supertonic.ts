@@ -35,6 +35,11 @@ const LETTERS = new Map([
 ])
 const count = (text: string, letters: RegExp) => text.match(letters)?.length ?? 0
 
+/** Tools write "en" into books of any language. A longer text without any of these words is hardly English. */
+const ENGLISH =
+  /\b(?:the|and|that|you|with|his|she|this|they|have|from|it|him|my|what|your|there|were|would|which|who|but|then|our|not|some|been)\b/i
+const LONG_ENOUGH = 40
+
 /**
  * The model's mark for a text: the one language of the book that is written in its letters. Else the model finds it out
  * ("na"): books name wrong languages, or several, and quote others.
@@ -47,7 +52,8 @@ export function languageMark(text: string, stated: BookLanguage): string {
       SUPERTONIC_LANGUAGES.includes(code) &&
       count(text, LETTERS.get(code) ?? /\p{Script=Latin}/gu) >= half,
   )
-  return (fitting.length === 1 && fitting[0]) || 'na'
+  const [only = null] = fitting.length === 1 ? fitting : []
+  return only === null || (only === 'en' && half * 2 > LONG_ENOUGH && !ENGLISH.test(text)) ? 'na' : only
 }
 
 /** Both tables of a voice style begin with how many voices they hold. The engine's process would end over a wrong file. */
