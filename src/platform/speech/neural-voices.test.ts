@@ -75,9 +75,9 @@ test('Supertonic reads a text in the language that the book and its letters tell
     ['Ja.', ['de', 'sv'], '<na>Ja.</na>'],
     ['да', 'en', '<na>да.</na>'],
     [
-      'La lune est belle, et les amis regardent la rue',
+      'La lune est belle, et les amis regardent la petite rue',
       'en',
-      '<na>La lune est belle, et les amis regardent la rue.</na>',
+      '<na>La lune est belle, et les amis regardent la petite rue.</na>',
     ],
     ['да', ['en', 'ru'], '<ru>да.</ru>'],
     ['日本の本', 'ja', '<ja>本の本.</ja>'],
