@@ -192,7 +192,9 @@ async function openAudio(open: AudioOpenContext, found: EntryBook, seeded: boole
 
 async function openBook(open: OpenContext) {
   const { bookUuid, format, dispatch } = open
-  await Promise.all([storeRecordedPositions('open'), placesSettled()])
+  await storeRecordedPositions('open')
+  // only now has the place of the book that is left begun to settle
+  await placesSettled()
   const found = await readBook(dispatch, bookUuid)
   open.throwIfSuperseded()
   if (!found) return openLog.warn('requested book missing', { bookUuid, format })
