@@ -796,6 +796,22 @@ test('a book laid out ahead is shown at once, and only then tells where it is', 
   expect(await next('onLocatorChange')).toMatchObject({ href: place.href, propLocatorOnPage: true })
 })
 
+test('a page that is turned as soon as the book opens is told apart from the one where it opened', async () => {
+  await open('novel')
+  const places = [await turn(), await turn()].map(({ href, locations }) => ({ href, locations }))
+  await page.evaluate(() => view.close())
+  await page.evaluate(
+    async ([uuid, locator]) => {
+      await view.open(uuid, { locator })
+      // its text is being laid out
+      while (!document.querySelector('iframe')) await new Promise((done) => setTimeout(done))
+      view.forward()
+    },
+    [folders.get('novel')!, { type: '', ...places[0]! }] as const,
+  )
+  for (const place of places) expect(await next('onLocatorChange')).toMatchObject(place)
+})
+
 test('what is marked can be seen and pressed: bookmarks, results of a search', async () => {
   await open('novel')
   const place = await turn()

@@ -88,12 +88,12 @@ export function holdReader(
   if (ready)
     void stage.reader.then(async (reader) => {
       if (!reader || stage.released) return
+      reader.reportAnew()
       const { settings, marks, menusUp, locator } = start()
       reader.cover(menusUp)
       await reader.set(settings)
       reader.mark(marks)
       if (locator) await reader.show(locator)
-      reader.reportAgain()
     })
 
   const rewrites = onNativeEvent('chapterRewritten', (chapter) => {

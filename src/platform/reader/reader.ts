@@ -315,6 +315,8 @@ export async function openReader(
   async function turn(step: Step) {
     // who asks for the next page while another place is on its way means the one after that
     await arrival
+    // a turn can only be told from an opening by who knows where the book opened
+    if (!last) report()
     if (await turner.turn(step)) reportSoon()
     else if (step > 0) events.endOfBook()
   }
@@ -457,9 +459,9 @@ export async function openReader(
       scheduleReady()
     },
     /** For a listener that comes later than the page. */
-    reportAgain() {
+    reportAnew() {
       last = undefined
-      report()
+      reportSoon()
     },
     turn,
     /** The documents on the page now. */
