@@ -8,7 +8,11 @@ import { getCurrentTrack } from '#app/features/playback/selectors.ts'
 import { usePlaybackPosition } from '#app/features/playback/use-clock.ts'
 import { trackKeyOf } from '#app/features/transcripts/chunks.ts'
 import { transcriptStopCopy } from '#app/features/transcripts/failures.ts'
-import { heardSentenceIndex, type TranscriptSentence } from '#app/features/transcripts/sentences.ts'
+import {
+  heardSentenceIndex,
+  isTranscribedAt,
+  type TranscriptSentence,
+} from '#app/features/transcripts/sentences.ts'
 import {
   savedTranscriptMoreWanted,
   selectTranscriptSentences,
@@ -108,9 +112,10 @@ export function ListenTranscriptionPanel({ audioBookUuid }: { audioBookUuid: str
   const sentences = useAppSelector((state) =>
     selectTranscriptSentences(state, track ? trackKeyOf(track.uri) : null),
   )
-  const stopped = useAppSelector(
-    ({ transcript }) => transcript.status === 'unavailable' || transcript.status === 'failed',
-  )
+  const status = useAppSelector(({ transcript }) => transcript.status)
+  const stopped = status === 'unavailable' || status === 'failed'
+  // after a jump, the sentences of the old place would look as if they were heard
+  const isHere = isTranscribedAt(sentences, usePlaybackPosition()) || !(stopped || status === 'transcribing')
   const { message, canRetry } = transcriptStopCopy(useAppSelector(({ transcript }) => transcript.reason))
   const download = useSpeechModelProgress()
   const working = download
@@ -121,7 +126,7 @@ export function ListenTranscriptionPanel({ audioBookUuid }: { audioBookUuid: str
     return () => void dispatch(transcriptClosed())
   }, [audioBookUuid, dispatch])
 
-  if (track && sentences.length) return <SentenceList track={track} sentences={sentences} />
+  if (track && sentences.length && isHere) return <SentenceList track={track} sentences={sentences} />
   return (
     <View className="flex-1 items-center justify-center gap-3 px-8">
       {!stopped && <ActivityIndicator color={palette.textSoft} />}
