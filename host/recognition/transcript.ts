@@ -9,8 +9,11 @@ import { mostCommon, type RecognizedStretch } from './recognizer.ts'
 const MINUTE = 60
 /** So many minutes tell the language of an audiobook that doesn't name it. */
 const SURE_MINUTES = 3
-/** Seconds around a place that are recognised before the rest of its minute. */
-const EXCERPT = { before: 4, after: 11 }
+/** Seconds around a place that are recognised before the rest of its minute. It can begin three seconds later. */
+const EXCERPT = { before: 6, after: 11 }
+
+/** Somebody who is so many seconds before the end of an excerpt needs the next one. */
+const SOON = 4
 
 export type Track = { source: AudioSource; key: string; duration: number }
 /** `size` is that of the track's file in bytes, if it lay on the device. */
@@ -133,7 +136,7 @@ function createTranscript(path: string) {
     await sizeOf(source)
     const found = await recognizeAtOnce({ source, from, to, language: language ?? guessLanguage() })
     if (!found) return false
-    const isLast = found.to < to - EXCERPT.before
+    const isLast = found.to < to - SOON
     const words = withoutExcerpts(key, found.words)
     excerpts.push({ track: key, from: found.from, to: isLast ? Infinity : found.to, words })
     return true
@@ -209,7 +212,7 @@ function createTranscript(path: string) {
      */
     needAt(track: Track, second: number, language: string | null): Promise<boolean> {
       const holds = (each: Excerpt) =>
-        each.track === track.key && each.from <= second && second < each.to - EXCERPT.before
+        each.track === track.key && each.from <= second && second < each.to - SOON
       if (excerpts.some(holds)) return Promise.resolve(false)
       const awaited = [...coming].find(holds)
       if (awaited) return awaited.arrived

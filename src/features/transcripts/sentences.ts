@@ -56,16 +56,12 @@ export function mergeWords(held: TranscriptWord[], arrived: readonly TranscriptW
 
 /** Seconds without a word after which the last sentence isn't what is heard any more. */
 const LONGEST_SILENCE = 20
-/** Whether what is said around that second is among these sentences. */
 export function isTranscribedAt(
   sentences: readonly { start: number; end: number }[],
   seconds: number,
 ): boolean {
-  const heard = heardSentenceIndex(sentences, seconds)
-  return (
-    seconds - (sentences[heard]?.end ?? -Infinity) < LONGEST_SILENCE ||
-    (sentences[heard + 1]?.start ?? Infinity) - seconds < LONGEST_SILENCE
-  )
+  const heard = sentences[heardSentenceIndex(sentences, seconds)]
+  return !!heard && seconds - heard.end < LONGEST_SILENCE
 }
 
 /** Returns -1 before the first sentence. */
