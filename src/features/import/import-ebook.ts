@@ -169,11 +169,16 @@ export async function importEbook(
   }
   timer.finish(saved ? 'ok' : 'failed')
   finishImportProgress(uuid)
-  if (saved) await discardFiles([url])
-  await closeImportFolder(uuid, { keep: saved === uuid }).finally(release)
-
-  if (saved) await showImportedBook(dispatch, saved, source)
-  else {
+  const tidyUp = async () => {
+    if (saved) await discardFiles([url])
+    await closeImportFolder(uuid, { keep: saved === uuid }).finally(release)
+  }
+  if (saved) {
+    // the book needn't wait for it, and the next launch does what is left
+    void tidyUp()
+    await showImportedBook(dispatch, saved, source)
+  } else {
+    await tidyUp()
     const kind = file.kind ?? (importKindFor({ uri: url, name }) === 'ebook' ? 'ebook' : 'unknown')
     await showImportFailure(failure, kind, file, [url])
   }

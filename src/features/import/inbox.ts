@@ -23,7 +23,11 @@ export type IncomingFile = {
   arrival: Promise<string | null>
 }
 
-const lanes = pLimit(4)
+/** More than the browser sends at once, so that it never waits for a page that is busy drawing. */
+const lanes = pLimit(8)
+/** A large file keeps one of the browser's six connections for seconds, and covers come through these too. */
+const lanesOfLarge = pLimit(2)
+const largeSize = 64 << 20
 /** The first books are small, so that they show at once; the largest follow, which take longest to unpack. */
 const firstOnes = 4
 function inSendingOrder<T extends { file: File }>(all: readonly T[]): T[] {
@@ -44,7 +48,10 @@ export async function sendFiles(found: readonly LocalFile[]): Promise<IncomingFi
     ({ file, path, uri }) => ({
       uri,
       path,
-      arrival: lanes(() => sendToInbox(file, uri)).then(() => null, arrivalProblem),
+      arrival: (file.size > largeSize ? lanesOfLarge : lanes)(() => sendToInbox(file, uri)).then(
+        () => null,
+        arrivalProblem,
+      ),
     }),
   )
   void Promise.all(incoming.map(({ arrival }) => arrival)).then(() =>

@@ -117,8 +117,8 @@ async function saveAlone({ imported, resolve, reject }: Waiting): Promise<void> 
   }
 }
 
-/** A transaction takes about as long for one book as for ten. The rows of more would keep the page busy for too long. */
-const savedAtOnce = 10
+/** A transaction takes about as long for one book as for many. The rows of more would keep the page busy for too long. */
+const savedAtOnce = 40
 async function saveWaiting(): Promise<void> {
   const books = waiting.splice(0, savedAtOnce)
   let saved: Waiting[] = []

@@ -141,7 +141,9 @@ export function hostDevice(): Device | null {
 
   async function upload(path: string, file: File): Promise<string> {
     if (closed) throw gone()
-    const answer = await fetch(path, { method: 'POST', headers: { 'x-key': keys.call }, body: file })
+    const headers = { 'x-key': keys.call }
+    // whatever a screen needs goes first
+    const answer = await fetch(path, { method: 'POST', headers, body: file, priority: 'low' })
     const text = await answer.text()
     if (!answer.ok) throw failed({ message: text })
     return text
