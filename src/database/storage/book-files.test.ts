@@ -2,6 +2,7 @@ import { fileURLToPath } from 'node:url'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { pathSizeBytes } from '#app/core/files/file-operations.ts'
 import {
+  getAudiobookTranscriptUrl,
   getBookDirUrl,
   getLocalAudioBookCoverUrl,
   getLocalBookArchiveUrl,
@@ -80,6 +81,13 @@ test('one format goes to another copy, and covers only where there are none', as
   await adoptBookCovers(book, other)
   expect(await files.readText(getLocalBookCoverUrl(other))).toBe('own')
   expect(await files.readText(getLocalAudioBookCoverUrl(other))).toBe('new')
+})
+
+test('what was recognised in an audiobook goes with its tracks', async () => {
+  await write(getLocalBookExtractedUrl(book, 'audiobook'), 'one.mp3', 'sound')
+  await files.writeText(getAudiobookTranscriptUrl(book), 'words')
+  await moveBookFormatFiles(book, other, 'audiobook')
+  expect(await files.readText(getAudiobookTranscriptUrl(other))).toBe('words')
 })
 
 test('files go by format, or with the book', async () => {

@@ -1,6 +1,7 @@
 import { parentOf, pathSizeBytes } from '#app/core/files/file-operations.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import {
+  getAudiobookTranscriptUrl,
   getBookDirUrl,
   getLocalAudioBookCoverUrl,
   getLocalBookArchiveUrl,
@@ -76,6 +77,9 @@ export async function deleteLocalBookFiles(bookUuid: string, format?: BookFormat
 export async function moveBookFormatFiles(from: string, to: string, format: BookFormat): Promise<boolean> {
   // in this order: a book that was just imported is unpacked when its folder is asked for, and needs its archive for that
   const extracted = await move(getLocalBookExtractedUrl(from, format), getLocalBookExtractedUrl(to, format))
+  // hours of work, which is true of these tracks only
+  if (format === 'audiobook' && extracted)
+    await move(getAudiobookTranscriptUrl(from), getAudiobookTranscriptUrl(to))
   const archive = await move(getLocalBookArchiveUrl(from, format), getLocalBookArchiveUrl(to, format))
   return archive || extracted
 }
