@@ -85,12 +85,15 @@ test('signing in syncs the library, which can also be browsed on the server', as
     await page.mouse.wheel(0, 2000)
     return find('button', 'Filler 60').count()
   }).toBe(1)
-  await press('Go back')
+  await page.goBack()
   await press('Series')
   await press('Harbour Saga')
   await press('The Harbour, Ida Marsh')
   await seen(page, 'A keeper & a lamp.').waitFor()
-  for (let level = 0; level < 3; level++) await press('Go back')
+  for (const title of ['Harbour Saga', 'Series', 'Books']) {
+    await press('Back')
+    await find('heading', title).waitFor()
+  }
   await press('Back')
   await page.waitForURL(serverPage)
 })
