@@ -6,8 +6,8 @@ import { prepareKokoroVoices, preparePiperVoice } from './prepare.ts'
 import { checkSupertonic, SUPERTONIC_FILES, SUPERTONIC_LANGUAGES } from './supertonic.ts'
 
 /*
- * The neural voices on offer. All that they were trained on, or imitate, is free for any use. The makers of Supertonic and
- * Pocket ask only that nobody is deceived with them.
+ * The neural voices on offer. Those of Piper and Kokoro are free for any use, with all that they were trained on, and so are
+ * the recordings that Pocket imitates. The makers of Supertonic and Pocket forbid deceiving people with their models.
  */
 
 export type VoicePackage = ModelPackage & {
@@ -84,6 +84,7 @@ const supertonicPackage: VoicePackage = {
 }
 
 const POCKET_AT = 'csukuangfj2/sherpa-onnx-pocket-tts-int8-2026-01-26/resolve/main'
+/** The makers' own tool takes the newest ones too. */
 const RECORDINGS_AT = 'kyutai/tts-voices/resolve/main'
 /** The recordings whose licence allows any use. The first is the default. */
 const POCKET_VOICES = [
