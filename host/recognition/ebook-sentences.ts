@@ -134,10 +134,12 @@ function createLinkedSentences(transcript: Transcript, ebook: Ebook) {
       /** Where to listen next, the likeliest first. */
       function guesses(): number[] {
         const [likeliest = (wanted / firstWords.at(-1)!) * length, ...others] = expected()
-        const step = anchors.length ? EXCERPT : MINUTE
-        const around = range(1, 2 * MAX_GUESSES).map(
-          (count) => likeliest + Math.ceil(count / 2) * step * (count % 2 ? 1 : -1),
-        )
+        // once some was understood, a sentence that isn't near its place isn't read at all
+        const [step, steps] = anchors.length ? [EXCERPT, 2] : [MINUTE, MAX_GUESSES]
+        const around = range(1, steps + 1).flatMap((count) => [
+          likeliest + count * step,
+          likeliest - count * step,
+        ])
         return [likeliest, ...others, ...around].map((second) =>
           Math.max(0, Math.min(length - EXCERPT, second - EXCERPT / 2)),
         )
