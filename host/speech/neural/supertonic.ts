@@ -44,7 +44,7 @@ const LONG_ENOUGH = 40
  * The model's mark for a text: the one language of the book that is written in its letters. Else the model finds it out
  * ("na"): books name wrong languages, or several, and quote others.
  */
-export function languageMark(text: string, stated: BookLanguage): string {
+function languageMark(text: string, stated: BookLanguage): string {
   const half = count(text, /\p{L}/gu) / 2
   const fitting = uniq([stated ?? []].flat().map(languageCode)).filter(
     (code) =>
