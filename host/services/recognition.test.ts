@@ -13,6 +13,7 @@ import { folders } from '../folders.ts'
 import { stopRecognition } from '../recognition/queue.ts'
 import {
   bookTranscriptProgress,
+  ensureRange,
   ensureTranscript,
   locate,
   speechModelStatus,
@@ -144,6 +145,23 @@ test('a sentence is found in a part that nobody has transcribed yet, from a few 
   expect(found?.start).toBeCloseTo(introduction + 7 * words.length, 0)
   const { stored } = await bookTranscriptProgress({ ...asked, tracks, origin: 'user', expiresAt: 0 })
   expect(stored).toBe(0)
+
+  // a page is heard from the first sentence that begins on it
+  const minute = {
+    trackDuration: tracks[0]!.duration,
+    relativeUrl: 'clocks',
+    from: 300,
+    to: 360,
+    maxChunks: 1,
+  }
+  const { clips } = await ensureRange({ ...asked, ...tracks[0]!, ...minute })
+  const [eighth, ninth] = clips.filter(({ start }) => start > 310)
+  const [top, next] = [eighth, ninth].map((clip) => clip!.locator!.locations!.progression!)
+  for (const [progression, clip] of [
+    [top!, eighth!],
+    [(top! + next!) / 2, ninth!],
+  ] as const)
+    expect((await locate({ ...asked, highlight: undefined, progression }))?.start).toBe(clip.start)
 })
 
 test('words that can’t be stored are shown all the same, and stored later', async () => {
