@@ -44,13 +44,13 @@ export function reconcileStatuses(
   for (const [bookKey, { status, setAt = now, byReader = false }] of local) {
     const [last, theirs] = [snapshot.get(bookKey), remote.get(bookKey)]
     const isChanged = status !== (last?.status ?? DEFAULT_STATUS)
+    const isRestored = last?.timestamp === RESTORED
     // also one that was set and set back since the last pass
-    const isEdited = byReader && (isChanged || setAt > (last?.timestamp ?? 0))
-    const isLatest = isEdited && !!theirs && setAt + 1000 > theirs.timestamp
-    const isEditedSinceRestore = isChanged && last?.timestamp === RESTORED
-    if (theirs && !isLatest && !isEditedSinceRestore && (!last || theirs.timestamp > last.timestamp)) {
+    const isEdited = byReader && (isChanged || (!isRestored && setAt > (last?.timestamp ?? 0)))
+    const isLatest = isEdited && (isRestored || (!!theirs && setAt + 1000 > theirs.timestamp))
+    if (theirs && !isLatest && (!last || theirs.timestamp > last.timestamp)) {
       if (theirs.status !== status) applies.push({ bookKey, ...theirs })
-    } else if (isChanged || (isLatest && theirs.status !== status)) {
+    } else if (isChanged || (isLatest && theirs?.status !== status)) {
       // later than what it replaces, also when that came from a device whose clock is ahead
       record.set(bookKey, {
         status,
