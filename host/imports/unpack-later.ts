@@ -26,16 +26,20 @@ async function unpackBook(id: string, first: boolean): Promise<void> {
     join(folders.documents, book.archive),
     join(folders.documents, book.extracted),
   ]
+  // a book can be removed again before its turn comes, or meanwhile
+  const isThere = () => existsSync(archive)
   try {
-    // a book can be removed again before its turn comes
-    if (existsSync(archive))
+    if (isThere())
       await placeWhole(extracted, (folder) => runInThread({ unpack: archive, folder }, { first }))
-    books.delete(id)
-    rmSync(join(home(), id), { force: true })
   } catch (error) {
-    if (existsSync(archive)) console.error('A book could not be unpacked:', error)
-    delete book.unpacking
+    if (isThere()) {
+      console.error('A book could not be unpacked:', error)
+      delete book.unpacking
+      return
+    }
   }
+  books.delete(id)
+  rmSync(join(home(), id), { force: true })
 }
 function startUnpacking(id: string, first = false): Promise<void> {
   const book = books.get(id)
