@@ -46,6 +46,8 @@ export class StatementResult {
   }
 }
 
+export type Statement = [sql: string, parameters: readonly unknown[]]
+
 export type NativeDatabase = ReturnType<typeof openDatabase>
 
 /** Usable at once: what is sent before the file is open waits for it, in order. */
@@ -54,8 +56,13 @@ export function openDatabase(name: string, { readOnly = false } = {}) {
   // each statement tells its own caller
   opening.catch(() => {})
   return {
-    async execute(sql: string, parameters: readonly unknown[] = []): Promise<StatementResult> {
-      return new StatementResult(...(await database.execute(await opening, sql, parameters)))
+    /** Runs the statements of `before` first, whose answers nobody needs. */
+    async execute(
+      sql: string,
+      parameters: readonly unknown[] = [],
+      before?: readonly Statement[],
+    ): Promise<StatementResult> {
+      return new StatementResult(...(await database.execute(await opening, sql, parameters, before)))
     },
     /** Several statements without parameters; nothing comes back. */
     runScript: async (sql: string): Promise<null> => database.runScript(await opening, sql),

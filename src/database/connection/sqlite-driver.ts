@@ -12,7 +12,7 @@ import {
 } from 'kysely'
 import { diagnosticLogging, logger } from '#app/core/logging/logger.ts'
 import { IS_ANDROID } from '#app/platform/system.ts'
-import type { NativeDatabase, StatementResult } from './native-database.ts'
+import type { NativeDatabase, Statement, StatementResult } from './native-database.ts'
 import { isSelect, readCache } from './read-cache.ts'
 import { recordSqlCensus } from './sql-census.ts'
 import { shortened } from './sql-text.ts'
@@ -20,6 +20,11 @@ import { shortened } from './sql-text.ts'
 export const BEGIN_TRANSACTION_SQL = 'begin immediate'
 /** Said on a connection before its transaction: SQLite ignores the option within one, and no other write may lose its checks. */
 export const WITHOUT_FOREIGN_KEYS_SQL = 'pragma foreign_keys = off -- in the next transaction'
+/**
+ * Said in a transaction: its writes may travel with the next statement that is read or ends it. They answer nothing, and
+ * a failure shows there.
+ */
+export const WRITES_TRAVEL_TOGETHER_SQL = 'select 1 -- and let writes travel together'
 const slowStatementMs = 150
 const longHoldMs = 200
 
@@ -67,6 +72,7 @@ export class ConnectionMutex {
 export class SqliteConnection {
   private database: NativeDatabase
   private readOnly: boolean
+  private held: Statement[] = []
   /** The options of the connection; statements sent meanwhile run after them. */
   readonly ready: Promise<unknown>
 
@@ -92,9 +98,21 @@ export class SqliteConnection {
     return result
   }
 
+  /** Runs the write with the next statement. */
+  hold({ sql, parameters }: CompiledQuery): void {
+    readCache.noteStatement(sql)
+    this.held.push([sql, parameters])
+  }
+  dropHeld(): void {
+    this.held = []
+  }
+
   private async run(sql: string, parameters: readonly unknown[], waitMs: number): Promise<StatementResult> {
     const start = Date.now()
-    const result = await this.database.execute(sql, parameters)
+    const before = this.held
+    this.held = []
+    const result = await this.database.execute(sql, parameters, before.length ? before : undefined)
+    for (const [write] of before) readCache.noteWriteDone(write)
     const ms = Date.now() - start
     recordSqlCensus(sql, ms)
     if (waitMs + ms >= slowStatementMs && diagnosticLogging())
@@ -115,6 +133,7 @@ const strict = ({ query, sql }: CompiledQuery): string =>
 class RoutingConnection implements DatabaseConnection {
   inTransaction = false
   withoutForeignKeys = false
+  private writesTravelTogether = false
   private driver: SqliteDriver
   constructor(driver: SqliteDriver) {
     this.driver = driver
@@ -122,6 +141,14 @@ class RoutingConnection implements DatabaseConnection {
   async executeQuery<R>(query: CompiledQuery): Promise<QueryResult<R>> {
     if (query.sql === WITHOUT_FOREIGN_KEYS_SQL) {
       this.withoutForeignKeys = true
+      return { rows: [] }
+    }
+    if (query.sql === WRITES_TRAVEL_TOGETHER_SQL) {
+      this.writesTravelTogether = this.inTransaction
+      return { rows: [] }
+    }
+    if (this.writesTravelTogether && !isSelect(query.sql)) {
+      this.driver.holdWrite(query)
       return { rows: [] }
     }
     const result: Promise<QueryResult<unknown>> = this.inTransaction
@@ -187,6 +214,8 @@ export class SqliteDriver implements Driver {
     }
   }
 
+  holdWrite = (query: CompiledQuery): void => this.connection.hold(query)
+
   async beginTransaction(connection: RoutingConnection): Promise<void> {
     await this.lockWrite('transaction ')
     connection.inTransaction = true
@@ -213,7 +242,7 @@ export class SqliteDriver implements Driver {
     // after a failed begin or commit there is nothing left to roll back
     if (!connection.inTransaction) return
     try {
-      await this.command('rollback')
+      await this.rollBack()
     } finally {
       await this.endTransaction(connection)
     }
@@ -243,6 +272,10 @@ export class SqliteDriver implements Driver {
   }
 
   private command = (sql: string) => this.connection.executeQuery(CompiledQuery.raw(sql))
+  private rollBack() {
+    this.connection.dropHeld()
+    return this.command('rollback')
+  }
   private async endTransaction(connection: RoutingConnection): Promise<void> {
     connection.inTransaction = false
     try {
@@ -254,7 +287,7 @@ export class SqliteDriver implements Driver {
   }
   private async abandon(connection: RoutingConnection): Promise<void> {
     // SQLite may have rolled back by itself, which makes this fail
-    await this.command('rollback').catch(() => {})
+    await this.rollBack().catch(() => {})
     await this.endTransaction(connection)
   }
 }

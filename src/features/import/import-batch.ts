@@ -29,7 +29,7 @@ let refusals: Refusal[] = []
 const readScreens = (dispatch: AppDispatch) =>
   dispatch(localApi.util.invalidateTags(['Books', 'Tags', 'Creators', 'Series']))
 /** Every screen reads the library anew, which keeps the page busy for as long as the import of many books. */
-const [FIRST_READ_MS, NEXT_READS_MS] = [200, 1000]
+const [FIRST_READ_MS, NEXT_READS_MS] = [350, 1000]
 let nextRead: ReturnType<typeof setTimeout> | undefined
 
 function readScreensIn(ms: number, dispatch: AppDispatch): void {

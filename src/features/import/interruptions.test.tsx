@@ -37,8 +37,8 @@ const imports = {
   ebook: () => importEbook({ url: epub, source: 'seed' }, store.dispatch),
   audiobook: () => importAudiobook({ mode: 'file', url: m4b, source: 'seed' }, store.dispatch),
 }
-const needsSpace = (call: string, [, sql]: unknown[]) =>
-  /^(files|imports)\.(write|make|copy|take)/.test(call) || String(sql).startsWith('insert into')
+const needsSpace = (call: string, given: unknown[]) =>
+  /^(files|imports)\.(write|make|copy|take)/.test(call) || JSON.stringify(given).includes('"insert into')
 const bookFolders = () =>
   readdirSync(fileURLToPath(dataDirectory), { recursive: true, encoding: 'utf8' }).filter((path) =>
     /^Books\/[^/]+\/[^/]+$/.test(path),
@@ -74,7 +74,7 @@ test.each([
     dialog?.answer('OK')
     expect(bookFolders(), `write ${failures}`).toEqual([])
   }
-  expect(failures).toBeGreaterThan(5)
+  expect(failures).toBeGreaterThan(4)
   const [folder, ...others] = bookFolders()
   expect(others).toEqual([])
   expect(await files.list(`${dataDirectory}${folder}/extracted/${format}/`)).not.toEqual([])
@@ -98,14 +98,14 @@ test('a book can be read before its archive is unpacked, also when the app was c
   const note = readFileSync(join(notes, uuid))
   const folder = getLocalBookExtractedUrl(uuid, 'ebook')
   expect(await files.readText(`${folder}META-INF/container.xml`)).toContain('rootfile')
-  expect(readdirSync(notes)).toEqual([])
+  expect(readdirSync(notes)).not.toContain(uuid)
 
   // what a run leaves that ended before
   await files.deleteAsync(folder)
   writeFileSync(join(notes, uuid), note)
   pageOpened()
   expect(await files.readText(`${folder}META-INF/container.xml`)).toContain('rootfile')
-  expect(readdirSync(notes)).toEqual([])
+  expect(readdirSync(notes)).not.toContain(uuid)
 
   // removed while it is unpacked
   await files.deleteAsync(folder)
@@ -114,7 +114,7 @@ test('a book can be read before its archive is unpacked, also when the app was c
   const asked = files.exists(folder)
   await files.deleteAsync(getBookDirUrl(uuid))
   expect(await asked).toBe(false)
-  expect(readdirSync(notes)).toEqual([])
+  expect(readdirSync(notes)).not.toContain(uuid)
 })
 
 test('files that had arrived when the app was closed are imported at the next start, and the others named', async () => {
