@@ -87,8 +87,13 @@ export function untilUnpacked(given: unknown): Promise<unknown> | undefined {
 
 onPageOpened(() => {
   if (!existsSync(home())) return
-  for (const id of readdirSync(home()))
-    if (!books.has(id)) books.set(id, JSON.parse(readFileSync(join(home(), id), 'utf8')) as PackedBook)
+  for (const id of readdirSync(home())) {
+    if (books.has(id)) continue
+    const note = readFileSync(join(home(), id), 'utf8')
+    // the host was ended while it wrote: that book has no rows yet, and is imported anew
+    if (note.endsWith('}')) books.set(id, JSON.parse(note) as PackedBook)
+    else rmSync(join(home(), id))
+  }
   unpackWhenQuiet()
 })
 // their threads have ended

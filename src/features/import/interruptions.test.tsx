@@ -100,9 +100,10 @@ test('a book can be read before its archive is unpacked, also when the app was c
   expect(await files.readText(`${folder}META-INF/container.xml`)).toContain('rootfile')
   expect(readdirSync(notes)).not.toContain(uuid)
 
-  // what a run leaves that ended before
+  // what a run leaves that ended before, and one that ended while it wrote
   await files.deleteAsync(folder)
   writeFileSync(join(notes, uuid), note)
+  writeFileSync(join(notes, 'cut-short'), '')
   pageOpened()
   expect(await files.readText(`${folder}META-INF/container.xml`)).toContain('rootfile')
   expect(readdirSync(notes)).not.toContain(uuid)
