@@ -10,6 +10,7 @@ import { isFennowMode } from '#app/features/playback/listening-modes.ts'
 import { createMediaSessionOpenRequest } from '#app/features/playback/open-request.ts'
 import {
   getCurrentTrack,
+  getIsAudioLoading,
   getIsPlaying,
   getPlaybackRate,
   getSkipBackwardSeconds,
@@ -22,7 +23,7 @@ import { useMediaSessionOpen } from '#app/features/player/use-media-session-open
 import { useListServersQuery } from '#app/features/sources/server-endpoints.ts'
 import { useHydrateAudioManifest } from '#app/features/sources/use-hydrate-audio-manifest.ts'
 import { splitTimeFragment } from '#app/lib/publication/time-fragments.ts'
-import { playPressed } from '#app/store/actions.ts'
+import { playerTrackChanged, playPressed } from '#app/store/actions.ts'
 import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
 import { useGetGlobalPreferencesQuery } from '#app/store/preference-endpoints.ts'
 import type { RootState } from '#app/store/types.ts'
@@ -109,7 +110,9 @@ export function ListenPanel(props: ListenPanelProps) {
   const model = useListenViewModel({ uuid, format })
   const { book, chapters } = model
   const currentSpeed = useAppSelector(getPlaybackRate)
-  const isLoaded = useAppSelector((state) => getCurrentTrack(state)?.bookUuid === uuid)
+  const isLoaded = useAppSelector(
+    (state) => getCurrentTrack(state)?.bookUuid === uuid && !getIsAudioLoading(state),
+  )
   const { setSpeed } = useSpeedPreference(uuid)
   const fennowMode = isFennowMode(useGetGlobalPreferencesQuery().data)
 
@@ -128,13 +131,15 @@ export function ListenPanel(props: ListenPanelProps) {
   const seekToChapter = useCallback(
     (index: number) => {
       const chapter = chapters[index]
-      if (!chapter || !isLoaded) return
+      if (!chapter) return
       const { baseHref, seconds } = splitTimeFragment(chapter.href)
+      // that seek waits until the book has loaded
+      if (!isLoaded) return void dispatch(playerTrackChanged({ relativeUri: baseHref, position: seconds }))
       Storyteller.seekTo(baseHref, seconds).catch((error: unknown) =>
         logger.warn('[player] chapter seek failed', error),
       )
     },
-    [chapters, isLoaded],
+    [chapters, isLoaded, dispatch],
   )
 
   if (!book) return null
