@@ -1,4 +1,4 @@
-import { afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { createServerConnection } from '#app/database/servers/connections.ts'
 import { updateServer } from '#app/database/servers/servers.ts'
 import { allowLoginAt } from '#app/features/sources/server-credentials.ts'
@@ -7,10 +7,14 @@ import { openLibrary } from '../../../test/library.ts'
 import { addBookOrbitServer } from '../../../test/servers/add-bookorbit.ts'
 import { json } from '../../../test/servers/base.ts'
 import { type BookOrbitPeer, ORBIT_PASSWORD, startBookOrbit } from '../../../test/servers/bookorbit.ts'
-import type { BookOrbitClient } from './client.ts'
+import { addSingleSignOn } from '../../../test/servers/bookorbit-sso.ts'
+import { BookOrbitClient } from './client.ts'
 import { bookOrbitNeedsSignIn } from './errors.ts'
 import { readOidcCallback } from './oidc.ts'
 import { bookOrbitClient } from './session.ts'
+import { signInWithBookOrbitSso } from './sso.ts'
+
+vi.mock('expo-router', () => ({ router: { push: vi.fn() } }))
 
 let peer: BookOrbitPeer
 let client: BookOrbitClient
@@ -72,6 +76,16 @@ test('the session follows the server only to an address that somebody gave it he
   )
   await allowLoginAt(serverUuid, ['https://elsewhere.invalid/'])
   expect(peer.tokens.accepts(await (await bookOrbitClient(serverUuid)).accessToken())).toBe(true)
+})
+
+test('a provider that knows the server by another address is not shown, but that address is asked for', async () => {
+  addSingleSignOn(peer)
+  const { providers } = await client.loginOptions()
+  // the same server, by a name that the provider doesn't know
+  const elsewhere = new BookOrbitClient(peer.url.replace('127.0.0.1', 'localhost'), client.store)
+  await expect(signInWithBookOrbitSso(elsewhere, providers[0]!)).rejects.toThrow(
+    'the one that you open it with in a browser',
+  )
 })
 
 test.each([
