@@ -26,8 +26,12 @@ import { askServersBeforePlaying } from '#app/features/positions/server-sync/lis
 import { findLinkedEbookFor } from '#app/features/transcripts/linked-ebook.ts'
 import type { ListenerApi } from '#app/features/transcripts/recognizer.ts'
 import { errorText } from '#app/lib/error-text.ts'
-import { enrichLocatorWithAudioCoords } from '#app/lib/publication/audio-coordinates.ts'
-import { audioLocatorAtTrackTime, locatorFraction } from '#app/lib/publication/locator-fractions.ts'
+import { enrichLocatorWithAudioCoords, isAudioCoordinate } from '#app/lib/publication/audio-coordinates.ts'
+import {
+  audioLocatorAtTrackTime,
+  isAudioLocator,
+  locatorFraction,
+} from '#app/lib/publication/locator-fractions.ts'
 import { type Locator, parseLocator } from '#app/lib/publication/locator.ts'
 import {
   bookDoubleTapped,
@@ -76,6 +80,9 @@ const SEARCH_BEFORE_PLAY_MS = 6000
 /** Pages that are only turned over aren't looked for. */
 const TURN_SETTLE_MS = 700
 
+const tellsSecond = (place: Locator): boolean =>
+  isAudioLocator(place) || !!place.locations?.fragments?.some(isAudioCoordinate)
+
 /** The loaded book's own place, which it may have reached in another copy, on a server or on another device. */
 async function findPlaceToPlay(store: Store): Promise<SeekTarget | null> {
   const state = store.getState()
@@ -84,10 +91,9 @@ async function findPlaceToPlay(store: Store): Promise<SeekTarget | null> {
   const { bookUuid, format } = track
   await flushRecordedPositions('play')
   const ebookUuid = format === 'audiobook' ? await findLinkedEbookFor(bookUuid) : null
-  const linkedUuid = ebookUuid === bookUuid ? null : ebookUuid
   const [audio, ebook] = await Promise.all([
     getBookPosition(bookUuid),
-    linkedUuid ? getBookPosition(linkedUuid) : undefined,
+    ebookUuid ? getBookPosition(ebookUuid) : undefined,
   ])
   const book = await readBook(store.dispatch, bookUuid)
   if (!audio || !book || book.podcast) return null
@@ -101,14 +107,16 @@ async function findPlaceToPlay(store: Store): Promise<SeekTarget | null> {
   // the listener sought while paused: that place hasn't settled yet, and is where they want to start
   if (audio.timestamp > Math.max(audioSettledAt, ebookSettledAt)) return null
 
-  const page = ebook && ebookSettledAt >= audioSettledAt ? parseLocator(ebook.settledLocator) : null
+  const settled = ebook && ebookSettledAt >= audioSettledAt ? parseLocator(ebook.settledLocator) : null
+  // a book with both formats has one place, which can tell the second
+  const page = settled && !tellsSecond(settled) ? settled : null
   const row = await findResumePoint({ dispatch: store.dispatch, bookUuid, format }, book, tracks)
   // of a page that the recording lacks, the row only tells its share of the text
   const isApart = !!page && state.linkedReadalong.status === 'ready'
   // a finished book is heard again before it counts as begun
   const own = row && row.reason !== 'completed-restart' && !isApart ? row : null
   const findPage = (searchMs?: number) =>
-    page && linkedUuid ? linkedSeekTarget(store, linkedUuid, bookUuid, page, searchMs) : null
+    page && ebookUuid ? linkedSeekTarget(store, ebookUuid, bookUuid, page, searchMs) : null
   const target =
     (await findPage()) ??
     (await findPage(SEARCH_BEFORE_PLAY_MS)) ??

@@ -1,10 +1,11 @@
 import { afterEach, beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { retainPublication, Storyteller } from '#app/core/native/storyteller.ts'
+import { setEntryPosition } from '#app/database/positions/positions.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { audioSeeked, bookshelfSlice, playerQueued } from '#app/features/playback/bookshelf-slice.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { store } from '#app/startup/store.ts'
-import { bookLocatorChanged } from '#app/store/actions.ts'
+import { bookLocatorChanged, playPressed } from '#app/store/actions.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { addBooks } from '../../../test/small-library.ts'
 import { transcriptStopCopy } from './failures.ts'
@@ -217,6 +218,19 @@ describe('a loaded audiobook', () => {
     )
     await expect.poll(() => Storyteller.getPosition()).toBeCloseTo(300, 1)
     expect(await Storyteller.getIsPlaying()).toBe(false)
+  })
+
+  test('plays from the page that was read last, though its text was never heard', async () => {
+    const locate = vi.spyOn(speech, 'locate')
+    locate.mockImplementation(async ({ searchMs }) =>
+      searchMs ? { trackKey: 'read.mp3', start: 300 } : null,
+    )
+    await load('read', { ebook: true })
+    const locator = { href: 'one.xhtml', type: 'application/xhtml+xml', locations: { totalProgression: 0.9 } }
+    await setEntryPosition([{ bookUuid: 'read', locator }], Date.now())
+    store.dispatch(playPressed({ automaticRewind: false }))
+    await expect.poll(() => Storyteller.getIsPlaying()).toBe(true)
+    expect(await Storyteller.getPosition()).toBeCloseTo(300, 0)
   })
 
   test('is asked for nothing again and again where its sound is longer than it says', async () => {
