@@ -66,15 +66,17 @@ const followedTo = (bookUuid: string, at: number): string[] =>
     return isFollow && write.at > at - FOLLOWED_WITHIN_MS
   })
 
-async function settle({ bookUuid, reason }: SettleRequest): Promise<void> {
+async function settle({ bookUuid, reason }: SettleRequest, by: number): Promise<void> {
   try {
     // the row lags the player by a few seconds
     if (bookUuid === positionEvents.audio) await flushRecordedPositions(reason)
     const row = await getBookPosition(bookUuid)
     if (!row || JSON.stringify(row.locator) === JSON.stringify(row.settledLocator)) return
-    const now = Date.now()
-    if (!(await markBookPositionSettled(bookUuid, now))) return
-    await recordSettledSpot(bookUuid, now).catch((error: unknown) =>
+    // not the present time, as what was read or heard in a linked copy meanwhile is newer; and after the place's own time,
+    // which only a projected place settles at
+    const at = Math.max(by, row.timestamp + 1)
+    if (!(await markBookPositionSettled(bookUuid, at))) return
+    await recordSettledSpot(bookUuid, at).catch((error: unknown) =>
       logger.warn('[settledPosition] spot history write failed', errorText(error)),
     )
     const log = reason !== 'readOn' && reason !== 'chapter'
@@ -87,12 +89,15 @@ async function settle({ bookUuid, reason }: SettleRequest): Promise<void> {
 
 const settling = new Set<Promise<void>>()
 /**
- * The user stayed where the book stands: it is remembered there, and its linked copies follow. A move that brings it there
- * may still be under way. Never rejects.
+ * The user stayed where the book stands by then: it is remembered there, and its linked copies follow. A move that brings
+ * it there may still be under way. Never rejects.
  */
-export function settlePlace(request: SettleRequest, moveUnderway?: Promise<void>): Promise<void> {
+export function settlePlace(
+  request: SettleRequest,
+  { by = Date.now(), moveUnderway }: { by?: number; moveUnderway?: Promise<void> } = {},
+): Promise<void> {
   const run = Promise.allSettled([moveUnderway])
-    .then(() => settle(request))
+    .then(() => settle(request, by))
     .finally(() => settling.delete(run))
   settling.add(run)
   return run
@@ -107,7 +112,11 @@ export async function movePlace(store: Store, place: Place, by: 'page' | 'jump')
   if (!(await storeLivePlace(place)))
     return patchCachedPosition(store.dispatch, bookUuid, { locator, timestamp: place.at })
   if (by === 'page')
-    await Promise.all(onTextReport(positionEvents, bookUuid, fraction).map((request) => settlePlace(request)))
+    await Promise.all(
+      onTextReport(positionEvents, bookUuid, fraction).map((request) =>
+        settlePlace(request, { by: place.at }),
+      ),
+    )
   store.dispatch(positionStored({ bookUuid }))
   await reconcileStatusWithUsage(store.dispatch, bookUuid, fraction, locator)
 }
