@@ -156,7 +156,7 @@ describe('A book', () => {
       const { metadata, playbackState } = navigator.mediaSession
       return [playbackState, metadata!.title, metadata!.album]
     })
-    expect(shown).toEqual(['paused', 'Tones', 'Chapter 1'])
+    expect(shown).toEqual(['paused', 'Tones', 'High'])
   })
 
   test('is where it was after a restart, and its place can be stored', async () => {
@@ -175,7 +175,7 @@ describe('A book', () => {
       {
         href: '0',
         type: 'audio/wav',
-        title: 'Chapter 1',
+        title: 'High',
         locations: { fragments: [`t=${position}`], progression: position / 4, totalProgression },
       },
     ])

@@ -1,3 +1,4 @@
+import { chapterTitleAt, type PlayerTrack } from './player-track.ts'
 import { clamp } from 'es-toolkit/math'
 import { isSameChapter } from './hrefs.ts'
 import type { Locator } from './locator.ts'
@@ -149,7 +150,8 @@ export function locatorFraction(
   return Number.isFinite(fraction) ? fraction : null
 }
 
-type TimedTrack = { relativeUri: string; duration: number; mimeType?: string; title?: string }
+type TimedTrack = Pick<PlayerTrack, 'relativeUri' | 'duration'> &
+  Partial<Pick<PlayerTrack, 'mimeType' | 'title' | 'chapters'>>
 export function audioLocatorAtTrackTime(
   tracks: readonly TimedTrack[],
   relativeUri: string,
@@ -162,7 +164,8 @@ export function audioLocatorAtTrackTime(
     some.reduce((all, { duration }) => all + (duration > 0 ? duration : 0), 0)
   const [duration, total] = [sum([track]), sum(tracks)]
   const time = clamp(seconds, 0, duration)
-  return inResource({ href: relativeUri, type: track.mimeType, title: track.title }, 'audio/mpeg', {
+  const title = chapterTitleAt(track, time)
+  return inResource({ href: relativeUri, type: track.mimeType, title }, 'audio/mpeg', {
     fragments: [`t=${time}`],
     ...(duration > 0 && { progression: time / duration }),
     ...(total > 0 && { totalProgression: clamp((sum(tracks.slice(0, index)) + time) / total, 0, 1) }),

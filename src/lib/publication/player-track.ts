@@ -22,3 +22,9 @@ export type PlayerTrack = {
 }
 /** Seconds within the track. */
 export type TrackChapter = { title: string; startTime: number; endTime: number }
+
+/** A track can hold many chapters: the title of the one that is heard then, else of the track. */
+export const chapterTitleAt = (
+  { chapters, title }: Partial<Pick<PlayerTrack, 'chapters' | 'title'>>,
+  seconds: number,
+): string => chapters?.findLast(({ startTime }) => startTime <= seconds)?.title || title || ''

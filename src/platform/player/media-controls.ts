@@ -1,4 +1,4 @@
-import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
+import { chapterTitleAt, type PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { imageAddress } from '#app/platform/display/images.ts'
 import { onNativeEvent } from '#app/platform/bridge/native-events.ts'
 import { trackPlayer } from './track-player.ts'
@@ -61,7 +61,7 @@ export function offerControls({ play, pause, seekBy, skip }: Commands): void {
 export function borrowControls(metadata: MediaMetadataInit, handlers: Handlers) {
   const controls = session()
   owners.borrower = handlers
-  shown = undefined
+  shown = null
   setHandlers()
   controls?.setPositionState()
   if (controls) controls.metadata = new MediaMetadata(metadata)
@@ -77,13 +77,14 @@ export function borrowControls(metadata: MediaMetadataInit, handlers: Handlers) 
   }
 }
 
-let shown: PlayerTrack | undefined
-async function describe(controls: MediaSession, track: PlayerTrack) {
-  const { bookTitle: title, author, title: album, coverUri } = track
-  const data = { title, artist: author ?? '', album: album === title ? '' : album }
+type Shown = { track: PlayerTrack; chapter: string }
+let shown: Shown | null = null
+async function describe(controls: MediaSession, now: Shown) {
+  const { bookTitle: title, author, coverUri } = now.track
+  const data = { title, artist: author ?? '', album: now.chapter === title ? '' : now.chapter }
   controls.metadata = new MediaMetadata(data)
   const src = coverUri && (await imageAddress(coverUri).catch(() => null))
-  if (src && shown === track) controls.metadata = new MediaMetadata({ ...data, artwork: [{ src }] })
+  if (src && shown === now) controls.metadata = new MediaMetadata({ ...data, artwork: [{ src }] })
 }
 
 /** After each change: between two of them the system counts on by itself. */
@@ -93,9 +94,11 @@ export function showState(): void {
   const { index, seconds } = trackPlayer.here()
   const track = trackPlayer.tracks[index]
   controls.playbackState = !track ? 'none' : trackPlayer.isPlaying ? 'playing' : 'paused'
-  if (!track) controls.metadata = null
-  else if (track !== shown) void describe(controls, track)
-  shown = track
+  if (track) {
+    const chapter = chapterTitleAt(track, seconds)
+    if (track !== shown?.track || chapter !== shown.chapter)
+      void describe(controls, (shown = { track, chapter }))
+  } else controls.metadata = shown = null
   if (track && track.duration > 0)
     controls.setPositionState({
       duration: track.duration,
@@ -109,4 +112,5 @@ export function startMediaControls(): void {
   onNativeEvent('isPlayingChanged', showState)
   onNativeEvent('trackChanged', showState)
   onNativeEvent('seeked', showState)
+  onNativeEvent('chapterChanged', showState)
 }

@@ -1,6 +1,6 @@
 import type { Locator } from '#app/lib/publication/locator.ts'
 import type { Clip } from '#app/lib/publication/manifests.ts'
-import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
+import { chapterTitleAt, type PlayerTrack } from '#app/lib/publication/player-track.ts'
 
 /** Seconds within one of the loaded tracks. */
 export type Place = { index: number; seconds: number }
@@ -27,7 +27,9 @@ export function lastBegun(starts: number[], seconds: number): number {
 
 /** A moment of a track as a place in its book. */
 function audioLocator(tracks: PlayerTrack[], { index, seconds }: Place): Locator {
-  const { relativeUri, mimeType, title, duration } = tracks[index]!
+  const track = tracks[index]!
+  const { relativeUri, mimeType, duration } = track
+  const title = chapterTitleAt(track, seconds)
   const sum = (some: PlayerTrack[]) => some.reduce((all, one) => all + lengthOf(one), 0)
   const time = duration > 0 ? Math.min(seconds, duration) : seconds
   const total = sum(tracks)
