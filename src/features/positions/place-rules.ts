@@ -159,7 +159,8 @@ export function entryPlaceFromRows(rows: readonly Row[]): SyncPlace | null {
       if (locator && fraction !== null && fraction > floor && at > 0 && (!best || at > best.at))
         best = { fraction, at, locator }
     }
-  const since = Math.max(0, ...rows.map(({ startedAt }) => startedAt ?? 0))
+  // by the clock of another computer, it may lie ahead: every place that a server gets until then would count as left behind
+  const since = Math.max(0, ...rows.map(({ startedAt }) => startedAt ?? 0).filter((at) => at <= Date.now()))
   return best && since ? { ...best, since } : best
 }
 

@@ -45,6 +45,19 @@ test('servers are told the second that was heard, not the page that the linked e
     expect(entryPlaceFromRows(rows)).toMatchObject({ fraction: 0.837, at: 2000 })
 })
 
+test('a reading that began by a clock ahead of this one leaves no newer place of a server behind', () => {
+  const now = Date.now()
+  const locator = { href: 'a', type: 'b', locations: { totalProgression: 0.1 } }
+  const deviceSince = (startedAt: number) =>
+    entryPlaceFromRows([
+      { locator, timestamp: now - 9000, settledLocator: locator, settledAt: now - 9000, startedAt },
+    ])
+  const server = { fraction: 0.3, at: now - 8000 }
+  const decide = (startedAt: number) =>
+    decideServerSync(deviceSince(startedAt), server, { minLeadMs: 0 }).action
+  expect([now + 600_000, now - 10_000, now - 7000].map(decide)).toEqual(['pull', 'pull', 'push'])
+})
+
 test('a place settles when reading goes on from it, and a followed ebook leaves that to its audio', () => {
   const state = createPositionEventState()
   expect([0.3, 0.305, 0.4, 0.401].map((at) => onTextReport(state, 'text', at).length)).toEqual([0, 1, 0, 1])
