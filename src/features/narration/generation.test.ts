@@ -2,6 +2,7 @@ import type { ChildProcess } from 'node:child_process'
 import { subscribe } from 'node:diagnostics_channel'
 import { beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { getLocalBookExtractedUrl, getNarrationStagingDir } from '#app/core/files/storage-layout.ts'
+import { defaultPreferences } from '#app/core/preferences/default-preferences.ts'
 import { db } from '#app/database/handles.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { getReadaloudByBookUuid } from '#app/features/readalouds/queries.ts'
@@ -14,6 +15,8 @@ import { interceptDeviceCalls } from '../../../test/connect-device.ts'
 import { epub } from '../../../test/epub.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { addBooks } from '../../../test/small-library.ts'
+import { narrationVoicing } from './characters/narration-voicing.ts'
+import { characterVoicePrefs } from './characters/roles.ts'
 import { coordinatorFor, queueNarration } from './generation.ts'
 import { getNarrationJob } from './jobs.ts'
 import { streamNarration } from './stream.ts'
@@ -152,6 +155,22 @@ test.each([
 
 test('a cancel that is confirmed only after the book is gone still settles', async () => {
   await expect(coordinatorFor(store.dispatch).onNativeCancelled('long gone')).resolves.toBeUndefined()
+})
+
+test('where the chosen voice can’t read a book, its dialogue gets another voice than the stand-in, in its language', async () => {
+  const installed = ['en-GB', 'de-DE', 'de-AT'].map((lang) => ({
+    voiceURI: lang,
+    name: lang,
+    lang,
+    localService: true,
+  }))
+  vi.stubGlobal('speechSynthesis', { getVoices: () => installed })
+  onTestFinished(() => void vi.unstubAllGlobals())
+  const { ttsNarration } = defaultPreferences
+  const prefs = { ...ttsNarration, characterVoices: characterVoicePrefs({ enabled: true }) }
+  const request = { bookUuid: 'any', engine: 'apple', narratorId: 'flite:slt', prefs }
+  expect((await narrationVoicing({ ...request, language: 'de' }))?.roles.dialogue).toBe('browser:de-AT')
+  expect((await narrationVoicing({ ...request, language: 'und' }))?.roles.dialogue).toBe('flite:rms')
 })
 
 test('a stream refuses a language without a voice', async () => {

@@ -1,10 +1,11 @@
 import { logger } from '#app/core/logging/logger.ts'
 import { localModelAvailability } from '#app/features/language-models/local-model.ts'
 import type { NarrationPreferences } from '#app/features/narration/speak/voice-choice.ts'
+import { voicesFor } from '#app/lib/speech/narration-plan.ts'
 import { ttsListVoices } from '#app/platform/speech/synthesis.ts'
 import { analysisRun, startAnalysis } from './analysis-run.ts'
 import { liveSpeakerLookup, loadAnalysis } from './analysis-store.ts'
-import { characterVoicePrefs, characterVoiceOptions, resolveCharacterVoiceRoles } from './roles.ts'
+import { characterVoicePrefs, resolveCharacterVoiceRoles } from './roles.ts'
 import type { NarrationVoicing } from './voicing.ts'
 
 /** Asked once when a narration starts. Null: everything is read by the narrator. */
@@ -19,15 +20,16 @@ export async function narrationVoicing({
   engine: string
   narratorId: string | null
   prefs: NarrationPreferences
-  language?: string
+  language: string | undefined
 }): Promise<NarrationVoicing | null> {
   const prefs = characterVoicePrefs(characterVoices)
   if (!prefs.enabled) return null
   try {
-    const voices = await ttsListVoices(engine)
-    // without a choice the language's first voice narrates, and must not get the dialogue too
-    const narratorId = chosenId ?? characterVoiceOptions(engine, undefined, voices, language)[0]?.id ?? null
-    const roles = resolveCharacterVoiceRoles({ prefs, engine, narratorId, voices, language })
+    const voices = voicesFor(language, await ttsListVoices(engine))
+    // where the chosen voice can't read the book, the first one that can narrates, and must not get the dialogue too
+    const narrator =
+      voices.find(({ id }) => id === chosenId) ?? voices.find(({ downloaded }) => downloaded !== false)
+    const roles = resolveCharacterVoiceRoles({ prefs, engine, narratorId: narrator?.id ?? null, voices })
     if (!roles) return null
     const analysis = await loadAnalysis(bookUuid)
     const unfinished = !analysis || analysis.chapters.length < analysis.chaptersTotal

@@ -34,10 +34,9 @@ export function characterVoiceOptions(
   engine: string,
   narrator: TtsVoice | undefined,
   voices: readonly TtsVoice[],
-  language = 'en',
 ): TtsVoice[] {
   if (!engineSupportsCharacterVoices(engine)) return []
-  const wanted = narrator?.language ?? language
+  const wanted = narrator?.language ?? 'en'
   return voices.filter(
     (voice) =>
       voice.engine === engine &&
@@ -70,18 +69,16 @@ export function resolveCharacterVoiceRoles({
   engine,
   narratorId,
   voices,
-  language,
 }: {
   prefs?: Partial<CharacterVoicePrefs>
   engine: string
   narratorId: string | null
   voices: readonly TtsVoice[]
-  language?: string
 }): CharacterVoiceRoles | null {
   const { enabled, dialogueVoiceIds, maleVoiceIds, femaleVoiceIds } = characterVoicePrefs(prefs)
   if (!enabled) return null
   const narrator = voices.find(({ id }) => id === narratorId)
-  const options = characterVoiceOptions(engine, narrator, voices, language)
+  const options = characterVoiceOptions(engine, narrator, voices)
   const pick = (stored: CharacterVoicePrefs['maleVoiceIds'], gender: Gender) =>
     options.find(({ id }) => id === stored[engine])?.id ?? defaultRoleVoice(options, narratorId, gender)
   const dialogue =
