@@ -124,7 +124,11 @@ export function ListenTabs({
         <Tab {...propsOf('nowPlaying')} />
         {showChapterTab && <Tab {...propsOf('chapters')} position={position} />}
       </View>
-      <View className={cn('flex-row justify-end', !IS_ANDROID && 'min-w-fit flex-1')}>
+      <View
+        // a tab alone must stand in a list, too
+        role={!rightAccessory && transcription ? 'tablist' : undefined}
+        className={cn('flex-row justify-end', !IS_ANDROID && 'min-w-fit flex-1')}
+      >
         {rightAccessory || transcription}
       </View>
     </View>

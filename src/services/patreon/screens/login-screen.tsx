@@ -126,7 +126,7 @@ function ManualSignIn({ signIn, switchMode, isBusy }: ModeProps & { isBusy: bool
   )
 }
 
-const headerSpinner = () => <ActivityIndicator size="small" />
+const headerSpinner = () => <ActivityIndicator size="small" accessibilityLabel="Loading" />
 
 export function PatreonLoginScreen() {
   const [isManual, setIsManual] = useState(false)
