@@ -76,8 +76,12 @@ function useRememberedSession(bookUuid: string, format: BookFormat, enabled: boo
   }, [bookUuid, format, enabled, store, dispatch])
 }
 
-/** Opens the session, and closes the screen when there is nothing on the device to open. */
-function useOpenSession(request: MediaSessionOpenRequest | null, bookUuid: string) {
+/** Opens the session, and says so when there is nothing on the device to open. */
+function useOpenSession(
+  request: MediaSessionOpenRequest | null,
+  bookUuid: string,
+  onNothingToOpen: () => void,
+) {
   const dispatch = useAppDispatch()
   // until the request is sent, the playback state still describes the session before
   const [sent, setSent] = useState(false)
@@ -90,8 +94,9 @@ function useOpenSession(request: MediaSessionOpenRequest | null, bookUuid: strin
 
   const storedError = useAppSelector(getPublicationOpenError)
   const error = sent ? storedError : null
+  const giveUp = useEffectEvent(onNothingToOpen)
   useEffect(() => {
-    if (error === OPEN_FAILED_MISSING_DOWNLOAD) closeMediaScreen()
+    if (error === OPEN_FAILED_MISSING_DOWNLOAD) giveUp()
   }, [error])
   return { sent, failed: error !== null, retry: () => request && open(request) }
 }
@@ -118,10 +123,12 @@ function MediaScreenContent({
   params,
   book,
   format,
+  onNothingToOpen,
 }: {
   params: MediaSessionParams
   book: EntryBook
   format: BookFormat
+  onNothingToOpen: () => void
 }) {
   const { uuid, startAt, seekToHref, readEbookUuid } = params
   const autoPlay = params.autoPlay === 'true'
@@ -142,7 +149,7 @@ function MediaScreenContent({
     autoPlay,
     seekToHref,
   })
-  const { sent, failed, retry } = useOpenSession(request, uuid)
+  const { sent, failed, retry } = useOpenSession(request, uuid, onNothingToOpen)
   const waitsForAudio = useAudioHeadStart(request?.autoPlay === true, sent)
   useRememberedSession(readEbookUuid ?? uuid, readEbookUuid ? 'ebook' : format, !waitsForAudio)
 
@@ -226,17 +233,24 @@ function MediaScreenContent({
 }
 
 /** The route's parameters, resolved once for the life of the screen. Null until the book has loaded. */
-function useResolvedParams(route: MediaSessionParams): MediaSessionParams | null {
+function useResolvedParams(route: MediaSessionParams) {
   const [resolved, setResolved] = useState(route.format === 'readaloud' ? route : null)
   const { currentData: book } = useGetBookQuery(resolved ? skipToken : { uuid: route.uuid })
   if (!resolved && book)
     setResolved(resolveMediaParams(route, book, !IS_ANDROID && Boolean(linkedReadalongNative)))
-  return resolved
+
+  /** An ebook is read without its audiobook when that can't be opened. */
+  function giveUp() {
+    if (!resolved?.readEbookUuid) return closeMediaScreen()
+    const { readEbookUuid: uuid, seekToHref } = resolved
+    setResolved({ uuid, format: 'ebook', ...(seekToHref && { seekToHref }) })
+  }
+  return { params: resolved, giveUp }
 }
 
 function MediaScreenRoute() {
   const route = useLocalSearchParams<MediaSessionParams>()
-  const params = useResolvedParams(route)
+  const { params, giveUp } = useResolvedParams(route)
   const { currentData: book } = useGetBookQuery({ uuid: (params ?? route).uuid })
   const format = resolveFormat(params?.format, book)
   usePageTitleAgain()
@@ -258,7 +272,13 @@ function MediaScreenRoute() {
   return (
     <>
       <Stack.Screen options={{ title: book.title }} />
-      <MediaScreenContent key={params.uuid} params={params} book={book} format={format} />
+      <MediaScreenContent
+        key={`${params.uuid} ${format}`}
+        params={params}
+        book={book}
+        format={format}
+        onNothingToOpen={giveUp}
+      />
     </>
   )
 }

@@ -144,6 +144,8 @@ function abandonStream(
     return abandonOpenForMissingDownload(open, cause, opening.status === 'failed' ? opening : undefined)
   openLog.warn('Storyteller stream manifest failed', { bookUuid: open.bookUuid, message: opening.message })
   open.dispatch(publicationOpenFailed({ reason: OPEN_FAILED_MISSING_DOWNLOAD }))
+  // the ebook that it was to accompany is read without it
+  if (open.format === 'audiobook' && open.surface === 'read') return
   void showAlert(
     "Couldn't reach the server",
     'Check the connection and try again, or download the book to listen offline.',
