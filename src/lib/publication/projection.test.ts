@@ -65,6 +65,18 @@ test.each([
   expect(place?.fraction).toBeCloseTo(0.5)
 })
 
+test('an edition with one chapter more keeps the place in the chapter of the same number', () => {
+  const chapters = (count: number) => ebook(Array.from({ length: count }, (_, at) => `Chapter ${at + 1}`))
+  const place = projectFraction({
+    fraction: 0.5,
+    source: chapters(4),
+    sourceLocator: inFile('2.xhtml', 0.25),
+    target: chapters(5),
+    format: 'ebook',
+  })
+  expect(place?.locator).toMatchObject({ href: '2.xhtml', locations: { progression: expect.closeTo(0.25) } })
+})
+
 test.each([
   [89, false],
   [90, true],

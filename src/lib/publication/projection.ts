@@ -4,6 +4,7 @@ import {
   type ChapterSpan,
   type MappedFraction,
   mapFractionAcrossFormats,
+  mapFractionByChapters,
   textChapterSpans,
   textSpanFraction,
 } from './chapter-spans.ts'
@@ -73,7 +74,14 @@ export function projectFraction({
   const targetSpans = spansOf[kind](resolveBookToc(target, kind).toc, readingOrder)
   const onTextScale =
     sourceKind === 'text' && sourceLocator ? textSpanFraction(sourceLocator, manifest?.readingOrder) : null
-  const mapped = mapFractionAcrossFormats(onTextScale ?? fraction, sourceSpans, targetSpans)
+  const at = onTextScale ?? fraction
+  // the numbers of tracks may say nothing, but those of two ebooks' chapters do
+  const sameChapter =
+    sourceKind === 'text' && kind === 'text' ? mapFractionByChapters(at, sourceSpans, targetSpans) : null
+  const mapped: MappedFraction | null =
+    sameChapter === null
+      ? mapFractionAcrossFormats(at, sourceSpans, targetSpans)
+      : { fraction: sameChapter, confidence: 'exact', via: 'key' }
   const targetFraction = mapped?.fraction ?? fraction
   const locator = locatorAtFraction(target, format, targetFraction)
   return locator && { locator, fraction: targetFraction, mapped, sourceSpans, targetSpans }
