@@ -7,9 +7,11 @@ let recognizer: Promise<Recognizer> | undefined
 
 const tasks = {
   async recognize({ folder, ...request }: StretchRequest & { folder: string }) {
-    recognizer ??= openRecognizer(folder)
-    // a model that was replaced is opened anew
-    recognizer.catch(() => (recognizer = undefined))
+    recognizer ??= openRecognizer(folder).catch((cause: unknown) => {
+      // the next request opens it anew
+      recognizer = undefined
+      throw new Error('LR_MODEL_DAMAGED', { cause })
+    })
     return recognizeStretch(await recognizer, request)
   },
 }
