@@ -21,11 +21,13 @@ export function forkTasks(script: URL, args: string[] = [], env: Record<string, 
 
 /** In the child process: answers the host's requests. */
 export function serveTasks(tasks: Tasks): void {
+  // without a callback, an answer to a host that has just ended would crash the process
+  const send = (answer: object) => process.send!(answer, () => {})
   process.on('message', async ({ id, task, request }: { id: number; task: string; request: never }) => {
     try {
-      process.send!({ id, answer: await tasks[task]!(request) })
+      send({ id, answer: await tasks[task]!(request) })
     } catch (error) {
-      process.send!({ id, error: error instanceof Error ? error.message : String(error) })
+      send({ id, error: error instanceof Error ? error.message : String(error) })
     }
   })
 }
