@@ -35,9 +35,9 @@ let nextRead: ReturnType<typeof setTimeout> | undefined
 function readScreensIn(ms: number, dispatch: AppDispatch): void {
   nextRead ??= setTimeout(() => {
     nextRead = undefined
-    const { done, total } = progress.read()!
+    const batch = progress.read()
     // a small shelf is whole in a moment, and shown then
-    if (ms === FIRST_READ_MS && done > total / 3) readScreensIn(NEXT_READS_MS, dispatch)
+    if (batch && ms === FIRST_READ_MS && batch.done > batch.total / 3) readScreensIn(NEXT_READS_MS, dispatch)
     else readScreens(dispatch)
   }, ms)
 }
