@@ -122,6 +122,16 @@ test('on a slow device, a page that is turned right after a pause wins over what
   expect(await settledAt('text')).toBeCloseTo(0.401, 5)
 })
 
+test('a book that lay open for a day is no newer for being closed', async () => {
+  const yesterday = Date.now() - 86_400_000
+  const turn = { bookUuid: 'text', locator: page(0.6), timestamp: yesterday, format: 'ebook' } as const
+  await setEntryPosition([{ bookUuid: 'text', locator: page(0.2) }], yesterday - 60_000)
+  dispatch(bookLocatorChanged({ ...turn, turned: true }))
+  dispatch(voduroSessionEnded({ bookUuid: 'text', reason: 'closed' }))
+  await expect.poll(() => settledAt('text')).toBe(0.6)
+  expect((await stored('text')).settledAt).toBeLessThan(yesterday + 60_000)
+})
+
 test('a book that another copy has placed keeps its times when it is opened and nothing is read', async () => {
   const at = Date.now() - 3_600_000
   await setEntryPosition(

@@ -66,15 +66,15 @@ const followedTo = (bookUuid: string, at: number): string[] =>
     return isFollow && write.at > at - FOLLOWED_WITHIN_MS
   })
 
-async function settle({ bookUuid, reason }: SettleRequest, by: number): Promise<void> {
+async function settle({ bookUuid, reason }: SettleRequest): Promise<void> {
   try {
     // the row lags the player by a few seconds
     if (bookUuid === positionEvents.audio) await flushRecordedPositions(reason)
     const row = await getBookPosition(bookUuid)
     if (!row || JSON.stringify(row.locator) === JSON.stringify(row.settledLocator)) return
-    // not the present time, as what was read or heard in a linked copy meanwhile is newer; and after the place's own time,
-    // which only a projected place settles at
-    const at = Math.max(by, row.timestamp + 1)
+    // not the present time: a book can lie open for a night, and what was read elsewhere meanwhile is newer. Only a
+    // projected place settles at the very time that it has
+    const at = row.timestamp + 1
     if (!(await markBookPositionSettled(bookUuid, at))) return
     await recordSettledSpot(bookUuid, at).catch((error: unknown) =>
       logger.warn('[settledPosition] spot history write failed', errorText(error)),
@@ -89,15 +89,12 @@ async function settle({ bookUuid, reason }: SettleRequest, by: number): Promise<
 
 const settling = new Set<Promise<void>>()
 /**
- * The user stayed where the book stands by then: it is remembered there, and its linked copies follow. A move that brings
+ * The user stayed where the book stands: it is remembered there, and its linked copies follow. A move that brings
  * it there may still be under way. Never rejects.
  */
-export function settlePlace(
-  request: SettleRequest,
-  { by = Date.now(), moveUnderway }: { by?: number; moveUnderway?: Promise<void> } = {},
-): Promise<void> {
+export function settlePlace(request: SettleRequest, moveUnderway?: Promise<void>): Promise<void> {
   const run = Promise.allSettled([moveUnderway])
-    .then(() => settle(request, by))
+    .then(() => settle(request))
     .finally(() => settling.delete(run))
   settling.add(run)
   return run
@@ -112,11 +109,7 @@ export async function movePlace(store: Store, place: Place, by: 'page' | 'jump')
   if (!(await storeLivePlace(place)))
     return patchCachedPosition(store.dispatch, bookUuid, { locator, timestamp: place.at })
   if (by === 'page')
-    await Promise.all(
-      onTextReport(positionEvents, bookUuid, fraction).map((request) =>
-        settlePlace(request, { by: place.at }),
-      ),
-    )
+    await Promise.all(onTextReport(positionEvents, bookUuid, fraction).map((request) => settlePlace(request)))
   store.dispatch(positionStored({ bookUuid }))
   await reconcileStatusWithUsage(store.dispatch, bookUuid, fraction, locator)
 }

@@ -103,9 +103,7 @@ export function startSettleListeners(): void {
     ),
     async effect(action, store) {
       const requests = applyEvent(action, store.getState())
-      await Promise.all(
-        requests.map((request) => settlePlace(request, { moveUnderway: moveUnderway(request.bookUuid) })),
-      )
+      await Promise.all(requests.map((request) => settlePlace(request, moveUnderway(request.bookUuid))))
     },
   })
 }
