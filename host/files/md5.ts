@@ -9,16 +9,29 @@ const smallSize = 8 << 20
 /** Hashed when somebody asks for it: an import does that on a thread of its own. */
 const notAheadBelow = 64 << 20
 
-/** Reads along on a thread of its own as the file grows, until `writing` has ended. */
-async function hashInWorker(path: string, writing?: Promise<unknown>): Promise<string> {
+const MEGABYTE = 1 << 20
+/**
+ * Reads along on a thread of its own as the file grows, until `writing` has ended. `wholeTo` tells up to where nothing is
+ * missing, if the file isn't written from front to back.
+ */
+async function hashInWorker(
+  path: string,
+  writing?: Promise<unknown>,
+  wholeTo = () => Infinity,
+): Promise<string> {
   const file = openSync(path, 'r')
-  const isWhole = new Int32Array(new SharedArrayBuffer(4))
+  /** Whether the file is whole, and how many of its megabytes may be read. */
+  const state = new Int32Array(new SharedArrayBuffer(8))
+  const tell = () => Atomics.store(state, 1, Math.min(2 ** 31 - 1, Math.floor(wholeTo() / MEGABYTE)))
+  tell()
+  const telling = setInterval(tell, 10)
   void Promise.allSettled([writing]).then(() => {
-    Atomics.store(isWhole, 0, 1)
-    Atomics.notify(isWhole, 0)
+    clearInterval(telling)
+    Atomics.store(state, 0, 1)
+    Atomics.notify(state, 0)
   })
   try {
-    const worker = new Worker(new URL('./md5-worker.ts', import.meta.url), { workerData: { file, isWhole } })
+    const worker = new Worker(new URL('./md5-worker.ts', import.meta.url), { workerData: { file, state } })
     const [md5] = (await once(worker, 'message')) as [string]
     return md5
   } finally {
@@ -34,11 +47,16 @@ function identityOf(path: string): string {
 const hashedAhead = new Map<string, Promise<string | null>>()
 
 /**
- * Waits for `writing`, which appends about `size` bytes to an existing file, and has `md5Of` ready soon after: to begin
+ * Waits for `writing`, which gives an existing file about `size` bytes, and has `md5Of` ready soon after: to begin
  * only then would take seconds more for a gigabyte.
  */
-export async function hashWhileWriting(path: string, size: number, writing: Promise<void>): Promise<void> {
-  const md5 = size > notAheadBelow && hashInWorker(path, writing).catch(() => null)
+export async function hashWhileWriting(
+  path: string,
+  size: number,
+  writing: Promise<unknown>,
+  wholeTo?: () => number,
+): Promise<void> {
+  const md5 = size > notAheadBelow && hashInWorker(path, writing, wholeTo).catch(() => null)
   await writing
   if (md5) hashedAhead.set(identityOf(path), md5)
 }

@@ -6,26 +6,70 @@ import { hashWhileWriting } from './md5.ts'
 const writtenAtOnce = 2 << 20
 const partsAtOnce = 1000
 
-async function writeParts(path: string, bytes: Readable): Promise<void> {
+/** Reads on while it writes. Returns the number of bytes. */
+async function writeFrom(path: string, start: number, bytes: Readable): Promise<number> {
   await using file = await open(path, 'r+')
+  let at = start
   let parts: Buffer[] = []
   let size = 0
-  async function write() {
-    const { bytesWritten } = await file.writev(parts)
-    if (bytesWritten < size) throw new Error('ENOSPC: no space left on device')
+  let writing = Promise.resolve()
+  async function write(now: Buffer[], position: number, length: number) {
+    const { bytesWritten } = await file.writev(now, position)
+    if (bytesWritten < length) throw new Error('ENOSPC: no space left on device')
+  }
+  async function startWriting() {
+    await writing
+    writing = write(parts, at, size)
+    // told where it is awaited
+    writing.catch(() => {})
+    at += size
     parts = []
     size = 0
   }
   for await (const part of bytes as AsyncIterable<Buffer>) {
     parts.push(part)
     size += part.length
-    if (size >= writtenAtOnce || parts.length === partsAtOnce) await write()
+    if (size >= writtenAtOnce || parts.length === partsAtOnce) await startWriting()
   }
-  if (size) await write()
+  if (size) await startWriting()
+  await writing
+  return at - start
 }
+
+const create = async (path: string) => (await open(path, 'wx')).close()
 
 /** Writes a new file of about that size from what arrives. An import recognises it by its hash, which is ready soon after. */
 export async function receiveBytes(path: string, size: number, bytes: Readable): Promise<void> {
-  await (await open(path, 'wx')).close()
-  await hashWhileWriting(path, size, writeParts(path, bytes))
+  await create(path)
+  await hashWhileWriting(path, size, writeFrom(path, 0, bytes))
+}
+
+/** A file that arrives in slices, several at a time. */
+export function receiveSlices(size: number) {
+  const created = Promise.withResolvers<string>()
+  const written = Promise.withResolvers<void>()
+  const lengths = new Map<number, number>()
+  /** Up to where nothing is missing. */
+  let wholeTo = 0
+  // without a listener, a failure would count as nobody's
+  for (const { promise } of [created, written]) (promise as Promise<unknown>).catch(() => {})
+  return {
+    fail(error: unknown): void {
+      created.reject(error)
+      written.reject(error)
+    },
+    async build(path: string): Promise<void> {
+      await create(path)
+      created.resolve(path)
+      await hashWhileWriting(path, size, written.promise, () => wholeTo)
+    },
+    /** True for the last slice. */
+    async add(from: number, bytes: Readable): Promise<boolean> {
+      lengths.set(from, await writeFrom(await created.promise, from, bytes))
+      for (let length; (length = lengths.get(wholeTo));) wholeTo += length
+      if (wholeTo < size) return false
+      written.resolve()
+      return true
+    },
+  }
 }

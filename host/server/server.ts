@@ -3,7 +3,7 @@ import type { AddressInfo } from 'node:net'
 import { WebSocketServer } from 'ws'
 import { announce } from '../events.ts'
 import { facts } from '../facts.ts'
-import { receiveFile } from '../files/inbox.ts'
+import { receiveFile, receiveSlice } from '../files/inbox.ts'
 import { keepPicked } from '../files/picked-files.ts'
 import { sendStream } from '../network/streams.ts'
 import { sendAppFile } from './app-files.ts'
@@ -70,7 +70,8 @@ export async function serve(
     if (method === 'POST' && url === '/open' && guard.isOwnPage(request))
       return end(await openBeside(await bodyOf(request), headers['x-take-over'] === 'yes'))
 
-    const [, upload, uploaded = ''] = /^\/(picked|inbox)\/(.+)$/.exec(url) ?? []
+    const [, upload, uploaded = '', sliceFrom, wholeSize] =
+      /^\/(picked|inbox)\/([^?]+)(?:\?from=(\d+)&size=(\d+))?$/.exec(url) ?? []
     if (method === 'POST' && (upload || ['/session', '/call', '/link'].includes(url))) {
       if (!guard.isOwnPage(request)) return end(403, 'Only the page of Lectern Voduro may ask this')
       if (!guard.hasKey(request))
@@ -79,6 +80,8 @@ export async function serve(
       if (url === '/call') return end(200, await answerCall(await bodyOf(request)))
       const [name, size] = [decodeURIComponent(uploaded), Number(headers['content-length'])]
       if (upload === 'picked') return end(200, await keepPicked(name, size, request))
+      if (upload === 'inbox' && sliceFrom)
+        return end(200, await receiveSlice(name, Number(sliceFrom), Number(wholeSize), request))
       if (upload === 'inbox') return end(200, await receiveFile(name, size, request))
       if (url === '/link') return end(200, follow(await bodyOf(request)))
       const visit = await enter(String(headers['x-tab']), headers['x-take-over'] === 'yes')

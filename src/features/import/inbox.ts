@@ -25,8 +25,8 @@ export type IncomingFile = {
 
 /** More than the browser sends at once, so that it never waits for a page that is busy drawing. */
 const lanes = pLimit(8)
-/** A large file keeps one of the browser's six connections for seconds, and covers come through these too. */
-const lanesOfLarge = pLimit(2)
+/** A large file comes in slices, which take four of the six connections that a browser has, and covers need some too. */
+const lanesOfLarge = pLimit(1)
 const largeSize = 64 << 20
 /** The first books are small, so that they show at once; the largest follow, which take longest to unpack. */
 const firstOnes = 4

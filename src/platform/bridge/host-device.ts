@@ -139,7 +139,9 @@ export function hostDevice(): Device | null {
     else sayStopped()
   })
 
-  async function upload(path: string, file: File): Promise<string> {
+  /** Several slices of a large file travel at once, which takes a browser half the time. */
+  const sliceSize = 32 << 20
+  async function upload(path: string, file: Blob): Promise<string> {
     if (closed) throw gone()
     const headers = { 'x-key': keys.call }
     // whatever a screen needs goes first
@@ -180,7 +182,22 @@ export function hostDevice(): Device | null {
         .replaceAll('#', '%23')}`,
     takeFile: (file) => upload(`/picked/${encodeURIComponent(file.name)}`, file),
     async sendToInbox(file, uri) {
-      await upload(`/inbox/${encodeURIComponent(uri)}`, file)
+      const path = `/inbox/${encodeURIComponent(uri)}`
+      if (file.size <= sliceSize) return void (await upload(path, file))
+      let next = 0
+      async function sendSlices() {
+        while (next < file.size) {
+          const from = next
+          next += sliceSize
+          const slice = file.slice(from, next)
+          await upload(`${path}?from=${from}&size=${file.size}`, slice).catch((error) => {
+            next = Infinity
+            throw error
+          })
+        }
+      }
+      // of the browser's six connections, two are left
+      await Promise.all([sendSlices(), sendSlices(), sendSlices(), sendSlices()])
     },
     listen(event, listener) {
       const heard = listeners.get(event) ?? new Set()
