@@ -27,7 +27,7 @@ test('a file whose slice breaks off never arrives, and can be sent anew', async 
     receiveSlice(uri!, 0, size, slice(0, 32 << 20)),
     receiveSlice(uri!, 32 << 20, size, broken),
   ])
-  expect(answers[1]!.status).toBe('rejected')
+  expect(answers[1].status).toBe('rejected')
   expect(inboxPath(uri!)).toMatch(/gone$/)
   await expect.poll(() => receiveSlice(uri!, 0, size, slice(0, size)).catch(() => null)).toBe(uri)
   await discardFiles([uri!])

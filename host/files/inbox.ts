@@ -109,8 +109,8 @@ export async function receiveSlice(
   let file = arriving.get(uri)
   if (!file) {
     const slices = receiveSlices(size)
-    const placed = place(uri, slices.build).finally(() => arriving.delete(uri))
-    placed.catch(slices.fail)
+    const placed = place(uri, (path) => slices.build(path)).finally(() => arriving.delete(uri))
+    placed.catch((error) => slices.fail(error))
     file = { slices, placed }
     arriving.set(uri, file)
   }

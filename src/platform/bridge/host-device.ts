@@ -183,7 +183,10 @@ export function hostDevice(): Device | null {
     takeFile: (file) => upload(`/picked/${encodeURIComponent(file.name)}`, file),
     async sendToInbox(file, uri) {
       const path = `/inbox/${encodeURIComponent(uri)}`
-      if (file.size <= sliceSize) return void (await upload(path, file))
+      if (file.size <= sliceSize) {
+        await upload(path, file)
+        return
+      }
       let next = 0
       async function sendSlices() {
         while (next < file.size) {
