@@ -14,6 +14,7 @@ import { linkBooks, unlinkBook } from '#app/database/links/link-groups.ts'
 import {
   getBookPosition,
   insertFirstPosition,
+  markBookPositionSettled,
   setEntryProgression,
   upsertBookPosition,
 } from '#app/database/positions/positions.ts'
@@ -242,6 +243,19 @@ test('a further place that arrives late is taken once; going back from it, a fre
   await write('PositionIndex', 'PositionIndex', { bookKeys: '["key-opened"]' })
   await sync()
   expect(await here('opened')).toBe(0.4)
+})
+
+test('a book that is read again says so, though its place was shared before it had settled', async () => {
+  await addBooks('again')
+  await setEntryProgression('again', JSON.parse(place(1)), Date.now())
+  await upsertBookPosition('again', place(0.3), Date.now())
+  await pushProgressForBook('again')
+  const beganAt = Date.now()
+  await markBookPositionSettled('again', beganAt)
+  await pushProgressForBook('again')
+  await sync()
+  const { devices } = (await read('Position_key-again'))!
+  expect(Object.values(JSON.parse(String(devices)))).toMatchObject([{ progression: 0.3, startedAt: beganAt }])
 })
 
 test('after a restore, places that the cloud knows to be later win, and going on reading from the restored one holds', async () => {

@@ -203,7 +203,8 @@ async function pushPosition(
   const startedAt = beginningToShare(stored, [...shared.values()], met)
   const local = startedAt ? { ...stored, startedAt } : stored
   if (startedAt !== (stored.startedAt ?? 0)) await noteReadingBegan(bookUuid, startedAt)
-  if (isShared && isEqual(met, own.met)) return false
+  // a new reading counts as one only once it has settled, which may be after its place was shared
+  if (isShared && (own.startedAt ?? 0) === startedAt && isEqual(met, own.met)) return false
   const reader = isShared ? own.readBy : readBy
   shared.delete(deviceId)
   const others = [...shared.values()]
