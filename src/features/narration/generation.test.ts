@@ -5,6 +5,7 @@ import { getLocalBookExtractedUrl, getNarrationStagingDir } from '#app/core/file
 import { defaultPreferences } from '#app/core/preferences/default-preferences.ts'
 import { db } from '#app/database/handles.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
+import { DISK_FULL_MESSAGE } from '#app/features/import/refusals.ts'
 import { getReadaloudByBookUuid } from '#app/features/readalouds/queries.ts'
 import { NO_VOICE_FOR_LANGUAGE } from '#app/lib/speech/narration-plan.ts'
 import { lecternNarration } from '#app/platform/speech/narration.ts'
@@ -121,10 +122,7 @@ test('a full disk fails the job, and half a plan is not taken for a whole one', 
       throw new Error('ENOSPC: no space left on device')
   })
   await queue('full')
-  await soon(() => getNarrationJob('full')).toMatchObject({
-    status: 'ERROR',
-    error: 'ENOSPC: no space left on device',
-  })
+  await soon(() => getNarrationJob('full')).toMatchObject({ status: 'ERROR', error: DISK_FULL_MESSAGE })
   expect(await getReadaloudByBookUuid('full')).toBeUndefined()
   interceptDeviceCalls()
   await queue('full')

@@ -1,5 +1,7 @@
 import { insertIfParentsExist, logSkippedWrite, wroteRow } from '#app/database/guarded-writes.ts'
 import { db } from '#app/database/handles.ts'
+import { DISK_FULL_MESSAGE } from '#app/features/import/refusals.ts'
+import { isDiskFull } from '#app/lib/error-text.ts'
 
 /* A book's job row says that its narration is queued or running ("GENERATING"), or has failed. */
 
@@ -39,7 +41,8 @@ export async function updateNarrationJobProgress(
 }
 
 export async function failNarrationJob(bookUuid: string, error: string): Promise<void> {
-  await updateJob(bookUuid).set({ status: 'ERROR', error }).execute()
+  const shown = isDiskFull(error) ? DISK_FULL_MESSAGE : error
+  await updateJob(bookUuid).set({ status: 'ERROR', error: shown }).execute()
 }
 
 export async function deleteNarrationJob(bookUuid: string): Promise<void> {
