@@ -230,10 +230,10 @@ describe('indexing', () => {
 describe('downloads', () => {
   const ebookOf = (bookUuid: string) => () =>
     db.selectFrom('ebook').selectAll().where('bookUuid', '=', bookUuid).executeTakeFirst()
-  async function download(acquisitionUrl: string) {
+  async function download(acquisitionUrl: string, opdsEntryId = acquisitionUrl) {
     const request = {
       serverUuid: catalog.serverUuid,
-      opdsEntryId: acquisitionUrl,
+      opdsEntryId,
       title: 'Ledger',
       author: null,
       coverUrl: null,
@@ -275,15 +275,27 @@ describe('downloads', () => {
     expect(await titles()).toContain('Ledger')
   })
 
-  test('a loan that is borrowed again is the same book', async () => {
-    const borrow = async () => (await (await download(`${peer.url}/fulfill/Ledger`))())!.bookUuid
-    const bookUuid = await borrow()
-    await expect.poll(ebookOf(bookUuid), patiently).toMatchObject({ downloadStatus: 'DOWNLOADED' })
-    const { deleteBook } = bookDownloadEndpoints.endpoints
-    await dispatch(deleteBook.initiate({ bookUuid, format: 'ebook' })).unwrap()
+  test('a loan that is borrowed again is the same book, and its new address serves later downloads too', async () => {
+    const borrow = async (loan: string) =>
+      (await (await download(`${peer.url}/fulfill/Ledger?loan=${loan}`, 'urn:loan:Ledger'))())!.bookUuid
+    const { deleteBook, downloadBook } = bookDownloadEndpoints.endpoints
+    const removeDownload = () => dispatch(deleteBook.initiate({ bookUuid, format: 'ebook' })).unwrap()
+    const bookUuid = await borrow('1')
+    const arrives = () =>
+      expect.poll(ebookOf(bookUuid), patiently).toMatchObject({ downloadStatus: 'DOWNLOADED' })
+    await arrives()
+    await removeDownload()
+    expect(await borrow('2')).toBe(bookUuid)
+    await arrives()
+    await removeDownload()
+    await dispatch(downloadBook.initiate({ bookUuid, format: 'ebook' })).unwrap()
+    await arrives()
+    expect(peer.received('GET /fulfill/:title').at(-1)?.query.get('loan')).toBe('2')
+
+    await removeDownload()
     await removeUnlistedBooks(catalog.serverUuid, [bookUuid])
     expect(await ebookOf(bookUuid)()).toBeUndefined()
-    expect(await borrow()).toBe(bookUuid)
+    expect(await borrow('3')).toBe(bookUuid)
   })
 
   test('a catalog with digest sign-in gives books and covers after its restart too', async () => {

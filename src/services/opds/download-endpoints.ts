@@ -19,7 +19,7 @@ export type OpdsDownload = {
   jumpQueue?: boolean
 }
 
-/** The address that the catalogue gave just now: the row keeps its first one, which may have expired. */
+/** The address that the catalogue gave just now: an index that runs meanwhile may write another into the row. */
 const opdsAcquisitionUrls = new Map<string, string>()
 /** Returns it once. */
 export function getOpdsAcquisitionUrl(target: DownloadTarget): string | null {
@@ -52,21 +52,11 @@ async function takeOpdsBook(download: OpdsDownload): Promise<string> {
         transaction,
       )
     }
-    // a book that came as the one format may lack the other's row
+    // a book that came as the one format may lack the other's row, and a loan's earlier address ended with that loan
     await transaction
       .insertInto(format as 'ebook')
       .values({ uuid: randomUUID(), bookUuid, sourceUrl })
-      .onConflict((conflict) =>
-        conflict
-          .column('bookUuid')
-          .doUpdateSet({ sourceUrl })
-          .where((is) =>
-            is.or([
-              is(`${format}.sourceUrl` as 'ebook.sourceUrl', 'is', null),
-              is(`${format}.sourceUrl` as 'ebook.sourceUrl', '=', ''),
-            ]),
-          ),
-      )
+      .onConflict((conflict) => conflict.column('bookUuid').doUpdateSet({ sourceUrl }))
       .execute()
     return bookUuid
   })
