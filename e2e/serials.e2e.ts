@@ -135,7 +135,7 @@ test(
     await seen(page, 'Browse Campaigns').click(slowly)
     await seen(page, 'by Ida Marsh').click()
     await seen(page, 'Ember').waitFor()
-    await button(page, 'Go back').click()
+    await page.goBack()
     await seen(page, 'Sync campaigns to library').click()
     await seen(page, /Library \(1 books\)/i).waitFor()
     await seen(page, 'by Ida Marsh').click()

@@ -8,6 +8,7 @@ import { useGetLibraryBookCountQuery } from '#app/features/library/index-endpoin
 import { useRouteParams } from '#app/features/navigation/route-params.ts'
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
 import { MiniPlayerSpacer } from '#app/features/player/mini/mini-player-height.tsx'
+import { useBrowseStack } from '#app/features/shelves/grids/browse-stack.tsx'
 import {
   getCampaigns,
   getPosts,
@@ -108,32 +109,31 @@ export function PatreonCatalogScreen() {
   const { tabPush } = useTabRouter()
   const [campaigns, setCampaigns] = useState<PatreonCampaign[]>()
   const [problem, setProblem] = useState<'expired' | 'failed'>()
-  const [selected, setSelected] = useState<PatreonCampaign>()
+  const { current: selected, depth, push, pop } = useBrowseStack<PatreonCampaign | undefined>(undefined)
   const { data: bookCount = 0 } = useGetLibraryBookCountQuery({ serverUuid })
   const [sync, { isLoading: isSyncing }] = useSyncPatreonCampaignsMutation()
   const pull = usePullRefresh(() => sync({ serverUuid }))
-  const backToCampaigns = () => setSelected(undefined)
-  useInScreenSystemBack(selected !== undefined, backToCampaigns)
+  useInScreenSystemBack(depth > 0, pop)
   // again on the way back from signing in
   const isFocused = useIsFocused()
   useEffect(() => {
-    if (!isFocused || campaigns) return
+    if (!isFocused || campaigns || selected) return
     getCampaigns().then(setCampaigns, async (error: unknown) => {
       logger.warn('Failed to load Patreon campaigns', error)
       setProblem((await isSessionExpired()) ? 'expired' : 'failed')
     })
-  }, [isFocused, campaigns])
+  }, [isFocused, campaigns, selected])
 
   async function open(campaign: PatreonCampaign) {
     const bookUuid = await getPatreonCampaignBookUuid(serverUuid, campaign.id).catch(() => null)
     if (bookUuid) tabPush(`book/${bookUuid}`)
-    else setSelected(campaign)
+    else push(campaign)
   }
-  const backButton = () => <InScreenBackButton onPress={backToCampaigns} />
+  const backButton = () => <InScreenBackButton onPress={pop} />
 
   return (
     <>
-      <Stack.Screen options={{ title: selected?.name ?? 'Patreon', headerLeft: selected && backButton }} />
+      <Stack.Screen options={{ title: selected?.name ?? 'Patreon', headerLeft: depth > 0 ? backButton : undefined }} />
       {selected ? (
         <PostList campaignId={selected.id} />
       ) : (
