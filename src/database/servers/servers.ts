@@ -1,11 +1,12 @@
 import { delay } from 'es-toolkit/promise'
-import { sql } from 'kysely'
+import { type Kysely, sql } from 'kysely'
 import { logger } from '#app/core/logging/logger.ts'
 import { db } from '#app/database/handles.ts'
 import { forgetDepartedBooks } from '#app/database/books/departed-books.ts'
 import { changePreference, getPreferences } from '#app/database/preferences.ts'
-import type { BookFormat, NewTableRow, TableRow, TableRowChange } from '#app/database/schema.ts'
+import type { BookFormat, Database, NewTableRow, TableRow, TableRowChange } from '#app/database/schema.ts'
 import { deleteBooksFromServer, detachBooksFromServer } from './detach-books.ts'
+import { moveAddresses } from './moved-addresses.ts'
 import { withPreference } from './preferred-formats.ts'
 import { defaultServerName, speaksStoryteller } from './provider-facts.ts'
 import { assignServerColor } from './server-colors.ts'
@@ -116,7 +117,15 @@ export async function updateServer(
   if (changes.enabled) noteServerEnabledWrite('updateServer', [uuid], changes.enabled)
   for (let attempt = 0; ; attempt++) {
     try {
-      await db.updateTable('server').set(changes).where('uuid', '=', uuid).execute()
+      const { baseUrl } = changes
+      const write = (handle: Kysely<Database>) =>
+        handle.updateTable('server').set(changes).where('uuid', '=', uuid).execute()
+      if (baseUrl)
+        await db.transaction().execute(async (transaction) => {
+          await moveAddresses(transaction, uuid, baseUrl)
+          await write(transaction)
+        })
+      else await write(db)
       return
     } catch (error) {
       if (attempt >= retries || !String(error).includes('database is locked')) throw error

@@ -15,6 +15,7 @@ import {
   saveCredential,
   serverPasswordKey,
 } from '#app/features/sources/server-credentials.ts'
+import { connectionEndpoints } from '#app/features/sources/health/connection-endpoints.ts'
 import { serversEndpoints } from '#app/features/sources/server-endpoints.ts'
 import { store } from '#app/startup/store.ts'
 import { openLibrary } from '../../../test/library.ts'
@@ -277,7 +278,9 @@ describe('downloads', () => {
 
   test('a loan that is borrowed again is the same book, and its new address serves later downloads too', async () => {
     const borrow = async (loan: string) =>
-      (await (await download(`${peer.url}/fulfill/Ledger?loan=${loan}`, 'urn:loan:Ledger'))())!.bookUuid
+      (await (
+        await download(`${peer.url}/fulfill/Ledger?loan=${loan}`, 'urn:loan:Ledger')
+      )())!.bookUuid
     const { deleteBook, downloadBook } = bookDownloadEndpoints.endpoints
     const removeDownload = () => dispatch(deleteBook.initiate({ bookUuid, format: 'ebook' })).unwrap()
     const bookUuid = await borrow('1')
@@ -296,6 +299,26 @@ describe('downloads', () => {
     await removeUnlistedBooks(catalog.serverUuid, [bookUuid])
     expect(await ebookOf(bookUuid)()).toBeUndefined()
     expect(await borrow('3')).toBe(bookUuid)
+  })
+
+  test('books that were indexed can be downloaded from the new address of their server', async () => {
+    await index()
+    const moved = await startOpds(['Elm'])
+    const [connection] = await listServerConnections(catalog.serverUuid)
+    await peer.stop()
+    await dispatch(
+      connectionEndpoints.endpoints.updateServerConnection.initiate({
+        serverUuid: catalog.serverUuid,
+        connectionUuid: connection!.uuid,
+        url: `${moved.url}/opds`,
+      }),
+    ).unwrap()
+    const { uuid: bookUuid } = (await getBookByOpdsEntryId(catalog.serverUuid, 'urn:book:Elm'))!
+    await dispatch(
+      bookDownloadEndpoints.endpoints.downloadBook.initiate({ bookUuid, format: 'ebook' }),
+    ).unwrap()
+    await expect.poll(ebookOf(bookUuid), patiently).toMatchObject({ downloadStatus: 'DOWNLOADED' })
+    await moved.stop()
   })
 
   test('a catalog with digest sign-in gives books and covers after its restart too', async () => {

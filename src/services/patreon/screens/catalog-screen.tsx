@@ -133,7 +133,9 @@ export function PatreonCatalogScreen() {
 
   return (
     <>
-      <Stack.Screen options={{ title: selected?.name ?? 'Patreon', headerLeft: depth > 0 ? backButton : undefined }} />
+      <Stack.Screen
+        options={{ title: selected?.name ?? 'Patreon', headerLeft: depth > 0 ? backButton : undefined }}
+      />
       {selected ? (
         <PostList campaignId={selected.id} />
       ) : (

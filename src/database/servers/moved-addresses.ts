@@ -1,0 +1,56 @@
+import { type Kysely, sql } from 'kysely'
+import type { Database } from '#app/database/schema.ts'
+
+/* Catalogs name their files and pictures by whole addresses, which are stored with the books. */
+
+const ADDRESS_COLUMNS = [
+  ['book', 'ebook_cover_url', 'server_uuid'],
+  ['book', 'audiobook_cover_url', 'server_uuid'],
+  ['creator', 'image_url', 'server_uuid'],
+  ['ebook', 'source_url', 'book_uuid'],
+  ['audiobook', 'source_url', 'book_uuid'],
+] as const
+
+/** What an address on the server begins with, before and after: "/opds" at the end of both isn't part of it. */
+export function movedPrefix(from: string, to: string): { before: string; after: string } | undefined {
+  const [old, next] = [URL.parse(from), URL.parse(to)]
+  if (!old || !next) return undefined
+  const [oldPath, newPath] = [old, next].map(({ pathname }) => pathname.split('/').filter(Boolean))
+  while (oldPath!.length && oldPath!.at(-1) === newPath!.at(-1)) {
+    oldPath!.pop()
+    newPath!.pop()
+  }
+  const [before, after] = [
+    [old.origin, ...oldPath!, ''].join('/'),
+    [next.origin, ...newPath!, ''].join('/'),
+  ] as const
+  return before === after ? undefined : { before, after }
+}
+
+/** Lets downloads and covers follow a server to its new address, in the transaction that stores it. */
+export async function moveAddresses(
+  handle: Kysely<Database>,
+  serverUuid: string,
+  baseUrl: string,
+): Promise<void> {
+  const server = await handle
+    .selectFrom('server')
+    .select('baseUrl')
+    .where('uuid', '=', serverUuid)
+    .executeTakeFirst()
+  const moved = server && movedPrefix(server.baseUrl, baseUrl)
+  if (!moved) return
+  const { before, after } = moved
+  for (const [table, name, owner] of ADDRESS_COLUMNS) {
+    const column = sql.ref(name)
+    const isOwn =
+      owner === 'server_uuid'
+        ? sql`server_uuid = ${serverUuid}`
+        : sql`book_uuid in (select uuid from book where server_uuid = ${serverUuid})`
+    await sql`update ${sql.table(table)} set ${column} = ${after} || substr(${column}, ${before.length + 1})
+      where ${isOwn} and substr(${column}, 1, ${before.length}) = ${before}`.execute(handle)
+  }
+  // a crawl that was cut short goes on there
+  await sql`update opds_library_index set root_url = ${baseUrl}, next_url = replace(next_url, ${before}, ${after})
+    where server_uuid = ${serverUuid}`.execute(handle)
+}
