@@ -3,9 +3,12 @@ import { subscribe } from 'node:diagnostics_channel'
 import { beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { getLocalBookExtractedUrl, getNarrationStagingDir } from '#app/core/files/storage-layout.ts'
 import { defaultPreferences } from '#app/core/preferences/default-preferences.ts'
+import { getBookRow } from '#app/database/books/book-query.ts'
 import { db } from '#app/database/handles.ts'
+import { getBookPosition } from '#app/database/positions/positions.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { DISK_FULL_MESSAGE } from '#app/features/import/refusals.ts'
+import { finishPlayedBook } from '#app/features/positions/usage-status.ts'
 import { getReadaloudByBookUuid } from '#app/features/readalouds/queries.ts'
 import { NO_VOICE_FOR_LANGUAGE } from '#app/lib/speech/narration-plan.ts'
 import { lecternNarration } from '#app/platform/speech/narration.ts'
@@ -19,7 +22,7 @@ import { addBooks } from '../../../test/small-library.ts'
 import { narrationVoicing } from './characters/narration-voicing.ts'
 import { characterVoicePrefs } from './characters/roles.ts'
 import { coordinatorFor, queueNarration } from './generation.ts'
-import { getNarrationJob } from './jobs.ts'
+import { deleteNarrationJob, getNarrationJob, upsertNarrationJob } from './jobs.ts'
 import { streamNarration } from './stream.ts'
 
 // there is no screen to open
@@ -186,4 +189,20 @@ test('a stream from the middle ends with all chapters in reading order', async (
   )
   expect(await getNarrationJob('streamed')).toBeUndefined()
   expect(await trackTitles('streamed')).toEqual(['Page 0', 'Page 1', 'Page 2'])
+})
+
+test('a listener who overtakes the voice that records the book hasn’t finished the book', async () => {
+  await addBooks({
+    growing: { ebook: 'DOWNLOADED', readaloud: 'DOWNLOADED', progress: 0.3, status: 'Reading' },
+  })
+  await db.updateTable('readaloud').set({ generated: 'true' }).where('bookUuid', '=', 'growing').execute()
+  await upsertNarrationJob('growing', voice)
+  const hearAll = async () => {
+    await finishPlayedBook(store.dispatch, 'growing')
+    const place = await getBookPosition('growing')
+    return [(await getBookRow('growing'))?.status?.name, place?.locator.locations?.totalProgression]
+  }
+  expect(await hearAll()).toEqual(['Reading', 0.3])
+  await deleteNarrationJob('growing')
+  expect(await hearAll()).toEqual(['Completed', 1])
 })

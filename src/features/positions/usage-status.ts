@@ -7,6 +7,7 @@ import {
 } from '#app/database/shelves/completion.ts'
 import { getStatusByName } from '#app/database/shelves/statuses.ts'
 import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
+import { narrationOf } from '#app/features/narration/queries.ts'
 import { isPlayingChanged } from '#app/features/playback/bookshelf-slice.ts'
 import { getAudioBookUuid, getCurrentTrack } from '#app/features/playback/selectors.ts'
 import { serialMayComplete } from '#app/features/serials/progress-rules.ts'
@@ -79,10 +80,14 @@ export async function reconcileStatusWithUsage(
 const endOfBookLocator = (place: Locator | null | undefined): Locator | null =>
   place?.href ? withTotalProgression(place, 1) : null
 
-async function finishPlayedBook(dispatch: AppDispatch, uuid: string): Promise<void> {
+/** For a book whose audio was heard to its end. */
+export async function finishPlayedBook(dispatch: AppDispatch, uuid: string): Promise<void> {
   await flushRecordedPositions('pause')
   const book = await readBook(dispatch, uuid)
   if (!book || book.podcast) return
+  // the listener was faster than the voice that records the book, or it stopped on the way
+  const { hasJob, readaloudGenerated } = await narrationOf(uuid)
+  if (hasJob && readaloudGenerated) return
   const end = (await isSerial(uuid))
     ? null
     : endOfBookLocator((await readLivePlace(uuid)) ?? book.position?.locator)
