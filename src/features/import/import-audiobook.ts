@@ -114,6 +114,7 @@ async function stageAudiobook(
     type: getAudioMimeType(names[0]!),
     locations: { fragments: ['t=0'], progression: 0, totalProgression: 0 },
   }
+  const manifest = buildManifest(names, tags, { title, author, narrator })
   return {
     book: {
       uuid,
@@ -127,7 +128,9 @@ async function stageAudiobook(
       uuid: randomUUID(),
       downloadStatus: 'DOWNLOADED',
       downloadProgress: 100,
-      manifest: JSON.stringify(buildManifest(names, tags, { title, author, narrator })),
+      // by which linking knows the same recording on a server
+      durationSeconds: manifest.metadata?.duration,
+      manifest: JSON.stringify(manifest),
     },
     creators: [credit(author ?? 'Unknown Author', 'aut'), ...(narrator ? [credit(narrator, 'nrt')] : [])],
     position: { uuid: randomUUID(), locator: JSON.stringify(start), timestamp: Date.now() },

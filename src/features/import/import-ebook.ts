@@ -92,6 +92,8 @@ async function readEpub(uuid: string, storageDir: string, url: string, timer: Im
     uuid: randomUUID(),
     downloadStatus: 'DOWNLOADED',
     downloadProgress: 100,
+    // by which linking knows the same file on a server
+    fileSizeBytes: taken.size,
   } as const
   return {
     book: {
