@@ -41,6 +41,12 @@ async function leaveToHeirs(handle: Kysely<Database>, heirs: RawBuilder<unknown>
       order by heir in (select book_uuid from book_to_list where list_uuid = entry.list_uuid) desc, heir limit 1)
     where book_uuid in (select gone from ${heirs})`.execute(handle)
 
+  // a server's copy has the tags that the server gives it
+  const isOfServer = sql`(select uuid from book where server_uuid is not null)`
+  await sql`insert or ignore into book_to_tag (uuid, book_uuid, tag_uuid)
+    select lower(hex(randomblob(16))), heir, tag_uuid from ${heirs} join book_to_tag on book_to_tag.book_uuid = gone
+    where gone not in ${isOfServer} and heir not in ${isOfServer}`.execute(handle)
+
   // a mark in the text is of no use to a copy that has only audio, and the other way round
   const canShowMark = sql`exists (select 1 from ${formats} where book_uuid = heir and format in ('readaloud',
     iif(json_valid(own.locator) and own.locator ->> 'type' like 'audio/%', 'audiobook', 'ebook')))`
