@@ -21,6 +21,7 @@ import { parseLocator } from '#app/lib/publication/locator.ts'
 import { store } from '#app/startup/store.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { addBooks, addChapters, linkBooks } from '../../../test/small-library.ts'
+import { positionEvents } from './places.ts'
 import { seedLinkedEbookBeforeOpen } from './sibling-seeds.ts'
 import { loadSpotRows } from './spot-rows.ts'
 
@@ -186,4 +187,18 @@ test('an earlier place that the user picks just after opening is stored', async 
   store.dispatch(bookOpened({ bookUuid: 'text', format: 'ebook', surface: 'read', autoPlay: false }))
   store.dispatch(bookLocatorChanged({ ...move(0.1), format: 'ebook', chosen: true }))
   await expect.poll(live).toBe(0.1)
+})
+
+test('an ebook opens where its audiobook was just heard, though the app closed before the ebook could follow', async () => {
+  await setEntryPosition([{ bookUuid: 'text', locator: page(0.1) }], Date.now() - 10_000)
+  const heard = {
+    href: '2.mp3',
+    type: 'audio/mpeg',
+    locations: { fragments: ['t=1000'], totalProgression: 2 / 3 },
+  }
+  await setEntryPosition([{ bookUuid: 'audio', locator: heard }], Date.now())
+  // the player has its session back
+  positionEvents.audio = 'audio'
+  store.dispatch(bookOpened({ bookUuid: 'text', format: 'ebook', surface: 'read', autoPlay: false }))
+  await expect.poll(live).toBeGreaterThan(0.5)
 })

@@ -71,7 +71,13 @@ async function settle({ bookUuid, reason }: SettleRequest): Promise<void> {
     // the row lags the player by a few seconds
     if (bookUuid === positionEvents.audio) await flushRecordedPositions(reason)
     const row = await getBookPosition(bookUuid)
-    if (!row || JSON.stringify(row.locator) === JSON.stringify(row.settledLocator)) return
+    if (!row) return
+    if (JSON.stringify(row.locator) === JSON.stringify(row.settledLocator)) {
+      // the app may have closed before the linked copies followed
+      if (reason === 'switch' || reason === 'close')
+        await projectSettledToSiblings(bookUuid, { skip: followedTo(bookUuid, row.timestamp) })
+      return
+    }
     // not the present time: a book can lie open for a night, and what was read elsewhere meanwhile is newer. Only a
     // projected place settles at the very time that it has
     const at = row.timestamp + 1
