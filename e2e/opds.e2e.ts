@@ -80,7 +80,12 @@ test('pages through it, searches, downloads and reads', async () => {
     .waitFor()
 })
 
-test('borrows a book and returns it', async () => {
+test('borrows a book, returns it after coming back to it, and may borrow it again', async () => {
+  async function comeBack(listReads: number) {
+    await expect.poll(() => peer.received('GET /opds/lending').length).toBe(listReads)
+    await page.goBack()
+    await button('Ledger, Ida Lund').click()
+  }
   await page.goto(catalogUrl)
   await button('Lending').click()
   await button('Ledger, Ida Lund').click()
@@ -88,11 +93,15 @@ test('borrows a book and returns it', async () => {
   await button('Borrow').click()
   await seen(page, 'Due back Jan 20. Tap to download again.').waitFor()
   await expect.poll(() => peer.received('GET /lent/Ledger').length, { timeout: 10_000 }).toBe(1)
+  await comeBack(2)
+  await seen(page, 'On loan').waitFor()
   await button('Return').click()
   await seen(page, 'Return this book?').waitFor()
   await button('Return').click()
   await seen(page, 'Returned').waitFor()
   expect(peer.loans.size).toBe(0)
+  await comeBack(3)
+  await button('Borrow').waitFor()
 })
 
 test('a web page in place of a feed says so, and pages in a circle come to an end', async () => {
