@@ -31,14 +31,8 @@ export function png(width: number, height: number, from: Colour, to: Colour): Ui
 
 const samplesPerSecond = 8000
 
-/** One tone after the other, so that an ear or a test can tell which is playing. Full amplitude is 127. */
-export function wav(tones: { seconds: number; hertz: number; amplitude?: number }[]): Uint8Array {
-  const samples = tones.flatMap(({ seconds, hertz, amplitude = 60 }) =>
-    Array.from({ length: Math.round(seconds * samplesPerSecond) }, (_, at) => {
-      const fade = Math.min(1, at / 200, (seconds * samplesPerSecond - at) / 200)
-      return 128 + Math.round(amplitude * fade * Math.sin((2 * Math.PI * hertz * at) / samplesPerSecond))
-    }),
-  )
+/** Mono samples of one or two bytes each, 8000 a second, as a WAV file. */
+export function wavFile(samples: Uint8Array, sampleBytes: 1 | 2): Buffer {
   const header = Buffer.alloc(44)
   header.write('RIFF')
   header.writeUInt32LE(36 + samples.length, 4)
@@ -47,12 +41,23 @@ export function wav(tones: { seconds: number; hertz: number; amplitude?: number 
   header.writeUInt16LE(1, 20)
   header.writeUInt16LE(1, 22)
   header.writeUInt32LE(samplesPerSecond, 24)
-  header.writeUInt32LE(samplesPerSecond, 28)
-  header.writeUInt16LE(1, 32)
-  header.writeUInt16LE(8, 34)
+  header.writeUInt32LE(samplesPerSecond * sampleBytes, 28)
+  header.writeUInt16LE(sampleBytes, 32)
+  header.writeUInt16LE(sampleBytes * 8, 34)
   header.write('data', 36)
   header.writeUInt32LE(samples.length, 40)
-  return Buffer.concat([header, Uint8Array.from(samples)])
+  return Buffer.concat([header, samples])
+}
+
+/** One tone after the other, so that an ear or a test can tell which is playing. Full amplitude is 127. */
+export function wav(tones: { seconds: number; hertz: number; amplitude?: number }[]): Uint8Array {
+  const samples = tones.flatMap(({ seconds, hertz, amplitude = 60 }) =>
+    Array.from({ length: Math.round(seconds * samplesPerSecond) }, (_, at) => {
+      const fade = Math.min(1, at / 200, (seconds * samplesPerSecond - at) / 200)
+      return 128 + Math.round(amplitude * fade * Math.sin((2 * Math.PI * hertz * at) / samplesPerSecond))
+    }),
+  )
+  return wavFile(Uint8Array.from(samples), 1)
 }
 
 /**

@@ -1,4 +1,5 @@
 import { VOICE_PACKAGES } from '#host/speech/neural/catalog.ts'
+import { wavFile } from './media.ts'
 import { constant, FLOAT, input, INTEGER, model, output, step } from './onnx.ts'
 
 /* Real neural voices, made from nothing: the speech engine loads them, and they say each symbol as a tone of its own. */
@@ -191,22 +192,8 @@ export function tinyPocket(symbols: string): Record<string, Buffer> {
 
 /** A sound file by which `tinyPocket` knows the voice: it begins with this symbol. */
 export function pocketRecording(symbol: number): Buffer {
-  const [sampleRate, level] = [8000, (wavesOf(symbol) / 100) * 32_768]
-  const samples = Buffer.from(new Int16Array(sampleRate).fill(level).buffer)
-  const header = Buffer.alloc(44)
-  header.write('RIFF')
-  header.writeUInt32LE(36 + samples.length, 4)
-  header.write('WAVEfmt ', 8)
-  header.writeUInt32LE(16, 16)
-  header.writeUInt16LE(1, 20)
-  header.writeUInt16LE(1, 22)
-  header.writeUInt32LE(sampleRate, 24)
-  header.writeUInt32LE(sampleRate * 2, 28)
-  header.writeUInt16LE(2, 32)
-  header.writeUInt16LE(16, 34)
-  header.write('data', 36)
-  header.writeUInt32LE(samples.length, 40)
-  return Buffer.concat([header, samples])
+  const second = new Int16Array(8000).fill((wavesOf(symbol) / 100) * 32_768)
+  return wavFile(Buffer.from(second.buffer), 2)
 }
 
 /** A model's files by their places on the model hub. */
