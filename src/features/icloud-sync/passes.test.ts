@@ -19,13 +19,18 @@ import {
   upsertBookPosition,
 } from '#app/database/positions/positions.ts'
 import { getPreferences, updatePreference } from '#app/database/preferences.ts'
-import { listServerConnections } from '#app/database/servers/connections.ts'
+import {
+  createServerConnection,
+  listServerConnections,
+  upsertPrimaryServerConnection,
+} from '#app/database/servers/connections.ts'
 import {
   createServer,
   deleteServer,
   getServer,
   getServers,
   recordServerDeletion,
+  updateServer,
 } from '#app/database/servers/servers.ts'
 import {
   addBookToList,
@@ -460,6 +465,22 @@ test('no record sends a login to another address, and two libraries of one Plex 
     ['novels', 'true'],
     ['talks', 'false'],
   ])
+})
+
+test('a numbered book keeps its list while this device reaches its server at another address', async () => {
+  await createServer({ uuid: 'numbers', provider: 'opds_manual', baseUrl: 'http://home:5000/opds' })
+  await upsertPrimaryServerConnection({ serverUuid: 'numbers', url: 'http://home:5000/opds' })
+  await createServerConnection({ serverUuid: 'numbers', url: 'http://away/opds', priority: 1 })
+  await createBooks(db, [{ book: { uuid: 'twelve', title: '12', serverUuid: 'numbers', opdsEntryId: '12' } }])
+  const bookKeys = '["home:5000/12"]'
+  await write('ListIndex', 'ListIndex', { listUuids: '["numbered"]' })
+  await write('List_numbered', 'List', { name: 'Numbered', bookKeys, updatedAt: 1000 })
+  await sync()
+  await updateServer('numbers', { baseUrl: 'http://away/opds' })
+  await updateList('numbered', { name: 'Read away from home' })
+  await sync()
+  expect(await getListBookUuids('numbered', 10)).toEqual(['twelve'])
+  expect(await read('List_numbered')).toMatchObject({ name: 'Read away from home', bookKeys })
 })
 
 test('a link follows its keys, and an unlink travels with its veto', async () => {

@@ -5,7 +5,6 @@ import pLimit from 'p-limit'
 import { logger } from '#app/core/logging/logger.ts'
 import { db } from '#app/database/handles.ts'
 import { decodeJsonObject } from '#app/database/json-columns.ts'
-import { getServers } from '#app/database/servers/servers.ts'
 import {
   getBookPosition,
   getPositionsForBooks,
@@ -42,6 +41,7 @@ import {
   encodeEntries,
   numberOf,
   openNotes,
+  serversAsTyped,
   sortedUnion,
   travellingKey,
 } from './pass-helpers.ts'
@@ -167,7 +167,7 @@ async function readBook(bookUuid: string) {
     getBookPosition(bookUuid),
     thisDevice(),
   ])
-  return { key: book && travellingKey(book, await getServers()), row, device }
+  return { key: book && travellingKey(book, await serversAsTyped()), row, device }
 }
 
 /** Pushes and index updates take turns, so that none writes from a stale read. */
