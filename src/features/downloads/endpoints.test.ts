@@ -140,8 +140,9 @@ test('an entry of a catalogue becomes one book, with every format that is fetche
   expect(await add({ format: 'audiobook', acquisitionUrl: 'http://catalogue/book.m4b' })).toEqual({
     bookUuid,
   })
-  await add({ acquisitionUrl: 'http://catalogue/moved.epub' })
-  expect(await rowOf(bookUuid, 'ebook')).toMatchObject({ sourceUrl: entry.acquisitionUrl })
+  const acquisitionUrl = 'http://catalogue/moved.epub'
+  await add({ acquisitionUrl })
+  expect(await rowOf(bookUuid, 'ebook')).toMatchObject({ sourceUrl: acquisitionUrl })
   expect(await rowOf(bookUuid, 'audiobook')).toMatchObject({ downloadStatus: 'DOWNLOADING' })
 })
 
