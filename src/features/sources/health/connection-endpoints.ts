@@ -38,9 +38,11 @@ export const connectionTags = (id: string): Tag[] => [{ type: 'ServerConnections
 
 const connectionsChanged = (_result: unknown, _error: unknown, { serverUuid }: OfServer) =>
   connectionTags(serverUuid)
+/** The addresses of the books' covers change with the server's. */
+const movedServerTags = (serverUuid: string): Tag[] => [...serverSyncedTags(serverUuid), 'Books']
 const baseUrlChanged = (_result: unknown, _error: unknown, { serverUuid }: OfServer) => [
   ...connectionTags(serverUuid),
-  ...serverSyncedTags(serverUuid),
+  ...movedServerTags(serverUuid),
 ]
 
 function toView(connection: ServerConnection): ServerConnectionView {
@@ -86,7 +88,7 @@ async function checkHealth(
   const before = await getServer(check.serverUuid)
   const summary = await checkServerConnectionsHealth(check)
   const after = await getServer(check.serverUuid)
-  if (after.baseUrl !== before.baseUrl) dispatch(localApi.util.invalidateTags(serverSyncedTags(after.uuid)))
+  if (after.baseUrl !== before.baseUrl) dispatch(localApi.util.invalidateTags(movedServerTags(after.uuid)))
   return summary
 }
 
