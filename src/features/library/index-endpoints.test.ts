@@ -49,6 +49,8 @@ test('an open list of downloads takes in the one that has just ended', async () 
       list().map((row) => row.uuid),
     )
     .where('downloadStatus', '!=', 'DOWNLOADED')
+    // a copy of a book that is on the list adds none to it
+    .where('book.uuid', 'not in', db.selectFrom('bookLink').select('bookUuid'))
     .executeTakeFirstOrThrow()
   await db.updateTable('ebook').set({ downloadStatus: 'DOWNLOADED' }).where('bookUuid', '=', uuid).execute()
   store.dispatch(localApi.util.invalidateTags([...bookTags([uuid]), 'Downloads']))
