@@ -15,6 +15,7 @@ import { imports as inbox } from '#app/platform/storage/imports.ts'
 import { store } from '#app/startup/store.ts'
 import { folders } from '#host/folders.ts'
 import { pageOpened } from '#host/page-gone.ts'
+import { bookFoldersIn } from '../../../test/book-folders.ts'
 import { novel } from '../../../test/books.ts'
 import { interceptDeviceCalls } from '../../../test/connect-device.ts'
 import { packTo } from '../../../test/epub.ts'
@@ -39,10 +40,7 @@ const imports = {
 }
 const needsSpace = (call: string, given: unknown[]) =>
   /^(files|imports)\.(write|make|copy|take)/.test(call) || JSON.stringify(given).includes('"insert into')
-const bookFolders = () =>
-  readdirSync(fileURLToPath(dataDirectory), { recursive: true, encoding: 'utf8' }).filter((path) =>
-    /^Books\/[^/]+\/[^/]+$/.test(path),
-  )
+const bookFolders = () => bookFoldersIn(fileURLToPath(dataDirectory))
 
 test.each([
   ['ebook', 'the disk fills up'],
