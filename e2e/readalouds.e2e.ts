@@ -179,6 +179,7 @@ test('an imported ebook is uploaded, aligned with the audio across a restart, an
   await press('Readaloud creation options')
   await page.getByRole('menu').getByText('Pause').click()
   await seen(page, /^Paused on /).waitFor()
+  await page.getByRole('menu').waitFor({ state: 'hidden' })
   await press('Readaloud creation options')
   await page.getByRole('menu').getByText('Resume').click()
   await seen(page, /50%/).waitFor()

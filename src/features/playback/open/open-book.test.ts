@@ -29,6 +29,7 @@ import {
   linkedReadalongStarted,
   linkedReadalongStopped,
 } from '#app/features/readalong/slice.ts'
+import { serversAnswered } from '#app/features/positions/server-sync/listeners.ts'
 import { emitNativeEvent } from '#app/platform/bridge/native-events.ts'
 import { currentDialog } from '#app/platform/display/dialogs.ts'
 import { files } from '#app/platform/storage/files.ts'
@@ -142,6 +143,8 @@ test('Play goes on where the book was heard on another device meanwhile', async 
   await setEntryProgression('shared', at(100), anHourAgo)
   await open('shared')
   await expect.poll(place).toEqual(['shared', 'one.mp3', 100])
+  // Play would wait for the answer to the opening's question
+  await serversAnswered('shared')
   peer.positions.set('shared', { locator: at(480), timestamp: anHourAgo + 1_800_000 })
   dispatch(playPressed({ automaticRewind: false }))
   await expect.poll(place).toEqual(['shared', 'one.mp3', 480])
