@@ -7,6 +7,7 @@ import { insertVetoes } from '#app/database/links/link-vetoes.ts'
 import { changePreference, getPreferences } from '#app/database/preferences.ts'
 import type { BookFormat, BookMetadata } from '#app/database/schema.ts'
 import { valueList } from '#app/database/value-list.ts'
+import { keyByUnique } from '#app/lib/key-by-unique.ts'
 
 /*
  * Servers give a book another id when its folder moves or its file is uploaded again. What a reader made of it hangs on
@@ -21,13 +22,6 @@ const nameOf = ({ title, authors, formats }: Omit<ListedBook, 'id'>): string =>
     authors.map((name) => name.trim().toLowerCase()).toSorted(),
     formats.toSorted(),
   ])
-/** Two editions can have one name: then nobody knows which is which. */
-const uniqueByName = <Book extends Omit<ListedBook, 'id'>>(books: readonly Book[]): Map<string, Book> =>
-  new Map(
-    [...Map.groupBy(books, nameOf)].flatMap(([name, [book, ...others]]) =>
-      book && !others.length ? [[name, book]] : [],
-    ),
-  )
 
 async function describeBooks(uuids: readonly string[]) {
   const { rows } = await sql<{
@@ -91,14 +85,19 @@ export async function followChangedIds(
     .where(column, 'is not', null)
     .execute()
   const [listed, known] = [new Set(list.map(({ id }) => id)), new Set(held.map(({ id }) => id))]
-  const successors = uniqueByName(list.filter(({ id }) => !known.has(id)))
+  const successors = keyByUnique(
+    list.filter(({ id }) => !known.has(id)),
+    nameOf,
+  )
   if (!successors.size) return 0
   const lost = new Map(held.flatMap(({ uuid, id }) => (listed.has(id) ? [] : [[uuid, id]])))
-  const moves = [...uniqueByName(await describeBooks([...lost.keys()]))].flatMap(([name, { uuid }]) => {
-    const successor = successors.get(name)
-    successors.delete(name)
-    return successor ? [{ uuid, from: lost.get(uuid)!, to: successor.id }] : []
-  })
+  const moves = [...keyByUnique(await describeBooks([...lost.keys()]), nameOf)].flatMap(
+    ([name, { uuid }]) => {
+      const successor = successors.get(name)
+      successors.delete(name)
+      return successor ? [{ uuid, from: lost.get(uuid)!, to: successor.id }] : []
+    },
+  )
   for (const { uuid, from, to } of moves)
     await db.transaction().execute(async (transaction) => {
       // without its stamp, the import writes it again with its new addresses

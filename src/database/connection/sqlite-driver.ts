@@ -21,10 +21,10 @@ export const BEGIN_TRANSACTION_SQL = 'begin immediate'
 /** Said on a connection before its transaction: SQLite ignores the option within one, and no other write may lose its checks. */
 export const WITHOUT_FOREIGN_KEYS_SQL = 'pragma foreign_keys = off -- in the next transaction'
 /**
- * Said in a transaction: its writes may travel with the next statement that is read or ends it. They answer nothing, and
- * a failure shows there.
+ * Said in a transaction: its writes are sent in one message with the next query or the commit. They return nothing, and a
+ * failure is that statement's.
  */
-export const WRITES_TRAVEL_TOGETHER_SQL = 'select 1 -- and let writes travel together'
+export const BATCH_WRITES_SQL = 'select 1 -- and batch the writes'
 const slowStatementMs = 150
 const longHoldMs = 200
 
@@ -133,7 +133,7 @@ const strict = ({ query, sql }: CompiledQuery): string =>
 class RoutingConnection implements DatabaseConnection {
   inTransaction = false
   withoutForeignKeys = false
-  private writesTravelTogether = false
+  private batchesWrites = false
   private driver: SqliteDriver
   constructor(driver: SqliteDriver) {
     this.driver = driver
@@ -143,11 +143,11 @@ class RoutingConnection implements DatabaseConnection {
       this.withoutForeignKeys = true
       return { rows: [] }
     }
-    if (query.sql === WRITES_TRAVEL_TOGETHER_SQL) {
-      this.writesTravelTogether = this.inTransaction
+    if (query.sql === BATCH_WRITES_SQL) {
+      this.batchesWrites = this.inTransaction
       return { rows: [] }
     }
-    if (this.writesTravelTogether && !isSelect(query.sql)) {
+    if (this.batchesWrites && !isSelect(query.sql)) {
       this.driver.holdWrite(query)
       return { rows: [] }
     }

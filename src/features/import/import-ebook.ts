@@ -1,3 +1,4 @@
+import { noop } from 'es-toolkit/function'
 import {
   getLocalBookArchiveUrl,
   getLocalBookCoverUrl,
@@ -178,7 +179,7 @@ export async function importEbook(
   }
   release()
   // behind the rest of a shelf; if the app closes before, the next launch does it
-  if (saved === uuid) setTimeout(tidyUp, TIDY_AFTER_MS)
+  if (saved === uuid) setTimeout(() => tidyUp().catch(noop), TIDY_AFTER_MS)
   else await tidyUp()
 
   if (saved) await showImportedBook(dispatch, saved, source)

@@ -6,6 +6,7 @@ import { db } from '#app/database/handles.ts'
 import { insertRows } from '#app/database/insert-rows.ts'
 import { decodeJsonColumn } from '#app/database/json-columns.ts'
 import type { TableRow } from '#app/database/schema.ts'
+import { keyByUnique } from '#app/lib/key-by-unique.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { episodeLocalFilename } from './episode-rules.ts'
 import { refreshPodcastSummary } from './queries.ts'
@@ -105,16 +106,16 @@ function findChangedIds(
   const nameOf = ({ guid, title, publishedAt }: EpisodeNames) => guid ?? JSON.stringify([title, publishedAt])
   const without = (episodes: readonly EpisodeNames[], others: readonly EpisodeNames[]) => {
     const ids = new Set(others.map(({ episodeId }) => episodeId))
-    return Map.groupBy(
+    return keyByUnique(
       episodes.filter(({ episodeId }) => !ids.has(episodeId)),
       nameOf,
     )
   }
   const added = without(listed, stored)
   return new Map(
-    [...without(stored, listed)].flatMap(([name, [old, ...twins]]) => {
-      const [successor, ...others] = added.get(name) ?? []
-      return old && successor && !twins.length && !others.length ? [[old.episodeId, successor.episodeId]] : []
+    [...without(stored, listed)].flatMap(([name, old]) => {
+      const successor = added.get(name)
+      return successor ? [[old.episodeId, successor.episodeId]] : []
     }),
   )
 }
