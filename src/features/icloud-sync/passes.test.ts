@@ -22,6 +22,7 @@ import { getPreferences, updatePreference } from '#app/database/preferences.ts'
 import {
   createServerConnection,
   listServerConnections,
+  updateServerConnection,
   upsertPrimaryServerConnection,
 } from '#app/database/servers/connections.ts'
 import {
@@ -30,6 +31,7 @@ import {
   getServer,
   getServers,
   recordServerDeletion,
+  setServerUserPermissions,
   updateServer,
 } from '#app/database/servers/servers.ts'
 import {
@@ -467,7 +469,7 @@ test('no record sends a login to another address, and two libraries of one Plex 
   ])
 })
 
-test('a numbered book keeps its list while this device reaches its server at another address', async () => {
+test('a numbered book keeps its list while its server is reached elsewhere, moves, and begins to give an id', async () => {
   await createServer({ uuid: 'numbers', provider: 'opds_manual', baseUrl: 'http://home:5000/opds' })
   await upsertPrimaryServerConnection({ serverUuid: 'numbers', url: 'http://home:5000/opds' })
   await createServerConnection({ serverUuid: 'numbers', url: 'http://away/opds', priority: 1 })
@@ -481,6 +483,20 @@ test('a numbered book keeps its list while this device reaches its server at ano
   await sync()
   expect(await getListBookUuids('numbered', 10)).toEqual(['twelve'])
   expect(await read('List_numbered')).toMatchObject({ name: 'Read away from home', bookKeys })
+
+  const [first] = await listServerConnections('numbers')
+  await updateServerConnection(first!.uuid, { url: 'http://new-home/opds' })
+  await setServerUserPermissions('numbers', '{"instanceId":"since the upgrade"}')
+  for (const name of ['Moved', 'Moved for good']) {
+    await updateList('numbered', { name })
+    await sync()
+    expect(await getListBookUuids('numbered', 10)).toEqual(['twelve'])
+    expect(await read('List_numbered')).toMatchObject({ name, bookKeys })
+  }
+  expect(JSON.parse(String((await read('Server_numbers'))?.value))).toMatchObject({
+    baseUrl: 'http://new-home/opds',
+    bookNamespace: 'home:5000',
+  })
 })
 
 test('a link follows its keys, and an unlink travels with its veto', async () => {

@@ -39,9 +39,9 @@ import {
   decodeEntries,
   decodeStringArray,
   encodeEntries,
+  getBookNamespaces,
   numberOf,
   openNotes,
-  serversAsTyped,
   sortedUnion,
   travellingKey,
 } from './pass-helpers.ts'
@@ -167,7 +167,7 @@ async function readBook(bookUuid: string) {
     getBookPosition(bookUuid),
     thisDevice(),
   ])
-  return { key: book && travellingKey(book, await serversAsTyped()), row, device }
+  return { key: book && travellingKey(book, await getBookNamespaces()), row, device }
 }
 
 /** Pushes and index updates take turns, so that none writes from a stale read. */

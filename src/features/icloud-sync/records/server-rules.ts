@@ -32,6 +32,8 @@ export type SyncedServer = Pick<
 > & {
   enabled: boolean
   libraries: SyncedLibrary[]
+  /** See `getBookNamespaces`. */
+  bookNamespace: string | null
 }
 
 export const isSyncableServer = ({ managed, provider }: Server): boolean =>
@@ -55,6 +57,7 @@ export const encodeSyncedServer = (server: SyncedServer): string =>
     username: server.username,
     // left out where it says nothing new, as older versions do
     enabled: server.enabled ? undefined : false,
+    bookNamespace: server.bookNamespace ?? undefined,
   })
 
 /** Returns null for a tombstone's empty text, and for a kind of server that this version doesn't know. */
@@ -75,6 +78,7 @@ export function decodeSyncedServer(text: unknown): SyncedServer | null {
     plexServerName: textOrNull(value.plexServerName),
     preferredFormats: textOrNull(value.preferredFormats) || null,
     enabled: value.enabled !== false,
+    bookNamespace: textOrNull(value.bookNamespace),
     libraries: libraries.filter(isPlainObject).flatMap(({ key, label, enabled, indexEnabled }) =>
       typeof key === 'string'
         ? {
@@ -144,6 +148,7 @@ export function describeLocalServer(
     plexMachineIdentifier: known?.plexMachineIdentifier ?? server.plexMachineIdentifier,
     plexSectionId: known?.plexSectionId ?? server.plexSectionId,
     enabled: known && before.enabled === own.enabled ? known.enabled : own.enabled,
+    bookNamespace: known?.bookNamespace ?? server.bookNamespace,
   })
 }
 

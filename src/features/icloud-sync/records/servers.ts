@@ -39,6 +39,7 @@ import type { AppDispatch } from '#app/store/types.ts'
 import {
   countsLine,
   decodeStringArray,
+  getBookNamespaces,
   numberOf,
   openNotes,
   openSnapshots,
@@ -98,7 +99,10 @@ async function encodeLocalServer(
     enabled: enabled === 'true',
     indexEnabled: indexEnabled ? indexEnabled === 'true' : server.provider === 'opds_manual',
   }))
-  return describeLocalServer({ ...server, libraries }, own, snapshot, remote)
+  // only these number their books, apart from Plex, whose machine has an id
+  const isNumbering = ['bookorbit_manual', 'opds_manual'].includes(server.provider)
+  const bookNamespace = (isNumbering && (await getBookNamespaces()).get(server.uuid)) || null
+  return describeLocalServer({ ...server, libraries, bookNamespace }, own, snapshot, remote)
 }
 
 /** Turns a catalog's index on or off as another device did, and starts reading the catalog when it goes on. */
@@ -142,7 +146,7 @@ async function applySyncedServer(
   synced: SyncedServer,
   dispatch: AppDispatch,
 ): Promise<void> {
-  const { libraries, enabled: _, color, ...columns } = omit(synced, LASTING_COLUMNS)
+  const { libraries, enabled: _, color, ...columns } = omit(synced, [...LASTING_COLUMNS, 'bookNamespace'])
   await updateServer(serverUuid, { ...columns, ...(color !== null && { color }) })
   const server = await getServer(serverUuid)
   await offerAddress(server, synced.baseUrl)
@@ -170,7 +174,7 @@ async function applySyncedServer(
 }
 
 async function createFromSynced(uuid: string, synced: SyncedServer, dispatch: AppDispatch): Promise<void> {
-  const { libraries: _, enabled, ...columns } = synced
+  const { libraries: _, bookNamespace: __, enabled, ...columns } = synced
   if (await findServer(uuid)) throw new Error('The record has the id of a server that never syncs')
   // what is left of a server with this id isn't meant for the record's address
   await deleteServerCredentials(uuid)
