@@ -12,10 +12,12 @@ import {
   linkedReadalongStarted,
   linkedReadalongStopped,
 } from '#app/features/readalong/slice.ts'
+import { saveServerSession, serverTokenKey } from '#app/features/sources/server-credentials.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { setAppState } from '#app/platform/app-state.ts'
 import { service } from '#app/platform/bridge/device.ts'
+import { secureStore } from '#app/platform/storage/secure-store.ts'
 import { store } from '#app/startup/store.ts'
 import { bookLocatorChanged, navItemPressed, voduroSessionEnded } from '#app/store/actions.ts'
 import { interceptDeviceCalls } from '../../../test/connect-device.ts'
@@ -26,6 +28,7 @@ import { addBooks, addChapters, linkBooks } from '../../../test/small-library.ts
 import { placesSettled } from './places.ts'
 import { placeIn } from './project-spot.ts'
 import { flushRecordedPositions } from './recorded-positions.ts'
+import { sendUnsentPlaces } from './server-sync/sync-engine.ts'
 
 /* What a reader does with a book for weeks, told by the events of the reader and the player. */
 
@@ -183,22 +186,27 @@ test('unlinking takes a jump back from which nobody has read on', async () => {
   await expect.poll(() => shown('text')).toBe(0.2)
 })
 
-test('a book that is marked as finished, then as unread, tells its server', async () => {
+test('a server hears of a book that is marked as finished, then as unread while signed out there', async () => {
   const peer = await startStoryteller()
   onTestFinished(() => peer.stop())
-  const { uuid: on } = await addSignedInServer(peer)
+  const { uuid: on, baseUrl: serverUrl } = await addSignedInServer(peer)
   const { uuid } = peer.addBook({ title: 'Marked' })
   await addBooks({ [uuid]: { on, serverBookUuid: uuid, ebook: 'DOWNLOADED' } })
   const there = () => (peer.positions.get(uuid)?.locator as Locator | undefined)?.locations?.totalProgression
-  for (const [name, share] of [
-    ['Completed', 1],
-    ['Unread', 0],
-  ] as const) {
+  async function mark(name: 'Completed' | 'Unread', share: number) {
     const place = { locator: page(share), timestamp: Date.now() }
     const { uuid: statusUuid } = await getStatusByName(name)
     await dispatch(bookRecordEndpoints.endpoints.updateStatus.initiate({ bookUuid: uuid, statusUuid, place }))
-    await expect.poll(there).toBe(share)
   }
+  await mark('Completed', 1)
+  await expect.poll(there).toBe(1)
+  await secureStore.remove(serverTokenKey(on))
+  await mark('Unread', 0)
+  expect(await sendUnsentPlaces()).toBe(true)
+  expect(there()).toBe(1)
+  const sessionToken = { access_token: peer.tokens.issue() }
+  await saveServerSession({ serverUrl, serverUuid: on, sessionToken, username: 'reader' }, dispatch)
+  await expect.poll(there).toBe(0)
 })
 
 test('a page that is turned as the app closes is found again, and one that was only shown moves nothing', async () => {

@@ -23,6 +23,7 @@ import {
   migrationsComplete,
   positionStored,
   progressSyncedFromICloud,
+  serverTokenChanged,
   sourceSynced,
   voduroSessionEnded,
 } from '#app/store/actions.ts'
@@ -129,6 +130,8 @@ export function startServerProgressListeners(): void {
     matcher: isAnyOf(updateStatus.matchFulfilled, setEntryPosition.matchFulfilled),
     effect: sendSoon,
   })
+  // perhaps the user has signed in again
+  startAppListening({ actionCreator: serverTokenChanged, effect: sendSoon })
   startAppListening({ actionCreator: voduroSessionEnded, effect: ({ payload }) => push(payload.bookUuid) })
   startAppListening({
     actionCreator: appBackgrounded,

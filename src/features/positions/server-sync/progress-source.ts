@@ -29,5 +29,5 @@ export type ProgressConnection = {
   hasOwnTimeLimit?: boolean
 }
 
-/** Returns null when the user isn't signed in. A rejection fails the whole pass. */
+/** Returns null when the user isn't signed in. A rejection counts like that. */
 export type ProgressSource = (copy: ServerCopy) => Promise<ProgressConnection | null>

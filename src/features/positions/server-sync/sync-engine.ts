@@ -49,12 +49,16 @@ export type SyncNowResult = {
   moved: PulledMove | null
 }
 type Connected = { copy: ServerCopy; connection: ProgressConnection }
+type ServerBook = Omit<ServerCopy, 'book' | 'current' | 'lastPushed'>
 type SyncCandidate = Connected & { remote: SyncPlace | null; failed: boolean }
 type Entry = { uuids: string[]; bookRow: (bookUuid: string) => Promise<BookRow | null> }
-type PassOptions = { pull?: boolean; openBookUuid?: string }
+type PassOptions = { pull?: boolean; openBookUuid?: string; isAsked?: (book: ServerBook) => boolean }
 
 /** By book, for this run. */
 const lastPushed = new Map<string, LastPushed>()
+/** By book, for this run: the time of the entry's last place that its server has, or left alone for a better one. */
+const knownPlaces = new Map<string, number>()
+const knows = ({ bookUuid }: ServerBook, { at }: SyncPlace) => (knownPlaces.get(bookUuid) ?? 0) >= at
 const serialized = createSerializer()
 
 const serverProgressEnabled = (): Promise<boolean> =>
@@ -70,7 +74,7 @@ const readLivePlaces = async (uuids: string[]) =>
   new Map((await getPositionsForBooks(uuids)).map((row) => [row.bookUuid, parseLocator(row.locator)]))
 const readDevicePlace = async (uuids: string[]) => entryPlaceFromRows(await getPositionsForBooks(uuids))
 
-async function listServerBooks(uuids: string[]) {
+async function listServerBooks(uuids: string[]): Promise<ServerBook[]> {
   const books = []
   for (const bookUuid of uuids) {
     const fields = await getBookServerFields(bookUuid)
@@ -92,8 +96,9 @@ export async function serverProgressSources(bookUuid: string): Promise<string[]>
   }
 }
 
-async function connectCopies({ uuids, bookRow }: Entry): Promise<Connected[]> {
-  const books = await listServerBooks(uuids)
+const messageOf = (error: unknown) => (error instanceof TimeoutError ? 'timed out' : syncErrorMessage(error))
+
+async function connectCopies({ uuids, bookRow }: Entry, books: ServerBook[]): Promise<Connected[]> {
   if (!books.length) return []
   const live = await readLivePlaces(uuids)
   const connected: Connected[] = []
@@ -110,15 +115,19 @@ async function connectCopies({ uuids, bookRow }: Entry): Promise<Connected[]> {
       current: live.get(bookUuid) ?? null,
       lastPushed: lastPushed.get(bookUuid) ?? null,
     }
-    const connection = await (await loadProvider(server.provider))?.progress?.(copy)
-    if (connection) connected.push({ copy, connection })
+    try {
+      const connection = await (await loadProvider(server.provider))?.progress?.(copy)
+      if (connection) connected.push({ copy, connection })
+    } catch (error) {
+      // a damaged login: the other servers still get the place
+      logger.warn(`[server-progress] ${copy.label} login unusable: ${messageOf(error)}`)
+    }
   }
   return connected
 }
 
 const limitTime = <T>({ hasOwnTimeLimit }: ProgressConnection, call: () => Promise<T>) =>
   hasOwnTimeLimit ? call() : withTimeout(call, TIME_LIMIT_MS)
-const messageOf = (error: unknown) => (error instanceof TimeoutError ? 'timed out' : syncErrorMessage(error))
 
 async function readCandidate({ copy, connection }: Connected): Promise<SyncCandidate> {
   try {
@@ -176,11 +185,12 @@ async function applyPull(
 async function pushTo(candidates: SyncCandidate[], device: SyncPlace): Promise<string[]> {
   const failedLabels: string[] = []
   for (const { copy, connection, remote, failed } of candidates) {
-    if (failed || decideServerSync(device, remote, { lastPushed: copy.lastPushed }).action !== 'push')
-      continue
+    if (failed) continue
     try {
-      if (await limitTime(connection, () => connection.write(device)))
+      const { action } = decideServerSync(device, remote, { lastPushed: copy.lastPushed })
+      if (action === 'push' && (await limitTime(connection, () => connection.write(device))))
         lastPushed.set(copy.bookUuid, { fraction: device.fraction, at: device.at, sentAt: Date.now() })
+      knownPlaces.set(copy.bookUuid, device.at)
     } catch (error) {
       logger.info(`[server-progress] ${copy.label} write skipped: ${messageOf(error)}`)
       failedLabels.push(copy.label)
@@ -189,9 +199,11 @@ async function pushTo(candidates: SyncCandidate[], device: SyncPlace): Promise<s
   return failedLabels
 }
 
-async function syncEntry(uuids: string[], { pull = true, openBookUuid }: PassOptions) {
+async function syncEntry(uuids: string[], { pull = true, openBookUuid, isAsked = () => true }: PassOptions) {
   const entry = { uuids, bookRow: memoize(getBookRow) }
-  const candidates = await Promise.all((await connectCopies(entry)).map(readCandidate))
+  const books = await listServerBooks(uuids)
+  const connected = await connectCopies(entry, books.filter(isAsked))
+  const candidates = await Promise.all(connected.map(readCandidate))
   let device = candidates.length ? await readDevicePlace(uuids) : null
   const options = { lastPushedFor: ({ copy }: SyncCandidate) => copy.lastPushed }
   const chosen = pull ? pickPull(candidates, device, options) : null
@@ -199,8 +211,11 @@ async function syncEntry(uuids: string[], { pull = true, openBookUuid }: PassOpt
   const moved = chosen && (await applyPull(entry, chosen.copy, chosen.remote, openBookUuid))
   if (chosen) device = await readDevicePlace(uuids)
   const failedPushes = device ? await pushTo(candidates, device) : []
-  const failed = failedPushes.length > 0 || candidates.some((candidate) => candidate.failed)
-  if (device) await notePlacesSent(uuids, device.at, !failed)
+  if (device) {
+    // a server where the user is signed out still has to get it
+    const sent = books.every((book) => knows(book, device))
+    await notePlacesSent(uuids, device.at, sent)
+  }
   return { candidates, moved, heldBack, failedPushes }
 }
 
@@ -222,22 +237,27 @@ export async function syncServerProgress(
   }
 }
 
-/** Sends what was read while a server was away. Returns whether all of it arrived. Never rejects. */
+/**
+ * Sends what was read while a server was away or the user was signed out there. Returns whether every server answered.
+ * Never rejects.
+ */
 export async function sendUnsentPlaces(): Promise<boolean> {
+  const away = new Set<string>()
   try {
     if (!(await serverProgressEnabled())) return true
     const passed = new Set<string>()
-    const away = new Set<string>()
     for (const bookUuid of await listUnsentBookUuids()) {
       if (passed.has(bookUuid)) continue
       const uuids = await entryUuids(bookUuid)
       for (const uuid of uuids) passed.add(uuid)
-      const servers = (await listServerBooks(uuids)).map(({ server }) => server.uuid)
-      // one that doesn't answer would be waited for with each of its books
-      if (servers.some((uuid) => away.has(uuid))) continue
-      const { candidates, failedPushes } = await runPass(bookUuid, { pull: false })
-      for (const { copy, failed } of candidates)
-        if (failed || failedPushes.includes(copy.label)) away.add(copy.server.uuid)
+      const place = await readDevicePlace(uuids)
+      if (!place) continue
+      const { candidates } = await runPass(bookUuid, {
+        pull: false,
+        // one that doesn't answer would be waited for with each of its books
+        isAsked: (book) => !away.has(book.server.uuid) && !knows(book, place),
+      })
+      for (const { copy } of candidates) if (!knows(copy, place)) away.add(copy.server.uuid)
     }
     return !away.size
   } catch (error) {
