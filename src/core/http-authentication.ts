@@ -141,11 +141,7 @@ export function authorizationFor(url: string, credentials: Credentials, method =
  * For requests that were refused and can't answer a challenge themselves: signs a digest anew when the server has another
  * nonce by now, as after its restart. Undefined when that isn't why it refused.
  */
-export async function signDigestAgain(
-  url: string,
-  refused: string | undefined,
-  method = 'GET',
-): Promise<string | undefined> {
+export async function signDigestAgain(url: string, refused: string | undefined): Promise<string | undefined> {
   const session = sessionOf(url)
   if (!session || !refused?.startsWith('Digest ')) return undefined
   const { nonce, realm } = session.challenge
@@ -157,17 +153,13 @@ export async function signDigestAgain(
     if (challenge?.realm !== realm || challenge.nonce === nonce) return undefined
     Object.assign(session, { challenge, uses: 0 })
   }
-  return digestHeader(session, method, url)
+  return digestHeader(session, 'GET', url)
 }
 
 /** For transfers that can't answer a challenge themselves. */
-export async function prepareAuthorization(
-  url: string,
-  credentials: Credentials,
-  method = 'GET',
-): Promise<string> {
+export async function prepareAuthorization(url: string, credentials: Credentials): Promise<string> {
   await learnAuthScheme(url, credentials)
-  return authorizationFor(url, credentials, method)
+  return authorizationFor(url, credentials)
 }
 
 const discard = (response: Response) => response.body?.cancel().catch(() => {})

@@ -172,8 +172,8 @@ export function playbackAttributes(): { playback: string; playing: boolean } {
   return { playback: 'none', playing: false }
 }
 
-export function perfAppForegrounded(at = Date.now()): void {
-  state.foregroundAt = at
+export function perfAppForegrounded(): void {
+  state.foregroundAt = Date.now()
 }
 
 export function uptimeAttributes(at: number): { since_launch_s: number; since_foreground_s: number } {

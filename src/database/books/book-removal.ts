@@ -48,10 +48,9 @@ export async function deleteBooks(bookUuids: readonly string[]): Promise<void> {
 /** Those with a whole format here, and the rest; both in the order given. */
 export async function partitionDownloadedBooks(
   bookUuids: readonly string[],
-  handle: Kysely<Database> = db,
 ): Promise<{ downloaded: string[]; rest: string[] }> {
   const found = bookUuids.length
-    ? await handle
+    ? await db
         .selectFrom('book')
         .select('uuid')
         .where('uuid', 'in', valueList(bookUuids))

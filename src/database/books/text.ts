@@ -75,9 +75,8 @@ export function letterForName(name: string): string {
 export function buildSectionIndex<Item>(
   items: readonly Item[],
   letterOf: (item: Item) => string,
-  atLeast = SCRUBBER_MIN_ITEMS,
 ): SectionIndexEntry[] {
-  if (items.length < atLeast) return []
+  if (items.length < SCRUBBER_MIN_ITEMS) return []
   const sections: SectionIndexEntry[] = []
   for (const [index, item] of items.entries()) {
     const letter = letterOf(item)

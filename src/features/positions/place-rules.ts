@@ -45,7 +45,9 @@ export type SyncDecision = { action: 'pull' | 'push' | 'none'; reason: string }
 export type LastPushed = Pick<SyncPlace, 'fraction' | 'at'> & { sentAt?: number }
 type Options = { lastPushed?: LastPushed | null; minLeadMs?: number; now?: number }
 
-export const isSameSpot = (a: number, b: number): boolean => Math.abs(a - b) < SAME_SPOT
+/** An unknown place is nowhere. */
+export const isSameSpot = (a: number | null | undefined, b: number): boolean =>
+  typeof a === 'number' && Math.abs(a - b) < SAME_SPOT
 export const targetFractionOf = (place: SyncPlace): number => (place.finished ? 1 : place.fraction)
 const hasSaveTime = ({ at }: SyncPlace) => Number.isFinite(at) && at > 0
 
@@ -282,9 +284,6 @@ export function positionToShare(
 
 /* Linked copies. The newest place wins when it is clearly newer and clearly elsewhere. */
 
-const SEED_SAME_SPOT = 0.002
-const SEED_LEAD_MS = 60_000
-
 type SeedTarget = { timestamp: number; fraction: number | null }
 
 /** The place that a copy already has. A placeholder is none. */
@@ -296,20 +295,16 @@ export function seedTargetOf(
   return { timestamp: row.settledAt ?? row.timestamp, fraction: row.fraction }
 }
 
-export const isSameSeedSpot = (a: number | null | undefined, b: number): boolean =>
-  typeof a === 'number' && Math.abs(a - b) < SEED_SAME_SPOT
-
 /** The newest sibling place, if it is clearly newer than the target's and clearly elsewhere. */
 export function pickSiblingSeed<Sibling extends { timestamp: number; fraction: number }>(
   target: SeedTarget | null,
   siblings: readonly Sibling[],
-  leadMs = SEED_LEAD_MS,
 ): Sibling | null {
   const [newest] = siblings
     .filter(({ fraction }) => Number.isFinite(fraction) && fraction > PLACEHOLDER_MAX_PROGRESSION)
-    .filter(({ timestamp }) => !target || timestamp >= target.timestamp + leadMs)
+    .filter(({ timestamp }) => !target || timestamp >= target.timestamp + MIN_LEAD_MS)
     .toSorted((a, b) => b.timestamp - a.timestamp)
-  return newest && !isSameSeedSpot(target?.fraction, newest.fraction) ? newest : null
+  return newest && !isSameSpot(target?.fraction, newest.fraction) ? newest : null
 }
 
 /* The player's records against the row that the reader writes too. */

@@ -1,7 +1,7 @@
 import { round } from 'es-toolkit/math'
 import { logger } from '#app/core/logging/logger.ts'
 import { type BookRow, getBookRow } from '#app/database/books/book-query.ts'
-import { getBookLinkState } from '#app/database/links/book-link-state.ts'
+import { entryMemberUuidsOf } from '#app/database/links/entry-members.ts'
 import { linkingEnabled } from '#app/database/links/linking-mode.ts'
 import { upsertPositionSeed } from '#app/database/positions/position-seeds.ts'
 import {
@@ -21,7 +21,7 @@ import type { BookManifests } from '#app/lib/publication/toc.ts'
 import type { progressSyncedFromSibling } from '#app/store/actions.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { readBook } from '#app/features/playback/cached-reads.ts'
-import { isSameSeedSpot, pickSiblingSeed, seedTargetOf } from './place-rules.ts'
+import { isSameSpot, pickSiblingSeed, seedTargetOf } from './place-rules.ts'
 import { onTargetScale } from './project-spot.ts'
 
 /* Carries places between linked copies: pushed to the others when one settles, pulled from them when one opens. */
@@ -29,10 +29,9 @@ import { onTargetScale } from './project-spot.ts'
 const BOOK_ROW_MAX_AGE_MS = 60_000
 
 export type SiblingSeed = ReturnType<typeof progressSyncedFromSibling>['payload']
+/** None while linking is off. */
 const siblingsOf = async (bookUuid: string) =>
-  (await getBookLinkState(bookUuid)).members
-    .map((member) => member.bookUuid)
-    .filter((uuid) => uuid !== bookUuid)
+  (await entryMemberUuidsOf(bookUuid)).filter((uuid) => uuid !== bookUuid)
 
 /** Reading settles on every page, and rows with their manifests are large. */
 const bookRows = new Map<string, { row: Promise<BookRow | null>; at: number }>()
@@ -46,7 +45,7 @@ function getCachedBookRow(bookUuid: string): Promise<BookRow | null> {
 }
 
 async function pushToSiblings(bookUuid: string, log: boolean, skip: readonly string[]): Promise<void> {
-  const siblings = linkingEnabled() ? await siblingsOf(bookUuid) : []
+  const siblings = await siblingsOf(bookUuid)
   if (log && !siblings.length)
     logger.info(
       `[linkedProgress] not shared: ${linkingEnabled() ? 'this copy has no linked copies' : 'Combine Versions is off'}`,
@@ -101,7 +100,7 @@ function fromWordOf(source: BookRow, locator: Locator): BookFormat {
 type OpenedBook = BookManifests & { uuid: string }
 async function pullFromSiblings(book: OpenedBook, format: BookFormat): Promise<SiblingSeed | null> {
   const bookUuid = book.uuid
-  const siblings = linkingEnabled() ? await siblingsOf(bookUuid) : []
+  const siblings = await siblingsOf(bookUuid)
   if (!siblings.length) return null
   const rows = await getPositionsForBooks([bookUuid, ...siblings])
   const ownRow = rows.find((row) => row.bookUuid === bookUuid)
@@ -129,7 +128,7 @@ async function pullFromSiblings(book: OpenedBook, format: BookFormat): Promise<S
   const previous = parseLocator(ownRow?.locator)
   if (
     previous &&
-    isSameSeedSpot(
+    isSameSpot(
       kind === 'text' ? textSpanFraction(previous, readingOrder) : locatorFraction(previous),
       projected.fraction,
     )

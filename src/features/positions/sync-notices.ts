@@ -3,10 +3,9 @@ import { getPositions } from '#app/core/native/storyteller.ts'
 import { getBookRow } from '#app/database/books/book-query.ts'
 import { getBookPosition } from '#app/database/positions/positions.ts'
 import { getCurrentTrack, getIsAudioLoading } from '#app/features/playback/selectors.ts'
-import { isAudioLocator } from '#app/lib/publication/locator-fractions.ts'
+import { audioSeekOf, isAudioLocator } from '#app/lib/publication/locator-fractions.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { pageForLocator } from '#app/lib/publication/pages.ts'
-import { splitTimeFragment } from '#app/lib/publication/time-fragments.ts'
 import {
   type Dimension,
   getTextLocatorForChapter,
@@ -53,15 +52,7 @@ function moveTo(
   if (kind === 'text') dispatch(navItemPressed({ bookUuid, locator, timestamp: readAt ?? Date.now() }))
   else {
     if (getCurrentTrack(getState())?.bookUuid !== bookUuid) return false
-    const { baseHref, seconds } = splitTimeFragment(locator.href)
-    const time = locator.locations?.fragments?.find((fragment) => fragment.startsWith('t='))
-    dispatch(
-      playerTrackChanged({
-        relativeUri: baseHref,
-        position: time ? Number(time.slice(2)) || 0 : seconds,
-        follows: readAt !== undefined,
-      }),
-    )
+    dispatch(playerTrackChanged({ ...audioSeekOf(locator), follows: readAt !== undefined }))
   }
   return true
 }

@@ -55,15 +55,11 @@ export function posterCaptionHeight(
 }
 
 /** Everything under a grid cell's cover. */
-export const homeCellTextHeight = (
-  fontScale: number,
-  titleLines = GRID_TITLE_LINES,
-  options?: CaptionLines,
-): number =>
+export const homeCellTextHeight = (fontScale: number, titleLines = GRID_TITLE_LINES): number =>
   POSTER_META_TOP +
   homeMetaRowHeight(fontScale) +
   POSTER_META_GAP +
-  posterCaptionHeight(fontScale, titleLines, options)
+  posterCaptionHeight(fontScale, titleLines)
 
 export const captionLineCount = (text: string, width: number, fontScale: number): number =>
   wrappedLineCount(text, Math.max(1, Math.floor(width / (TITLE_CHAR_WIDTH * positiveOr(fontScale, 1)))))

@@ -9,7 +9,8 @@ const AUTO_QUEUE_DELAY_MS = 4000
 const loadWholeBook = () => import('./whole-book.ts')
 
 /** Everything that speech recognition does: transcripts, and the alignment of an ebook with its audiobook. */
-export function startTranscriptListeners(speech = deviceRecognizer()): void {
+export function startTranscriptListeners(): void {
+  const speech = deviceRecognizer()
   startAppListening({
     actionCreator: transcriptOpened,
     async effect({ payload: { audioBookUuid } }, api) {

@@ -2,6 +2,7 @@ import { chapterTitleAt, type PlayerTrack } from './player-track.ts'
 import { clamp } from 'es-toolkit/math'
 import { isSameChapter } from './hrefs.ts'
 import type { Locator } from './locator.ts'
+import { splitTimeFragment } from './time-fragments.ts'
 
 /*
  * Converts between locators and fractions of the whole book. Audio is measured in seconds; in text every chapter file
@@ -102,6 +103,12 @@ export function parseFragmentsTime(fragments: readonly string[] | null | undefin
   const timed = fragments?.find((fragment) => /(?:^|[#&?;])t=/.test(fragment))
   const seconds = Number.parseFloat(/t=(\d+(?:\.\d*)?)/.exec(timed ?? '')?.[1] ?? '')
   return Number.isFinite(seconds) ? seconds : null
+}
+
+/** The track and second to which the player seeks for a place in the audio. */
+export function audioSeekOf({ href, locations }: Locator): { relativeUri: string; position: number } {
+  const { baseHref, seconds } = splitTimeFragment(href)
+  return { relativeUri: baseHref, position: parseFragmentsTime(locations?.fragments) ?? seconds }
 }
 
 /** Less is a look inside. */

@@ -17,9 +17,10 @@ export const SLIP_WIDTH = 3 * SPINE.slipWall + 2 * SPINE.slipVolume
 export const standWidthFor = (title: string): number =>
   SPINE.standWidths[title.length % SPINE.standWidths.length]!
 
+const MOST_PER_STACK = 3
 /** Sizes differ by at most one, the larger first. */
-function evenStackSizes(count: number, mostPerStack = 3): number[] {
-  const stacks = Math.ceil(count / mostPerStack)
+function evenStackSizes(count: number): number[] {
+  const stacks = Math.ceil(count / MOST_PER_STACK)
   return Array.from(
     { length: stacks },
     (_, index) => Math.floor(count / stacks) + Number(index < count % stacks),

@@ -15,13 +15,11 @@ const SYNC_INTERVAL_MS = 120_000
 function isBookOrbitSyncDue(
   server: Pick<Server, 'uuid' | 'provider' | 'enabled' | 'lastSyncedAt'>,
   { serverUuid, reason }: { serverUuid?: string; reason?: string },
-  now = Date.now(),
 ): boolean {
   if (server.provider !== 'bookorbit_manual' || server.enabled !== 'true') return false
   if (serverUuid) return serverUuid === server.uuid
-  return (
-    now - (server.lastSyncedAt ?? 0) >= (reason === 'launch' ? LAUNCH_SYNC_INTERVAL_MS : SYNC_INTERVAL_MS)
-  )
+  const interval = reason === 'launch' ? LAUNCH_SYNC_INTERVAL_MS : SYNC_INTERVAL_MS
+  return Date.now() - (server.lastSyncedAt ?? 0) >= interval
 }
 
 export function startBookOrbitListeners(): void {

@@ -44,8 +44,8 @@ async function loanError(response: Response): Promise<LibraryLoanError> {
     : new LibraryLoanError(`The library answered HTTP ${status}.`, 'http', status)
 }
 
-const askLibrary = (url: string, card?: Credentials, accept = ACCEPT_ENTRY) =>
-  fetchWithAuth(url, { headers: { Accept: accept }, signal: AbortSignal.timeout(TIMEOUT_MS) }, card)
+const askLibrary = (url: string, card?: Credentials) =>
+  fetchWithAuth(url, { headers: { Accept: ACCEPT_ENTRY }, signal: AbortSignal.timeout(TIMEOUT_MS) }, card)
 
 export async function borrowResultFromXml(xml: string, baseUrl: string): Promise<BorrowResult> {
   const root = await parseXml(xml).catch((error: unknown) => {

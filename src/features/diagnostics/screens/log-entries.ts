@@ -19,7 +19,8 @@ export async function listLogFiles(): Promise<LogFileEntry[]> {
   return entries.toSorted((a, b) => Number(b.date) - Number(a.date))
 }
 
-export function logDayLabel(date: Date, now = new Date()): string {
+export function logDayLabel(date: Date): string {
+  const now = new Date()
   const today = Date.UTC(now.getFullYear(), now.getMonth(), now.getDate())
   const daysAgo = Math.round((today - date.getTime()) / 86_400_000)
   return (

@@ -59,10 +59,10 @@ async function requestAutoLinkPassWhenActive(delayMs: number): Outcome {
 /** Requests that come close together share one pass. In the background, it waits until the app is active again. */
 export const requestAutoLinkPass = (): Outcome => requestAutoLinkPassWhenActive(requestWindowMs)
 
-export async function runAutoLinkPassIfMatcherChanged(delayMs = matcherChangeDelayMs): Outcome {
+export async function runAutoLinkPassIfMatcherChanged(): Outcome {
   const { autoLinkBooks, bookLinkMatcherVersion } = await getPreferences()
   if (!autoLinkBooks || bookLinkMatcherVersion >= BOOK_LINK_MATCHER_VERSION) return null
-  const result = await requestAutoLinkPassWhenActive(delayMs)
+  const result = await requestAutoLinkPassWhenActive(matcherChangeDelayMs)
   if (result && !result.incomplete) {
     await updatePreference('bookLinkMatcherVersion', BOOK_LINK_MATCHER_VERSION)
     logger.info(`[book-links] matcher ${BOOK_LINK_MATCHER_VERSION}: pass ran after an update`)
