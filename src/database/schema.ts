@@ -329,6 +329,8 @@ type BookToStatusTable = {
   bookUuid: string
   /** Its server hasn't heard of it yet. "elsewhere": it was set on another device, which tells the server. */
   dirty: Generated<Flag | 'elsewhere'>
+  /** What the server had before, while `dirty`. The database notes it. */
+  serverStatusUuid: string | null
   createdAt: Generated<string>
   updatedAt: Generated<string>
 }

@@ -1,3 +1,4 @@
+import { unsentStatusDown, unsentStatusUp } from './steps/1863400000000_unsent_status.ts'
 import { numberedKeysDown, numberedKeysUp } from './steps/1863200000000_numbered_keys.ts'
 import type { Migration } from 'kysely/migration'
 import * as init from './steps/1757893743063_init.ts'
@@ -292,5 +293,6 @@ export const migrations: Record<string, Migration> = {
   },
   '1863200000000_numbered_keys': { up: numberedKeysUp, down: numberedKeysDown },
   '1863300000000_recount_positions': { up: recountPositionsUp },
+  '1863400000000_unsent_status': { up: unsentStatusUp, down: unsentStatusDown },
   '1757893743063_init': init,
 }

@@ -1,10 +1,9 @@
 import { createTimeSlicer } from '#app/core/idle.ts'
 import { isRecord } from '#app/lib/is-record.ts'
-import { localStatusName } from './book-import.ts'
 import type { StorytellerBook } from './book-record.ts'
 
-/** What is remembered of a listed book: enough to tell next time whether it, and its reading status, has changed. */
-export type ListedBook = { uuid: string; digest: string; status?: string }
+/** What is remembered of a listed book: enough to tell next time whether it has changed. */
+export type ListedBook = { uuid: string; digest: string }
 
 /** 64 bits from two multiplicative hashes. It tells versions of one record apart, and guards nothing. */
 function digestOf(text: string): string {
@@ -22,11 +21,7 @@ export async function digestBookList(records: readonly StorytellerBook[]): Promi
   const slicer = createTimeSlicer(undefined, undefined, 'storyteller sync')
   const list: ListedBook[] = []
   for (const record of records) {
-    list.push({
-      uuid: record.uuid,
-      digest: digestOf(JSON.stringify(record)),
-      status: localStatusName(record.status?.name),
-    })
+    list.push({ uuid: record.uuid, digest: digestOf(JSON.stringify(record)) })
     if (slicer.due()) await slicer.yield()
   }
   slicer.finish()
@@ -38,7 +33,6 @@ export const readStoredBookList = (stored: readonly unknown[]): ListedBook[] =>
   stored.filter(isRecord).map((entry) => ({
     uuid: String(entry.uuid),
     digest: typeof entry.digest === 'string' ? entry.digest : digestOf(JSON.stringify(entry)),
-    ...(typeof entry.status === 'string' && { status: entry.status }),
   }))
 
 /** With the count, a book that the user deleted here comes back though the server's answer is the same. */

@@ -229,11 +229,10 @@ export async function reconcileBookList(
   const isUnchanged = settledFingerprints.get(uuid) === (await fingerprintOf(uuid, list))
   if (isUnchanged) logger.info(`[listBooksListener] /books unchanged for ${uuid}; skipping reconcile`)
   const stored = isUnchanged ? null : await getLastListBooksResponse(uuid)
-  const previous = isUnchanged ? list : stored && readStoredBookList(stored)
+  const previous = stored && readStoredBookList(stored)
   const changedTags = isUnchanged ? [] : await applyBookList(server, records, list, previous)
   await setServerLastSyncedAt(uuid)
-  // last: the list that was just written holds the statuses from before
-  await sendChangedStatuses(server, records, previous ?? [], dispatch)
+  await sendChangedStatuses(server, records, dispatch)
   dispatch(localApi.util.invalidateTags([...serverSyncedTags(uuid), ...changedTags]))
   if (changedTags.length) reloadCarPlayLibrary().catch(() => {})
   return changedTags.length > 0

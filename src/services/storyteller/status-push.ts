@@ -11,10 +11,9 @@ import { localApi } from '#app/store/local-api.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { localStatusName } from './book-import.ts'
 import type { StorytellerBook } from './book-record.ts'
-import type { ListedBook } from './list-delta.ts'
 import { serverApi } from './server-api.ts'
 
-/** A status that is unsent for longer comes from a version that sent none, or from a backup. */
+/** A status that is unsent for longer comes from a version that sent none. */
 const UNSENT_AT_MOST_MS = 7 * 86_400_000
 /** Whoever has just set a status knows what the server has. */
 const JUST_SET_MS = 3_600_000
@@ -32,12 +31,14 @@ const selectChanged = (serverUuid: string) =>
     .selectFrom('bookToStatus')
     .innerJoin('book', 'book.uuid', 'bookToStatus.bookUuid')
     .innerJoin('status', 'status.uuid', 'bookToStatus.statusUuid')
+    .leftJoin('status as before', 'before.uuid', 'bookToStatus.serverStatusUuid')
     .select([
       'bookToStatus.uuid',
       'bookToStatus.bookUuid',
       'bookToStatus.statusUuid',
       'book.serverBookUuid',
       'status.name',
+      'before.name as theirsBefore',
       'bookToStatus.dirty',
       sql<number>`unixepoch(book_to_status.updated_at) * 1000`.as('setAt'),
     ])
@@ -63,29 +64,26 @@ async function takeFromServer(changed: readonly Changed[], name: string, dispatc
 }
 
 /**
- * Sends the reading statuses that were changed here to their server, whose list `records` is, and `previous` the one
- * before. Until it has them, imports leave them alone. The server doesn't say when a status was set there.
+ * Sends the reading statuses that were changed here to their server, whose list `records` is. Until it has them, imports
+ * leave them alone. The server doesn't say when a status was set there.
  */
 export async function sendChangedStatuses(
   { uuid: serverUuid, lastSyncedAt }: Pick<Server, 'uuid' | 'lastSyncedAt'>,
   records: readonly StorytellerBook[],
-  previous: readonly ListedBook[],
   dispatch: AppDispatch,
 ): Promise<void> {
   const changed = await selectChanged(serverUuid)
   if (!changed.length) return
   const now = Date.now()
   const held = new Map(records.map(({ uuid, status }) => [uuid, localStatusName(status?.name)]))
-  const known = new Map(previous.map(({ uuid, status }) => [uuid, status]))
-  function isOutdated({ setAt, name, serverBookUuid }: Changed): boolean {
-    const [theirs, before] = [held.get(serverBookUuid) ?? '', known.get(serverBookUuid)]
+  function isOutdated({ setAt, name, theirsBefore, serverBookUuid }: Changed): boolean {
+    const theirs = held.get(serverBookUuid) ?? ''
     if (FURTHEST_LAST.indexOf(theirs) <= FURTHEST_LAST.indexOf(name)) return false
-    if (!before) return setAt + UNSENT_AT_MOST_MS < (lastSyncedAt ?? now)
+    if (!theirsBefore) return setAt + UNSENT_AT_MOST_MS < (lastSyncedAt ?? now)
     // "Reading" may only say that this device has sent a place
-    return theirs === 'Completed' && before !== theirs && setAt + JUST_SET_MS < now
+    return theirs === 'Completed' && theirsBefore !== theirs && setAt + JUST_SET_MS < now
   }
   const [outdated, unsent] = partition(changed, isOutdated)
-  // at once: the next list won't tell any more that the server's status is new
   for (const [name, rows] of Map.groupBy(outdated, ({ serverBookUuid }) => held.get(serverBookUuid)!))
     await takeFromServer(rows, name, dispatch)
   // two devices that each sent what the other has replaced would do so for ever
