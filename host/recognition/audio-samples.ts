@@ -23,7 +23,7 @@ import { SAMPLE_RATE } from './pauses.ts'
 
 /** Enough to tell an MP3, and the length of the tag in front of its sound. */
 const HEAD_BYTES = 10
-/** A decoder's first samples are wrong. */
+/** Read before and after each stretch: a decoder's first samples are wrong. */
 const SETTLE_SECONDS = 0.1
 
 /** The second at which the first sample is heard, and the samples of each channel: none after the end of the file. */
@@ -112,7 +112,7 @@ async function decodePackets(input: Input, from: number, to: number): Promise<De
 const isMp3 = (name: string, head: Buffer) =>
   /\.mp3$/i.test(name) || tagLength(head) > 0 || (head[0] === 0xff && (head[1]! & 0xe6) === 0xe2)
 
-/** To list the frames takes a second in a long book. */
+/** Kept for the next minute: in a long book, it takes a second to list the frames. */
 let latestMp3: { path: string; size: number; sound: Sound | null } | undefined
 async function decodeLocal(path: string, from: number, to: number): Promise<Decoded> {
   await using file = await open(path)
@@ -132,7 +132,7 @@ async function openStream({ url, headers, duration }: AudioStream) {
   const head = await reader.read(0, HEAD_BYTES)
   if (isMp3(new URL(url).pathname, head)) {
     const start = tagLength(head)
-    // the frames of an uneven one would have to be fetched one and all
+    // with an uneven bitrate, only the whole file would tell where its frames lie
     const about = { seconds: duration, steady: { start, bytesPerSecond: (reader.size - start) / duration } }
     return { reader, mp3: (await readSteadyMp3(reader)) ?? about }
   }
@@ -145,7 +145,7 @@ async function openStream({ url, headers, duration }: AudioStream) {
   })
   return { input: new Input({ source, formats: ALL_FORMATS }) }
 }
-/** The next minute is likely to come from the same one. */
+/** Kept for the next minute, which most likely comes from the same stream. */
 let latestStream: { url: string; opened: ReturnType<typeof openStream> } | undefined
 async function decodeStream(source: AudioStream, from: number, to: number): Promise<Decoded> {
   if (latestStream?.url !== source.url) latestStream = { url: source.url, opened: openStream(source) }

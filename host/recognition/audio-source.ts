@@ -26,7 +26,7 @@ async function fetchRange(url: string, headers: Header[], start: number, length:
     connection.abort()
     answer.body.on('error', () => {}).destroy()
     if (answer.status === 416) throw new Error('LR_STREAM_TRUNCATED')
-    // it sends the whole file, whatever part is asked for
+    // this server sends the whole file, whatever part is asked for
     if (answer.status < 300) throw new Error('LR_STREAM_UNFETCHABLE')
     throw new Error(`LR_STREAM_HTTP ${answer.status}`)
   } catch (error) {
@@ -36,7 +36,7 @@ async function fetchRange(url: string, headers: Header[], start: number, length:
   }
 }
 
-/** Error texts carry the "LR_STREAM_…" codes. */
+/** Reads parts of a file on a server. Rejects with an "LR_STREAM_…" code. */
 export async function streamReader(url: string, headers: Header[]): Promise<RangeReader> {
   const { size } = await fetchRange(url, headers, 0, 16)
   return {

@@ -7,10 +7,10 @@ import { hasRecognitionModel } from './model.ts'
 import { PRIORITY, stopRecognition } from './queue.ts'
 import { allMinutes, openTranscript, progressOf, type Track, type Transcript } from './transcript.ts'
 
-/* Whole audiobooks. A job is kept until it has ended, so that the next start of the app goes on with it. */
+/* Recognises whole audiobooks. A job is stored until it has ended, so that it goes on after the next start. */
 
 const MAX_FAILURES = 3
-/** The start of the app has the computer for itself. */
+/** Jobs of the last run wait so long, as the start of the app needs the computer. */
 const START_DELAY_MS = 10_000
 
 const savedJobs = () => JSON.parse(get('recognition.jobs') ?? '[]') as BookTranscriptJob[]
@@ -32,10 +32,10 @@ export const trackOf = (track: BookTranscriptJob['tracks'][number]): Track => {
   return { source, key, duration }
 }
 
-/** By audiobook. */
+/** By audiobook, what stops its job. */
 const running = new Map<string, AbortController>()
 
-/** Returns the first error that is left after a second attempt: one bad minute doesn't cost the rest of the book. */
+/** Tries each minute that fails a second time, and returns the first error that is left: one bad minute doesn't end the job. */
 async function recognizeMissing(
   transcript: Transcript,
   tracks: readonly Track[],
@@ -50,7 +50,7 @@ async function recognizeMissing(
     for (const { track, minute } of allMinutes(tracks)) {
       if (signal.aborted || failures === MAX_FAILURES) break
       try {
-        await transcript.need(track, minute, priority, language)
+        await transcript.recognizeMinute(track, minute, priority, language)
         failures = 0
       } catch (error) {
         firstError ??= error as Error

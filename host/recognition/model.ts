@@ -24,7 +24,7 @@ export async function stopModelDownload(): Promise<void> {
   await stopInstalling(RECOGNITION_MODEL.key)
 }
 
-/** Error texts carry an "LR_MODEL_…" code. `isAskedFor`: the user did something that needs the model. */
+/** Rejects with an "LR_MODEL_…" code. `isAskedFor`: the user did something that needs the model. */
 export async function fetchRecognitionModel(isAskedFor: boolean): Promise<void> {
   if (hasRecognitionModel()) return
   if (isAskedFor) isDeclined = false

@@ -97,4 +97,4 @@ export async function generate({ instructions, prompt, maxTokens, temperature = 
 
 /** What is spoken in each track of an audiobook, as far as it was transcribed. */
 export const transcriptTracks = async (uri: string): Promise<{ text: string }[]> =>
-  (await openTranscript(pathOf(uri))).texts()
+  (await openTranscript(pathOf(uri))).trackTexts()
