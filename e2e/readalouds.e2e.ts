@@ -151,18 +151,11 @@ async function openFormats(uuid: string) {
   await find('radio', 'Formats').click()
 }
 
-/** The menu keeps what it offered when it opened, and closes when its row is drawn anew. */
-const chooseForReadaloud = (item: string) =>
-  vi.waitFor(
-    async () => {
-      const menu = page.getByRole('menu')
-      if (await menu.isVisible()) await page.keyboard.press('Escape')
-      await menu.waitFor({ state: 'hidden', timeout: 2000 })
-      await find('button', 'Readaloud creation options').click({ timeout: 2000 })
-      await menu.getByText(item).click({ timeout: 2000 })
-    },
-    { timeout: 30_000 },
-  )
+async function chooseForReadaloud(item: string) {
+  await press('Readaloud creation options')
+  await page.getByRole('menu').getByText(item).click()
+  await page.getByRole('menu').waitFor({ state: 'hidden' })
+}
 
 test('an imported ebook is uploaded, aligned with the audio across a restart, announced, and swapped for a readaloud that keeps its place', async () => {
   await seen(page, 'Add Books & Sources').click()

@@ -71,9 +71,9 @@ export async function latestCreateJobForEntry(memberUuids: readonly string[]): P
   )
 }
 
-/** Writes only while the job is in that state, so that a slow step can't undo a cancel. Returns whether it wrote. */
-export async function updateCreateJobIn(
-  state: CreateJobState,
+/** Writes only if the job still is as it was, so that a slow step can't undo a cancel. Returns whether it wrote. */
+export async function updateCreateJobIf(
+  was: Partial<Pick<CreateJob, 'state' | 'paused'>>,
   uuid: string,
   change: TableRowChange<'readaloudCreateJob'>,
 ): Promise<boolean> {
@@ -81,7 +81,7 @@ export async function updateCreateJobIn(
     .updateTable('readaloudCreateJob')
     .set({ ...change, updatedAt: Date.now() })
     .where('uuid', '=', uuid)
-    .where('state', '=', state)
+    .where((where) => where.and(was))
     .executeTakeFirst()
   return numUpdatedRows > 0
 }

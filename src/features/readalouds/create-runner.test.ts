@@ -167,6 +167,20 @@ test("a paused job outlasts the server's stop, and can be resumed and moved to t
   ])
 })
 
+test('a job that is paused while its state is being read stays paused', async () => {
+  await create()
+  await advanceAll(dispatch)
+  const held = Promise.withResolvers<void>()
+  peer.fail('GET /api/v2/books/:id', { until: held.promise, times: 1 })
+  const before = peer.received('GET /api/v2/books/:id').length
+  const reading = advanceAll(dispatch)
+  await expect.poll(() => peer.received('GET /api/v2/books/:id')).toHaveLength(before + 1)
+  await act('pause')
+  held.resolve()
+  await reading
+  expect(await job()).toMatchObject({ state: 'aligning', paused: 1, error: null })
+})
+
 test.each([
   [401, { state: 'failed', error: 'Sign in to Attic again, then Retry.' }],
   [500, { state: 'failed', error: 'The upload did not finish. Retry picks up where it stopped.' }],

@@ -21,7 +21,7 @@ import {
   latestCreateJobForEntry,
   listActiveCreateJobs,
   updateCreateJob,
-  updateCreateJobIn,
+  updateCreateJobIf,
 } from './create-jobs.ts'
 import { decide, retryState } from './create-machine.ts'
 import { planReadaloudCreate, type UploadFormat } from './create-plan.ts'
@@ -88,7 +88,8 @@ async function step(dispatch: AppDispatch, job: CreateJob): Promise<boolean> {
       }),
   }
   if (Object.keys(change).length) {
-    if (!(await updateCreateJobIn(job.state, job.uuid, change))) return true
+    const asDecidedOn = { state: job.state, paused: job.paused }
+    if (!(await updateCreateJobIf(asDecidedOn, job.uuid, change))) return true
     invalidateJobs(dispatch)
   }
   if (job.state === 'registering' && (state === 'aligning' || state === 'uploaded'))
@@ -224,8 +225,12 @@ export async function actOnCreateJob(
   else if (action === 'retry') {
     if (job.state !== 'failed' && job.state !== 'canceled') return
     await retryJob(dispatch, job)
-  } else if ((await serverQueueAction(dispatch, job, action)) && action !== 'front')
-    await updateCreateJob(jobUuid, { paused: action === 'pause' ? 1 : 0 })
+  } else {
+    // before the server stops, or a pass that reads it then would take the job for failed
+    if (action === 'pause') await updateCreateJob(jobUuid, { paused: 1 })
+    const isDone = await serverQueueAction(dispatch, job, action)
+    if (action === (isDone ? 'resume' : 'pause')) await updateCreateJob(jobUuid, { paused: 0 })
+  }
   invalidateJobs(dispatch)
   const pass = runner.running.get(jobUuid)
   if (pass) pass.again = true

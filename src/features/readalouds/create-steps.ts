@@ -22,7 +22,7 @@ import type { AppDispatch } from '#app/store/types.ts'
 import { CREATE_JOBS_TAG } from './create-endpoints.ts'
 import { holdersOf, jobUploadBytes, serverFacts } from './create-facts.ts'
 import { readaloudCreateFailed, requestFailureCause } from './create-failures.ts'
-import { type CreateJob, updateCreateJob, updateCreateJobIn } from './create-jobs.ts'
+import { type CreateJob, updateCreateJob, updateCreateJobIf } from './create-jobs.ts'
 import type { UploadFormat } from './create-plan.ts'
 import {
   getUploadErrorStatus,
@@ -59,7 +59,7 @@ async function handleRejectedSession(dispatch: AppDispatch, serverUuid: string):
  */
 export async function runUpload(dispatch: AppDispatch, job: CreateJob, signal: AbortSignal): Promise<void> {
   const keepAwakeTag = `readaloud-create-upload:${job.uuid}`
-  const update = (change: Partial<CreateJob>) => updateCreateJobIn('uploading', job.uuid, change)
+  const update = (change: Partial<CreateJob>) => updateCreateJobIf({ state: 'uploading' }, job.uuid, change)
   const sentKey = `readaloud-create.sent.${job.uuid}`
   async function markUploaded() {
     if (await update({ uploadedAt: Date.now(), progress: 1 })) await keyValues.remove(sentKey)
@@ -141,7 +141,7 @@ export async function cancelProcessing(dispatch: AppDispatch, job: CreateJob): P
 }
 
 export async function requestProcessing(dispatch: AppDispatch, job: CreateJob): Promise<void> {
-  const update = (change: Partial<CreateJob>) => updateCreateJobIn('aligning', job.uuid, change)
+  const update = (change: Partial<CreateJob>) => updateCreateJobIf({ state: 'aligning' }, job.uuid, change)
   const { error } = await dispatch(serverApi.endpoints.processBook.initiate(targetOf(job), { track: false }))
   if (!error) {
     logger.info('[readaloud-create] alignment requested')

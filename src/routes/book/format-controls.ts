@@ -38,7 +38,9 @@ import type { FormatRowHandlers, CreationActionKey } from './sections/formats-ca
 /** What the row for making a readaloud needs to know: who can make one, and how the entry's latest job stands. */
 export function useCreationInput({ sources }: EntryBook, servers: readonly Server[]): CreationInput {
   const memberUuids = sources.map((copy) => copy.bookUuid)
-  const { currentData: job } = useGetCreateJobForEntryQuery(memberUuids.length ? { memberUuids } : skipToken)
+  const { data } = useGetCreateJobForEntryQuery(memberUuids.length ? { memberUuids } : skipToken)
+  // stays while another copy joins the entry, or the row would lose its menu for that moment
+  const job = data && memberUuids.includes(data.entryBookUuid) ? data : null
   const { isSuccess: serverQueue } = useListBookJobsQuery(
     job?.state === 'aligning'
       ? { serverUuid: job.serverUuid, bookUuid: job.targetServerBookUuid }
