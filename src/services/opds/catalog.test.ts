@@ -207,6 +207,10 @@ describe('indexing', () => {
     const server = await getServer(uuid)
     expect(await readBasicCredentials(server)).toEqual({ username: 'reader', password: 'secret' })
     expect(JSON.stringify([server, await listServerConnections(uuid)])).not.toContain('secret')
+    // checked with that login, as the list of servers may have asked before it was stored
+    await expect
+      .poll(async () => (await listServerConnections(uuid))[0]!.lastStatus, patiently)
+      .toBe('connected')
     await deleteServer(uuid)
   })
 

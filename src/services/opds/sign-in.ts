@@ -61,6 +61,13 @@ export const opdsSignIn: SourceSignIn = {
         if (username || password) {
           await allowLoginAt(uuid, [(await getServer(uuid)).baseUrl], username || null)
           await saveCredential(serverPasswordKey(uuid), password)
+          // the list of servers checks a new one at once, and may have done so before the password was stored
+          void dispatch(
+            connectionEndpoints.endpoints.checkServerConnectionsHealth.initiate(
+              { serverUuid: uuid },
+              { track: false },
+            ),
+          )
         }
         // forced, since a refresh may have begun its index before the password was stored
         await restartOpdsIndexesForServer(uuid, dispatch)
