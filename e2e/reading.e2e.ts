@@ -176,6 +176,28 @@ test(
   },
 )
 
+test('a bookmark marks the page on screen, also one that a book isn’t left at', async () => {
+  const { page } = await startApp({ size: { width: 1440, height: 900 } })
+  await importBook(page, await epubFile(novel()))
+  await button(page, 'More options').click()
+  await page.getByRole('menuitem', { name: 'Mark as finished' }).click()
+  await button(page, 'OK').click()
+  await button(page, 'Read Again').click()
+  // the label is there before the text that takes the keys
+  await page.getByRole('button', { name: 'Next page' }).waitFor({ state: 'attached' })
+  await button(page, 'Add bookmark').click()
+  for (const [key, name] of [
+    ['ArrowRight', 'Add bookmark'],
+    ['ArrowLeft', 'Remove bookmark'],
+  ] as const) {
+    await page.keyboard.press(key)
+    await button(page, name).waitFor()
+  }
+  await button(page, 'Table of contents').click()
+  await page.getByRole('radio', { name: 'Bookmarks' }).click()
+  await button(page, /Chapter 1.*Page 1$/).waitFor()
+})
+
 test(
   'settings move between a book and all books, and starting its audiobook leaves the page standing',
   { timeout: 120_000 },

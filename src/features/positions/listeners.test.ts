@@ -162,6 +162,8 @@ test('the page that opens tells only a vague place better, and one turned at onc
     // a larger page begins earlier
     [0.305, false, 0.31],
     [0.32, true, 0.32],
+    // looking for where a scene began
+    [0.12, true, 0.12],
   ] as const) {
     store.dispatch(
       bookLocatorChanged({ ...move(at), timestamp: 5000, format: 'ebook', initial: true, turned }),
@@ -171,6 +173,7 @@ test('the page that opens tells only a vague place better, and one turned at onc
   expect(written).toEqual([
     [0.31, 1000],
     [0.32, 5000],
+    [0.12, 5000],
   ])
 
   await setEntryPosition([{ bookUuid: 'text', locator: page(0.32) }], 6000)

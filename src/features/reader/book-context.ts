@@ -1,5 +1,6 @@
 import { createContext, useContext, useMemo } from 'react'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
+import type { Locator } from '#app/lib/publication/locator.ts'
 import { useCurrentlyPlayingBook } from '#app/features/player/use-currently-playing-book.ts'
 
 export type TextFormat = 'ebook' | 'readaloud'
@@ -8,6 +9,7 @@ export const VoduroBookContext = createContext<{
   book: EntryBook
   format: TextFormat
   audioBookUuid: string | null
+  placeOnPage: () => Locator
 } | null>(null)
 
 /** The book that the reader's sheets serve: the one in the reader, else the one in the player. */
@@ -20,6 +22,7 @@ export function useVoduroBook() {
       format: format ?? null,
       book: book ?? undefined,
       audioBookUuid: null,
+      placeOnPage: null,
     }),
     [bookUuid, format, book],
   )

@@ -23,10 +23,8 @@ import { COLLAPSED_SHARE, SearchSheet } from '#app/features/reader/chrome/search
 import { VoduroSeekBar } from '#app/features/reader/chrome/seek-bar.tsx'
 import { SelectionMenu } from '#app/features/reader/chrome/selection-menu.tsx'
 import { toggleVoduroUi, useVoduroUi } from '#app/features/reader/chrome/ui-visibility.ts'
-import {
-  useGetBookBookmarksQuery,
-  useGetBookHighlightsQuery,
-} from '#app/features/reader/contents/endpoints.ts'
+import { useBookmarkToggle } from '#app/features/reader/contents/bookmark-toggle.ts'
+import { useGetBookHighlightsQuery } from '#app/features/reader/contents/endpoints.ts'
 import { pageCurlActive } from '#app/features/reader/settings/offers.ts'
 import { usePageLook, useReadingPreferences } from '#app/features/reader/settings/reading-preferences.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
@@ -96,8 +94,12 @@ export function Epub({
   })
 
   const { data: highlights } = useGetBookHighlightsQuery({ bookUuid })
-  const { data: bookmarkRows } = useGetBookBookmarksQuery({ bookUuid })
-  const bookmarks = useMemo(() => bookmarkRows?.map((row) => row.locator), [bookmarkRows])
+  const { narrated } = audio
+  const placeOnPage = useMemo(
+    () => (narrated ? () => narrated : place.placeOnPage),
+    [narrated, place.placeOnPage],
+  )
+  const bookmarking = useBookmarkToggle(bookUuid, placeOnPage)
   const [selected, setSelected] = useState<Selected | null>(null)
   const closeSelection = () => {
     setSelected(null)
@@ -151,8 +153,8 @@ export function Epub({
           {...volumeKeys}
           isPlaying={audio.isNarrating}
           highlights={highlights}
-          // The view's ribbon would stick out from under the header, whose button says the same
-          bookmarks={menusUp ? undefined : bookmarks}
+          bookmarks={bookmarking.bookmarks}
+          onBookmarksShown={bookmarking.onBookmarksShown}
           pageCurlEnabled={pageCurlActive(pageCurlEnabled)}
           readingProgression={effectiveReadingProgression({
             bookSetting: own?.readingDirection,
@@ -208,6 +210,9 @@ export function Epub({
         book={book}
         format={format}
         audioBookUuid={audio.audioBookUuid}
+        placeOnPage={placeOnPage}
+        isBookmarked={bookmarking.isBookmarked}
+        onToggleBookmark={bookmarking.toggle}
         shown={menusUp && visible}
         sideRail={frame.sideRail}
         onSearch={search.open}

@@ -68,6 +68,7 @@ export type EPUBViewProps = {
   onDoubleTouch?: ReaderEvents['doubleTouch']
   onEndOfBookReached?: () => void
   onBookmarksActivate?: () => void
+  onBookmarksShown?: ReaderEvents['bookmarksShown']
   onVolumeKeyGesture?: (event: { otherAudioPlaying: boolean }) => void
 }
 
@@ -168,6 +169,7 @@ export function EPUBView(props: EPUBViewProps) {
       doubleTouch: (place) => now().onDoubleTouch?.(place),
       endOfBook: () => now().onEndOfBookReached?.(),
       bookmarksActivate: () => now().onBookmarksActivate?.(),
+      bookmarksShown: (shown) => now().onBookmarksShown?.(shown),
       pageKey: (step) =>
         emitNativeEvent('storyteller:keydown', { keyCode: step > 0 ? keyCodes.forward : keyCodes.backward }),
       outsideLink: (address) => void openOutside(address),

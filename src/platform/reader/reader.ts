@@ -46,6 +46,8 @@ export type ReaderEvents = {
   doubleTouch: (locator: Locator) => boolean | void
   endOfBook: () => void
   bookmarksActivate: () => void
+  /** Which bookmarks stand on the page, told with each page and after each change. */
+  bookmarksShown: (bookmarks: Locator[]) => void
   /** A key that means a page. The app decides whether it turns one: it doesn't while audio plays. */
   pageKey: (step: Step) => void
   /** Outside links open only once the reader has agreed. */
@@ -381,7 +383,10 @@ export async function openReader(
   const ribbon = bookmarkRibbon(() => events.bookmarksActivate())
   function drawRibbon() {
     ribbon.style.top = `${settings.topMargin}px`
-    ribbon.hidden = !marks.bookmarks.some(isShown)
+    const shown = marks.bookmarks.filter(isShown)
+    // under the bars, only its end would stick out
+    ribbon.hidden = menusUp || !shown.length
+    events.bookmarksShown(shown)
   }
   const redraw = () => {
     for (const pane of panes.all()) for (const page of pane.documents) drawMarks(book, page, marks)
@@ -479,6 +484,7 @@ export async function openReader(
       if (next === menusUp) return
       menusUp = next
       panes.placeAgain()
+      drawRibbon()
     },
     mark(next: Marks) {
       if (next === marks) return

@@ -2,9 +2,9 @@ import { router } from 'expo-router'
 import { memo, useMemo, useState } from 'react'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { type TextFormat, VoduroBookContext } from '#app/features/reader/book-context.ts'
-import { useBookmarkToggle } from '#app/features/reader/contents/bookmark-toggle.ts'
 import { NavigationItem } from '#app/features/reader/contents/navigation-sheet.tsx'
 import { SettingsItem } from '#app/features/reader/settings/settings-sheet.tsx'
+import type { Locator } from '#app/lib/publication/locator.ts'
 import { IS_ANDROID } from '#app/platform/system.ts'
 import type { SheetHandle } from '#app/ui/sheets/true-sheet.tsx'
 import { DuoVoduroSideRail, headerButton } from './media-bars.tsx'
@@ -20,6 +20,9 @@ export const ReaderHeader = memo(function ReaderHeader({
   book,
   format,
   audioBookUuid,
+  placeOnPage,
+  isBookmarked,
+  onToggleBookmark,
   shown,
   sideRail,
   onSearch,
@@ -27,13 +30,15 @@ export const ReaderHeader = memo(function ReaderHeader({
   book: EntryBook
   format: TextFormat
   audioBookUuid: string | null
+  placeOnPage: () => Locator
+  isBookmarked: boolean
+  onToggleBookmark: () => void
   shown: boolean
   sideRail: boolean
   onSearch: () => void
 }) {
   const [settings, setSettings] = useState<Pick<SheetHandle, 'present'> | null>(null)
   const [navigation, setNavigation] = useState<Pick<SheetHandle, 'present'> | null>(null)
-  const { isBookmarked, toggle } = useBookmarkToggle(book)
   const items = useMemo(
     () => ({
       left: [headerButton('Back', IS_ANDROID ? 'arrow.left' : 'chevron.left', 'Back', leaveReader)],
@@ -45,14 +50,17 @@ export const ReaderHeader = memo(function ReaderHeader({
           'Bookmark',
           isBookmarked ? 'bookmark.fill' : 'bookmark',
           isBookmarked ? 'Remove bookmark' : 'Add bookmark',
-          toggle,
+          onToggleBookmark,
         ),
       ],
     }),
-    [settings, navigation, onSearch, isBookmarked, toggle],
+    [settings, navigation, onSearch, isBookmarked, onToggleBookmark],
   )
   useMediaHeaderItems('read', shown && !sideRail ? items : null)
-  const context = useMemo(() => ({ book, format, audioBookUuid }), [book, format, audioBookUuid])
+  const context = useMemo(
+    () => ({ book, format, audioBookUuid, placeOnPage }),
+    [book, format, audioBookUuid, placeOnPage],
+  )
   return (
     <VoduroBookContext value={context}>
       <SettingsItem controlRef={setSettings} />

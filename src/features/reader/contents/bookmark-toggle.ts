@@ -1,7 +1,6 @@
-import { skipToken } from '@reduxjs/toolkit/query'
-import { useCallback } from 'react'
-import type { EntryBook } from '#app/database/entries/entry-books.ts'
-import { useVoduroBook } from '#app/features/reader/book-context.ts'
+import { isEqual } from 'es-toolkit/predicate'
+import { useCallback, useMemo, useState } from 'react'
+import type { Locator } from '#app/lib/publication/locator.ts'
 import { randomUUID } from '#app/platform/random.ts'
 import { useHapticsSetting } from '#app/ui/haptics.ts'
 import {
@@ -10,27 +9,28 @@ import {
   useGetBookBookmarksQuery,
 } from './endpoints.ts'
 
-/** Bookmarks the book's stored position, which the reader keeps at the page on screen. */
-export function useBookmarkToggle(given?: EntryBook) {
-  const inContext = useVoduroBook().book
-  const book = given ?? inContext
-  const bookUuid = book?.uuid
-  const locator = book?.position?.locator
-  const { currentData: bookmarks } = useGetBookBookmarksQuery(bookUuid ? { bookUuid } : skipToken)
+/**
+ * The book's bookmarks, and the button for the page on screen. That page isn't always the stored position: a finished
+ * book that is opened again keeps its end until a page is turned, and a window of another size divides the text anew.
+ */
+export function useBookmarkToggle(bookUuid: string, placeOnPage: () => Locator) {
+  const { currentData: rows } = useGetBookBookmarksQuery({ bookUuid })
+  const bookmarks = useMemo(() => rows?.map(({ locator }) => locator), [rows])
+  const [shown, setShown] = useState<readonly Locator[]>([])
   const [create] = useCreateBookmarkMutation()
   const [remove] = useDeleteBookmarksMutation()
   const { selectionAsync } = useHapticsSetting()
-  const currentUuid =
-    locator &&
-    bookmarks?.find(
-      ({ locator: marked }) =>
-        marked.href === locator.href && marked.locations?.progression === locator.locations?.progression,
-    )?.uuid
+  const onBookmarksShown = useCallback(
+    (next: readonly Locator[]) => setShown((now) => (isEqual(now, next) ? now : next)),
+    [],
+  )
   const toggle = useCallback(() => {
-    if (!bookUuid || !locator) return
     void selectionAsync()
-    if (currentUuid) void remove({ bookUuid, bookmarkUuids: [currentUuid] })
-    else void create({ uuid: randomUUID(), bookUuid, locator })
-  }, [bookUuid, locator, currentUuid, create, remove, selectionAsync])
-  return { isBookmarked: !!currentUuid, toggle }
+    const bookmarkUuids = (rows ?? [])
+      .filter(({ locator }) => shown.some((place) => isEqual(place, locator)))
+      .map(({ uuid }) => uuid)
+    if (bookmarkUuids.length) void remove({ bookUuid, bookmarkUuids })
+    else void create({ uuid: randomUUID(), bookUuid, locator: placeOnPage() })
+  }, [bookUuid, rows, shown, placeOnPage, create, remove, selectionAsync])
+  return { bookmarks, onBookmarksShown, isBookmarked: shown.length > 0, toggle }
 }

@@ -69,11 +69,11 @@ function EntryList({
 
 export function TableOfContents({ onClose }: Closable) {
   const dispatch = useAppDispatch()
-  const { book } = useVoduroBook()
+  const { book, placeOnPage } = useVoduroBook()
   const { toc } = resolveBookToc(book, 'text')
   const pages = useChapterPages(book?.uuid, toc)
   if (!book) return null
-  const here = book.position?.locator
+  const here = placeOnPage?.() ?? book.position?.locator
   const inFile = flattenToc(toc)
     .map(({ link }) => link)
     .filter(({ href }) => here && href && isSameChapter(href, here.href))
