@@ -252,18 +252,32 @@ test('a further place that arrives late is taken once; going back from it, a fre
   expect(await here('opened')).toBe(0.4)
 })
 
-test('a book that is read again says so, though its place was shared before it had settled', async () => {
-  await addBooks('again')
-  await setEntryProgression('again', JSON.parse(place(1)), Date.now())
-  await upsertBookPosition('again', place(0.3), Date.now())
-  await pushProgressForBook('again')
-  const beganAt = Date.now()
-  await markBookPositionSettled('again', beganAt)
-  await pushProgressForBook('again')
-  await sync()
-  const { devices } = (await read('Position_key-again'))!
-  expect(Object.values(JSON.parse(String(devices)))).toMatchObject([{ progression: 0.3, startedAt: beganAt }])
-})
+test.each([0.3, 0.001])(
+  'a book that is read again, to %d, says so, though its place was shared before it had settled',
+  async (progression) => {
+    const again = `again to ${progression}`
+    await addBooks(again)
+    await setEntryProgression(again, JSON.parse(place(1)), Date.now())
+    await upsertBookPosition(again, place(progression), Date.now())
+    await pushProgressForBook(again)
+    const beganAt = Date.now()
+    await markBookPositionSettled(again, beganAt)
+    await pushProgressForBook(again)
+    await sync()
+    const devices = JSON.parse(String((await read(`Position_key-${again}`))!.devices))
+    expect(Object.values(devices)).toMatchObject([{ progression, startedAt: beganAt }])
+
+    // both read on, each without the other's place: this is still the same reading
+    const there = { locator: place(0.4), progression: 0.4, readAt: beganAt + 1, updatedAt: beganAt + 1 }
+    await write(`Position_key-${again}`, 'Position', {
+      devices: JSON.stringify({ ...devices, other: { ...there, startedAt: beganAt } }),
+    })
+    await upsertBookPosition(again, place(progression + 0.001), beganAt + 2)
+    await markBookPositionSettled(again, beganAt + 2)
+    await sync()
+    expect((await getBookPosition(again))?.locator.locations?.totalProgression).toBe(0.4)
+  },
+)
 
 test('after a restore, places that the cloud knows to be later win, and going on reading from the restored one holds', async () => {
   await addBooks('read on', 'gone back', 'begun since', 'unknown to it', 'read again', 'taken over')

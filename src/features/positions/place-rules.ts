@@ -39,6 +39,8 @@ export type SyncPlace = {
   locator?: Locator
   /** When this reading began. Only the device knows, and only of a second reading. */
   since?: number | null
+  /** Only the device says so: its servers have had this place. */
+  isSent?: boolean
 }
 export type SyncDecision = { action: 'pull' | 'push' | 'none'; reason: string }
 /** The last place that this device sent to a server in this run. A server may date it by its own clock. */
@@ -61,8 +63,11 @@ export function decideServerSync(
   { lastPushed, minLeadMs = MIN_LEAD_MS, now = Date.now() }: Options = {},
 ): SyncDecision {
   const device = devicePlace && Number.isFinite(devicePlace.fraction) ? devicePlace : null
+  // a mere opening is none, but where the book was finished or reset before, it is read again from its very start
+  const isReadAgain = device && (device.since || (device.isSent && device.fraction >= COMPLETION_THRESHOLD))
+  const start = isReadAgain ? 0 : START_FRACTION
   const server =
-    serverPlace && Number.isFinite(serverPlace.fraction) && targetFractionOf(serverPlace) > START_FRACTION
+    serverPlace && Number.isFinite(serverPlace.fraction) && targetFractionOf(serverPlace) > start
       ? serverPlace
       : null
   if (server && !hasSaveTime(server)) return none('server place has no save time')
@@ -77,7 +82,7 @@ export function decideServerSync(
     leads(serverPlace)
   if (!server) {
     if (beganAgainThere) return none('reset on the server')
-    if (device.fraction <= START_FRACTION) return none('nothing to send')
+    if (device.fraction <= start) return none('nothing to send')
     const sent = lastPushed && lastPushed.at >= device.at && isSameSpot(lastPushed.fraction, device.fraction)
     return sent ? none('already sent') : push('server has no place')
   }
@@ -138,9 +143,8 @@ export const pickHeldBack = <Candidate extends Remote>(
     (a, b) => b.remote.at - a.remote.at,
   )[0] ?? null
 
-type Row = Pick<PositionRow, 'locator' | 'timestamp' | 'settledLocator' | 'settledAt'> & {
-  startedAt?: number | null
-}
+type Row = Pick<PositionRow, 'locator' | 'timestamp' | 'settledLocator' | 'settledAt'> &
+  Partial<Pick<PositionRow, 'startedAt' | 'unsent'>>
 
 const isProjected = ({ timestamp, settledAt }: Row) => timestamp === settledAt
 
@@ -163,7 +167,8 @@ export function entryPlaceFromRows(rows: readonly Row[]): SyncPlace | null {
     }
   // by the clock of another computer, it may lie ahead: every place that a server gets until then would count as left behind
   const since = Math.max(0, ...rows.map(({ startedAt }) => startedAt ?? 0).filter((at) => at <= Date.now()))
-  return best && since ? { ...best, since } : best
+  const isSent = rows.every(({ unsent }) => unsent === 0)
+  return best && { ...best, ...(since && { since }), ...(isSent && { isSent }) }
 }
 
 export const pullStillHolds = (rows: readonly Row[], server: SyncPlace, options?: Options): boolean =>
@@ -212,9 +217,9 @@ export function resolvePosition(
     : { action: 'keep-local', reason: 'remote is behind local' }
 }
 
-/** A mere opening is never shared, so what stands at the start was put back there. */
-const readingBeganAt = ({ progression, timestamp, startedAt = 0 }: SyncedPosition) =>
-  progression < PLACEHOLDER_MAX_PROGRESSION ? Math.max(timestamp, startedAt) : startedAt
+/** A mere opening is never shared, so what stands at the start was put back there, or is read again from there. */
+const readingBeganAt = ({ progression, timestamp, startedAt }: SyncedPosition) =>
+  startedAt ?? (progression < PLACEHOLDER_MAX_PROGRESSION ? timestamp : 0)
 
 export function resolveDevicePositions(
   local: SyncedPosition | null,
@@ -268,7 +273,9 @@ export function positionToShare(
   row: Row | undefined,
 ): Omit<SyncedPosition, 'deviceId' | 'deviceName'> | null {
   if (!row) return null
-  const isPlaceholder = (parseTotalProgression(row.locator) ?? 1) < PLACEHOLDER_MAX_PROGRESSION
+  const isAtStart = (place: Locator | null) =>
+    (parseTotalProgression(place) ?? 1) < PLACEHOLDER_MAX_PROGRESSION
+  const isPlaceholder = isAtStart(row.locator) && !isAtStart(row.settledLocator)
   const locator = isPlaceholder ? row.settledLocator : row.locator
   const timestamp = isPlaceholder ? row.settledAt : row.timestamp
   const progression = parseTotalProgression(locator)

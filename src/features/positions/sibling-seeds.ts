@@ -75,7 +75,7 @@ async function pushToSiblings(bookUuid: string, log: boolean, skip: readonly str
       fromBookUuid: bookUuid,
       confidence: projected.mapped?.confidence ?? 'approximate',
     })
-    await adoptLinkedPosition(member, locator, row.settledAt)
+    await adoptLinkedPosition(member, locator, row.settledAt, row.startedAt)
   }
   logger[log ? 'info' : 'debug']('[linkedProgress] projected settled position to siblings', {
     bookUuid,

@@ -9,7 +9,11 @@ import {
   upsertBookPosition,
 } from '#app/database/positions/positions.ts'
 import { parseTotalProgression } from '#app/database/shelves/completion.ts'
-import { sendUnsentPlaces, syncServerProgressNow } from '#app/features/positions/server-sync/sync-engine.ts'
+import {
+  sendUnsentPlaces,
+  syncServerProgress,
+  syncServerProgressNow,
+} from '#app/features/positions/server-sync/sync-engine.ts'
 import { saveCredential, serverTokenKey } from '#app/features/sources/server-credentials.ts'
 import { secureStore } from '#app/platform/storage/secure-store.ts'
 import { openLibrary } from '../../../test/library.ts'
@@ -138,6 +142,24 @@ test.each(['signed out', 'unreachable'])(
     ])
   },
 )
+
+test('a finished book that is heard again from its start goes on there on another device, but not one that was merely opened', async () => {
+  const anHourAgo = Date.now() - 3_600_000
+  const here = async (uuid: string) => parseTotalProgression((await getPositionsForBooks([uuid]))[0]?.locator)
+  for (const uuid of ['again here', 'again there', 'opened there']) {
+    await addBook(uuid)
+    await setEntryProgression(uuid, text(1), anHourAgo)
+    if (uuid !== 'opened there') await syncServerProgress(uuid)
+  }
+  await addChapters([1000])
+  await upsertBookPosition('again here', JSON.stringify(text(0.001)), Date.now())
+  await markBookPositionSettled('again here', Date.now())
+  for (const uuid of ['again there', 'opened there'])
+    peer.positions.set(uuid, { locator: text(0.001), timestamp: Date.now() })
+  for (const uuid of ['again here', 'again there', 'opened there']) await syncServerProgress(uuid)
+  expect(parseTotalProgression(peer.positions.get('again here')?.locator)).toBe(0.001)
+  expect(await Promise.all(['again there', 'opened there'].map(here))).toEqual([0.001, 1])
+})
 
 test(
   'whatever the order of reading, listening, finishing, starting again, outages, restarts and other devices, the newest place that is ahead wins',

@@ -11,7 +11,7 @@ import {
   getListeningBookUuid,
 } from '#app/features/playback/selectors.ts'
 import { MIN_LEAD_MS } from '#app/features/positions/place-rules.ts'
-import type { Store } from '#app/features/positions/places.ts'
+import { placesSettled, type Store } from '#app/features/positions/places.ts'
 import { flushRecordedPositions } from '#app/features/positions/recorded-positions.ts'
 import { reconcileStatusWithUsage } from '#app/features/positions/usage-status.ts'
 import { throttle } from '#app/lib/throttle.ts'
@@ -89,6 +89,8 @@ function sendSoon(): void {
 async function push(bookUuid: string | null): Promise<void> {
   if (!bookUuid) return
   await flushRecordedPositions('pause')
+  // a finished book that is read again says so once it has settled
+  await placesSettled()
   await syncServerProgress(bookUuid, { pull: false })
   sendSoon()
 }
