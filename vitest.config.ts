@@ -76,8 +76,6 @@ export default defineConfig({
     maxWorkers: 4,
     testTimeout: 30_000,
     hookTimeout: 60_000,
-    // a busy machine can miss a moment that a test waits for; what fails twice is a fault, and a second try is reported
-    retry: 1,
     expect: { poll: { timeout: 10_000 } },
     projects: [
       {
