@@ -217,17 +217,16 @@ export function resolvePosition(
     : { action: 'keep-local', reason: 'remote is behind local' }
 }
 
-/** A mere opening is never shared, so what stands at the start was put back there, or is read again from there. */
-const readingBeganAt = ({ progression, timestamp, startedAt }: SyncedPosition) =>
-  startedAt ?? (progression < PLACEHOLDER_MAX_PROGRESSION ? timestamp : 0)
-
 export function resolveDevicePositions(
   local: SyncedPosition | null,
   remotes: readonly SyncedPosition[],
   met: MetPlaces,
   thisDeviceId: string | null,
 ): PositionDecision {
-  const beganAt = Math.max(0, ...[...remotes, ...(local ? [local] : [])].map(readingBeganAt))
+  const beganAt = Math.max(
+    0,
+    ...[...remotes, ...(local ? [local] : [])].map(({ startedAt = 0 }) => startedAt),
+  )
   // the clock of the device that reads on may be behind that of the one that began
   const isCurrent = ({ timestamp, startedAt = 0 }: SyncedPosition) =>
     Math.max(timestamp, startedAt) >= beganAt
