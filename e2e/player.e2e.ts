@@ -109,6 +109,27 @@ describe('A book', () => {
     expect(await pitches()).toEqual([1400, 600])
   })
 
+  test('waits at the end of a book that grows, and goes on by itself', async () => {
+    const [first, second] = tracks
+    await load([first!])
+    await page.evaluate(() => player.setGrowing('book', true))
+    await page.evaluate(() => player.seekTo('0', 3.5))
+    await page.evaluate(() => player.play())
+    await next('playbackFailed')
+    // also when the listener pauses meanwhile
+    await page.evaluate(() => player.pause())
+    await page.evaluate(() => player.play())
+    await next('bufferingChanged')
+    expect((await page.evaluate(() => player.getPlaybackSnapshot())).isPlaying).toBe(true)
+    await page.evaluate((all) => player.appendTracks(all), [first!, second!])
+    await sounds(1400)
+    await page.evaluate(() => player.seekTo('1', 3.5))
+    await next('playbackFailed')
+    expect(await page.evaluate(() => told.some(({ event }) => event === 'playbackEnded'))).toBe(false)
+    await page.evaluate(() => player.setGrowing('book', false))
+    await next('playbackEnded')
+  })
+
   test('tells all that happens to it', async () => {
     await page.evaluate(() => player.seekTo('0', 1.8))
     await page.evaluate(() => player.play())

@@ -47,6 +47,7 @@ async function recordSentences(
   { sound, journal }: { sound: string; journal: string },
   sentences: readonly NarrationSentence[],
   voice: RecordingVoice,
+  stopped?: AbortSignal,
 ): Promise<Stretch[]> {
   const done = await readStretches(journal, sound)
   const line = (stretch: Stretch) => `${JSON.stringify(stretch)}\n`
@@ -57,6 +58,7 @@ async function recordSentences(
     sumBy(done, ({ bytes }) => bytes),
   )
   for (let next = sumBy(done, ({ times }) => times.length); next < sentences.length;) {
+    stopped?.throwIfAborted()
     const stretch = takeStretch(sentences.slice(next))
     const { mp3, duration, times } = await speech.run('record', { sentences: stretch, ...voice })
     if (!existsSync(sound)) throw new Error('The ebook is not downloaded')
@@ -74,13 +76,14 @@ export async function narrateChapter(
   folder: string,
   { href, sentences }: NarrationChapterFile,
   voice: RecordingVoice,
+  stopped?: AbortSignal,
 ): Promise<SynthesizedChapter> {
   const base = generatedNarrationPath(href)
   const audioRelPath = `${base}.mp3`
   if (!existsSync(folder)) throw new Error('The ebook is not downloaded')
   await mkdir(dirname(join(folder, base)), { recursive: true })
   const files = { sound: join(folder, audioRelPath), journal: join(folder, `${base}.recorded.jsonl`) }
-  const stretches = await recordSentences(speech, files, sentences, voice)
+  const stretches = await recordSentences(speech, files, sentences, voice, stopped)
   let durationSeconds = 0
   const seconds = (time: number) => Number((durationSeconds + time).toFixed(3))
   const times: SentenceTime[] = []

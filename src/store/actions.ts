@@ -123,7 +123,8 @@ export const progressSyncedFromICloud = createAction<Jump & { deviceName: string
 
 // Narration by voices of the device
 export const ttsGenerationRequested = createAction<OfBook & Voice>('ttsGenerationRequested')
-export const ttsStreamRequested = createAction<OfBook & Voice & { startHref: string }>('ttsStreamRequested')
+/** Without a chapter to start from, an unfinished recording goes on. */
+export const ttsStreamRequested = createAction<OfBook & Voice & { startHref?: string }>('ttsStreamRequested')
 export const ttsGenerationStarted = createAction<OfBook>('ttsGenerationStarted')
 export const ttsGenerationProgress = createAction<
   OfBook & { chaptersDone: number; chaptersTotal: number; sentencesDone: number; sentencesTotal: number }

@@ -125,6 +125,18 @@ test('books whose files are on the device stay downloaded', async () => {
   expect(await downloads()).toEqual({ alder: 'DOWNLOADED', birch: 'NONE', mine: 'DOWNLOADED' })
 })
 
+test('audio that was generated here stays on this device, and its book on others can have it generated anew', async () => {
+  await addBooks({ spoken: { localContentKey: 'S', ebook: 'DOWNLOADED', readaloud: 'DOWNLOADED' } })
+  await db.updateTable('readaloud').set({ generated: 'true' }).execute()
+  const { name } = await backUpAll()
+  const generated = async () => (await getBookRow('spoken'))!.readaloud?.downloadStatus
+  await restoreBackup(name, { passphrase })
+  expect(await generated()).toBe('DOWNLOADED')
+  await emptyLibrary()
+  await restoreBackup(name, { passphrase })
+  expect(await generated()).toBeUndefined()
+})
+
 test('a restore leaves the books that the backup lacks, and takes the files here for its own', async () => {
   const { name } = await backUpAll()
   const readBook = async (uuid: string) => {

@@ -39,6 +39,8 @@ export const isDeviceOnlyPreference = (name: unknown): boolean =>
 
 export function stripDeviceLocalState(table: BackupTable, rows: Row[]): Row[] {
   if (table === 'preferences') return rows.filter(({ name }) => !isDeviceOnlyPreference(name))
+  // no server could send these again; without their row they can be recorded again
+  if (table === 'readaloud') rows = rows.filter(({ generated }) => generated !== 'true')
   const resets = Object.entries(DEVICE_LOCAL_RESETS[table] ?? {})
   if (!resets.length) return rows
   const isFormat = FORMAT_TABLES.some((format) => format === table)

@@ -33,6 +33,8 @@ export function createNarrationState({
     return { kind: 'hidden' }
   if (book.narrationJob?.status === 'ERROR')
     return { kind: 'available', targetBookUuid: book.uuid, retry: true }
+  if (book.readaloud?.audioManifest?.metadata?.unfinished)
+    return { kind: 'available', targetBookUuid: book.uuid, retry: false }
   const targetBookUuid = entryHasReadaloud(book) ? null : narrationTargetBookUuid(book)
   return targetBookUuid ? { kind: 'available', targetBookUuid, retry: false } : { kind: 'hidden' }
 }

@@ -2,10 +2,11 @@ import { noop } from 'es-toolkit/function'
 import { getLocalAudioBookCoverUrl, getStagingAudioCoverUrl } from '#app/core/files/storage-layout.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import { reloadCarPlayLibrary } from '#app/core/native/absent-features.ts'
-import { closePublication } from '#app/core/native/storyteller.ts'
+import { closePublication, Storyteller } from '#app/core/native/storyteller.ts'
 import { getPositionsForBook } from '#app/database/books/opened-contents.ts'
 import { db } from '#app/database/handles.ts'
 import { commitReadaloudStaging, discardStaging } from '#app/database/storage/book-files.ts'
+import { miniPlayerWidgetSwiped } from '#app/features/playback/bookshelf-slice.ts'
 import { markGeneratedReadaloudComplete } from '#app/features/readalouds/queries.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { dataDirectory } from '#app/platform/storage/folders.ts'
@@ -33,6 +34,12 @@ export async function commitGeneratedReadaloud(
   })
   // an import leaves the book open from this very folder, as it was before there was any audio in it
   await closePublication(bookUuid)
+}
+
+/** For a recording whose files are about to be replaced. */
+export async function releasePlayer(bookUuid: string, dispatch: AppDispatch): Promise<void> {
+  const track = await Storyteller.getCurrentTrack()
+  if (track?.bookUuid === bookUuid && track.format === 'readaloud') dispatch(miniPlayerWidgetSwiped())
 }
 
 /** Each poster gets a new file name, so that no image cache shows the earlier one. */
@@ -67,6 +74,7 @@ export async function commit(bookUuid: string, dispatch: AppDispatch): Promise<v
     files.readText(paths.resultClips),
     files.readText(paths.resultManifest),
   ])
+  await releasePlayer(bookUuid, dispatch)
   if (await files.exists(paths.readaloudDir)) await commitReadaloudStaging(bookUuid)
   await commitGeneratedReadaloud(bookUuid, { clipsJson, audioManifestJson })
   await commitStagedPoster(bookUuid)

@@ -5,7 +5,6 @@ import { getLocalBookExtractedUrl, getNarrationStagingDir } from '#app/core/file
 import { defaultPreferences } from '#app/core/preferences/default-preferences.ts'
 import { getBookRow } from '#app/database/books/book-query.ts'
 import { db } from '#app/database/handles.ts'
-import { getBookPosition } from '#app/database/positions/positions.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
 import { DISK_FULL_MESSAGE } from '#app/features/import/refusals.ts'
 import { finishPlayedBook } from '#app/features/positions/usage-status.ts'
@@ -22,7 +21,7 @@ import { addBooks } from '../../../test/small-library.ts'
 import { narrationVoicing } from './characters/narration-voicing.ts'
 import { characterVoicePrefs } from './characters/roles.ts'
 import { coordinatorFor, queueNarration } from './generation.ts'
-import { deleteNarrationJob, getNarrationJob, upsertNarrationJob } from './jobs.ts'
+import { getNarrationJob } from './jobs.ts'
 import { streamNarration } from './stream.ts'
 
 // there is no screen to open
@@ -32,7 +31,7 @@ beforeAll(openLibrary)
 
 const voice = { engine: 'apple', voiceId: 'flite:slt' }
 const queue = (bookUuid: string) => queueNarration({ bookUuid, ...voice }, store.dispatch)
-const withoutPlayer = { dispatch: store.dispatch, whenPlayerLoaded: async () => {} }
+const withoutPlayer = { ...store, take: async () => null }
 const soon = <T>(read: () => Promise<T>) => expect.poll(read, { timeout: 50_000, interval: 20 })
 const LONG_CHAPTER = '<p>The tide went out past the pier.</p>'.repeat(500)
 
@@ -191,18 +190,32 @@ test('a stream from the middle ends with all chapters in reading order', async (
   expect(await trackTitles('streamed')).toEqual(['Page 0', 'Page 1', 'Page 2'])
 })
 
-test('a listener who overtakes the voice that records the book hasn’t finished the book', async () => {
-  await addBooks({
-    growing: { ebook: 'DOWNLOADED', readaloud: 'DOWNLOADED', progress: 0.3, status: 'Reading' },
+test('a stopped recording goes on where it was, and only its listener hasn’t finished the book', async () => {
+  const longerThanAStretch = '<p>The tide went out.</p>'.repeat(100)
+  await addEbook('growing', ['<p>One.</p>', longerThanAStretch, '<p>Three.</p>'])
+  const request = { bookUuid: 'growing', ...voice }
+  const streaming = streamNarration({ ...request, startHref: '' }, withoutPlayer)
+  await soon(() => trackTitles('growing')).toEqual(['Page 0'])
+  await coordinatorFor(store.dispatch).cancel('growing')
+  await streaming
+  expect(await getNarrationJob('growing')).toBeUndefined()
+  expect((await getReadaloudByBookUuid('growing'))?.audioManifest?.metadata?.unfinished).toMatchObject({
+    lacksEnd: true,
+    missing: [expect.anything(), expect.anything()],
   })
-  await db.updateTable('readaloud').set({ generated: 'true' }).where('bookUuid', '=', 'growing').execute()
-  await upsertNarrationJob('growing', voice)
-  const hearAll = async () => {
-    await finishPlayedBook(store.dispatch, 'growing')
-    const place = await getBookPosition('growing')
-    return [(await getBookRow('growing'))?.status?.name, place?.locator.locations?.totalProgression]
+
+  const hear = async (format: 'audiobook' | 'readaloud') => {
+    await finishPlayedBook(store.dispatch, 'growing', format)
+    return (await getBookRow('growing'))?.status?.name
   }
-  expect(await hearAll()).toEqual(['Reading', 0.3])
-  await deleteNarrationJob('growing')
-  expect(await hearAll()).toEqual(['Completed', 1])
+  expect(await hear('readaloud')).not.toBe('Completed')
+  expect(await hear('audiobook')).toBe('Completed')
+
+  let recorded = 0
+  onTestFinished(() => interceptDeviceCalls())
+  interceptDeviceCalls((call) => void (recorded += Number(call === 'speech.synthesizeChapter')))
+  await streamNarration(request, withoutPlayer)
+  expect(recorded).toBe(2)
+  expect(await trackTitles('growing')).toEqual(['Page 0', 'Page 1', 'Page 2'])
+  expect((await getReadaloudByBookUuid('growing'))?.audioManifest?.metadata?.unfinished).toBeUndefined()
 })

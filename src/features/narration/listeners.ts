@@ -1,9 +1,10 @@
 import { isAnyOf } from '@reduxjs/toolkit'
 import { TTS_GENERATION_ENABLED } from '#app/core/build-flags.ts'
 import { deferUntilSettled } from '#app/core/idle.ts'
+import { Storyteller } from '#app/core/native/storyteller.ts'
 import { getList, isBookInAutoGenerateList } from '#app/database/shelves/reading-lists.ts'
 import { listEndpoints } from '#app/features/library/list-endpoints.ts'
-import { isPlayingChanged, playerQueued } from '#app/features/playback/bookshelf-slice.ts'
+import { isPlayingChanged } from '#app/features/playback/bookshelf-slice.ts'
 import {
   ebookDownloadFinished,
   migrationsComplete,
@@ -12,6 +13,7 @@ import {
   ttsStreamRequested,
 } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
+import { getStreamedNarrationJobs } from './queries.ts'
 import {
   speakPauseRequested,
   speakRateRequested,
@@ -20,8 +22,6 @@ import {
   speakSkipRequested,
   speakStopRequested,
 } from './speak/slice.ts'
-
-const PLAYER_LOAD_MS = 20_000
 
 const live = () => import('./speak/live.ts')
 const generation = () => import('./generation.ts')
@@ -68,10 +68,11 @@ function startGenerationListeners(): void {
   })
   startAppListening({
     actionCreator: migrationsComplete,
-    effect(_, { dispatch }) {
-      deferUntilSettled(async () => (await generation()).coordinatorFor(dispatch).pump(), {
-        minDelayMs: 3000,
-      })
+    async effect(_, { dispatch }) {
+      deferUntilSettled(async () => (await generation()).resumeNarration(dispatch), { minDelayMs: 3000 })
+      // somebody may listen to the last chapter until then
+      for (const { bookUuid } of await getStreamedNarrationJobs())
+        await Storyteller.setGrowing(bookUuid, true)
     },
   })
   startAppListening({
@@ -102,10 +103,6 @@ export function startNarrationListeners(): void {
   })
   startAppListening({
     actionCreator: ttsStreamRequested,
-    effect: async ({ payload }, { dispatch, take }) =>
-      (await import('./stream.ts')).streamNarration(payload, {
-        dispatch,
-        whenPlayerLoaded: () => take(playerQueued.match, PLAYER_LOAD_MS),
-      }),
+    effect: async ({ payload }, store) => (await import('./stream.ts')).streamNarration(payload, store),
   })
 }

@@ -4,6 +4,7 @@ import { dataDirectory } from '#app/platform/storage/folders.ts'
 import { db } from '#app/database/handles.ts'
 import { deleteLocalBookFiles } from '#app/database/storage/book-files.ts'
 import type { BookFormat } from '#app/database/schema.ts'
+import type { AudiobookManifest } from '#app/lib/publication/manifests.ts'
 
 /** A readaloud that this device made of an ebook and a voice, and the job that makes it. */
 export async function narrationOf(
@@ -14,6 +15,42 @@ export async function narrationOf(
     db.selectFrom('readaloud').select('generated').where('bookUuid', '=', bookUuid).executeTakeFirst(),
   ])
   return { hasJob: job !== undefined, readaloudGenerated: readaloud?.generated === 'true' }
+}
+
+type Voice = { engine: string; voiceId: string }
+/** Whether a recording in this voice would add the chapters that an unfinished one lacks. */
+export function isContinuedBy(
+  manifest: AudiobookManifest | null | undefined,
+  { engine, voiceId }: Voice,
+): boolean {
+  const unfinished = manifest?.metadata?.unfinished
+  return unfinished?.engine === engine && unfinished.voiceId === voiceId
+}
+
+const getAudioManifest = async (bookUuid: string) =>
+  (
+    await db
+      .selectFrom('readaloud')
+      .select('audioManifest')
+      .where('bookUuid', '=', bookUuid)
+      .executeTakeFirst()
+  )?.audioManifest
+
+export const continuesNarration = async (bookUuid: string, voice: Voice): Promise<boolean> =>
+  isContinuedBy(await getAudioManifest(bookUuid), voice)
+/** Whoever has heard such a recording to its end hasn't heard the whole book. */
+export const narrationLacksEnd = async (bookUuid: string): Promise<boolean> =>
+  (await getAudioManifest(bookUuid))?.metadata?.unfinished?.lacksEnd === true
+
+/** The running jobs of books that can be heard while they are recorded. */
+export async function getStreamedNarrationJobs(): Promise<(Voice & { bookUuid: string })[]> {
+  const jobs = await db
+    .selectFrom('narrationJob')
+    .innerJoin('readaloud', 'readaloud.bookUuid', 'narrationJob.bookUuid')
+    .select(['narrationJob.bookUuid', 'engine', 'voiceId', 'audioManifest'])
+    .where('narrationJob.status', '=', 'GENERATING')
+    .execute()
+  return jobs.flatMap(({ audioManifest, ...job }) => (isContinuedBy(audioManifest, job) ? [job] : []))
 }
 
 /** What becomes of both when a download goes: they need the ebook. */
@@ -31,10 +68,9 @@ export function narrationCascadeFor({
   hasJob: boolean
 }): { cancelJob: boolean; removeNarration: boolean } {
   const ebookGoes = deleteRecord || !format || format === 'ebook'
-  return {
-    cancelJob: hasJob && ebookGoes,
-    removeNarration: readaloudGenerated && (ebookGoes || format === 'readaloud'),
-  }
+  const removeNarration = readaloudGenerated && (ebookGoes || format === 'readaloud')
+  // a job that goes on would bring back a recording without its first files
+  return { cancelJob: hasJob && (ebookGoes || removeNarration), removeNarration }
 }
 
 /** Files that can't be deleted don't keep the book from losing its narration. */

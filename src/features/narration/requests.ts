@@ -2,6 +2,7 @@ import { logger } from '#app/core/logging/logger.ts'
 import { getPreferences } from '#app/database/preferences.ts'
 import { openListenSession } from '#app/features/navigation/open-media.ts'
 import { getReadaloudByBookUuid } from '#app/features/readalouds/queries.ts'
+import { withoutFragment } from '#app/lib/publication/hrefs.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import { voicesFor } from '#app/lib/speech/narration-plan.ts'
 import { isRecordable, readyVoicesFrom, ttsListVoices } from '#app/platform/speech/synthesis.ts'
@@ -63,7 +64,9 @@ export async function startReadaloudStream(
   dispatch: AppDispatch,
 ): Promise<void> {
   const readaloud = await getReadaloudByBookUuid(bookUuid)
-  if (readaloud?.generated === 'true' && readaloud.status === 'ALIGNED')
+  const missing = readaloud?.audioManifest?.metadata?.unfinished?.missing
+  const isRecorded = readaloud?.generated === 'true' && readaloud.status === 'ALIGNED'
+  if (isRecorded && !missing?.includes(withoutFragment(seekToHref)))
     return openListenSession({ bookUuid, format: 'readaloud', autoPlay: true, seekToHref })
   const voice = await resolveNarrationVoice(bookUuid)
   if (!voice) return undefined

@@ -5,9 +5,10 @@ import {
   resolveUsageStatus,
   type StatusName,
 } from '#app/database/shelves/completion.ts'
+import type { BookFormat } from '#app/database/schema.ts'
 import { getStatusByName } from '#app/database/shelves/statuses.ts'
 import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
-import { narrationOf } from '#app/features/narration/queries.ts'
+import { narrationLacksEnd } from '#app/features/narration/queries.ts'
 import { isPlayingChanged } from '#app/features/playback/bookshelf-slice.ts'
 import { getAudioBookUuid, getCurrentTrack } from '#app/features/playback/selectors.ts'
 import { serialMayComplete } from '#app/features/serials/progress-rules.ts'
@@ -81,13 +82,15 @@ const endOfBookLocator = (place: Locator | null | undefined): Locator | null =>
   place?.href ? withTotalProgression(place, 1) : null
 
 /** For a book whose audio was heard to its end. */
-export async function finishPlayedBook(dispatch: AppDispatch, uuid: string): Promise<void> {
+export async function finishPlayedBook(
+  dispatch: AppDispatch,
+  uuid: string,
+  format?: BookFormat | null,
+): Promise<void> {
   await flushRecordedPositions('pause')
   const book = await readBook(dispatch, uuid)
   if (!book || book.podcast) return
-  // the listener was faster than the voice that records the book, or it stopped on the way
-  const { hasJob, readaloudGenerated } = await narrationOf(uuid)
-  if (hasJob && readaloudGenerated) return
+  if (format === 'readaloud' && (await narrationLacksEnd(uuid))) return
   const end = (await isSerial(uuid))
     ? null
     : endOfBookLocator((await readLivePlace(uuid)) ?? book.position?.locator)
@@ -125,7 +128,8 @@ export function startUsageStatusListeners(): void {
     actionCreator: playbackEnded,
     async effect(_action, store) {
       const bookUuid = getAudioBookUuid(store.getState())
-      if (bookUuid) await inTurn(bookUuid, () => finishPlayedBook(store.dispatch, bookUuid))
+      const format = getCurrentTrack(store.getState())?.format
+      if (bookUuid) await inTurn(bookUuid, () => finishPlayedBook(store.dispatch, bookUuid, format))
     },
   })
 }

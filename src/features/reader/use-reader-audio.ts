@@ -8,6 +8,7 @@ import { entryFormats } from '#app/features/covers/entry-formats.ts'
 import { useGetBookQuery } from '#app/features/library/book-endpoints.ts'
 import { selectLinkedReadalongHighlight } from '#app/features/readalong/slice.ts'
 import { voduroLinkedAudioUuid } from '#app/features/reader/chrome/chrome-rules.ts'
+import { withoutFragment } from '#app/lib/publication/hrefs.ts'
 import { locatorFraction } from '#app/lib/publication/locator-fractions.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { getCurrentTrack, getIsPlaying } from '#app/features/playback/selectors.ts'
@@ -67,19 +68,21 @@ export function useReaderAudio({
     audioHolder,
   })
   const hasRecording = !!(targets.readaloudUuid ?? targets.audiobookUuid)
+  const unfinished = book.readaloud?.audioManifest?.metadata?.unfinished
+  const isMissing = ({ href }: Locator) => unfinished?.missing.includes(withoutFragment(href)) === true
   const playFromHere = (locator: Locator) => {
     dispatch(
       playFromHereRequested({
         bookUuid,
         locator,
         fraction: locatorFraction(locator) ?? locatorFraction(latestReported()),
-        targets,
+        targets: isMissing(locator) ? { ...targets, readaloudUuid: null } : targets,
       }),
     )
   }
 
   const speakable = useSpeakable(bookUuid, book.ebook?.downloadStatus)
-  const speaks = !hasRecording && !IS_ANDROID && speakable?.aloud !== false
+  const speaks = (!hasRecording || !!unfinished) && !IS_ANDROID && speakable?.aloud !== false
   const generateFromHere = async ({ href }: Locator) =>
     (await import('#app/features/narration/requests.ts')).startReadaloudStream(bookUuid, href, dispatch)
   // a readaloud of a server, also one that isn't downloaded, must not be replaced by a generated one
@@ -87,7 +90,7 @@ export function useReaderAudio({
     TTS_GENERATION_ENABLED &&
     speaks &&
     speakable?.recorded !== false &&
-    !book.readaloud &&
+    (!book.readaloud || !!unfinished) &&
     book.narrationJob?.status !== 'GENERATING'
 
   return {
@@ -102,7 +105,7 @@ export function useReaderAudio({
     ownAudioPlaying: playing || speakingBookUuid === bookUuid,
     playFromHere: hasRecording || speaks ? playFromHere : undefined,
     onDoubleTouch: (locator: Locator) => {
-      if (format !== 'readaloud' && hasRecording) playFromHere(locator)
+      if ((format !== 'readaloud' && hasRecording) || isMissing(locator)) playFromHere(locator)
       else dispatch(bookDoubleTapped({ bookUuid, locator, timestamp: Date.now() }))
       return format === 'readaloud' || hasRecording
     },

@@ -21,6 +21,16 @@ export type AudioTrack = {
 /** `href` is a track's, then "#t=" and the seconds from the start of that track. */
 export type AudioContentsEntry = { href: string; title?: string; children?: AudioContentsEntry[] }
 
+/** What narration that this device records still lacks, and the voice that goes on with it. */
+export type UnfinishedNarration = {
+  engine: string
+  voiceId: string
+  /** Chapters of the text. */
+  missing: string[]
+  /** The book goes on after the last chapter that is recorded. */
+  lacksEnd: boolean
+}
+
 /** The tracks of an audiobook in play order. */
 export type AudiobookManifest = {
   '@context'?: string
@@ -35,6 +45,7 @@ export type AudiobookManifest = {
     /** Seconds. */
     duration?: number
     description?: string
+    unfinished?: UnfinishedNarration
   }
   links?: { href: string; type?: string; rel?: string | string[] }[]
   /** Can be missing in what was stored: such a manifest is built anew. */

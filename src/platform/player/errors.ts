@@ -14,6 +14,7 @@ const words = {
   missing: 'The audio file is missing. Download it again.',
   refused: 'The server wants you to sign in again.',
   unreachable: 'The connection to the server was lost.',
+  growing: 'The next chapter is still being recorded.',
   slow: 'The audio is slow to arrive. It goes on by itself.',
   fixed: 'This server sends the audio from its start only. Download it to go on from your place.',
   unplayable: 'This browser can’t play the audio file. It may be damaged: download it again.',

@@ -86,6 +86,10 @@ export const appendTracks = operation(async (tracks: PlayerTrack[]) => {
   await trackPlayer.extend(tracks)
   await keepTracks(tracks)
 })
+/** While a book grows, a listener at its end waits for the next track. */
+export const setGrowing = operation((bookUuid: string, grows: boolean) =>
+  trackPlayer.setGrowing(bookUuid, grows),
+)
 export const appendClips = operation(addClips)
 export const unload = operation(() => {
   trackPlayer.close()

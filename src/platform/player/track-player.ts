@@ -35,8 +35,10 @@ class TrackPlayer {
   /** While a track is open, its element knows the seconds better. */
   private place: Place = { index: 0, seconds: 0 }
   private boosted = false
-  /** The last track was heard to its end. */
+  /** The last track was heard to its end. Still playing, it waits for the next one. */
   private isOver = false
+  /** Books that end sooner than they will, since their later tracks are still being made. */
+  private readonly growing = new Set<string>()
   private failures = 0
   private failedAt = 0
   /** Grows with every command, so that what waited for an earlier one gives up. */
@@ -93,10 +95,26 @@ class TrackPlayer {
     this.tracks = next
     this.place = { index: Math.max(0, same), seconds: same < 0 ? 0 : seconds }
     // the listener had heard all there was
-    if (this.isOver && next[same + 1]) {
-      this.place = { index: same + 1, seconds: 0 }
-      this.isOver = false
-    }
+    const track = next[same + 1]
+    if (!this.isOver || !track) return
+    if (this.isPlaying) return this.goOn(track)
+    this.place = { index: same + 1, seconds: 0 }
+    this.isOver = false
+    tell('trackChanged', { track, position: 0 })
+  }
+  private get isGrowing() {
+    return this.growing.has(this.tracks[0]?.bookUuid ?? '')
+  }
+  /** At the end of a book that grows, the listener waits; when it grows no more, that was the end. */
+  setGrowing(bookUuid: string, grows: boolean): void {
+    if (grows) this.growing.add(bookUuid)
+    else this.growing.delete(bookUuid)
+    if (this.isPlaying && this.isOver && !this.isGrowing) this.end()
+  }
+  private awaitNext() {
+    this.isOver = true
+    setBuffering(true)
+    this.reportError('growing', true)
   }
   /** Stops, and lets go of the tracks, their files and every timer. Other tracks can be loaded afterwards. */
   close(): void {
@@ -202,6 +220,10 @@ class TrackPlayer {
   play(): void {
     if (this.isPlaying || !this.tracks.length) return
     this.failures = 0
+    if (this.isOver && this.isGrowing) {
+      this.setPlaying(true)
+      return this.awaitNext()
+    }
     this.stand(this.isOver ? { index: 0, seconds: 0 } : this.here())
     if (this.start()) this.setPlaying(true)
   }
@@ -269,6 +291,10 @@ class TrackPlayer {
     }
     const next = this.tracks[index + 1]
     if (next) return this.goOn(next)
+    if (this.isGrowing) return this.awaitNext()
+    this.end()
+  }
+  private end() {
     this.stop(false)
     this.isOver = true
     tell('playbackEnded', undefined)
@@ -290,7 +316,10 @@ class TrackPlayer {
     onNativeEvent('bufferingChanged', ({ isBuffering }) => {
       clearTimeout(this.silence)
       if (isBuffering)
-        this.silence = setTimeout(() => this.failures < 2 && this.reportError('slow', true), silenceMs)
+        this.silence = setTimeout(
+          () => this.failures < 2 && !this.isOver && this.reportError('slow', true),
+          silenceMs,
+        )
     })
   }
   /** Finds out why the track went silent, and goes on from the same second as soon as that is possible. */

@@ -37,6 +37,8 @@ export const ttsSynthesizeChapter = (
   sentences: NarrationSentence[],
   voice: { engine: string; voiceId: string; language: BookLanguage },
 ) => hostSpeech.synthesizeChapter(folderUri, { href, sentences }, voice)
+/** The chapter being recorded in this folder fails. What is recorded of it is kept for the next attempt. */
+export const stopSynthesizingChapter = (folderUri: string) => hostSpeech.stopChapter(folderUri)
 
 const VOICES_WAIT_MS = 1000
 /** A browser reads its list after the first question, and never says that it has none. */

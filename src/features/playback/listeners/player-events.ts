@@ -104,6 +104,10 @@ function followPlayerFailures({ dispatch, getState }: PlaybackStore) {
     failedAt = null
     if (playbackIssue?.cause.startsWith('player-')) dispatch(playbackIssueCleared())
   })
+  for (const event of ['trackChanged', 'playbackEnded'] as const)
+    Storyteller.addListener(event, () => {
+      if (getState().bookshelf.playbackIssue?.cause === 'player-growing') dispatch(playbackIssueCleared())
+    })
 }
 
 function forwardPlayerEvents(store: PlaybackStore) {

@@ -64,15 +64,17 @@ type Shown = {
   format: AudioFormat | null
 }
 
+/** What can be heard comes first: a book is recorded for an hour, and nobody could pause another one meanwhile. */
 function selectShown(state: RootState): Shown {
-  const generation = selectTtsGeneration(state)
-  if (generation.phase === 'generating' && generation.bookUuid)
-    return { mode: 'generating', bookUuid: generation.bookUuid, format: 'readaloud' }
   const speak = selectSpeak(state)
   if (speak.status !== 'idle' && speak.bookUuid)
     return { mode: 'narration', bookUuid: speak.bookUuid, format: null }
   const track = getCurrentTrack(state)
-  return { mode: 'audio', bookUuid: track?.bookUuid ?? null, format: track?.format ?? null }
+  if (track) return { mode: 'audio', bookUuid: track.bookUuid, format: track.format }
+  const generation = selectTtsGeneration(state)
+  if (generation.phase === 'generating' && generation.bookUuid)
+    return { mode: 'generating', bookUuid: generation.bookUuid, format: 'readaloud' }
+  return { mode: 'audio', bookUuid: null, format: null }
 }
 
 function usePlacement(overTabs: boolean) {
