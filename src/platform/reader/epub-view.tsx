@@ -16,7 +16,8 @@ import type { Note } from './notes.ts'
 import type { Box } from './input/page-events.ts'
 import { paper, type ColorTheme } from './layout/page-styles.ts'
 import { holdReader, type HeldReader } from './reader-pool.ts'
-import type { ReaderEvents, ReaderSettings } from './reader.ts'
+import type { ReaderSettings } from './layout/reader-settings.ts'
+import type { ReaderEvents } from './reader.ts'
 import type { CustomFont } from './document/typefaces.ts'
 
 export type EPUBViewHandle = {
@@ -26,11 +27,11 @@ export type EPUBViewHandle = {
 }
 export type EPUBViewProps = {
   ref?: Ref<EPUBViewHandle>
-  /** Shows the publication that was opened under it. */
+  /** The book must have been opened with `openPublication` before. */
   bookUuid: string
-  /** Goes there when a new object arrives. */
+  /** The view goes there whenever it gets a new object. */
   locator?: Locator | null
-  /** The locator only repeats what the view itself reported: the page stays. */
+  /** The locator only repeats what the view itself reported, so the page stays. */
   locatorIsEcho?: boolean
   /** The locator is the sentence being spoken: it is marked and kept in view. */
   isPlaying?: boolean
@@ -50,15 +51,15 @@ export type EPUBViewProps = {
   topMargin?: number
   bottomMargin?: number
   bottomDocked?: boolean
-  /** How much of the bottom edge the bars cover that come and go with the menus. */
+  /** Height of the bars at the bottom that come and go with the menus. */
   barHeight?: number
   menusUp?: boolean
   pageCurlEnabled?: boolean
-  /** A browser's page has no volume keys: these say nothing to it. */
+  /** Not used in a browser, which has no volume keys. */
   volumeKeyGesture?: boolean
   volumeKeyPaging?: boolean
   volumeKeyOwnAudioPlaying?: boolean
-  /** A hidden instance: lays the book out and says nothing, so that the next view of the book shows it at once. */
+  /** For a hidden view that opens the book ahead and reports nothing. The next view of the book shows it at once. */
   prewarm?: boolean
   onLocatorChange?: (locator: Locator & { propLocatorOnPage: boolean }) => void
   onSelection?: (selection: { cleared: true } | (Box & { locator: Locator })) => void
@@ -75,7 +76,7 @@ export type EPUBViewProps = {
 const noLocators: Locator[] = []
 const noHighlights: Highlight[] = []
 const noFonts: CustomFont[] = []
-/** The codes that keyboards and remotes send on other systems. */
+/** The key codes that the app knows from keyboards and remote controls. */
 const keyCodes = { forward: 93, backward: 92 }
 
 async function openOutside(address: string) {
@@ -156,7 +157,7 @@ export function EPUBView(props: EPUBViewProps) {
     latest.current = { props, settings, marks, menusUp, locator }
   })
 
-  // the order of pages is part of how a book is laid out from its start
+  // a change of the reading direction opens the book anew
   const layout = `${bookUuid} ${readingProgression}`
   useEffect(() => {
     const now = () => latest.current.props
@@ -180,7 +181,7 @@ export function EPUBView(props: EPUBViewProps) {
       {
         prewarm,
         events,
-        start: () => latest.current,
+        state: () => latest.current,
       },
     )
     held.current = reader
@@ -190,9 +191,9 @@ export function EPUBView(props: EPUBViewProps) {
     }
   }, [layout, prewarm])
 
-  useEffect(() => held.current?.with((reader) => reader.set(settings)), [settings])
-  useEffect(() => held.current?.with((reader) => reader.mark(marks)), [marks])
-  useEffect(() => held.current?.with((reader) => reader.cover(menusUp)), [menusUp])
+  useEffect(() => held.current?.with((reader) => reader.setSettings(settings)), [settings])
+  useEffect(() => held.current?.with((reader) => reader.setMarks(marks)), [marks])
+  useEffect(() => held.current?.with((reader) => reader.setMenusUp(menusUp)), [menusUp])
   useEffect(() => {
     if (locator && !locatorIsEcho) held.current?.with((reader) => reader.show(locator))
   }, [locator, locatorIsEcho])

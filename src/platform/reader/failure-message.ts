@@ -1,4 +1,4 @@
-/** In place of what couldn't be shown: says why. */
+/** Shows a message in place of what couldn't be shown. */
 export function sayFailure(element: HTMLElement, text: string, color: string): void {
   const message = document.createElement('p')
   message.role = 'alert'

@@ -3,7 +3,7 @@ import { followLink } from '#app/lib/publication/hrefs.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { findQuote, type ChapterText } from './document/chapter-text.ts'
 
-/** The chapter that a locator names. Of a document that stands in the book more than once, the one with its position. */
+/** The index of the chapter that a locator names. A document can be in the reading order twice: then the position decides. */
 export function chapterOf({ manifest, positions }: OpenPublication, locator: Locator): number | undefined {
   const named = followLink('', locator.href)?.href ?? locator.href
   const found = manifest.readingOrder.flatMap(({ href }, index) =>
@@ -16,14 +16,14 @@ export function chapterOf({ manifest, positions }: OpenPublication, locator: Loc
   return found.findLast((index) => starts[index]! < position) ?? found[0]
 }
 
-/** Audio places that a locator can carry along are no part of the text. */
+/** The element ids among a locator's fragments, which can hold places in the audio too. */
 export const elementIds = ({ locations }: Locator) =>
   (locations?.fragments ?? []).filter((fragment) => !/^(t|audioHref|audioT)=/.test(fragment))
 
 export const elementIn = (doc: Document, id: string): Element | null =>
   doc.getElementById(id) ?? doc.getElementsByName(id)[0] ?? null
 
-/** The characters that a locator means, by the surest thing that it says. A mere place is one character long. */
+/** The characters that a locator names, by the most exact thing that it holds. A mere place is one character long. */
 export function charactersOf(
   locator: Locator,
   doc: Document,
@@ -32,7 +32,7 @@ export function charactersOf(
   const { progression = 0, character } = locator.locations ?? {}
   const { length } = chapter.text
   const about = Math.min(Math.max(0, length - 1), Math.round(progression * length))
-  // left behind by the view itself; a place that was worked out since has another progression
+  // written by `locatorAt`, unless the app has changed the progression since
   const exact = typeof character === 'number' && character === about && progression === character / length
   if (!locator.text?.highlight && exact) return [about, about + 1]
   const quoted = locator.text && findQuote(chapter, locator.text, about)
@@ -46,7 +46,7 @@ export function charactersOf(
   return [about, about + 1]
 }
 
-/** The same place always gives the same locator: what the app compares to tell an echo from a move. */
+/** Always the same for the same place: the app compares locators to recognise those that the view itself has reported. */
 export function locatorAt(
   { manifest, positions }: OpenPublication,
   index: number,

@@ -19,13 +19,10 @@ type Drawn = { uuid: string; range: Range }
 
 const drawnHighlights = new WeakMap<Document, Drawn[]>()
 const narratedElements = new WeakMap<Document, Element>()
-/** Where marks stand in a document, null for those of others: all are drawn anew with each spoken sentence. */
+/** By document, the range of each mark; null for marks of other chapters. Kept because each spoken sentence draws all marks anew. */
 const knownRanges = new WeakMap<Document, WeakMap<Locator, Range | null>>()
 
-/**
- * Marks lie in the browser's own register beside the text: the book's elements stay as they are, and the marks follow
- * every new layout by themselves.
- */
+/** Draws marks with the CSS Custom Highlight API, which leaves the book's elements alone and follows every new layout. */
 export function drawMarks(book: OpenPublication, page: PageDocument, marks: Marks): void {
   const { doc, chapter } = page
   const view = doc.defaultView
@@ -85,22 +82,22 @@ const lookOf = (element: Element) => {
   const style = element.ownerDocument.defaultView!.getComputedStyle(element)
   return looks.map((name) => style.getPropertyValue(name)).join()
 }
-/** Of what a book names as a class: some write it as in a style sheet. */
+/** The classes that a book names. Some books write them with a dot, as in a style sheet. */
 const classesOf = (names = '') => names.split(/[\s.]+/).filter(Boolean)
 
-/** A whole drawing counts as one character of the text: what is spoken of it is known by its element alone. */
+/** For an element of a drawing: the whole drawing counts as one character of the text. */
 function rangeInDrawing(element: Element | undefined): Range | undefined {
   if (!element?.closest('svg')) return
   const range = element.ownerDocument.createRange()
   range.selectNodeContents(element)
   return range
 }
-/** Nothing in it takes a colour behind it, as words and pictures do. */
+/** Whether a highlight behind the element wouldn't be seen. */
 const takesNoColor = (element: Element) =>
   /^(video|audio)$/.test(element.localName) ||
   (element.closest('svg') !== null && !element.textContent.trim())
 
-/** A book can bring a look of its own for the spoken sentence. */
+/** Marks the spoken sentence, by the book's own style if it has one. */
 function markNarrated(
   { manifest }: OpenPublication,
   { doc, chapter, text }: PageDocument,
@@ -130,7 +127,7 @@ function markNarrated(
   draw([rangeInDrawing(element) ?? text.rangeOf(...charactersOf(sentence, doc, text))])
 }
 
-/** The highlight under a point of the document, and what of it can be seen there. */
+/** The highlight under a point of the document, and the rectangles that it covers. */
 export function highlightAt(
   { doc }: PageDocument,
   x: number,

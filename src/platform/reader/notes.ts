@@ -18,7 +18,7 @@ const isRaised = (element: Element | null) => {
     element.ownerDocument.defaultView!.getComputedStyle(element).verticalAlign,
   )
 }
-/** Whether a link leads to a note: by its own word, or because it stands above the line as such marks do. */
+/** Whether a link leads to a note: the book says so, or the link is raised as note marks are. */
 export function isNoteLink(link: Element): boolean {
   const kinds = kindsOf(link)
   if (
@@ -37,7 +37,7 @@ const notes = ['footnote', 'endnote', 'rearnote', 'note', 'biblioentry'].flatMap
   `doc-${kind}`,
 ])
 const inline = 'a, abbr, b, big, cite, dfn, em, i, small, span, strong, sub, sup'
-/** The whole note around the place that a link names, which is often only its number or its first line. */
+/** The whole note around the element that a link names, which is often only the note's number or first line. */
 function noteAround(target: Element): Element {
   for (let around: Element | null = target; around; around = around.parentElement) {
     const kinds = kindsOf(around)
@@ -49,7 +49,7 @@ function noteAround(target: Element): Element {
   const whole = note.closest('li, aside, dd, dt') ?? note
   return whole.localName === 'dt' ? entryOf(whole) : whole
 }
-/** A word of a glossary with its meaning, which stands behind it and may belong to several words. */
+/** A term of a glossary with its definition, which follows it and may belong to several terms. */
 function entryOf(word: Element): Element {
   const entry = [word]
   for (let next = word.nextElementSibling; next; next = next.nextElementSibling) {
@@ -61,11 +61,11 @@ function entryOf(word: Element): Element {
   return made
 }
 
-/** What the app is told of a note. None of the book's markup is in it. */
+/** A note for the app to show. None of the book's markup is in it. */
 export type Note = {
-  /** Paragraphs that we wrote ourselves, around escaped text. */
+  /** Paragraphs of escaped text, as HTML. */
   content: string
-  /** Addresses of the book's pictures in it. */
+  /** Addresses of the note's pictures. */
   pictures: string[]
 }
 
@@ -93,7 +93,7 @@ function textOf(node: Node): string {
   return block.test(node.localName) ? `\n${text}\n` : text
 }
 
-/** A note without its link back to the text. Null when the link leads to nothing that could be shown as a note. */
+/** The note that a link names, without its link back to the text. Null when there is nothing to show as a note. */
 export async function noteContent(
   files: BookFiles,
   loader: ChapterLoader,

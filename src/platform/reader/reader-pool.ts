@@ -1,63 +1,64 @@
 import { onNativeEvent } from '#app/platform/bridge/native-events.ts'
 import { publications } from '#app/platform/storage/publications.ts'
 import { sayFailure } from './failure-message.ts'
-import type { Reader, ReaderEvents, ReaderStart } from './reader.ts'
+import type { Reader, ReaderEvents, ReaderState } from './reader.ts'
 import { typefaceOf } from './document/typefaces.ts'
 
-type Holding = {
+type View = {
+  /** A hidden view that only opens the book ahead. */
   prewarm: boolean
   events: ReaderEvents
-  /** What the view shows by the time that the book is ready. */
-  start: () => ReaderStart
+  /** What the view should show now. */
+  state: () => ReaderState
 }
 export type HeldReader = {
-  /** Calls `use` once the book is laid out: never when it couldn't be opened, or was released before. */
+  /** Calls `use` once the book is open. Never calls it when the book can't be opened, or was released before. */
   with: (use: (reader: Reader) => unknown) => void
   release: () => void
 }
-type Stage = {
+type PooledReader = {
   element: HTMLElement
   events: ReaderEvents | null
   reader: Promise<Reader | null>
   released: boolean
 }
 
-/** Books laid out ahead, waiting for the view that will show them. */
-const warm = new Map<string, Stage>()
+/** By book, the readers that were opened ahead and wait for the view that will show them. */
+const prewarmed = new Map<string, PooledReader>()
 
-/** Moves a frame without loading it anew, where the browser can. */
+/** Whether the browser can move a frame in the page without loading it again. */
 const canMove = typeof Element !== 'undefined' && 'moveBefore' in Element.prototype
 
-function open(bookUuid: string, container: HTMLElement, start: () => ReaderStart): Stage {
+function open(bookUuid: string, container: HTMLElement, state: () => ReaderState): PooledReader {
   const element = document.createElement('div')
   element.style.cssText = 'position:absolute;inset:0;overflow:hidden'
   container.append(element)
-  const stage: Stage = { element, events: null, reader: Promise.resolve(null), released: false }
-  // Listeners change with the view that shows the book
+  const pooled: PooledReader = { element, events: null, reader: Promise.resolve(null), released: false }
+  // the view that shows the book, and with it the listeners, can change
   const events = new Proxy({} as ReaderEvents, {
     get:
       (_, name: keyof ReaderEvents) =>
       (...given: unknown[]) =>
-        (stage.events?.[name] as ((...given: unknown[]) => void) | undefined)?.(...given),
+        (pooled.events?.[name] as ((...given: unknown[]) => void) | undefined)?.(...given),
   })
-  stage.reader = (async () => {
-    // its letters come meanwhile
-    const { fontFamily, customFonts } = start().settings
+  pooled.reader = (async () => {
+    // the font loads meanwhile
+    const { fontFamily, customFonts } = state().settings
     void typefaceOf(fontFamily, customFonts)
-    // the code for laying out is only fetched with the first book
+    // the code that lays books out is fetched with the first one
     const [{ openReader }, book] = await Promise.all([
       import('./reader.ts'),
       publications.describePublication(bookUuid),
     ])
-    if (stage.released) return null
-    const reader = await openReader(element, book, start(), events)
-    if (!stage.released) return reader
+    if (pooled.released) return null
+    const reader = await openReader(element, book, state(), events)
+    if (!pooled.released) return reader
     reader.close()
     return null
   })().catch((error: Error) => {
     console.warn(`The book ${bookUuid} can't be shown:`, error)
-    const { foreground } = start().settings.colorTheme
-    if (!stage.released)
+    const { foreground } = state().settings.colorTheme
+    if (!pooled.released)
       sayFailure(
         element,
         `This book can't be shown. ${error.message.replace(/^book_error_\w+: /, '')}`,
@@ -65,58 +66,58 @@ function open(bookUuid: string, container: HTMLElement, start: () => ReaderStart
       )
     return null
   })
-  return stage
+  return pooled
 }
 
-/** Gives a view its book, laid out ahead if there was time for it. */
+/** Shows a book in a view's container. A reader that was opened ahead moves there. */
 export function holdReader(
   bookUuid: string,
   container: HTMLElement,
-  { prewarm, events, start }: Holding,
+  { prewarm, events, state }: View,
 ): HeldReader {
-  const ready = !prewarm && canMove ? warm.get(bookUuid) : undefined
-  const stage = ready ?? open(bookUuid, container, start)
+  const ready = !prewarm && canMove ? prewarmed.get(bookUuid) : undefined
+  const pooled = ready ?? open(bookUuid, container, state)
   if (ready) {
-    warm.delete(bookUuid)
+    prewarmed.delete(bookUuid)
     ;(container as HTMLElement & { moveBefore: typeof container.insertBefore }).moveBefore(
       ready.element,
       null,
     )
   }
-  if (prewarm) warm.set(bookUuid, stage)
-  else stage.events = events
+  if (prewarm) prewarmed.set(bookUuid, pooled)
+  else pooled.events = events
   if (ready)
-    void stage.reader.then(async (reader) => {
-      if (!reader || stage.released) return
-      reader.reportAnew()
-      const { settings, marks, menusUp, locator } = start()
-      reader.cover(menusUp)
-      await reader.set(settings)
-      reader.mark(marks)
+    void pooled.reader.then(async (reader) => {
+      if (!reader || pooled.released) return
+      reader.reportAgain()
+      const { settings, marks, menusUp, locator } = state()
+      reader.setMenusUp(menusUp)
+      await reader.setSettings(settings)
+      reader.setMarks(marks)
       if (locator) await reader.show(locator)
     })
 
   const rewrites = onNativeEvent('chapterRewritten', (chapter) => {
     if (chapter.bookUuid === bookUuid)
-      void stage.reader.then((reader) => reader?.reload(chapter.href, chapter.newFiles))
+      void pooled.reader.then((reader) => reader?.reload(chapter.href, chapter.newFiles))
   })
 
-  // The hidden view stays mounted under the real one. Its stored place lags behind, and would undo a quick page turn
-  const isTakenOver = () => prewarm && warm.get(bookUuid) !== stage
+  // The hidden view stays mounted once another one shows its reader. What it still asks for is out of date
+  const isTakenOver = () => prewarm && prewarmed.get(bookUuid) !== pooled
 
   return {
     with: (use) =>
-      void stage.reader.then((reader) => {
-        if (reader && !stage.released && !isTakenOver()) use(reader)
+      void pooled.reader.then((reader) => {
+        if (reader && !pooled.released && !isTakenOver()) use(reader)
       }),
     release() {
       rewrites.remove()
       if (isTakenOver()) return
-      warm.delete(bookUuid)
-      stage.released = true
-      void stage.reader.then((reader) => {
+      prewarmed.delete(bookUuid)
+      pooled.released = true
+      void pooled.reader.then((reader) => {
         reader?.close()
-        stage.element.remove()
+        pooled.element.remove()
       })
     },
   }

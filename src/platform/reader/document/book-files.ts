@@ -5,8 +5,8 @@ import { fileAddress } from '#app/platform/bridge/device.ts'
 
 export type BookFiles = ReturnType<typeof bookFiles>
 
-/** Some publishers veil the first bytes of their fonts with a key made from the book's identifier. */
-async function veiledFonts({ packageHref }: OpenPublication, text: (href: string) => Promise<string>) {
+/** Font obfuscation: the first bytes of some books' fonts are mixed with a key made from the book's identifier. */
+async function obfuscatedFonts({ packageHref }: OpenPublication, text: (href: string) => Promise<string>) {
   const parse = async (href: string) => new DOMParser().parseFromString(await text(href), 'application/xml')
   const [listed, book] = await Promise.all([parse('META-INF/encryption.xml'), parse(packageHref)])
   const all = (from: Document | Element, name: string) => [...from.getElementsByTagNameNS('*', name)]
@@ -15,7 +15,7 @@ async function veiledFonts({ packageHref }: OpenPublication, text: (href: string
   const identifier = (identifiers.find(({ id }) => id === named) ?? identifiers[0])?.textContent ?? ''
   const uuid = identifiers.map((one) => /[\da-f-]{36}/i.exec(one.textContent)?.[0]).find(Boolean)
   const hashed = new TextEncoder().encode(identifier.replace(/[ \t\r\n]/g, ''))
-  const ways: Record<string, { length: number; key: Uint8Array }> = {
+  const algorithms: Record<string, { length: number; key: Uint8Array }> = {
     'http://www.idpf.org/2008/embedding': {
       length: 1040,
       key: new Uint8Array(await crypto.subtle.digest('SHA-1', hashed)),
@@ -27,9 +27,9 @@ async function veiledFonts({ packageHref }: OpenPublication, text: (href: string
   }
   return new Map(
     all(listed, 'EncryptedData').flatMap((entry) => {
-      const way = ways[all(entry, 'EncryptionMethod')[0]?.getAttribute('Algorithm') ?? '']
+      const algorithm = algorithms[all(entry, 'EncryptionMethod')[0]?.getAttribute('Algorithm') ?? '']
       const file = followLink('', all(entry, 'CipherReference')[0]?.getAttribute('URI') ?? '')?.href
-      return way?.key.length && file ? [[forgiving(file), way] as const] : []
+      return algorithm?.key.length && file ? [[forgiving(file), algorithm] as const] : []
     }),
   )
 }
@@ -48,27 +48,30 @@ export function bookFiles(book: OpenPublication) {
     return answer.blob()
   }
   const text = async (href: string) => decodeText(new Uint8Array(await (await bytes(href)).arrayBuffer()))
-  const veiled =
+  const obfuscated =
     'META-INF/encryption.xml' in book.files
-      ? veiledFonts(book, text).catch(() => new Map<string, never>())
+      ? obfuscatedFonts(book, text).catch(() => new Map<string, never>())
       : undefined
 
   return {
     find,
-    /** Some books grow while they are open. */
+    /** For files that were written while the book is open, as by the narration that is being recorded. */
     add(hrefs: readonly string[]) {
       for (const href of hrefs) known.set(forgiving(href), href)
     },
-    /** Where the app itself can show the file from; pages of the book can't. */
+    /** The address at which the app itself can show the file. The book's own pages can't reach it. */
     address,
     text,
     size: (href: string) => book.files[find(href) ?? ''] ?? 0,
     async blob(href: string): Promise<Blob> {
-      const [blob, ways] = await Promise.all([bytes(href), veiled])
-      const way = ways?.get(forgiving(href))
-      if (!way) return blob
-      const start = new Uint8Array(await blob.slice(0, way.length).arrayBuffer())
-      return new Blob([start.map((byte, at) => byte ^ way.key[at % way.key.length]!), blob.slice(way.length)])
+      const [blob, algorithms] = await Promise.all([bytes(href), obfuscated])
+      const algorithm = algorithms?.get(forgiving(href))
+      if (!algorithm) return blob
+      const start = new Uint8Array(await blob.slice(0, algorithm.length).arrayBuffer())
+      return new Blob([
+        start.map((byte, at) => byte ^ algorithm.key[at % algorithm.key.length]!),
+        blob.slice(algorithm.length),
+      ])
     },
   }
 }

@@ -14,8 +14,8 @@ function emptyPage(type: string): string {
 }
 
 /**
- * A frame with an empty page in it, bound by the policy. It takes as long to come as a short chapter does to be read, and
- * a chapter that is moved into it needn't be written out and read once more.
+ * A frame with an empty page that has the content security policy. It loads while the chapter is read, and the chapter is
+ * then moved into it, which is faster than writing it out as a file for the frame to load.
  */
 export async function openFrame(container: HTMLElement): Promise<HTMLIFrameElement> {
   const frame = document.createElement('iframe')
@@ -30,15 +30,15 @@ export async function openFrame(container: HTMLElement): Promise<HTMLIFrameEleme
 async function load(frame: HTMLIFrameElement, type: string): Promise<void> {
   const loaded = new Promise((done) => frame.addEventListener('load', done, { once: true }))
   frame.src = emptyPage(type)
-  // one whose book was closed meanwhile never says that it won't come
+  // a frame that was removed meanwhile sends no event
   while (!(await Promise.race([loaded, new Promise<void>((done) => setTimeout(done, 500))])))
     if (!frame.isConnected) throw new Error('It was closed.')
   passDragsOn(frame.contentWindow!)
 }
 
-/** Everything lies in this page already; a film that can't be played may never say so. */
-const patience = 1500
-/** What has a size of its own, or decides over that of others. */
+/** How long to wait for the pictures. A video that can't be played may send no event. */
+const LONGEST_WAIT_MS = 1500
+/** Whether the layout depends on it. */
 const isAwaited = (part: Element) =>
   part instanceof HTMLStyleElement
     ? part.textContent.includes('@import')
@@ -53,7 +53,7 @@ const ready = (part: Element) =>
 
 /** Moves a cleaned chapter into a frame, and waits for its pictures. */
 export async function showIn(frame: HTMLIFrameElement, chapter: Document): Promise<Document> {
-  // what names of elements in styles mean depends on the kind of document
+  // style sheets match the names of elements differently in HTML and XHTML
   if (chapter.contentType !== frame.contentDocument!.contentType) await load(frame, chapter.contentType)
   const doc = frame.contentDocument!
   const root = chapter.documentElement
@@ -61,9 +61,9 @@ export async function showIn(frame: HTMLIFrameElement, chapter: Document): Promi
     if (!chapter[name as 'body' | 'head']) root.prepend(chapter.createElementNS(xhtml, name))
   const parts = [...chapter.querySelectorAll('img, image, style, video')].filter(isAwaited).map(ready)
   doc.replaceChild(doc.adoptNode(root), doc.documentElement)
-  // outside a window they have tried in vain
+  // they can't load before they are in a window
   for (const media of doc.querySelectorAll<HTMLMediaElement>('audio, video')) media.load()
   if (parts.length)
-    await Promise.race([Promise.all(parts), new Promise((done) => setTimeout(done, patience))])
+    await Promise.race([Promise.all(parts), new Promise((done) => setTimeout(done, LONGEST_WAIT_MS))])
   return doc
 }

@@ -14,7 +14,7 @@ const orientations: Record<string, string> = {
   'sideways-right': 'sideways',
 }
 
-/** The old names that books still use, in the words of today's browsers. */
+/** Replaces the prefixed properties of EPUB 3.0 by those that browsers know. */
 const prefixed = (css: string) =>
   css
     .replace(
@@ -27,14 +27,14 @@ const prefixed = (css: string) =>
       (_, value: string) => `text-orientation: ${orientations[value.toLowerCase()] ?? value}`,
     )
     .replace(/-epub-text-underline-position\s*:\s*alphabetic/gi, 'text-underline-position: auto')
-    // Chromium lacks the value: the letters themselves are exchanged once the page is there
+    // Chromium lacks this value, so `widenLetters` replaces the letters themselves
     .replace(/text-transform\s*:\s*(-epub-fullwidth|full-width)/gi, '--full-width: 1')
     .replace(/(^|[{;\s"'])-epub-(?=[a-z-]+\s*:)/gi, '$1')
 
 /**
- * A book's styles as the pages need them. The reader's text size and alignment reach also what the book sets in absolute
- * terms, and sizes taken from the window are those of the page, not of the long strip that a chapter lies on. Pages of a
- * fixed size set none of these variables, and keep what the book says.
+ * Adapts a book's style sheet to the pages. The reader's text size and alignment also apply where the book gives absolute
+ * values, and viewport units refer to the page, not to the long strip that a chapter is laid out on. Fixed pages don't set
+ * these variables, and so keep the book's values.
  */
 export const bookStyles = (css: string): string =>
   prefixed(css)
@@ -46,7 +46,7 @@ export const bookStyles = (css: string): string =>
         return `calc(${n} * ${length})`
       },
     )
-    // soft hyphens are put in before any style is known
+    // the text may have soft hyphens, which `word-break` alone wouldn't stop
     .replace(/(?<![\w(-])word-break\s*:\s*keep-all/gi, 'hyphens: none; $&')
     .replace(/page-break-inside\s*:/gi, 'break-inside:')
     .replace(

@@ -1,9 +1,9 @@
 import { xhtml } from './sanitize.ts'
 
-/** Characters of a few pages. */
-const some = 5000
-/** Where no line ends for so long, the text is cut behind a sentence, though it shows. */
-const most = 50_000
+/** Characters of a few pages: parts are cut at the next line break after so many. */
+const WANTED_LENGTH = 5000
+/** Without a line break for so many characters, the text is cut behind a sentence, though that shows. */
+const LONGEST_WITHOUT_BREAK = 50_000
 const sentenceEnd = /[.!?…]["'”’»)\]]*\s+(?=\S)|[。！？](?=\S)/
 const atEnd = /([.!?…]["'”’»)\]]*\s*|[。！？\n])$/
 
@@ -11,17 +11,17 @@ const set = (names: string) => new Set(names.split(' '))
 const blocks = set(
   'address article aside blockquote body caption center dd details div dl dt fieldset figcaption figure footer h1 h2 h3 h4 h5 h6 header hr li main nav ol p pre section summary table tbody td tfoot th thead tr ul',
 )
-/** Old books put whole chapters into one of these. */
+/** Inline elements into which some old books put whole chapters. */
 const wrappers = set('a b em font i small span strong')
 const nameOf = (node: Node) => (node as Element).localName
 
-/** A text that goes on for too long, in several. */
+/** Splits a text that is too long. */
 function* pieces(node: Node, end: RegExp): Generator<Node> {
   let rest = node
-  while (rest instanceof Text && rest.length > most) {
-    const found = end.exec(rest.data.slice(most))
+  while (rest instanceof Text && rest.length > LONGEST_WITHOUT_BREAK) {
+    const found = end.exec(rest.data.slice(LONGEST_WITHOUT_BREAK))
     if (!found) break
-    const next: Text = rest.splitText(most + found.index + found[0].length)
+    const next: Text = rest.splitText(LONGEST_WITHOUT_BREAK + found.index + found[0].length)
     yield rest
     rest = next
   }
@@ -33,7 +33,7 @@ function cut(block: Element): void {
   let part: Element | undefined
   let length = 0
   for (const child of Array.from(block.childNodes)) {
-    const isWrapper = wrappers.has(nameOf(child)) && child.textContent!.length > 2 * some
+    const isWrapper = wrappers.has(nameOf(child)) && child.textContent!.length > 2 * WANTED_LENGTH
     if (isWrapper) cut(child as Element)
     if (isWrapper || blocks.has(nameOf(child))) {
       part = undefined
@@ -49,15 +49,19 @@ function cut(block: Element): void {
       }
       part.append(piece)
       length += text.length
-      if (nameOf(piece) === 'br' ? length > some : length > most && atEnd.test(text.slice(-9)))
+      if (
+        nameOf(piece) === 'br'
+          ? length > WANTED_LENGTH
+          : length > LONGEST_WITHOUT_BREAK && atEnd.test(text.slice(-9))
+      )
         part = undefined
     }
   }
 }
 
 /**
- * Books made from plain text hold paragraphs of hundreds of pages, and browsers look for each of their lines on every one
- * of these. In parts that end where lines end, they look the same.
+ * Books made from plain text have paragraphs of hundreds of pages, which take a browser minutes to lay out. This cuts them
+ * into parts at line breaks, so that they look the same.
  */
 export function cutEndlessLines(chapter: Document): void {
   const lengths = new Map<Element, number>()
@@ -69,5 +73,5 @@ export function cutEndlessLines(chapter: Document): void {
     while (!blocks.has(block.localName)) block = block.parentElement!
     lengths.set(block, (lengths.get(block) ?? 0) + text.length)
   }
-  for (const [block, length] of lengths) if (length > 2 * some) cut(block)
+  for (const [block, length] of lengths) if (length > 2 * WANTED_LENGTH) cut(block)
 }

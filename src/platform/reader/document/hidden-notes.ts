@@ -9,7 +9,7 @@ const isNote = (element: Element) =>
     `${element.getAttributeNS(ops, 'type') ?? ''} ${element.getAttribute('role') ?? ''}`,
   )
 
-/** Notes that open over the page don't stand in the text as well, as long as it has a link to them. */
+/** Hides the notes in a chapter's text that have a link there: a tap on that opens them over the page. */
 export function hideNotes(doc: Document, href: string): void {
   const notes = new Set([...doc.querySelectorAll('aside')].filter(isNote))
   if (!notes.size) return
@@ -21,7 +21,7 @@ export function hideNotes(doc: Document, href: string): void {
   }
 }
 
-/** For who looks for something in it: a search, a spoken sentence. */
+/** Shows a hidden note again when the reader goes to a place in it, as from a search. */
 export function showNoteAround(node: Node): void {
   const element = node.nodeType === Node.ELEMENT_NODE ? (node as Element) : node.parentElement
   element?.closest(`.${hidden}`)?.classList.remove(hidden)

@@ -1,7 +1,7 @@
 type Hyphenate = (text: string, options: { minWordLength: number }) => string
 type Patterns = { hyphenateSync: Hyphenate }
 
-/** Fetched for the browsers that don't know where to divide words, once a book needs them. */
+/** By language, where words can be divided. Loaded when a book needs them that the browser doesn't hyphenate itself. */
 const patterns: Record<string, () => Promise<Patterns>> = {
   ca: () => import('hyphen/ca'),
   cs: () => import('hyphen/cs'),
@@ -32,13 +32,13 @@ const patterns: Record<string, () => Promise<Patterns>> = {
   uk: () => import('hyphen/uk'),
 }
 const undivided = 'h1, h2, h3, h4, h5, h6, nav, pre, code, kbd, samp, math, svg, table, style'
-/** A hyphen in a mail or web address would be read as part of it. */
+/** A hyphen in a mail or web address would look like a part of it. */
 const isAddress = /@|:\/\/|www\./
 
-/** Most words of a book come again and again. */
+/** Most words of a book occur many times. */
 const divided: Record<string, Map<string, string>> = {}
 const known = new Map<string, boolean>()
-/** Whether the browser divides words of this language by itself. */
+/** Whether the browser hyphenates this language itself. */
 function divides(language: string): boolean {
   let answer = known.get(language)
   if (answer === undefined) {
@@ -57,8 +57,8 @@ const languageOf = (element: Element | null) =>
   element?.closest('[lang]')?.getAttribute('lang') ?? element?.closest('[*|lang]')?.getAttribute('xml:lang')
 
 /**
- * Soft hyphens where the browser would set none: it may lack the language, and it never divides words of a chapter that
- * doesn't name its language, which many leave to the book.
+ * Adds soft hyphens where the browser doesn't hyphenate: it may not know the language, and it does nothing in chapters
+ * that don't name one, as many leave that to the book.
  */
 export async function hyphenate(chapter: Document, bookLanguage: string): Promise<void> {
   const own = languageOf(chapter.body) ?? languageOf(chapter.documentElement)
@@ -88,7 +88,7 @@ export async function hyphenate(chapter: Document, bookLanguage: string): Promis
   })
   while (texts.nextNode()) {
     const text = texts.currentNode as Text
-    // who set some of them by hand wants no others
+    // this text has soft hyphens of its own
     if (text.data.includes('\u00AD')) continue
     const data = isAddress.test(text.data)
       ? text.data.replace(/\S+/g, (run) => (isAddress.test(run) ? run : divideAll(run)))

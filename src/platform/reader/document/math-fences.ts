@@ -1,6 +1,6 @@
 const mathml = 'http://www.w3.org/1998/Math/MathML'
 
-/** Browsers have dropped `mfenced`, and show its terms without brackets or commas. This writes them out as a row. */
+/** Browsers no longer support `mfenced`, and show its terms without brackets and commas. This replaces it by a row with both. */
 export function expandFences(chapter: Document): void {
   const operator = (text: string) => {
     if (!text) return []

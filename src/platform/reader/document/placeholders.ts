@@ -3,7 +3,7 @@ import { readChapterText } from './chapter-text.ts'
 import { xhtml } from './sanitize.ts'
 import { parseXml } from './parsing.ts'
 
-/** What the view says on a book's page; no part of its text. */
+/** A message of the app on a book's page. It doesn't count as part of the book's text. */
 export function notice(text: string, within: Document = document): HTMLElement {
   const made = within.createElementNS(xhtml, 'p')
   made.setAttribute('class', 'lectern-notice')
@@ -13,7 +13,7 @@ export function notice(text: string, within: Document = document): HTMLElement {
 }
 
 const isRemote = (link: string) => /^https?:/i.test(link) && URL.canParse(link)
-/** Nothing is fetched from there: the link asks first, as all that lead out of the book. */
+/** Nothing is fetched from there. The link asks before it opens, as all links that lead out of the book. */
 function remoteNotice(what: string, address: string, within: Document): HTMLElement {
   const made = notice(`This ${what} lies on the internet: `, within)
   const link = within.createElementNS(xhtml, 'a')
@@ -22,19 +22,19 @@ function remoteNotice(what: string, address: string, within: Document): HTMLElem
   made.append(link)
   return made
 }
-/** On a fixed page it also takes over where the element lies, and its size. */
-function putInPlace(element: Element, standIn: HTMLElement, fixed: boolean): void {
-  if (element.id) standIn.id = element.id
+/** Replaces an element by the notice. On a fixed page, that also gets the element's place and size. */
+function putInPlace(element: Element, replacement: HTMLElement, fixed: boolean): void {
+  if (element.id) replacement.id = element.id
   if (fixed) {
     const [width, height] = ['width', 'height'].map((side) => parseFloat(element.getAttribute(side) ?? ''))
-    standIn.classList.add(...element.classList)
-    standIn.style.cssText = `overflow:auto;width:${width}px;height:${height}px;${element.getAttribute('style') ?? ''}`
+    replacement.classList.add(...element.classList)
+    replacement.style.cssText = `overflow:auto;width:${width}px;height:${height}px;${element.getAttribute('style') ?? ''}`
   }
-  element.replaceWith(standIn)
+  element.replaceWith(replacement)
 }
 
 const media = { audio: 'sound', video: 'film' }
-/** Sounds and films that the book doesn't bring along would be dead controls. */
+/** Audio and video that isn't in the book would be controls that do nothing. */
 export function tellRemoteMedia(chapter: Document, fixed: boolean): void {
   for (const [name, what] of Object.entries(media))
     for (const element of chapter.querySelectorAll(name)) {
@@ -45,7 +45,7 @@ export function tellRemoteMedia(chapter: Document, fixed: boolean): void {
     }
 }
 
-/** A page that was to be made by a script, and has nothing else to show. */
+/** For a page that only a script would have filled. */
 export function tellMissingScript(chapter: Document): void {
   if (!readChapterText(chapter).text.trim() && !chapter.querySelector('.lectern-notice'))
     chapter.body?.append(
@@ -53,13 +53,13 @@ export function tellMissingScript(chapter: Document): void {
     )
 }
 
-/** No honest page holds more. */
-const framesAtMost = 20
-/** Where another document is shown: by its link, or its own `markup`. */
-export type Place = { element: Element; link: string; markup?: string }
-/** Where a chapter shows other documents within itself. Each leaves an empty element, for the loader to fill. */
-export function placesOfDocuments(chapter: Document, fixed: boolean): Place[] {
-  const places: Place[] = []
+/** More than any normal page has. */
+const MOST_INNER_DOCUMENTS = 20
+/** A document that a chapter shows within itself, as an iframe does. `element` is where it goes. */
+export type InnerDocument = { element: Element; link: string; markup?: string }
+/** Replaces the iframes and the like in a chapter by empty elements, which the loader fills. */
+export function takeOutInnerDocuments(chapter: Document, fixed: boolean): InnerDocument[] {
+  const found: InnerDocument[] = []
   for (const frame of chapter.querySelectorAll('iframe, embed, object')) {
     const link = (frame.getAttribute('src') ?? frame.getAttribute('data') ?? '').trim()
     // an object can be a picture, or hold what is to be shown instead
@@ -74,16 +74,16 @@ export function placesOfDocuments(chapter: Document, fixed: boolean): Place[] {
       putInPlace(frame, remoteNotice('part of the page', link, chapter), fixed)
       continue
     }
-    if (places.length === framesAtMost) break
+    if (found.length === MOST_INNER_DOCUMENTS) break
     const element = chapter.createElementNS(xhtml, 'div')
     putInPlace(frame, element, fixed)
-    places.push({ element, link, markup })
+    found.push({ element, link, markup })
   }
-  return places
+  return found
 }
 
-/** Moves a document into its place. Its links are counted from the book's folder there. */
-export function showWithin({ element }: Place, inner: Document, from: string): void {
+/** Moves a document into its element. Its links become relative to the book's folder. */
+export function showInnerDocument({ element }: InnerDocument, inner: Document, from: string): void {
   for (const link of inner.querySelectorAll('a[href], area[href]')) {
     const target = followLink(from, link.getAttribute('href')!)
     if (!target) continue

@@ -1,8 +1,8 @@
 /**
- * A book is anybody's work, and its pages lie in the app's own origin. So nothing in them may run, reach the network or
- * lead the frame elsewhere. Scripts are stopped twice, by `clean` and by this policy. The policy also stops whatever a
- * style finds a way to ask for, and `clean` takes out what no policy stops, as a mere hint to connect. The frame's own
- * `sandbox` has to allow scripts: WebKit tells the app of no tap in a frame that may not run any.
+ * The pages of a book are shown in the app's own origin, and nobody vouches for them. So nothing in them may run, reach the
+ * network or navigate the frame. Scripts are stopped twice, by `clean` and by this policy. The policy also stops requests
+ * that a style sheet makes, and `clean` removes what no policy stops, such as preconnect hints. The frame's `sandbox` has to
+ * allow scripts, because WebKit reports no taps in a frame that may not run any.
  */
 const chapterPolicy = () => [
   "default-src 'none'",
@@ -17,25 +17,25 @@ const chapterPolicy = () => [
 ]
 
 export const xhtml = 'http://www.w3.org/1999/xhtml'
-/** Of what the format adds to pages. */
+/** The namespace of EPUB's own attributes. */
 export const ops = 'http://www.idpf.org/2007/ops'
 export const xlink = 'http://www.w3.org/1999/xlink'
 
 const dropped = new Set(
   'script base template iframe frame frameset portal applet embed param handler listener'.split(' '),
 )
-/** These go, but what they hold is shown: it is there for readers without scripts and plug-ins. */
+/** Replaced by what they hold, which is meant for readers without scripts and plug-ins. */
 const opened = new Set(['canvas', 'form', 'noscript', 'object'])
 const unwantedAttributes =
   /^(on.*|srcset|imagesrcset|loading|ping|formaction|action|autofocus|autoplay|srcdoc|http-equiv|attributionsrc)$/i
-/** Browsers pass over blanks at the start, and over line ends anywhere. Styles can't act. */
+/** An address that runs code. Browsers ignore blanks at its start and line breaks in it. */
 const activeAddress = /^(javascript|vbscript|data:text\/(?!css))/i
 const isActive = (value: string) => activeAddress.test(value.replace(/^[\0-\x20]+|[\t\r\n]/g, ''))
 
 export const linkOf = (element: Element) =>
   element.getAttribute('href') ?? element.getAttributeNS(xlink, 'href') ?? ''
 
-/** An object that is a picture becomes one, described by the text that it holds. */
+/** The `img` for an `object` that is a picture. Its description is the text in the object. */
 function pictureFor(element: Element): Element | undefined {
   if (!element.getAttribute('type')?.startsWith('image/') || !element.hasAttribute('data')) return
   const picture = element.ownerDocument.createElementNS(xhtml, 'img')
@@ -46,19 +46,19 @@ function pictureFor(element: Element): Element | undefined {
   return picture
 }
 
-/** Books of the first years say the same thing twice and leave the choice to the reading system. */
-function choose(choice: Element): void {
+/** The `switch` of early EPUBs offers several versions of a passage. This keeps the one that browsers can show. */
+function keepBestCase(choice: Element): void {
   const kinds = [...choice.children]
   const known = kinds.find((one) => /MathML|svg|xhtml/.test(one.getAttribute('required-namespace') ?? ''))
   const chosen = known ?? kinds.find(({ localName }) => localName === 'default')
   choice.replaceWith(...(chosen?.childNodes ?? []))
 }
 
-/** Takes everything out of a chapter that could act. Addresses are left for the loader, which replaces each of them. */
+/** Removes everything from a chapter that could run or send requests. The loader replaces the addresses that are left. */
 export function clean(chapter: Document): void {
   for (const child of Array.from(chapter.childNodes))
     if (child.nodeType === Node.PROCESSING_INSTRUCTION_NODE) child.remove()
-  for (const choice of Array.from(chapter.getElementsByTagNameNS(ops, 'switch'))) choose(choice)
+  for (const choice of Array.from(chapter.getElementsByTagNameNS(ops, 'switch'))) keepBestCase(choice)
   for (const element of chapter.querySelectorAll('*')) {
     // HTML takes a prefix as part of the name, and XML would read "x:script" as a script
     const name = element.localName.toLowerCase().split(':').at(-1)!
@@ -69,7 +69,7 @@ export function clean(chapter: Document): void {
     else if (/^(set|animate)/.test(name) && /href/i.test(element.getAttribute('attributeName') ?? ''))
       element.remove()
     else if (name === 'meta' && element.hasAttribute('http-equiv')) element.remove()
-    // a mere hint to connect somewhere is a request that no policy stops
+    // no policy stops the connection that a preconnect hint opens
     else if (name === 'link' && !/\bstylesheet\b/i.test(element.getAttribute('rel') ?? '')) element.remove()
     else if (name === 'link')
       element.setAttribute(
@@ -83,7 +83,7 @@ export function clean(chapter: Document): void {
   }
 }
 
-/** The policy comes first of all: what stands before it would not be bound by it. */
+/** The policy goes first, as it doesn't apply to what stands before it. */
 export function addPolicy(chapter: Document): void {
   const head = chapter.head ?? chapter.createElementNS(xhtml, 'head')
   chapter.documentElement.prepend(head)
@@ -95,7 +95,7 @@ export function addPolicy(chapter: Document): void {
   }
   head.prepend(
     rule('Content-Security-Policy', chapterPolicy().join('; ')),
-    // some browsers ask the network where a link leads as soon as they see it
+    // browsers look up the hosts of links before anybody clicks them
     rule('x-dns-prefetch-control', 'off'),
   )
 }

@@ -2,14 +2,14 @@ import { fileAddress } from '#app/platform/bridge/device.ts'
 
 export type CustomFont = { name: string; filename: string; type?: string; uri: string }
 
-/** The four that come with the app, each with its rules in a file of its own name. */
+/** The typefaces that come with the app. Each has a style sheet of its name in `public/fonts/`. */
 const packaged = new Set(['Literata', 'Rozove', 'Ravurozur', 'OpenDyslexic'])
-/** In place of a typeface's name: those that the book asks for. */
+/** The setting that leaves the choice of typefaces to the book. */
 export const booksOwn = "Book's own"
 
 /**
- * How a typeface gets into a chapter. `faces` are there from its first layout on, and read only once for all chapters; the
- * rest comes by `rules`, when a chapter has letters for it.
+ * A typeface as chapters use it. The fonts in `faces` are loaded once, before the first layout. `rules` is a style sheet
+ * for the others, which the browser loads when a chapter has letters for them.
  */
 export type Typeface = { faces: FontFace[]; rules: string }
 const loaded = new Map<string, Promise<Typeface>>()
@@ -19,7 +19,7 @@ async function bytesOf(address: string, name: string): Promise<ArrayBuffer> {
   if (!answer.ok) throw new Error(`The font ${name} could not be read: ${answer.status}`)
   return answer.arrayBuffer()
 }
-/** Nearly every book needs the Latin letters, sooner or later the slanted ones too. */
+/** Nearly every book needs the Latin letters, upright and italic. */
 const isLatin = (range?: string) => !range || range.includes('U+0000-00FF')
 async function packagedTypeface(name: string): Promise<Typeface> {
   const answer = await fetch(`/fonts/${name}.css`)
@@ -46,13 +46,13 @@ async function packagedTypeface(name: string): Promise<Typeface> {
   }
   return { faces: await Promise.all(faces), rules }
 }
-/** Its address on the device names a key that no book may see. */
+/** Loaded here rather than by a style sheet, as the file's address holds a key that no book may see. */
 const customTypeface = async ({ name, uri }: CustomFont): Promise<Typeface> => ({
   faces: [new FontFace(name, await bytesOf(fileAddress(uri), name))],
   rules: '',
 })
 
-/** For a font that is gone, and where a book asks for none, it's Literata. */
+/** Falls back to Literata for an unknown typeface, and for the book's own. */
 export function typefaceOf(wanted: string, customFonts: CustomFont[]): Promise<Typeface> {
   const custom = customFonts.find((font) => font.name === wanted)
   const name = packaged.has(wanted) ? wanted : 'Literata'
@@ -69,14 +69,14 @@ export function typefaceOf(wanted: string, customFonts: CustomFont[]): Promise<T
 }
 export const isPackaged = (name: string) => packaged.has(name)
 
-/** How far each reaches above and below the line that its letters stand on, as parts of their size. */
+/** How far the letters of each typeface reach above and below the baseline, as parts of the font size. */
 const extents: Record<string, [above: number, below: number]> = {
   Literata: [1.177, 0.308],
   Rozove: [1.036, 0.335],
   Ravurozur: [1.024, 0.4],
   OpenDyslexic: [1.3, 0.52],
 }
-/** The size of letters, and how far their lines stand apart. */
+/** Font size and line height, in pixels. */
 export type Lines = { size: number; line: number }
 function extentFor(wanted: string, { size, line }: Lines): [above: string, below: string] {
   const [above, below] = extents[wanted === booksOwn ? 'Literata' : wanted] ?? [0, 0]
@@ -86,9 +86,9 @@ function extentFor(wanted: string, { size, line }: Lines): [above: string, below
   return [part(line - under), part(under)]
 }
 /**
- * A mark behind words is as high as their typeface says. Where that isn't exactly how far lines stand apart, stripes run
- * through marks of several lines. Lines that stand far apart have marks of their own. Gives the rules for it; the faces
- * are changed themselves, which a page sees once they are added to it anew.
+ * Makes a typeface as high as the lines, so that a highlight over several lines has no stripes. Lines that are far apart
+ * keep a highlight of their own. Changes the `faces` themselves, which a page notices once they are added to it again,
+ * and returns the changed rules.
  */
 export function fitToLines({ faces, rules }: Typeface, wanted: string, lines: Lines): string {
   const [above, below] = extentFor(wanted, lines)

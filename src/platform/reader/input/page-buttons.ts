@@ -1,9 +1,6 @@
 import type { Step } from './page-gestures.ts'
 
-/**
- * For those who read by ear or with keys alone: the ways back and on stand before and after the text, and can be seen
- * only while they have the focus.
- */
+/** Turns pages for screen readers and keyboards. The button is visible only while it has the focus. */
 export function pageButton(label: string, step: Step, turn: (step: Step) => void): HTMLButtonElement {
   const button = document.createElement('button')
   button.textContent = label

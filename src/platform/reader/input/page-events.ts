@@ -8,8 +8,8 @@ export type Box = Point & { height: number }
 export type Press = Point & { page: PageDocument; target: Element; clientX: number; clientY: number }
 
 export type PageListener = {
-  /** Where the view lies in the window: all points that leave it are counted from there. */
-  corner: () => DOMRect
+  /** Where the view is in the window. All reported points are relative to its corner. */
+  viewRect: () => DOMRect
   press: (press: Press) => void
   highlight: (uuid: string, box: Box) => void
   link: (link: Element, page: PageDocument) => void
@@ -18,13 +18,13 @@ export type PageListener = {
   ) => void
 }
 
-/** Rectangles of a document as they stand in the view; pages of a fixed size are drawn smaller or larger there. */
+/** The box around some rectangles of a document, in the view's coordinates. Fixed pages are scaled there. */
 function boxOf({ doc }: PageDocument, rects: DOMRect[], view: DOMRect): Box | undefined {
   const frame = doc.defaultView?.frameElement as HTMLElement | null | undefined
   if (!frame) return
   const { left, top, width } = frame.getBoundingClientRect()
   const scale = width / frame.offsetWidth || 1
-  // the rest lies on other pages
+  // a range can go on on other pages
   const isShown = (rect: DOMRect) =>
     rect.right > 0 && rect.left < frame.clientWidth && rect.bottom > 0 && rect.top < frame.clientHeight
   const placed = rects
@@ -46,7 +46,7 @@ function boxOf({ doc }: PageDocument, rects: DOMRect[], view: DOMRect): Box | un
   }
 }
 
-/** Turns what happens in a chapter's document into what the view has to answer. */
+/** Reports taps, links and selections in a chapter's document. */
 export function listenToChapter(page: PageDocument, listener: PageListener): void {
   const { doc } = page
   const selectionOf = () => {
@@ -64,7 +64,7 @@ export function listenToChapter(page: PageDocument, listener: PageListener): voi
       reported = false
       return
     }
-    const box = boxOf(page, [...range.getClientRects()], listener.corner())
+    const box = boxOf(page, [...range.getClientRects()], listener.viewRect())
     const { text } = page
     const from = text.characterAt(range.startContainer, range.startOffset)
     const to = text.characterAt(range.endContainer, range.endOffset)
@@ -75,7 +75,7 @@ export function listenToChapter(page: PageDocument, listener: PageListener): voi
   let waiting: ReturnType<typeof setTimeout>
   doc.addEventListener('selectionchange', () => {
     clearTimeout(waiting)
-    // with a finger the handles move on without any pointer event
+    // on a touch screen, the selection's handles send no pointer events
     if (!pointerDown) waiting = setTimeout(report, 150)
   })
   doc.addEventListener('pointerdown', () => {
@@ -107,11 +107,11 @@ export function listenToChapter(page: PageDocument, listener: PageListener): voi
       listener.link(link, page)
       return
     }
-    // a press that ends a selection, and a drag that made one, mean nothing else; a double click selects by itself
+    // a click that ends a selection, or a drag that made one, does nothing else; a double click selects a word by itself
     if (event.detail < 2 && (wasSelected || selectionOf())) return
     const target = event.target as Element
     if (target.closest?.('video, audio, button, input, select, textarea, summary')) return
-    const view = listener.corner()
+    const view = listener.viewRect()
     const mark = highlightAt(page, event.clientX, event.clientY)
     const markBox = mark && boxOf(page, mark.rects, view)
     if (mark && markBox) return listener.highlight(mark.uuid, markBox)
@@ -119,7 +119,7 @@ export function listenToChapter(page: PageDocument, listener: PageListener): voi
     const point = boxOf(page, [new DOMRect(clientX, clientY, 1, 1)], view)
     if (point) listener.press({ x: point.x, y: point.y, page, target, clientX, clientY })
   })
-  // soft hyphens are no part of what one copies
+  // leaves out the soft hyphens that `hyphenate` has added
   doc.addEventListener('copy', (event) => {
     const copied = doc.getSelection()?.toString() ?? ''
     if (!copied.includes('\u00AD')) return

@@ -1,12 +1,14 @@
 import type { Scroller } from '#app/platform/reader/layout/scroller.ts'
 
-/** What fingers, wheels and keys ask of the pages. The rules are plain functions; `pageGestures` ties them to documents. */
+/* Turns or scrolls pages by fingers, wheels and keys. */
+
+/** To the next page or to the one before. */
 export type Step = 1 | -1
 
-/** Elements that use the page-turning keys themselves. Links don't: they only answer to Enter. */
+/** Elements that use the page-turning keys themselves. Links don't: they only react to Enter. */
 const interactive = 'button, input, select, textarea, video, audio, summary, [contenteditable], [role=button]'
 
-/** The step that a key means, or none. */
+/** The step that a key asks for, or none. */
 export function keyStep(
   {
     key,
@@ -30,14 +32,14 @@ export function keyStep(
 /** A wide table or formula, which scrolls by itself. */
 const boxAround = (target: EventTarget | null) =>
   (target as Partial<Element> | null)?.closest?.('.lectern-scrolls') ?? null
-/** Whether there is more to see in such a box that way, in pixels to the right and down. */
+/** Whether such a box around the target can still scroll in the given direction. */
 function scrollsWithin(target: EventTarget | null, right: number, down: number): boolean {
   const isSideways = Math.abs(right) > Math.abs(down)
   const box = boxAround(target)
   if (!box) return false
   const { scrollLeft, scrollTop, scrollWidth, scrollHeight, clientWidth, clientHeight } = box
   const most = isSideways ? scrollWidth - clientWidth : scrollHeight - clientHeight
-  // what runs from right to left counts backwards from there
+  // from right to left, browsers count scrollLeft from 0 down
   const isBackwards = isSideways && getComputedStyle(box).direction === 'rtl'
   const at = isSideways ? scrollLeft + (isBackwards ? most : 0) : scrollTop
   return (isSideways ? right : down) > 0 ? at < most - 1 : at > 1
@@ -51,8 +53,8 @@ const arrows: Record<string, [right: number, down: number]> = {
 
 const pauseBetweenPushes = 160
 /**
- * One page for each push of the wheel. A touchpad goes on sending after the fingers have left it, ever more weakly: that
- * is still the same push, until it grows again.
+ * One page for each push of the wheel. A touchpad goes on sending ever weaker events after the fingers have left it: they
+ * belong to the same push until they grow again.
  */
 export function wheelSteps() {
   let last = -Infinity
@@ -78,7 +80,7 @@ export function wheelSteps() {
   }
 }
 
-/** Whether a finger that lets go means to turn: far enough, or quick enough, and never against its last movement. */
+/** The step that a swipe asks for when the finger is lifted: it went far or quickly enough, and didn't turn back at the end. */
 export function swipeStep(pages: number, pagesPerSecond: number): Step | undefined {
   const step = pages > 0 ? 1 : -1
   if (pagesPerSecond * step < -0.3) return
@@ -87,21 +89,22 @@ export function swipeStep(pages: number, pagesPerSecond: number): Step | undefin
 
 type Needs = {
   direction: 'ltr' | 'rtl'
-  /** Of text that isn't cut into pages. */
+  /** Null where the text is cut into pages. */
   scroller: () => Scroller | null
-  /** Moves such text; false where nothing is left of it. */
-  moveText: (length: number) => boolean
-  glideText: (length: number) => void
-  /** What the view shows lies between two pages, or two chapters. */
-  isBetween: () => boolean
+  /** Moves scrolled text. Returns false where the book ends. */
+  scrollBy: (length: number) => boolean
+  scrollSmoothlyBy: (length: number) => void
+  /** Whether the view shows parts of two pages, or of two chapters. */
+  isBetweenPages: () => boolean
   width: () => number
   turn: (step: Step) => void
   key: (step: Step) => void
   drag: (pages: number) => void
-  letGo: (step: Step | undefined) => void
+  /** The finger that dragged a page was lifted: turns the page, or lets it go back. */
+  release: (step: Step | undefined) => void
 }
 
-/** In a chapter's frame the app hears no keys: those that only it has a meaning for are pressed once more, for the app. */
+/** The app hears no keys that are pressed in a chapter's frame. Those that only the app uses are sent to its page again. */
 function passOn(event: KeyboardEvent) {
   const { key, shiftKey, altKey, ctrlKey, metaKey } = event
   const isTaken = event.defaultPrevented || (event.target as Element).closest?.(`a, area, ${interactive}`)
@@ -120,29 +123,28 @@ function passOn(event: KeyboardEvent) {
 }
 
 const linesPerKey = 3
-/** How long text goes on at the speed of the finger that has let go of it, in milliseconds. */
+/** How long text goes on at the speed of the finger after that was lifted, in milliseconds. */
 const momentum = 250
 
 type Finger = {
   x: number
   y: number
-  /** How far it has gone towards the end of the book, when that was, and how fast it went there. */
-  way: number
+  /** How far it has gone towards the end of the book, when that was, and how fast it went. */
+  distance: number
   at: number
   speed: number
-  /** What it does, once it has moved: takes pages along, or text, or only turns the page as it leaves. */
+  /** Known once it has moved: it drags the page or scrolls the text, or only turns the page when it is lifted. */
   does?: 'drag' | 'scroll' | 'flick' | 'nothing'
-  /** There was text to take along. */
-  hasMoved?: boolean
+  hasScrolled?: boolean
 }
 
-/** Ties fingers, wheels and keys to the pages. */
 export function pageGestures(needs: Needs) {
-  const { direction, scroller, moveText, glideText, isBetween, width, turn, key, drag, letGo } = needs
+  const { direction, scroller, scrollBy, scrollSmoothlyBy, isBetweenPages, width, turn, key, drag, release } =
+    needs
   const side = direction === 'rtl' ? -1 : 1
-  /** The browser moves text by itself within a chapter, better than any program could. */
-  const isBrowsers = (text: Scroller, length: number, target: Document | HTMLElement) =>
-    text.doc === target && !isBetween() && text.room(length < 0 ? -1 : 1) > 0
+  /** Within a chapter, the browser scrolls the text by itself. */
+  const scrollsByItself = (text: Scroller, length: number, target: Document | HTMLElement) =>
+    text.doc === target && !isBetweenPages() && text.remaining(length < 0 ? -1 : 1) > 0
 
   function answerKey(event: KeyboardEvent) {
     const step = keyStep(event, direction)
@@ -151,7 +153,7 @@ export function pageGestures(needs: Needs) {
     event.preventDefault()
     const text = scroller()
     const movesLines = (text?.sideways ? /^Arrow(Left|Right)$/ : /^Arrow(Up|Down)$/).test(event.key)
-    if (text && movesLines) glideText(step * linesPerKey * text.line())
+    if (text && movesLines) scrollSmoothlyBy(step * linesPerKey * text.lineHeight())
     else key(step)
   }
 
@@ -167,33 +169,33 @@ export function pageGestures(needs: Needs) {
       const isSideways = Math.abs(deltaX) > Math.abs(deltaY)
       const length = (isSideways ? deltaX * side : deltaY) * (event.deltaMode === 1 ? 30 : 1)
       if (isSideways && !text.sideways) return
-      if (isSideways === text.sideways && isBrowsers(text, length, target)) return
+      if (isSideways === text.sideways && scrollsByItself(text, length, target)) return
       event.preventDefault()
-      if (moveText(length)) return
+      if (scrollBy(length)) return
     }
     event.preventDefault()
     if (step) turn(step)
   }
 
-  /** `dx` and `dy` as a finger has gone towards the end of the book. */
+  /** `dx` and `dy` count towards the end of the book. */
   function meaningOf(dx: number, dy: number, target: Document | HTMLElement): Finger['does'] {
     const isSideways = Math.abs(dx) > Math.abs(dy)
     const text = scroller()
     if (!text) return isSideways ? 'drag' : 'nothing'
     if (isSideways !== text.sideways) return isSideways ? 'flick' : 'nothing'
-    return isBrowsers(text, isSideways ? dx : dy, target) ? 'nothing' : 'scroll'
+    return scrollsByItself(text, isSideways ? dx : dy, target) ? 'nothing' : 'scroll'
   }
-  function letGoOf({ does, hasMoved, way, speed, at }: Finger, now: number) {
+  function onRelease({ does, hasScrolled, distance, speed, at }: Finger, now: number) {
     const held = now - at > 100
     const text = scroller()
-    if (hasMoved && text) {
+    if (hasScrolled && text) {
       const most = text.size() * 0.9
-      if (!held) glideText(Math.max(-most, Math.min(most, speed * momentum)))
+      if (!held) scrollSmoothlyBy(Math.max(-most, Math.min(most, speed * momentum)))
       return
     }
     const length = width()
-    const step = swipeStep(way / length, held ? 0 : (speed * 1000) / length)
-    if (does === 'drag' || (does !== 'nothing' && step)) letGo(step)
+    const step = swipeStep(distance / length, held ? 0 : (speed * 1000) / length)
+    if (does === 'drag' || (does !== 'nothing' && step)) release(step)
   }
 
   /** Listens on a chapter's document, or on what surrounds it. */
@@ -212,7 +214,7 @@ export function pageGestures(needs: Needs) {
 
     let finger: Finger | undefined
     const forget = () => {
-      if (finger?.does === 'drag') letGo(undefined)
+      if (finger?.does === 'drag') release(undefined)
       finger = undefined
     }
     const selecting = () => {
@@ -225,9 +227,11 @@ export function pageGestures(needs: Needs) {
         const { screenX: x, screenY: y } = event.changedTouches[0]!
         const zoomed = (window.visualViewport?.scale ?? 1) > 1.01
         finger =
-          event.touches.length > 1 || zoomed ? undefined : { x, y, way: 0, at: event.timeStamp, speed: 0 }
-        // text on its way stops under a finger
-        if (scroller()) moveText(0)
+          event.touches.length > 1 || zoomed
+            ? undefined
+            : { x, y, distance: 0, at: event.timeStamp, speed: 0 }
+        // stops text that is still moving
+        if (scroller()) scrollBy(0)
       },
       { passive: true },
     )
@@ -240,22 +244,22 @@ export function pageGestures(needs: Needs) {
         const [dx, dy] = [side * (finger.x - screenX), finger.y - screenY]
         if (Math.hypot(dx, dy) > 8)
           finger.does ??= scrollsWithin(event.target, side * dx, dy) ? 'nothing' : meaningOf(dx, dy, target)
-        const before = finger.way
-        finger.way = finger.does === 'scroll' && !scroller()?.sideways ? dy : dx
-        const speed = (finger.way - before) / Math.max(1, event.timeStamp - finger.at)
+        const before = finger.distance
+        finger.distance = finger.does === 'scroll' && !scroller()?.sideways ? dy : dx
+        const speed = (finger.distance - before) / Math.max(1, event.timeStamp - finger.at)
         finger.speed = 0.6 * speed + 0.4 * finger.speed
         finger.at = event.timeStamp
-        if (finger.does === 'drag') drag(finger.way / width())
+        if (finger.does === 'drag') drag(finger.distance / width())
         const text = scroller()
         if (text ? finger.does !== 'scroll' : boxAround(event.target) && finger.does !== 'drag') return
-        // else the browser takes the finger for its own, and tells of it only now and then
+        // else the browser scrolls by itself, and sends only few events of it
         if (event.cancelable) event.preventDefault()
-        if (text && moveText(finger.way - before)) finger.hasMoved = true
+        if (text && scrollBy(finger.distance - before)) finger.hasScrolled = true
       },
       { passive: false },
     )
     on('touchend', (event) => {
-      if (finger?.does) letGoOf(finger, event.timeStamp)
+      if (finger?.does) onRelease(finger, event.timeStamp)
       finger = undefined
     })
     on('touchcancel', forget)
@@ -263,7 +267,7 @@ export function pageGestures(needs: Needs) {
 
   return {
     listen,
-    /** Keys that were pressed while nothing has the focus are meant for the book, as long as it's the one in front. */
+    /** Keys that are pressed while nothing has the focus turn the pages, as long as the book is in front. */
     listenToIdleKeys(root: HTMLElement, signal: AbortSignal): void {
       const isInFront = () => root.checkVisibility() && !root.closest('[inert], [aria-hidden=true]')
       const answer = (event: KeyboardEvent) => {

@@ -1,58 +1,63 @@
-import { glide, type Glide } from './glide.ts'
+import { animateToZero, type Motion } from './animation.ts'
 import type { Pane } from '#app/platform/reader/layout/pane.ts'
 
+type Step = 1 | -1
 type Needs = {
   direction: 'ltr' | 'rtl'
   current: () => Pane | undefined
-  /** The pane that paging reaches next, if it stands ready. */
-  neighbour: (step: 1 | -1) => Pane | undefined
-  /** Has it made ready, whatever it costs; false at an end of the book. */
-  want: (step: 1 | -1) => boolean
-  /** Makes the next stretch the current one, with its first or last page; false at an end of the book. */
-  enter: (step: 1 | -1) => Promise<boolean>
-  /** Something is calm again: panes that can't be seen any more may go. */
-  rested: () => void
+  /** The pane that paging reaches next, if it is open already. */
+  neighbour: (step: Step) => Pane | undefined
+  /** Opens that pane, however long it takes. Returns false at an end of the book. */
+  openNeighbour: (step: Step) => boolean
+  /** Makes that pane the current one, at its first or last page. Resolves to false at an end of the book. */
+  enterNeighbour: (step: Step) => Promise<boolean>
+  /** Called when a movement has ended: panes that can't be seen any more may be closed. */
+  onRest: () => void
 }
 
-/** Of a screen of text: what stays when it moves on, for the eye to go on from. */
-const linesThatStay = 2
+/** Lines that stay on the screen when scrolled text moves on by a screen, for the eye to go on from. */
+const LINES_KEPT = 2
+
+const withinOnePage = (pages: number) => Math.max(-1, Math.min(1, pages))
 
 /**
- * Turns pages so that the new one counts at once and only the picture follows: fast turns never wait for each other.
- * `offset` is how far the picture still is from the page that counts, in pages, and towards the end of the book. Text that
- * isn't cut into pages can rest anywhere between two chapters, so that no line is lost to who reads only near the top.
+ * Turns pages. The new page counts at once, and only the picture is animated, so quick turns never wait for each other.
+ * `offset` is how far the picture still is from the page that counts: in pages, positive towards the end of the book.
+ * Scrolled text can rest anywhere between two chapters.
  */
-export function pageTurner({ direction, current, neighbour, want, enter, rested }: Needs) {
+export function pageTurner({ direction, current, neighbour, openNeighbour, enterNeighbour, onRest }: Needs) {
   const side = direction === 'rtl' ? -1 : 1
   let offset = 0
-  let motion: Glide | undefined
-  let entering = false
-  /** Where a pane lies beside the current one. */
+  let motion: Motion | undefined
+  let isEntering = false
+  /** The pane that is shown beside the current one. */
   let beside: Pane | undefined
+  /** How far scrolled text has yet to go, in pixels. */
+  let scrollPending = 0
 
-  /** The next chapter comes from where the next lines would. */
-  const place = (pane: Pane, pages: number) => {
+  /** Moves a pane's element by so many pages, in the direction in which its text goes on. */
+  const shiftElement = (pane: Pane, pages: number) => {
     const { scroller } = current()!
-    const way =
+    const shift =
       scroller && !scroller.sideways ? `translateY(${pages * 100}%)` : `translateX(${pages * side * 100}%)`
-    pane.element.style.transform = pages ? way : ''
+    pane.element.style.transform = pages ? shift : ''
   }
   function draw(next: number) {
     const pane = current()
     if (!pane) return
     offset = next
     const step = offset < 0 ? -1 : 1
-    const within = offset !== 0 && pane.canTurn(step)
-    const other = offset && !within ? neighbour(step) : undefined
-    // once a swipe has led into it, it is the current one itself
+    const isWithinPane = offset !== 0 && pane.canTurn(step)
+    const other = offset && !isWithinPane ? neighbour(step) : undefined
+    // after a swipe into it, the pane beside is the current one
     if (beside && beside !== other && beside !== pane) {
       beside.element.style.visibility = 'hidden'
       beside.element.inert = true
-      place(beside, 0)
+      shiftElement(beside, 0)
     }
     beside = other
-    if (within && pane.shift) {
-      place(pane, 0)
+    if (isWithinPane && pane.shift) {
+      shiftElement(pane, 0)
       pane.shift(offset)
       return
     }
@@ -60,122 +65,121 @@ export function pageTurner({ direction, current, neighbour, want, enter, rested 
     if (other) {
       other.element.style.visibility = 'visible'
       other.element.inert = false
-      place(other, step - offset)
-      place(pane, -offset)
-      // pages of vertical text lie below each other, and beyond the book's ends there is none: a hint of movement must do
-    } else place(pane, -offset * 0.12)
+      shiftElement(other, step - offset)
+      shiftElement(pane, -offset)
+      // pages of vertical text lie below each other, and there is nothing beyond the book's ends: the page only gives a little
+    } else shiftElement(pane, -offset * 0.12)
   }
-  /** What is left of the way that text was sent. */
-  let owed = 0
-  const halt = () => {
+  const stopMotion = () => {
     motion?.stop()
     motion = undefined
-    owed = 0
+    scrollPending = 0
   }
-  const rest = () => {
-    halt()
-    motion = glide(offset, draw, () => {
+  /** Animates the picture to the page that counts. */
+  const animateToPage = () => {
+    stopMotion()
+    motion = animateToZero(offset, draw, () => {
       motion = undefined
-      rested()
+      onRest()
     })
   }
-  /** The picture still shows the page before. */
-  const moved = (step: 1 | -1) => {
-    offset = Math.max(-1, Math.min(1, offset - step))
-    rest()
+  /** After the page that counts has changed, while the picture still shows the one before. */
+  const followTurn = (step: Step) => {
+    offset = withinOnePage(offset - step)
+    animateToPage()
   }
 
-  /** Over the end of a chapter too; false where the book ends. */
-  function moveText(length: number): boolean {
+  /** Moves scrolled text, over the end of a chapter too. Returns false where the book ends. */
+  function scrollBy(length: number): boolean {
     const text = current()?.scroller
-    if (!text || entering) return text !== undefined
+    if (!text || isEntering) return text !== undefined
     const step = length < 0 ? -1 : 1
-    if (!offset && text.room(step)) {
-      text.by(length)
+    if (!offset && text.remaining(step)) {
+      text.scrollBy(length)
       return true
     }
-    if (!offset && !neighbour(step)) return want(step)
+    if (!offset && !neighbour(step)) return openNeighbour(step)
     const next = offset + length / text.size()
-    // back in the chapter that it came from, it goes on there
-    draw(offset * next < 0 ? 0 : Math.max(-1, Math.min(1, next)))
-    if (Math.abs(offset) === 1) void cross(step)
+    // back in the chapter that it came from, the text goes on there
+    draw(offset * next < 0 ? 0 : withinOnePage(next))
+    if (Math.abs(offset) === 1) void enter(step)
     return true
   }
-  function glideText(length: number, move: (length: number) => void = moveText) {
-    owed += length
+  function scrollSmoothlyBy(length: number, scroll: (length: number) => void = scrollBy) {
+    scrollPending += length
     motion?.stop()
-    motion = glide(
-      owed,
+    motion = animateToZero(
+      scrollPending,
       (left) => {
-        move(owed - left)
-        owed = left
+        scroll(scrollPending - left)
+        scrollPending = left
       },
       () => (motion = undefined),
     )
   }
 
-  /** Into the next stretch; false where the book ends. */
-  async function cross(step: 1 | -1): Promise<boolean> {
+  /** Goes on in the next pane. Resolves to false where the book ends. */
+  async function enter(step: Step): Promise<boolean> {
     const pane = current()!
-    const ready = neighbour(step) !== undefined
-    entering = true
+    const wasOpen = neighbour(step) !== undefined
+    isEntering = true
     try {
-      if (!(await enter(step))) {
-        rest()
+      if (!(await enterNeighbour(step))) {
+        animateToPage()
         return false
       }
     } finally {
-      entering = false
+      isEntering = false
     }
-    place(pane, 0)
-    if (ready) moved(step)
+    shiftElement(pane, 0)
+    if (wasOpen) followTurn(step)
     else {
       draw(0)
-      rested()
+      onRest()
     }
     return true
   }
 
   return {
-    /** Answers whether there was a page to turn to. */
-    async turn(step: 1 | -1): Promise<boolean> {
+    /** Resolves to false when there was no page to turn to. */
+    async turn(step: Step): Promise<boolean> {
       const pane = current()
-      if (!pane || entering) return true
+      if (!pane || isEntering) return true
       const text = pane.scroller
       if (text && offset * step < 0) {
         // some of the chapter has yet to come into view
-        rest()
+        animateToPage()
         return true
       }
-      const room = text?.room(step)
-      if (text && room) {
-        const screen = Math.max(text.size() / 2, text.size() - linesThatStay * text.line())
-        glideText(step * Math.min(room, screen), text.by)
+      const remaining = text?.remaining(step)
+      if (text && remaining) {
+        const screen = Math.max(text.size() / 2, text.size() - LINES_KEPT * text.lineHeight())
+        scrollSmoothlyBy(step * Math.min(remaining, screen), text.scrollBy)
         return true
       }
-      halt()
+      stopMotion()
       if (!text && pane.turn(step)) {
-        moved(step)
+        followTurn(step)
         return true
       }
-      return cross(step)
+      return enter(step)
     },
-    /** Moves text that isn't cut into pages. */
-    moveText(length: number) {
-      halt()
-      return moveText(length)
+    /** Moves scrolled text at once. Returns false where the book ends. */
+    scrollBy(length: number) {
+      stopMotion()
+      return scrollBy(length)
     },
-    glideText: (length: number) => glideText(length),
+    scrollSmoothlyBy: (length: number) => scrollSmoothlyBy(length),
     /** The picture follows a finger. */
     drag(pages: number) {
-      halt()
-      draw(Math.max(-1, Math.min(1, pages)))
+      stopMotion()
+      draw(withinOnePage(pages))
     },
     offset: () => offset,
-    rest,
+    animateToPage,
     /** Ends every motion at once, before the view goes elsewhere. */
-    still() {
-      halt()
+    stop() {
+      stopMotion()
       draw(0)
     },
   }

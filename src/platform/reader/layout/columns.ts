@@ -1,38 +1,38 @@
 import type { Size } from './page-size.ts'
 
-/** How a chapter flows. */
+/** How the text of a chapter flows. */
 export type Flow = {
-  /** Lines from top to bottom: pages lie below each other then, and scrolled text goes sideways. */
+  /** Vertical text: its pages lie below each other, and when it is scrolled it moves sideways. */
   vertical: boolean
-  /** One endless page. */
+  /** Not cut into pages. */
   scrolled: boolean
   columns: number
   /** The widest that a column may be, with the room beside it. */
-  measure: number
+  maxColumnWidth: number
 }
-/** A page of flowing text. All in whole pixels: over hundreds of pages, the smallest rest would add up. */
+/** A page of flowing text, in whole pixels: over hundreds of pages, fractions would add up. */
 export type Page = Size & {
   columns: number
-  /** Between two columns; each side of the page keeps half of it. */
+  /** Between two columns. The page has half of it as a margin on each side. */
   gap: number
 }
 
-/** Of a page, against the way that its lines run. */
-const highest = 1600
+/** The most that a page measures across its lines, in pixels. */
+const MOST_ACROSS_LINES = 1600
 
-export function pageIn(room: Size, { vertical, scrolled, columns, measure }: Flow): Page {
+export function pageIn(room: Size, { vertical, scrolled, columns, maxColumnWidth }: Flow): Page {
   const share = room.width < 500 ? 0.065 : 0.07
   if (vertical || scrolled) {
-    const width = scrolled ? room.width : Math.min(highest, room.width)
+    const width = scrolled ? room.width : Math.min(MOST_ACROSS_LINES, room.width)
     const gap = vertical && scrolled ? 0 : Math.round(2 * share * width)
     return { width, height: room.height, columns: 1, gap }
   }
-  const most = Math.floor(Math.min(columns * measure, room.width * (1 - share)))
-  // as much room on either side
+  const most = Math.floor(Math.min(columns * maxColumnWidth, room.width * (1 - share)))
+  // an even rest gives equal margins
   const width = most - ((room.width - most) % 2)
   const gap = Math.round((share / (1 - share)) * width)
-  const height = Math.min(highest, room.height)
-  // a single column goes to the very edge of the view as its page is turned, and is cut nowhere before
+  const height = Math.min(MOST_ACROSS_LINES, room.height)
+  // a single column is as wide as the view, so that it isn't cut off while its page is turned
   if (columns === 1) return { width: room.width, height, columns, gap: room.width - width + gap }
   return { width, height, columns, gap }
 }
@@ -42,10 +42,10 @@ const important = (rules: object) =>
     .map(([name, value]) => `${name}: ${value} !important`)
     .join('; ')
 
-/** What makes pages of a chapter, whatever its book says. */
+/** The style sheet that cuts a chapter into pages, whatever the book's own styles say. */
 export function pageRules(
   { width, height, columns, gap }: Page,
-  { vertical, scrolled, measure }: Flow,
+  { vertical, scrolled, maxColumnWidth }: Flow,
 ): string {
   const free = { 'max-width': 'none', 'max-height': 'none' }
   const root = {
@@ -61,7 +61,7 @@ export function pageRules(
   }
   if (scrolled) {
     const size = vertical ? { height: '100%', overflow: 'auto hidden' } : { overflow: 'hidden auto' }
-    const widest = vertical ? 'none' : `${measure}px`
+    const widest = vertical ? 'none' : `${maxColumnWidth}px`
     return `:root { ${important({ ...root, ...size })} }
 body { ${important({ ...free, margin: 'auto', 'max-width': widest })} }
 .lectern-scrolls { max-block-size: none !important }`

@@ -1,22 +1,22 @@
 import { sayFailure } from '#app/platform/reader/failure-message.ts'
 import type { Pane } from './pane.ts'
-import type { Stretch } from './spreads.ts'
+import type { Section } from './sections.ts'
 
-/** A page in place of a chapter that couldn't be opened: the book goes on behind it. */
-export function failedPane(stretch: Stretch, element: HTMLElement, error: Error, color: string): Pane {
+/** Takes the place of a chapter that couldn't be opened, so that the book goes on behind it. */
+export function failedPane(section: Section, element: HTMLElement, error: Error, color: string): Pane {
   sayFailure(element, `This chapter can't be shown. ${error.message.replace(/^book_error_\w+: /, '')}`, color)
   return {
-    stretch,
+    section,
     element,
     documents: [],
     turn: () => false,
     canTurn: () => false,
     scroller: null,
     goTo() {},
-    settle: () => 0,
-    shows: () => false,
+    pageStart: () => 0,
+    isShown: () => false,
     shift: null,
-    restyle() {},
+    relayout() {},
     close: () => element.remove(),
   }
 }

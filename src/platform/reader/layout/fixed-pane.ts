@@ -1,33 +1,33 @@
 import type { LoadedChapter } from '#app/platform/reader/document/chapter-loader.ts'
-import { createFixedPages } from './layout-library.ts'
+import { createFixedPages } from './fixed-pages.ts'
 import { paper } from './page-styles.ts'
-import { pageDocument, type PageDocument, type Pane, type PaneNeeds, type Setting } from './pane.ts'
+import { pageDocument, type PageDocument, type Pane, type PaneNeeds, type LayoutSettings } from './pane.ts'
 
 /** One page of a fixed size that fills the view, or two side by side. */
 export async function openFixedPane(
-  { book, container, stretch, direction, setting }: PaneNeeds,
+  { book, container, section, direction, layoutSettings }: PaneNeeds,
   loading: Promise<LoadedChapter[]>,
 ): Promise<Pane> {
   const loaded = await loading
   const pages = createFixedPages()
   const documents: PageDocument[] = []
-  const dress = ({ doc }: PageDocument, { marks }: Setting) => {
+  const applyStyles = ({ doc }: PageDocument, { marks }: LayoutSettings) => {
     const style = doc.getElementById('lectern-marks') ?? doc.createElement('style')
     style.id = 'lectern-marks'
     style.textContent = marks
     doc.head?.append(style)
-    // printed pages count on white paper, whatever lies around them
+    // fixed pages are made for white paper, whatever the reader's colours are
     const frame = doc.defaultView?.frameElement as HTMLElement | null
     if (frame) frame.style.background = paper.background
   }
   pages.addEventListener('load', (event) => {
     const { doc, index } = (event as CustomEvent<{ doc: Document; index: number }>).detail
-    documents.push(pageDocument(stretch.chapters[index]!, doc))
+    documents.push(pageDocument(section.chapters[index]!, doc))
   })
-  const alone = stretch.side ?? 'center'
+  const alone = section.side ?? 'center'
   const sides = loaded.length > 1 ? (['left', 'right'] as const) : ([alone] as const)
   pages.open({
-    // the stretch already names its pages from left to right
+    // the section already names its pages from left to right
     dir: 'ltr',
     sections: loaded.map(({ address }, index) => ({
       load: address,
@@ -41,19 +41,19 @@ export async function openFixedPane(
   container.append(pages)
   await pages.goTo({ index: 0 })
   if (direction === 'rtl') documents.reverse()
-  for (const page of documents) dress(page, setting)
+  for (const page of documents) applyStyles(page, layoutSettings)
   return {
-    stretch,
+    section,
     element: container,
     documents,
     canTurn: () => false,
     scroller: null,
     turn: () => false,
     goTo() {},
-    settle: () => 0,
-    shows: () => true,
+    pageStart: () => 0,
+    isShown: () => true,
     shift: null,
-    restyle: (next) => documents.forEach((page) => dress(page, next)),
+    relayout: (next) => documents.forEach((page) => applyStyles(page, next)),
     close() {
       pages.destroy()
       container.remove()

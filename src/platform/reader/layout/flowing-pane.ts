@@ -1,157 +1,161 @@
 import { openFrame, showIn } from '#app/platform/reader/document/book-frame.ts'
 import type { LoadedChapter } from '#app/platform/reader/document/chapter-loader.ts'
 import { showNoteAround } from '#app/platform/reader/document/hidden-notes.ts'
-import { followReader } from './page-following.ts'
+import { layOutChapter } from './chapter-layout.ts'
 import { pageDocument, type Pane, type PaneNeeds } from './pane.ts'
 import { openScroller } from './scroller.ts'
-import { setText } from './text-setting.ts'
+import { followSelection } from './selection-following.ts'
 import { textStrip } from './text-strip.ts'
 
-/** A chapter whose text flows over as many pages as it needs. They count from 0. */
+/** Scrolled text is reported once it has stood still for so long. */
+const SCROLL_END_MS = 250
+
+/** A chapter whose text flows over as many pages as it needs, or is scrolled. Pages count from 0. */
 export async function openFlowingPane(needs: PaneNeeds, loading: Promise<LoadedChapter[]>): Promise<Pane> {
-  const { container, stretch, direction, onMoved } = needs
-  const { scrolled } = stretch
+  const { container, section, direction, onMoved } = needs
+  const { scrolled } = section
   const [frame, [loaded]] = await Promise.all([openFrame(container), loading])
   const doc = await showIn(frame, loaded!.content)
-  const document = pageDocument(stretch.chapters[0]!, doc)
+  const document = pageDocument(section.chapters[0]!, doc)
   const { text } = document
-  const set = await setText(document, frame, needs)
-  const { vertical, rightToLeft, backwards } = set
+  const layout = await layOutChapter(document, frame, needs)
+  const { vertical, rightToLeft, backwards } = layout
 
-  // ---- the page that is shown
   const sideways = vertical === scrolled
-  const size = () => (sideways ? set.page().width : set.page().height)
+  const size = () => (sideways ? layout.page().width : layout.page().height)
   const strip = textStrip(document, { sideways, backwards, size })
   const scroller = scrolled ? openScroller(doc, strip, { sideways, size }) : null
-  let at = 0
-  /** The character that it begins with, once somebody has asked. It stays on the page however the text is laid out. */
-  let first: number | undefined
-  /** Where somebody was sent to. It may stand below the page's beginning, and counts until a page is turned. */
-  let target: number | undefined
-  /** Where scrolled text was put for that: the browser tells of it as if somebody had scrolled. */
-  let put: number | undefined
-  /** By how many pages the text stands beside its place, while a finger or a turn moves it. */
+
+  // ---- the page that is shown
+  let page = 0
+  /** By how many pages the text is drawn beside its page, while a finger or a turn moves it. */
   let offset = 0
-  const start = () => (scrolled ? strip.start() : at * size())
+  /** The page's first character, once somebody has asked for it. It stays on the page whenever the layout changes. */
+  let firstCharacter: number | undefined
+  /** The character that `goTo` was called with. It may stand below the page's beginning, and counts until a page is turned. */
+  let requested: number | undefined
+  /** How far `relayout` has scrolled the text: the browser's event for that isn't the reader's scrolling. */
+  let scrolledTo: number | undefined
+  const start = () => (scrolled ? strip.start() : page * size())
   const isShown = (character: number) => {
     const middle = strip.extentAt(character)?.middle ?? -1
     return middle >= start() && middle < start() + size()
   }
-  function findFirst(): number {
+  function findFirstCharacter(): number {
     const found = strip.firstBehind(start())
-    // cells of a row go on beside each other
+    // in a table, cells of the same row that come earlier in the text can be shown as well
     const table = text.rangeOf(found, found + 1).startContainer.parentElement?.closest('table')
     const from = table ? text.characterAt(table, 0) : found
     for (const { index } of text.text.slice(from, found).matchAll(/\S+/g))
       if (isShown(from + index)) return from + index
     return found
   }
-  const settle = () => {
-    if (first !== undefined) return first
-    first = findFirst()
-    if (target !== undefined && target > first && isShown(target)) first = target
-    return first
+  function pageStart(): number {
+    if (firstCharacter !== undefined) return firstCharacter
+    firstCharacter = findFirstCharacter()
+    if (requested !== undefined && requested > firstCharacter && isShown(requested))
+      firstCharacter = requested
+    return firstCharacter
   }
 
   const pageOf = ({ middle }: { middle: number }) => Math.floor(middle / size())
-  let last: number | undefined
-  /** Of those that hold anything: margins alone can fill more. */
-  const lastPage = () => (last ??= pageOf({ middle: strip.lastMiddle() }))
+  let knownLastPage: number | undefined
+  /** The last page that holds anything: margins alone can fill more. */
+  const lastPage = () => (knownLastPage ??= pageOf({ middle: strip.lastMiddle() }))
   function showPage(next: number) {
-    at = next
-    first = target = undefined
+    page = next
+    firstCharacter = requested = undefined
     strip.moveTo(start())
   }
   function goTo(character: number): void {
     if (character === Infinity) return scrolled ? strip.moveTo(strip.end()) : showPage(lastPage())
     showNoteAround(text.rangeOf(character, character + 1).startContainer)
-    last = undefined
-    first = undefined
-    put = undefined
-    // the first one with all that stands above it
+    knownLastPage = firstCharacter = scrolledTo = undefined
+    // the chapter's first character is shown with all that stands above it
     const extent = character ? strip.extentFrom(character) : { from: 0, middle: 0 }
     strip.bringIntoBox(character)
-    // nothing can be seen from there on: the place lies behind the last letter, unless the whole view is covered
+    // nothing from there on can be seen: the place lies behind the last letter, or the whole view is hidden
     if (!extent && container.clientWidth) goTo(Infinity)
-    else if (!extent) first = character
+    else if (!extent) firstCharacter = character
     else if (scrolled) strip.moveTo(extent.from)
     else {
       showPage(pageOf(extent))
-      target = character
+      requested = character
     }
   }
-  /** After anything was laid out anew. */
+  /** Shows the page with this character after the layout has changed. */
   function stayAt(character: number) {
     goTo(character)
-    first = character
-    put = strip.start()
+    firstCharacter = character
+    scrolledTo = strip.start()
   }
-  const canTurn = (step: 1 | -1) => (scroller ? scroller.room(step) > 0 : step > 0 ? at < lastPage() : at > 0)
+  const canTurn = (step: 1 | -1) =>
+    scroller ? scroller.remaining(step) > 0 : step > 0 ? page < lastPage() : page > 0
 
-  // ---- what moves it without a turn
-  const moved = () => {
-    first = undefined
-    put = undefined
+  // ---- what moves the text without a turn
+  const onTextMoved = () => {
+    firstCharacter = scrolledTo = undefined
     onMoved(pane)
   }
-  /** While another screen covers the view, nothing in it stands anywhere, and the browser forgets how far it was moved. */
-  let isCovered = false
-  let waiting: ReturnType<typeof setTimeout>
+  /** While another screen covers the view, nothing in it has a place, and the browser forgets how far it was scrolled. */
+  let isHidden = false
+  let scrollTimer: ReturnType<typeof setTimeout>
   doc.addEventListener('scroll', () => {
-    if (isCovered || !container.clientWidth) return
-    clearTimeout(waiting)
-    if (scrolled) waiting = setTimeout(() => strip.start() !== put && moved(), 250)
-    // reading aids and the browser's own search bring what they found into view, wherever that lies between two pages
+    if (isHidden || !container.clientWidth) return
+    clearTimeout(scrollTimer)
+    if (scrolled) scrollTimer = setTimeout(() => strip.start() !== scrolledTo && onTextMoved(), SCROLL_END_MS)
+    // screen readers and the browser's own search scroll to what they found, also to between two pages
     else if (!offset && Math.abs(strip.start() - start()) > 2) {
       showPage(Math.min(Math.round(strip.start() / size()), lastPage()))
-      moved()
+      onTextMoved()
     }
   })
   if (!scrolled)
-    followReader(document, (character, pagesAtMost = Infinity) => {
+    followSelection(document, (character, pagesAtMost = Infinity) => {
       const extent = strip.extentFrom(character)
-      const pagesTo = extent ? pageOf(extent) - at : 0
+      const pagesTo = extent ? pageOf(extent) - page : 0
       if (!pagesTo) return
-      showPage(at + Math.sign(pagesTo) * Math.min(pagesAtMost, Math.abs(pagesTo)))
-      moved()
+      showPage(page + Math.sign(pagesTo) * Math.min(pagesAtMost, Math.abs(pagesTo)))
+      onTextMoved()
     })
-  // a film, a font that comes late
-  const grown = new ResizeObserver(() => {
-    last = undefined
-    isCovered = !container.clientWidth
-    if (first !== undefined && !scrolled && !offset && !isCovered && !isShown(first)) stayAt(first)
+  // the text grows with a video or font that loads late
+  const sizeObserver = new ResizeObserver(() => {
+    knownLastPage = undefined
+    isHidden = !container.clientWidth
+    if (firstCharacter !== undefined && !scrolled && !offset && !isHidden && !isShown(firstCharacter))
+      stayAt(firstCharacter)
   })
-  grown.observe(doc.body)
+  sizeObserver.observe(doc.body)
 
   const pane: Pane = {
-    stretch,
+    section,
     element: container,
     documents: [document],
     scroller,
     canTurn,
     turn(step) {
       if (!canTurn(step)) return false
-      showPage(at + step)
+      showPage(page + step)
       return true
     },
     goTo,
-    settle,
-    shows: (_, character) => isShown(character),
+    pageStart,
+    isShown: (_, character) => isShown(character),
     shift:
       vertical || scrolled || rightToLeft !== (direction === 'rtl')
         ? null
         : (share) => {
             offset = share
-            strip.moveTo((at + share) * size())
+            strip.moveTo((page + share) * size())
           },
-    restyle(next) {
-      const character = settle()
-      set.change(next)
+    relayout(layoutSettings) {
+      const character = pageStart()
+      layout.update(layoutSettings)
       stayAt(character)
     },
     close() {
-      clearTimeout(waiting)
-      grown.disconnect()
+      clearTimeout(scrollTimer)
+      sizeObserver.disconnect()
       container.remove()
       loaded!.release()
     },

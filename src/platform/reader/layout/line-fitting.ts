@@ -1,13 +1,13 @@
-/* Repairs that need the laid-out text. Each measures first and writes afterwards, so that it lays the text out once more at most. */
+/* Corrections that need to measure the laid-out text. Each measures everything first and writes afterwards, which costs at most one more layout. */
 
 const headings = 'h1, h2, h3, h4, h5, h6'
 const blocks = `p, li, dd, dt, blockquote, div, figcaption, address, section, aside, ${headings}`
 const verse = ['verse', 'poem', 'poetry', 'stanza', 'song']
   .map((word) => `[class*="${word}" i], [*|type*="${word}"]`)
   .join(', ')
-/** Lines shorter than so many times their type size are torn to pieces by justifying them. */
+/** Justified lines that are shorter than so many times the font size have ugly gaps. */
 const shortestJustified = 14
-/** The share of a line that something unbroken may take, before the lines around it are torn. */
+/** The share of a line that something unbreakable may take before justified lines around it have ugly gaps. */
 const longestInJustified = 0.4
 const smallestHeading = 0.6
 
@@ -26,7 +26,7 @@ function countBreaks(doc: Document): Map<Element | null, number> {
   return counts
 }
 const holdsBlocks = (block: Element) => block.querySelector(blocks) !== null
-/** Marked as verse by the book, or made of lines that the book breaks itself. */
+/** Whether the book marks a block as verse, or breaks its lines itself. */
 function isVerse(block: Element, breaks: number): boolean {
   const first = block.firstElementChild
   const lines =
@@ -36,12 +36,12 @@ function isVerse(block: Element, breaks: number): boolean {
   return block.textContent.length < 400 && block.closest(verse) !== null
 }
 
-/** Pictures, tables and boxes that the text runs around. */
+/** The rectangles of floating pictures, tables and boxes. */
 const floatsIn = (doc: Document) =>
   [...doc.body.querySelectorAll<HTMLElement>('img, svg, table, figure, aside, div')]
     .filter((element) => styleOf(element).float !== 'none')
     .flatMap((element) => [...element.getClientRects()])
-/** How much of their width the lines of a block lose to what floats beside them. */
+/** How much of its width a block's text loses to what floats beside it. */
 function widthOfFloats(block: Element, floats: DOMRect[]): number {
   const lines = [...block.getClientRects()]
   const isBeside = ({ left, right, top, bottom, width }: DOMRect) =>
@@ -52,7 +52,7 @@ function widthOfFloats(block: Element, floats: DOMRect[]): number {
   return Math.max(0, ...floats.filter(isBeside).map(({ width }) => width))
 }
 
-/** Addresses and formulas break nowhere, and the line before them stays half empty. */
+/** The width of the longest web address or formula in a block. They can't be broken, and leave the line before them half empty. */
 function longestUnbroken(block: Element, letter: number): number {
   const addresses = block.textContent.match(/[!-~]{12,}/g)?.filter((word) => /[./@_=&?]\w/.test(word)) ?? []
   const formulas = [...block.querySelectorAll('math')].map((each) => each.getBoundingClientRect().width)
@@ -60,7 +60,7 @@ function longestUnbroken(block: Element, letter: number): number {
   return Math.max(0, ...formulas, ...addresses.map(({ length }) => (length * letter) / 2))
 }
 
-/** Verse and narrow blocks are set ragged. A word is chopped only when no line of its block can hold it; a heading shrinks first. */
+/** Stops justifying verse and narrow blocks, and breaks words that are longer than a line. A heading with such a word shrinks first. */
 export function fitLines(doc: Document, vertical: boolean): void {
   for (const name of ['lectern-break-words', 'lectern-ragged']) removeClass(doc, name)
   for (const heading of doc.querySelectorAll<HTMLElement>('.lectern-shrunk'))
@@ -74,13 +74,13 @@ export function fitLines(doc: Document, vertical: boolean): void {
     const room = vertical ? block.clientHeight : block.clientWidth
     const needed = vertical ? block.scrollHeight : block.scrollWidth
     const inVerse = !vertical && isVerse(block, breaks.get(block) ?? 0)
-    const isTorn = () =>
+    const hasGaps = () =>
       inVerse ||
       room < shortest ||
       (!holdsBlocks(block) &&
         (room - widthOfFloats(block, floats) < shortest ||
           longestUnbroken(block, letter) > room * longestInJustified))
-    const ragged = !vertical && room > 0 && styleOf(block).textAlign === 'justify' && isTorn()
+    const ragged = !vertical && room > 0 && styleOf(block).textAlign === 'justify' && hasGaps()
     return { block, inVerse, ragged, share: needed > room + 1 ? room / needed : 1 }
   })
   const overflowing = measured.filter(({ share }) => share < 1).map(({ block }) => block)
@@ -88,7 +88,7 @@ export function fitLines(doc: Document, vertical: boolean): void {
     if (inVerse) block.classList.add('lectern-verse')
     if (ragged) block.classList.add('lectern-ragged')
   }
-  // a block around one that overflows seems to overflow too, and its other words must stay whole
+  // a block seems to overflow when one inside it does, but its own words must stay whole
   const holdsOverflow = new Set(overflowing.map((block) => block.parentElement?.closest(`body, ${blocks}`)))
   for (const { block, share } of measured) {
     const hasOwnText = () =>
@@ -101,7 +101,7 @@ export function fitLines(doc: Document, vertical: boolean): void {
   }
 }
 
-/** Browsers never divide a scroll box or an inline block between pages: one that is taller than the page would lose its rest. */
+/** Lets boxes that are taller than a page go on on the next one: browsers never divide scroll boxes and inline blocks. */
 export function breakTallBlocks(doc: Document, vertical: boolean, page: number): void {
   const repairs: [Element, string][] = []
   const visit = (parent: Element) => {
@@ -134,7 +134,7 @@ const sidesOf = (element: Element) => {
     'border-bottom-width',
   ].reduce((sum, name) => sum + Math.max(0, parseFloat(style.getPropertyValue(name)) || 0), 0)
 }
-/** A picture as tall as the page doesn't fit on it with the margins around it, and would leave a blank page beside it. */
+/** Shrinks pictures that fill the page, so that their margins fit on it too: else there would be a blank page. */
 export function fitTallPictures(doc: Document, page: number): void {
   const pictures = [...doc.querySelectorAll<HTMLElement>('img, svg, video')]
   for (const picture of pictures) picture.style.removeProperty('--room')
@@ -158,7 +158,7 @@ function nextOf(element: Element): Node | undefined {
       if (next.nodeType === Node.ELEMENT_NODE || next.nodeValue!.trim()) return next
 }
 const isForced = (value: string) => !/^(auto|avoid.*)$/.test(value)
-/** A mark for a new page, with nothing on it, can ask for a break on either side: it would have a page to itself. */
+/** An empty element that asks for page breaks before and after it would get a page of its own. The next element gets the break. */
 export function joinBreaks(doc: Document): void {
   for (const mark of doc.body.querySelectorAll('div, p, section, span')) {
     if (mark.childElementCount > 2 || mark.textContent.trim() || mark.querySelector(shownWithoutText))
@@ -177,7 +177,7 @@ export function joinBreaks(doc: Document): void {
   joinPageNumbers(doc)
 }
 
-/** The printed book's page number in front of a heading that begins a page: it goes along with the heading. */
+/** Keeps a printed page number with the heading that follows it, when the heading begins a new page. */
 function joinPageNumbers(doc: Document): void {
   for (const number of doc.body.querySelectorAll('[*|type~="pagebreak"], [role="doc-pagebreak"]')) {
     let line = number
@@ -194,7 +194,7 @@ function joinPageNumbers(doc: Document): void {
   }
 }
 
-/** A book's rules about breaks, or its margins, can push a chapter's first words off its first page. */
+/** Removes the breaks, then the margins, that push a chapter's first words off its first page. */
 export function fillFirstPage(doc: Document, vertical: boolean, firstWords: Range): void {
   const isPushedOff = () => {
     const [page] = doc.body.getClientRects()

@@ -3,12 +3,12 @@ import { openFlowingPane } from './flowing-pane.ts'
 import type { Pane, PaneNeeds } from './pane.ts'
 
 export async function openPane(needs: PaneNeeds): Promise<Pane> {
-  const { loader, stretch, book } = needs
+  const { loader, section, book } = needs
   const loading = Promise.all(
-    stretch.chapters.map((chapter) => loader.load(book.manifest.readingOrder[chapter]!, stretch.fixed)),
+    section.chapters.map((chapter) => loader.load(book.manifest.readingOrder[chapter]!, section.fixed)),
   )
   try {
-    return await (stretch.fixed ? openFixedPane(needs, loading) : openFlowingPane(needs, loading))
+    return await (section.fixed ? openFixedPane(needs, loading) : openFlowingPane(needs, loading))
   } catch (error) {
     void loading.then((chapters) => chapters.forEach(({ release }) => release())).catch(() => {})
     throw error

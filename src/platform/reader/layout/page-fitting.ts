@@ -1,5 +1,5 @@
 type Rules = { readonly cssRules: CSSRuleList }
-/** Of a book's style sheets, with what they import and what holds only under conditions. */
+/** All rules of a style sheet, including those in imported sheets and in media queries. */
 function rulesIn(sheet: Rules): CSSRule[] {
   let rules: CSSRule[]
   try {
@@ -18,11 +18,8 @@ function rulesIn(sheet: Rules): CSSRule[] {
 const firstFamily = ({ style }: CSSStyleRule | CSSFontFaceRule) =>
   style.getPropertyValue('font-family').split(',')[0]!.replace(/["']/g, '').trim().toLowerCase()
 
-/**
- * Readers choose the typeface of the text. What a book sets apart in one that it brings itself, a letter, a shop's sign,
- * keeps it.
- */
-export function keepTypefacesApart(doc: Document): void {
+/** The reader chooses the typeface of the text. Short passages in a font of the book's own, such as a letter, keep it. */
+export function keepSpecialTypefaces(doc: Document): void {
   const rules = [...doc.styleSheets].flatMap(rulesIn)
   const { CSSFontFaceRule: FontFace } = doc.defaultView!
   const isFace = (rule: CSSRule): rule is CSSFontFaceRule => rule instanceof FontFace
@@ -39,7 +36,7 @@ export function keepTypefacesApart(doc: Document): void {
   }
 }
 
-/** Latin letters as wide as Japanese ones, which Chromium's styles can't ask for. */
+/** Replaces Latin letters by full-width ones where the book asks for it: Chromium lacks `text-transform: full-width`. */
 export function widenLetters(doc: Document): void {
   const rules = [...doc.styleSheets].flatMap(rulesIn) as CSSStyleRule[]
   // the whole text of a rule can hold a typeface, and takes long to write
@@ -54,8 +51,8 @@ export function widenLetters(doc: Document): void {
   }
 }
 
-/** Pictures stay within their column, though some books let them grow beyond it. */
-export function holdPictures(doc: Document, vertical: boolean): void {
+/** Keeps pictures within their column, also where the book allows any width. */
+export function limitPictures(doc: Document, vertical: boolean): void {
   const most = vertical ? 'max-height' : 'max-width'
   for (const picture of doc.querySelectorAll<HTMLElement>('img, svg, video'))
     if (/^(none|0px)$/.test(doc.defaultView!.getComputedStyle(picture).getPropertyValue(most)))
@@ -64,7 +61,7 @@ export function holdPictures(doc: Document, vertical: boolean): void {
 
 const lines = 'lectern-lines'
 const aroundLines = 'lectern-around-lines'
-/** A formula that stands by itself can break between its terms, where they are no single fraction or matrix. */
+/** Lets a formula that has a line of its own break between its terms, unless it is a single fraction or matrix. */
 function breakFormula(part: Element): void {
   const around: Element[] = []
   let row = part
@@ -73,19 +70,19 @@ function breakFormula(part: Element): void {
     row = row.firstElementChild
   }
   if (part.getAttribute('display') !== 'block' || !/^(math|mrow|mstyle)$/.test(row.localName)) return
-  // a brace grows only with what stands in the same line
+  // a brace only grows with what is on its own line
   if (row.querySelector('mtable')) return
   row.classList.add(lines)
   for (const element of around) element.classList.add(aroundLines)
 }
-/** A table can go on in the next column, and a formula's content be wider than its box. */
+/** The rectangles are needed for a table that goes on in the next column, the scroll width for formulas. */
 const widthOf = (part: Element) =>
   Math.max(0, part.scrollWidth, ...[...part.getClientRects()].map(({ width }) => width))
 
-/** Smaller than so much of the size that the reader chose, they can't be read: what still doesn't fit is scrolled. */
+/** Tables and formulas aren't made smaller than this share of the chosen size: what still doesn't fit can be scrolled. */
 const smallest = 0.7
 
-/** Tables and formulas don't flow into the next line, and a formula not onto the next page. They shrink until they fit. */
+/** Shrinks tables and formulas that are wider than their column, and formulas that are taller than the page. */
 export function fitWideParts(doc: Document, column: number, pageHeight: number): void {
   const parts = [...doc.querySelectorAll<HTMLElement>('table, math')].filter(
     (part) => !part.parentElement?.closest('table, math'),
@@ -113,7 +110,7 @@ export function fitWideParts(doc: Document, column: number, pageHeight: number):
 }
 
 const askedMedia = new WeakMap<MediaList, string>()
-/** The frame is as wide as all its columns, and a book that asks for the page's width means one of them. */
+/** The frame is as wide as all its columns, but a book's media queries mean the width of one of them. */
 export function scaleMediaQueries(doc: Document, columns: number): void {
   const sheets = [...doc.styleSheets]
   const lists = [...sheets, ...sheets.flatMap(rulesIn)].flatMap((each) => (each as CSSMediaRule).media ?? [])

@@ -8,7 +8,7 @@ const wanted = (content: string, side: 'width' | 'height'): number | undefined =
   if (found[1]!.toLowerCase().startsWith('device')) return side === 'width' ? innerWidth : innerHeight
   return parseFloat(found[1]!)
 }
-/** The size that a viewport text asks for. Books write it in many wrong ways: the first value that makes sense counts. */
+/** The size in the content of a viewport tag. Books write it in many wrong ways: the first usable value counts. */
 export function readPageSize(content: string): Size | undefined {
   const width = wanted(content, 'width')
   const height = wanted(content, 'height')

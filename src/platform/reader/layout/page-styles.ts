@@ -4,7 +4,7 @@ import type { Size } from './page-size.ts'
 import { booksOwn, isPackaged, type Lines } from '#app/platform/reader/document/typefaces.ts'
 
 export type ColorTheme = { foreground: string; background: string }
-/** What most pages of a fixed look are printed on. */
+/** The colours for which fixed pages and drawings are made. */
 export const paper: ColorTheme = { foreground: '#1c1c1e', background: '#ffffff' }
 /** How the reader wants pages to look. */
 export type Look = {
@@ -16,12 +16,12 @@ export type Look = {
   readaloudColor: string
 }
 
-/** What stands for one unit of the reader's text size, a little larger where there is room. */
+/** The font size, in pixels, for a text size of 1. */
 const baseSize = ({ width }: Size) => (width >= 700 ? 18 : 16)
 export const textSize = ({ fontScale }: Pick<Look, 'fontScale'>, window: Size) => baseSize(window) * fontScale
 export function linesOf(look: Pick<Look, 'fontScale' | 'lineHeight'>, window: Size): Lines {
   const size = textSize(look, window)
-  // whole pixels, so that all lines stand equally far apart
+  // whole pixels, so that all lines are equally far apart
   return { size, line: Math.round(look.lineHeight * size) }
 }
 
@@ -35,18 +35,18 @@ export const markColors: Record<string, string> = {
   blue: '#0000ff',
   magenta: '#ff00ff',
 }
-/** How much of a mark's colour covers the page. A dark one needs more to be seen, but only as long as its text can be read. */
-function strengthOn({ foreground, background }: ColorTheme, color: string): number {
+/** The opacity of a highlight. Dark pages need more, but only as long as the text can be read. */
+function opacityOn({ foreground, background }: ColorTheme, color: string): number {
   if (!isDark(background)) return 0.3
   const isLegible = (strength: number) => contrast(foreground, mixHex(background, color, strength)) >= 4.5
   return [0.5, 0.45, 0.4, 0.35, 0.3].find(isLegible) ?? 0.25
 }
 
-/** Colours of marks, for pages of every kind. */
+/** The style sheet for highlights, on all kinds of pages. */
 export function markStyles({ colorTheme, readaloudColor }: Look): string {
   const tint = (name: string) => {
     const color = markColors[name]
-    return color ? `color-mix(in srgb, ${color} ${100 * strengthOn(colorTheme, color)}%, transparent)` : name
+    return color ? `color-mix(in srgb, ${color} ${100 * opacityOn(colorTheme, color)}%, transparent)` : name
   }
   const marks = Object.keys(markColors).map(
     (color) => `::highlight(lectern-${color}) { background-color: ${tint(color)} }`,
@@ -60,14 +60,14 @@ ${marks.join('\n')}
 .lectern-spoken { outline: 4px solid color-mix(in srgb, ${readaloudColor}, currentColor 25%) !important; outline-offset: 2px }`
 }
 
-/** Our typefaces have no letters for these languages: there the book's own choice is the better one. */
+/** Languages whose letters the app's typefaces lack: their books keep their own fonts. */
 const otherScripts =
   /^(ar|fa|ur|ps|ug|he|yi|ja|zh|ko|hi|mr|ne|bn|ta|te|kn|ml|gu|pa|si|th|lo|km|my|ka|hy|am|bo)\b/i
 
-/** Lines shorter than so many times their height are torn to pieces by stretching them. The one typeface has wide letters. */
+/** Justified lines that are shorter than so many times the font size have ugly gaps. OpenDyslexic has wide letters. */
 const shortest = (fontFamily: string) => (fontFamily === 'OpenDyslexic' ? 24 : 14)
 
-/** Only these have braces and roots that grow. Left to itself, a browser on Linux can take a font without them. */
+/** Fonts with braces and roots that grow. Without this list, a browser on Linux can choose one that lacks them. */
 const mathFonts =
   "'STIX Two Math', 'Cambria Math', 'Latin Modern Math', 'Libertinus Math', 'DejaVu Math TeX Gyre', math"
 
@@ -75,7 +75,7 @@ const paragraphs = 'p, li, dd, dt, blockquote, div, section, article'
 const written =
   ':not(code, pre, kbd, samp, tt, var, math, math *, svg, svg *, pre *, code *, .lectern-typeface)'
 
-/** The rules for flowing text: what a book may overrule, and what it may not. `page` is one column of it. */
+/** The style sheets for flowing text: one that the book may override, and one that it may not. `page` is the size of one column. */
 export function pageStyles(
   look: Look,
   { page, window, language, rules }: { page: Size; window: Size; language: string; rules: string },

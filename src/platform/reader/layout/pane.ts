@@ -3,58 +3,59 @@ import { readChapterText, type ChapterText } from '#app/platform/reader/document
 import type { ChapterLoader } from '#app/platform/reader/document/chapter-loader.ts'
 import type { Size } from './page-size.ts'
 import type { Scroller } from './scroller.ts'
-import type { Stretch } from './spreads.ts'
+import type { Section } from './sections.ts'
 
 export type PageDocument = {
   chapter: number
   doc: Document
   readonly text: ChapterText
-  /** Every element that has an id, by the character that it begins with: spoken sentences are known by these. */
+  /** The elements that have an id, with the character at which each begins. Narrated sentences are found by them. */
   readonly named: { id: string; start: number }[]
 }
-/** How flowing text is set: `styles` before and after the book's own. */
-export type Setting = {
+/** How text is laid out, for the reader's settings and the size of the view. */
+export type LayoutSettings = {
   columns: number
   /** The widest that a column may be. */
-  measure: number
+  maxColumnWidth: number
+  /** The style sheets that go before and after the book's own. */
   styles: (page: Size, language: string) => [before: string, after: string]
-  /** The reader's typeface. */
+  /** The fonts of the chosen typeface. */
   faces: FontFace[]
-  /** All that is added to pages which keep their own look: the colours of marks. */
+  /** The style sheet for fixed pages, which keep their own look: it holds only the colours of marks. */
   marks: string
 }
 
-/** One stretch of the book, laid out. The one being read and its neighbours stand ready, so that no turn has to wait. */
+/** A section of the book, laid out. The neighbours of the current one are open too, so that no turn has to wait. */
 export type Pane = {
-  stretch: Stretch
+  section: Section
   element: HTMLElement
-  /** In reading order; none when the stretch couldn't be opened. */
+  /** In reading order; none when the section couldn't be opened. */
   documents: PageDocument[]
   canTurn: (step: 1 | -1) => boolean
-  /** Moves text that isn't cut into pages, in place of `turn`. */
+  /** For text that is scrolled, in place of `turn`. */
   scroller: Scroller | null
-  /** Moves one page; false where the stretch ends. */
+  /** Moves one page. Returns false where the section ends. */
   turn: (step: 1 | -1) => boolean
   /** Shows the page with this character of the text: the first page with 0, the last one with Infinity. */
   goTo: (character: number) => void
   /** The character that the page begins with. From then on it stays on the page whenever the layout changes. */
-  settle: () => number
-  /** Whether this character of a document is on the page. */
-  shows: (page: PageDocument, character: number) => boolean
-  /** Moves the text under the page, by a share of its width; null where pages don't lie beside each other. */
+  pageStart: () => number
+  /** Whether this character of a document is on the page that is shown. */
+  isShown: (page: PageDocument, character: number) => boolean
+  /** Draws the text beside its page, by a share of the page's width. Null where pages don't lie beside each other. */
   shift: ((share: number) => void) | null
   /** Lays the text out anew; the first words of the page stay on it. */
-  restyle: (setting: Setting) => void
+  relayout: (layoutSettings: LayoutSettings) => void
   close: () => void
 }
 export type PaneNeeds = {
   book: OpenPublication
   loader: ChapterLoader
   container: HTMLElement
-  stretch: Stretch
-  setting: Setting
+  section: Section
+  layoutSettings: LayoutSettings
   direction: 'ltr' | 'rtl'
-  /** The text moved without being asked to: new fonts came, a reading aid scrolled it, a selection grew over its edge. */
+  /** Called when the text moved without a turn: a screen reader scrolled it, or a selection grew over its edge. */
   onMoved: (pane: Pane) => void
 }
 

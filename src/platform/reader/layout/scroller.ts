@@ -1,20 +1,20 @@
 import type { TextStrip } from './text-strip.ts'
 
-/** Text that isn't cut into pages. All lengths are pixels, and those towards the chapter's end are positive. */
+/** Text that is scrolled. All lengths are pixels, and positive towards the chapter's end. */
 export type Scroller = {
   doc: Document
-  /** Lines that run from top to bottom follow each other sideways. */
+  /** Vertical text scrolls sideways. */
   sideways: boolean
-  line: () => number
-  /** What the view holds at once. */
+  lineHeight: () => number
+  /** Of the view, in the direction in which the text scrolls. */
   size: () => number
-  /** How much of the chapter lies beyond what is shown. */
-  room: (step: 1 | -1) => number
-  by: (length: number) => void
+  /** How much of the chapter is left in that direction. */
+  remaining: (step: 1 | -1) => number
+  scrollBy: (length: number) => void
 }
 
 const fading = 14
-/** At the edges of the view, lines that scroll fade rather than being cut through. */
+/** Lines fade at the edges of the view, instead of being cut through. */
 export function fadeLines(
   view: HTMLElement,
   text: Scroller | null,
@@ -33,25 +33,25 @@ export function openScroller(
   { sideways, size }: Pick<Scroller, 'sideways' | 'size'>,
 ): Scroller {
   if (!sideways) {
-    // where lines fade that go on beyond the view; drawn strips go on without a gap
+    // room for the lines that fade; pages made of pictures alone go on without a gap
     if (doc.body.textContent.trim()) doc.body.style.paddingBlock = `${fading}px`
     else for (const drawing of doc.images) drawing.style.verticalAlign = 'top'
     // a swipe to the side must not move the lines as well
     doc.documentElement.style.touchAction = 'pan-y pinch-zoom'
   }
-  /** The browser rounds where it stands, and small steps would add up to something else. */
+  /** The browser rounds its scroll position, so many small steps would add up to a wrong one. */
   let exact = 0
   return {
     doc,
     sideways,
-    line: () => parseFloat(doc.defaultView!.getComputedStyle(doc.body).lineHeight) || 24,
+    lineHeight: () => parseFloat(doc.defaultView!.getComputedStyle(doc.body).lineHeight) || 24,
     size,
-    room(step) {
+    remaining(step) {
       const room = step > 0 ? strip.end() - strip.start() - size() : strip.start()
       // the last fraction of a pixel is never reached
       return room > 2 ? room : 0
     },
-    by(length) {
+    scrollBy(length) {
       const from = Math.abs(exact - strip.start()) < 1 ? exact : strip.start()
       exact = Math.max(0, Math.min(strip.end() - size(), from + length))
       strip.moveTo(exact)

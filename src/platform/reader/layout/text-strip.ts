@@ -1,19 +1,19 @@
 import type { PageDocument } from './pane.ts'
 
-/** Where something lies on the strip, in pixels from its start. */
+/** Where something begins on the strip, and where its middle is, in pixels from the strip's start. */
 type Extent = { from: number; middle: number }
 export type TextStrip = ReturnType<typeof textStrip>
 
 /** Of so many characters there is nearly always one that can be seen. */
-const few = 20
-/** Characters that can stand beside others which end below them. */
-const many = 100_000
+const SAMPLE = 20
+/** Characters at the chapter's end of which one certainly stands farthest from its start. */
+const TAIL = 100_000
 const isSeen = ({ width, height }: DOMRect) => width > 0 && height > 0
 
 /**
- * A chapter is one long strip of text that moves behind its frame: by whole pages, or as far as somebody scrolls.
- * `sideways`: from left to right, or from right to left where it's `backwards`; else from top to bottom. `size` is how much
- * of it the frame shows.
+ * A laid-out chapter is one long strip that its frame scrolls, by whole pages or freely. A strip that is `sideways` runs
+ * from left to right, or from right to left if it is `backwards`; others run from top to bottom. `size` is how much of it
+ * the frame shows.
  */
 export function textStrip(
   { doc, text }: PageDocument,
@@ -27,7 +27,7 @@ export function textStrip(
     const from = start() + (!sideways ? top : backwards ? size() - right : left)
     return { from, middle: from + (sideways ? right - left : bottom - top) / 2 }
   }
-  /** What lies in a box that scrolls by itself, stands where its box does. One in a strip that runs down only scrolls aside. */
+  /** Text in a box that scrolls by itself counts as where the box is. In a strip that runs down, such boxes only scroll sideways. */
   const boxes = sideways ? doc.getElementsByClassName('lectern-scrolls') : []
   function rectsIn(from: number, to: number): DOMRect[] {
     const rects: DOMRect[] = []
@@ -43,14 +43,14 @@ export function textStrip(
     if (next < to) rects.push(...text.rangeOf(next, to).getClientRects())
     return rects.filter(isSeen)
   }
-  /** Of the first that can be seen of these characters. */
+  /** The extent of the first of these characters that can be seen. */
   function extentIn(from: number, to: number): Extent | undefined {
     const [seen] = rectsIn(from, to)
     return seen && extentOf(seen)
   }
-  /** Of the first that can be seen from this character on. */
+  /** The extent of the first character from this one on that can be seen. */
   function extentFrom(character: number): Extent | undefined {
-    for (let from = character, step = few; from < length; from += step, step *= 2) {
+    for (let from = character, step = SAMPLE; from < length; from += step, step *= 2) {
       const extent = extentIn(from, from + step)
       if (extent) return extent
     }
@@ -76,17 +76,17 @@ export function textStrip(
       root.scrollTo({ left: sideways ? to : 0, top: sideways ? 0 : to, behavior: 'instant' })
     },
     extentFrom,
-    /** None for what can't be seen. */
+    /** Undefined for a character that can't be seen. */
     extentAt: (character: number) => extentIn(character, character + 1),
-    /** Of what stands farthest from the start. That needn't be the last words: a row's first cell can be its longest. */
+    /** The middle of what stands farthest from the start. That needn't be the last words: the first cell of a row can be the longest. */
     lastMiddle(): number {
-      for (let count = many; ; count *= 4) {
+      for (let count = TAIL; ; count *= 4) {
         const middles = rectsIn(Math.max(0, length - count), length).map((rect) => extentOf(rect).middle)
-        // all of it can be notes that are hidden
+        // the whole chapter can consist of hidden notes
         if (middles.length || count >= length) return middles.reduce((a, b) => Math.max(a, b), 0)
       }
     },
-    /** The first character behind a place that can be seen. */
+    /** The first character behind this point that can be seen. */
     firstBehind(place: number): number {
       let low = 0
       let high = length
@@ -95,7 +95,7 @@ export function textStrip(
         if ((extentFrom(middle)?.middle ?? Infinity) < place) low = middle + 1
         else high = middle
       }
-      while (low < length && !extentIn(low, low + few)) low += few
+      while (low < length && !extentIn(low, low + SAMPLE)) low += SAMPLE
       while (low < length && !extentIn(low, low + 1)) low++
       return Math.max(0, Math.min(low, length - 1))
     },

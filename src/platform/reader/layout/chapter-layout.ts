@@ -4,73 +4,78 @@ import { hideNotes } from '#app/platform/reader/document/hidden-notes.ts'
 import { breakTallBlocks, fillFirstPage, fitLines, fitTallPictures, joinBreaks } from './line-fitting.ts'
 import {
   fitWideParts,
-  holdPictures,
-  keepTypefacesApart,
+  limitPictures,
+  keepSpecialTypefaces,
   scaleMediaQueries,
   widenLetters,
 } from './page-fitting.ts'
-import type { PageDocument, PaneNeeds, Setting } from './pane.ts'
+import type { PageDocument, PaneNeeds, LayoutSettings } from './pane.ts'
 
-/** Fonts are asked for once there are lines that need them. One that never comes must not hold the text back. */
+const LONGEST_FONT_WAIT_MS = 1500
+
+/** The browser loads a font once there is text in it. One that never arrives must not hold the text back. */
 async function fontsReady({ body, fonts }: Document): Promise<void> {
   body.getBoundingClientRect()
   if (fonts.status === 'loading')
-    await Promise.race([fonts.ready, new Promise((done) => setTimeout(done, 1500))])
+    await Promise.race([fonts.ready, new Promise((done) => setTimeout(done, LONGEST_FONT_WAIT_MS))])
 }
 
-/** Sets a chapter as its reader wants it: in pages that fill the frame, or as one endless page. */
-export async function setText(
+/** Lays out a chapter in pages that fill the frame, or as one long page to scroll. */
+export async function layOutChapter(
   { doc, text }: PageDocument,
   frame: HTMLElement,
-  { book, container, stretch, direction, setting: first }: PaneNeeds,
+  { book, container, section, direction, layoutSettings: first }: PaneNeeds,
 ) {
-  const { side, scrolled, chapters } = stretch
+  const { side, scrolled, chapters } = section
   const { href, properties } = book.manifest.readingOrder[chapters[0]!]!
   const language = [book.manifest.metadata.language ?? ''].flat()[0]!
-  let setting = first
+  let layoutSettings = first
 
   widenLetters(doc)
-  keepTypefacesApart(doc)
+  keepSpecialTypefaces(doc)
   const sheet = () => doc.createElement('style')
   const [before, after, pages] = [sheet(), sheet(), sheet()]
   doc.head.prepend(before)
   doc.head.append(after, pages)
-  /** Out of sight there is none, and the window's must do until the view is shown. */
-  const room = () => ({
+  /** While the view is hidden it has no size, and that of the window is used. */
+  const viewSize = () => ({
     width: container.clientWidth || innerWidth,
     height: container.clientHeight || innerHeight,
   })
-  function dress() {
-    const { width, height } = room()
-    const column = { width: Math.min(setting.measure, width / setting.columns) * 0.92, height }
-    ;[before.textContent, after.textContent] = setting.styles(column, language)
-    for (const face of setting.faces) doc.fonts.add(face)
+  function applyStyles() {
+    const { width, height } = viewSize()
+    const column = {
+      width: Math.min(layoutSettings.maxColumnWidth, width / layoutSettings.columns) * 0.92,
+      height,
+    }
+    ;[before.textContent, after.textContent] = layoutSettings.styles(column, language)
+    for (const face of layoutSettings.faces) doc.fonts.add(face)
   }
-  const undress = () => {
-    for (const face of setting.faces) doc.fonts.delete(face)
+  const removeFonts = () => {
+    for (const face of layoutSettings.faces) doc.fonts.delete(face)
   }
-  dress()
-  // typefaces outlive the chapters that they are shown in, and hold on to each that has gone without giving them back
-  doc.defaultView!.addEventListener('pagehide', undress)
+  applyStyles()
+  // chapters share the fonts: one that kept them would never be freed from memory
+  doc.defaultView!.addEventListener('pagehide', removeFonts)
   hideNotes(doc, href)
 
   const { writingMode, direction: textDirection } = doc.defaultView!.getComputedStyle(doc.body)
   const vertical = writingMode.startsWith('vertical')
   const rightToLeft = !vertical && textDirection === 'rtl'
-  /** A cover, a plate: alone in the middle, however wide the window is. */
+  /** A cover or a full-page picture stands in the middle, however wide the window is. */
   const pictureOnly = !vertical && !scrolled && text.text.trim() === picture
   const isCentered = properties?.centered === true
   doc.body.classList.toggle('lectern-picture', pictureOnly)
   doc.body.classList.toggle('lectern-centered', isCentered && !vertical)
-  // covers made by a common tool ask to be stretched
+  // the covers that a common tool makes ask to be stretched
   if (pictureOnly) doc.querySelector('svg')?.setAttribute('preserveAspectRatio', 'xMidYMid meet')
 
   let page: Page
   function layOut() {
-    const { width, height } = room()
-    const columns = vertical || pictureOnly || isCentered ? 1 : setting.columns
-    const measure = pictureOnly ? width : Math.min(setting.measure, width / columns)
-    const flow: Flow = { vertical, scrolled, columns, measure }
+    const { width, height } = viewSize()
+    const columns = vertical || pictureOnly || isCentered ? 1 : layoutSettings.columns
+    const maxColumnWidth = pictureOnly ? width : Math.min(layoutSettings.maxColumnWidth, width / columns)
+    const flow: Flow = { vertical, scrolled, columns, maxColumnWidth }
     page = pageIn({ width, height }, flow)
     pages.textContent = pageRules(page, flow)
     scaleMediaQueries(doc, page.columns)
@@ -83,7 +88,7 @@ export async function setText(
     const beginsSecond = side === (direction === 'rtl' ? 'left' : 'right')
     doc.body.classList.toggle('lectern-second-column', beginsSecond && columns > 1)
   }
-  /** Lines from top to bottom follow each other sideways: what doesn't fill the page leaves room on one side of it. */
+  /** Vertical text that doesn't fill the page would leave all free room on one side of it. */
   function centerLines() {
     const { style } = doc.body
     style.paddingBlockStart = '1px'
@@ -111,8 +116,8 @@ export async function setText(
   }
   if (!scrolled) joinBreaks(doc)
   layOut()
-  holdPictures(doc, vertical)
-  // places are looked for in lines that stay where they are
+  limitPictures(doc, vertical)
+  // a late font would move the lines in which places are then looked for
   await fontsReady(doc)
   // the book's own margins can leave no room for the middle
   if (pictureOnly && doc.body.getClientRects().length > 1) doc.body.classList.remove('lectern-picture')
@@ -125,10 +130,10 @@ export async function setText(
     /** Scrolled lines, or pages, follow each other from right to left. */
     backwards: scrolled ? writingMode === 'vertical-rl' : rightToLeft,
     page: () => page,
-    change(next: Setting) {
-      undress()
-      setting = next
-      dress()
+    update(next: LayoutSettings) {
+      removeFonts()
+      layoutSettings = next
+      applyStyles()
       layOut()
       fit()
     },

@@ -2,11 +2,8 @@ import { fake, fromRange, joinIndir } from 'foliate-js/epubcfi.js'
 import type { ChapterLoader } from './document/chapter-loader.ts'
 import { readChapterText } from './document/chapter-text.ts'
 
-/**
- * Where some words stand as all reading systems write it (an EPUB CFI). It counts the elements and letters of the file
- * itself, which the page on the screen no longer has as they were.
- */
-export async function standardPlace(
+/** The EPUB CFI of some characters. It counts the elements of the original file, as the page that is shown has others. */
+export async function cfiOf(
   loader: ChapterLoader,
   { href, index }: { href: string; index: number },
   from: number,

@@ -1,5 +1,5 @@
-/** Says that pages were made for a screen that stands the other way; goes with the next page. */
-export function turnHint(root: HTMLElement) {
+/** Says that a page was made for the other orientation of the screen. The hint goes when the page is turned. */
+export function orientationHint(root: HTMLElement) {
   const hint = document.createElement('p')
   hint.role = 'status'
   hint.hidden = true

@@ -1,4 +1,4 @@
-/** What a press on the page means, from where it lies. The outer fifths turn pages, as the edges of a book do. */
+/** The part of the page that was tapped. The outer fifths turn pages. */
 export type Zone = 'left' | 'middle' | 'right'
 export const zoneOf = (x: number, width: number): Zone =>
   x < width * 0.2 ? 'left' : x > width * 0.8 ? 'right' : 'middle'
@@ -6,7 +6,7 @@ export const zoneOf = (x: number, width: number): Zone =>
 const doubleTime = 280
 const doubleDistance = 30
 
-/** Tells single presses from double ones; a single one is known only once no second follows. */
+/** Tells double taps from single ones. A single tap is reported once no second one has followed. */
 export function pressCounter<Press extends { x: number; y: number }>(
   single: (press: Press) => void,
   double: (press: Press) => void,

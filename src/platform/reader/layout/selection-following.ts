@@ -1,18 +1,18 @@
 import type { PageDocument } from './pane.ts'
 
-/** Who draws a selection over the page's edge holds it there for a moment. */
-const pause = 700
+/** How long a selection must be held at the page's edge before the page turns. */
+const HOLD_MS = 700
 
 /**
- * The page goes along with who moves the focus or a selection by keys, or draws one over its edge. `show` turns to the page
- * with a character, if it isn't this one.
+ * Turns to the page that holds the focus, or the moving end of a selection. `show` turns to the page with a character, if
+ * it isn't shown already.
  */
-export function followReader(
+export function followSelection(
   { doc, text }: PageDocument,
   show: (character: number, pagesAtMost?: number) => void,
 ): void {
-  /** The character at the end that moves. */
-  const selected = () => {
+  /** The character at the moving end of the selection. */
+  const selectedCharacter = () => {
     const selection = doc.getSelection()
     if (!selection?.focusNode) return
     const { focusNode, focusOffset } = selection
@@ -32,10 +32,10 @@ export function followReader(
   doc.addEventListener('keyup', () => (keyed = false))
   doc.addEventListener('selectionchange', () => {
     clearTimeout(waiting)
-    const character = selected()
+    const character = selectedCharacter()
     if (character === undefined) return
     if (keyed) show(character)
-    else if (held) waiting = setTimeout(() => held && show(character, 1), pause)
+    else if (held) waiting = setTimeout(() => held && show(character, 1), HOLD_MS)
   })
   doc.addEventListener('focusin', ({ target }) => show(text.characterAt(target as Node, 0)))
 }

@@ -1,20 +1,20 @@
 import type { Chapter, Presentation } from '#host/publications/manifest.ts'
 
 /**
- * What is laid out together: a chapter that flows over as many pages as it needs, or one page of a fixed size, or two of
- * them side by side. `chapters` are places in the reading order, from left to right.
+ * What is laid out together: a chapter that flows over as many pages as it needs, or a fixed page, or two of them side by
+ * side. `chapters` are indexes in the reading order, from left to right.
  */
-export type Stretch = {
+export type Section = {
   chapters: number[]
   fixed: boolean
   scrolled: boolean
-  /** The half of an open book on which a page that stands alone lies, or a flowing chapter begins, if the book says so. */
+  /** The half of a spread on which a single page lies or a flowing chapter begins, if the book says so. */
   side?: 'left' | 'right'
-  /** False: passed over when paging, reached by links only. */
+  /** False for a section that paging skips: only links lead there. */
   linear: boolean
 }
 
-type Window = {
+type Spreads = {
   presentation: Presentation
   direction: 'ltr' | 'rtl'
   landscape: boolean
@@ -22,18 +22,18 @@ type Window = {
   coverFirst: boolean
 }
 
-export function stretchesOf(
+export function sectionsOf(
   readingOrder: Chapter[],
-  { presentation, direction, landscape, coverFirst }: Window,
-): Stretch[] {
-  const stretches: Stretch[] = []
+  { presentation, direction, landscape, coverFirst }: Spreads,
+): Section[] {
+  const sections: Section[] = []
   const first = direction === 'rtl' ? 'right' : 'left'
   // the page that still has room beside it
-  let open: Stretch | undefined
+  let open: Section | undefined
   readingOrder.forEach(({ properties = {} }, index) => {
     const { layout, flow, spread, page, linear } = { ...presentation, ...properties }
     const fixed = layout === 'fixed'
-    const alone: Stretch = {
+    const alone: Section = {
       chapters: [index],
       fixed,
       scrolled: !fixed && (flow?.startsWith('scrolled') ?? false),
@@ -48,14 +48,14 @@ export function stretchesOf(
       open = undefined
       return
     }
-    stretches.push(alone)
+    sections.push(alone)
     const cover = index === 0 && coverFirst && !page
     open = paired && opens && !cover ? alone : undefined
   })
-  return stretches
+  return sections
 }
 
-/** The next stretch in that direction that paging doesn't pass over. */
-export function nextStretch(stretches: Stretch[], from: number, step: 1 | -1): number | undefined {
-  for (let at = from + step; stretches[at]; at += step) if (stretches[at]!.linear) return at
+/** The index of the next section in that direction that paging doesn't skip. */
+export function nextSection(sections: Section[], from: number, step: 1 | -1): number | undefined {
+  for (let at = from + step; sections[at]; at += step) if (sections[at]!.linear) return at
 }

@@ -1,0 +1,17 @@
+/** Object URLs of what one chapter shows. They are released together. */
+export class ObjectUrls {
+  readonly #urls: string[] = []
+  /** By the file's path in the book: a picture may stand between any two scenes. */
+  readonly files = new Map<string, Promise<string>>()
+  #released = false
+  create(content: Blob): string {
+    const url = URL.createObjectURL(content)
+    this.#urls.push(url)
+    if (this.#released) URL.revokeObjectURL(url)
+    return url
+  }
+  release = () => {
+    this.#released = true
+    for (const url of this.#urls) URL.revokeObjectURL(url)
+  }
+}
