@@ -16,7 +16,7 @@ function currentCommit() {
     return 'unknown'
   }
 }
-/** For a build made now. The build number is its time: caches of the app count on a new one for each build. */
+/** The facts of a build that is made now. Its number is the time: the app's caches expect a new one for each build. */
 export const newBuildFacts = (): BuildFacts => ({
   version: (JSON.parse(readFileSync(join(root, 'package.json'), 'utf8')) as BuildFacts).version,
   buildNumber: new Date().toISOString().replace(/\D/g, '').slice(2, 14),

@@ -7,7 +7,10 @@ const begin = () => {
   return thread
 }
 
-/** A page opens its library twice, to write and to read. A thread takes longer to begin than the page to load. */
+/**
+ * Threads that are started ahead, because a page loads faster than a thread starts. It needs two: one to write, one to
+ * read.
+ */
 const waiting: Worker[] = []
 export function beginDatabaseThreads() {
   while (waiting.length < 2) waiting.push(begin())

@@ -103,7 +103,7 @@ function take({ id, sql, parameters, before }: Message) {
     parentPort!.postMessage({ id, error: { message, code } })
   }
 }
-// The thread may begin before anyone knows which file it will serve
+// the thread is started before it is known which file it will serve
 parentPort!.once('message', (first) => {
   open(first)
   parentPort!.on('message', take)

@@ -5,11 +5,11 @@ import { pageGone } from './page-gone.ts'
 import { answerCall } from './server/calls.ts'
 
 /*
- * A page that closes can wait for nothing. So once it is gone, the app does its last work without one, on a thread that
- * calls the device as a page does: the places that were read last reach the servers and the synced folder.
+ * A page that closes can't wait for anything. So once it is gone, the app finishes its work on a thread that calls the
+ * host as a page does: it sends the last places to the servers and the synced folder.
  */
 
-/** A page that reloads is back before. */
+/** By then, a page that only reloads is back. */
 const startDelayMs = 1500
 const longestMs = 120_000
 
@@ -33,7 +33,7 @@ export function beginLastWork(): void {
   }, startDelayMs).unref()
 }
 
-/** Before a page opens: two would be two apps on one database. */
+/** Called before a page opens: two apps must not use one database. */
 export async function endLastWork(): Promise<void> {
   clearTimeout(timer)
   const worker = working

@@ -13,7 +13,7 @@ function giveUp(sentence: string): never {
   console.error(sentence)
   process.exit(1)
 }
-/** The system's codes say more than their sentences, the database's say nothing. */
+/** The code of a system error, which says more than its message. For other errors, as of the database, the message. */
 function codeOf(error: unknown) {
   const { code = '', message } = error as NodeJS.ErrnoException
   return /^E[A-Z]+$/.test(code) ? code : message
@@ -81,7 +81,7 @@ try {
 } catch (error) {
   giveUp(`Can't sync through ${cloudFolder} (${codeOf(error)}). Choose another folder.`)
 }
-// most of the program, which a start that ends above needn't load
+// loaded only now, as a start that ends above doesn't need it
 const { serve } = await import('./server/server.ts')
 const host = await serve(port, app, open ? openInBrowser : undefined).catch((error) =>
   giveUp(
@@ -95,7 +95,7 @@ let ending = false
 async function end() {
   if (ending) return
   ending = true
-  // a page that can't be left in order must not keep the process alive
+  // ends the process although the page can't be closed properly
   setTimeout(() => process.exit(0), 3000)
   await host.stop()
   await cloud?.records.publish().catch(console.error)

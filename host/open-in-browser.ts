@@ -4,7 +4,7 @@ const openers: Partial<Record<NodeJS.Platform, string[]>> = {
   darwin: ['open'],
   win32: ['rundll32', 'url.dll,FileProtocolHandler'],
 }
-/** Tells whether there is a browser. Where there is none, the address that was printed still serves. */
+/** Resolves to false when there is no browser. The address was printed, too. */
 export const openInBrowser = (address: string): Promise<boolean> =>
   new Promise((done) => {
     const [command, ...given] = openers[process.platform] ?? ['xdg-open']
@@ -12,6 +12,6 @@ export const openInBrowser = (address: string): Promise<boolean> =>
       .on('error', () => done(false))
       .on('exit', (code) => done(code === 0))
       .unref()
-    // some stay for as long as the browser does
+    // some of these programs run for as long as the browser does
     setTimeout(done, 3000, true).unref()
   })

@@ -1,6 +1,6 @@
 const cleanUps = new Set<() => unknown>()
 
-/** Services name here what must not outlive the page that asked for it: transactions, open files, transfers. */
+/** Registers what to do when the page has gone, such as ending its transactions and transfers. */
 export const onPageGone = (run: () => unknown) => void cleanUps.add(run)
 
 export async function pageGone() {
@@ -9,7 +9,7 @@ export async function pageGone() {
 }
 
 const starts = new Set<() => void>()
-/** For work that an earlier page left unfinished. */
+/** Registers what to do when a page opens, such as continuing unfinished work. */
 export const onPageOpened = (run: () => void) => void starts.add(run)
 export function pageOpened(): void {
   for (const run of starts) run()

@@ -1,6 +1,6 @@
 import type { Encoded } from '#app/platform/bridge/wire.ts'
 
-/** An answer that is encoded already, so that nothing parses and prints it again on its way to the page. */
+/** An answer that is encoded already, so that it is passed on to the page without being parsed. */
 export class Ready {
   readonly encoded: Encoded
   constructor(encoded: Encoded) {

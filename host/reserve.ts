@@ -21,7 +21,7 @@ export function releaseReserveIfFull(): void {
   if (existsSync(file()) && freeBytes() < reserveBytes) rmSync(file())
 }
 
-/** Only while the disk has plenty. */
+/** Does nothing unless the disk has plenty of room. */
 export async function keepReserve(): Promise<void> {
   try {
     // a disk may store zeros without taking room for them

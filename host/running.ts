@@ -6,14 +6,17 @@ import { runningKeys } from './server/guard.ts'
 
 const file = () => join(folders.own, 'port')
 
-/** Tells later starts on this folder where this host listens; nothing until it does. */
+/** Stores the port on which this host listens, for a second start on the same folder. Null removes it. */
 export const noteRunning = (port: number | null) =>
   port ? writeFileSync(file(), String(port), { mode: 0o600 }) : rmSync(file(), { force: true })
 
 export const runningPort = (): number | null =>
   existsSync(file()) ? Number(readFileSync(file(), 'utf8')) : null
 
-/** Asks the host that holds this folder to follow a link: gives the address to open, or "" when its page has it. */
+/**
+ * Asks the host that uses this folder to open a link. Resolves to the address to open, or to "" when its page has got
+ * the link.
+ */
 export async function askRunning(link = ''): Promise<string> {
   // the other one may be just starting
   for (let tries = 0; !existsSync(file()); tries++) {

@@ -2,13 +2,13 @@ import { createCipheriv, createDecipheriv, randomBytes, randomUUID } from 'node:
 import { setTimeout as sleep } from 'node:timers/promises'
 import { AsyncEntry } from '@napi-rs/keyring'
 
-/** A key that the system's keyring holds under this account. */
+/** An encryption key, and the account under which the system's keyring has it. */
 export type Lock = { account: string; key: Buffer }
 
 // On Linux every other store would forget the key at the next restart of the computer
 const entry = (account: string) =>
   new AsyncEntry('Lectern Voduro', account, { linux: { store: 'secret-service' } })
-/** A keyring may ask the person first, or wait for a prompt that nobody sees. */
+/** A keyring may wait for a prompt that nobody sees. */
 const withIdleTimeout = <T>(work: Promise<T>): Promise<T> =>
   Promise.race([
     work,

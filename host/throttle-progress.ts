@@ -1,4 +1,4 @@
-/** Passes on ten calls a second at most: what tells progress needn't tell every byte. */
+/** Passes on at most ten calls a second. */
 export function throttleProgress<A extends unknown[]>(tell: (...given: A) => void) {
   let last = 0
   return (...given: A) => {

@@ -5,12 +5,12 @@ const rates = [
   96_000, 88_200, 64_000, 48_000, 44_100, 32_000, 24_000, 22_050, 16_000, 12_000, 11_025, 8000, 7350,
 ]
 const samples = 1024
-/** A file with more frames than its size can honestly hold is left to the browser: its index would take gigabytes. */
+/** A file that claims more frames than its size allows is left to the browser: its index would take gigabytes. */
 const mostFrames = (size: number) => 100_000 + size / 64
-/** The parts of a frame's first four bytes that are the same in each: its kind, its rate and its channels. */
+/** The bits of a frame's first four bytes that are the same in all frames: format, sample rate and channels. */
 const same = 0xfffe_fdc0
 
-/** A frame of sound and the length of what stands before it, or null. `like` is what its first bytes must be. */
+/** The frame at this place, or null. `like` is the kind of frame that is expected. */
 function frameAt(bytes: Buffer, at: number, like?: number) {
   if (at + 7 > bytes.length) return null
   const begin = bytes.readUInt32BE(at)

@@ -4,7 +4,7 @@ import { readAac } from './aac-frames.ts'
 import { readMp3 } from './mp3-frames.ts'
 import { fileReader } from './range-reader.ts'
 
-/** Files that are frames and nothing else don't say how long they are, or are often wrong. */
+/** Formats without a container: they don't state their length, or often a wrong one. */
 const readers = { mp3: readMp3, aac: readAac }
 const readerOf = (path: string) =>
   readers[/\.(mp3|aac)$/i.exec(path)?.[1]!.toLowerCase() as keyof typeof readers]
@@ -15,7 +15,7 @@ export async function readSound(path: string) {
   return await readerOf(path)(await fileReader(file))
 }
 
-/** `said` is what the file says at its start. */
+/** `said` is the length that the file states at its start. */
 export async function secondsOf(path: string, said?: number): Promise<number | undefined> {
   if (readerOf(path)) return (await readSound(path))?.seconds ?? said
   if (said) return said

@@ -11,7 +11,7 @@ export function narratorOf(audio: IAudioMetadata): string | null {
 type Chapter = { start: number; title: string }
 const seconds = (time: string) => time.split(':').reduce((sum, part) => sum * 60 + Number(part), 0)
 
-/** Ogg files keep them as plain tags: CHAPTER001=00:01:30.000, CHAPTER001NAME=One. */
+/** Ogg files have chapters as plain tags: CHAPTER001=00:01:30.000, CHAPTER001NAME=One. */
 function plainChaptersOf(audio: IAudioMetadata): Chapter[] {
   const tags = new Map(tagsOf(audio).map(({ id, value }) => [id.toUpperCase(), String(value)]))
   return [...tags]
@@ -20,7 +20,7 @@ function plainChaptersOf(audio: IAudioMetadata): Chapter[] {
     .filter(({ start }) => Number.isFinite(start))
 }
 
-/** Starts in seconds, in their order; a chapter without a name has an empty title. */
+/** The chapters in order, with their starts in seconds. A chapter without a name has an empty title. */
 export function chaptersOf(audio: IAudioMetadata): Chapter[] {
   const named = audio.format.chapters?.map(({ start, timeScale = 1, title }) => ({
     start: start / timeScale,

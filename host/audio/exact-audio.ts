@@ -10,7 +10,7 @@ async function findHeader(path: string, size: number) {
   return frames ? mp4Header(frames, seconds, size) : null
 }
 
-/** By path, size and time of the file. A player has two tracks open, and asks for each again with every seek. */
+/** By path, size and time of the file. The player has two tracks open, and requests each again with every seek. */
 const headers = new Map<string, ReturnType<typeof findHeader>>()
 const kept = 4
 async function headerOf(path: string) {
@@ -24,8 +24,8 @@ async function headerOf(path: string) {
 }
 
 /**
- * Sends an MP3 or AAC file in which a browser would lose its way as an MP4 file, whose moments it finds to the frame. False
- * for any other file.
+ * Sends an MP3 or AAC file as an MP4 file where a browser couldn't seek exactly: the MP4 header lists every frame.
+ * Returns false for files that need no such help.
  */
 export async function sendExactAudio(request: IncomingMessage, response: ServerResponse, path: string) {
   const { size, header } = await headerOf(path)
@@ -48,7 +48,7 @@ export async function sendExactAudio(request: IncomingMessage, response: ServerR
   if (to < header.length) response.end()
   else {
     const part = { start: Math.max(0, from - header.length), end: to - header.length }
-    // a player that has heard enough hangs up
+    // the player closes the connection when it has enough
     await pipeline(createReadStream(path, part), response).catch(() => {})
   }
   return true

@@ -9,9 +9,11 @@ function box(type: string, ...parts: Buffer[]): Buffer {
 }
 const unscaled = [0x10000, 0, 0, 0, 0x10000, 0, 0, 0, 0x40000000]
 
-/** A browser takes a second to read a million pieces, and a long book has more frames than that. */
+/**
+ * Browsers take a second to read a million samples, and a long book has more frames. So several frames form one sample.
+ */
 const framesInPiece = 32
-/** Frames that follow each other become pieces: their sizes, their durations, and how many each run has. */
+/** Groups frames into MP4 samples: their sizes, their durations, and how many each chunk has. */
 function piecesOf({ lengths, runs, samples }: SoundFrames) {
   const sizes: number[] = []
   const durations: number[] = []
@@ -29,15 +31,15 @@ function piecesOf({ lengths, runs, samples }: SoundFrames) {
     if (whole) durations.push(whole, framesInPiece * samples)
     if (rest) durations.push(1, rest * samples)
     const count = whole + (rest && 1)
-    // runs of one length are said once
+    // runs with the same number of samples are listed once
     if (count !== counts.at(-2)) counts.push(run + 1, count, 1)
   }
   return { sizes, durations, counts }
 }
 
 /**
- * What an MP4 file begins with. Put before an MP3 or AAC file, it tells exactly which byte belongs to which moment: the sound
- * itself stays as it is.
+ * The header of an MP4 file whose sound is an unchanged MP3 or AAC file behind it. It tells which byte belongs to which
+ * moment.
  */
 export function mp4Header(sound: SoundFrames, seconds: number, size: number): Buffer {
   const { samplesPerSecond, channels, samples, lengths, runs, skipped, aac } = sound

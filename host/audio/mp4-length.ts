@@ -1,6 +1,9 @@
 import type { RangeReader } from './range-reader.ts'
 
-/** Walks an MP4 file's top-level boxes: `declared` is where the last one says it ends. Null when it is no such file. */
+/**
+ * Reads the top-level boxes of an MP4 file. `declared` is where the last one ends by its own length. Null for other
+ * files.
+ */
 export async function measureMp4({ size, read }: RangeReader) {
   let dataStart: number | undefined
   let at = 0

@@ -11,7 +11,7 @@ const realPath = (path: string) => (existsSync(path) ? realpathSync(path) : reso
 const holds = (outer: string, inner: string) =>
   (inner + sep).startsWith(outer.endsWith(sep) ? outer : outer + sep)
 
-/** `begins`: this is the first computer of the folder, which is made if it isn't there. */
+/** `begins`: this is the folder's first computer, which creates it if need be. */
 export function openCloudFolder(given: string, { begins = false } = {}): void {
   const [synced, data] = [realPath(given), realPath(folders.root)]
   if (holds(synced, data) || holds(data, synced))

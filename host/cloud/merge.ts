@@ -102,7 +102,7 @@ export function fieldsOf({ fields, counts }: HeldRecord): Fields {
   return { ...fields, bookKeys: JSON.stringify([...keys].filter((key) => counts[key]! % 2 === 1)) }
 }
 
-/** Anybody may have written the file that this comes from. */
+/** Checks an entry of a synced file, which anybody may have written. */
 export function isNamedRecord(entry: unknown): entry is [name: string, record: HeldRecord] {
   if (!Array.isArray(entry) || typeof entry[0] !== 'string' || !isObject(entry[1])) return false
   const { type, fields, counts = {} } = entry[1]

@@ -30,7 +30,7 @@ const publishDelayMs = 2000
 type Options = {
   /** The folder that the user syncs. */
   folder: string
-  /** Where this device keeps what it knows of that folder. */
+  /** The folder of this device for the records that it knows. */
   own: string
   deviceId: string
   /** This is the first device: it needn't wait for the files of another. */
@@ -40,7 +40,7 @@ export type RecordStore = ReturnType<typeof openRecordStore>
 
 export function openRecordStore({ folder, own, deviceId, begins = false }: Options) {
   const recordsFolder = join(folder, 'records')
-  /** One record a line. It exists from the moment this device belongs to the folder. */
+  /** A file with one record a line. It exists as soon as this device has joined the folder. */
   const journal = join(own, 'records.jsonl')
   const unpublished = join(own, 'unpublished')
   const held = new Map<string, HeldRecord>()
@@ -77,7 +77,7 @@ export function openRecordStore({ folder, own, deviceId, begins = false }: Optio
     const signature = `${facts.size} ${facts.mtimeMs} ${facts.ctimeMs}`
     if (!facts.isFile() || facts.size > largestFile || readFiles.get(name) === signature) return
     const bytes = await readFile(path)
-    // also when it turns out unusable: a pass fetches dozens of records, and each would unpack it again
+    // also when the file is unusable: a pass fetches dozens of records, and each would unpack it again
     readFiles.set(name, signature)
     const text = await promisify(gunzip)(bytes, { maxOutputLength: largestFile })
     const { version, records } = JSON.parse(text.toString()) as { version: unknown; records: unknown }
@@ -93,7 +93,7 @@ export function openRecordStore({ folder, own, deviceId, begins = false }: Optio
         await mergeFile(name).catch(() => {})
       if (sawRecords && !existsSync(journal)) rewriteJournal()
     })
-  /** Before it has read a file, a new device would replace everybody's settings with its newer defaults. */
+  /** A new device that writes before it has read a file would replace all settings by its newer defaults. */
   const hasJoined = () => existsSync(journal)
   async function collectOrFail() {
     await collect()
@@ -133,7 +133,7 @@ export function openRecordStore({ folder, own, deviceId, begins = false }: Optio
     },
     async fetch(names: readonly string[]): Promise<(Fields | null)[]> {
       await collectOrFail()
-      // what couldn't be written while the folder was away
+      // writes what the last run couldn't, as the folder was missing
       if (existsSync(unpublished)) publishSoon()
       return names.map((name) => {
         const record = held.get(name)

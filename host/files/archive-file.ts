@@ -4,8 +4,8 @@ import { inflateRawSync } from 'node:zlib'
 import { fromRandomAccessReaderPromise, RandomAccessReader, type Entry } from 'yauzl'
 
 /**
- * An archive's list and its small files are read in thousands of parts: to await the disk for each, or a stream, takes
- * ten times as long.
+ * Reads an archive synchronously: its directory and small files are read in thousands of parts, for which promises or
+ * streams take ten times as long.
  */
 class ArchiveFile extends RandomAccessReader {
   readonly path: string

@@ -12,8 +12,8 @@ const orNull = <T>(look: () => T): T | null => {
 }
 
 /**
- * Tells each file below a folder and its size, null for what can't be read or has gone meanwhile. To await every answer
- * of the disk would take nine times as long.
+ * Calls `tell` with each file below a folder and its size, or null for a file that can't be read. Synchronous calls
+ * make it nine times as fast.
  */
 export async function eachFile(folder: string, tell: (path: string, size: number | null) => void) {
   let since = performance.now()

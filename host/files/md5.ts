@@ -6,13 +6,13 @@ import { Worker } from 'node:worker_threads'
 
 /** Up to this size, hashing takes less time than starting a thread. */
 const smallSize = 8 << 20
-/** Hashed when somebody asks for it: an import does that on a thread of its own. */
+/** Smaller files are hashed when the hash is asked for: an import does that on a thread of its own. */
 const notAheadBelow = 64 << 20
 
 const MEGABYTE = 1 << 20
 /**
- * Reads along on a thread of its own as the file grows, until `writing` has ended. `wholeTo` tells up to where nothing is
- * missing, if the file isn't written from front to back.
+ * Hashes a file on a thread of its own while it is written, until `writing` has ended. For a file that isn't written
+ * from front to back, `wholeTo` returns up to where it is complete.
  */
 async function hashInWorker(
   path: string,
@@ -39,7 +39,7 @@ async function hashInWorker(
   }
 }
 
-/** The same for every name of a file, until it is written to. */
+/** Identifies a file's content: the same for every name of the file, until it is written to. */
 function identityOf(path: string): string {
   const { dev, ino, size, mtimeNs } = statSync(path, { bigint: true })
   return [dev, ino, size, mtimeNs].join()
@@ -47,8 +47,8 @@ function identityOf(path: string): string {
 const hashedAhead = new Map<string, Promise<string | null>>()
 
 /**
- * Waits for `writing`, which gives an existing file about `size` bytes, and has `md5Of` ready soon after: to begin
- * only then would take seconds more for a gigabyte.
+ * Waits for `writing`, which fills an existing file with about `size` bytes. Then `md5Of` has the hash soon after;
+ * starting only then would take seconds more for a gigabyte.
  */
 export async function hashWhileWriting(
   path: string,
@@ -65,7 +65,7 @@ export async function hashWhileWriting(
 export const md5FromWriting = (path: string): Promise<string | null> =>
   hashedAhead.get(identityOf(path)) ?? Promise.resolve(null)
 
-/** In lower case: it becomes a key that devices compare. */
+/** In lower case, as devices compare it. */
 export async function md5Of(path: string): Promise<string> {
   if (statSync(path).size > smallSize) return (await md5FromWriting(path)) ?? hashInWorker(path)
   const bytes = await readFile(path)

@@ -12,8 +12,8 @@ import { placeWhole } from './unfinished.ts'
 const home = () => join(folders.own, 'picked')
 
 /**
- * Takes the bytes of a file that a person picked, and gives the address under which this page can read it.
- * Nobody can guess that address, so no link from elsewhere can name a file.
+ * Stores a file that a person picked, and returns the address under which this page can read it. The address can't be
+ * guessed, so no link from elsewhere can name a file.
  */
 export async function keepPicked(name: string, size: number, bytes: Readable): Promise<string> {
   const token = randomBytes(16).toString('hex')
@@ -27,7 +27,7 @@ onPageGone(() => rm(home(), { recursive: true, force: true }))
 
 export const isPicked = (uri: string) => uri.startsWith('content:')
 
-/** One that is gone, or never was, has a path where nothing lies. */
+/** The path of a picked file. For an unknown address, a path where no file is. */
 export function pickedPath(uri: string): string {
   if (isInInbox(uri)) return inboxPath(uri)
   const token = /^content:\/\/picked\/([\da-f]{32})\//.exec(uri)?.[1] ?? 'unknown'

@@ -5,11 +5,11 @@ export type StoredFile = {
   /** The folder below "Books": one for each source. */
   bucket?: string
   format?: BookFormat
-  /** Of an original book file alone. */
+  /** The extension of an original book file. */
   ending?: string
 }
 
-/** What a file of the documents folder is kept for, by its path in there. */
+/** What a file in the documents folder is for, by its path there. */
 export function kindOfFile(path: string): StoredFile {
   const [top, bucket, book, ...rest] = path.split('/')
   if (top === 'database') return { category: 'metadata' }

@@ -14,10 +14,13 @@ const refuse = (why: string): never => {
   throw new Error(`This archive is not safe to unpack: ${why}`)
 }
 
-/** Books and backups shrink to a tenth at best; what was made to fill a disk shrinks to a thousandth. */
+/**
+ * Compression makes books and backups ten times smaller at best. An archive that was made to fill the disk (a zip bomb)
+ * shrinks a thousand times.
+ */
 const mostExpansion = 100
 const harmlessSize = 64 << 20
-/** Every folder on the way to a file takes a block of the disk, and counts as that. */
+/** Each folder takes a block of the disk, and counts as that. */
 const folderSize = 4096
 const deepestPath = 32
 const smallSize = 1 << 20
@@ -37,7 +40,7 @@ function safeNameOf({ fileNameRaw, generalPurposeBitFlag, extraFields, externalF
 }
 
 type Entries = { path: string; entry: Entry }[]
-/** Those of its texts, unless they are stored as they are. */
+/** The packed sizes of the texts, unless they are stored uncompressed. */
 const packedSizesOf = (entries: Entries) =>
   Object.fromEntries(
     entries
@@ -46,7 +49,10 @@ const packedSizesOf = (entries: Entries) =>
   )
 
 type OpenArchive = Awaited<ReturnType<typeof openArchive>>
-/** Every entry with its path. Fails when it wouldn't be safe to unpack them, or when the disk has no room for them. */
+/**
+ * Lists the entries with their paths. Fails when it wouldn't be safe to unpack them, or when the disk has no room for
+ * them.
+ */
 export async function listSafely(archive: string, { zip, size }: OpenArchive, keptFree = 0) {
   const entries: Entries = []
   let total = 0

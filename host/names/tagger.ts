@@ -26,7 +26,7 @@ type Token = {
   start: number
   end: number
   partOfSpeech: string
-  /** Here any word has a capital, so the capital proves nothing. */
+  /** The first word of a sentence has a capital anyway. */
   opensSentence: boolean
 }
 /** A run of capitalised words, with the words on either side. */
@@ -93,7 +93,7 @@ function tokenize(text: string): Token[] {
   return tokens
 }
 
-/** Returns the test for a word of a name. It goes by how the whole text spells each word. */
+/** Returns a function that tells whether a word belongs to a name, by how the whole text spells it. */
 function nameWordTest(tokens: readonly Token[]): (token: Token) => boolean {
   const byWord = (some: Token[]) => Map.groupBy(some, ({ word }) => word)
   const capitalised = byWord(tokens.filter((token) => isCapitalised(token) && !token.opensSentence))

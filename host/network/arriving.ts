@@ -7,8 +7,8 @@ const enough = 1 << 20
 const patience = 20
 
 /**
- * Hands a body on while it arrives: a short one at once, a long one in large parts, and a slow one, such as a stream
- * of events, as soon as it has said something. The first part may be empty, so that the headers needn't wait.
+ * Returns a body part by part as it arrives: short ones whole, long ones in large parts, and slow ones, such as event
+ * streams, at once. The first part may be empty, so that the headers needn't wait.
  */
 export function arriving(body: AsyncIterable<Buffer>) {
   const source = body[Symbol.asyncIterator]()

@@ -15,14 +15,14 @@ const lengthOf = (answer: Incoming) => Number(headerOf(answer, 'content-length')
 
 const atOnce = 4 << 20
 
-/** Writes on until all is on the disk: when it is nearly full, `writev` may write only part of the data. */
+/** Repeats the write until everything is on the disk: when that is nearly full, `writev` may write only a part. */
 async function writeAll(file: FileHandle, parts: Buffer[], size: number, at: number) {
   const { bytesWritten } = await file.writev(parts, at)
   const left = size - bytesWritten
   if (left) await writeAll(file, [Buffer.concat(parts).subarray(bytesWritten)], left, at + bytesWritten)
 }
 
-/** Writes the body from that place on. When it breaks off, what had come is in the file. */
+/** Writes the body into the file from this offset on. What had arrived before a failure stays in the file. */
 async function save(answer: Incoming, path: string, from: number, onProgress?: OnProgress) {
   const expected = lengthOf(answer)
   const { bavail, bsize } = await statfs(dirname(path))
@@ -35,7 +35,7 @@ async function save(answer: Incoming, path: string, from: number, onProgress?: O
   let size = 0
   let at = from
   let writing = Promise.resolve()
-  /** The next parts arrive while these are written. */
+  /** Writes what has arrived, while the next parts arrive. */
   async function write() {
     await writing
     freeMemory()
@@ -72,7 +72,7 @@ export const downloadWhole = (path: string, { url, headers, signal }: Asked) =>
     return { status: answer.status, headers: answer.headers }
   })
 
-/** What tells one version of a file from the next: a weak tag doesn't. */
+/** The ETag or date by which a changed file is recognised. A weak ETag doesn't do. */
 const versionOf = (answer: Incoming) =>
   [headerOf(answer, 'etag')].find((tag) => tag && !tag.startsWith('W/')) ?? headerOf(answer, 'last-modified')
 
@@ -81,8 +81,8 @@ const noteOf = (path: string) =>
   join(folders.own, 'downloads', createHash('sha256').update(path).digest('hex'))
 
 /**
- * Goes on from `offset` where the server can and the file there is still the same; else it starts over.
- * An answer that is no success leaves the partial file alone.
+ * Continues a download from `offset` if the server supports it and its file hasn't changed; else starts again. An
+ * answer that isn't a success leaves the partial file alone.
  */
 export async function continueFile(
   path: string,
@@ -116,7 +116,7 @@ export async function continueFile(
   try {
     await save(answer, path, isRest ? from : 0, onProgress)
   } catch (error) {
-    // it won't go on by itself, and the full disk hurts everything else
+    // removes the partial file: nothing continues it by itself, and the full disk hurts everything else
     if ((error as NodeJS.ErrnoException).code === 'ENOSPC' && !keepWhenDiskFull)
       await rm(path, { force: true })
     throw error

@@ -1,8 +1,8 @@
 const patience = 20_000
 
 /**
- * Gives up a connection that says nothing for too long: a server that has gone quiet may never say so, and a computer
- * that slept finds its connections dead.
+ * Ends a connection on which nothing arrives for too long: some servers never close it, and after a computer has slept,
+ * its connections are dead.
  */
 export async function withIdleTimeout<T>(work: Promise<T>, connection: AbortController): Promise<T> {
   const timer = setTimeout(

@@ -1,6 +1,9 @@
 import { ElsewhereError } from './outgoing.ts'
 
-/** Callers decide by these very words what to try again and what to report, so each stands for its case alone. */
+/**
+ * The texts for network errors. Callers decide by them what to try again and what to report, so each stands for one
+ * case only.
+ */
 const words = [
   [/^(ECONNRESET|EPIPE|ECONNABORTED|UND_ERR_SOCKET|HPE_)/, 'The network connection was lost'],
   [/^(EPROTO|ERR_SSL)/, 'A TLS error caused the secure connection to fail'],
@@ -11,7 +14,10 @@ const words = [
   [/^(ECONNREFUSED|EHOSTUNREACH|EHOSTDOWN)$/, 'Could not connect to the server'],
 ] as const
 
-/** Errors of the disk and of an abort stay as they are. What an address or a header held is never told. */
+/**
+ * Replaces a network error by one with such a text, which names no address and no header. Errors of the disk and of an
+ * abort stay as they are.
+ */
 export function inNetworkWords(error: unknown): Error {
   const { code = '', name } = error as NodeJS.ErrnoException
   const known = words.find(([codes]) => codes.test(code))?.[1]

@@ -14,9 +14,9 @@ export type Outgoing = {
 export type Incoming = {
   status: number
   statusText: string
-  /** Several of one name stand one by one. */
+  /** Headers of the same name are listed one by one. */
   headers: Header[]
-  /** After all redirects. */
+  /** The final address, after all redirects. */
   url: string
   redirected: boolean
   body: Dispatcher.ResponseData['body']
@@ -35,10 +35,10 @@ function trustLikeTheSystem() {
   setDefaultCACertificates([...getCACertificates('default'), ...getCACertificates('system')])
 }
 
-/** Belongs to the connection, which is ours. */
+/** Headers of the connection itself, which the caller can't set. */
 const ofTheConnection =
   /^(connection|content-length|expect|keep-alive|te|trailer|transfer-encoding|upgrade)$/i
-/** Any other header may hold a token, by whatever name: it stays with the server it was meant for. */
+/** Headers that may follow a redirect to another server. Any other one may hold a token. */
 const forAnyServer = /^(accept|accept-encoding|accept-language|content-type|if-range|range|user-agent)$/i
 
 const defaults: Header[] = [
@@ -47,14 +47,14 @@ const defaults: Header[] = [
   ['user-agent', 'LecternVoduro'],
 ]
 
-/** What is sent in a body stays with the server that it was meant for, like the headers. */
+/** Thrown when a request with a body is redirected to another server: like the headers, the body may hold a secret. */
 export class ElsewhereError extends Error {
   constructor(origin: string) {
     super(`Network request failed: this address leads to ${origin}. Use that one if it is yours`)
   }
 }
 
-/** Sends what is asked, nothing stored besides, and gives any answer, whatever its status. */
+/** Sends a request without cookies or a cache, and returns the answer, whatever its status. */
 export async function send({
   url,
   method = 'GET',
@@ -95,7 +95,7 @@ export async function send({
       sent = sent.filter(([name]) => !/^content-/i.test(name))
     }
     if (next.origin !== new URL(url).origin) {
-      // it may be a login
+      // the body may hold a login
       if (body) throw new ElsewhereError(next.origin)
       sent = sent.filter(([name]) => forAnyServer.test(name))
     }

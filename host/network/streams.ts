@@ -16,7 +16,10 @@ export function authorize(url: string, headers: Header[] | null): void {
   else authorizations.delete(originOf(url))
 }
 
-/** Only what the player asked for can be streamed, by a name that tells nothing: the addresses may hold tokens. */
+/**
+ * By a random name, the addresses that the player may stream. They may hold tokens, so the page's audio elements only
+ * get the names.
+ */
 const streams = new Map<string, string>()
 const names = new Map<string, string>()
 export function streamPath(url: string): string {
@@ -34,8 +37,8 @@ const passedOn =
   /^(accept-ranges|content-(encoding|length|range|type)|etag|last-modified|cache-control|expires)$/
 
 /**
- * Some servers send the whole file, whatever part of it is asked for. A browser would play it from its start alone, so
- * it gets the part, and what comes before is left out here: `skipped` bytes.
+ * Some servers send the whole file when a part is requested, which a browser would play from its start. This turns such
+ * an answer into the requested part: `skipped` bytes are left out in front.
  */
 function asAsked(answer: Incoming, { range = '', 'if-range': version }: IncomingMessage['headers']) {
   const from = Number(/^bytes=(\d+)-$/.exec(range)?.[1] ?? Number.NaN)
@@ -51,7 +54,7 @@ function asAsked(answer: Incoming, { range = '', 'if-range': version }: Incoming
   return { ...answer, status: 206, headers, skipped: from }
 }
 
-/** Hands a part of a server's file on while it arrives. An answer that breaks off here breaks off there too. */
+/** Passes a part of a server's file on while it arrives. When the server's answer breaks off, this one does too. */
 export async function sendStream(request: IncomingMessage, response: ServerResponse) {
   const url = streams.get(request.url!.slice('/stream/'.length))
   if (!url) return void response.writeHead(404).end()

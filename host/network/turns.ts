@@ -1,6 +1,6 @@
 /**
- * Lets so many things happen at once for each server: a small one at home must not drown, and one that doesn't answer
- * must not hold up the others. What was asked for last goes first, as it is on the screen now.
+ * Limits how many requests run at once for each server, so that a small home server isn't overloaded and one that
+ * doesn't answer holds up no others. The latest request goes first, as it is for what is on the screen now.
  */
 export function turnsByServer(atOnce: number) {
   const servers = new Map<string, { running: number; waiting: (() => void)[] }>()

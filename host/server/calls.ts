@@ -13,7 +13,7 @@ export function failure(error: unknown): { message: string; code?: string } {
 
 type Call = [id: number, service: string, name: string, given: unknown[]]
 
-/** Does what the page asks, and gives [id, null, answer] or [id, failure]. */
+/** Runs a call of the page. Returns [id, null, answer] or [id, failure]. */
 export async function answerCall(message: Encoded): Promise<Encoded> {
   const [id, service, name, given] = decode(message) as Call
   try {
@@ -26,9 +26,9 @@ export async function answerCall(message: Encoded): Promise<Encoded> {
   }
 }
 
-/** Large answers wait here for the page to fetch them, so that small ones needn't queue behind them. */
+/** Large answers, which the page fetches by HTTP so that small ones needn't wait behind them. */
 const large = new Map<string, Uint8Array>()
-/** Below a megabyte the socket takes half the time. */
+/** In bytes. Smaller answers arrive twice as fast over the socket. */
 const largeFrom = 1_000_000
 let lastLarge = 0
 export function takeLarge(address: string) {

@@ -2,7 +2,7 @@ import type { WebSocket } from 'ws'
 import { beginLastWork, endLastWork } from '../last-work.ts'
 import { pageGone, pageOpened } from '../page-gone.ts'
 
-/** What the page reads from its closed socket. */
+/** The code with which a page's socket is closed when another page takes over. */
 export const takenOver = 4001
 
 type Page = { visit: number; tab: string; socket?: WebSocket }
@@ -19,14 +19,14 @@ function leave(page: Page) {
 }
 
 let expectedUntil = 0
-/** A browser is on its way with a new page: nobody needs to open another one. */
+/** Notes that a browser is opening a page, so that no other one is opened. */
 export const expectPage = () => void (expectedUntil = Date.now() + 20_000)
 export const pageIsExpected = () => Date.now() < expectedUntil
 export const pageIsOpen = () => current?.socket !== undefined
 
 /**
- * One page at a time: two would be two apps on one database. A tab that reloads replaces itself; another one must
- * ask to take over. Gives the number of the visit once nothing is left of the page before, or null.
+ * Lets a page in: only one at a time, as two apps must not use one database. A tab that reloads replaces itself;
+ * another one must ask to take over. Resolves to the number of the visit once the earlier page has gone, or to null.
  */
 export async function enter(tab: string, takeOver: boolean): Promise<number | null> {
   if (current?.socket && current.tab !== tab && !takeOver) return null
@@ -38,7 +38,7 @@ export async function enter(tab: string, takeOver: boolean): Promise<number | nu
   return page.visit
 }
 
-/** Joins a socket to its visit. False when another page has taken over since. */
+/** Connects a socket with its visit. Returns false when another page has taken over since. */
 export function joinPage(visit: number, socket: WebSocket): boolean {
   const page = current
   if (page?.visit !== visit || page.socket) return false

@@ -12,7 +12,7 @@ export async function sendDataFile(request: IncomingMessage, response: ServerRes
   response.setHeader('X-Content-Type-Options', 'nosniff')
   if (request.url!.endsWith('?exact') && (await sendExactAudio(request, response, file).catch(() => false)))
     return
-  // its own decoding would undo ours
+  // `send` decodes the name again
   const name = encodeURIComponent(basename(file))
   send(request, name, { root: dirname(file), dotfiles: 'allow', cacheControl: false })
     .on('error', ({ status }: { status: number }) => response.writeHead(status).end())

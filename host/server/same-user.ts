@@ -4,7 +4,7 @@ import type { Socket } from 'node:net'
 type Connection = { remoteAddress: string; remotePort: number; localPort: number }
 
 const hex = (value: number, digits: number) => value.toString(16).toUpperCase().padStart(digits, '0')
-/** As the kernel's tables write an IPv4 address and its port. */
+/** An IPv4 address and port in the form of the kernel's tables. */
 const endpoint = (address: string, port: number) =>
   `${address
     .split('.')

@@ -10,8 +10,8 @@ import { unpack } from '../files/unpack.ts'
 import { packedSizesFile } from '../publications/packed-sizes.ts'
 
 /**
- * Adds all entries to the folder, once every one of them has been read and checked; a failure writes nothing there.
- * With an id, announces "extractProgress".
+ * Unpacks an archive into a folder, after all of its entries have been read and checked: a failure writes nothing
+ * there. With an id, announces "extractProgress".
  */
 export async function extractArchive(archive: string, folder: string, id?: string): Promise<void> {
   const source = pathToRead(archive)
@@ -30,7 +30,7 @@ export async function extractArchive(archive: string, folder: string, id?: strin
 
 const isPacked = /\.(jpe?g|png|gif|webp|avif|mp3|m4[ab]|mp4|aac|og[ga]|opus|flac|webm|woff2?|zip|epub)$/i
 
-/** A ZIP of what the folder holds. A book's "mimetype" comes first and as it is, as readers expect. */
+/** Packs a folder's content into a ZIP file. A book's "mimetype" comes first and uncompressed, as EPUB requires. */
 export async function createArchive(folder: string, archive: string): Promise<void> {
   const source = pathOf(folder)
   const zip = new ZipFile()
@@ -45,7 +45,7 @@ export async function createArchive(folder: string, archive: string): Promise<vo
       zip.addFile(path, relative(source, path).split(sep).join('/'), { compress: !isPacked.test(path) })
   zip.end()
   await placeWhole(pathToReplace(archive), (at) => {
-    // a file that went meanwhile is told here alone
+    // only this event tells of a file that was deleted meanwhile
     zip.on('error', (error) => zip.outputStream.emit('error', error))
     return pipeline(zip.outputStream, createWriteStream(at))
   })

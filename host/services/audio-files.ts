@@ -7,7 +7,7 @@ import { pathToRead, pathToReplace } from '../files/paths.ts'
 import { placeWhole } from '../files/unfinished.ts'
 import { fileReader } from '../audio/range-reader.ts'
 
-/** Texts that the file lacks are null. Its picture is written to `cover`, as it is; `hasCover` says whether it was. */
+/** Missing texts are null. The file's picture is written to `cover`; `hasCover` tells whether there was one. */
 export async function readAudioMetadata(uri: string, cover: string | null = null) {
   const path = pathToRead(uri)
   const found = await parseFile(path, { includeChapters: true })

@@ -13,14 +13,11 @@ import { headerOf, send } from '../network/outgoing.ts'
 import { turnsByServer } from '../network/turns.ts'
 import { get, set } from './key-values.ts'
 
-/*
- * Pictures from servers, kept under their addresses. When they take more room than they may, those that were not seen
- * for the longest time go first.
- */
+/* A cache of pictures from servers. When it is full, those that were not seen for the longest time go first. */
 
 type Kept = { path: string; size: number; seen: number }
 let opened: Map<string, Kept> | undefined
-/** People clean up folders that are called "cache", also while we run. */
+/** Creates the folder if it is missing: people delete folders that are called "cache", also while the host runs. */
 function home() {
   const path = join(folders.cache, 'images')
   mkdirSync(path, { recursive: true })
@@ -60,7 +57,10 @@ async function shrink(to: number) {
   }
 }
 
-/** In bytes; holds over restarts. `trim` makes room at once, else the next new picture does. */
+/**
+ * In bytes. Stored, so that it also applies after a restart. `trim` removes pictures at once, else the next new one
+ * does.
+ */
 export const setLimit = (to: number): void => set('images.limit', String(to))
 export const trim = (): Promise<void> => shrink(limit())
 export const usage = (): { bytes: number } => ({ bytes: bytes() })
@@ -82,7 +82,7 @@ export function cachedFile(address: string): string | null {
   return found ? uriOf(found) : null
 }
 
-/** A server that wants a sign-in often answers with a page. */
+/** Checks the type, as a server that wants a sign-in often answers with a web page. */
 const isPicture = (type: string) => !type || /^(image\/|(application|binary)\/octet-stream)/.test(type)
 
 /** Counted after decompression: a few compressed bytes can stand for gigabytes. */
@@ -114,7 +114,7 @@ async function fetchPicture(address: string, headers: Record<string, string>): P
   )
   const picture = { path, size: statSync(path).size, seen: Date.now() }
   pictures().set(name, picture)
-  // some room more, or each further picture would have to make its own
+  // removes more than needed, or each further picture would have to remove others
   if (bytes() > limit()) await shrink(limit() * 0.9)
   return picture
 }
@@ -127,7 +127,7 @@ const oneHour = 3_600_000
 export async function load(address: string, headers: Record<string, string>): Promise<string> {
   const found = find(address)
   if (found) {
-    // a touch for each look at a shelf would cost more than the order is worth
+    // to store each look at a shelf would cost more than the exact order is worth
     if (Date.now() - found.seen > oneHour) {
       found.seen = Date.now()
       await utimes(found.path, new Date(), new Date()).catch(() => {})

@@ -8,7 +8,7 @@ import { read } from './secure-store.ts'
 /** Sends these headers with what is streamed from exactly that server; null forgets them. */
 export const setStreamAuth = (origin: string, headers: Record<string, string> | null): void =>
   authorize(origin, headers && Object.entries(headers))
-/** Where the page's audio finds files that lie on servers. */
+/** The paths under which the page's audio elements stream these addresses. */
 export const streamPaths = (urls: string[]): string[] => urls.map(streamPath)
 
 /** Where a book is heard, or was read as the page closed. One for each book, the latest, kept until it is cleared. */
@@ -21,7 +21,7 @@ export type RecordedPosition = {
   /** Reached by going back on purpose. */
   rewound?: boolean
 }
-/** What a full disk has no room for. The page may close, but this process goes on. */
+/** What couldn't be stored on a full disk. It outlives the page in this process. */
 const unsaved = new Map<string, string>()
 function save(name: string, value: string): void {
   unsaved.delete(name)
@@ -39,7 +39,7 @@ const keep = (positions: Record<string, RecordedPosition>) =>
   save('player.positions', JSON.stringify(positions))
 
 export const getRecordedPositions = (): RecordedPosition[] => Object.values(recorded())
-/** Keeps a record that was made after that time. */
+/** Keeps the record if it was made after that time. */
 export function clearRecordedPosition(bookUuid: string, timestamp: number): void {
   const { [bookUuid]: found, ...others } = recorded()
   if (found && found.timestamp <= timestamp) keep(others)
@@ -58,7 +58,10 @@ export function notePlace(place: SessionPlace, position: RecordedPosition | null
   if (position) recordPosition(position)
 }
 
-/** What is loaded, for the next start of the app. Without a place it isn't given back: its start would be a wrong one. */
+/**
+ * Stores the loaded tracks for the next start of the app. They are only returned with a place, as their start would be
+ * a wrong one.
+ */
 export const keepTracks = (tracks: PlayerTrack[]): void => save('player.tracks', JSON.stringify(tracks))
 export function clearPersistedSession(): void {
   for (const name of ['player.place', 'player.tracks']) {
@@ -66,7 +69,9 @@ export function clearPersistedSession(): void {
     remove(name)
   }
 }
-/** The token of a server, if its owner has sent it to this address before: a restored backup may have moved the server. */
+/**
+ * The token of a server, if the app has sent it to this address before: a restored backup may have moved the server.
+ */
 async function tokenFor(uri: string, serverUuid: string): Promise<string | null> {
   const login = await read(`server.${serverUuid}.login`)
   const { origins = [] } = JSON.parse(login ?? '{}') as { origins?: string[] }

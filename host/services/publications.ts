@@ -13,7 +13,7 @@ function opened(uuid: string) {
   return { uuid, folder }
 }
 
-/** Always reads the folder again: some books grow on disk. */
+/** Reads the folder again each time, as some books grow on the disk. */
 export async function openPublication(uuid: string, uri: string) {
   const folder = pathOf(uri)
   const manifest = await ask({ uuid, folder, afresh: true }, 'manifest')
@@ -26,7 +26,7 @@ async function fetchBook(token: string, book: RemoteBook) {
 /** Opens a book that stays on its server, with an access token of that server. Its sound is left to the player. */
 export const openRemotePublication = async (token: string, book: RemoteBook) =>
   openPublication(book.uuid, await fetchBook(token, book))
-/** Fetches what the opening will need. */
+/** Downloads ahead what `openRemotePublication` needs. */
 export async function prepareRemotePublication(token: string, book: RemoteBook): Promise<void> {
   await fetchBook(token, book)
 }

@@ -16,7 +16,7 @@ type Opened = { lock: Lock | null; secrets: Secrets }
 
 const file = () => join(folders.own, 'secrets.json')
 
-/** A parser's own words would quote the secrets. */
+/** Hides the parser's own error text, which would quote the secrets. */
 function readable<T>(parse: () => T): T {
   let found: T | undefined
   try {

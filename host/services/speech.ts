@@ -8,7 +8,7 @@ import { createSpeechProcess } from '../speech/speech-process.ts'
 import { modelPackages, packageBy, requireReadyVoice, voicesOf } from '../speech/voices.ts'
 import { release } from './local-models.ts'
 
-// Apart, so that a sentence never waits behind a chapter
+// separate processes, so that a sentence never waits behind a chapter
 const sentences = createSpeechProcess()
 const chapters = createSpeechProcess()
 // the next page records an unfinished chapter again: two recordings would mix in one file

@@ -9,7 +9,7 @@ import { endBrowser, withBrowser } from '../web-view/shared-browser.ts'
 import { openView, type View, type ViewOptions } from '../web-view/view.ts'
 
 const views = new Map<string, Promise<View>>()
-/** Navigations that wait for the app's filter, by question number. */
+/** Navigations that wait until the app allows or refuses them, by question number. */
 const questions = new Map<number, (allowed: boolean) => void>()
 const downloadCancellers = new Map<string, () => void>()
 let lastQuestion = 0

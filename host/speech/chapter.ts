@@ -22,7 +22,10 @@ type SentenceTime = { id: string; start: number; end: number }
 /** A recorded part of a chapter. `bytes` is its length in the file. */
 type Stretch = { bytes: number; duration: number; times: SentenceTime[] }
 
-/** What an earlier attempt recorded: one line each. The last line can be torn, and its sound half written. */
+/**
+ * Reads what an earlier attempt recorded, which the journal lists line by line. Its last line can be incomplete, and
+ * the sound behind that.
+ */
 async function readStretches(journal: string, sound: string): Promise<Stretch[]> {
   const stretches: Stretch[] = []
   let size = (await stat(sound).catch(() => null))?.size ?? 0

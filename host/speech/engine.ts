@@ -5,7 +5,7 @@ export type EngineVoice = Pick<TtsVoice, 'id' | 'name' | 'language' | 'languages
 
 /** Runs in the speech process, where it may block or crash. */
 export type SpeechEngine = {
-  /** Of its mono samples. */
+  /** The voices' samples a second, in mono. */
   sampleRate: 16_000 | 22_050 | 24_000 | 44_100
   /** Does ahead of time whatever would delay the first text. */
   warmUp: (voiceId: string) => Promise<void>

@@ -6,7 +6,7 @@ import type { SpeechEngine } from './engine.ts'
 
 const SAMPLE_RATE = 16_000
 const WAV_HEADER_BYTES = 44
-/** Long enough for an answer to leave the process first. */
+/** The next instance is made so long after an answer, which must leave the process first. */
 const SPARE_AFTER_MS = 20
 
 /** Flite reads ASCII only. */

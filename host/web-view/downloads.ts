@@ -10,20 +10,20 @@ type Transfer = {
   url: string
   suggestedName: string
   mimeType: string | null
-  /** Where the browser writes it. */
+  /** The file that the browser writes. */
   path: string
   /** Resolves with whether the file is complete. */
   outcome: PromiseWithResolvers<boolean>
   /** Set once the app has adopted it. */
   onProgress?: (written: number, expected: number) => void
 }
-/** Hears of a page's download, and returns the type that the server gave the file. */
+/** Called for a page's download. Returns the type that the server gave the file. */
 type Source = (url: string) => string | null
 
 /** The browser fetches files itself, with its cookies. The app adopts the running transfer: a link may work only once. */
 export function watchDownloads(root: Session, staging: string) {
   const transfers = new Map<string, Transfer>()
-  /** By the target of their page. */
+  /** By the target id of their page. */
   const sources = new Map<string, Source>()
 
   async function discard({ guid, path, outcome }: Transfer): Promise<void> {
@@ -54,7 +54,7 @@ export function watchDownloads(root: Session, staging: string) {
     if (state !== 'inProgress') transfer?.outcome.resolve(state === 'completed')
   })
 
-  /** The newest transfer of that link that has no owner yet. Its owner discards it in the end. */
+  /** The newest transfer of that link that nobody has adopted. Whoever adopts it has to discard it in the end. */
   function adopt(url: string, onProgress: NonNullable<Transfer['onProgress']>): Transfer | undefined {
     const transfer = [...transfers.values()].findLast((one) => one.url === url && !one.onProgress)
     return transfer && Object.assign(transfer, { onProgress })

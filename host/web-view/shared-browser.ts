@@ -5,7 +5,7 @@ const IDLE_MS = 15_000
 
 const shared = {
   browser: null as Promise<Browser> | null,
-  /** A profile serves one process at a time. */
+  /** Only one process can use a profile at a time. */
   previousEnded: Promise.resolve(),
   users: 0,
   idleTimer: undefined as NodeJS.Timeout | undefined,

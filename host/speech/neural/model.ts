@@ -3,7 +3,7 @@ import type { BookLanguage } from '#app/lib/speech/narration-plan.ts'
 
 /** One piece of a text, and the options that its model wants. */
 type SpeechRequest = { text: string; generationConfig: object }
-/** What the engine is told of a voice's model. */
+/** The engine's settings for a voice's model. */
 export type NeuralModel = {
   /** Its files, under the engine's names for them. */
   model: object
