@@ -31,6 +31,7 @@ import {
   getCurrentlyPlayingBookUuid,
   getCurrentTrack,
   getIsAudioLoading,
+  getIsPlaying,
   getTracks,
 } from '#app/features/playback/selectors.ts'
 import {
@@ -57,11 +58,11 @@ function listenAlways<Event extends keyof NativeEvents>(
   Storyteller.addListener(event, handle)
 }
 
-/** Drops reports that follow the last forwarded one too soon: the next one carries a newer position anyway. */
-function throttleReports(forward: (position: number) => void) {
+/** Drops reports that follow the last forwarded one too soon, where `more` are to come with a newer position. */
+function throttleReports(forward: (position: number) => void, more: () => boolean = () => true) {
   let forwardedAt = 0
   return ({ position }: { position: number }) => {
-    if (Math.abs(Date.now() - forwardedAt) < reportIntervalMs) return
+    if (more() && Math.abs(Date.now() - forwardedAt) < reportIntervalMs) return
     forwardedAt = Date.now()
     forward(position)
   }
@@ -117,10 +118,14 @@ function forwardPlayerEvents(store: PlaybackStore) {
   )
   listenAlways(
     'positionChanged',
-    throttleReports((position) => {
-      eventLog.debug('positionChanged', { position })
-      dispatch(audioPositionChanged({ position }))
-    }),
+    throttleReports(
+      (position) => {
+        eventLog.debug('positionChanged', { position })
+        dispatch(audioPositionChanged({ position }))
+      },
+      // a paused player tells only of places that it is taken to, as by quickly turned pages
+      () => getIsPlaying(getState()),
+    ),
   )
   listenAlways('trackChanged', (change) => forwardTrackChange(store, change))
   listenAlways('isPlayingChanged', ({ isPlaying }) => {

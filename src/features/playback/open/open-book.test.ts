@@ -310,6 +310,9 @@ test('position reports move the clock and leave the store alone', async () => {
   dispatch(audioPositionChanged({ position: 77 }))
   expect(playbackClock.getPosition()).toBe(77)
   expect(bookshelf()).toBe(before)
+  // as when pages are turned quickly
+  for (const seconds of [50, 100]) await Storyteller.anchorTo('one.mp3', seconds)
+  expect(playbackClock.getPosition()).toBe(100)
 })
 
 test("the system's timer commands extend a timer and turn it into chapters", async () => {
