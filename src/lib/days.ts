@@ -1,10 +1,10 @@
-/* Days as the reader lives them. They are counted by the calendar: two of them a year don't have 24 hours. */
+/* Calendar days in local time. Two days a year don't have 24 hours, so they can't be counted by milliseconds. */
 
-/** When the day of that moment began, or the one so many days before it. */
+/** The midnight at which the day of `time` began, or the day so many days before. */
 export const midnightOf = (time: number, daysBefore = 0): number =>
-  // this moves the hands of a wall clock, so it comes out right whatever the days' lengths
+  // a negative hour counts in calendar days, so it is right whatever the days' lengths
   new Date(time).setHours(-24 * daysBefore, 0, 0, 0)
 
-/** The midnights of so many days in a row, the last of them that of the moment given. */
+/** The midnights of `count` days in a row. The last one is that of `time`. */
 export const daysUntil = (time: number, count: number): number[] =>
   Array.from({ length: count }, (_, at) => midnightOf(time, count - 1 - at))

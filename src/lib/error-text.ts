@@ -1,6 +1,6 @@
 import { redactLogValue } from './redaction.ts'
 
-/** JSON knows no errors and no big numbers. */
+/** Replaces what JSON can't hold: errors and big numbers. */
 const sayable = (name: string, value: unknown) =>
   value instanceof Error || typeof value === 'bigint' ? String(value) : redactLogValue(name, value)
 

@@ -1,6 +1,6 @@
 import { decodeUriOrKeep } from './decode-uri.ts'
 
-/** Of a file name or an address, in small letters and with its dot; null when there is none. */
+/** The extension of a file name or URL, in lower case and with its dot. Null when there is none. */
 export function extensionOf(nameOrUrl: string | null | undefined): string | null {
   const name = decodeUriOrKeep((nameOrUrl ?? '').split(/[?#]/)[0]!)
     .split('/')
@@ -11,7 +11,7 @@ export function extensionOf(nameOrUrl: string | null | undefined): string | null
 export const lastSegmentOf = (url: string): string =>
   decodeUriOrKeep(url.split(/[?#]/)[0]!.split('/').at(-1)!)
 
-/** Without parameters, in lower case; empty when there is none. */
+/** The media type without parameters, in lower case. Empty when there is none. */
 export const normalizeMimeType = (type: string | null | undefined): string =>
   (type ?? '').split(';')[0]!.trim().toLowerCase()
 
@@ -31,7 +31,7 @@ export const AUDIO_EXTENSIONS: Readonly<Record<string, string>> = {
 export const isAudioExtension = (extension: string | null): boolean =>
   extension !== null && Object.hasOwn(AUDIO_EXTENSIONS, extension)
 
-/** In the name of a file these two signs end nothing: "Track #1.mp3". */
+/** The extension of a file name, in which "?" and "#" are ordinary characters: "Track #1.mp3". */
 const endingOfFile = (name: string) => extensionOf(name.replace(/[?#]/g, ''))
 export const isAudioFile = (name: string): boolean => isAudioExtension(endingOfFile(name))
 export const getAudioMimeType = (name: string): string =>

@@ -1,4 +1,4 @@
-/** Only sound escapes: a name may hold a lone "%". */
+/** Decodes the valid escapes only, as a name may hold a lone "%". */
 export const decodeEscapes = (text: string): string =>
   text.replace(/(?:%[\da-f]{2})+/gi, (escapes) => {
     try {
@@ -8,10 +8,10 @@ export const decodeEscapes = (text: string): string =>
     }
   })
 
-/** Longer names fit on no disk, and each level of encoding takes a pass. */
+/** No disk allows longer names. Each level of encoding takes another pass. */
 const longestName = 500
 
-/** What a name from outside says once everybody on its way to the disk has decoded it. */
+/** Decodes a name from outside until nothing is left to decode, as other programs may decode it again. */
 export function fullyDecoded(name: string): string {
   if (name.length > longestName) throw new Error('A file can’t have such a long name')
   const plain = decodeEscapes(name)

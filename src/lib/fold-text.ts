@@ -1,4 +1,4 @@
 import { deburr } from 'es-toolkit/string'
 
-/** For comparing what a person types with what is written: "Dvořák" is found by "dvorak". */
+/** For searching: lower case without accents, so that "dvorak" finds "Dvořák". */
 export const foldText = (text: string): string => (/^[ -~]*$/.test(text) ? text : deburr(text)).toLowerCase()

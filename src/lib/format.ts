@@ -1,7 +1,7 @@
 export type CalendarParts = { year: number; month?: number; day?: number }
-/** A prominent part and a smaller one beside it. */
+/** A label with a prominent part and a smaller one beside it. */
 export type LabelParts = { primary: string; secondary?: string }
-/** What these labels read of a link in a publication's or an audiobook's manifest. */
+/** A link in a publication's or an audiobook's manifest. */
 export type ManifestLink = {
   href: string
   /** Seconds. */
@@ -11,11 +11,11 @@ export type ManifestLink = {
 }
 type DateValue = number | string | null | undefined
 
-/** As the database writes the present moment, in UTC. */
+/** The form in which the database stores times, in UTC. */
 const STORED_TIME = /^\d{4}-\d\d-\d\d \d\d:\d\d:\d\d$/
 const FULL_DATE = /^(\d{4})-(\d\d)-(\d\d)(?:T00:00:00(?:\.000)?Z)?$/
 
-/** A date that names no time stays on its day, whatever the device's time zone. */
+/** Parses a date. One without a time stays on its day in every time zone. */
 export function parseCalendarParts(value: DateValue): CalendarParts | undefined {
   if (typeof value === 'number')
     return Number.isInteger(value) && value >= 1000 && value <= 9999 ? { year: value } : undefined
@@ -44,7 +44,7 @@ export function formatDateLabel(value: DateValue) {
   return parts?.secondary ? `${parts.secondary}, ${parts.primary}` : parts?.primary
 }
 export const formatEpochDateLabel = (ms: number | null | undefined) =>
-  // beyond this no date exists
+  // the largest valid date
   typeof ms === 'number' && Math.abs(ms) <= 8.64e15 ? formatDateLabel(new Date(ms).toISOString()) : undefined
 
 export function formatDurationParts(seconds: number): LabelParts {
@@ -54,7 +54,7 @@ export function formatDurationParts(seconds: number): LabelParts {
   return hours > 0 ? { primary: `${hours} hr`, secondary: minutes } : { primary: minutes }
 }
 
-/** The bytes that a publication's manifest itself names. */
+/** The size that a publication's manifest states, in bytes. */
 export function getManifestDeclaredSizeBytes(
   readingOrder: readonly ManifestLink[] | null | undefined,
   resources: readonly ManifestLink[] | null | undefined,
@@ -70,7 +70,7 @@ export function getManifestDeclaredSizeBytes(
 }
 
 const USUAL_BITS_PER_SECOND = 64_000
-/** Up to this a bit rate is meant in thousands. */
+/** A bitrate up to this is in kilobits. */
 const HIGHEST_KILOBITS = 1000
 
 export function getEstimatedAudioSizeBytes(tracks: readonly ManifestLink[] | null | undefined) {
@@ -109,7 +109,7 @@ const containers: Names = [
   [/wav/, 'WAV'],
   [/webm/, 'WebM'],
 ]
-/** The first name that fits a media type, else the type's own last part. */
+/** The first name whose pattern fits the media type, else the last part of the type. */
 function nameFrom(names: Names, type: string | null | undefined) {
   const lower = type?.toLowerCase() ?? ''
   const known = names.find(([contains]) => contains.test(lower))

@@ -9,7 +9,7 @@ export async function readJsonArray(body: ReadableStream<Uint8Array>): Promise<u
   const scan = { depth: 0, inString: false, escaped: false }
   let unparsed = ''
 
-  /** The last comma of the text that lies between two of the array's own items, or -1. */
+  /** The index of the last comma between two items of the array itself, or -1. */
   function lastSeparator(text: string): number {
     let { depth, inString, escaped } = scan
     let found = -1

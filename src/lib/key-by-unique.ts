@@ -1,4 +1,4 @@
-/** The items by their keys, without those that share one: nobody could tell which of them is meant. */
+/** A map of the items by their keys. Items that share a key are left out, as it doesn't tell them apart. */
 export const keyByUnique = <Item>(items: readonly Item[], keyOf: (item: Item) => string): Map<string, Item> =>
   new Map(
     [...Map.groupBy(items, keyOf)].flatMap(([key, [item, ...others]]) =>

@@ -1,6 +1,6 @@
 /*
- * For markup that others wrote. However a text is made, the time that these take grows with its length alone: no pattern
- * looks through the whole rest for an end that never comes.
+ * Patterns for markup from outside. Their time grows with the length of the text only: none searches the whole rest for
+ * an end that never comes.
  */
 
 /** Scripts, styles, comments and document types with what they hold. One that is never closed runs to the end. */
@@ -9,7 +9,7 @@ const unreadable =
 
 export const withoutCode = (markup: string, by = ''): string => markup.replace(unreadable, by)
 
-/** Parts a text after its last tag: before it every "<" has its ">". */
+/** Splits a text after its last tag. In the first part, every "<" has its ">". */
 export function splitAfterTags(markup: string): [tagged: string, rest: string] {
   const end = markup.lastIndexOf('>') + 1
   return [markup.slice(0, end), markup.slice(end)]

@@ -1,14 +1,15 @@
 const hidden = '•••'
 
 /*
- * Everything that is logged passes through here, also the longest text of a server. So no pattern may look far ahead
- * for something that need not come: repetitions that can fail have a bound.
+ * Removes secrets and personal data from texts. Everything that is logged passes through here, including very long
+ * answers of servers. So every repetition in these patterns has a limit: without one, a match that fails could take
+ * minutes.
  */
 const secretWord = String.raw`(?:token|passw|pwd|passphrase|passcode|secret|credential|(?:api|access|private)[-_]?key|session[-_]?id)`
 const secretName = new RegExp(`${secretWord}|authorization|cookie`, 'i')
-/** From the word to the value. */
+/** What can stand between the word and its value. */
 const given = String.raw`[\w-]{0,40}\\*["']?\s*[:=]\s*`
-/** The quotes have backslashes where JSON lies within JSON. */
+/** The quotes have backslashes in JSON within JSON. */
 const quoted = String.raw`(\\*)(["'])[^]*?(?:(?<!\\)\2\3|$)`
 const hiddenValue = `$1$2$3${hidden}$2$3`
 
@@ -22,7 +23,7 @@ const secrets: [RegExp, string][] = [
   [/\beyJ[\w.-]{8,}/g, hidden],
 ]
 const address = /\b[a-z][a-z\d+.-]{0,20}:\/\/[^\s"<>\\]+/gi
-/** Media servers sign in by the query of an address, other services by what follows "#". */
+/** Removes the login from an address: media servers have it in the query, other services behind "#". */
 const withoutLogin = (found: string) =>
   found.replace(/\/\/[^/?#]*@/, `//${hidden}@`).replace(/([?#]).+/s, `$1${hidden}`)
 
@@ -35,11 +36,11 @@ const personal: [RegExp, string][] = [
 const replaced = (text: string, rules: [RegExp, string][]) =>
   rules.reduce((now, [pattern, by]) => now.replace(pattern, by), text)
 
-/** For the log: without passwords, tokens and cookies. */
+/** Text for the log, without passwords, tokens and cookies. */
 export const redactLogText = (text: string): string => replaced(text.replace(address, withoutLogin), secrets)
-/** For what leaves the device: also without addresses, file paths and names of people. */
+/** Text that may leave the device, also without addresses, file paths and names of people. */
 export const redactErrorText = (text: string): string => replaced(redactLogText(text), personal)
-/** For the fields of a record that is about to become text: there a secret can have any shape. */
+/** A field's value for the log. Its name tells whether it is secret, as the value can have any form. */
 export const redactLogValue = (name: string, value: unknown): unknown =>
   value && typeof value !== 'number' && secretName.test(name) ? hidden : value
 

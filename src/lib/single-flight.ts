@@ -1,4 +1,4 @@
-/** Runs one operation at a time. Whoever asks meanwhile gets the result of the one that is running. */
+/** Runs one operation at a time. Calls that come meanwhile get the result of the running one. */
 export function createSingleFlight<T>() {
   let running: Promise<T> | undefined
   return {

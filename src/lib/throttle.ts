@@ -1,6 +1,6 @@
 /**
- * Runs the first call of a burst at once, and then at most one in each `waitMs`: the latest, with its arguments.
- * Only a call that runs at once gives what the work gives.
+ * Runs the first call of a burst at once, and then at most one in each `waitMs`: the latest, with its arguments. Only a
+ * call that runs at once returns the result of `work`.
  */
 export function throttle<A extends unknown[], R>(work: (...given: A) => R, waitMs: number) {
   let timer: ReturnType<typeof setTimeout> | undefined
@@ -23,7 +23,7 @@ export function throttle<A extends unknown[], R>(work: (...given: A) => R, waitM
     openWindow()
     return work(...given)
   }
-  /** For good: what was held back is dropped too. */
+  /** Also drops a call that is waiting. */
   const cancel = () => {
     cancelled = true
     held = undefined

@@ -1,4 +1,4 @@
-/** How a server takes its token: "cookie" is the usual bearer header. */
+/** How a server expects its token: "cookie" is the usual bearer header. */
 export type TokenKind = 'cookie' | 'plex'
 
 export const tokenHeader = (kind: TokenKind, token: string): Record<string, string> =>

@@ -2,7 +2,7 @@ export type AirplayModule = {
   showRoutePicker: (options: { prioritizesVideoDevices: boolean }) => void
   isConnected: () => boolean
   hasDestination: () => boolean
-  /** Tells of a change in either. Returns the function that stops listening. */
+  /** Called for a change in either. Returns the function that stops listening. */
   subscribe: (listener: () => void) => () => void
 }
 

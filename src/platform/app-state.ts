@@ -1,6 +1,6 @@
 /**
- * "active": in front. "background": out of sight, or closing.
- * "inactive" is for a phone's short interruptions; a computer's window that stands beside another is still in use.
+ * "active": visible. "background": hidden, or closing. "inactive" is only for a phone's short interruptions, as a
+ * window beside another one is still in use.
  */
 export type AppState = 'active' | 'inactive' | 'background'
 
@@ -9,13 +9,13 @@ const listeners = new Set<(state: AppState) => void>()
 
 export const appState = () => state
 
-/** Hears each change; gives the function that stops listening. */
+/** Calls the listener with each change. Returns the function that stops listening. */
 export function onAppState(listener: (state: AppState) => void) {
   listeners.add(listener)
   return () => void listeners.delete(listener)
 }
 
-/** Only the device says this, and tests in its place. */
+/** Called by the device only, and by tests. */
 export function setAppState(next: AppState) {
   if (next === state) return
   state = next
@@ -26,7 +26,7 @@ export function followVisibility() {
   const look = () => setAppState(document.visibilityState === 'hidden' ? 'background' : 'active')
   document.addEventListener('visibilitychange', look)
   window.addEventListener('pageshow', look)
-  // a page that closes in full view says nothing else
+  // a visible page that closes sends no other event
   window.addEventListener('pagehide', () => setAppState('background'))
   look()
 }

@@ -1,9 +1,9 @@
-/** In the browser, tasks run as long as the page is open, in sight or not. A closed page does nothing. */
+/** In the browser, tasks run while the page is open, visible or not. */
 const tasks = new Map<string, () => Promise<unknown>>()
 
 export const defineTask = (name: string, run: () => Promise<unknown>): void => void tasks.set(name, run)
 
-/** Runs the task again and again, never more often than asked. */
+/** Runs the task repeatedly, at most as often as asked. */
 export async function registerTask(
   name: string,
   { minimumIntervalMinutes }: { minimumIntervalMinutes: number },

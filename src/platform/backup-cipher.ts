@@ -36,7 +36,7 @@ export const nativeBackupCipher = {
     )
     return bytesToHex(new Uint8Array(sealed))
   },
-  /** Null for a wrong passphrase or an altered text. */
+  /** Resolves to null for a wrong passphrase or an altered text. */
   async open(given: Parameters & { cipherHex: string }): Promise<string | null> {
     try {
       return new TextDecoder().decode(

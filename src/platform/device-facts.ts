@@ -1,4 +1,4 @@
-/** What the browser tells of the machine, at once. */
+/** The machine, as far as the browser tells. */
 
 export const deviceModel = (): string => navigator.platform
 
@@ -8,13 +8,13 @@ export const memoryFootprint = (): number =>
 
 type MeasuredPerformance = Performance & { memory?: { totalJSHeapSize: number; usedJSHeapSize: number } }
 
-/** The script engine's heap, where the browser tells. No browser reports its garbage collections. */
+/** The JavaScript heap, where the browser tells. No browser reports its garbage collections. */
 export function engineStatistics(): Record<string, unknown> | undefined {
   const { memory }: MeasuredPerformance = performance
   return memory && { heapBytes: memory.totalJSHeapSize, allocatedBytes: memory.usedJSHeapSize }
 }
 
-/** Bytes, as coarsely as the browser tells them. */
+/** In bytes, rounded by the browser. */
 export function totalMemory(): number | undefined {
   const { deviceMemory }: Navigator & { deviceMemory?: number } = navigator
   return deviceMemory && deviceMemory * 2 ** 30

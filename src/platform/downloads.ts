@@ -6,7 +6,7 @@ const network = service('network')
 type DownloadOptions = { headers?: Record<string, string> }
 const listed = ({ headers = {} }: DownloadOptions) => Object.entries(headers)
 
-/** The file is replaced once all of the answer is there, whatever its status. */
+/** Replaces the file once the whole answer has arrived, whatever its status. */
 export async function downloadAsync(
   url: string,
   uri: string,

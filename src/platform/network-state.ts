@@ -1,6 +1,6 @@
 export type NetworkState = { type: string; isConnected: boolean }
 
-/** Only phones and tablets tell their browser how they are connected. */
+/** Only browsers on phones and tablets tell how they are connected. */
 const connection = () =>
   (globalThis.navigator as (Navigator & { connection?: EventTarget & { type?: string } }) | undefined)
     ?.connection
@@ -12,7 +12,7 @@ export function networkState(): NetworkState {
   return { type: isConnected ? (connection()?.type?.toUpperCase() ?? 'ETHERNET') : 'NONE', isConnected }
 }
 
-/** Hears every change; gives the function that stops listening. */
+/** Calls the listener with every change. Returns the function that stops listening. */
 export function onNetworkChange(listener: (state: NetworkState) => void): () => void {
   const stop = new AbortController()
   const tell = () => listener(networkState())

@@ -1,2 +1,2 @@
-/** Starts the app anew, at its first screen: all that it held in memory is gone. */
+/** Restarts the app at its first screen. Everything in its memory is lost. */
 export const reloadApp = () => location.replace('/')

@@ -8,7 +8,7 @@ export type RouteKind = 'headphones' | 'speaker' | 'car'
 export type RouteProfile = { volume: number; duckDb: number }
 export type RouteProfiles = Record<RouteKind, RouteProfile>
 export type DuckMode = 'book' | 'voice'
-/** The Bluetooth devices that the user said are cars, and aren't. */
+/** Bluetooth devices that the user said are cars, and others that aren't. */
 type CarLists = { carUids: readonly string[]; notCarUids: readonly string[] }
 export type MusicSourceSettings = CarLists & {
   profiles: RouteProfiles
@@ -59,7 +59,7 @@ export const clampMusicVolume = (volume: number): number =>
 export const clampDuckDb = (db: number): number =>
   Number.isFinite(db) ? clamp(Math.round(db), MUSIC_DUCK_MIN_DB, 0) : 0
 
-/** What is stored may come from a backup or another device, in any shape. */
+/** Accepts stored data of any shape, as it may come from a backup or another device. */
 export const normalizeRouteProfiles = (
   stored: Partial<Record<RouteKind, { volume?: unknown; duckDb?: unknown } | null>> | null | undefined,
 ): RouteProfiles =>

@@ -52,7 +52,7 @@ export class LoudnessMeter {
   readonly #channels: ((sample: number) => number)[]
   readonly #stepFrames: number
   readonly #steps: number[] = []
-  /** Blocks of 400 ms, one for each step of 100 ms. */
+  /** The power of blocks of 400 ms, which begin every 100 ms. */
   readonly #blockPowers: number[] = []
   #stepPower = 0
   #stepFill = 0

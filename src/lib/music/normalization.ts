@@ -60,7 +60,10 @@ export function normalizationGain(
 
 const measurementConfidence = (seconds: number) => clamp((seconds - 3) / 17, 0, 1)
 
-/** While a song is measured: a cut applies at once, a boost only slowly, since a quiet intro says little. */
+/**
+ * The gain while a song is still being measured. A cut applies at once, a boost slowly, since a quiet intro says
+ * little.
+ */
 export function runningNormalizationDb(measuredGainDb: number | null, seconds: number): number {
   if (measuredGainDb === null || !(seconds >= FIRST_ESTIMATE_SECONDS)) return UNMEASURED_START_DB
   const db = clampNormalizationDb(measuredGainDb)

@@ -40,7 +40,7 @@ export type MusicSourceAdapter = {
 export const countLabel = (count: number | undefined, singular: string, plural: string): string | null =>
   Number.isFinite(count) ? `${count} ${count === 1 ? singular : plural}` : null
 
-/** The pieces that are there, as one line. */
+/** Joins the pieces that aren't empty into one line. */
 export const detailLine = (...pieces: (string | number | null | undefined)[]): string =>
   pieces.filter(Boolean).join(' · ')
 

@@ -4,14 +4,14 @@ import { blockElements, picture, pictureElements, textWriter, unreadElements } f
 /** A chapter as its reader sees it, with the place of every element that has an id. */
 export type ChapterText = { text: string; places: Map<string, number> }
 
-/** Reads tokens alone, without a tree: broken nesting does no harm, however deep, and time grows with length only. */
+/** Reads the markup token by token, without building a tree: broken or deep nesting does no harm. */
 export function readChapter(markup: string): ChapterText {
   const writer = textWriter()
   const places = new Map<string, number>()
   let tag = ''
   let attribute = ''
   let value = ''
-  /** What is being passed over, and how many of its kind lie within each other. */
+  /** The element that is being skipped, and how many of its kind are open within each other. */
   let hidden = ''
   let depth = 0
 

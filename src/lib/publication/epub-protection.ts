@@ -1,6 +1,6 @@
 import { extensionOf } from '#app/lib/file-extensions.ts'
 
-/** What locks a book. */
+/** The copy protection of a book. */
 export type Protection = 'drm-adobe' | 'drm-lcp' | 'drm-apple' | 'drm'
 
 /** What an unpacked EPUB holds in its META-INF folder. */

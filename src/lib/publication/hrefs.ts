@@ -1,6 +1,6 @@
 import { decodeUriOrKeep } from '#app/lib/decode-uri.ts'
 
-/** Books get letter case and accents wrong: two names that mean the same file are the same in this form. */
+/** Normalises a path for comparison, as books get letter case and accents wrong. */
 export const forgiving = (path: string) => path.normalize('NFC').toLowerCase()
 
 /** The file that an href names, without the place in it. */
@@ -9,7 +9,7 @@ export const withoutFragment = <Href extends string | undefined>(href: Href): Hr
 
 export type LinkTarget = { href: string; fragment?: string }
 
-/** What a link in the file `from` names: a path from the book's folder, never above it; null outside the book. */
+/** Resolves a link in the file `from` to a path from the book's folder, never above it. Null outside the book. */
 export function followLink(from: string, link: string): LinkTarget | null {
   if (/^\s*([a-z][\w+.-]*:|[\\/]{2})/i.test(link)) return null
   const [path = '', ...rest] = link.trim().split('#')

@@ -32,7 +32,7 @@ export function audioLocatorAtFraction(fraction: number, readingOrder: ReadingOr
     start += duration
     return false
   })
-  // what rounding leaves over lies at the very end
+  // rounding can leave a rest behind the last track
   const track = readingOrder[at] ?? readingOrder.at(-1)!
   const { duration = 0 } = track
   const seconds = at < 0 ? duration : clamp(target - start, 0, duration)
@@ -61,7 +61,7 @@ export const isAudioLocator = (locator: Locator | null | undefined): boolean =>
     : false
 
 type Contents = { readingOrder?: readonly Resource[] } | null
-/** What a book's formats say of their reading orders. */
+/** The reading orders of a book's formats. */
 export type BookFormats = {
   ebook: { manifest: Contents } | null
   audiobook: { manifest: Contents; downloadStatus: string } | null
@@ -69,7 +69,7 @@ export type BookFormats = {
 }
 const hasOrder = (contents: Contents | undefined) => Boolean(contents?.readingOrder?.length)
 
-/** The format in which a place is told for a copy that has none yet: narration that is here comes first. */
+/** The format in which to express a place for a copy that has none yet. Downloaded audio comes first. */
 export function projectionFormat({
   ebook,
   audiobook,
@@ -83,7 +83,7 @@ export function projectionFormat({
   return hasOrder(ebook?.manifest) || hasOrder(readaloud?.epubManifest) ? 'ebook' : null
 }
 
-/** A copy keeps to the kind of place that it has, unless only the other kind can be told. */
+/** The copy's locator at a fraction. It stays in the text or in the audio, as `current` is, if it can. */
 export function copyLocatorAtFraction(
   formats: BookFormats,
   current: Locator | null,
@@ -98,7 +98,7 @@ export function copyLocatorAtFraction(
   return inText ? (text() ?? audio()) : (audio() ?? text())
 }
 
-/** Seconds into a track, as a place names them among its fragments. */
+/** The seconds within a track that a locator's fragments name. */
 export function parseFragmentsTime(fragments: readonly string[] | null | undefined): number | null {
   const timed = fragments?.find((fragment) => /(?:^|[#&?;])t=/.test(fragment))
   const seconds = Number.parseFloat(/t=(\d+(?:\.\d*)?)/.exec(timed ?? '')?.[1] ?? '')
@@ -111,10 +111,10 @@ export function audioSeekOf({ href, locations }: Locator): { relativeUri: string
   return { relativeUri: baseHref, position: parseFragmentsTime(locations?.fragments) ?? seconds }
 }
 
-/** Less is a look inside. */
+/** Somebody who has read less has only looked inside. */
 export const STARTED_MIN_PROGRESSION = 0.01
 export const STARTED_MIN_SECONDS = 60
-/** Whether somebody who came this far has begun the book. */
+/** Whether the reader has begun the book. */
 export function hasLocatorProgress(locator: Locator | null | undefined): boolean {
   const { totalProgression = 0, fragments } = locator?.locations ?? {}
   return (
@@ -122,7 +122,7 @@ export function hasLocatorProgress(locator: Locator | null | undefined): boolean
   )
 }
 
-/** The first track with the href's path, and the book second at which it starts. */
+/** The first track with the href's path, and the second of the book at which it starts. */
 export function findTrack(
   href: string,
   readingOrder: ReadingOrder,
@@ -135,7 +135,7 @@ export function findTrack(
   return null
 }
 
-/** A time in a track that the reading order lacks is unknown: counting it as the end would finish the book. */
+/** The fraction of the whole book. Null for a time in a track that the reading order lacks. */
 export function getLocatorTotalProgression(
   locator: Locator | null | undefined,
   readingOrder?: ReadingOrder,

@@ -17,7 +17,7 @@ export type Locator = {
   text?: { before?: string; highlight?: string; after?: string }
 }
 
-/** For sorting by where they stand in the book. Places that don't say it come first. */
+/** Sorts locators by their place in the book. Those without a place come first. */
 export function compareLocators(a: Locator, b: Locator): number {
   const [first, second] = [a.locations?.totalProgression, b.locations?.totalProgression]
   if (typeof first !== 'number') return -1

@@ -21,11 +21,11 @@ export type AudioTrack = {
 /** `href` is a track's, then "#t=" and the seconds from the start of that track. */
 export type AudioContentsEntry = { href: string; title?: string; children?: AudioContentsEntry[] }
 
-/** What narration that this device records still lacks, and the voice that goes on with it. */
+/** What a narration that is recorded on this device still lacks, and the voice that continues it. */
 export type UnfinishedNarration = {
   engine: string
   voiceId: string
-  /** Chapters of the text. */
+  /** The chapters that aren't recorded yet. */
   missing: string[]
   /** The book goes on after the last chapter that is recorded. */
   lacksEnd: boolean
@@ -48,12 +48,12 @@ export type AudiobookManifest = {
     unfinished?: UnfinishedNarration
   }
   links?: { href: string; type?: string; rel?: string | string[] }[]
-  /** Can be missing in what was stored: such a manifest is built anew. */
+  /** Can be missing in stored manifests, which are then built again. */
   readingOrder?: AudioTrack[]
   toc?: AudioContentsEntry[]
 }
 
-/** A stretch of narration: where it lies in the audio and, if known, in the text. */
+/** A passage of the narration: its place in the audio and, if known, in the text. */
 export type Clip = {
   relativeUrl: string
   /** Seconds within that file, as `end`. */
@@ -65,17 +65,17 @@ export type Clip = {
   textResource?: string
   locator?: Locator
   /**
-   * Written to be read by the device's voice: nothing is recorded. `relativeUrl` and `start` tell where the sound goes on
-   * after it; `relativeUrl` is empty in a book without any sound.
+   * Not recorded: the device's voice reads the text. `relativeUrl` and `start` tell where the audio goes on after it;
+   * `relativeUrl` is empty in a book without audio.
    */
   silent?: true
-  /** What the sentence is, as "pagebreak" or "footnote": its own types, then those of the parts around it. */
+  /** What the sentence is, such as "pagebreak" or "footnote": its own types, then those of the elements around it. */
   types?: string[]
   /**
-   * The tables, lists and figures that the sentence stands in, the innermost first. Each has a name that all its
-   * sentences share and no other part of the book has: whoever leaves it goes to the next clip without that name.
+   * The names of the tables, lists and figures around the sentence, the innermost first. All sentences in one share its
+   * name, so that the player can skip it.
    */
   within?: string[]
-  /** False: its chapter is reached by links only, so the narration of the others passes over it. */
+  /** False for a chapter that only links lead to. The narration skips it. */
   linear?: false
 }

@@ -38,7 +38,7 @@ export function pageForLocator(locator: Locator, positions: Positions): Locator 
   )
 }
 
-/** The number of the locator's page in the book, as the reader shows it. */
+/** The page number of the locator, as the reader shows it. */
 export const pageNumberOf = (locator: Locator, positions: Positions): number | null =>
   pageForLocator(locator, positions)?.locations?.position ?? null
 

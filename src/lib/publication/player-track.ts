@@ -8,22 +8,22 @@ export type PlayerTrack = {
   bookTitle: string
   /** A local file, or an address on a server. */
   uri: string
-  /** Seconds; 0 when nobody knows. */
+  /** Seconds; 0 while unknown. */
   duration: number
   author: string | null
   narrator: string | null
   coverUri: string | null
-  /** What the book itself calls the file: positions and clips name it so. */
+  /** The file's name in the book, which positions and clips use. */
   relativeUri: string
   mimeType: string
   chapters?: TrackChapter[]
-  /** For servers that want to know who asks. */
+  /** The token to send to the server. */
   streamAuth?: { kind: TokenKind; serverUuid: string }
 }
 /** Seconds within the track. */
 export type TrackChapter = { title: string; startTime: number; endTime: number }
 
-/** A track can hold many chapters: the title of the one that is heard then, else of the track. */
+/** The title of the chapter at a second of the track, or the track's own title. */
 export const chapterTitleAt = (
   { chapters, title }: Partial<Pick<PlayerTrack, 'chapters' | 'title'>>,
   seconds: number,

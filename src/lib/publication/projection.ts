@@ -59,7 +59,7 @@ type Projection = {
   target: BookManifests
   format: BookFormat
 }
-/** Carries a place into a format of another copy. Returns null when the target has no reading order. */
+/** Projects a place into a format of another copy. Returns null when the target has no reading order. */
 export function projectFraction({
   fraction,
   source,
@@ -75,7 +75,7 @@ export function projectFraction({
   const onTextScale =
     sourceKind === 'text' && sourceLocator ? textSpanFraction(sourceLocator, manifest?.readingOrder) : null
   const at = onTextScale ?? fraction
-  // the numbers of tracks may say nothing, but those of two ebooks' chapters do
+  // the numbers of tracks may mean nothing, but those of two ebooks' chapters match
   const sameChapter =
     sourceKind === 'text' && kind === 'text' ? mapFractionByChapters(at, sourceSpans, targetSpans) : null
   const mapped: MappedFraction | null =

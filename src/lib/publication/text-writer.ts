@@ -11,9 +11,9 @@ export const blockElements: ReadonlySet<string> = new Set(
 export const pictureElements: ReadonlySet<string> = new Set(['img', 'svg', 'video', 'audio', 'math', 'hr'])
 export const unreadElements: ReadonlySet<string> = new Set(['head', 'script', 'style', 'template', 'title'])
 
-/** A run of blanks is one. Soft hyphens don't count: whether a word has them depends on the browser. */
+/** The text with single blanks and without soft hyphens, as whether a word has these depends on the browser. */
 const asRead = (text: string) => text.replaceAll('\u00AD', '').replace(/[ \t\n\r\f]+/g, ' ')
-/** The same, without a blank at either end. */
+/** The same without blanks at its ends. */
 export const wordsOf = (text: string) => asRead(text).replace(/^ | $/g, '')
 
 /**
@@ -23,14 +23,14 @@ export const wordsOf = (text: string) => asRead(text).replace(/^ | $/g, '')
 export function textWriter() {
   const parts: string[] = []
   let length = 0
-  /** What stands between the last word and the next one. */
+  /** What separates the last word from the next one. */
   let gap = ''
   const next = () => length + (length ? gap.length : 0)
   return {
-    /** Where the next words will begin. */
+    /** The offset at which the next words will begin. */
     next,
     beginLine: () => void (gap = '\n'),
-    /** Returns where the words stand now, if there are any. */
+    /** Returns the place and length of the added words, if there are any. */
     add(text: string): { start: number; size: number } | undefined {
       const read = asRead(text)
       if (read.startsWith(' ')) gap ||= ' '
@@ -47,7 +47,7 @@ export function textWriter() {
   }
 }
 
-/** A text without its blanks and pictures, and where each of its letters stands in it. */
+/** A text without blanks and pictures, and the offset of each letter in the original. */
 export type Letters = { letters: string; places: Uint32Array }
 
 export function lettersOf(text: string): Letters {
@@ -60,7 +60,7 @@ export function lettersOf(text: string): Letters {
   }
   return { letters: parts.join(''), places }
 }
-/** Every place where these words stand, whatever blanks lie between them: other systems write them in many ways. */
+/** Finds every occurrence of these words, whatever blanks are between them: other systems write them differently. */
 export function* findWords(
   { letters, places }: Letters,
   words: string,

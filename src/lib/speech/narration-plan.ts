@@ -4,9 +4,9 @@ import type { Clip, PublicationManifest } from '#app/lib/publication/manifests.t
 import type { TtsVoice } from '#app/platform/speech/voices.ts'
 import { languageCode } from './sentences.ts'
 
-/* What the app and the device's narration generator hand each other. */
+/* The plan by which the device records a book, and what it has recorded. */
 
-/** A stretch of a sentence; without a voice, the narrator reads it. */
+/** A part of a sentence. Without a voice of its own, the narrator reads it. */
 export type VoicedPart = { text: string; voiceId?: string }
 /** As the book states it. */
 export type BookLanguage = string | readonly string[] | undefined
@@ -82,7 +82,7 @@ export function assembleNarration(
 }
 
 type Speaker = Pick<TtsVoice, 'language' | 'languages'>
-/** Those that can read a book in this language. One that doesn't state its language gets the benefit of the doubt. */
+/** The voices that can read a book in this language; all of them for a book that doesn't state one. */
 export function voicesFor<Voice extends Speaker>(
   language: string | null | undefined,
   voices: readonly Voice[],

@@ -1,7 +1,7 @@
 import { Tokenizer } from 'htmlparser2'
 import { collapseSpaces, splitSentences } from './sentences.ts'
 
-/** A stretch of the markup. A `break` is a tag that no sentence may span. */
+/** A part of the markup. A `break` is a tag that no sentence may span. */
 type Token = {
   kind: 'text' | 'open' | 'close' | 'break'
   start: number
@@ -107,7 +107,9 @@ function readParagraphs(markup: string): Paragraph[] {
 export const chapterParagraphTexts = (markup: string): string[] =>
   readParagraphs(markup).map(({ text }) => collapseSpaces(text))
 
-/** For offsets into the paragraph's text, ascending: the place in the markup, and the inline elements open there. */
+/**
+ * For ascending offsets in the paragraph's text: the place in the markup, and the inline elements that are open there.
+ */
 function cutPoints({ tokens }: Paragraph, offsets: number[]): { at: number; open: Token[] }[] {
   const cuts: { at: number; open: Token[] }[] = []
   const open: Token[] = []

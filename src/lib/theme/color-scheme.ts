@@ -82,7 +82,7 @@ const channelsOf = (pairs: string) => pairs.match(/../g)!.map((pair) => parseInt
 const toHex = (channels: number[]) =>
   '#' + channels.map((channel) => channel.toString(16).padStart(2, '0')).join('')
 
-/** The colour's red, green and blue, or nothing when the text is no hexadecimal colour. */
+/** The colour's red, green and blue. Nothing for a text that isn't a hexadecimal colour. */
 export function parseHex(color: string) {
   const digits = color.replace('#', '').replace(/^(.)(.)(.)$/, '$1$1$2$2$3$3')
   return /^[0-9a-f]{6}$/i.test(digits) ? channelsOf(digits) : undefined

@@ -2,31 +2,31 @@ import type { Clip } from '#app/lib/publication/manifests.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import type { PlaybackTrouble } from '#app/platform/player/errors.ts'
 
-/** What the reader view and the player tell the app, apart from their own properties: one line for each event. */
+/** The events of the reader view and the player, apart from their own properties. */
 export type NativeEvents = {
-  /** Twice a second or more while it plays. Seconds are those of the current track, here and below. */
+  /** Sent at least twice a second during playback. Here and below, seconds are those of the current track. */
   positionChanged: { position: number }
-  /** By itself or on request. */
+  /** Sent when the player or the user changed the track. */
   trackChanged: { track: PlayerTrack; position: number }
   isPlayingChanged: { isPlaying: boolean }
   bufferingChanged: { isBuffering: boolean }
-  /** How far the sound is there. */
+  /** The second up to which the audio is loaded. */
   bufferedPositionChanged: { position: number }
   chapterChanged: { chapterIndex: number; chapterTitle: string; startTime: number; endTime: number }
-  /** The sentence that is spoken. */
+  /** The sentence that is being spoken. */
   clipChanged: Clip
   seeked: { position: number }
-  /** The last track is over. */
+  /** The last track has ended. */
   playbackEnded: undefined
-  /** Why there is no sound, for the listener to read. */
+  /** Why there is no sound, as a text for the listener. */
   playbackFailed: PlaybackTrouble
-  /** For players that run sleep timers of their own, and system controls that set them: none here. */
+  /** Only for players with sleep timers of their own: this one sends neither. */
   sleepTimerExpired: undefined
   sleepTimerCommand: { action: string; value?: number }
   'storyteller:keydown': { keyCode: number }
   /** A chapter's file was replaced while its book may be on screen. */
   chapterRewritten: { bookUuid: string; href: string; newFiles: string[] }
-  /** The reader view's own trail, once it was switched on. */
+  /** Diagnostics of the reader view, once they are switched on. */
   voduroDiag: { event: string; detail?: unknown }
 }
 

@@ -8,7 +8,7 @@ const style = `
   dialog.notice button { font: inherit; font-weight: 600; margin: 20px 0 0; padding: 10px 20px; border: 0;
     border-radius: 999px; color: Canvas; background: CanvasText; cursor: pointer }`
 
-/** Covers the app with a few words. Plain elements, as it speaks when the app itself can't run. */
+/** Covers the app with a message. Made of plain elements, as it is needed when the app itself can't run. */
 export function showNotice(title: string, text: string, button?: { label: string; press: () => void }) {
   document.querySelector('dialog.notice')?.remove()
   const part = (name: string, content: string) =>

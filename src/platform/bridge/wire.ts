@@ -1,10 +1,10 @@
-/** Plain JSON; or, when there are bytes in it, the length of the JSON, the JSON, and the bytes whose places it names. */
+/** JSON. With bytes in it: the length of the JSON, the JSON, and then the bytes, whose places the JSON names. */
 export type Encoded = string | Uint8Array<ArrayBuffer>
 
 type Place = [from: number, length: number]
 type Apart = { $bytes: Place } | { $text: Place }
 
-/** In a third of the time that the encoder's other way takes in a browser. */
+/** Three times as fast as the encoder's other way in a browser. */
 function bytesOf(text: string) {
   const room = new Uint8Array(text.length * 3)
   return room.subarray(0, new TextEncoder().encodeInto(text, room).written)
@@ -19,7 +19,7 @@ export function encode(value: unknown, longestText = Infinity): Encoded {
     return [size - part.length, part.length]
   }
   const text = JSON.stringify(value ?? null, function (this: Record<string, unknown>, key, given: unknown) {
-    // Node's buffers turn themselves into records before they get here
+    // Node's buffers have a `toJSON`, which has replaced them before this function is called
     const original = this[key]
     if (original instanceof Uint8Array) return { $bytes: placeOf(original) } satisfies Apart
     if (typeof given === 'string' && given.length > longestText && given.isWellFormed())
@@ -38,7 +38,7 @@ export function encode(value: unknown, longestText = Infinity): Encoded {
   return message
 }
 
-/** For a page's own words: browsers send a long text as bytes in a tenth of the time. */
+/** Encodes a call of the page. Browsers send long texts ten times as fast as bytes. */
 export const encodeCall = (call: unknown): Encoded => encode(call, 10_000)
 
 const textOf = (bytes: Uint8Array) => new TextDecoder('utf-8', { ignoreBOM: true }).decode(bytes)

@@ -1,12 +1,12 @@
 /**
- * Questions that any part of the app may put to the reader: an effect awaits the answer as it would
- * any other call. They are shown one after the other by `ui/dialog-host.tsx`.
+ * Dialogs that any part of the app can show and await. They appear one after the other, drawn by
+ * `ui/sheets/dialog-host.tsx`.
  */
 export type DialogButton<T extends string = string> = {
   text: T
   /** "cancel" is also the answer of Escape and of a tap outside. */
   style?: 'cancel' | 'destructive'
-  /** In an alert: stands out and has the focus, in place of the first button without a style. */
+  /** In an alert, this button is highlighted and has the focus, instead of the first one without a style. */
   isPreferred?: boolean
 }
 export type TextPrompt = {
@@ -57,22 +57,22 @@ const ask = <Answer>(question: Question) =>
     change([...waiting, { ...question, id, answer } as unknown as Dialog])
   })
 
-/** The question that stands in front of the reader now. */
+/** The dialog that is shown now. */
 export const currentDialog = () => waiting[0]
-/** Hears every change of `currentDialog`; gives the function that stops listening. */
+/** Calls the listener when `currentDialog` changes. Returns the function that stops listening. */
 export const onDialogChange = (listener: () => void) => {
   listeners.add(listener)
   return () => void listeners.delete(listener)
 }
 
-/** Shows a message with its buttons; answers with the text of the button that was pressed. */
+/** Shows a message with buttons. Resolves to the text of the one that was pressed. */
 export const showAlert = <const T extends string = 'OK'>(
   title: string,
   message?: string,
   buttons: readonly DialogButton<T>[] = [{ text: 'OK' as T }],
 ) => ask<T>({ kind: 'alert', title, message, buttons })
 
-/** Asks before something is done; answers whether the reader pressed `button`. */
+/** Asks for confirmation. Resolves to whether `button` was pressed. */
 export const showConfirmation = async (
   title: string,
   message: string | undefined,
@@ -84,10 +84,10 @@ export const showConfirmation = async (
     { text: button, style: destructive ? 'destructive' : undefined },
   ])) === button
 
-/** Asks for a text; answers null when the reader cancels. */
+/** Asks for a text. Resolves to null when the user cancels. */
 export const showTextPrompt = (prompt: TextPrompt) => ask<string | null>({ kind: 'text-prompt', ...prompt })
 
-/** Offers titled choices; answers with the text of the chosen one, or null when the reader cancels. */
+/** Offers choices under a title. Resolves to the text of the chosen one, or to null when the user cancels. */
 export const showActionSheet = <const T extends string>(
   title: string,
   actions: readonly DialogButton<T>[],

@@ -30,7 +30,7 @@ type OuterCoverContent = {
 /** Shows a book's cover on the outer display of a dual-screen phone. */
 type OuterCoverModule = {
   isSupported: boolean
-  /** Answers "started" when the cover shows. */
+  /** Resolves to "started" when the cover is shown. */
   start: (content: OuterCoverContent) => Promise<string>
   update: (content: OuterCoverContent) => void
   stop: () => void

@@ -1,6 +1,6 @@
 /**
- * Takes the place of react-native-web's `modules/pick` (see metro.config.cjs), which chooses the props of a View, Text
- * or TextInput that reach the page. The library's own drops `accessibilityHint`, so screen readers never heard a hint.
+ * Replaces react-native-web's `modules/pick` (see metro.config.cjs), which chooses the props of a View, Text or
+ * TextInput that reach the page. The original drops `accessibilityHint`, so that screen readers never get a hint.
  */
 export default function forwardProps(props: Record<string, unknown>, allowed: Record<string, boolean>) {
   const forwarded: Record<string, unknown> = {}

@@ -15,7 +15,7 @@ const impacts = {
   heavy: ImpactFeedbackStyle.Heavy,
 }
 
-/** Does nothing on a machine that can't be felt. */
+/** Does nothing on a device without vibration. */
 export async function playHaptic(haptic: Haptic) {
   if (haptic.kind === 'selection') await selectionAsync()
   if (haptic.kind === 'impact') await impactAsync(impacts[haptic.style])

@@ -1,18 +1,18 @@
 export type ImageViewProps = {
-  /** One that the page can load. */
+  /** An address that the page can load. */
   address: string
   /** "cover" fills the box, "contain" shows all of the picture. */
   fit?: 'cover' | 'contain'
   blurRadius?: number
-  /** With the picture's own size. */
+  /** Called with the picture's own size. */
   onLoad?: (size: { width: number; height: number }) => void
   onError: () => void
 }
 
-/** A picture that fills its box. What it shows is told beside it. */
+/** A picture that fills its box. It has no description of its own: the text beside it says what it shows. */
 export const ImageView = ({ address, fit = 'cover', blurRadius, onLoad, onError }: ImageViewProps) => (
   <img
-    // another picture is another element: this one must not show until the new one has loaded
+    // a new element for each picture, so that the old one isn't shown until the new one has loaded
     key={address}
     src={address}
     alt=""
@@ -21,7 +21,7 @@ export const ImageView = ({ address, fit = 'cover', blurRadius, onLoad, onError 
       onLoad?.({ width, height })
     }
     onError={({ currentTarget }) => {
-      // or the browser's sign of a broken picture would show until the caller has taken this one away
+      // hides the browser's icon for broken pictures
       currentTarget.style.visibility = 'hidden'
       onError()
     }}

@@ -1,11 +1,11 @@
 import { fileAddress, service } from '#app/platform/bridge/device.ts'
 
-/** Pictures from servers are kept on the device under their addresses. */
+/** The device's cache of pictures from servers. */
 const cache = service('images')
 export const { cachedFile } = cache
 
 type Headers = Record<string, string>
-/** Where the files of pictures are that were asked for before: they show in the first frame. */
+/** By address, the files of pictures that were loaded before: these are shown in the first frame. */
 const known = new Map<string, string>()
 export const clearMemoryCache = (): void => known.clear()
 export function clearDiskCache(): Promise<void> {
@@ -13,7 +13,7 @@ export function clearDiskCache(): Promise<void> {
   return cache.clearDiskCache()
 }
 
-/** What a setting can limit: sizes are in bytes, pictures are named by their addresses. */
+/** The cache whose size the user can limit, in bytes. Pictures are named by their addresses. */
 export const coverCache = {
   setLimit: cache.setLimit,
   trim: cache.trim,
@@ -28,12 +28,14 @@ export const coverCache = {
 export const prefetch = (addresses: string[], headers: Headers = {}): Promise<boolean> =>
   cache.prefetch(addresses, headers)
 
-/** What an image element can load at once; undefined for a server's picture that nobody has asked for yet. */
+/**
+ * The address at which an image element can load a picture. Undefined for a server's picture that wasn't loaded yet.
+ */
 export function knownImageAddress(uri: string): string | undefined {
   if (/^https?:/i.test(uri)) return known.get(uri)
   return /^(file|content):/.test(uri) ? fileAddress(uri) : uri
 }
-/** The same for any picture, fetched with these headers if need be. Fails when there is none. */
+/** The same for any picture, which is fetched with these headers if need be. Rejects when there is none. */
 export async function imageAddress(uri: string, headers: Headers = {}): Promise<string> {
   const found = knownImageAddress(uri)
   if (found) return found
@@ -41,5 +43,8 @@ export async function imageAddress(uri: string, headers: Headers = {}): Promise<
   known.set(uri, address)
   return address
 }
-/** For a picture that could not be shown: its file may have made room for others, so it is worth another try. */
+/**
+ * Call this for a picture that couldn't be shown: its file may have been removed from the cache, and is then fetched
+ * again.
+ */
 export const forgetImageAddress = (uri: string): void => void known.delete(uri)

@@ -5,7 +5,10 @@ type Mode = 'light' | 'dark'
 type Theme = Mode | 'system'
 
 let sheet: CSSStyleSheet | undefined
-/** A rule for each appearance. `public/first-colors.js` has begun the page with those of the last visit. */
+/**
+ * The style sheet with the colours for light and dark. Until it is there, `public/first-colors.js` uses those of the
+ * last visit.
+ */
 function colorRules() {
   if (!sheet) {
     const style = document.querySelector<HTMLStyleElement>('#colors') ?? document.createElement('style')
@@ -24,11 +27,11 @@ function keepForNextVisit() {
   const colors = JSON.stringify({ theme: shown, rules: rules.join('') })
   if (colors === sessionStorage.getItem('colors')) return
   sessionStorage.setItem('colors', colors)
-  // the next start empties what the browser keeps, and gets them back from the device
+  // the next start clears the browser's storage, and gets the colours back from the device
   keyValues.set('page.colors', colors).catch(() => {})
 }
 
-/** Where screens find their colours: a set for each appearance, of which one shows. */
+/** The colours of all screens: one set for light and one for dark. */
 export const pageColors = {
   shown: (): string => Uniwind.currentTheme,
   show(theme: Theme): void {
@@ -44,7 +47,7 @@ export const pageColors = {
       .join(';')
     if (style.cssText === before) return
     keepForNextVisit()
-    // Given the variables it would lay out the page anew for each of them; without, it only tells who reads them
+    // called without variables, as it only has to notify the components that read them
     Uniwind.updateCSSVariables(mode, {})
   },
 }

@@ -3,7 +3,7 @@ import { emitNativeEvent as tell } from '#app/platform/bridge/native-events.ts'
 let buffering = false
 let soon: ReturnType<typeof setTimeout> | undefined
 
-/** Every seek waits for a moment: only what can be felt is told. */
+/** Reports buffering only once it can be noticed, as every seek takes a moment. */
 export function setBuffering(now: boolean): void {
   clearTimeout(soon)
   const say = () => {
@@ -13,7 +13,7 @@ export function setBuffering(now: boolean): void {
   else say()
 }
 
-/** How far the sound is there, from where it is heard on. */
+/** Reports how far the audio is loaded from the current second on. */
 export function tellBuffered({ buffered, currentTime }: HTMLAudioElement): void {
   for (let at = 0; at < buffered.length; at++)
     if (buffered.start(at) <= currentTime && buffered.end(at) >= currentTime)

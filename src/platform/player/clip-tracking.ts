@@ -4,7 +4,7 @@ import { publications } from '#app/platform/storage/publications.ts'
 import { lastBegun } from './places.ts'
 import { trackPlayer } from './track-player.ts'
 
-/** The sentences of each track, in the order of its sound. */
+/** By track, its sentences in the order in which they are spoken. */
 let spoken = new Map<string, Clip[]>()
 let arriving = Promise.resolve()
 
@@ -16,16 +16,13 @@ export function addClips(clips: Clip[]): void {
   spoken = Map.groupBy(inOrder, ({ relativeUrl }) => relativeUrl)
   if (trackPlayer.isPlaying) follow()
 }
-/** For newly loaded tracks. */
+/** Called when other tracks were loaded. */
 export function followAnew(): void {
   spoken = new Map()
   told = {}
   findMissingClips()
 }
-/**
- * Asks the book for its sentences, as it may have been opened since. One that was narrated here has none: those are
- * added.
- */
+/** Loads the sentences of books that were opened since. */
 export function findMissingClips(): void {
   const [track] = trackPlayer.tracks
   if (spoken.size || track?.format !== 'readaloud') return
@@ -45,7 +42,10 @@ const indexAt = (clips: Clip[], seconds: number) =>
     clips.map(({ start }) => start),
     seconds,
   )
-/** The sentences of an audiobook arrive minute by minute: this many seconds after one begins, another is being said. */
+/**
+ * The sentences of an audiobook arrive minute by minute. So many seconds after its start, a sentence is over although
+ * the next one isn't known.
+ */
 const LONGEST_SENTENCE = 60
 export function clipNow(): Clip | null {
   const { index, seconds } = trackPlayer.here()
@@ -61,8 +61,8 @@ export async function currentClip(): Promise<Clip | null> {
 }
 
 /**
- * A page that turned itself for the narration reports its first sentence, which may have begun on the page before:
- * the voice must not say it again.
+ * Whether this sentence is being spoken. A page that turned by itself reports its first sentence, which may have begun
+ * on the page before: the player must not seek back to it.
  */
 export function isBeingSaid(relativeUri: string, seconds: number): boolean {
   const clips = clipsHere()
@@ -89,7 +89,7 @@ function follow() {
   const clip = clipNow() ?? undefined
   const isNew = clip && clip !== told.clip
   told = { clip, chapter }
-  // to the moment; the reports of the position alone would be late by a word
+  // the exact second, as the reported positions are late by up to a word
   const now = trackPlayer.here().seconds
   const moment = clipsHere().find(({ start }) => start > now)?.start ?? Infinity
   if (trackPlayer.isPlaying && moment < Infinity)
@@ -97,17 +97,17 @@ function follow() {
   if (isNew) tell('clipChanged', clip)
 }
 
-/** After all listeners of the current event: they must hear of a new track before its chapter. */
+/** Runs after all listeners of the current event, as they must hear of a new track before its chapter. */
 const followNext = () => queueMicrotask(follow)
 
 export function startClipTracking(): void {
   onNativeEvent('seeked', () => {
-    // told again, though it may be the same
+    // so that the clip is reported again, even if it is the same
     told.clip = undefined
     followNext()
   })
   onNativeEvent('trackChanged', () => trackPlayer.isPlaying && followNext())
-  // a place that the reader view set is not told back to it before somebody listens
+  // a place that the reader view has set isn't reported back to it before playback
   onNativeEvent('positionChanged', () => trackPlayer.isPlaying && followNext())
   onNativeEvent('isPlayingChanged', ({ isPlaying: plays }) => {
     if (plays) told.clip = undefined

@@ -3,9 +3,9 @@ import { addressOf } from './addresses.ts'
 /** An audio element and the track that it has open. */
 export type Deck = {
   element: HTMLAudioElement
-  /** Empty when there is none. */
+  /** Empty when no track is open. */
   uri: string
-  /** What the file says of its own length before it has ended. */
+  /** The length that the file states, read before it has ended. */
   declared: number
 }
 
@@ -29,15 +29,21 @@ export function close(deck: Deck): void {
   deck.element.load()
 }
 
-/** Of other files the browser guesses the length, and a guess must not cut off a track's last words. */
+/**
+ * Whether the length is certain. For other files the browser guesses it, and a guess must not cut off a track's last
+ * words.
+ */
 export const knowsItsEnd = ({ uri }: Deck): boolean =>
   /\.(m4a|m4b|mp4|ogg|oga|opus|flac|wav)(\?|#|$)|^file:.*\.(mp3|aac)$/i.test(uri)
 
-/** A stream of unknown length can only be heard from its start. */
+/** Whether the track can seek. A stream of unknown length only plays from its start. */
 export const canMove = ({ element: { seekable } }: Deck): boolean =>
   seekable.length > 0 && seekable.end(seekable.length - 1) > 0
 
-/** Resolves once the new place can be heard, or after a second: a slow server must not hold up the next seek. */
+/**
+ * Resolves when the audio at the new place is loaded, or after a second, so that a slow server doesn't hold up the next
+ * seek.
+ */
 export const arrival = ({ element }: Deck): Promise<void> =>
   new Promise((done) => {
     const heard = new AbortController()

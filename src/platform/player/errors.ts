@@ -2,7 +2,7 @@ export type TroubleReason = keyof typeof words
 export type PlaybackTrouble = {
   reason: TroubleReason
   message: string
-  /** It keeps trying, and goes on from the same second. */
+  /** Whether the player keeps trying, and goes on from the same second. */
   retrying: boolean
   bookUuid: string
   relativeUri: string
@@ -27,9 +27,12 @@ export const messageOf = (reason: TroubleReason, retrying: boolean): string =>
     ? `${words.unreachable} ${retrying ? 'It goes on by itself.' : 'Press play to try again.'}`
     : words[reason]
 
-/** As audio elements number them. */
+/** The error codes of audio elements. */
 const [brokeOff, notSupported] = [2, 4]
-/** By the answer to a second look at the file, none when there was no answer, and by what the browser said. */
+/**
+ * The reason, from the HTTP status of another request for the file (if there was an answer) and the error code of the
+ * audio element.
+ */
 export function reasonOf(status: number | undefined, error: number | undefined): TroubleReason {
   if (status === 404 || status === 410) return 'missing'
   if (status === 401 || status === 403) return 'refused'
@@ -40,8 +43,8 @@ export function reasonOf(status: number | undefined, error: number | undefined):
 const waits = [300, 1000, 2000, 4000, 8000, 15_000, 15_000, 15_000, 15_000, 15_000, 15_000, 15_000]
 
 /**
- * How long to wait before the next try; null to give up. After two minutes without a connection nobody expects the
- * voice to come back by itself. A file that seems damaged gets one more try, as a server's first answer may be wrong.
+ * How long to wait before the next try, or null to give up. After two minutes without a connection, nobody expects the
+ * voice to come back. A file that seems damaged gets one more try, as a server's first answer may be wrong.
  */
 export function nextTry(reason: TroubleReason, failures: number): number | null {
   if (reason === 'unreachable') return waits[failures] ?? null
@@ -49,7 +52,7 @@ export function nextTry(reason: TroubleReason, failures: number): number | null 
   return mayBeWrong && failures === 0 ? waits[0]! : null
 }
 
-/** These files say how long they are, whatever is left of them; of others it is a guess. */
+/** Files that state their length, even if a part of them is missing. For others the length is a guess. */
 const knowsItsLength = /\.(m4a|m4b|mp4)(\?|#|$)|^file:.*\.mp3$/i
 
 /** Whether a file ended well before the length that it declares. */

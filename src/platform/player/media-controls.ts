@@ -25,7 +25,7 @@ function setHandlers(): void {
     try {
       session()?.setActionHandler(action, handlers[action] ?? null)
     } catch {
-      // not every browser knows every action
+      // browsers throw for actions that they don't support
     }
 }
 
@@ -40,7 +40,9 @@ export const setIntervals = (seconds: typeof intervals): void => {
   intervals = seconds
 }
 
-/** Keys for the next and the previous piece skip too: one press must not lose an hour's place. */
+/**
+ * Connects the media keys. "Next" and "previous" also skip by seconds, so that one press doesn't lose an hour's place.
+ */
 export function offerControls({ play, pause, seekBy, skip }: Commands): void {
   const back = ({ seekOffset }: MediaSessionActionDetails) => seekBy(-(seekOffset ?? intervals.backward))
   const on = ({ seekOffset }: MediaSessionActionDetails) => seekBy(seekOffset ?? intervals.forward)
@@ -57,7 +59,7 @@ export function offerControls({ play, pause, seekBy, skip }: Commands): void {
   setHandlers()
 }
 
-/** Takes the controls from the player, which gets them back on `release`. */
+/** Takes the media keys over from the player, which gets them back on `release`. */
 export function borrowControls(metadata: MediaMetadataInit, handlers: Handlers) {
   const controls = session()
   owners.borrower = handlers
@@ -87,7 +89,7 @@ async function describe(controls: MediaSession, now: Shown) {
   if (src && shown === now) controls.metadata = new MediaMetadata({ ...data, artwork: [{ src }] })
 }
 
-/** After each change: between two of them the system counts on by itself. */
+/** Call this after each change. The system itself counts on the position in between. */
 export function showState(): void {
   const controls = session()
   if (!controls || owners.borrower) return

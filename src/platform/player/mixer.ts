@@ -10,7 +10,7 @@ type Mixer = {
 let mixer: Mixer | undefined
 const METER_FRAMES = 2048
 
-/** Less rumble, clearer consonants, and quiet words nearly as loud as loud ones. */
+/** The "voice boost": less rumble, clearer consonants, and quiet words nearly as loud as others. */
 function voiceLift(context: AudioContext) {
   const low = new BiquadFilterNode(context, { type: 'highpass', frequency: 90 })
   const clear = new BiquadFilterNode(context, { type: 'peaking', frequency: 2800, Q: 0.8, gain: 4 })
@@ -30,12 +30,12 @@ let resting: ReturnType<typeof setTimeout> | undefined
 const restAfterMs = 20_000
 
 /**
- * Players have one output in common: with one for each, a tenth of a second would be lost at every change of track.
- * Browsers allow it as soon as they allow sound, so call this when it starts.
+ * Connects both audio elements with one output: a new output for each would lose a tenth of a second with every change
+ * of track. Browsers allow it as soon as they allow sound, so call this when playback starts.
  */
 export function openMixer(players: HTMLAudioElement[], lifted: boolean): void {
   clearTimeout(resting)
-  // the players are heard without it, too
+  // the audio elements can be heard without it, too
   if (!('AudioContext' in globalThis)) return
   if (!mixer) {
     const context = new AudioContext()
@@ -46,7 +46,7 @@ export function openMixer(players: HTMLAudioElement[], lifted: boolean): void {
   }
   if (mixer.context.state !== 'running') void mixer.context.resume()
 }
-/** An open output keeps the computer awake. */
+/** Suspends the output, which would keep the computer awake. */
 export function restMixer(): void {
   clearTimeout(resting)
   resting = setTimeout(() => void mixer?.context.suspend(), restAfterMs)

@@ -23,10 +23,13 @@ export type Levels = RouteProfile & { normalize: NormalizeMode; duckMode: DuckMo
 const BUFFER_FRAMES = 2048
 const CHANNELS = 2
 const MEASURE_EVERY_SECONDS = 0.5
-/** Only enough to take the clicks out of the duck's steps. */
+/** Just long enough to avoid clicks when the music gets quieter. */
 const DUCK_STEP_SECONDS = 0.015
 
-/** The way from the music's audio element to the loudspeaker: measured, levelled, then ducked. */
+/**
+ * Connects the music's audio element with the speakers. On the way, the music is measured, normalised and lowered under
+ * the book.
+ */
 export function createMusicOutput(
   element: HTMLAudioElement,
   readLevels: () => Levels,
@@ -77,8 +80,8 @@ export function createMusicOutput(
     duck.gain.setTargetAtTime(dbToGain(duckDb), context.currentTime, DUCK_STEP_SECONDS)
   }
 
-  // Beside the sound's way, so a busy page costs a few samples of the measurement and never a gap in the music.
-  // A worklet would need a script of its own, which the page's content policy doesn't allow.
+  // This node is beside the path to the speakers, so a busy page costs a few samples of the measurement and never a gap
+  // in the music. A worklet would need a script of its own, which the content security policy doesn't allow.
   const tap = context.createScriptProcessor(BUFFER_FRAMES, CHANNELS, 1)
   tap.addEventListener('audioprocess', ({ inputBuffer }) => {
     stepDuck(inputBuffer.duration)
@@ -99,7 +102,7 @@ export function createMusicOutput(
       if (context.state !== 'running') stepDuck(Infinity)
       void context.resume()
     },
-    /** An open output keeps the computer awake. */
+    /** An open output would keep the computer awake. */
     rest(): void {
       void context.suspend()
     },

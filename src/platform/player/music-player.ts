@@ -35,7 +35,7 @@ let settings: MusicSourceSettings = {
   carUids: [],
   notCarUids: [],
 }
-/** A browser doesn't say what is plugged in, so the route is always the one of an unknown output. */
+/** Browsers don't tell which output is connected, so the route is always that of an unknown one. */
 const STOPPED: MusicPlayerState = {
   status: 'stopped',
   queue: [],
@@ -102,7 +102,7 @@ function openSong(index: number, play: boolean) {
 function start() {
   report({ status: 'loading', failure: undefined })
   deck?.output.wake()
-  // an interrupted start is no trouble, and an unplayable song speaks through its own event
+  // an interrupted start is no error, and a file that can't be played sends an event of its own
   deck?.element.play().catch((error: Error) => error.name === 'NotAllowedError' && musicSourcePause())
 }
 

@@ -7,7 +7,7 @@ export type Place = { index: number; seconds: number }
 
 const lengthOf = (track: PlayerTrack | undefined) => Math.max(0, track?.duration || 0)
 
-/** So many seconds on or back, through as many tracks as it takes; tracks of unknown length are not left. */
+/** The place so many seconds later or earlier, across tracks. It never leaves a track of unknown length. */
 export function placeAfter(tracks: PlayerTrack[], { index, seconds }: Place, by: number): Place {
   let at = seconds + by
   while (at < 0 && lengthOf(tracks[index - 1])) at += lengthOf(tracks[--index])
@@ -19,13 +19,13 @@ export function placeAfter(tracks: PlayerTrack[], { index, seconds }: Place, by:
 export const isBefore = (a: Place, b: Place): boolean =>
   a.index < b.index || (a.index === b.index && a.seconds < b.seconds)
 
-/** In what is sorted by its start, the last that has begun; before all of them, the first. */
+/** The index of the last start that isn't after `seconds`, or 0. */
 export function lastBegun(starts: number[], seconds: number): number {
   const next = starts.findIndex((start) => start > seconds)
   return next === -1 ? starts.length - 1 : Math.max(0, next - 1)
 }
 
-/** A moment of a track as a place in its book. */
+/** The locator for a place in the audio. */
 function audioLocator(tracks: PlayerTrack[], { index, seconds }: Place): Locator {
   const track = tracks[index]!
   const { relativeUri, mimeType, duration } = track
@@ -46,8 +46,8 @@ function audioLocator(tracks: PlayerTrack[], { index, seconds }: Place): Locator
 }
 
 /**
- * What is kept of a place: in a readaloud the sentence that is heard, else the moment. An audiobook can have sentences
- * too, but those stand in another book.
+ * The locator to store: in a readaloud the sentence that is heard, else the second. An audiobook can have sentences
+ * too, but they belong to another book.
  */
 export function recordedLocator(tracks: PlayerTrack[], place: Place, clip: Clip | null): Locator {
   const sentence = tracks[place.index]!.format === 'readaloud' ? clip?.locator : undefined

@@ -21,13 +21,13 @@ import { rewindAfter, type AutomaticRewind } from './rewinding.ts'
 import { trackPlayer } from './track-player.ts'
 
 /*
- * What the app can ask of the player. Commands resolve once they are carried out; when there is no sound all the same,
- * "playbackFailed" says why.
+ * The player's commands. They resolve once they are carried out. If there is no sound all the same, "playbackFailed"
+ * tells why.
  */
 
 const host = service('player')
 export const { getRecordedPositions, clearRecordedPosition, clearPersistedSession, setStreamAuth } = host
-/** At once, for a page that may be closing. */
+/** Synchronous, for a page that may be closing. */
 export const { recordPosition } = serviceNow('player')
 
 let automaticRewind: AutomaticRewind = { enabled: false, afterInterruption: 0, afterBreak: 0 }
@@ -35,7 +35,7 @@ let automaticRewind: AutomaticRewind = { enabled: false, afterInterruption: 0, a
 const indexOf = (tracks: PlayerTrack[], relativeUri: string) =>
   tracks.findIndex((track) => track.relativeUri === relativeUri)
 
-/** What was loaded when the app was last open, at its place and silent. */
+/** Loads the tracks of the last session at their place, without playing. */
 async function restore() {
   const session = await host.keptSession()
   const index = session ? indexOf(session.tracks, session.place.relativeUri) : -1
@@ -47,7 +47,9 @@ async function restore() {
   resetRecorder(true)
 }
 let playByKey = (): unknown => play(true)
-/** What a media key and the system's controls do for "play": the app first looks where the book goes on. */
+/**
+ * What the "play" key of the keyboard and the system's controls does: the app first finds out where the book goes on.
+ */
 export const setPlayCommand = (command: () => unknown): void => {
   playByKey = command
 }
@@ -60,7 +62,7 @@ async function start(): Promise<void> {
   await restore().catch(() => {})
 }
 let starting: Promise<void> | undefined
-/** Every operation waits for the session of the last time: it must not come in between later. */
+/** Every command waits until the last session is restored, so that it can't replace what was loaded since. */
 const operation =
   <A extends unknown[], R>(run: (...given: A) => R) =>
   async (...given: A): Promise<Awaited<R>> => {
@@ -68,11 +70,11 @@ const operation =
     return await run(...given)
   }
 
-/** Not what a later load has replaced meanwhile. */
+/** Stores the tracks, unless others were loaded meanwhile. */
 async function keepTracks(tracks: PlayerTrack[]) {
   if (tracks.length && trackPlayer.tracks === tracks) await host.keepTracks(tracks)
 }
-/** Replaces what is loaded; stands at the start and doesn't play. */
+/** Loads other tracks. The player is then at their start and doesn't play. */
 export const loadTracks = operation(async (tracks: PlayerTrack[]) => {
   await trackPlayer.load(tracks, { index: 0, seconds: 0 })
   resetRecorder(false)
@@ -81,12 +83,12 @@ export const loadTracks = operation(async (tracks: PlayerTrack[]) => {
   await clearPersistedSession()
   await keepTracks(tracks)
 })
-/** The whole list anew, for a book that grows; playback goes on undisturbed. */
+/** For a book whose tracks are still being made: replaces the list by a longer one while playback goes on. */
 export const appendTracks = operation(async (tracks: PlayerTrack[]) => {
   await trackPlayer.extend(tracks)
   await keepTracks(tracks)
 })
-/** While a book grows, a listener at its end waits for the next track. */
+/** While `grows` is true, playback waits at the end of the last track for the next one. */
 export const setGrowing = operation((bookUuid: string, grows: boolean) =>
   trackPlayer.setGrowing(bookUuid, grows),
 )
@@ -109,7 +111,7 @@ function tellPlace() {
   tell('seeked', { position })
 }
 
-/** With `automaticRewind` it goes back a little first, if it was interrupted or silent for long. */
+/** With `rewinds`, playback may begin a little earlier than it stopped: see `rewinding.ts`. */
 export const play = operation(async (rewinds: boolean = false) => {
   const { at, interrupted } = trackPlayer.lastStop
   const back = rewinds && at ? rewindAfter(automaticRewind, { ms: Date.now() - at, interrupted }) : 0
@@ -128,7 +130,9 @@ function placeOf(relativeUri: string, seconds: number): Place {
 export const seekTo = operation((relativeUri: string, seconds: number, _flag?: boolean) =>
   choose(placeOf(relativeUri, seconds)),
 )
-/** For the reader view, whose pages the player follows: no seek of the listener, and the view has noted its place. */
+/**
+ * Follows a page that was turned in the reader view. Other than `seekTo`, it doesn't count as a seek of the listener.
+ */
 export const anchorTo = operation(async (relativeUri: string, seconds: number) => {
   if (isBeingSaid(relativeUri, seconds)) return
   await trackPlayer.moveTo(placeOf(relativeUri, seconds))
@@ -139,7 +143,7 @@ export const anchorTo = operation(async (relativeUri: string, seconds: number) =
 export const seekBy = operation(async (seconds: number) => {
   if (trackPlayer.tracks.length) await choose(placeAfter(trackPlayer.tracks, trackPlayer.here(), seconds))
 })
-/** To that second of the current track. */
+/** Seeks to a second of the current track. */
 export const skip = operation(async (seconds: number) => {
   if (trackPlayer.tracks.length)
     await choose({ index: trackPlayer.here().index, seconds: Math.max(0, seconds) })
@@ -162,7 +166,7 @@ export const setAutomaticRewind = operation((settings: AutomaticRewind) => void 
 
 const currentTrack = () => trackPlayer.tracks[trackPlayer.here().index] ?? null
 export const getCurrentTrack = operation(currentTrack)
-/** Not a number once the track could not be played: loading the book anew may help. */
+/** NaN after the track couldn't be played: loading the book again may help. */
 export const getPosition = operation(() => (trackPlayer.isBroken ? Number.NaN : trackPlayer.here().seconds))
 export const getIsPlaying = operation(() => trackPlayer.isPlaying)
 export const getTracks = operation(() => trackPlayer.tracks)

@@ -6,14 +6,14 @@ import { isBefore, recordedLocator, type Place } from './places.ts'
 import { trackPlayer } from './track-player.ts'
 
 const host = service('player')
-/** In the book's own time, so that a crash loses under five seconds of it at any speed. */
+/** In milliseconds of the book, so that a crash loses less than five seconds at any speed. */
 const everyMs = 4000
 /** After a minute of playback the position overrides the stored one, even when that was further on. */
 const settleMs = 60_000
 
 const recorder = { lastRecordedAt: 0, playedMs: 0, rewound: false, atStartPosition: false }
 
-/** For newly loaded tracks. The place they are set to before they play is the book's own: nothing to note yet. */
+/** Called when other tracks were loaded. The place at which they start is the book's own, so it isn't recorded. */
 export function resetRecorder(alreadyPlaced: boolean): void {
   recorder.atStartPosition = alreadyPlaced
   recorder.playedMs = 0
@@ -57,19 +57,19 @@ function recordPosition() {
   const record = buildRecord()
   if (record) send(record)
 }
-/** Where the player goes on after a restart of the app. The book's own position came from elsewhere. */
+/** Records where the player goes on after a restart of the app, without changing the book's own position. */
 export function recordSessionPosition(): void {
   const track = trackPlayer.tracks[trackPlayer.here().index]
   if (track) send([sessionPosition(track), null])
 }
 
-/** Somebody chose this place: it counts also when the book stood further on. */
+/** Records a place that the listener chose. It counts even if the book's stored position is further on. */
 export function recordSeek(from: Place): void {
   if (!recorder.atStartPosition) {
     recorder.atStartPosition = true
     return recordSessionPosition()
   }
-  // who picked a place wants to hear it, not what comes before it
+  // playback starts exactly at a chosen place, without a rewind
   trackPlayer.setLastStop(0)
   if (isBefore(trackPlayer.here(), from)) recorder.rewound = true
   recordPosition()
@@ -88,7 +88,7 @@ export function startPositionRecorder(): void {
     if (now.isPlaying) recorder.atStartPosition = true
     else recordPosition()
   })
-  // the last second before the page closes
+  // records the last second before the page closes
   globalThis.addEventListener?.('pagehide', () => {
     const record = trackPlayer.isPlaying && buildRecord()
     if (record) serviceNow('player').notePlace(...record)

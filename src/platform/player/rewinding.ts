@@ -1,9 +1,9 @@
-/** Seconds to go back when playback goes on; what counts as a break is decided here. */
+/** How many seconds playback goes back when it continues, after an interruption and after a long break. */
 export type AutomaticRewind = { enabled: boolean; afterInterruption: number; afterBreak: number }
 
 const longBreakMs = 5 * 60_000
 
-/** `interrupted`: it was not the listener who stopped. */
+/** `interrupted`: something else than the listener stopped the playback. */
 export function rewindAfter(
   { enabled, afterInterruption, afterBreak }: AutomaticRewind,
   pause: { ms: number; interrupted: boolean },

@@ -7,10 +7,10 @@ import { liftVoice, openMixer, restMixer } from './mixer.ts'
 import type { Place } from './places.ts'
 import { isCutOff, messageOf, nextTry, reasonOf, type TroubleReason } from './errors.ts'
 
-/** Seconds of good sound after which earlier failures no longer count. */
+/** After so many seconds of playback, earlier failures no longer count. */
 const recoveredAfter = 5
 const aheadSeconds = 30
-/** An element is heard that long after its start: the next track begins that long before the end of this one. */
+/** It takes so long from `play()` to the first sound, so the next track is started so much earlier. */
 const startTakesMs = 20
 const silenceMs = 10_000
 
@@ -18,8 +18,7 @@ const untilOnline = (signal: AbortSignal) =>
   new Promise((done) => window.addEventListener('online', done, { once: true, signal }))
 
 /**
- * Plays the loaded tracks as one stretch of sound. Two audio elements take turns: while one is heard, the other gets
- * the next track ready, so that no pause is heard between them.
+ * Plays the loaded tracks without gaps. It has two audio elements: while one plays, the other one loads the next track.
  */
 class TrackPlayer {
   /** Replaced as a whole, so that two lists can be told apart. */
@@ -30,18 +29,18 @@ class TrackPlayer {
   isBroken = false
   lastStop = { at: 0, interrupted: false }
 
-  /** The first is heard. */
+  /** The first one plays. */
   private decks: [Deck, Deck] | undefined
-  /** While a track is open, its element knows the seconds better. */
+  /** The place while no track is open. Else the audio element knows it better. */
   private place: Place = { index: 0, seconds: 0 }
   private boosted = false
-  /** The last track was heard to its end. Still playing, it waits for the next one. */
+  /** The last track has ended, but the player still counts as playing and waits for the next one. */
   private isOver = false
-  /** Books that end sooner than they will, since their later tracks are still being made. */
+  /** Books whose later tracks are still being made. */
   private readonly growing = new Set<string>()
   private failures = 0
   private failedAt = 0
-  /** Grows with every command, so that what waited for an earlier one gives up. */
+  /** Increased by every command, so that work for an earlier one can tell that it is out of date. */
   private command = 0
   private handOver: ReturnType<typeof setTimeout> | undefined
   private silence: ReturnType<typeof setTimeout> | undefined
@@ -70,13 +69,13 @@ class TrackPlayer {
   }
   here(): Place {
     const deck = this.decks?.[0]
-    // one that has ended stands at the end of its declared length, heard or not
+    // an element that has ended is at the end of its stated length, heard or not
     if (this.isOpen(deck) && !deck.element.ended)
       this.place = { ...this.place, seconds: deck.element.currentTime }
     return this.place
   }
 
-  /** Stands at `at` and opens nothing yet: most loads are followed by a seek to another track. */
+  /** Sets the place without opening a track, as most loads are followed by a seek to another one. */
   async load(next: PlayerTrack[], at: Place): Promise<void> {
     this.close()
     const empty = this.tracks
@@ -94,7 +93,7 @@ class TrackPlayer {
     const same = next.findIndex(({ relativeUri }) => relativeUri === before[index]?.relativeUri)
     this.tracks = next
     this.place = { index: Math.max(0, same), seconds: same < 0 ? 0 : seconds }
-    // the listener had heard all there was
+    // the listener was waiting for the next track
     const track = next[same + 1]
     if (!this.isOver || !track) return
     if (this.isPlaying) return this.goOn(track)
@@ -105,7 +104,10 @@ class TrackPlayer {
   private get isGrowing() {
     return this.growing.has(this.tracks[0]?.bookUuid ?? '')
   }
-  /** At the end of a book that grows, the listener waits; when it grows no more, that was the end. */
+  /**
+   * At the last track's end, a growing book waits for the next one. When it grows no more, that was the end of the
+   * book.
+   */
   setGrowing(bookUuid: string, grows: boolean): void {
     if (grows) this.growing.add(bookUuid)
     else this.growing.delete(bookUuid)
@@ -136,12 +138,12 @@ class TrackPlayer {
       })
     hear('loadedmetadata', () => {
       if (this.place.seconds < 1 || canMove(deck)) return
-      // else its start would be taken for the place of the book
+      // else the start of the other track would count as the book's place
       close(deck)
       if (this.isPlaying) this.giveUp('fixed')
     })
     hear('timeupdate', () => this.passed(deck))
-    // of a file on the device, how far it was read ahead would only look like progress
+    // for a local file, how far it is loaded doesn't matter
     hear('progress', () => !deck.uri.startsWith('file:') && tellBuffered(element))
     hear('waiting', () => setBuffering(true))
     hear('playing', () => {
@@ -149,7 +151,7 @@ class TrackPlayer {
       setBuffering(false)
     })
     hear('pause', () => {
-      // a call, another program, headphones pulled out
+      // the system paused it, as for a call or unplugged headphones
       if (this.isPlaying && element.paused && !element.ended) this.stop(true)
     })
     hear('ended', () => this.ended(deck))
@@ -164,7 +166,7 @@ class TrackPlayer {
     )
   }
 
-  /** Makes the first deck stand at `to`, with its track open or opening. */
+  /** Brings the first deck to this place, and opens its track if need be. */
   private stand(to: Place) {
     this.command++
     this.place = to
@@ -175,7 +177,7 @@ class TrackPlayer {
     if (decks[0].uri !== uri && decks[1].uri === uri) {
       decks.reverse()
       const { element } = decks[1]
-      // the last words of a track may end while the next one begins
+      // lets the last words of a track end while the next one begins
       if (!(element.duration - element.currentTime < 0.1)) element.pause()
     }
     const [deck] = decks
@@ -184,7 +186,7 @@ class TrackPlayer {
       open(deck, uri, this.rate)
       this.isBroken = false
     }
-    // at its very end a track would start over
+    // an element at its very end would start again
     const last = element.readyState ? Math.max(0, element.duration - 0.05) : Infinity
     const seconds = Math.min(to.seconds, last)
     // a new element takes this as its start
@@ -192,7 +194,7 @@ class TrackPlayer {
       if (!element.readyState || canMove(deck)) element.currentTime = seconds
       else this.reportError('fixed', false)
     }
-    // opened only when "play" is pressed, the output would swallow the first half second
+    // opens the output ahead: opened with "play", it would cut off the first half second
     if (!this.isPlaying && navigator.userActivation?.hasBeenActive) {
       this.openOutput()
       restMixer()
@@ -211,7 +213,7 @@ class TrackPlayer {
     const mine = this.command
     const { element } = this.decks![0]
     this.openOutput()
-    // interrupted starts are no trouble, and unplayable files speak through their own event
+    // an interrupted start is no error, and a file that can't be played sends an event of its own
     element.play().catch((error: Error) => {
       if (error.name === 'NotAllowedError' && mine === this.command) this.giveUp('notAllowed')
     })
@@ -239,7 +241,7 @@ class TrackPlayer {
     restMixer()
     setBuffering(false)
   }
-  /** Decides how far "play" rewinds: 0 for not at all. */
+  /** The time at which playback stopped, which decides how far "play" goes back. 0 for no rewind. */
   setLastStop(at: number): void {
     this.lastStop = { at, interrupted: false }
   }
@@ -259,7 +261,7 @@ class TrackPlayer {
     liftVoice(on)
   }
 
-  /** Runs four times a second, also on a page that nobody looks at, whose timers the browser slows down. */
+  /** Called four times a second by the audio element, also on a hidden page, whose timers the browser slows down. */
   private passed(deck: Deck) {
     const { element } = deck
     if (element.seeking || element.ended || !this.isOpen(deck)) return
@@ -311,7 +313,7 @@ class TrackPlayer {
     if (this.isPlaying) this.stop(true)
     this.reportError(reason, false)
   }
-  /** A server can leave a listener in silence without ever refusing. */
+  /** Notices when the sound stops without an error, as a server may just send nothing. */
   startSilenceWatch(): void {
     onNativeEvent('bufferingChanged', ({ isBuffering }) => {
       clearTimeout(this.silence)
@@ -322,9 +324,9 @@ class TrackPlayer {
         )
     })
   }
-  /** Finds out why the track went silent, and goes on from the same second as soon as that is possible. */
+  /** Finds out why the track stopped, and continues at the same second as soon as possible. */
   private async failed() {
-    // servers hang up on a listener who pauses for long: the next "play" opens the track anew
+    // servers end the connection after a long pause: the next "play" opens the track again
     if (!this.isPlaying) return
     const mine = this.command
     const [{ element, uri }] = this.decks!

@@ -11,12 +11,15 @@ export type SpeakTextBlock = { text: string; locator: Locator; startAt?: number 
 
 const squeeze = (text = '') => text.replace(/\s+/g, '')
 
-/** Where the locator points in the text: its quoted words tell it best, then the words before them, then its fraction. */
+/**
+ * The offset in the text that a locator names: by its quoted words, else by the words before them, else by its
+ * fraction.
+ */
 export function findStartOffset(text: string, { locations, text: quote }: Locator): number {
   const about = Math.floor((locations?.progression ?? 0) * text.length)
   const words = collapseSpaces(quote?.highlight ?? '')
   const found: number[] = []
-  // the page has note marks and readings among the words, which aren't spoken: then the first words say enough
+  // the quotation may contain note marks and readings, which aren't in the spoken text: then its first words will do
   for (let length = words ? 60 : 0; !found.length && length > 2; length = Math.floor(length / 2)) {
     const start = words.slice(0, length)
     for (let at = text.indexOf(start); at >= 0; at = text.indexOf(start, at + 1)) found.push(at)
@@ -26,7 +29,7 @@ export function findStartOffset(text: string, { locations, text: quote }: Locato
   return minBy(inContext.length ? inContext : found, (at) => Math.abs(at - about)) ?? about
 }
 
-/** Walks an open book's text from a place to its end. */
+/** Reads the text of an open book from a place to its end. */
 export async function openBookText(bookUuid: string, from: Locator) {
   const publication = await publications.describePublication(bookUuid)
   const { manifest, positions } = publication

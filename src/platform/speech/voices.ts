@@ -6,7 +6,7 @@ export type TtsVoice = {
   name: string
   /** Subtags are joined by "-" or "_". */
   language: string
-  /** All that it speaks, where that isn't one alone. */
+  /** All languages of the voice, if it has several. */
   languages?: readonly string[]
   engine: NarrationEngine
   quality?: string | null

@@ -14,10 +14,10 @@ function showPicker(
   }).finally(() => input.remove())
 }
 
-/** A file of the reader's computer, which only the page can read. */
+/** A file on the user's computer, which only the page can read. */
 export type LocalFile = {
   file: File
-  /** With the folders that were picked or dropped: "Long Tale/CD 1/01.mp3". */
+  /** Includes the folders that were picked or dropped: "Long Tale/CD 1/01.mp3". */
   path: string
 }
 

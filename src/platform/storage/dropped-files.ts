@@ -4,7 +4,7 @@ const fileOf = (entry: FileSystemFileEntry) =>
   new Promise<File>((resolve, reject) => {
     entry.file(resolve, reject)
   })
-/** A folder tells what it holds in parts, and ends with an empty one. */
+/** The browser lists a folder in parts, and ends with an empty one. */
 async function entriesIn(folder: FileSystemDirectoryEntry): Promise<FileSystemEntry[]> {
   const reader = folder.createReader()
   const all: FileSystemEntry[] = []
@@ -23,7 +23,7 @@ async function filesBelow(entry: FileSystemEntry): Promise<LocalFile[]> {
   return (await Promise.all(inside.map(filesBelow))).flat()
 }
 
-/** To be called while the event is handled: the browser forgets what was dropped afterwards. */
+/** Must be called while the event is handled: afterwards the browser forgets the dropped files. */
 function readDrop({ items }: DataTransfer): Promise<LocalFile[]> {
   const found = [...items].map(async (item) => {
     const entry = item.webkitGetAsEntry()
@@ -35,12 +35,15 @@ function readDrop({ items }: DataTransfer): Promise<LocalFile[]> {
 }
 
 type Listener = {
-  /** Files are held over the app. */
+  /** Called while files are dragged over the app. */
   onDrag: () => void
-  /** Files were dropped, among them those in dropped folders. */
+  /** Called with the dropped files, including those in dropped folders. */
   onDrop: (files: Promise<LocalFile[]>) => unknown
 }
-/** While nobody listens, the browser leaves the app to show a dropped file. Returns the function that stops listening. */
+/**
+ * Without a listener, the browser would leave the app to show a dropped file. Returns the function that stops
+ * listening.
+ */
 export function onFilesDropped({ onDrag, onDrop }: Listener): () => void {
   const hasFiles = ({ dataTransfer }: DragEvent) => dataTransfer?.types.includes('Files')
   const allow = (event: DragEvent) => hasFiles(event) && event.preventDefault()
@@ -60,7 +63,7 @@ export function onFilesDropped({ onDrag, onDrop }: Listener): () => void {
   }
 }
 
-/** A frame keeps what is dragged over it to itself. This hands it on to the page around it. */
+/** Passes the drag events of a frame on to the page around it, which doesn't get them otherwise. */
 export function passDragsOn(frame: Window): void {
   for (const type of ['dragenter', 'dragover', 'drop'] as const)
     frame.addEventListener(type, (event) => {
