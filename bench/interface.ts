@@ -46,7 +46,7 @@ async function longestWork(session: CDPSession, run: () => Promise<unknown>) {
   return Math.max(...tasks.map((task) => task.tdur ?? 0)) / 1000
 }
 
-/** Scrolls on by so many screens a second; gives how many of the places it looked at held no row or no cover. */
+/** Scrolls on by so many screens a second; returns how many of the places it looked at held no row or no cover. */
 const scrollList = (page: Page, screensPerSecond: number) =>
   page.evaluate(async (speed) => {
     let scroller: Element = document.querySelector('[data-testid=row]')!

@@ -17,7 +17,7 @@ export type Stage = {
 /** `yardstick` was measured in the same run: the ratio holds on every machine, the times do not. */
 export type Measurement = { name: string; measured: number; yardstick?: number; atMost: number; unit: string }
 
-/** Gives its measurements as they come. */
+/** Yields its measurements as they come. */
 export type Area = (stage: Stage) => AsyncGenerator<Measurement>
 
 export const median = (all: number[]) => all.toSorted((a, b) => a - b)[all.length >> 1]!

@@ -48,7 +48,7 @@ export async function startHost({
     },
     data,
     pid: child.pid!,
-    /** Ends it and waits for that; gives its exit code. */
+    /** Ends it and waits for that. Returns its exit code. */
     async end(signal: NodeJS.Signals = 'SIGTERM') {
       child.kill(signal)
       return ended

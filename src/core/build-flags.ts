@@ -19,7 +19,7 @@ export const ABS_ADD_ENABLED = readFeature(process.env.EXPO_PUBLIC_ABS_ADD_ENABL
 /** Sync through the platform's cloud records is part of the build; whether it runs is the next one. */
 export const ICLOUD_SYNC_ENABLED = readFeature(process.env.EXPO_PUBLIC_ICLOUD_SYNC_ENABLED, true)
 export const ICLOUD_SYNC_ACTIVE = readFeature(process.env.EXPO_PUBLIC_ICLOUD_SYNC_ACTIVE, true)
-/** Copies of one book from several sources count as one entry. */
+/** Whether copies of one book from several sources count as one entry. */
 export const BOOK_LINKING_ENABLED = readFeature(process.env.EXPO_PUBLIC_BOOK_LINKING_ENABLED, true)
 export const READING_ACCOUNTS_ENABLED = readFeature(process.env.EXPO_PUBLIC_READING_ACCOUNTS_ENABLED, true)
 export const LECTERN_LABS_ENABLED = readFeature(process.env.EXPO_PUBLIC_LECTERN_LABS_ENABLED, false)
@@ -30,7 +30,7 @@ export const allowDebugLogging = readFeature(process.env.EXPO_PUBLIC_ALLOW_DEBUG
 export const VOLUME_KEY_PAGING_ENABLED = readFeature(process.env.EXPO_PUBLIC_VOLUME_KEY_PAGING_ENABLED, true)
 export const SOURCE_HOMES_ENABLED = readFeature(process.env.EXPO_PUBLIC_SOURCE_HOMES_ENABLED, true)
 
-// These two overrule the user's privacy, so only their own settings turn them on
+// These two override the user's privacy choices, so only their own settings turn them on
 /** Crash reports may carry personal data. */
 export const BETA_DIAGNOSTICS_ENABLED = readSwitch(process.env.EXPO_PUBLIC_BETA_DIAGNOSTICS_ENABLED, false)
 /** Reader diagnostics whatever the user's switch says. */
@@ -53,17 +53,17 @@ function readServiceSetting(name: string, built: string | undefined, byDefault =
   return facts().serviceSettings[name] || built || byDefault
 }
 
-/** Where the hosted service's orchestrator answers. Empty: the service isn't configured. */
+/** The address of the hosted service. Empty when the service isn't configured. */
 export const lecternCloudUrl = () => readServiceSetting('CLOUD_URL', process.env.EXPO_PUBLIC_CLOUD_URL)
-/** Where the hosted book server is expected until the orchestrator has named it. */
+/** The hosted book server's address until the service has named it. */
 export function lecternCloudDefaultBaseUrl(): string {
   const address = readServiceSetting('CLOUD_BOOKS_URL', process.env.EXPO_PUBLIC_CLOUD_BOOKS_URL).trim()
   return /^https?:\/\//i.test(address) ? address.replace(/\/+$/, '') : 'https://books.lecternvoduro.example'
 }
-/** Empty: no crash report leaves the device. */
+/** Empty when no crash reports may leave the device. */
 export const crashReportsDsn = () =>
   readServiceSetting('CRASH_REPORTS_DSN', process.env.EXPO_PUBLIC_CRASH_REPORTS_DSN)
-/** Empty: no Hardcover account can be linked. */
+/** Empty when no Hardcover account can be linked. */
 export const hardcoverClientId = () =>
   readServiceSetting('HARDCOVER_CLIENT_ID', process.env.EXPO_PUBLIC_HARDCOVER_CLIENT_ID)
 /** The origin of Hardcover's sign-in service and of its GraphQL endpoint. */

@@ -1,4 +1,4 @@
-/* Where servers have the covers of books, and in which sizes they are asked for. */
+/* The addresses and sizes in which covers are requested from servers. */
 
 /** Few widths, so that covers of nearly one size come from the cache. */
 export const COVER_WIDTH_BUCKETS = [400, 600] as const
@@ -6,7 +6,7 @@ export const COVER_WIDTH_BUCKETS = [400, 600] as const
 export const COVER_WIDTH_LIST = COVER_WIDTH_BUCKETS[0]
 export const COVER_WIDTH_MAX = COVER_WIDTH_BUCKETS[1]
 
-/** For a cover shown so many points wide. */
+/** The pixel width to request for a cover that is shown `displayWidth` wide. */
 export function coverPixelWidth(displayWidth: number, pixelRatio: number): number {
   const pixels = Math.ceil(displayWidth * Math.max(pixelRatio, 1))
   return COVER_WIDTH_BUCKETS.find((width) => width >= pixels) ?? COVER_WIDTH_MAX
@@ -14,7 +14,10 @@ export function coverPixelWidth(displayWidth: number, pixelRatio: number): numbe
 
 export const isWebAddress = (address: string): boolean => /^https?:\/\//i.test(address)
 
-/** A Storyteller server lies at the root of its origin, whatever path its base address has. */
+/**
+ * The address of a Storyteller server's cover. It is relative to the server's origin, whatever path the base address
+ * has.
+ */
 export function getCoverUrl(
   baseUrl: string,
   serverBookId: string,
@@ -29,13 +32,13 @@ export function getCoverUrl(
   return address.href
 }
 
-/** The sizes in which covers of Storyteller servers are kept on the device. */
+/** The sizes in which Storyteller's covers are stored on the device. */
 export const KEPT_COVER_SIZES = {
   ebook: { height: 352, width: 232 },
   audiobook: { height: 232, width: 232, audio: true },
 } as const
 
-/** The sizes in which screens ask for them. */
+/** The sizes in which screens request them. */
 export const SHOWN_COVER_SIZES = { ...KEPT_COVER_SIZES, ebook: { height: 348, width: 232 } } as const
 
 const bookOrbitCover = /^(https?:\/\/[^?#]*\/api\/v1\/books\/)(\d+)\/(?:cover|thumbnail)(?:\?([^#]*))?$/i
@@ -43,7 +46,7 @@ const bookOrbitCover = /^(https?:\/\/[^?#]*\/api\/v1\/books\/)(\d+)\/(?:cover|th
 /** Origins of BookOrbit servers that are too old for a display size: they refuse to give a cover in it. */
 const withoutDisplaySize = new Set<string>()
 
-/** For a cover that was refused: its address without a display size, or null when it has none. */
+/** The address of a refused cover without its display size, or null when it has none. */
 export function plainCoverUrl(address: string): string | null {
   const plain = bookOrbitCover.test(address) && address.replace(/[?&]size=display\b/, '')
   return plain && plain !== address ? plain : null
@@ -69,7 +72,7 @@ export function bookOrbitCoverUrl(address: string, pixelWidth: number): string |
   return books + id + (small ? '/thumbnail' : '/cover') + (parts.length ? `?${parts.join('&')}` : '')
 }
 
-/** Plex draws a picture anew in the size that its address names. */
+/** Plex servers scale a picture to the size that its address names. */
 function withPlexSize(
   address: string,
   sizeFrom: (given: URLSearchParams) => { width: number; height: number } | undefined,
@@ -83,7 +86,7 @@ function withPlexSize(
   return url.href
 }
 
-/** The same cover for another width. Servers that give one size only are asked for that one. */
+/** The address of the same cover in another width, for servers that offer several. */
 export function resizeCoverUrl(address: string | null, width: number, heightToWidth: number): string | null {
   if (!address) return null
   const size = { width, height: Math.round(width * heightToWidth) }

@@ -4,8 +4,8 @@ import { deviceFetch, type DeviceRequest } from '#app/platform/network.ts'
 import { logger } from './logging/logger.ts'
 
 /*
- * Servers that sign in by name and password want them plainly (Basic) or, mostly older ones, as a digest. Which one a
- * server wants shows in its answer to a stranger. It is remembered for the server's origin, and only in memory.
+ * HTTP authentication, Basic or Digest. Which one a server wants shows in its answer to a request without credentials.
+ * That is remembered by origin, in memory only.
  */
 
 export type Credentials = { username: string; password: string }
@@ -32,13 +32,13 @@ const utf8Binary = (text: string) => String.fromCharCode(...utf8ToBytes(text))
 export const basicAuthorization = (username: string, password: string): string =>
   `Basic ${btoa(utf8Binary(`${username}:${password}`))}`
 
-/** Of a header that may hold several challenges. Undefined when there is none that can be answered. */
+/** Parses a header that may hold several challenges. Undefined when none of them can be answered. */
 export function parseDigestChallenge(header: string | null): Challenge | undefined {
   const [before] = /(?:^|[\s,])digest\s+/i.exec(header ?? '') ?? []
   if (before === undefined) return undefined
   const text = header!.slice(header!.indexOf(before) + before.length)
   const given: Record<string, string> = {}
-  // ends where another challenge begins
+  // stops where the next challenge begins
   for (const [, name, quoted, bare] of text.matchAll(
     /\s*([a-z][\w-]*)\s*=\s*(?:"((?:\\.|[^"\\])*)"|([^\s,]*))\s*(?:,|$)/giy,
   ))
@@ -98,7 +98,7 @@ function digestHeader(session: Session, method: string, url: string): string {
   return `Digest ${fields.join(', ')}`
 }
 
-/** A plain sign-in becomes a digest where the server is known to want one from this user. */
+/** Replaces Basic by Digest credentials where the server is known to want that from this user. */
 export function upgradeBasicAuthorization(url: string, authorization: string, method = 'GET'): string {
   const session = sessionOf(url)
   if (!session || !authorization.startsWith('Basic ')) return authorization
@@ -111,7 +111,7 @@ export function upgradeBasicAuthorization(url: string, authorization: string, me
   }
 }
 
-/** Asks the server as a stranger, before a password is sent. Never fails. */
+/** Sends a request without credentials, to learn the scheme before a password is sent. Never fails. */
 export async function learnAuthScheme(
   url: string,
   credentials: Credentials,
@@ -123,7 +123,7 @@ export async function learnAuthScheme(
     if (answer.status === 401)
       rememberDigestChallenge(url, answer.headers.get('www-authenticate'), credentials)
   } catch {
-    // then the password goes as it always did
+    // then Basic is used
   }
 }
 
@@ -138,8 +138,8 @@ export function authorizationFor(url: string, credentials: Credentials, method =
 }
 
 /**
- * For requests that were refused and can't answer a challenge themselves: signs a digest anew when the server has another
- * nonce by now, as after its restart. Undefined when that isn't why it refused.
+ * For transfers that can't answer a challenge themselves: signs a refused request again if the server has a new nonce,
+ * as after its restart. Undefined when it was refused for another reason.
  */
 export async function signDigestAgain(url: string, refused: string | undefined): Promise<string | undefined> {
   const session = sessionOf(url)

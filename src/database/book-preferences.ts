@@ -22,7 +22,7 @@ export async function getBookPreferences(bookUuid: string): Promise<BookPreferen
   return Object.fromEntries(rows.flatMap(readStoredPreference))
 }
 
-/** Goes to every copy of the book, so that a reader who switches copies keeps it. Gives their uuids. */
+/** Goes to every copy of the book, so that a reader who switches copies keeps it. Returns their uuids. */
 export async function updateBookPreference(
   bookUuid: string,
   name: string,

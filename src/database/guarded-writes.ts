@@ -2,7 +2,7 @@ import { type Expression, type Kysely, type SqlBool, sql } from 'kysely'
 import { logger } from '#app/core/logging/logger.ts'
 import type { Database, NewTableRow } from './schema.ts'
 
-/** Work that ends late may find that the book it wrote for has been deleted meanwhile. */
+/** A row that a write belongs to. It can have been deleted while the work for it was running. */
 export type Parent = { table: keyof Database; uuid: string }
 
 const hasParent = ({ table, uuid }: Parent): Expression<SqlBool> =>
@@ -33,6 +33,6 @@ export async function parentExists(handle: Kysely<Database>, { table, uuid }: Pa
 type Written = { numInsertedOrUpdatedRows?: bigint; numUpdatedRows?: bigint }
 export const wroteRow = (result: Written): boolean =>
   Number(result.numInsertedOrUpdatedRows ?? result.numUpdatedRows ?? 0) > 0
-/** Not an error: there is nothing left to write for. */
+/** Logs a write that was skipped because its book or server is gone, which is no error. */
 export const logSkippedWrite = (operation: string, table: keyof Database): void =>
   logger.warn(`[db] ${operation}: skipped, the ${table} row is gone`)

@@ -1,13 +1,13 @@
 import { type RawBuilder, sql } from 'kysely'
 import type { Database, TableRow } from './schema.ts'
 
-/* Records and lists within a row, so that one statement brings all that belongs together. */
+/* JSON objects and arrays within a row, so that one statement reads everything that belongs together. */
 
 type Fields = Record<string, RawBuilder<unknown>>
 type ValuesOf<Given extends Fields> = {
   [Name in keyof Given]: Given[Name] extends RawBuilder<infer Value> ? Value : never
 }
-/** A record of expressions. */
+/** A JSON object of these expressions. */
 export const record = <Given extends Fields>(fields: Given) =>
   sql<ValuesOf<Given>>`json_object(${sql.join(
     Object.entries(fields).map(([name, value]) => sql`${sql.lit(name)}, ${value}`),

@@ -11,7 +11,7 @@ export type StoredPreference = { name: string; value: unknown }
 /** Rows read through `db` bring objects and lists parsed, and everything else as JSON text. */
 const decoded = (value: unknown): unknown => (typeof value === 'string' ? JSON.parse(value) : value)
 
-/** Its name and value; nothing when the value is damaged, which must not take the other settings with it. */
+/** Returns name and value, or nothing for a damaged value, so that the other settings can still be read. */
 export function readStoredPreference({ name, value }: StoredPreference): [name: string, value: unknown][] {
   try {
     return [[name, decoded(value)]]
@@ -23,7 +23,7 @@ export function readStoredPreference({ name, value }: StoredPreference): [name: 
 
 const kindOf = (value: unknown) => (Array.isArray(value) ? 'list' : isRecord(value) ? 'record' : 'single')
 
-/** The texts without which screens can't show an entry of these lists. */
+/** The text fields without which screens can't show an entry of these lists. */
 const TEXTS_OF_ENTRIES: Record<string, string[]> = {
   colorThemes: ['name', 'foreground', 'background'],
   customFonts: ['name', 'filename', 'type'],
@@ -37,13 +37,15 @@ const withSoundEntries = (name: string, value: unknown): unknown =>
       )
     : value
 
-/** In place of "auto" there can be a number, and anything where there is no default. */
+/**
+ * Whether a value has the type of the default. A number can replace "auto", and without a default anything is allowed.
+ */
 const isOfDefaultKind = (value: unknown, fallback: unknown): boolean =>
   (fallback ?? null) === null ||
   (kindOf(value) === kindOf(fallback) && typeof value === typeof fallback) ||
   (fallback === 'auto' && typeof value === 'number')
 
-/** Without the fields that are damaged: the defaults take their place. */
+/** Removes damaged fields, so that the defaults replace them. */
 const soundFields = (value: object, fallback: object): object =>
   Object.fromEntries(
     Object.entries(value).flatMap(([name, field]) =>
@@ -81,12 +83,12 @@ let cached: Promise<GlobalPreferences> | undefined
 /** The last write, which may be under way. */
 let written: Promise<unknown> = Promise.resolve()
 
-/** After rows were changed behind the store's back, as a restored backup does. */
+/** Call this after rows were changed by other means, as by a restored backup. */
 export const invalidatePreferencesCache = (): void => {
   cached = undefined
 }
 
-/** One read serves everyone until the next write. It is never older than a change that was asked for before it ended. */
+/** All callers share one read until the next write. The result includes every change that was requested before it. */
 export function getPreferences(): Promise<GlobalPreferences> {
   if (cached) return cached
   const reading: Promise<GlobalPreferences> = written
@@ -151,7 +153,7 @@ export const transactWithPreferences = <T>(
       }),
     ),
   )
-/** For notes that several may add to at the same time. `alongside` is written with it, or neither is. */
+/** For notes to which several tasks may add at the same time. `alongside` is written in the same transaction. */
 export const changePreference = <Name extends keyof GlobalPreferences>(
   name: Name,
   change: (value: GlobalPreferences[Name]) => GlobalPreferences[Name],
@@ -161,7 +163,7 @@ export const changePreference = <Name extends keyof GlobalPreferences>(
     await changeAlong(name, change)
     await alongside(transaction)
   })
-/** All of them, or none. Tells no screen: that is up to the caller. */
+/** Writes all of the values or none. The caller has to update the screens. */
 export const updatePreferences = (values: Partial<GlobalPreferences>): Promise<void> =>
   writing(
     db.transaction().execute(async (transaction) => {

@@ -161,7 +161,7 @@ type BookTable = {
   title: string
   /** None for a book of this device. */
   serverUuid: string | null
-  /** Remote; covers kept here are in the local paths. */
+  /** On the server. Covers on this device are in the columns with local paths. */
   ebookCoverUrl: string | null
   audiobookCoverUrl: string | null
   createdAt: Generated<string>
@@ -327,7 +327,7 @@ type BookToStatusTable = {
   uuid: string
   statusUuid: string
   bookUuid: string
-  /** Its server hasn't heard of it yet. "elsewhere": it was set on another device, which tells the server. */
+  /** Whether the status has yet to be sent to the server. "elsewhere": it was set on another device, which sends it. */
   dirty: Generated<Flag | 'elsewhere'>
   /** What the server had before, while `dirty`. The database notes it. */
   serverStatusUuid: string | null
@@ -369,7 +369,7 @@ type PositionTable = {
   bookUuid: string
   createdAt: Generated<string>
   updatedAt: Generated<string>
-  /** Where reading last came to rest. */
+  /** Where the reader last stayed. */
   settledLocator: NullableJson<Locator>
   settledAt: number | null
   /** When this reading began. Null for the first: only a reset, or reading a finished book again, begins another. */

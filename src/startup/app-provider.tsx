@@ -20,7 +20,7 @@ type State = 'starting' | 'slow' | 'ready' | MigrationFailure
 
 const failureText = ({ migrationName = 'unknown', error }: MigrationFailure) => `${migrationName}: ${error}`
 
-/** Starts the app up, and shows how that goes until its screens can come. */
+/** Prepares the app, and shows the progress until the screens can be drawn. */
 export function AppProvider({ children }: { children: ReactNode }) {
   const [state, setState] = useState<State>('starting')
   useEffect(() => {

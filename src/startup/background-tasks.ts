@@ -20,7 +20,7 @@ const migrationsWaitMs = 10_000
 const serverBudgetMs = 20_000
 const reconcileWaitMs = 20_000
 
-/** The system is told nothing of a failure: it would stop waking the app. */
+/** Hides failures from the system, which would stop waking the app. */
 const task = (area: string, work: () => Promise<unknown>) => async (): Promise<void> => {
   try {
     if (await migrationsCompletedWithin(migrationsWaitMs)) await work()
@@ -70,7 +70,7 @@ export const checkForNewBooks = task('backgroundNewBookCheck', async () => {
   }
 })
 
-/** The next download starts though the reader is elsewhere. */
+/** Starts the next download while the app is in the background. */
 export const advanceDownloads = task('backgroundDownloadAdvance', async () => {
   const next = await nextQueuedDownload()
   if (!next) return

@@ -5,7 +5,7 @@ import { registerFont } from '#app/platform/display/fonts.ts'
 import { preferenceEndpoints, type PreferenceChange } from '#app/store/preference-endpoints.ts'
 import { store } from './store.ts'
 
-/** Through the store: what is shown must not go on with a font that is gone. */
+/** Through the store, so that screens stop using a font that is gone. */
 const update = (change: PreferenceChange) =>
   store.dispatch(preferenceEndpoints.endpoints.updateGlobalPreference.initiate(change)).unwrap()
 

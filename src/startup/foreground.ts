@@ -5,7 +5,7 @@ import { startAppListening } from '#app/store/listening.ts'
 let installed = false
 
 export function startForegroundListeners(): void {
-  // Only from here on: nothing that hears these actions may meet a library that isn't up to date
+  // started only now: the listeners of these actions need a migrated library
   startAppListening({
     actionCreator: migrationsComplete,
     effect(_, { dispatch }) {

@@ -6,7 +6,7 @@ import { settlePlace } from '#app/features/positions/places.ts'
 import { flushRecordedPositions } from '#app/features/positions/recorded-positions.ts'
 import { sendUnsentPlaces } from '#app/features/positions/server-sync/sync-engine.ts'
 
-/** What a page had no time for when it closed. The device runs this without one. */
+/** Sends what a page couldn't when it closed. The device runs this without a page. */
 export async function finishLastWork(): Promise<void> {
   if (!(await isLibraryUpToDate())) return
   markMigrationsComplete()

@@ -5,14 +5,17 @@ import { onTableWrite } from '#app/database/connection/read-cache.ts'
 import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
 import { startAppListening } from '#app/store/listening.ts'
 
-/* What the first screens show, which the next start shows again, and how one knows that it is outdated by then. */
+/*
+ * The results that the first screens need, which the next start shows again, and how to tell whether they are out of
+ * date.
+ */
 
 type KeptEndpoint = {
-  /** Whether a write to that table can change what it gives. */
+  /** Whether a write to that table can change the result. */
   reads: (table: string) => boolean
   /** The result also depends on reading positions, which are written while its screen isn't shown. */
   progressSensitive?: true
-  /** Not visible at the start, so its refresh waits until the start is over. */
+  /** Not visible at the start, so it is read again once the start is over. */
   offScreen?: true
 }
 const withBooks = new Set(
@@ -48,10 +51,10 @@ export type SavedResult = {
   originalArgs?: unknown
   data: unknown
   fulfilledAt: number
-  /** What it was read from has changed since. */
+  /** The tables that it was read from have changed since. */
   stale?: true
 }
-/** Only a new address of a server changes what is known of its books, such as where their covers lie. */
+/** For the table `server`, only a new address can change what is known of its books, such as their covers. */
 const tableOf = (table: string, statement: string) =>
   table === 'server' && /^\s*update\b/i.test(statement) && !statement.includes('"base_url"')
     ? 'server_meta'
@@ -59,18 +62,18 @@ const tableOf = (table: string, statement: string) =>
 
 /** When each table was last written in this run, in the order of first writes. */
 const writtenAt = new Map<string, number>()
-/** The table that makes a result of that time outdated, if any does. */
+/** The table that was written after a result was read, if any. */
 export const writtenSince = (endpointName: string, readAt: number): string | undefined =>
   [...writtenAt].find(([table, at]) => at >= readAt && keptEndpoints[endpointName]!.reads(table))?.[0]
 
 let changeListener: (() => void) | undefined
-/** Hears of every write that kept results hang on; at once, if there were any before. */
+/** Calls the listener after every write that makes saved results out of date; at once if there were any before. */
 export function onKeptTableWrite(listener: () => void): void {
   changeListener = listener
   if (writtenAt.size) listener()
 }
 
-/** What the reader changes is put into the kept preferences at once, so that its write doesn't outdate them. */
+/** Changes of preferences are also made in the saved result, so that their writes don't make it out of date. */
 let preferencesChanging = 0
 const { updateGlobalPreference } = preferenceEndpoints.endpoints
 
@@ -88,7 +91,7 @@ export function startLaunchCacheListeners(): void {
     },
   })
 
-  // from the start on, since what is written before the saved results are back outdates these too
+  // started early: writes before the saved results are loaded count too
   onTableWrite((written, statement) => {
     const table = tableOf(written, statement)
     if (!Object.values(keptEndpoints).some(({ reads }) => reads(table))) return

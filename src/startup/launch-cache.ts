@@ -21,8 +21,8 @@ import { startAppListening } from '#app/store/listening.ts'
 import type { AppDispatch, RootState } from '#app/store/types.ts'
 
 /*
- * What the first screens show is kept in a file, so that they show it at once the next time. It may be outdated by
- * then: it's shown all the same, and read again behind it.
+ * The results that the first screens need are saved in a file, and shown at once at the next start. They may be out of
+ * date, so they are read again meanwhile.
  */
 
 /** How long a start waits for it. */
@@ -38,10 +38,10 @@ type Saved = { v: 1; build: string; savedAt: number; entries: SavedResult[] }
 
 const keyOf = ({ endpointName, originalArgs }: { endpointName?: string; originalArgs?: unknown }) =>
   `${endpointName} ${JSON.stringify(originalArgs)}`
-/** For the query cache a restored result is new. Here is when it was read, until it's read again. */
+/** When the restored results were originally read: the query cache takes them for new ones. */
 const restored = new Map<string, { restoredAt: number; fulfilledAt: number }>()
 
-/** What is in the query cache of what can be kept. */
+/** The results in the query cache that can be saved. */
 const resultsOf = (state: RootState): SavedResult[] =>
   Object.values(state[localApi.reducerPath].queries).flatMap((result) => {
     const { endpointName = '', originalArgs, fulfilledTimeStamp } = result ?? {}
@@ -65,7 +65,7 @@ function readAgain(dispatch: AppDispatch, entries: readonly SavedResult[]): void
 export const readLaunchCache = async (): Promise<string | null> =>
   (await files.exists(file)) ? files.readText(file) : null
 
-/** Gives how many results are used. Never fails. */
+/** Returns how many results were restored. Never fails. */
 export async function hydrateLaunchCache(
   dispatch: AppDispatch,
   reading = readLaunchCache(),
@@ -161,7 +161,7 @@ async function saveNow(getState: () => RootState): Promise<void> {
     }
     deletedSinceSave = false
     await files.writeText(file, text)
-    // the file was on its way while its last version was deleted
+    // the file was deleted while this version was being written
     if (deletedSinceSave) return await deleteSaved()
     const again = stale.length ? `; stale, read again next launch: ${stale.join(', ')}` : ''
     logger.debug(`[launchCache] saved ${entries.length} results, ${size}${again}`)
@@ -180,7 +180,7 @@ export function startLaunchCacheSaving(getState: () => RootState): void {
     timer = setTimeout(() => void saveNow(getState), saveDelayMs)
   }
   onKeptTableWrite(() => {
-    // should the app end now, an outdated file would pass for a current one
+    // if the app ended now, an old file would count as a current one
     if (!deletedSinceSave) void deleteSaved()
     deletedSinceSave = true
     saveSoon()

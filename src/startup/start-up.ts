@@ -53,7 +53,7 @@ function startEarly<Result>(reading: Promise<Result>): Promise<Result> {
 
 async function prepare(): Promise<MigrationFailure | null> {
   const migrating = runStartupMigrationsOnce(() => migrateDatabase(build))
-  // As a rule there is nothing to migrate, so the longest reads needn't wait to hear that
+  // there is rarely anything to migrate, so the longest reads start before that is known
   const bookFolders = startEarly(readBookFolders())
   const launchCache = startEarly(readLaunchCache())
   const { error, failedMigrationName, count } = await migrating
@@ -66,7 +66,7 @@ async function prepare(): Promise<MigrationFailure | null> {
   breadcrumbMigration('complete', count)
   void notePreviousMigrationFailure()
   markMigrationsComplete()
-  // every read of the library asks for these
+  // needed by every read of the library
   await Promise.all([refreshLinkingMode(), refreshPodcastsMode()])
   // before any source looks for its login
   await finishInterruptedRestore()
@@ -109,7 +109,7 @@ async function prepareAndReport(): Promise<MigrationFailure | null> {
 
 let starting: Promise<MigrationFailure | null> | undefined
 /**
- * Brings the library up to date and what the first screens need into memory, once. Gives what went wrong, if anything
+ * Brings the library up to date and what the first screens need into memory, once. Returns what went wrong, if anything
  * did.
  */
 export const startUp = (): Promise<MigrationFailure | null> => (starting ??= prepareAndReport())
@@ -119,7 +119,7 @@ const mostExtensions = 4
 
 /**
  * A start that takes long says so, and one that never ends lets the reader in all the same: what reads the library
- * waits at its gate. Gives the function that ends the watch.
+ * waits at its gate. Returns the function that ends the watch.
  */
 export function watchStartUp({
   onSlow,

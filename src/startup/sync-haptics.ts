@@ -4,7 +4,7 @@ import { hapticsReduced } from '#app/ui/haptics.ts'
 
 const { getGlobalPreferences, updateGlobalPreference } = preferenceEndpoints.endpoints
 
-/** Taps are as gentle as the reader's preference says, from now on and at each change of it. */
+/** Sets the strength of haptics to the user's preference, now and after each change. */
 export function followHaptics(): void {
   startAppListening({
     matcher: getGlobalPreferences.matchFulfilled,

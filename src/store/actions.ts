@@ -3,7 +3,7 @@ import type { Locator } from '#app/lib/publication/locator.ts'
 import type { Clip } from '#app/lib/publication/manifests.ts'
 import type { BookFormat, ServerProvider } from '#app/database/schema.ts'
 
-/** What happens in the app and belongs to no slice. Times are milliseconds since 1970. */
+/** Actions that belong to no slice. Times are milliseconds since 1970. */
 
 type OfBook = { bookUuid: string }
 type Moved = OfBook & { locator: Locator; timestamp: number }
@@ -42,7 +42,7 @@ export const listMembershipsArrived = createAction<{ memberships: { bookUuid: st
   'listMembershipsArrived',
 )
 
-/** Another device unlinked copies, or lets them be linked again. */
+/** Another device has unlinked copies, or allowed to link them again. */
 export const linkVetoesArrived = createAction('linkVetoesArrived')
 
 // Sources

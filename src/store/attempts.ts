@@ -4,12 +4,12 @@ import type { EndpointError } from './local-api.ts'
 type Answer<T> = { data: T; error?: undefined } | { error: EndpointError; data?: undefined }
 
 /**
- * What the cache takes in is never changed. It would walk through all of it to make sure, ten milliseconds for a shelf
- * of a thousand books, unless it is told so.
+ * Freezes a result for the cache. Otherwise the cache would freeze all of it recursively: ten milliseconds for a shelf
+ * of a thousand books.
  */
 export const freezeResult = <T>(data: T): T => Object.freeze(data) as T
 
-/** What an endpoint answers: what the work gave, or why it failed. Never fails itself. */
+/** Runs an endpoint's work, and returns its result or its error. Never fails itself. */
 export async function attempt<T>(work: () => Promise<T>): Promise<Answer<T>> {
   try {
     return { data: freezeResult(await work()) }
@@ -18,14 +18,14 @@ export async function attempt<T>(work: () => Promise<T>): Promise<Answer<T>> {
   }
 }
 
-/** For work that has nothing to answer but that it is done. */
+/** For work without a result. */
 export const attemptWrite = (work: () => Promise<unknown>): Promise<Answer<null>> =>
   attempt(async () => {
     await work()
     return null
   })
 
-/** Does the work once more when it failed, with what memory the database can spare. */
+/** Tries the work a second time when it failed, after the database has freed memory. */
 export async function queryWithSqliteRetry<T>(work: () => Promise<T>): Promise<Answer<T>> {
   try {
     return { data: freezeResult(await work()) }

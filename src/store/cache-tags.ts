@@ -12,7 +12,7 @@ export const HOME_SHELF_SOURCES_TAGS = [READING_STATE_TAG, HOME_SHELVES_TAG] as 
 
 export const bookTags = (uuids: readonly string[]): Tag[] => uuids.map((id) => ({ type: 'Books', id }))
 
-/** After what a book says of itself was edited or fetched anew. */
+/** The tags to invalidate after a book's metadata has changed. */
 export const editedBookTags = (uuids: readonly string[]): Tag[] =>
   uuids.length ? [...bookTags(uuids), HOME_SHELVES_TAG] : []
 
@@ -27,7 +27,7 @@ export type SyncResult = {
   membershipChanged?: boolean
   updatedUuids?: readonly string[]
 }
-/** A sync that only changed known books leaves all other lists of books alone. */
+/** The tags to invalidate after a sync. If it only changed known books, other lists of books stay valid. */
 export function syncedBookTags(serverUuid: string, result?: SyncResult | null): Tag[] {
   const server = serverSyncedTags(serverUuid)
   if (result?.changed === false) return server

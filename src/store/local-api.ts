@@ -1,6 +1,6 @@
 import { createApi, type BaseQueryFn } from '@reduxjs/toolkit/query/react'
 
-/** A cached answer that carries any tag of a type is read again when the bare type is invalidated. */
+/** A cached result with any tag of a type is read again when the bare type is invalidated. */
 const tagTypes = [
   'Books',
   'Highlights',
@@ -37,15 +37,12 @@ export type EndpointError = { error: string; code?: string }
 
 const readsNothing: BaseQueryFn<void, null, EndpointError> = () => ({ data: null })
 
-/**
- * What screens read of the library, kept until something changes it. Each endpoint does its own reading and
- * writing, in files beside this one and with the features that they belong to.
- */
+/** The cache of what screens read from the library. The endpoints are in files beside this one and in the features. */
 export const localApi = createApi({
   reducerPath: 'localApi',
   baseQuery: readsNothing,
   tagTypes,
-  // else one slow server would keep every screen from reading what has changed
+  // otherwise a slow request to a server would delay all screens
   invalidationBehavior: 'immediately',
   endpoints: () => ({}),
 })

@@ -58,18 +58,18 @@ export const preferenceEndpoints = localApi.injectEndpoints({
         await queryFulfilled.catch(patch.undo)
       },
       invalidatesTags(_, error, { name }) {
-        // of changes that overlap, one can bring back what another has failed to store
+        // when changes overlap, undoing a failed one can bring back an old value of another
         if (error) return ['Preferences']
         return name === 'patreonPaidOnly' ? ['Books'] : []
       },
     }),
 
-    /** What the book overrides, on whichever of its copies it was set. */
+    /** The book's own settings, from whichever copy they were set on. */
     getBookPreferences: build.query<BookPreferences, { uuid: string }>({
       queryFn: ({ uuid }) => attempt(() => getBookPreferences(uuid)),
       providesTags: (_result, _error, { uuid }) => ['BookPreferences', { type: 'BookPreferences', id: uuid }],
     }),
-    /** Gives the uuids of all copies that it was written to. */
+    /** Returns the uuids of all copies that it was written to. */
     updateBookPreference: build.mutation<string[], BookPreferenceChange>({
       queryFn: ({ bookUuid, name, value }) => attempt(() => updateBookPreference(bookUuid, name, value)),
       async onQueryStarted({ bookUuid, name, value }, { dispatch, queryFulfilled }) {
@@ -92,7 +92,7 @@ export const preferenceEndpoints = localApi.injectEndpoints({
         })),
     }),
 
-    /** Makes what the book overrides the default for all. Gives what undoes it. */
+    /** Makes what the book overrides the default for all. Returns what undoes it. */
     setBookPreferenceGroupAsDefaults: build.mutation<BookGroupSnapshot, GroupOfBook>({
       queryFn: (of) =>
         attempt(async () => {
@@ -104,7 +104,7 @@ export const preferenceEndpoints = localApi.injectEndpoints({
         }),
       invalidatesTags: ['Preferences', 'BookPreferences'],
     }),
-    /** Lets the book follow the defaults again. Gives what undoes it. */
+    /** Lets the book follow the defaults again. Returns what undoes it. */
     revertBookPreferenceGroup: build.mutation<BookGroupSnapshot, GroupOfBook>({
       queryFn: (of) =>
         attempt(async () => {
@@ -118,7 +118,7 @@ export const preferenceEndpoints = localApi.injectEndpoints({
       queryFn: ({ snapshot: before, ...of }) =>
         attemptWrite(async () => {
           await updatePreferences(before.global)
-          // what the book gets back is never deleted first: a failure in between would lose it
+          // the restored settings are never deleted first: a failure in between would lose them
           const names = BOOK_PREFERENCE_GROUP_KEYS[of.group]
           for (const name of names)
             if (before.book[name]) await updateBookPreference(of.bookUuid, name, before.book[name])

@@ -5,7 +5,7 @@ export type UndoToast = {
   message: string
   /** When it goes away by itself, in milliseconds since 1970. */
   expiresAt: number
-  /** False: the toast only tells something. */
+  /** False for a message without an undo button. */
   undoable?: boolean
   /** Makes the whole toast a button with this label. */
   actionLabel?: string
@@ -13,7 +13,7 @@ export type UndoToast = {
 
 const initialState: { current: UndoToast | null } = { current: null }
 
-/** The one toast that is shown, with a way back or onwards. */
+/** The toast that is shown, with a button to undo or to go on. */
 export const undoToastSlice = createSlice({
   name: 'undoToast',
   initialState,
@@ -41,7 +41,7 @@ function prepare(toast: Omit<UndoToast, 'id'>, callback?: Callback) {
   return undoToastShown({ id, ...toast })
 }
 
-/** Each gives the action that shows the toast. */
+/** These return the action that shows the toast. */
 export const prepareUndoToast = (
   message: string,
   undo: Callback,
@@ -61,7 +61,7 @@ export const prepareActionToast = (
 export function forgetUndo(id: number): void {
   if (pending?.id === id) pending = undefined
 }
-/** Does what the toast's button says, once. False when there is nothing to do any more. */
+/** Runs the callback of the toast's button once. Returns false when there is nothing to do any more. */
 export async function runUndo(id: number): Promise<boolean> {
   if (pending?.id !== id) return false
   const { callback } = pending

@@ -18,10 +18,13 @@ async function extractOnDevice(archive: string, folder: string, onProgress?: (fr
   }
 }
 
-/** A second reader would unpack what the first one rightly refused, or fill the disk once more. */
+/** The app's own reader must not try again: it would unpack what was refused as unsafe, or fill the disk once more. */
 const isFinal = (error: unknown) => /not safe to unpack|ENOSPC/.test((error as Error).message)
 
-/** Unpacks an archive and says who did it: the device or, for damaged ones, the app's own reader, which skips what it can't read. */
+/**
+ * Unpacks an archive. Returns who did it: the device or, for damaged archives, the app's own reader, which skips what
+ * it can't read.
+ */
 export async function extractArchive(
   archive: string,
   folder: string,

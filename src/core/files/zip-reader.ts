@@ -8,16 +8,16 @@ import { files } from '#app/platform/storage/files.ts'
 
 const inMemoryAtMost = 64 << 20
 const atOnce = 4 << 20
-/** What is unpacked from it lies in memory, up to a thousand times as much. */
+/** In bytes of the archive: unpacked, they can take up to a thousand times as much memory. */
 const unpackedAtOnce = 256 << 10
-/** Honest archives shrink to a tenth at best. */
+/** Normal archives are at most ten times smaller than their content. */
 const mostExpansion = 100
 
 type OnProgress = (fraction: number) => void
 
 const isFolder = (name: string) => name.endsWith('/')
 
-/** A function that gives an entry's address in the folder, with the folders above it made. */
+/** Returns a function that returns an entry's address in the folder and creates the folders above it. */
 function placesIn(folder: string) {
   const made = new Set<string>()
   return async (name: string): Promise<string> => {
@@ -102,7 +102,7 @@ async function extractFromMemory(
   return written
 }
 
-/** Writes the entries for which `placeOf` gives an address, in the archive's order; gives how many there were. */
+/** Writes the entries for which `placeOf` returns an address, in the archive's order. Returns their number. */
 async function extractInPassing(
   archive: string,
   placeOf: (name: string) => Promise<string> | undefined,
@@ -165,7 +165,7 @@ async function extractInPassing(
   return started
 }
 
-/** Unpacks the archive into the folder and gives the number of files. What was written stays there after a failure. */
+/** Unpacks the archive into the folder and returns the number of files. What was written stays there after a failure. */
 export async function extractZipToDirectory(
   archive: string,
   destination: string,

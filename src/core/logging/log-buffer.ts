@@ -24,7 +24,7 @@ export class BufferedLogFile {
   private bytes = 0
   private timer?: ReturnType<typeof setTimeout>
   private writing?: Promise<void>
-  /** Length of all that was written in this run. */
+  /** How many characters were written in this run. */
   written = 0
   private pending: Entry[] = []
   private sink: Sink

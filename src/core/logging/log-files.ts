@@ -48,7 +48,7 @@ const logFile = new BufferedLogFile(
   () => dailyLogFileName(LOG_FILE_PREFIX, new Date()),
 )
 export const pushLogLine = (line: string, urgent: boolean): void => logFile.push(line, urgent)
-/** Lines that are ready as they are: past the level, at once. */
+/** Writes lines at once and unchanged, whatever the log level. */
 export const appendRawLogLines = (text: string): void => logFile.push(text, true)
 export const flushLogFile = (): Promise<void> => logFile.flush()
 /** For when the app goes to the background and may not come back. */

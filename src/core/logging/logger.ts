@@ -16,9 +16,9 @@ let crashReporter: ((record: LogRecord) => void) | undefined
 export const setDebugLoggingEnabled = (on: boolean): void => {
   debugLogging = on
 }
-/** Ask before writing verbose lines. */
+/** Whether verbose lines are written. Check this before building them. */
 export const diagnosticLogging = (): boolean => debugLogging
-/** Gets every record from now on, and the values that it was logged with. */
+/** Sends every log record, with its values, to the crash reporter. */
 export const sendLogRecordsTo = (reporter: typeof crashReporter): void => {
   crashReporter = reporter
 }

@@ -12,7 +12,7 @@ export type AudioStart = { relativeUrl: string; start: number }
 const after = (mark: string, fragments: string[] = []) =>
   fragments.find((fragment) => fragment.startsWith(mark))?.slice(mark.length)
 
-/** A file on a server goes by many addresses: through another host, with a new token, encoded or not. */
+/** The path of an address, for comparison: the same file can have another host, token or encoding. */
 const pathOf = (address: string) => decodeUriOrKeep(address.replace(/^https?:\/\/[^/]*\/?|[?#].*$/gis, ''))
 function trackNamed(href: string, tracks: TrackLength[]): TrackLength | undefined {
   const exact = tracks.find((track) => track.href === href)
@@ -22,8 +22,8 @@ function trackNamed(href: string, tracks: TrackLength[]): TrackLength | undefine
 }
 
 /**
- * Where in a row of tracks a place is heard, by the most exact thing that it says; null when it says nothing. The
- * tracks may have got other names since, as when a streamed book was downloaded.
+ * The track and second for a locator, by the most exact value that it holds. Null when it holds none. The tracks may
+ * have other names since, as after a streamed book was downloaded.
  */
 export function resolveAudioStartFromLocator(locator: Locator, tracks: TrackLength[]): AudioStart | null {
   const { fragments, progression, totalProgression } = locator.locations ?? {}
@@ -31,7 +31,7 @@ export function resolveAudioStartFromLocator(locator: Locator, tracks: TrackLeng
   const time = parseFloat(after('t=', fragments) ?? '')
   if (own && Number.isFinite(time)) return { relativeUrl: own.href, start: time }
 
-  // places in a readaloud's text can carry the moment at which they are spoken
+  // a locator in a readaloud's text can carry the second at which it is spoken
   const spokenIn = trackNamed(after('audioHref=', fragments) ?? '', tracks)
   const spokenAt = parseFloat(after('audioT=', fragments) ?? '')
   if (spokenIn && Number.isFinite(spokenAt)) return { relativeUrl: spokenIn.href, start: spokenAt }
@@ -62,7 +62,10 @@ export async function getClip(
   return manifest ? resolveAudioStartFromLocator(locator, manifest.readingOrder ?? []) : null
 }
 
-/** Where a place isn't narrated, the next of the book's positions is tried; after the last, the first. */
+/**
+ * The clip for a place in a readaloud. If the place isn't narrated, that of the next position, or after the last one of
+ * the first.
+ */
 export async function getReadaloudClip(
   bookUuid: string,
   locator: Locator,

@@ -13,13 +13,13 @@ function orElse<T>(fallback: T, ask: () => T): T {
 const crashReports = 'crashReports'
 const diagnosticsSalt = 'diagnosticsSalt'
 
-/** On until the reader switches them off. */
+/** True until the user switches them off. */
 export const getCrashReportsEnabled = (): boolean =>
   orElse(true, () => keyValuesNow.get(crashReports) !== 'off')
 export const setCrashReportsEnabled = (on: boolean): void =>
   orElse(undefined, () => keyValuesNow.set(crashReports, on ? 'on' : 'off'))
 
-/** Hides identifiers in diagnostics: the same for the life of this installation, and known to nobody else. */
+/** Mixed into identifiers in diagnostics, to hide them. The same for the life of this installation, and never sent. */
 export const getDiagnosticsSalt = (): string =>
   orElse('', () => {
     const kept = keyValuesNow.get(diagnosticsSalt)

@@ -8,7 +8,7 @@ import { logger } from '#app/core/logging/logger.ts'
 /** The native side as one module: the player, and the events of player and reader view. */
 export const Storyteller = { addListener: onNativeEvent, ...player }
 
-/** What plays where, in one answer. */
+/** What is playing and at which place, in one call. */
 export const { getPlaybackSnapshot } = player
 export type PlaybackSnapshot = Awaited<ReturnType<typeof getPlaybackSnapshot>>
 
@@ -89,7 +89,7 @@ export const openRemotePublication = (
     open.set(bookUuid, null)
     return manifest
   })
-/** Makes a later opening quick. */
+/** Downloads ahead what the opening will need. */
 export async function prepareRemotePublication(
   bookUuid: string,
   accessToken: string,
@@ -105,7 +105,7 @@ export async function prepareRemotePublication(
 export const isPublicationOpen = (bookUuid: string, folder?: string): boolean =>
   folder === undefined ? open.has(bookUuid) : open.get(bookUuid) === folder
 export const getPublicationOpensInFlight = (): number => opensInFlight
-/** The next opening reads the book anew. */
+/** After this, the next opening reads the book's files again. */
 export async function closePublication(bookUuid: string): Promise<void> {
   open.delete(bookUuid)
   located.delete(bookUuid)
@@ -113,7 +113,7 @@ export async function closePublication(bookUuid: string): Promise<void> {
 /** No reader is kept warm by the native side. */
 export const getCachedNavigatorBookId = (): null => null
 
-/** For a screen that needs the publication to stay as it is; gives the function that lets it go. */
+/** For a screen that needs the publication to stay as it is. Returns the function that releases it. */
 export function retainPublication(bookUuid: string): () => void {
   const count = (by: number) => {
     const left = (retained.get(bookUuid) ?? 0) + by
@@ -133,7 +133,7 @@ export const isPublicationRetained = (bookUuid?: string): boolean =>
 
 /** The place that a link of the book leads to; found once for each book and link. */
 export async function locateLink(bookUuid: string, link: { href: string }): Promise<Locator | null> {
-  // an answer that comes after the closing goes with the links it belongs to
+  // an answer that arrives after the book was closed is stored in the old map, which nobody reads
   const links = located.get(bookUuid) ?? new Map<string, Locator>()
   located.set(bookUuid, links)
   const locator = links.get(link.href) ?? (await publications.locateLink(bookUuid, link))

@@ -109,7 +109,7 @@ export function pinFromIconName(name: string | null): AppIconPin {
   return name?.endsWith('Dark') ? 'dark' : 'auto'
 }
 
-/** Every name that a choice can lead to. */
+/** All names that `resolveAppIconName` can return. */
 export const allAppIconNames = (): string[] =>
   marks.flatMap(({ mark }) =>
     colorways.flatMap(({ id }) =>

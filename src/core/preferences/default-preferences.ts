@@ -18,7 +18,7 @@ type AudioPreferences = {
   voiceBoost: boolean
 }
 type SeekBar = 'off' | 'chapter' | 'book'
-/** What a pass of the cross-device sync remembers on this device. */
+/** Notes of the cross-device sync on this device. */
 type SyncNotes = Record<string, unknown>
 
 /**
@@ -36,7 +36,7 @@ export type GlobalPreferences = {
   colorThemes: ColorTheme[]
   lightTheme: string
   darkTheme: string
-  /** Of the sentence being narrated. */
+  /** The colour of the sentence that is being spoken. */
   readaloudColor: string
   localLibraryColor: string | null
 
@@ -159,8 +159,8 @@ export type GlobalPreferences = {
   icloudListPendingKeys: SyncNotes
   icloudListSyncedKeys: SyncNotes
   /**
-   * What a restore brought back, until its next sync: lists and link groups, with the time of the restore, and books, with
-   * the time of their places.
+   * What a restored backup contained, until the next sync: lists and link groups with the time of the restore, and
+   * books with the time of their places.
    */
   icloudRestoredKeys: SyncNotes
   icloudLinkTombstones: SyncNotes

@@ -27,14 +27,14 @@ export function installCrashClient(next: Partial<CrashClient> | undefined): void
   client = next ?? {}
 }
 
-/** For a failure that nobody expected. The same error is reported once, however many places catch it. */
+/** Reports an unexpected error. The same error is reported once, however many places catch it. */
 export function reportException(error: unknown, extra: Record<string, unknown> = {}): void {
   if (wasReported(error)) return
   markReported(error)
   client.exception?.(error, extra)
 }
 
-/** For an event without an error. A failure with a name is logged as a `reportableError` instead. */
+/** Reports an event that has no error. A known kind of failure is logged as a `reportableError` instead. */
 export const reportMessage = (message: string, details: MessageDetails = {}): void =>
   client.message?.(message, details)
 export const addReportBreadcrumb = (crumb: Breadcrumb): void => client.breadcrumb?.(crumb)

@@ -4,9 +4,9 @@ import type { Database, TableRow } from '#app/database/schema.ts'
 import { ofEntry, seriesDonor } from '#app/database/entries/copies.ts'
 import { entryMemberUuids } from '#app/database/links/entry-members.ts'
 
-/* What hangs on a book, as values of a query over `book`. */
+/* Values that belong to a book, as expressions for queries over `book`. */
 
-/** Sources write one name with other blanks and capitals. */
+/** Compares names without blanks and case, as sources write them differently. */
 const sameName = (name: RawBuilder<unknown>) =>
   sql`lower(trim(replace(replace(replace(${name}, '  ', ' '), '  ', ' '), '  ', ' ')))`
 
@@ -22,7 +22,7 @@ export function creditedPeople(role: 'aut' | 'nrt', merged: boolean) {
 }
 export const credits = (role: 'aut' | 'nrt', merged: boolean) =>
   all(record(columns('creator', ['uuid', 'name', 'fileAs', 'createdAt'])), creditedPeople(role, merged))
-/** Of the book itself, for reads that need no more than the names. */
+/** The names of the book's own authors or narrators only. */
 export const creditedNames = (role: 'aut' | 'nrt') =>
   all(
     record(columns('creator', ['name'])),
@@ -83,7 +83,7 @@ export const lists = () =>
       where link.book_uuid in ${entryMemberUuids()} group by list.uuid order by list.uuid) list`,
   )
 
-/** The furthest that any copy has come. */
+/** The furthest status of all copies. */
 export const status = () =>
   one(
     record({
@@ -95,7 +95,7 @@ export const status = () =>
       order by status.name = 'Completed' desc, status.name = 'Reading' desc, link.book_uuid limit 1`,
   )
 
-/** A column that is too large for rows of a list. */
+/** Null in `light` queries, for columns that are too large for lists. */
 export const unlessLight = <T>(light: boolean, column: string): RawBuilder<T | null> =>
   light ? sql`null` : sql.ref(column)
 
@@ -164,6 +164,6 @@ export const narrationJob = () =>
     record(columns('narrationJob', ['bookUuid', 'status', 'chaptersDone', 'chaptersTotal', 'error'])),
     ofBook('narrationJob'),
   )
-/** Its own place, as it moves. */
+/** The book's own live place. */
 export const position = () =>
   one(record(columns('position', ['uuid', 'locator', 'timestamp', 'createdAt'])), ofBook('position'))

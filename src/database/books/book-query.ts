@@ -27,18 +27,18 @@ export type BookQueryOptions = {
   light?: boolean
   /** Takes from linked copies what the book itself lacks. */
   donorFill?: boolean
-  /** Names the calling read in the census of statements. */
+  /** The name of the caller, for the statistics of statements. */
   reader?: string
 }
 
-/** Whole books, to which callers add what they want: conditions, an order, more columns. */
+/** A query for whole books, to which callers add conditions, an order or more columns. */
 export function bookQuery({ light = false, donorFill = false, reader = '' }: BookQueryOptions = {}) {
   if (/[^A-Za-z]/.test(reader)) throw new Error(`bad reader ${reader}`)
   const fill = donorFill && linkingEnabled()
   const query = db
     .selectFrom('book')
     .leftJoin('server', 'server.uuid', 'book.serverUuid')
-    // the census knows these statements by their first column
+    // the statistics recognise these statements by their first column
     .select([
       'server.baseUrl as serverBaseUrl',
       'book.alignedAt',
@@ -94,10 +94,10 @@ export function bookQuery({ light = false, donorFill = false, reader = '' }: Boo
   return reader ? query.modifyEnd(sql.raw(`/* reader:${reader} */`)) : query
 }
 
-/** A book with all that hangs on it. */
+/** A book with everything that belongs to it. */
 export type BookRow = InferResult<ReturnType<typeof bookQuery>>[number]
 
-/** Keeps its identity, so that a screen without books isn't drawn again. */
+/** Always the same array, so that a screen without books isn't drawn again. */
 export const EMPTY_BOOKS: readonly never[] = []
 
 /** Some sources deliver titles with "&amp;" and the like, which stay stored as they came. */

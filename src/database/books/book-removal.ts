@@ -7,13 +7,13 @@ import { leaveToCopies } from '#app/database/links/transfer-to-copies.ts'
 import { replaceDeletedPrimaries } from '#app/database/links/primary-election.ts'
 
 /*
- * How books leave the library. Files are up to the caller. What belongs to a book goes with it; its status and reading
- * sessions stay.
+ * Removes books from the library, with what belongs to them. Their status and reading sessions stay. The caller removes
+ * the files.
  */
 
 async function removeBooks(handle: Kysely<Database>, bookUuids: RawBuilder<string>): Promise<void> {
   await leaveToCopies(handle, bookUuids)
-  // a book can't be deleted while it has one
+  // a foreign key keeps a book with a position from being deleted
   await handle.deleteFrom('position').where('bookUuid', 'in', bookUuids).execute()
   await handle.deleteFrom('book').where('uuid', 'in', bookUuids).execute()
   await replaceDeletedPrimaries(handle)
@@ -45,7 +45,7 @@ export async function deleteBooks(bookUuids: readonly string[]): Promise<void> {
   if (bookUuids.length) await inTransaction(undefined, (own) => removeManyBooks(own, valueList(bookUuids)))
 }
 
-/** Those with a whole format here, and the rest; both in the order given. */
+/** Splits books into those with a downloaded format and the rest. Both keep the given order. */
 export async function partitionDownloadedBooks(
   bookUuids: readonly string[],
 ): Promise<{ downloaded: string[]; rest: string[] }> {

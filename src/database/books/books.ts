@@ -26,7 +26,7 @@ export type BookRelations = {
 }
 export type NewBook = BookRelations & { book: NewTableRow<'book'> }
 
-/** Their folders are fixed now and known at once. */
+/** Chooses the books' folders and notes them in the index. */
 async function withFolders(handle: Kysely<Database>, books: readonly NewTableRow<'book'>[]) {
   const servers = new Set(books.flatMap(({ storageDir, serverUuid }) => (!storageDir && serverUuid) || []))
   const named = servers.size
@@ -47,7 +47,7 @@ async function withFolders(handle: Kysely<Database>, books: readonly NewTableRow
   })
 }
 
-/** A book has one link for each name. What is said first counts. */
+/** Removes repeated names, as a book has one link for each. The first one counts. */
 function distinctPeople(people: NonNullable<BookRelations['creators']>) {
   const names = new Set<string>()
   return people.flatMap((one) => {
@@ -57,10 +57,10 @@ function distinctPeople(people: NonNullable<BookRelations['creators']>) {
   })
 }
 
-/** Any number of books with all that belongs to them, in a handful of statements. */
+/** Inserts any number of books with everything that belongs to them, in a few statements. */
 export async function createBooks(handle: Kysely<Database>, books: readonly NewBook[]): Promise<void> {
   if (!books.length) return
-  /** What the books have of one kind, each with the uuid of its book. */
+  /** The values of one kind of all books, each with the uuid of its book. */
   const related = <Value extends object>(valuesOf: (book: NewBook) => Value | readonly Value[] | undefined) =>
     books.flatMap((one) =>
       [valuesOf(one) ?? []].flat().map((value) => ({ ...(value as Value), bookUuid: one.book.uuid })),
@@ -77,7 +77,7 @@ export async function createBooks(handle: Kysely<Database>, books: readonly NewB
     books.flatMap(({ book, status }) =>
       status ? { uuid: randomUUID(), bookUuid: book.uuid, statusUuid: status } : [],
     ),
-    // a status outlives its book, and the same book may come back: what its reader chose last stays
+    // a status stays when its book is deleted: for the same book, the one that its reader chose counts
     sql`on conflict (book_uuid) do update set status_uuid = excluded.status_uuid where dirty = 'false'`,
   )
   for (const format of ['readaloud', 'ebook', 'audiobook'] as const)
@@ -108,7 +108,7 @@ export async function createBooks(handle: Kysely<Database>, books: readonly NewB
   )
 }
 
-/** Within a transaction nothing comes back. */
+/** Returns nothing within a transaction. */
 export async function createBook(
   book: NewTableRow<'book'>,
   relations: BookRelations = {},
@@ -127,7 +127,7 @@ export async function updateBook(bookUuid: string, values: TableRowChange<'book'
   await db.updateTable('book').set(values).where('uuid', '=', bookUuid).execute()
 }
 
-/** For what a source says. Nothing is written for a book that was deleted meanwhile. */
+/** Stores the authors that a source names. Does nothing for a book that was deleted meanwhile. */
 export async function setBookCreatorsByNames(
   bookUuid: string,
   names: readonly string[],
@@ -138,7 +138,7 @@ export async function setBookCreatorsByNames(
     await setCreators(transaction, bookUuid, names, role)
   else logSkippedWrite('setBookCreatorsByNames', 'book')
 }
-/** The reader's own authors win. */
+/** The same, but authors that the reader has edited stay. */
 export async function setBookAuthorsByNames(
   bookUuid: string,
   names: readonly string[],

@@ -10,15 +10,15 @@ export type Credit = {
   name: string
   /** "aut" for an author, "nrt" for a narrator. */
   role: string
-  /** For a person who isn't known yet. */
+  /** The uuid for a new person. */
   uuid?: string
   fileAs?: string | null
 }
 const linkOf = (bookUuid: string, creatorUuid: string) => `${bookUuid} ${creatorUuid}`
 
 /**
- * A name means the person who is known by it, from whichever source: they share a page, a picture and a biography.
- * A book can be linked only once with each person, so an author who is also its narrator has two rows of one name.
+ * Links people with books. One name is one person, whatever the source: they share a page, a picture and a biography. A
+ * book can be linked only once with each person, so an author who is also its narrator has two rows of one name.
  */
 export async function linkCreators(handle: Kysely<Database>, credits: readonly Credit[]): Promise<void> {
   if (!credits.length) return
@@ -52,7 +52,7 @@ export async function linkCreators(handle: Kysely<Database>, credits: readonly C
   await insertRows(handle, 'bookToCreator', newLinks)
 }
 
-/** Replaces everyone of that role. */
+/** Replaces all people with this role. */
 export async function setCreators(
   handle: Kysely<Database>,
   bookUuid: string,
@@ -73,7 +73,7 @@ export const getCreator = (uuid: string): Promise<TableRow<'creator'>> =>
 
 export type AuthorInfo = { imageUrl: string | null; bio: string | null }
 
-/** Null clears; what isn't given stays. */
+/** Null clears a value. Values that aren't given stay. */
 export async function updateCreatorInfo(
   creatorUuid: string,
   { imageUrl, bio }: Partial<AuthorInfo>,
@@ -82,7 +82,7 @@ export async function updateCreatorInfo(
   await db.updateTable('creator').set({ imageUrl, bio }).where('uuid', '=', creatorUuid).execute()
 }
 
-/** What is known of a person of the same name. */
+/** The stored information about a person of the same name. */
 export async function findCachedAuthorInfo(creatorUuid: string, name: string): Promise<AuthorInfo | null> {
   const found = await db
     .selectFrom('creator')
@@ -99,7 +99,7 @@ export async function findCachedAuthorInfo(creatorUuid: string, name: string): P
 export type CreatorServerContext = {
   serverUuid: string
   provider: ServerProvider
-  /** One of the creator's books there, by the id that the server gave it. */
+  /** The server's id of one of the creator's books there. */
   serverBookKey: string | null
 }
 const asked: ServerProvider[] = ['plex_manual', 'audiobookshelf_manual']

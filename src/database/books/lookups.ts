@@ -8,7 +8,7 @@ import { isDownloaded } from '#app/database/entries/bookorbit-libraries.ts'
 import { type LibraryEntry, libraryBookQuery, libraryBooks } from '#app/database/entries/library-entries.ts'
 import { bookIsSerialOrShow } from './serials.ts'
 
-/* Which book of the library is which book of a source. */
+/* Finds the books of the library that match those of a source. */
 
 async function findBook(
   reader: string,
@@ -42,7 +42,7 @@ export async function getBooksByServerBookUuids(
   return new Map(rows.map((row) => [row.serverBookUuid!, withDecodedTitle(row)]))
 }
 
-/** The book that stands for all posts of a campaign. */
+/** The book that holds all posts of a campaign. */
 export async function getPatreonCampaignBookUuid(
   serverUuid: string,
   campaignId: string,
@@ -56,7 +56,7 @@ export async function getPatreonCampaignBookUuid(
   return book?.uuid ?? null
 }
 
-/** Earlier imports of the same file. */
+/** Books that were imported from the same file. */
 export async function getLocalContentKeyMatches(
   contentKey: string,
 ): Promise<{ uuid: string; downloaded: boolean }[]> {
@@ -68,7 +68,7 @@ export async function getLocalContentKeyMatches(
   return books.map(({ uuid, downloaded }) => ({ uuid, downloaded: Boolean(downloaded) }))
 }
 
-/** Which of the keys some book of the library has. */
+/** Returns those of the keys that a book of the library has. */
 export async function getKnownContentKeys(keys: readonly string[]): Promise<string[]> {
   const rows = await db
     .selectFrom('book')
@@ -103,7 +103,7 @@ export async function getBookServerFields(bookUuid: string): Promise<BookServerF
 export const getBookKeyFields: (bookUuid: string) => Promise<Omit<BookServerFields, 'serverUuid'> | null> =
   getBookServerFields
 
-/** What tells a book apart from its namesakes. */
+/** The fields by which a book is matched with others. */
 export async function getBookMatchFields(bookUuid: string) {
   const book = await db
     .selectFrom('book')
@@ -114,7 +114,7 @@ export async function getBookMatchFields(bookUuid: string) {
   return book ? withDecodedTitle(book) : null
 }
 
-/** From the server's id of each of its books to ours. */
+/** The uuids of a server's books, by their ids there. */
 export async function getServerBookUuidMap(serverUuid: string): Promise<Map<string, string>> {
   const books = await db
     .selectFrom('book')
@@ -137,7 +137,10 @@ export function getBookKeyRows(): Promise<BookKeyRow[]> {
   if (sharingJobs) sharedRows = rows
   return rows
 }
-/** The steps of a sync read the whole table once: until the job ends, all get the rows that the first one got. */
+/**
+ * Shares one read of the whole table among the steps of a sync: until `job` ends, all of them get the rows that the
+ * first one got.
+ */
 export async function withSharedBookKeyRows<Result>(job: () => Promise<Result>): Promise<Result> {
   sharingJobs++
   try {

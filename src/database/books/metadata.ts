@@ -9,16 +9,16 @@ import { markFilesShelfDirty } from '#app/database/storage/files-shelf-marks.ts'
 import { setSeries, setTags } from './series-and-tags.ts'
 
 /*
- * What a reader edits in a server's book is stored beside it and wins over what the server says later. Triggers of the
- * table `book` keep the edited columns, and each import keeps the edited lists of names. Undoing brings back the old
- * values.
+ * What the reader edits in a server's book is stored beside it, and overrides what the server says later. Triggers of
+ * the table `book` keep the edited columns, and each import keeps the edited lists of names. Undoing brings back the
+ * old values.
  */
 
 type Lists = Pick<BookMetadata, 'authors' | 'narrators' | 'series' | 'tags'>
 /** A list that is given replaces the old one, also when it is empty. */
 export type BookMetadataUpdate = Lists & { columns: TableRowChange<'book'> }
 
-/** All in one record, as overrides are stored. */
+/** Columns and lists in one record, as overrides are stored. */
 export const updateToFields = ({ columns, ...lists }: BookMetadataUpdate): BookMetadata =>
   Object.fromEntries(Object.entries({ ...columns, ...lists }).filter(([, value]) => value !== undefined))
 export function fieldsToUpdate(fields: BookMetadata): BookMetadataUpdate {
@@ -33,7 +33,7 @@ export async function writeBookMetadata(
 ): Promise<void> {
   if (!(await parentExists(handle, { table: 'book', uuid: bookUuid })))
     return logSkippedWrite('writeBookMetadata', 'book')
-  // with the time there is always something to set, also when no column has a value
+  // the time makes sure that there is something to set
   if (Object.keys(columns).length)
     await handle
       .updateTable('book')
@@ -62,7 +62,7 @@ export async function saveMetadataOverride(
   await db.transaction().execute(async (transaction) => {
     const stored = await overrides(transaction, [bookUuid]).executeTakeFirst()
     const fields = JSON.stringify({ ...parseFields(stored?.fields), ...updateToFields(update) })
-    // what stood there before the first edit stays the value to go back to
+    // the values from before the first edit stay those to go back to
     const base = JSON.stringify({ ...updateToFields(previous), ...parseFields(stored?.base) })
     const updatedAt = Date.now()
     await transaction
@@ -79,7 +79,7 @@ export async function clearMetadataOverride(bookUuid: string): Promise<void> {
   await db.transaction().execute(async (transaction) => {
     const stored = await overrides(transaction, [bookUuid]).executeTakeFirst()
     if (!stored) return
-    // first, or its triggers would put the edit back
+    // deleted first, or its triggers would restore the edit
     await transaction.deleteFrom('bookMetadataOverride').where('bookUuid', '=', bookUuid).execute()
     await writeBookMetadata(transaction, bookUuid, fieldsToUpdate(parseFields(stored.base)))
   })

@@ -5,9 +5,9 @@ import { closePublication, getPositions, openPublication } from '#app/core/nativ
 import { db } from '#app/database/handles.ts'
 import { files } from '#app/platform/storage/files.ts'
 
-/* What was learned from a book's files when it was opened; null until then. */
+/* What was read from a book's files when it was opened. Null until then. */
 
-/** Of a readaloud that was made on this device. */
+/** The clips of a readaloud that was made on this device. */
 export async function getOverlayClipsForBook(bookUuid: string): Promise<Clip[] | null> {
   const row = await db
     .selectFrom('readaloud')
@@ -21,7 +21,7 @@ export async function getOverlayClipsForBook(bookUuid: string): Promise<Clip[] |
 async function countPositions(bookUuid: string, table: 'ebook' | 'readaloud'): Promise<Locator[] | null> {
   const folder = getLocalBookExtractedUrl(bookUuid, table)
   if (!(await files.exists(folder))) return null
-  // not under the book's uuid, which the reader may have open
+  // under another key, as the reader may have the book's uuid open
   const key = `${bookUuid}:${table}:positions`
   try {
     await openPublication(key, folder)
@@ -37,7 +37,7 @@ async function countPositions(bookUuid: string, table: 'ebook' | 'readaloud'): P
   }
 }
 
-/** Where its pages begin. */
+/** The locators at which the book's pages begin. */
 export async function getPositionsForBook(
   bookUuid: string,
   table: 'ebook' | 'readaloud',

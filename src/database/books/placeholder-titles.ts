@@ -1,4 +1,4 @@
-/** What files and sources say when they know no title. */
+/** Titles that files and sources use when they don't know any. */
 export const PLACEHOLDER_TITLES: readonly string[] = [
   '',
   '[unknown album]',

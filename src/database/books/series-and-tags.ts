@@ -9,7 +9,10 @@ import { valueList } from '#app/database/value-list.ts'
 export type NamedLink = { bookUuid: string; name: string; uuid?: string }
 export type SeriesLink = NamedLink & { position?: number | null }
 
-/** What books of this device belong to is never that of a server, which may rename or take it away. Gives uuids by name. */
+/**
+ * Finds or creates series or tags for books of this device. They are never those of a server, which may rename or
+ * delete them. Returns uuids by name.
+ */
 async function ownRows(
   handle: Kysely<Database>,
   table: 'series' | 'tag',

@@ -21,7 +21,7 @@ export function seriesKey(name: string): string {
 export const seriesUuidsForKey = (rows: readonly NamedRow[], key: string): string[] =>
   key ? rows.filter(({ name }) => seriesKey(name) === key).map(({ uuid }) => uuid) : []
 
-/** What most sources call it; of equals the longest. */
+/** The name that most sources use; among equals, the longest one. */
 export function displayNameForRows(rows: readonly NamedRow[]): string {
   const counts = new Map<string, number>()
   for (const name of rows.map((row) => row.name.trim()))
@@ -45,11 +45,11 @@ function character(reference: string, name: string): string {
   const code = /^#x/i.test(name) ? Number.parseInt(name.slice(2), 16) : Number.parseInt(name.slice(1), 10)
   return code <= 0x10ffff ? String.fromCodePoint(code) : reference
 }
-/** One pass: "&amp;lt;" is the text "&lt;". What isn't known stays. */
+/** Decodes once: "&amp;lt;" becomes "&lt;". Unknown entities stay. */
 export const decodeHtmlEntities = <Text extends string | null>(text: Text): Text =>
   (text?.includes('&') ? text.replace(/&(#x[\da-f]+|#\d+|[a-z][a-z\d]*);/gi, character) : text) as Text
 
-/** "2:b,1:a" gives a, b. So a query lists uuids in an order of its own. */
+/** Parses "2:b,1:a" as a, b: a form in which queries return uuids in an order. */
 export function parseRankedUuids(list: string | null): string[] {
   if (!list) return []
   const ranked = list.split(',').flatMap((pair) => {

@@ -39,7 +39,7 @@ async function audioAssets(bookUuid: string): Promise<UploadAsset[]> {
   const folder = getLocalBookExtractedUrl(bookUuid, 'audiobook')
   const names = await list(folder)
   if (!names) throw new Error(`No extracted audiobook files found for ${bookUuid}.`)
-  // "._" begins what some systems note about a file beside it
+  // "._" marks files in which macOS notes something about others
   const tracks = names.filter((name) => !name.startsWith('._') && isAudioFile(name))
   if (!tracks.length) throw new Error(`No audio files found in extracted directory for ${bookUuid}.`)
   logger.warn(`[getBookUploadAssets] audiobook ${bookUuid}: ${tracks.length} audio file(s)`)

@@ -2,7 +2,7 @@ let done = false
 let open: () => void
 const completed = new Promise<void>((resolve) => (open = resolve))
 
-/** Lets every statement of `db` through that waited for the library to be up to date. It never closes again. */
+/** Lets the statements of `db` through, which wait until the library is migrated. */
 export function markMigrationsComplete(): void {
   done = true
   open()

@@ -3,9 +3,9 @@ import { database } from '#app/platform/storage/database.ts'
 export type Row = Record<string, unknown>
 
 /**
- * What a statement answered. The rows stay lists of values until someone asks for records, because the query
- * builder's plugins make the final records from them in one pass. So an answer can be kept and shared: whoever
- * reads it gets records of their own.
+ * The result of a statement. Its rows stay arrays until somebody asks for records, because the query builder's plugins
+ * make the final records from them in one pass. So a result can be cached and shared: every reader gets records of its
+ * own.
  */
 export class StatementResult {
   readonly columns: readonly string[]
@@ -30,7 +30,7 @@ export class StatementResult {
   get rows(): Row[] {
     return this.records(this.columns, (text) => text)
   }
-  /** Texts pass through `convert`, which is given their column's place. */
+  /** `convert` gets each text and the index of its column. */
   records(names: readonly string[], convert: (text: string, column: number) => unknown): Row[] {
     // filling copies of a blank record is five times as fast as adding 28 fields to an empty one
     const blank: Row = Object.fromEntries(names.map((name) => [name, null]))
@@ -53,10 +53,10 @@ export type NativeDatabase = ReturnType<typeof openDatabase>
 /** Usable at once: what is sent before the file is open waits for it, in order. */
 export function openDatabase(name: string, { readOnly = false } = {}) {
   const opening = database.open(name, readOnly)
-  // each statement tells its own caller
+  // the error is reported to each statement
   opening.catch(() => {})
   return {
-    /** Runs the statements of `before` first, whose answers nobody needs. */
+    /** Runs the statements of `before` first. Their results are dropped. */
     async execute(
       sql: string,
       parameters: readonly unknown[] = [],

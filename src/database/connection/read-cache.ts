@@ -1,6 +1,6 @@
 import type { StatementResult } from './native-database.ts'
 
-/** Small tables that screens and services read over and over. Only what reads nothing else is kept. */
+/** Small tables that are read very often. Queries that only read these are cached. */
 export const CACHED_TABLES: ReadonlySet<string> = new Set([
   'server',
   'server_connection',
@@ -17,7 +17,7 @@ export const CACHED_TABLES: ReadonlySet<string> = new Set([
 ])
 const keptAtMost = 500
 
-/** Tables that are read side by side: only the first would be found. */
+/** Several tables behind one "from", of which only the first one would be found. */
 const severalTables = /\bfrom\s+["\w]+(?:\s+(?:as\s+)?["\w]+)?\s*,/i
 const readTable = /\b(?:from|join)\s+"?([a-z_]\w*)/gi
 const afterWith = String.raw`^\s*(?:with\b[^]*?\)\s*)?`
@@ -31,7 +31,7 @@ const transactionEnd = /^\s*(?:commit|rollback|end)\b/i
 export const isSelect = (sql: string): boolean =>
   /^\s*select\b/i.test(sql) || (/^\s*with\b/i.test(sql) && !write.test(sql))
 const targetOf = (sql: string) => write.exec(sql)?.[2]?.toLowerCase()
-/** Kept tables whose rows a write can change. A deletion takes the rows that hang off the deleted ones with it. */
+/** The cached tables that a write can change. A deletion also deletes rows that refer to the deleted ones. */
 function touchedBy(sql: string): ReadonlySet<string> {
   const [, kind, name] = write.exec(sql) ?? []
   if (!kind || !name) return new Set()
@@ -43,7 +43,10 @@ function touchedBy(sql: string): ReadonlySet<string> {
 type WriteListener = (table: string, sql: string) => void
 const writeListeners = new Set<WriteListener>()
 
-/** Hears of every write that changed something, through whichever handle but `rawDb`. Gives the function that stops it. */
+/**
+ * Calls the listener after every write that changed something, except through `rawDb`. Returns the function that stops
+ * listening.
+ */
 export function onTableWrite(listener: WriteListener): () => void {
   writeListeners.add(listener)
   return () => void writeListeners.delete(listener)
@@ -51,15 +54,18 @@ export function onTableWrite(listener: WriteListener): () => void {
 
 type Entry<Result> = { tables: string[]; result: Result }
 
-/** Keeps answers of selects until one of their tables is written. Readers share an answer, so they must never change it. */
+/**
+ * Caches the results of selects until one of their tables is written. Readers share a result, so they must never change
+ * it.
+ */
 export class ReadCache<Result> {
   private entries = new Map<string, Entry<Result>>()
   private inFlight = new Map<string, Entry<Promise<Result>>>()
-  /** Raised by each write of a table: an answer that was on its way meanwhile is given out, but not kept. */
+  /** By table, a number that each write increases: a result that was read meanwhile is returned, but not cached. */
   private generations = new Map<string, number>()
   private writtenInTransaction = new Set<string>()
 
-  /** The tables that a statement reads, or null when its answer may not be kept. */
+  /** The tables that a statement reads, or null when its result may not be cached. */
   static readTables(sql: string): string[] | null {
     if (!isSelect(sql) || severalTables.test(sql)) return null
     const tables = new Set<string>()
@@ -93,11 +99,11 @@ export class ReadCache<Result> {
     }
   }
 
-  /** Before a statement that isn't a select. */
+  /** Call this before a statement that isn't a select. */
   noteStatement(sql: string): void {
     if (schemaChange.test(sql)) return this.clearAll()
     if (transactionEnd.test(sql)) {
-      // what was read beside the transaction may have missed its writes
+      // reads outside of the transaction may have missed its writes
       this.forget(this.writtenInTransaction)
       this.writtenInTransaction.clear()
       return
@@ -107,7 +113,7 @@ export class ReadCache<Result> {
     this.forget(touched)
   }
 
-  /** After it succeeded; without a count it may have changed something. */
+  /** Call this after it has succeeded. Without a count, it may have changed something. */
   noteWriteDone(sql: string, rowsAffected?: number | null): void {
     const table = targetOf(sql)
     if (!table) return
@@ -117,7 +123,7 @@ export class ReadCache<Result> {
       try {
         listener(table, sql)
       } catch {
-        // a listener's fault is no fault of the write
+        // a listener that fails must not fail the write
       }
   }
 

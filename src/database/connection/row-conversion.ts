@@ -1,7 +1,7 @@
 import { CamelCasePlugin, type PluginTransformResultArgs, type QueryResult } from 'kysely'
 import { type Row, StatementResult } from './native-database.ts'
 
-/** What people and sources call things, and what they say of an error, is never JSON: a book can be titled "[1984]". */
+/** Columns with titles, names and messages are never parsed as JSON: a book can be titled "[1984]". */
 const holdsWords = (column: string) =>
   /(?:title|name|author|file_as|label|description|bio|note|canonical|surface|error|reason|id)$/i.test(column)
 const looksLikeJson = (text: string) =>
@@ -43,7 +43,7 @@ function parsed(text: string): unknown {
   }
 }
 
-/** Code says `serverUuid` where the file says `server_uuid`, and gets JSON columns parsed. Both happen in one pass. */
+/** Converts column names (`server_uuid` to `serverUuid`) and parses JSON columns, in one pass. */
 export class RowConversion extends CamelCasePlugin {
   override async transformResult({ result }: PluginTransformResultArgs): Promise<QueryResult<Row>> {
     if (!(result instanceof StatementResult)) return result

@@ -3,8 +3,8 @@ import { logger } from '#app/core/logging/logger.ts'
 import { shortened } from './sql-text.ts'
 
 /**
- * Counts what a launch asks of the database, so that a build which asks too much shows itself.
- * The first minute is counted in full; later only the costly book rows, in windows of five minutes.
+ * Counts the statements of a launch, so that a build that sends too many is noticed. All statements of the first minute
+ * are counted; later only the expensive queries for whole books, in windows of five minutes.
  */
 const firstMinuteMs = 60_000
 const windowMs = 300_000
@@ -12,7 +12,7 @@ const statementBudget = 40
 const bookRowBudget = 2
 const shapesShown = 30
 const readersShown = 12
-/** How every statement of the book query begins. */
+/** The beginning of every statement of the book query. */
 const bookRowStart = 'select "server"."base_url" as "server_base_url"'
 
 type Tally = { n: number; ms: number }
@@ -25,7 +25,7 @@ const isBookRow = (sql: string) => sql.trimStart().startsWith(bookRowStart)
 const byCount = <T>(entries: Iterable<[string, T]>, count: (entry: T) => number) =>
   [...entries].toSorted(([, a], [, b]) => count(b) - count(a))
 
-/** Who asked, as the book query writes it into its statements. */
+/** The caller, which the book query writes into its statements. */
 export const statementVoduro = (sql: string): string =>
   /\/\* reader:([A-Za-z]+) \*\//.exec(sql)?.[1] ?? 'unlabeled'
 export const launchVoduroSummary = (): [reader: string, count: number][] =>

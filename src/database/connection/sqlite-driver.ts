@@ -18,11 +18,13 @@ import { recordSqlCensus } from './sql-census.ts'
 import { shortened } from './sql-text.ts'
 
 export const BEGIN_TRANSACTION_SQL = 'begin immediate'
-/** Said on a connection before its transaction: SQLite ignores the option within one, and no other write may lose its checks. */
+/**
+ * Sent on a connection before its transaction, as SQLite ignores the option within one. Other writes keep their checks.
+ */
 export const WITHOUT_FOREIGN_KEYS_SQL = 'pragma foreign_keys = off -- in the next transaction'
 /**
- * Said in a transaction: its writes are sent in one message with the next query or the commit. They return nothing, and a
- * failure is that statement's.
+ * Sent in a transaction: from then on, its writes are sent together with the next query or the commit. They return
+ * nothing, and if one fails, that statement fails.
  */
 export const BATCH_WRITES_SQL = 'select 1 -- and batch the writes'
 const slowStatementMs = 150
@@ -46,14 +48,14 @@ export class SqliteDialect implements Dialect {
   createAdapter = () => new ManyConnectionsAdapter()
   createIntrospector = (db: Kysely<never>) => new SqliteIntrospector(db)
 }
-/** The builder's own adapter would let one unit of work run at a time, reads included. The driver has a finer lock. */
+/** The query builder's own adapter allows one query at a time, reads included. The driver has a finer lock. */
 class ManyConnectionsAdapter extends SqliteAdapter {
   override get supportsMultipleConnections() {
     return true
   }
 }
 
-/** Hands the lock on in the order in which it was asked for. */
+/** A lock that is granted in the order of the requests. */
 export class ConnectionMutex {
   private last = Promise.resolve()
   private releases: (() => void)[] = []
@@ -98,7 +100,7 @@ export class SqliteConnection {
     return result
   }
 
-  /** Runs the write with the next statement. */
+  /** Keeps the write, to send it with the next statement. */
   hold({ sql, parameters }: CompiledQuery): void {
     readCache.noteStatement(sql)
     this.held.push([sql, parameters])
@@ -123,7 +125,9 @@ export class SqliteConnection {
   }
 }
 
-/** Tables made through the schema builder hold each column to its type; the builder's own bookkeeping stays as it is. */
+/**
+ * Makes new tables strict, so that each column holds its type only. The query builder's own tables stay as they are.
+ */
 const strict = ({ query, sql }: CompiledQuery): string =>
   query.kind === 'CreateTableNode' && !sql.includes('kysely_migration') && !sql.includes('STRICT')
     ? `${sql} STRICT`
@@ -161,7 +165,7 @@ class RoutingConnection implements DatabaseConnection {
   }
 }
 
-/** Writes and transactions take turns on one connection; plain reads have another while nothing is being written. */
+/** Writes and transactions share one connection. Plain reads use another one while nothing is being written. */
 export class SqliteDriver implements Driver {
   private config: SqliteDialectConfig
   private writeLock = new ConnectionMutex()
@@ -180,7 +184,7 @@ export class SqliteDriver implements Driver {
   async init(): Promise<void> {
     await this.config.waitForReady?.()
     this.connection = new SqliteConnection(this.config.database)
-    // only now does a new library have a file to read
+    // the file of a new library exists only now
     const database = this.config.openReadDatabase?.()
     const connection = database && new SqliteConnection(database, { readOnly: true })
     // both set their options at the same time
@@ -202,7 +206,7 @@ export class SqliteDriver implements Driver {
       this.unlockWrite()
     }
   }
-  /** The transaction holds the lock already. What it reads may never be seen by others, so it isn't kept. */
+  /** Runs within the transaction, which has the lock. Its results aren't cached, as its writes may be rolled back. */
   async executeInTransaction(query: CompiledQuery): Promise<StatementResult> {
     try {
       return await this.connection.executeQuery(query, 0, false)

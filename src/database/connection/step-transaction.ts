@@ -11,9 +11,9 @@ const foreignKeys = /^\s*pragma\s+foreign_keys\s*=\s*(\w+)/i
 const definition = /^\s*(?:create|alter|drop)\b/i
 
 /**
- * Makes a migration step one transaction, whatever it does inside: its own transactions become savepoints.
- * It begins with the first statement that isn't a pragma, since SQLite ignores `foreign_keys` within a transaction.
- * What only shapes tables answers nothing, so it waits and travels together with what comes next.
+ * Runs a migration step as one transaction: the transactions in it become savepoints. It begins with the first
+ * statement that isn't a pragma, since SQLite ignores `foreign_keys` within a transaction. Statements that only create
+ * or change tables have no result, so they are sent together with the next one.
  */
 export function stepwise(database: NativeDatabase) {
   let inStep = false

@@ -2,7 +2,7 @@ import { type RawBuilder, type SqlBool, sql } from 'kysely'
 
 const bookOrbitServers = sql`(select uuid from server where provider = 'bookorbit_manual')`
 
-/** Whether some format of the row of `book` is on this device. A show may have episodes here while it fetches others. */
+/** Whether a format of the `book` row is downloaded. A show may have downloaded episodes while it fetches others. */
 export const isDownloaded = (book: string): RawBuilder<SqlBool> => {
   const uuid = sql.ref(`${book}.uuid`)
   return sql`(exists (select 1 from ebook where book_uuid = ${uuid} and download_status = 'DOWNLOADED')

@@ -2,8 +2,8 @@ import { type RawBuilder, type SqlBool, sql } from 'kysely'
 import { linkingEnabled } from '#app/database/links/linking-mode.ts'
 
 /*
- * What a book's linked copies give to its entry. Every expression is part of a query over `book`. What is asked of
- * servers is asked once for the whole statement: a server's row can hold megabytes.
+ * Values that an entry takes from the book's linked copies, as expressions for queries over `book`. Queries about
+ * servers are evaluated once for the whole statement: a server's row can hold megabytes.
  */
 
 const enabledServers = sql`(select uuid from server where enabled = 'true')`
@@ -16,7 +16,7 @@ export const isUsable = (book: string): RawBuilder<SqlBool> => {
   return sql`(${server} is null or ${server} in ${enabledServers})`
 }
 
-/** `copy` goes through the usable copies linked with the book, without the book itself. */
+/** The usable copies linked with the book, as `copy`, without the book itself. */
 export const linkedCopies = sql`
   book_link own
   join book_link link on link.group_uuid = own.group_uuid and link.book_uuid <> own.book_uuid
@@ -25,7 +25,7 @@ export const linkedCopies = sql`
 
 const isLinked = sql<SqlBool>`exists (select 1 from book_link where book_uuid = book.uuid)`
 
-/** From the copy that comes first among those that have it. */
+/** The value of the first copy that has one. */
 const donated = <T>(value: RawBuilder<T>, hasIt: RawBuilder<SqlBool>): RawBuilder<T | null> =>
   sql`(select ${value} from ${linkedCopies} and ${hasIt}
     order by link.preferred_formats is null, coalesce(copy.server_uuid in ${preferredServers}, 0) desc,
@@ -65,7 +65,7 @@ export const ofEntry = (column: string): RawBuilder<SqlBool> =>
     ? sql`${sql.ref(column)} in (select book.uuid union all select copy.uuid from ${linkedCopies})`
     : sql`${sql.ref(column)} = book.uuid`
 
-/** The others of the entry. */
+/** The uuids of the entry's other copies. */
 export const linkedCopyUuids = (): RawBuilder<string[]> =>
   linkingEnabled() ? sql`(select json_group_array(copy.uuid) from ${linkedCopies})` : sql`'[]'`
 /** Uuids of copies as a query lists them. */

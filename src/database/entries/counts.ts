@@ -19,7 +19,7 @@ const credited = () =>
     .innerJoin('creator', 'creator.uuid', 'credit.creatorUuid')
     .where('credit.role', '=', 'aut')
 
-/** By name. The same name at several sources is one author, shown by the newest books. */
+/** Authors by name: the same name from several sources is one author, with the covers of the newest books. */
 export async function getAuthorSummaries(): Promise<AuthorSummary[]> {
   const credits = credited()
     .where(sql<boolean>`not ${bookIsShow()}`)
@@ -98,7 +98,7 @@ export type SeriesMembership = {
   seriesName: string
   position: number | null
 }
-/** One for each copy that is in a series, under the uuid of its entry. */
+/** One membership for each copy in a series, with the uuid of its entry. */
 export async function getSeriesMembershipsForBooks(
   entryUuids: readonly string[],
 ): Promise<SeriesMembership[]> {

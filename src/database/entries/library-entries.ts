@@ -14,17 +14,17 @@ import { entryHasPosition, entryPositionTimestamp } from '#app/database/position
 import { bookIsShow } from '#app/database/books/serials.ts'
 
 /*
- * The library is a list of entries: one for each book, however many linked copies it has. An entry goes by the uuid of
- * the copy that is its primary.
+ * The library is a list of entries: one for each book, however many linked copies it has. An entry has the uuid of its
+ * primary copy.
  */
 
 /** A book of the library as lists show it: without its description and manifests, completed from its copies. */
 export type LibraryEntry = EntryBook
 
 type LibraryBookOptions = {
-  /** Names the calling read in the census of statements. */
+  /** The name of the caller, for the statistics of statements. */
   reader?: string
-  /** Shows as well while podcasts are switched off. */
+  /** Includes shows while podcasts are switched off. */
   includeHiddenShows?: boolean
 }
 
@@ -41,7 +41,10 @@ function isVisible(includeHiddenShows = false): RawBuilder<SqlBool> {
   if (!LECTERN_CLOUD_ENABLED) conditions.push(sql`book.server_uuid is not ${LECTERN_CLOUD_SERVER_UUID}`)
   return sql`(${sql.join(conditions, sql` and `)})`
 }
-/** A group without a primary shows all its copies. By their numbers, which are found twice as fast as uuids. */
+/**
+ * Whether the copy represents its entry. A group without a primary shows all its copies. Compares row numbers, which
+ * are found twice as fast as uuids.
+ */
 const isEntry = (): RawBuilder<SqlBool> =>
   linkingEnabled()
     ? sql`(book.rowid in (
@@ -62,7 +65,7 @@ export const libraryBookQuery = ({ reader, includeHiddenShows }: LibraryBookOpti
     .where(isVisible(includeHiddenShows))
 export const libraryEntryQuery = (reader?: string) => libraryBookQuery({ reader }).where(isEntry())
 
-/** In the order asked. Those that the library doesn't show are left out. */
+/** Returns the books in the given order, without those that the library doesn't show. */
 export async function getBooksByUuids(
   uuids: readonly string[],
   { reader = 'getBooksByUuids', includeHiddenShows }: LibraryBookOptions = {},
@@ -81,9 +84,9 @@ export async function getLibraryBooks(limit?: number): Promise<LibraryEntry[]> {
   return rows.map(withDecodedTitle)
 }
 
-/** What was read or heard last comes first. */
+/** The books that were read or heard last, newest first. */
 export async function getRecentlyEngagedBooks(limit = 20): Promise<LibraryEntry[]> {
-  // chosen by themselves: a sorted row costs as much as a row that is shown
+  // the uuids are sorted first: sorting whole rows costs as much as reading them all
   const latest = libraryEntries()
     .select('book.uuid')
     .where(entryHasPosition())

@@ -13,10 +13,10 @@ export type LibraryRelation = {
   seriesUuids?: readonly string[]
 }
 
-/** Which entries are wanted, and in which order. What isn't given restricts nothing. */
+/** Which entries to list, and in which order. Fields that aren't given restrict nothing. */
 export type LibraryFilter = {
   formats?: readonly BookFormat[]
-  /** Whether one of the formats is enough. */
+  /** "or": one of the formats is enough. */
   formatMode?: 'or' | 'and'
   /** "all", "downloaded", or anything else for what isn't. */
   download?: string
@@ -35,14 +35,14 @@ export type LibraryFilter = {
   /** "title", "author" or "recent". */
   sortBy?: string
   sortDirection?: 'asc' | 'desc'
-  /** For the search. */
+  /** The words of a search. */
   terms?: readonly string[]
 }
 
 const all = (conditions: readonly RawBuilder<SqlBool>[]) =>
   sql<SqlBool>`(${sql.join(conditions, sql` and `)})`
 const any = (conditions: readonly RawBuilder<SqlBool>[]) => sql<SqlBool>`(${sql.join(conditions, sql` or `)})`
-/** Plain `not` would look for a null in the list of an `in` again for each book. */
+/** A plain `not` is slower: for each book, it searches the list of an `in` again for a null. */
 const not = (condition: RawBuilder<SqlBool>) => sql<SqlBool>`(${condition}) is not true`
 
 /** For the query's own `book`; null for no restriction. */
@@ -58,7 +58,7 @@ const booksOf = (serverUuid: string) => sql`(select uuid from book where server_
 const offersOf = (format: BookFormat) =>
   sql`select book_uuid from ${sql.table(format)}
     where ${format === 'readaloud' ? sql`status = 'ALIGNED' and generated <> 'true'` : sql`true`}`
-/** Of the query's `book` itself, whatever its copies have. */
+/** Whether the `book` itself has these formats, whatever its copies have. */
 export const hasOwnFormat = (formats: readonly BookFormat[] = []): RawBuilder<SqlBool> =>
   formats.length ? any(formats.map((format) => sql`book.uuid in (${offersOf(format)})`)) : sql`true`
 

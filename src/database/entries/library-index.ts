@@ -21,7 +21,7 @@ export async function getLibraryBookCount(filter: LibraryFilter = {}): Promise<n
   return count
 }
 
-/** When its first copy came. */
+/** When the entry's first copy was added. */
 export const entryAddedAt = (): RawBuilder<string> =>
   leastOfCopies(
     (bookUuid) => sql`(select copy.created_at from book copy where copy.uuid = ${bookUuid})`,
@@ -37,10 +37,10 @@ function letterOf(initial: number | null): string {
 }
 const lettered = (rows: readonly { uuid: string; initial: number | null }[]): LibraryIndexRow[] =>
   rows.map(({ uuid, initial }) => ({ uuid, letter: letterOf(initial) }))
-/** As `collate nocase` has it, but compared byte by byte. */
+/** The order of `collate nocase`, which is faster as a comparison of bytes. */
 const byTitle = sql`lower(title)`
 
-/** By the first of the authors of all copies. Joined, as a subquery for each entry takes twice as long. */
+/** Sorts by the first author of all copies. A join, as a subquery for each entry takes twice as long. */
 function byAuthor(entries: ReturnType<typeof libraryFilteredQuery>, direction: 'asc' | 'desc') {
   const author = sql<string | null>`min(creator.name)`
   return entries

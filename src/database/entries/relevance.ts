@@ -1,8 +1,8 @@
 import { foldText } from '#app/lib/fold-text.ts'
 
-/* How well a book answers to words. */
+/* Ranks books for a search. */
 
-/** Sources write it in many ways, and readers leave it out. */
+/** Punctuation is ignored: sources write it in many ways, and readers leave it out. */
 export const punctuation = /[!-*,-/:;=^_`{}~\u2013\u2014\u2018\u2019\u201C\u201D\u2026\u2032\u2033]/g
 
 export const normalizeToken = (text: string): string => foldText(text).replace(punctuation, '')
@@ -24,7 +24,7 @@ export const namesOf = (rows: readonly { name: string }[]): string => rows.map((
 /** What a book can be found by. The names of each kind are one text. */
 export type BookWords = { title: string; authors: string; series: string; tags: string }
 
-/** All terms must stand in one field. */
+/** Only a field that has all terms counts. */
 export function scoreWords({ title, authors, series, tags }: BookWords, terms: readonly string[]): number {
   const score = (text: string) => scoreField(fieldTokens(text), terms)
   return score(title) + score(authors) + score(series) * 0.75 + score(tags) * 0.5

@@ -12,9 +12,9 @@ import { getLibraryBookIndex, type LibraryIndexRow } from './library-index.ts'
 import { normalizeSearchTerms, normalizeToken, punctuation, scoreWords } from './relevance.ts'
 import { decodeHtmlEntities, letterForName } from '#app/database/books/text.ts'
 
-/** Only so many matches are ranked: with more, the reader will type another word. */
+/** How many matches are ranked. With more, the reader has to type another word. */
 const candidatesAtMost = 500
-/** The first words find the books and all of them rank these: a statement can't ask for a whole page of text. */
+/** Only the first words are searched in the database, but all of them are used for the ranking. */
 const wordsAskedAtMost = 20
 
 /** Punctuation can be written in any way. */
@@ -33,7 +33,7 @@ function hasWord(term: string): RawBuilder<SqlBool> {
 /** The blank in front keeps a name like "[1984]" from being taken for JSON. */
 const names = (rows: RawBuilder<unknown>) =>
   sql<string>`(select ' ' || ifnull(group_concat(name, ' '), '') from ${rows})`
-/** What only they say. Their authors and tags are the entry's as well. */
+/** What only the other copies have. Authors and tags are those of the entry anyway. */
 const otherCopies = all(
   record({
     title: sql<string>`copy.title`,

@@ -1,12 +1,12 @@
 import { sql } from 'kysely'
 
-/** Stays the same for one book across devices, re-syncs and backups: it is the id that its source gave it. */
+/** Identifies a book across devices, syncs and backups: the id that its source gave it. */
 export type BookKey = string
 
 type SourceIds = { serverBookUuid?: string | null; opdsEntryId?: string | null }
 
 export const bookKeyOf = (book: SourceIds): BookKey | null => book.serverBookUuid ?? book.opdsEntryId ?? null
-/** Also keys device imports, by their content. */
+/** Includes books that were imported on this device, which are identified by their content. */
 export const linkKeyOf = (book: SourceIds & { localContentKey?: string | null }): BookKey | null =>
   bookKeyOf(book) ?? book.localContentKey ?? null
 
@@ -14,7 +14,9 @@ export const linkKeyOf = (book: SourceIds & { localContentKey?: string | null })
 export const bookKeySql = sql<BookKey | null>`coalesce(book.server_book_uuid, book.opds_entry_id)`
 export const linkKeySql = sql<BookKey | null>`coalesce(book.server_book_uuid, book.opds_entry_id, book.local_content_key)`
 
-/** A number names a book only on its server: what this device notes by key must not mix up two servers' books. */
+/**
+ * The key for notes on this device. It includes the server for numeric ids, as two servers can use the same numbers.
+ */
 export function ownKeyOf(book: SourceIds & { serverUuid: string | null }): BookKey | null {
   const key = bookKeyOf(book)
   return key && book.serverUuid && /^\d+$/.test(key) ? `${book.serverUuid}/${key}` : key

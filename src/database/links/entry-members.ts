@@ -37,7 +37,7 @@ export const hasMemberIn = (bookUuids: RawBuilder<unknown>): RawBuilder<SqlBool>
           join book_link own on own.group_uuid = link.group_uuid)`
     : sql`book.uuid in ${bookUuids}`
 
-/** The same of one book, or of several together. Those asked for are among them even when they are gone. */
+/** The uuids of all copies of these books. Those asked for are included even if they no longer exist. */
 export async function entryMemberUuidsOf(
   bookUuids: string | readonly string[],
   handle: Kysely<Database> = db,

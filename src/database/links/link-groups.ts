@@ -148,8 +148,8 @@ export async function linkBooks(
 }
 
 /**
- * With `veto`, the matcher won't link the book to these copies again. The other devices hear only of what a person did.
- * Returns null when the book wasn't linked.
+ * With `veto`, the matcher won't link the book to these copies again. Other devices only take over what a person did
+ * (`byPerson`). Returns null when the book wasn't linked.
  */
 export async function unlinkBook(
   bookUuid: string,
@@ -176,7 +176,7 @@ export async function unlinkBook(
     await insertVetoes(transaction, plan.vetoes, 'Unlinked by the user')
     if (plan.dissolve) {
       await transaction.deleteFrom('bookGroup').where('uuid', '=', groupUuid).execute()
-      // or an app that is closed right now gets the link back from the other devices
+      // stored before the app may close: else the other devices would bring the link back
       if (byPerson) await changeAlong('icloudLinkTombstones', withTimes([groupUuid]))
       return { groupUuid, dissolved: true, freed: members.map(({ uuid }) => uuid) }
     }

@@ -1,4 +1,4 @@
-/* What the cloud sync must hear of link changes. A plain table write won't do: automatic links aren't pushed. */
+/* Tells the cloud sync about changes of links. It can't watch the table, as automatic links aren't synced. */
 
 const listeners = new Set<() => void>()
 

@@ -15,7 +15,7 @@ import { deleteVeto, insertVetoes, listVetoPairKeys } from './link-vetoes.ts'
 import { restoreOrphanLinks } from './orphan-links.ts'
 import { electPrimaries } from './primary-election.ts'
 
-/** How some books and all their copies were linked, so that a change can be taken back. */
+/** The links of some books and their copies before a change, to undo it. */
 export type LinksBefore = {
   bookUuids: string[]
   groups: TableRow<'bookGroup'>[]

@@ -39,7 +39,7 @@ export async function vetoPairByKeys(bookKeyA: BookKey, bookKeyB: BookKey, reaso
   scheduleLinkPush()
 }
 
-/** Tells the cloud nothing. */
+/** Doesn't tell the cloud sync. */
 export async function removeVetoByPairKey(pairKey: string): Promise<void> {
   const pair = splitVetoPairKey(pairKey)
   if (pair) await deleteVeto(db, pair)

@@ -10,7 +10,7 @@ import { type LinkCandidate, planLink } from './link-plans.ts'
 import { listVetoPairKeys } from './link-vetoes.ts'
 import { electPrimaries } from './primary-election.ts'
 
-/* The automatic pass can find thousands of pairs at once, too many for a transaction each. */
+/* Links pairs that the matcher found, in one transaction: there can be thousands. */
 
 export type MatchedPair = {
   uuids: [string, string]

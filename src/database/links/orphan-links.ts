@@ -8,8 +8,8 @@ import { linkKeySql } from './book-keys.ts'
 import { electPrimary } from './primary-election.ts'
 
 /*
- * Which copies belong together outlives them. Before books are deleted that may come back, their links are noted and
- * then put back without their books; linking gives them to whatever book later has the same key.
+ * Keeps the links of books that are deleted and may come back. The links are noted before and stored again without
+ * their books. Linking then gives them to the book that later has the same key.
  */
 
 export async function snapshotKeyedLinks(bookUuids: readonly string[]): Promise<TableRow<'bookLink'>[]> {
@@ -22,7 +22,7 @@ export async function snapshotKeyedLinks(bookUuids: readonly string[]): Promise<
     .execute()
 }
 
-/** Gives the number of links given, whether or not they were needed. */
+/** Returns the number of given links, whether or not they were needed. */
 export async function restoreOrphanLinks(links: readonly TableRow<'bookLink'>[]): Promise<number> {
   if (links.length)
     await withoutForeignKeys((transaction) => insertRows(transaction, 'bookLink', links, orSkip))

@@ -3,10 +3,7 @@ import { linkingEnabled } from './linking-mode.ts'
 import type { Database } from '#app/database/schema.ts'
 import { isRealPosition } from '#app/database/positions/entry-positions.ts'
 
-/*
- * A reader has one book, however many copies stand behind it. What they made of it may hang on the one copy that is
- * deleted: then the others take it over.
- */
+/* What the reader made of a book may belong to the one copy that is deleted. This moves it to the other copies. */
 
 const formats = sql`(select book_uuid, 'ebook' as format from ebook union all select book_uuid, 'audiobook' from audiobook
   union all select book_uuid, 'readaloud' from readaloud)`
@@ -16,7 +13,7 @@ const shareFormat = sql`exists (select format from ${formats} where book_uuid = 
 const rankOf = (statusUuid: RawBuilder<unknown>) =>
   sql`(select iif(name = 'Completed', 2, name = 'Reading') from status where uuid = ${statusUuid})`
 
-/** Before these books are deleted, in the same transaction. */
+/** Call this before the books are deleted, in the same transaction. */
 export async function leaveToCopies(handle: Kysely<Database>, bookUuids: RawBuilder<string>): Promise<void> {
   if (!linkingEnabled()) return
   const heirs = sql`(select own.book_uuid as gone, link.book_uuid as heir

@@ -22,7 +22,7 @@ async function leaveServer(
   bookUuids: RawBuilder<string>,
   values: TableRowChange<'book'> = {},
 ): Promise<void> {
-  // what the reader wrote is in the book; held against a server that is gone, it would only undo later edits
+  // the edited values are in the book itself; an override for a server that is gone would only undo later edits
   await handle.deleteFrom('bookMetadataOverride').where('bookUuid', 'in', bookUuids).execute()
   await handle
     .updateTable('book')
@@ -122,7 +122,7 @@ export async function detachBooksFromServer(
   })
 }
 
-/** Before the server itself is deleted. Gives the uuids of the books that stay. */
+/** Call this before the server is deleted. Returns the uuids of the books that stay. */
 export const deleteBooksFromServer = (
   serverUuid: string,
   transaction?: Kysely<Database>,

@@ -2,7 +2,7 @@ import { type Kysely, sql } from 'kysely'
 import { insertRows } from '#app/database/insert-rows.ts'
 import type { BookFormat, Database, NewTableRow } from '#app/database/schema.ts'
 
-/** What a source says of a book's files. The rest of a format row is the download's. */
+/** The columns that come from the source. The others belong to the download. */
 const SOURCE_COLUMNS: Record<BookFormat, string[]> = {
   ebook: ['source_url', 'file_size_bytes', 'source_filename'],
   audiobook: ['source_url', 'file_size_bytes', 'source_filename', 'duration_seconds'],

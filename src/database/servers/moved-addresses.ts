@@ -11,7 +11,7 @@ const ADDRESS_COLUMNS = [
   ['audiobook', 'source_url', 'book_uuid'],
 ] as const
 
-/** What an address on the server begins with, before and after: "/opds" at the end of both isn't part of it. */
+/** The beginning of the server's addresses, before and after the move. A common "/opds" at the end isn't part of it. */
 export function movedPrefix(from: string, to: string): { before: string; after: string } | undefined {
   const [old, next] = [URL.parse(from), URL.parse(to)]
   if (!old || !next) return undefined

@@ -23,7 +23,10 @@ export const PROVIDER_ICON = {
   patreon_manual: 'heart',
 } as const satisfies Record<ServerProvider, string>
 
-/** Whose copy of a book comes first. Providers that aren't listed, and the device's own books, come last. */
+/**
+ * The order in which copies of a book are preferred. Providers that aren't listed, and the device's own books, come
+ * last.
+ */
 export const PROVIDER_ORDER: readonly ServerProvider[] = [
   'lectern_cloud',
   'storyteller_manual',
@@ -37,7 +40,7 @@ export function providerRank(provider: ServerProvider | null): number {
   return rank < 0 ? PROVIDER_ORDER.length : rank
 }
 
-/** The rows that the user sees as one source: all Plex servers together, any other server alone. */
+/** The servers that the user sees as one source: all Plex servers together, any other server alone. */
 export const serversOfSource = <Server extends { provider: ServerProvider }>(
   server: Server,
   all: readonly Server[],

@@ -11,7 +11,7 @@ import { withPreference } from './preferred-formats.ts'
 import { defaultServerName, speaksStoryteller } from './provider-facts.ts'
 import { assignServerColor } from './server-colors.ts'
 
-/** A server's row without its last book list, which grows with the library and which only the sync reads. */
+/** A server's row without its last book list, which grows with the library and is only needed by the sync. */
 export type Server = Omit<TableRow<'server'>, 'lastListBooksResponse' | 'plexToken'>
 
 const SERVER_COLUMNS = [
@@ -77,7 +77,7 @@ export const getServerUuids = async (): Promise<string[]> => (await getServers()
 export const getServerByUrl = async (url: string): Promise<Server | undefined> =>
   (await getServers()).find(({ baseUrl }) => baseUrl === url)
 
-/** Logs who switched a server on or off: when a library seems to vanish, this is the first thing to look for. */
+/** Logs what switched a server on or off: the first thing to check when a library seems to vanish. */
 export function noteServerEnabledWrite(
   operation: string,
   uuids: readonly string[],
@@ -205,7 +205,7 @@ export async function recordServerDeletion(uuid: string): Promise<void> {
   }
 }
 
-/** Where a catalogue offers the file. A readaloud has none of its own and takes the audiobook's. */
+/** The address of the file in its catalog. A readaloud has none of its own and takes the audiobook's. */
 export async function getBookSourceUrl(bookUuid: string, format: BookFormat): Promise<string | null> {
   const row = await db
     .selectFrom(format === 'ebook' ? 'ebook' : 'audiobook')

@@ -19,8 +19,8 @@ function withScheme(address: string): string {
 }
 
 /**
- * A server's address as it was typed, made uniform, and the login in it ("http://me:password@host"). Addresses are stored
- * in the clear and reach backups and other devices, so they never hold one.
+ * Normalises the address that a user typed, and separates the login in it ("http://me:password@host"). Addresses are
+ * stored in plain text and reach backups and other devices, so they must not hold a login.
  */
 export function readSourceUrl(typed: string): { url: string; login: Login | null } {
   const url = withScheme(withoutTrailingSlashes(typed.trim()))
@@ -34,7 +34,7 @@ export const normalizeSourceUrl = (typed: string): string => readSourceUrl(typed
 /** Chromium takes blanks in a host's name, and writes them as "%20". */
 export const isServerAddress = (url: string): boolean => !(URL.parse(url)?.hostname ?? '%').includes('%')
 
-/** An address that another device wrote, otherwise as it stands. */
+/** Removes the login from an address that another device wrote. */
 export function withoutUrlLogin(address: string): string {
   const { url, login } = readSourceUrl(address)
   return login ? url : address

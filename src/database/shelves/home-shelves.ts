@@ -78,7 +78,7 @@ function choices(limit: number): Record<Shelf, Choice> {
   }
 }
 
-/** The books of all shelves but their rows. What the library shows is found out once for all. */
+/** The uuids for all shelves. What the library shows is determined once for all of them. */
 function chooseBooks(limit: number) {
   const shelves = Object.entries(choices(limit)).map(
     ([shelf, { condition, order, limit: atMost }]) => sql`select * from (
@@ -99,7 +99,7 @@ function chooseBooks(limit: number) {
     .execute()
 }
 
-/** What the home tab makes its shelves from. `limit` is the length of a shelf. */
+/** The books for the home tab's shelves. `limit` is the length of a shelf. */
 export async function getHomeShelfSources(limit = 15): Promise<HomeShelfSources> {
   const chosen = await chooseBooks(limit)
   const rows = await getBooksByUuids([...new Set(chosen.map(({ uuid }) => uuid))], {
@@ -121,7 +121,7 @@ export async function getHomeShelfSources(limit = 15): Promise<HomeShelfSources>
 }
 
 export type WelcomeSignalCounts = { newBooks: number; transcriptionsFinished: number }
-/** What came since the last visit. Stored times are written in two forms. */
+/** Counts what was added since the last visit. Stored times have two forms. */
 export async function getWelcomeSignalCounts(sinceIso: string): Promise<WelcomeSignalCounts> {
   const isLater = (column: 'createdAt' | 'alignedAt') =>
     sql<boolean>`julianday(${sql.ref(`book.${column}`)}) > julianday(${sinceIso})`

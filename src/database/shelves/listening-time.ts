@@ -4,7 +4,7 @@ import { valueList } from '#app/database/value-list.ts'
 import { bookOrbitLibraryVisible } from '#app/database/entries/bookorbit-libraries.ts'
 import { libraryBooks } from '#app/database/entries/library-entries.ts'
 
-/** How long the tracks of a stored manifest last together, in seconds. Null when it doesn't say. */
+/** The length of a stored manifest's tracks in seconds. Null when it doesn't state it. */
 export const secondsOfTracks = (manifest: RawBuilder<unknown>): RawBuilder<number | null> =>
   sql`(select sum(track.value ->> 'duration')
     from json_each(iif(json_valid(${manifest}), ${manifest}, '{}'), '$.readingOrder') track
@@ -12,7 +12,7 @@ export const secondsOfTracks = (manifest: RawBuilder<unknown>): RawBuilder<numbe
 
 const secondsOfBook = secondsOfTracks(sql`coalesce(readaloud.audio_manifest, audiobook.manifest)`)
 
-/** Of all that can be heard in the library, every copy by itself. */
+/** The length of all audio in the library, counting every copy. */
 export async function getLibraryListeningSeconds(): Promise<number> {
   const { seconds } = await libraryBooks({ includeHiddenShows: true })
     .leftJoin('readaloud', 'readaloud.bookUuid', 'book.uuid')

@@ -53,7 +53,7 @@ export type ListSettings = {
   showOnHome?: boolean
 }
 const bit = (on: boolean | undefined): Bit | undefined => (on === undefined ? undefined : on ? 1 : 0)
-/** What isn't given stays, or gets its default. */
+/** Settings that aren't given stay, or get their defaults. */
 const columnsOf = ({ shortName, icon, color, ...switches }: ListSettings) => ({
   shortName: shortName === undefined ? undefined : normalizeShortName(shortName),
   icon,
@@ -67,7 +67,7 @@ const columnsOf = ({ shortName, icon, color, ...switches }: ListSettings) => ({
 })
 const afterAllOthers = sql<number>`(select coalesce(max(sort_order) + 1, 0) from list)`
 
-/** Gives its uuid. */
+/** Returns its uuid. */
 export async function createList(name: string, settings: ListSettings = {}): Promise<string> {
   const uuid = randomUUID()
   await db
@@ -77,7 +77,7 @@ export async function createList(name: string, settings: ListSettings = {}): Pro
   return uuid
 }
 
-/** "To Be Read", made anew when the reader has deleted it. Gives its uuid. */
+/** Creates "To Be Read" again if the reader has deleted it. Returns its uuid. */
 export async function ensureTbrList(): Promise<string> {
   const found = await db
     .selectFrom('list')
@@ -123,13 +123,13 @@ export async function deleteList(
   )
 }
 
-/** Those that aren't named keep their number. */
+/** Lists that aren't named keep their position. */
 export async function reorderLists(listUuids: readonly string[]): Promise<void> {
   await sql`update list set sort_order = wanted.key from json_each(${JSON.stringify(listUuids)}) wanted
     where list.uuid = wanted.value`.execute(db)
 }
 
-/** Lists whose books changed are newer for the other devices. */
+/** Updates the list's time, so that other devices take over its books. */
 const touch = (handle: Kysely<Database>, listUuid: string) =>
   handle
     .updateTable('list')
@@ -188,7 +188,7 @@ export const removeBookFromList = (bookUuid: string, listUuid: string): Promise<
     await touch(transaction, listUuid)
   })
 
-/** Whether narration is made for this copy by itself. */
+/** Whether the copy is on a list whose books are recorded automatically. */
 export async function isBookInAutoGenerateList(bookUuid: string): Promise<boolean> {
   const found = await db
     .selectFrom('bookToList')

@@ -10,7 +10,7 @@ export type ReadingSessionRow = TableRow<'readingSession'>
 /** A book that was only looked into wasn't read. */
 const shownFromSeconds = 5
 
-/** Gives its uuid. */
+/** Returns its uuid. */
 export async function startReadingSession(
   bookUuid: string,
   format: BookFormat,

@@ -50,7 +50,7 @@ async function getTouchedSeries() {
   return new Map(series.filter(({ key }) => keys.has(key)).map((row) => [row.uuid, row]))
 }
 
-/** Every place in the series of which a book was begun or finished. */
+/** All memberships in series of which a book was begun or finished. */
 export async function getTouchedSeriesPlaces(): Promise<SeriesPlace[]> {
   const touched = await getTouchedSeries()
   if (!touched.size) return []

@@ -66,7 +66,7 @@ async function choose(
 const inSeries = (scope: SourceShelfScope) =>
   sql`book_to_series link join book on book.uuid = link.book_uuid where ${rowInScope(scope)}`
 
-/** Of each series of which the reader finished a book, the next one. */
+/** The next book of each series of which the reader finished one. */
 async function nextInSeries(scope: SourceShelfScope, limit: number): Promise<string[]> {
   const done = sql<{ seriesUuid: string; position: number; at: string }>`(
     select link.series_uuid, max(link.position) as position, max(book.created_at) as at from ${inSeries(scope)}
@@ -165,7 +165,7 @@ function sourceStorage(scope: SourceShelfScope): Promise<SourceShelves['storage'
     .executeTakeFirstOrThrow()
 }
 
-/** From each book to the one that the library shows in its place. */
+/** Maps each book to the copy that the library shows for it. */
 export async function asEntries(bookUuids: readonly string[]): Promise<Map<string, string>> {
   const entries = new Map(bookUuids.map((uuid) => [uuid, uuid]))
   if (!linkingEnabled() || !bookUuids.length) return entries

@@ -39,7 +39,10 @@ export async function upsertBookStatus(bookUuid: string, statusUuid: string): Pr
   await setBookStatuses(bookUuid, statusUuid)
 }
 
-/** For books that were read to their end elsewhere. Gives those of the server that were not completed yet. */
+/**
+ * Completes books whose places say that they were read to the end elsewhere. Returns those of the server that weren't
+ * completed yet.
+ */
 export async function completeFinishedServerBooks(serverUuid: string): Promise<string[]> {
   const books = await db
     .selectFrom('book')
@@ -48,7 +51,7 @@ export async function completeFinishedServerBooks(serverUuid: string): Promise<s
     .leftJoin('status', 'status.uuid', 'bookToStatus.statusUuid')
     .select(['book.uuid', 'position.locator', 'status.name'])
     .where('book.serverUuid', '=', serverUuid)
-    // who goes on reading after the end has said so
+    // a book that is read on after its end stays as it is
     .where(
       sql<boolean>`not (status.name is 'Reading' and unixepoch(book_to_status.updated_at) * 1000 > position.timestamp)`,
     )

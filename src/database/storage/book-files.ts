@@ -17,7 +17,7 @@ import { files } from '#app/platform/storage/files.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import { markFilesShelfDirty } from './files-shelf-marks.ts'
 
-/* What is done with the files of a book as a whole. Copying and moving replace what stood there, once all is in place. */
+/* Copies, moves and deletes the files of a book. What was at the new place is replaced once everything is there. */
 
 const ensure = (folder: string) => files.makeDirectoryAsync(folder, { intermediates: true })
 const remove = (path: string) => files.deleteAsync(path, { idempotent: true })
@@ -25,7 +25,7 @@ async function copy(from: string, to: string): Promise<void> {
   await ensure(parentOf(to))
   await files.copyAsync({ from, to })
 }
-/** False when there is nothing to move. */
+/** Returns false when there is nothing to move. */
 async function move(from: string, to: string): Promise<boolean> {
   if (!(await files.exists(from))) return false
   await ensure(parentOf(to))
@@ -46,18 +46,18 @@ export async function commitReadaloudStaging(bookUuid: string): Promise<void> {
   if (!(await move(staged, getLocalBookExtractedUrl(bookUuid, 'readaloud'))))
     throw new Error(`There is no finished narration to put in place: ${staged}`)
 }
-/** A deleted book has none: it went with the book's folder. */
+/** Does nothing for a deleted book, whose folder is gone. */
 export async function discardStaging(bookUuid: string): Promise<void> {
   if (hasBookStorageInfo(bookUuid)) await remove(getNarrationStagingDir(bookUuid))
 }
 
-/** Of one format, or everything the book has here. */
+/** Deletes the files of one format, or all of the book's. */
 export async function deleteLocalBookFiles(bookUuid: string, format?: BookFormat): Promise<void> {
   if (!hasBookStorageInfo(bookUuid)) return
   markFilesShelfDirty()
   if (format) {
     const archive = getLocalBookArchiveUrl(bookUuid, format)
-    // with what an unfinished transfer left
+    // includes what is left of an unfinished download
     const paths = [getLocalBookExtractedUrl(bookUuid, format), archive, `${archive}.part`]
     const removed = await Promise.allSettled(paths.map(remove))
     const failed = removed.find((one) => one.status === 'rejected')
@@ -73,11 +73,11 @@ export async function deleteLocalBookFiles(bookUuid: string, format?: BookFormat
   }
 }
 
-/** To another copy of the book. True when there was something to move. */
+/** Moves a format to another copy of the book. Returns true when there was something to move. */
 export async function moveBookFormatFiles(from: string, to: string, format: BookFormat): Promise<boolean> {
   // in this order: a book that was just imported is unpacked when its folder is asked for, and needs its archive for that
   const extracted = await move(getLocalBookExtractedUrl(from, format), getLocalBookExtractedUrl(to, format))
-  // hours of work, which is true of these tracks only
+  // the transcript took hours, and belongs to these tracks
   if (format === 'audiobook' && extracted)
     await move(getAudiobookTranscriptUrl(from), getAudiobookTranscriptUrl(to))
   const archive = await move(getLocalBookArchiveUrl(from, format), getLocalBookArchiveUrl(to, format))

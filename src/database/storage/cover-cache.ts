@@ -66,7 +66,10 @@ export const serverCoverCacheKeys = (books: readonly CoverUrls[]): string[] => [
 ]
 
 const REMOVED_AT_ONCE = 500
-/** Makes a server's covers come anew. Whether it worked: if not, the caller clears all pictures. */
+/**
+ * Removes a server's covers from the cache, so that they are fetched again. Returns false if that failed: the caller
+ * then clears the whole cache.
+ */
 export async function forgetServerCovers(serverUuid: string): Promise<boolean> {
   try {
     const books = await db
@@ -84,7 +87,7 @@ export async function forgetServerCovers(serverUuid: string): Promise<boolean> {
   }
 }
 
-/** The covers of BookOrbit books that are worth fetching before a list shows them: of the first books, as many as fit. */
+/** The addresses of BookOrbit covers that are worth fetching ahead: those of the first books, as many as fit. */
 export function bookOrbitWarmUrls(books: readonly CoverUrls[], cacheBytes: number): string[] {
   const most = warmCoverCount(cacheBytes)
   const found = new Set<string>()

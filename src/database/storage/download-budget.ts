@@ -7,8 +7,8 @@ import { entryMemberUuidsOf } from '#app/database/links/entry-members.ts'
 import { getKeptBooks } from './kept-books.ts'
 
 /*
- * The reader can limit what downloads take of the device. What they asked for themselves, and what they are reading,
- * stays; only the rest makes room.
+ * The user can limit the room for downloads. What they downloaded themselves or are reading stays; the rest is removed
+ * when room is needed.
  */
 
 export type DownloadTarget = { bookUuid: string; format: BookFormat }
@@ -48,7 +48,7 @@ export async function getBudgetRows(): Promise<BudgetRow[]> {
   return rows
 }
 
-/** What is known already, by the keys of targets. */
+/** The stored sizes, by the keys of the targets. */
 export async function getFormatSizes(bookUuids: readonly string[]): Promise<Map<string, number>> {
   if (!bookUuids.length) return new Map()
   const ofFormat = formats.map(
@@ -76,7 +76,7 @@ export async function setFileSizeIfUnknown(
     .execute()
 }
 
-/** Sizes that nobody knew are measured, once. */
+/** Measures unknown sizes once, and stores them. */
 export async function loadBudgetState(
   openBookUuid: string | null,
 ): Promise<{ rows: BudgetRow[]; protectedBooks: Set<string> }> {
@@ -102,7 +102,7 @@ export async function loadBudgetState(
   return { rows: measured, protectedBooks: new Set([...copies, ...kept]) }
 }
 
-/** Whether something new finds no room beside what has to stay. What is here or on its way already isn't new. */
+/** Whether there is no room for a new download beside what has to stay. */
 export function limitRefusesDownload({
   limitBytes,
   rows,

@@ -52,7 +52,7 @@ export async function nextQueuedDownload(): Promise<{ bookUuid: string; format: 
 // all three tables have these columns
 const rowOf = (format: BookFormat) => format as 'ebook'
 
-/** Who asked for it. What a rule wants never hides that a person wanted it before. */
+/** Stores whether the user or a rule started the download. A rule never replaces the user. */
 export async function setDownloadOrigin(
   bookUuid: string,
   format: BookFormat,
@@ -80,7 +80,7 @@ export async function resetDownloadFailedAttempts(bookUuid: string, format: Book
 
 const notDownloaded = { downloadStatus: 'NONE', downloadProgress: 0, downloadedBytes: null } as const
 
-/** Of one format, or of all. What the book's files told goes with them; the files themselves are up to the caller. */
+/** Resets the row of one format or of all, with what was read from the files. The caller removes the files. */
 export async function resetDownloadRows(
   transaction: Kysely<Database>,
   bookUuid: string,
@@ -116,7 +116,7 @@ export async function resetDownloadRows(
 }
 export const removeBookDownloadRows = (bookUuid: string, format?: BookFormat): Promise<void> =>
   db.transaction().execute((transaction) => resetDownloadRows(transaction, bookUuid, format))
-/** The copy that stands for its entry can be another one then. Once this is written, the files can go. */
+/** Marks downloads as removed. This can change the entry's primary copy. Delete the files only after it. */
 export const removeBookDownloads = (bookUuid: string, format?: BookFormat): Promise<void> =>
   db.transaction().execute(async (transaction) => {
     await resetDownloadRows(transaction, bookUuid, format)

@@ -20,7 +20,7 @@ function isInnerPath(path: string): boolean {
   }
 }
 
-/** Where a book's cover lies, from the data folder on. Null when that would be outside the book. */
+/** The path of the cover in a book, relative to the data folder. Null when that would be outside of the book. */
 export function embeddedBookCoverPath(
   storageDir: string | null,
   href: string | null,
@@ -40,7 +40,7 @@ const columnOf = (format: BookFormat) =>
   format === 'audiobook' ? 'audiobookCoverLocalPath' : 'ebookCoverLocalPath'
 
 type FoundCover = { uuid: string; storageDir: string | null; href: string | null }
-/** Gives covers to books that still have none and lie where they lay. Whether any book took one. */
+/** Stores the covers of books that still have none and weren't moved. Returns whether there were any. */
 async function keepCovers(format: BookFormat, found: readonly FoundCover[], onlyDownloaded = false) {
   const covers = found
     .map(({ uuid, storageDir, href }) => ({
@@ -62,7 +62,7 @@ async function keepCovers(format: BookFormat, found: readonly FoundCover[], only
 
 type ManifestWithFiles = { resources?: readonly { href: string; rel?: string | readonly string[] }[] }
 
-/** Once a book's files are there. A cover that it has already stays. */
+/** Call this once a book's files are there. A cover that the book has already stays. */
 export async function persistEmbeddedBookCover(
   bookUuid: string,
   format: BookFormat,
@@ -106,7 +106,7 @@ export const mayLackEmbeddedCover = (copy: EntrySource): boolean =>
 const lookedThrough = new Set<string>()
 const BOOKS_AT_ONCE = 16
 
-/** For books that were downloaded before their covers were looked for. Whether any book got one. */
+/** For books that were downloaded by earlier versions. Returns whether any book got a cover. */
 export async function repairEmbeddedBookCovers(bookUuids: readonly string[]): Promise<boolean> {
   let repaired = false
   try {

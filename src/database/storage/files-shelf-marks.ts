@@ -1,6 +1,6 @@
 /**
- * On systems that show downloaded books as files, the folder of links is made anew after every change to the library.
- * Writers only mark it as outdated, because the code that makes it loads later, or never.
+ * On systems that show downloaded books as files, a folder with links to them is written after changes of the library.
+ * Writers only mark it as out of date, because the code that writes it is loaded later, or never.
  */
 let flush: (() => void) | undefined
 let marked = false

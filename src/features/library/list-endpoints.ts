@@ -106,7 +106,7 @@ export const listEndpoints = localApi.injectEndpoints({
         [LISTS_TAG, 'Books'],
       ),
 
-      /** Gives its uuid. */
+      /** Returns its uuid. */
       createList: build.mutation<string, { name: string; settings?: ListSettings }>({
         queryFn: ({ name, settings }) => attempt(() => createList(name, settings)),
         invalidatesTags: [LISTS_TAG],

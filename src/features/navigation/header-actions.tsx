@@ -74,7 +74,7 @@ export function headerItems(
   ]
 }
 
-/** Gives a function, as a native header asks for its buttons whenever it draws them. */
+/** Returns a function, as a native header asks for its buttons whenever it draws them. */
 export function useHeaderRightItems(options: HeaderRightOptions, onFollowStory?: () => unknown) {
   const { tab, tabPush } = useTabRouter()
   const { data: preferences } = useGetGlobalPreferencesQuery()

@@ -35,7 +35,7 @@ export function redirectUniversalLink(url: string): string | null {
 
 const importFile = (url: string) => `/import-file?url=${encodeURIComponent(url)}`
 
-/** Takes every address that the system hands to the app. Gives what the router is to open, or "" for nothing. */
+/** Takes every address that the system hands to the app. Returns what the router is to open, or "" for nothing. */
 export function redirectSystemPath({ path, initial }: { path: string; initial: boolean }): string {
   // what follows can be a secret of a sign-in
   logger.info('[link] system path', { path: path.replace(/[?#].*$/s, ''), initial })

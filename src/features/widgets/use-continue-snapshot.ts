@@ -26,7 +26,7 @@ function useQuickActions(snapshot: ContinueSnapshot): void {
   )
 }
 
-/** Keeps all that shows the library outside of the app up to date. Gives what there is to go on with. */
+/** Keeps all that shows the library outside of the app up to date. Returns what there is to go on with. */
 export function useContinueSnapshot(): ContinueSnapshot {
   const { data: progressBooks = none } = useListRecentlyEngagedBooksQuery()
   const snapshot = useMemo(() => buildContinueSnapshot(progressBooks), [progressBooks])

@@ -29,7 +29,7 @@ export function getOpdsAcquisitionUrl(target: DownloadTarget): string | null {
 }
 
 /**
- * Takes an entry of a catalogue into the library, if it isn't there yet. Gives the book's uuid, which a loan that is
+ * Takes an entry of a catalogue into the library, if it isn't there yet. Returns the book's uuid, which a loan that is
  * borrowed again had before. As one transaction, so that an entry that is asked for twice is still one book.
  */
 async function takeOpdsBook(download: OpdsDownload): Promise<string> {

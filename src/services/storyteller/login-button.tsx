@@ -29,7 +29,7 @@ export function LoginButton({
   ref,
 }: {
   serverUrl: string
-  /** Gives the address to sign in at, in place of `serverUrl`. */
+  /** Returns the address to sign in at, in place of `serverUrl`. */
   complete?: () => Promise<string>
   serverUuid?: string
   disabled?: boolean

@@ -28,7 +28,7 @@ export type SliderProps = {
   /** How far the medium is loaded, in the same units. */
   buffered?: number
   onValueChange: (value: number) => void
-  /** Hears the value that a drag or a step ends on. */
+  /** Called with the value that a drag or a step ends on. */
   onValueCommit?: (value: number) => void
   onPanStart?: () => void
   onPanStop?: () => void

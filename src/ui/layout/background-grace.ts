@@ -38,7 +38,7 @@ export function createBackgroundGrace({
         if (backgroundedAt !== undefined) report(false)
       }, graceMs)
     },
-    /** Answers whether the stay went unnoticed. */
+    /** Returns whether the stay went unnoticed. */
     foreground(nowMs: number) {
       cancel(hideTimer)
       hideTimer = undefined

@@ -4,8 +4,8 @@ const WHEEL_DISTANCE = 300
 const WHEEL_PAUSE_MS = 250
 
 /**
- * Hears when somebody pulls a scrolled element down past its top, by touch or wheel. `onPull` gets the
- * share of the way (0 to 1). Gives the function that stops listening.
+ * Reports when somebody pulls a scrolled element down past its top, by touch or wheel. `onPull` gets the
+ * share of the way (0 to 1). Returns the function that stops listening.
  */
 export function createPull(scroller: HTMLElement, onPull: (share: number) => void, onRelease: () => void) {
   let startY: number | null = null

@@ -15,7 +15,7 @@ import { indexableBooks } from './remote-books.ts'
 /** The books of one server, and the index row of one of its libraries. */
 export type IndexStore = {
   upsert: (books: RemoteBook[]) => Promise<void>
-  /** Gives the uuids of the books whose remote id is not among these. */
+  /** Returns the uuids of the books whose remote id is not among these. */
   findUnlisted: (remoteIds: ReadonlySet<string>) => Promise<string[]>
   remove: (bookUuids: string[]) => Promise<void>
   filterKnown: (remoteIds: string[]) => Promise<Set<string>>
