@@ -86,7 +86,7 @@ export const bookshelfSlice = createSlice({
   reducers: {
     /** Opens the book: see `open/open-book.ts`. */
     bookOpened(state, { payload: { bookUuid, format } }: PayloadAction<MediaSessionOpenRequest>) {
-      // a book's audiobook has to make room for its readaloud, too
+      // when the same book opens in another format, its audio is replaced too
       const loaded = state.currentTrack?.format === format ? state.currentTrack : null
       const currentAudioTrackBookUuid = loaded?.bookUuid ?? null
       const decision = decideBookOpen({ currentAudioTrackBookUuid, bookUuid, format })
@@ -138,7 +138,7 @@ export const bookshelfSlice = createSlice({
       state.currentTrack = tracks.find((track) => track.relativeUri === relativeUri) ?? state.currentTrack
     },
 
-    // These three change no state: the playback clock and the listeners take them.
+    // These three change no state: the playback clock and the listeners react to them.
     audioPositionChanged(_state, _action: Position) {},
     audioBufferedPositionChanged(_state, _action: Position) {},
     audioSeeked(_state, _action: Position) {},

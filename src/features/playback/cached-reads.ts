@@ -25,7 +25,9 @@ export async function readBookPositions(
   return (await dispatch(getBookPositions.initiate(request, refetch ? fresh : cached))).data ?? []
 }
 
-/** The listening values of a book, or of none. The book's own come from the database, which is never stale. */
+/**
+ * The audio settings for a book, or the general ones. A book's own come from the database, which is never out of date.
+ */
 export async function readEffectiveAudio(state: RootState, bookUuid: string | null): Promise<EffectiveAudio> {
   const [global, book, podcast] = await Promise.all([
     getHeldPreferences(state) ?? getPreferences(),

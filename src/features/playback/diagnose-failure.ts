@@ -6,10 +6,10 @@ type Health = {
   otherServerStatuses: readonly ServerStatus[]
   serverName: string
 }
-/** `tappable`: the book's server page can help. */
+/** `tappable`: a tap on the message opens the server's page, which can help. */
 type Diagnosis = { cause: string; message: string; tappable: boolean }
 
-/** Words a playback failure from the health of the device and the servers. */
+/** Explains a playback failure by the state of the network and the servers. */
 export function diagnoseFailure({
   isOnline,
   serverStatus,

@@ -22,7 +22,7 @@ async function locateChapters(bookUuid: string, toc: Toc, format?: TextFormat): 
   )
   return new Map(pages.flatMap(([href, page]) => (page ? [[href, page - 1]] : [])))
 }
-/** `format`: of a book on this device that may not be open yet. */
+/** `format` is needed for a book on this device that may not be open yet. */
 export const useChapterPages = (
   bookUuid: string | undefined,
   toc: Toc,
@@ -30,7 +30,7 @@ export const useChapterPages = (
 ): ChapterPages | undefined =>
   useLoaded(locateChapters, bookUuid && toc?.length ? [bookUuid, toc, format] : null).currentData
 
-/** Among chapters of one file, the one that holds the place. Until their pages are known, the first. */
+/** The chapter that holds the place, among chapters of one file. Until their pages are known, the first one. */
 export function chapterHolding<Chapter extends { href?: string }>(
   place: Locator,
   inFile: readonly Chapter[],

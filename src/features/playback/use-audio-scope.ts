@@ -11,7 +11,7 @@ import {
 } from '#app/store/preference-endpoints.ts'
 import { clampSpeed, type EffectiveAudio } from './audio-preferences.ts'
 
-/** Shows and changes the listening values of one book, of all podcasts, or of all books. A book decides the scope. */
+/** Reads and changes the audio settings of one book, of all podcasts, or of all books. */
 export function useAudioScope({
   bookUuid,
   podcasts = false,

@@ -22,7 +22,7 @@ import { cn } from '#app/ui/variants.ts'
 const tag = '[B74][PlayPause]'
 const confirmationMs = 3000
 
-/** Shows what a press asked for until the player reports a change, or fails to in time. */
+/** Shows the requested state until the player reports a change, or fails to in time. */
 function useOptimisticPlaying(isPlaying: boolean) {
   const [asked, setAsked] = useState<{ playing: boolean; reported: boolean } | null>(null)
   if (asked && asked.reported !== isPlaying) setAsked(null)
@@ -90,7 +90,7 @@ export function PlayPause({
     void Storyteller.pause()
   }
 
-  // through the store, so that its listeners choose the place before the player starts
+  // by an action, so that its listeners can choose the place before the player starts
   function play() {
     void impactAsync('medium')
     perfMark('play')

@@ -38,7 +38,7 @@ export function SkipIcon({
   )
 }
 
-/** Skips by the listener's interval. `onSkip` hears of it first. */
+/** Skips by the chosen interval. `onSkip` is called first. */
 export function SkipButton({
   direction,
   size,

@@ -16,7 +16,7 @@ import { SETTINGS_LABEL_CLASS } from '#app/ui/settings/rows.tsx'
 import { Text, type TextProps } from '#app/ui/text.tsx'
 import { cn } from '#app/ui/variants.ts'
 
-/** Its digits are all as wide, so that a changing number doesn't jump. */
+/** All digits have the same width, so that a changing number doesn't jump. */
 export const NumericText = ({ className, ...props }: TextProps) => (
   <Text {...props} className={cn('text-sm tabular-nums', className)} />
 )

@@ -13,7 +13,7 @@ export function startFullDiskNotices(to: AppDispatch): void {
   dispatch = to
 }
 
-/** Returns whether it was that. Says so once in a while. */
+/** Returns whether the disk was full. Then it also shows a notice, at most once a minute. */
 export function noticeFullDisk(error: unknown): boolean {
   if (!isDiskFull(errorText(error))) return false
   const now = Date.now()

@@ -28,17 +28,17 @@ import { projectSettledToSiblings } from './sibling-seeds.ts'
 import { reconcileStatusWithUsage } from './usage-status.ts'
 
 /*
- * Carries out what follows when a book's place changes, in one order. Cached books follow each written row by themselves,
- * and servers and devices are told by the listeners of `positionStored` and of the reader's and player's ends.
+ * Stores a book's new place and everything that follows from it. The query cache follows each written row by itself,
+ * and servers and other devices are told by listeners of `positionStored` and of the ends of reading and playback.
  */
 
 export type Store = { dispatch: AppDispatch; getState: () => RootState }
 export type Place = { bookUuid: string; locator: Locator; at: number }
 
-/** What reader and player have reported in this run, from which it follows when a place settles. */
+/** The events of reader and player in this run, which decide when a place settles. */
 export const positionEvents = createPositionEventState()
 
-/** The books whose next history spot starts a new entry. */
+/** Books in which the user has jumped: their next spot in the history starts a new entry. */
 const jumped = new Set<string>()
 export const noteJump = (bookUuid: string): void => void jumped.add(bookUuid)
 
@@ -50,13 +50,13 @@ async function recordSettledSpot(bookUuid: string, at: number): Promise<void> {
   jumped.delete(bookUuid)
 }
 
-/** The player's records come at their own times. */
+/** The player records its places a few seconds apart. */
 const FOLLOWED_WITHIN_MS = 10_000
 
 /**
- * The other book of an Immersive pair that is aligned, or was taken along to this place: its sentence is found by itself,
- * while a share of the book can be chapters away. Before the two are aligned, which may need a download first, it follows
- * by chapters like any linked copy.
+ * The other book of an Immersive pair, if it follows by sentence: then it must not get a projected place as well, which
+ * can be chapters away. Before the two are aligned, which may need a download first, it follows by chapters like any
+ * linked copy.
  */
 const followedTo = (bookUuid: string, at: number): string[] =>
   immersiveProjectionSkip(positionEvents.immersive, bookUuid).filter((other) => {
@@ -78,8 +78,8 @@ async function settle({ bookUuid, reason }: SettleRequest): Promise<void> {
         await projectSettledToSiblings(bookUuid, { skip: followedTo(bookUuid, row.timestamp) })
       return
     }
-    // not the present time: a book can lie open for a night, and what was read elsewhere meanwhile is newer. Only a
-    // projected place settles at the very time that it has
+    // the time of reading, not the present one: a book can lie open for a night, and what was read elsewhere meanwhile
+    // is newer. One millisecond later, as only a projected place settles at the very time that it has
     const at = row.timestamp + 1
     if (!(await markBookPositionSettled(bookUuid, at))) return
     await recordSettledSpot(bookUuid, at).catch((error: unknown) =>
@@ -95,8 +95,8 @@ async function settle({ bookUuid, reason }: SettleRequest): Promise<void> {
 
 const settling = new Set<Promise<void>>()
 /**
- * The user stayed where the book stands: it is remembered there, and its linked copies follow. A move that brings
- * it there may still be under way. Never rejects.
+ * Settles a book's place: the user stayed there. Its linked copies follow. `moveUnderway` is a move that is still being
+ * stored. Never rejects.
  */
 export function settlePlace(request: SettleRequest, moveUnderway?: Promise<void>): Promise<void> {
   const run = Promise.allSettled([moveUnderway])
@@ -105,7 +105,7 @@ export function settlePlace(request: SettleRequest, moveUnderway?: Promise<void>
   settling.add(run)
   return run
 }
-/** A book that opens may be a copy of the one that is left. */
+/** Await this when a book opens, as it may be a copy of the one that is left. */
 export const placesSettled = (): Promise<unknown> => Promise.all(settling)
 
 /** The reader turned to a page, or the user jumped: a jump settles only once reading goes on from there. */
@@ -126,7 +126,7 @@ export async function confirmPlace(store: Store, { bookUuid, locator }: Omit<Pla
   await reconcileStatusWithUsage(store.dispatch, bookUuid, parseTotalProgression(locator), locator)
 }
 
-/** A book that is heard takes the other one of its pair along, at once and to the very sentence. */
+/** Moves the other book of an Immersive pair to the sentence that is heard. */
 export async function followPlace({ bookUuid, locator, at }: Place, by: 'text' | 'audio'): Promise<void> {
   await setEntryPosition([{ bookUuid, locator }], at, by === 'text' ? 'follow' : 'voduroFollow')
   // the reader's next report near it counts as reading on
@@ -141,7 +141,7 @@ type Taken = {
   startedAt?: number
   /** The device or server that they came from, as the history names it. */
   source: string
-  /** Decides by the rows of these books, within the transaction that writes. */
+  /** Called with the rows of these books, within the transaction that writes. Returns whether to write. */
   guard: { bookUuids: readonly string[]; holds: (rows: PositionRow[]) => boolean }
 }
 /** Takes over places that were read elsewhere. Linked copies that aren't among them follow. */

@@ -48,12 +48,12 @@ import { isAtEnd, OPEN_REGRESSION_TOLERANCE, screenOpeningReport } from './place
 import { confirmPlace, movePlace, type Store } from './places.ts'
 import { reconcileStatusWithUsage } from './usage-status.ts'
 
-/* Stores each place that the reader reports or the user picks, and takes the book's own audio along. */
+/* Stores each place that the reader view reports or the user picks, and moves the book's own audio there. */
 
-/** For this long after a book opens, the reader may still report places that it only passes on its way. */
+/** For so long after a book has opened, the reader view may report places that it only shows on its way. */
 const OPEN_WINDOW_MS = 15_000
 const CLIP_REGRESSION_TOLERANCE = 0.001
-/** Lands inside the sentence, not at the end of the one before. */
+/** In seconds. Seeks into the sentence, not to the end of the one before. */
 export const SENTENCE_SEEK_NUDGE = 0.01
 
 const isMove = isAnyOf(
@@ -86,14 +86,14 @@ export const shouldReleaseSeedAfterLocatorWrite = ({
         ({ type }) => type === actionType,
       )
 
-/** By book, the latest move until all that follows from it is done. */
+/** By book, the latest move until it is stored and everything that follows is done. */
 const underway = new Map<string, { move: Move; store: Store; done: Promise<void> }>()
 export const moveUnderway = (bookUuid: string): Promise<void> | undefined => underway.get(bookUuid)?.done
 
 const opened = { bookUuid: '', at: 0 }
 const isInOpenWindow = (bookUuid: string) =>
   opened.bookUuid === bookUuid && Date.now() - opened.at < OPEN_WINDOW_MS
-/** By book. An effect that a newer move overtook must not write or seek any more. */
+/** By book, the latest move: work for an earlier one must not write or seek any more. */
 const latestMoves = new Map<string, Move>()
 
 function releaseSeed({ dispatch, getState }: Store): void {
@@ -101,8 +101,8 @@ function releaseSeed({ dispatch, getState }: Store): void {
 }
 
 /**
- * Opening a book isn't reading it. Returns whether the report moved the reader; the stored place may still be told better
- * by it, and keeps its time.
+ * Handles a report that may only come from opening the book. Returns whether the reader has moved. If not, the stored
+ * place may be replaced by a more exact locator, and keeps its time.
  */
 async function screenReport(store: Store, { bookUuid, ...report }: Move['payload']): Promise<boolean> {
   const stored = parseLocator((await getBookPosition(bookUuid))?.locator)
@@ -120,7 +120,8 @@ async function screenReport(store: Store, { bookUuid, ...report }: Move['payload
       format: report.format === 'readaloud' ? 'readaloud' : 'ebook',
     })
     const locator = onVoduroScale(stored, pages)
-    // projected and pulled places count the chapters otherwise than the reader, and so did the file's last edition
+    // places from other copies or servers, and from an earlier edition of the file, can have other fractions than the
+    // reader view
     const [before, now] = [stored, locator].map((place) => parseTotalProgression(place) ?? 0)
     if (pages.length && (!stored.locations?.position || Math.abs(before! - now!) > OPEN_REGRESSION_TOLERANCE))
       await confirmPlace(store, { bookUuid, locator })
@@ -134,7 +135,7 @@ async function anchorAudio(store: Store, move: Move, book: EntryBook, wasPlaying
   const format = getCurrentlyPlayingFormat(state)
   if (getCurrentlyPlayingBookUuid(state) !== bookUuid || getTracks(state)[0]?.bookUuid !== bookUuid) return
   if (!format || format === 'ebook') return
-  // an ebook shown beside its audiobook moves the audio by the readalong's rules
+  // the ebook beside an audiobook moves the audio by the rules of `readalong`
   if (format === 'audiobook' && !isAudioLocator(locator) && sourceKindOf(book, locator) === 'text') return
   const isLatest = () => latestMoves.get(bookUuid) === move
 
@@ -221,7 +222,10 @@ function followMove(move: Move, store: Store): Promise<void> | void {
   return done
 }
 
-/** A closing page has no time to write them: they go the way of the player's records. */
+/**
+ * Hands moves that aren't stored yet to the device, as the page may be closing. They are stored like the player's
+ * records.
+ */
 function handOverMoves(): void {
   for (const { move, store } of underway.values()) {
     const { bookUuid, locator, timestamp } = move.payload
@@ -232,7 +236,7 @@ function handOverMoves(): void {
       locator: JSON.stringify(locator),
       timestamp,
       totalProgression: parseTotalProgression(locator),
-      // who reads may turn back, too
+      // counts also if the reader has turned back
       rewound: true,
     }
     try {
@@ -243,7 +247,10 @@ function handOverMoves(): void {
   }
 }
 
-/** Keeps the cached place of a playing readaloud on the narrated sentence. The player's records reach the database. */
+/**
+ * Updates the cached place of a playing readaloud to the sentence that is heard. The player's records update the
+ * database.
+ */
 async function followClip(
   { locator, relativeUrl, start, textResource, fragmentId }: Clip,
   store: Store,

@@ -17,7 +17,7 @@ type Spot = {
   format: BookFormat
 }
 
-/** A place of any copy as a place of the target. Returns null when it can't be placed there. */
+/** Projects a place of any copy into the target. Returns null when that isn't possible. */
 export async function projectSpotInto({
   sourceBookUuid,
   sourceLocator,
@@ -37,8 +37,8 @@ export async function projectSpotInto({
 }
 
 /**
- * The book's one place as that format tells it. A book with text and audio keeps the kind in which it was last read or
- * heard; the other is worked out each time, by chapters.
+ * The book's place as a place in this format. A book with text and audio stores only the one that was last read or
+ * heard. The other is projected by chapters each time.
  */
 export function placeIn(book: BookManifests, place: Locator, format: BookFormat): Locator {
   const kind = format === 'ebook' ? 'text' : 'audio'

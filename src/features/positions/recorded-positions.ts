@@ -20,8 +20,8 @@ import { planRecordedPositionWrites, type RecordedPosition } from './place-rules
 import { noticeFullDisk } from './full-disk-notice.ts'
 
 /*
- * The device keeps records of places that the database doesn't have yet: the player's own, so that they survive a suspended
- * or killed app, and those for which the disk had no room. This stores them.
+ * Stores the places that the device has recorded: those of the player, which survive when the app is suspended or
+ * killed, and those that a full disk had no room for.
  */
 
 const TICK_INTERVAL_MS = 5000
@@ -32,7 +32,7 @@ function storeOnceThereIsRoom(): void {
   retry = setTimeout(() => void storeRecordedPositions('full disk'), TICK_INTERVAL_MS)
 }
 
-/** Returns false when there is no room: the place is stored as soon as there is. */
+/** Returns false when the disk is full. The place is then stored as soon as there is room. */
 export async function storeLivePlace(place: {
   bookUuid: string
   locator: Locator
@@ -73,7 +73,7 @@ async function storeRecords(reason: string): Promise<void> {
     return []
   })
   if (!records.length) return
-  // shown while it plays, a readaloud's record would take the page back by seconds
+  // shown during playback, a readaloud's record would turn the page back by seconds
   const playing = (await Storyteller.getIsPlaying()) ? (await Storyteller.getCurrentTrack())?.bookUuid : null
   // a record that fails isn't cleared, so the next run tries it again
   for (const record of records)

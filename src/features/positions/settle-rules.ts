@@ -41,7 +41,7 @@ const noteCommittedPlace = (fraction: number | null): SettleState => ({
   committed: true,
 })
 
-/** Text commits on every report that continues the run, audio only on the first. */
+/** In text, every report that continues the reading settles the place; in audio only the first one. */
 function noteProgress(
   state: SettleState,
   fraction: number | null,
@@ -53,7 +53,10 @@ function noteProgress(
   return { next: noteCommittedPlace(fraction), commit: kind === 'text' || !state.committed }
 }
 
-/** While the audio plays, it decides the ebook's place. A book that holds both has only one place, the audio's. */
+/**
+ * Whether the audio decides the ebook's place, which it does while it plays. A book that has both formats has only one
+ * place, the audio's.
+ */
 const immersiveOwnsEbook = ({ immersive, playing }: PositionEventState, bookUuid: string) =>
   playing && immersive?.ebook === bookUuid && immersive.audio !== bookUuid
 

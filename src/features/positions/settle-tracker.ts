@@ -38,7 +38,7 @@ import {
   type SettleRequest,
 } from './settle-rules.ts'
 
-/* Tells which events end a stay at a place. The reader's own pages come by way of `movePlace`. */
+/* Settles places after the events that end a stay there. The reader view's own pages are handled by `movePlace`. */
 
 function jump(bookUuid: string | null): SettleRequest[] {
   if (!bookUuid) return []

@@ -33,7 +33,7 @@ export type SiblingSeed = ReturnType<typeof progressSyncedFromSibling>['payload'
 const siblingsOf = async (bookUuid: string) =>
   (await entryMemberUuidsOf(bookUuid)).filter((uuid) => uuid !== bookUuid)
 
-/** Reading settles on every page, and rows with their manifests are large. */
+/** Cached, as reading settles on every page, and rows with their manifests are large. */
 const bookRows = new Map<string, { row: Promise<BookRow | null>; at: number }>()
 function getCachedBookRow(bookUuid: string): Promise<BookRow | null> {
   const cached = bookRows.get(bookUuid)

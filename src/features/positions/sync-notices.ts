@@ -25,9 +25,9 @@ import { prepareUndoToast } from '#app/store/undo-toast.ts'
 import type { Store } from './places.ts'
 import { describeSpot, syncNoticeMessage } from './spot-descriptions.ts'
 
-/* Tells the user, with a way back, when something other than their own reading moved the book. */
+/* Shows a notice with an undo button when something else than the user's own reading has moved the book. */
 
-/** How long a text notice waits for the reader to say on which page it landed. */
+/** How long the notice waits for the reader view to report the page on which it landed. */
 const PAGE_WAIT_MS = 4000
 const NOTICE_MS = 8000
 const LOAD_WAIT_MS = 20_000
@@ -88,7 +88,7 @@ async function withPage(bookUuid: string, locator: Locator | null): Promise<Loca
   return position ? { ...locator, locations: { ...locator.locations, position } } : locator
 }
 
-/** By book: shows its waiting text notice, with the reader's place when there is one. */
+/** By book, the notice that waits for the reader view's report. */
 const waiting = new Map<
   string,
   { timer: ReturnType<typeof setTimeout>; complete: (reported?: Locator) => Promise<void> }
@@ -129,7 +129,7 @@ export function startSyncNoticeListeners(): void {
     actionCreator: progressSyncedFromICloud,
     async effect({ payload }, store) {
       const targetKind = isAudioLocator(payload.next) ? 'audio' : 'text'
-      // an open that is still loading has read the older place, and would seek there after this move
+      // a book that is still loading would seek to the older place after this move
       if (targetKind === 'audio' && getIsAudioLoading(store.getState()))
         await store.condition((_action, state) => !getIsAudioLoading(state), LOAD_WAIT_MS)
       // following another device isn't reading: the place keeps the time at which it was read there

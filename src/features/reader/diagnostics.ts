@@ -6,7 +6,7 @@ let enabled = FORCE_VODURO_DIAGNOSTICS
 export const setVoduroDiagnosticsEnabled = (on: boolean): void =>
   void (enabled = FORCE_VODURO_DIAGNOSTICS || on)
 
-/** A step of the reader, for the log while someone looks into its behaviour. */
+/** Logs a step of the reader while its diagnostics are switched on. */
 export function voduroDiag(event: string, ...detail: [unknown?]): void {
   if (enabled) logger.info(`[RDIAG] ${event}`, ...detail)
 }

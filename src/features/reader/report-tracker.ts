@@ -36,7 +36,7 @@ export function createReportTracker(first: Locator) {
       if (key !== jumpKey) jumpKey = null
     },
 
-    /** What the view is handed for a new stored place. */
+    /** The input for the view when the stored place has changed. */
     resolve(input: Locator, now: number): { locator: Locator; locatorIsEcho: boolean } {
       const { locator, staleEcho } = resolveNativeLocator({ prop: input, latestReported, ring, jumpKey, now })
       if (staleEcho)

@@ -82,7 +82,7 @@ export function useBookSearch(
     setJumpTarget(target)
     place.jumpTo(target)
   }
-  /** Shows a mention, marked, and remembers the page that is left for it. */
+  /** Goes to a mention and marks it. The page before is remembered for the way back. */
   async function visit(target: Locator, name: string) {
     setWayBack(place.latestReported())
     showTarget(target)

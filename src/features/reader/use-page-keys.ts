@@ -54,8 +54,8 @@ export function usePageKeys(
 }
 
 /**
- * A keyboard's way to the reader's own overlays: Enter on the page shows and hides the menus, and Escape closes the
- * selection menu before anything else hears it.
+ * Keys for the reader's overlays: Enter shows and hides the menus, and Escape closes the selection menu before it does
+ * anything else.
  */
 export function useOverlayKeys(
   active: boolean,

@@ -27,7 +27,7 @@ export const eventLog = taggedLogger('[B74][events]')
 const maxAttempts = 5
 const retryMs = 250
 
-/** Overwrites the playback state with what the player says. */
+/** Replaces the playback state in the store by that of the player. */
 export function reconcileSnapshot(dispatch: AppDispatch, snapshot: PlaybackSnapshot, source: string): void {
   const { isPlaying, currentTrack: track, tracks, rate } = snapshot
   // a player that can't play its track reports NaN
@@ -57,7 +57,7 @@ async function readFallbackSnapshot(): Promise<PlaybackSnapshot> {
   return { isPlaying, position, currentTrack, tracks: currentTrack ? [currentTrack] : [] }
 }
 
-/** Brings the store in step with the player, which may have gone on, or been restored, without it. */
+/** Updates the store from the player, which may have played on, or been restored, meanwhile. */
 export async function runActiveCatchUp({ dispatch, getState }: PlaybackStore, reason: string): Promise<void> {
   eventLog.info('active catch-up begin', { reason, appState: appState() })
   for (let attempt = 1; attempt <= maxAttempts; attempt++) {
@@ -66,7 +66,7 @@ export async function runActiveCatchUp({ dispatch, getState }: PlaybackStore, re
       return null
     }
     const snapshot = await getPlaybackSnapshot().catch(orNull('getPlaybackSnapshot'))
-    // the player still holds the book that an open under way is about to replace
+    // the player still has the book that is about to be replaced
     if (getIsAudioLoading(getState())) return
     if (snapshot) {
       reconcileSnapshot(dispatch, snapshot, `${reason}:attempt_${attempt}`)

@@ -58,7 +58,7 @@ function listenAlways<Event extends keyof NativeEvents>(
   Storyteller.addListener(event, handle)
 }
 
-/** Drops reports that follow the last forwarded one too soon, where `more` are to come with a newer position. */
+/** Limits how often positions are reported. `more`: whether newer reports will follow, so that one can be dropped. */
 function throttleReports(forward: (position: number) => void, more: () => boolean = () => true) {
   let forwardedAt = 0
   return ({ position }: { position: number }) => {
@@ -77,7 +77,7 @@ function forwardTrackChange(
   const track = hydrateNativeTrack(reported, tracks)
   const { bookUuid, format } = track
   eventLog.debug('trackChanged', { position, track: summarizeTrack(track) })
-  // the outgoing book must not take the session back from the one being opened
+  // events of the old book must not replace the one that is being opened
   if (getIsAudioLoading(state) && bookUuid !== getCurrentlyPlayingBookUuid(state)) return
   if (isAudioFormat(format)) dispatch(playerSessionRecovered({ bookUuid, format, track, position }))
   dispatch(audioTrackChanged({ track, position, index: indexOfTrack(tracks, track) }))
@@ -123,7 +123,7 @@ function forwardPlayerEvents(store: PlaybackStore) {
         eventLog.debug('positionChanged', { position })
         dispatch(audioPositionChanged({ position }))
       },
-      // a paused player tells only of places that it is taken to, as by quickly turned pages
+      // a paused player only reports places that it was taken to, as when pages are turned quickly
       () => getIsPlaying(getState()),
     ),
   )
@@ -164,7 +164,7 @@ function forwardPlayerEvents(store: PlaybackStore) {
   })
   listenAlways('seeked', ({ position }) => {
     eventLog.info('seeked', { position })
-    // a paused player sends no later report to make up for a throttled one
+    // a paused player sends no later report to replace a dropped one
     if (playbackClock.getPosition() !== position) dispatch(audioPositionChanged({ position }))
     dispatch(audioSeeked({ position }))
     probeAfterSeek(position).catch(noop)
@@ -186,7 +186,7 @@ function flushBeforeBackground() {
   }
 }
 
-/** Turns the player's events into actions, and keeps the store in step with it across starts and returns. */
+/** Dispatches actions for the player's events, and updates the store from the player at starts and returns. */
 export function addStorytellerEventListeners(store: PlaybackStore): void {
   eventLog.info('addStorytellerEventListeners')
   forwardPlayerEvents(store)

@@ -31,7 +31,7 @@ import { startAppListening } from '#app/store/listening.ts'
 import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
 import { reconcileSnapshot } from './catch-up.ts'
 
-/** Whether removing a download takes away the files that the player is playing. A stream plays on. */
+/** Whether the player is playing files of the removed download. A stream can go on. */
 export function removedDownloadEndsSession(removal: {
   track: Pick<PlayerTrack, 'bookUuid' | 'format' | 'uri'> | null
   removedBookUuid: string
@@ -64,7 +64,7 @@ function audioWriteScope(action: UnknownAction, playingBookUuid?: string | null)
       scope: 'book',
       writtenBookUuid: action.payload.find((uuid) => uuid === playingBookUuid),
     } as const
-  // a revert doesn't say which copies it reached
+  // the action doesn't name the copies that were changed
   if (revertBookPreferenceGroup.matchFulfilled(action) && action.meta.arg.originalArgs.group === 'audio')
     return { scope: 'global', writtenBookUuid: null } as const
   return null
@@ -150,7 +150,7 @@ export function startPlayerReactionListeners(): void {
           })
           await endPlayerSession()
         }
-        // the slice forgets the open book whatever was removed, and only the open one: the player has the last word
+        // the store may have dropped the open book without need, so the player is asked
         if (
           track &&
           !getIsAudioLoading(listener.getState()) &&

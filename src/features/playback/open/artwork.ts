@@ -42,14 +42,14 @@ async function backfillCover(
   const target = isAudiobook ? getLocalAudioBookCoverUrl(bookUuid) : getLocalBookCoverUrl(bookUuid)
   if (!(await files.exists(target.slice(0, target.lastIndexOf('/') + 1)))) return
   const { status } = await downloadAsync(url, target, { headers })
-  // an error page left in the cover's place would count as the cover from then on
+  // else an error page would count as the cover
   if (status < 200 || status >= 300) return files.deleteAsync(target, { idempotent: true })
   const path = storedPath(target)
   await updateBook(bookUuid, isAudiobook ? { audiobookCoverLocalPath: path } : { ebookCoverLocalPath: path })
   logger.info(`[ST-Artwork] backfilled local cover: ${path}`)
 }
 
-/** The media controls ask for the cover without a sign-in, so they must find it in the image cache. */
+/** Puts the cover into the image cache: the media controls request it without a login. */
 async function fetchWebCover({ uuid, serverUuid }: EntryBook, format: AudioFormat, url: string) {
   const headers = coverAuthHeaders(url, serverUuid ? await readCoverAuth(serverUuid) : null)
   await Promise.all([prefetch([url], headers), backfillCover(uuid, format, url, headers)])

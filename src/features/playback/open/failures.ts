@@ -22,7 +22,7 @@ import { findServer, isDownloaded, type OpenContext, openLog, storedAudioManifes
 
 export type MissingCause = 'missing-file' | 'never-downloaded'
 
-/** Shows why the book doesn't play, worded from the servers' health. Never rejects. */
+/** Shows why the book doesn't play, by the state of the servers. Never rejects. */
 export async function raisePlaybackIssue(
   { dispatch }: { dispatch: AppDispatch },
   book: EntryBook,

@@ -44,7 +44,7 @@ async function emptyPlayer({ bookUuid, format, dispatch, getState }: AudioOpenCo
   openLog.info('unloading player before fresh load', { bookUuid, format })
   await Storyteller.pause()
   await Storyteller.unload()
-  // after a change of format the store still lists the other format's tracks, and would take them for the new ones
+  // after a change of format, the store would take the other format's tracks for the new ones
   if (getTracks(getState()).length) dispatch(playerChaptersSynced({ tracks: [] }))
 }
 
@@ -110,7 +110,7 @@ async function endWithoutTracks(open: AudioOpenContext, book: EntryBook) {
     openLog.error('generateTracks returned no playable tracks; bailing', details, report)
   } else openLog.warn('generateTracks returned no playable tracks offline; bailing', details)
   open.throwIfSuperseded()
-  // no network and no server can help a book that came without its sound
+  // neither the network nor a server is the reason when a book came without audio
   if (details.downloaded) open.dispatch(recordingsMissing(bookUuid))
   else await raisePlaybackIssue(open, book)
   open.dispatch(playerQueued({ tracks: [] }))
@@ -157,7 +157,7 @@ async function logPlayerHealth() {
   }
 }
 
-/** Replaces what the player holds by this book's tracks, at the place where listening resumes. */
+/** Loads this book's tracks into the player, at the place where listening goes on. */
 export async function loadFresh(
   open: AudioOpenContext,
   stream: OpenedStream | null,
@@ -180,7 +180,7 @@ export async function loadFresh(
   }
   if (stream) {
     if (stream.updated) invalidateBook(dispatch, bookUuid)
-    // only now are the tracks known onto which a linked copy's place can be projected
+    // a linked copy's place can be projected only now, as that needs the tracks
     const seeded = await seedFromLinkedCopy(open, withAudioManifest(book, format, stream.manifest))
     book = withAudioManifest(seeded ?? book, format, stream.manifest)
   }

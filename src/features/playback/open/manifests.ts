@@ -42,7 +42,7 @@ export async function repairPersistedManifest(
   return manifest
 }
 
-/** Gives a readaloud's audio the chapter titles of its text. Returns the manifest when it stored a new one. */
+/** Adds the text's chapter titles to a readaloud's audio. Returns the manifest when it stored a new one. */
 export async function backfillReadaloudToc({
   uuid,
   readaloud,

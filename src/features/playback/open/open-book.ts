@@ -72,7 +72,7 @@ async function openEbook(open: OpenContext, found: EntryBook) {
   let book = found
   if (!isDownloaded(book, 'ebook') || (await condemnMissingDownload(book, 'ebook', dispatch))) {
     open.throwIfSuperseded()
-    // an imported file has no source that a download could ask
+    // an imported file can't be downloaded again
     if (!book.serverUuid) return abandonOpenForMissingDownload(open, 'missing-file', fileOfImportMissing)
     const fetched = await fetchEbookForOpen({
       isReachable: isNetworkReachable,
@@ -89,7 +89,7 @@ async function openEbook(open: OpenContext, found: EntryBook) {
         cause: `fetch-${fetched.kind}`,
       })
     book = (await readBook(dispatch, bookUuid, { refetch: true })) ?? book
-    // only now are the chapters known into which a linked copy's place can be projected
+    // a linked copy's place can be projected only now, as that needs the chapters
     book = (await seedFromLinkedCopy(open, book)) ?? book
   }
   const step = isPublicationOpen(bookUuid)
@@ -100,7 +100,7 @@ async function openEbook(open: OpenContext, found: EntryBook) {
   await seedTextPlace(open, book)
   open.throwIfSuperseded()
   dispatch(publicationReady())
-  // a server's highlights can be placed only while the publication is open
+  // the server's highlights can only be located while the publication is open
   void syncHighlights(bookUuid, dispatch)
   if (book.position) return
   openLog.info('[ebook-fast] no text position; creating first-position locator', { bookUuid })
@@ -129,7 +129,7 @@ async function mayStream({ bookUuid, format }: OpenContext): Promise<boolean> {
   return confirmed
 }
 
-/** Closes a player that would wait for its audio for ever. One that holds the book already stays usable. */
+/** Closes the player when the stream was refused, unless it has the book already. */
 function endRefusedOpen({ dispatch, getState, throwIfSuperseded }: OpenContext) {
   throwIfSuperseded()
   if (getIsAudioLoading(getState())) dispatch(publicationOpenFailed({ reason: OPEN_FAILED_MISSING_DOWNLOAD }))
@@ -144,7 +144,7 @@ function abandonStream(
     return abandonOpenForMissingDownload(open, cause, opening.status === 'failed' ? opening : undefined)
   openLog.warn('Storyteller stream manifest failed', { bookUuid: open.bookUuid, message: opening.message })
   open.dispatch(publicationOpenFailed({ reason: OPEN_FAILED_MISSING_DOWNLOAD }))
-  // the ebook that it was to accompany is read without it
+  // the ebook beside it can be read without the audio
   if (open.format === 'audiobook' && open.surface === 'read') return
   void showAlert(
     "Couldn't reach the server",
@@ -195,7 +195,7 @@ async function openAudio(open: AudioOpenContext, found: EntryBook, seeded: boole
 async function openBook(open: OpenContext) {
   const { bookUuid, format, dispatch } = open
   await storeRecordedPositions('open')
-  // only now has the place of the book that is left begun to settle
+  // waits for the book that is left, whose place is stored now: it may be a copy of this one
   await placesSettled()
   const found = await readBook(dispatch, bookUuid)
   open.throwIfSuperseded()
@@ -204,7 +204,7 @@ async function openBook(open: OpenContext) {
   if (format === 'ebook') return openEbook(open, seeded ?? found)
   await openAudio({ ...open, format }, seeded ?? found, seeded !== null)
 
-  // the open cleared the store's audio, but never got to the player: give what still plays its controls back
+  // the store's audio was cleared, but the player never changed: this restores the controls of what still plays
   open.throwIfSuperseded()
   if (getPublicationOpenError(open.getState()) !== OPEN_FAILED_MISSING_DOWNLOAD) return
   const snapshot = await getPlaybackSnapshot()
@@ -247,7 +247,7 @@ export function startBookOpenListeners(): void {
       try {
         await openBook(open)
       } catch (error) {
-        // whatever fails in a superseded open must not mark the newer one as failed
+        // a failure of a superseded open must not mark the newer one as failed
         if (listener.signal.aborted)
           return openLog.debug('listener superseded (cancelled)', { bookUuid, format })
         await reportFailedOpen(open, error)

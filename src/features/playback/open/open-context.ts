@@ -35,7 +35,7 @@ export const storedAudioManifest = (book: EntryBook, format: BookFormat): Audiob
   ({ audiobook: book.audiobook?.manifest, readaloud: book.readaloud?.audioManifest, ebook: null })[format] ??
   null
 
-/** A copy of the book whose row of that format carries the manifest. */
+/** A copy of the book object with this manifest for the format. */
 export const withAudioManifest = (
   book: EntryBook,
   format: AudioFormat,

@@ -60,7 +60,7 @@ async function isPlayerHealthy(open: AudioOpenContext): Promise<boolean> {
   return true
 }
 
-/** Whether the player already holds this book's audio, in a state worth keeping. */
+/** Whether the player has this book's audio already, in a usable state. */
 export async function decideSession(
   open: AudioOpenContext,
   { streamingHost, seeded }: { streamingHost: string | null; seeded: boolean },
@@ -146,8 +146,9 @@ async function rebuildQueue(
 }
 
 /**
- * A place saved while the book streamed names a track that the download has renamed. It is then found by its share of
- * the book; failing that the player stays where it is, since a jump to the start would overwrite the place.
+ * The place in the player's tracks for a requested one. A place that was saved while the book streamed names a track by
+ * another name than the download has. It is then found by its share of the book. Without one, the player stays where it
+ * is, since a jump to the start would replace the stored place.
  */
 function findRequestedSeek(seekToHref: string, { position }: EntryBook, tracks: readonly PlayerTrack[]) {
   const lengths = tracks.map(({ relativeUri, duration }) => ({ href: relativeUri, duration }))
@@ -211,7 +212,7 @@ export async function reuseSession(
   if (seek) await Storyteller.seekTo(seek.relativeUri, seek.position, true)
   if (!open.autoPlay) return
   openLog.info('auto-playing (reuse path)')
-  // Play looks for the book's own place, which isn't the one that was asked for here
+  // plays from here: `playPressed` would go to the book's stored place instead
   if (seek) await Storyteller.play(false)
   else dispatch(playPressed({ automaticRewind: false }))
 }

@@ -23,7 +23,7 @@ import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { progressSyncedFromSibling } from '#app/store/actions.ts'
 import { invalidateBook, isDownloaded, markStep, type OpenContext, openLog } from './open-context.ts'
 
-/** Catches the book up with a linked copy that was read or heard more recently. Returns null when none is ahead. */
+/** Takes over the place of a linked copy that was read or heard more recently. Returns null when there is none. */
 export async function seedFromLinkedCopy(open: OpenContext, book: EntryBook): Promise<EntryBook | null> {
   const seed = await seedFromLinkedSibling(book, open.format)
   if (!seed) return null
@@ -46,7 +46,7 @@ export async function streamAwarePositions(
   return stored.length || isDownloaded(book, format) ? stored : getPositions(bookUuid).catch(() => stored)
 }
 
-/** Hands the reader the place in the text that matches a readaloud's stored position, which may be one in its audio. */
+/** Gives the reader the place in the text for a readaloud's stored position, which may be in its audio. */
 export async function seedVoduroFromDurablePosition(
   { dispatch, bookUuid }: OpenContext,
   position: { locator: Locator | null; timestamp: number } | null | undefined,
@@ -91,8 +91,8 @@ export async function seedVoduroFromDurablePosition(
 }
 
 /**
- * Hands the reader another page than the stored place: the first one of a finished book, and of a book that was last
- * heard, which keeps its place in the audio, the one where that is read.
+ * Gives the reader another page than the stored place in two cases: the first page of a finished book, and the page for
+ * a place in the audio, which stays stored.
  */
 export async function seedTextPlace({ dispatch, bookUuid }: OpenContext, book: EntryBook) {
   const stored = parseLocator((await getBookPosition(bookUuid))?.locator)
@@ -129,7 +129,7 @@ export async function writeOriginPosition(
   invalidateBook(dispatch, bookUuid)
 }
 
-/** Where the book's audio goes on. Its row tells, since the cached book may not have heard of a newer place yet. */
+/** The place at which the book's audio goes on. Read from the database, as the cached book may lack a newer place. */
 export async function findResumePoint(
   open: Opened & { seekToHref?: string },
   book: EntryBook,

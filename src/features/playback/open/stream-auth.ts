@@ -20,7 +20,7 @@ export function streamAuthTargets(tracks: readonly PlayerTrack[]) {
   return uniqBy(targets, ({ origin }) => origin)
 }
 
-/** Gives the player each server's token for its streams. Every platform here needs it. Never rejects. */
+/** Gives the player the servers' tokens for its streams. Never rejects. */
 export async function registerAndroidStreamAuth(tracks: readonly PlayerTrack[]): Promise<void> {
   for (const { origin, kind, serverUuid } of streamAuthTargets(tracks))
     try {

@@ -18,7 +18,7 @@ import { findServer, storedAudioManifest } from './open-context.ts'
 import { hasNewAddresses, isStreamed } from './outdated-session.ts'
 import { registerAndroidStreamAuth } from './stream-auth.ts'
 
-/* Keeps a stream going when its audio has moved, and says why when it can't. The player retries a mere outage itself. */
+/* Continues a stream whose audio has moved, or explains why that fails. The player itself retries after an outage. */
 
 type Store = { dispatch: AppDispatch; getState: () => RootState }
 
@@ -91,7 +91,7 @@ const checkServer = ({ dispatch }: Store, serverUuid: string) =>
   )
 
 export function startStreamRecoveryListeners(): void {
-  // at once, since chapters and positions are now read against the downloaded files
+  // immediately, since chapters and positions now refer to the downloaded files
   startAppListening({
     actionCreator: audiobookDownloadFinished,
     async effect({ payload }, store) {

@@ -46,7 +46,7 @@ type ListenPanelProps = {
   sessionManagedExternally?: boolean
   onClose: () => void
   onSwipeDown: () => void
-  /** Gives the player its Read control. */
+  /** Shows the Read button in the player. */
   onReadTap?: () => void
   initialTab?: ListenTabKey
 }
@@ -133,7 +133,7 @@ export function ListenPanel(props: ListenPanelProps) {
       const chapter = chapters[index]
       if (!chapter) return
       const { baseHref, seconds } = splitTimeFragment(chapter.href)
-      // that seek waits until the book has loaded
+      // this seek is carried out once the book has loaded
       if (!isLoaded) return void dispatch(playerTrackChanged({ relativeUri: baseHref, position: seconds }))
       Storyteller.seekTo(baseHref, seconds).catch((error: unknown) =>
         logger.warn('[player] chapter seek failed', error),

@@ -16,8 +16,8 @@ const besideMinWidth = 760
 export type NativeHeader = { front: boolean; onReadTap?: () => void }
 
 /**
- * Which section the player shows. On displays whose system bars stand in a column the media header switches the
- * sections in place of the tabs, and the chapters may stand beside the player.
+ * The section that the player shows. On displays with the system bars at the side, the media header switches the
+ * sections instead of the tabs, and the chapters may be beside the player.
  */
 export function useListenSections({
   initialTab = 'nowPlaying',

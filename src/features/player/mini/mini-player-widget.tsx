@@ -64,7 +64,10 @@ type Shown = {
   format: AudioFormat | null
 }
 
-/** What can be heard comes first: a book is recorded for an hour, and nobody could pause another one meanwhile. */
+/**
+ * A book that plays comes before one that is being recorded: recording takes an hour, in which the user must be able to
+ * pause.
+ */
 function selectShown(state: RootState): Shown {
   const speak = selectSpeak(state)
   if (speak.status !== 'idle' && speak.bookUuid)

@@ -8,8 +8,8 @@ const thresholdPoints = 64
 const slidePoints = 160
 
 /**
- * Lets a bar be dragged down and flung away. One that isn't `enabled` gives way a little and comes back: without that, the
- * browser would take the drag for a press. `carrySeconds` is how long a release is taken to keep its speed.
+ * Lets a bar be swiped down and away. One that isn't `enabled` moves a little and comes back: without that, the browser
+ * would take the swipe for a click. `carrySeconds` is for how long a released bar is taken to keep its speed.
  */
 export function useSwipeAway({
   enabled,

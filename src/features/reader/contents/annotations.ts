@@ -3,11 +3,11 @@ import { insertIfParentsExist, logSkippedWrite, wroteRow } from '#app/database/g
 import { db } from '#app/database/handles.ts'
 import type { NewTableRow, ServerProvider, TableRow } from '#app/database/schema.ts'
 
-/** What readers mark in their books. */
+/** Bookmarks and highlights. */
 export type Bookmark = TableRow<'bookmark'>
 export type Highlight = TableRow<'highlight'>
 
-/** A book that was deleted a moment ago takes no more marks, which is no failure. */
+/** Creates nothing, without an error, for a book that was deleted meanwhile. */
 async function create<Table extends 'bookmark' | 'highlight'>(
   operation: string,
   table: Table,

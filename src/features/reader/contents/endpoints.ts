@@ -38,7 +38,10 @@ export async function syncHighlights(bookUuid: string, dispatch: AppDispatch): P
   } catch {}
 }
 
-/** Queued first, so that the server hears of it even when the app ends before the highlight has changed here. */
+/**
+ * Queues the change for the server first, so that it is sent even if the app ends before the highlight has changed
+ * here.
+ */
 async function changeHighlight(
   highlightId: string,
   change: { color: string } | { deleted: true },

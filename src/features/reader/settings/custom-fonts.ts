@@ -3,7 +3,10 @@ import { isFileName } from '#app/lib/file-name.ts'
 import { files } from '#app/platform/storage/files.ts'
 
 const fontsDirectory = `${dataDirectory}fonts/`
-/** Synced and restored settings name fonts too: a name that leads elsewhere stands for a file that isn't there. */
+/**
+ * The address of a font file. Settings can come from elsewhere: for a name that would lead out of the folder, it is one
+ * where no file is.
+ */
 export const getCustomFontUrl = (filename: string): string =>
   fontsDirectory + (isFileName(filename) ? filename : 'none')
 

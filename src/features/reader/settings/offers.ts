@@ -8,7 +8,7 @@ import { TWO_PAGE_SPREAD_MIN_POINTS, offersTwoPageSpread } from './page-layout.t
 export const pageCurlOfferedIn = (build: { isDev: boolean; variant?: string; testChannel: boolean }) =>
   build.isDev || build.variant?.trim().toLowerCase() === 'qa' || build.testChannel
 
-/** No store installs the app here, so there is no beta channel. */
+/** Only in development and QA builds, as there is no beta channel here. */
 export const pageCurlOffered = () =>
   pageCurlOfferedIn({
     isDev: process.env.NODE_ENV !== 'production',
