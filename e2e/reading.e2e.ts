@@ -99,7 +99,8 @@ test(
     await page.getByRole('textbox', { name: 'Search in book' }).fill('lighthouse')
     await button(page, 'Search result: lighthouse in The Keeper').click()
     await soon(() => marks(page)).toContain('lectern-current')
-    await button(page, 'Close search').click()
+    // The page can be used beside the search now, and yet Escape closes that and not the book
+    await page.keyboard.press('Escape')
     await sheetClosed(page)
 
     await button(page, 'Table of contents').click()

@@ -1,4 +1,4 @@
-import { useLayoutEffect, type RefObject } from 'react'
+import { useEffect, useEffectEvent, useLayoutEffect, type RefObject } from 'react'
 
 /**
  * Leaves the page behind a dialog within reach: its taps and its focus. React Native's `Modal` always keeps
@@ -17,4 +17,19 @@ export function usePageBehind(dialog: RefObject<HTMLElement | null>, reachable: 
       element.setAttribute('aria-modal', 'true')
     }
   }, [dialog, reachable])
+}
+
+/** For a sheet beside which the page hears the keys too: Escape closes the sheet first, and only then leaves the page. */
+export function useEscapeBeforePage(close: () => void, enabled: boolean) {
+  const onKey = useEffectEvent((event: KeyboardEvent) => {
+    if (event.key !== 'Escape' || event.defaultPrevented) return
+    event.preventDefault()
+    close()
+  })
+  useEffect(() => {
+    if (!enabled) return
+    const listening = new AbortController()
+    window.addEventListener('keydown', (event) => onKey(event), { capture: true, signal: listening.signal })
+    return () => listening.abort()
+  }, [enabled])
 }
