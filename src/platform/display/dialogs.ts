@@ -1,3 +1,5 @@
+import { syncErrorMessage } from '#app/lib/error-text.ts'
+
 /**
  * Dialogs that any part of the app can show and await. They appear one after the other, drawn by
  * `ui/sheets/dialog-host.tsx`.
@@ -71,6 +73,12 @@ export const showAlert = <const T extends string = 'OK'>(
   message?: string,
   buttons: readonly DialogButton<T>[] = [{ text: 'OK' as T }],
 ) => ask<T>({ kind: 'alert', title, message, buttons })
+
+/** Returns a handler for a failure, which shows the reason in an alert. */
+export const alertFailure =
+  (title: string) =>
+  (error: unknown): void =>
+    void showAlert(title, syncErrorMessage(error))
 
 /** Asks for confirmation. Resolves to whether `button` was pressed. */
 export const showConfirmation = async (

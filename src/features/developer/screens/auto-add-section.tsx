@@ -9,8 +9,7 @@ import {
   getAutoAddConfig,
   isServerAlreadyAdded,
 } from '#app/features/developer/auto-add.ts'
-import { syncErrorMessage } from '#app/lib/error-text.ts'
-import { showAlert } from '#app/platform/display/dialogs.ts'
+import { alertFailure } from '#app/platform/display/dialogs.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
@@ -41,9 +40,7 @@ export function AutoAddSection({ servers }: { servers: readonly Server[] }) {
 
   async function run({ login, add }: AutoAddRow): Promise<void> {
     setRunning(login)
-    await add(dispatch).catch(
-      (error: unknown) => void showAlert("Couldn't add server", syncErrorMessage(error)),
-    )
+    await add(dispatch).catch(alertFailure("Couldn't add server"))
     setRunning(null)
   }
   return (

@@ -11,8 +11,7 @@ import { StagePills } from '#app/features/readalouds/stage-pills.tsx'
 import { BookThumbnailImage } from '#app/features/shelves/book-thumbnail.tsx'
 import { useListServersQuery } from '#app/features/sources/server-endpoints.ts'
 import { ServersPageLayout } from '#app/features/sources/servers-page-layout.tsx'
-import { syncErrorMessage } from '#app/lib/error-text.ts'
-import { showAlert, showConfirmation } from '#app/platform/display/dialogs.ts'
+import { alertFailure, showConfirmation } from '#app/platform/display/dialogs.ts'
 import { Button } from '#app/ui/button.tsx'
 import { FormPrimaryButton } from '#app/ui/controls/form-actions.tsx'
 import { GlassCard } from '#app/ui/glass.tsx'
@@ -160,7 +159,7 @@ export function MergeStatusScreen() {
     void flow
       .confirmListSwap()
       .then(() => setListAnswer('replaced'))
-      .catch((failure: unknown) => showAlert("Couldn't update your lists", syncErrorMessage(failure)))
+      .catch(alertFailure("Couldn't update your lists"))
 
   return (
     <ServersPageLayout>

@@ -11,7 +11,7 @@ import {
   useUpdateServerConnectionMutation,
 } from '#app/features/sources/health/connection-endpoints.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
-import { showConfirmation } from '#app/platform/display/dialogs.ts'
+import { alertFailure, showConfirmation } from '#app/platform/display/dialogs.ts'
 import { IS_ANDROID } from '#app/platform/system.ts'
 import { Field } from '#app/routes/servers/form-fields.tsx'
 import { useAppDispatch } from '#app/store/hooks.ts'
@@ -22,7 +22,6 @@ import { BottomSheet } from '#app/ui/sheets/bottom-sheet.tsx'
 import { SheetFrame } from '#app/ui/sheets/sheet-frames.tsx'
 import type { SheetHandle } from '#app/ui/sheets/true-sheet.tsx'
 import { Text } from '#app/ui/text.tsx'
-import { alertFailure } from './server-actions.ts'
 
 export const SmallButton = ({
   label,

@@ -10,13 +10,9 @@ import {
   useListServersQuery,
   useUpdateServerMutation,
 } from '#app/features/sources/server-endpoints.ts'
-import { errorText, syncErrorMessage } from '#app/lib/error-text.ts'
-import { showAlert, showConfirmation } from '#app/platform/display/dialogs.ts'
+import { errorText } from '#app/lib/error-text.ts'
+import { alertFailure, showAlert, showConfirmation } from '#app/platform/display/dialogs.ts'
 import { shareLink } from '#app/platform/share.ts'
-
-/** Returns a handler for a failed change, which tells the user why. */
-export const alertFailure = (title: string) => (error: unknown) =>
-  void showAlert(title, syncErrorMessage(error))
 
 export function useServerActions(server: Server) {
   const { tab } = useTabRouter()
