@@ -57,23 +57,25 @@ export function useFillActions(edit: Edit, { uuid, update, isShown, openProposal
     update({ fillingFrom: undefined })
   }
 
+  async function fillFromAudnexus() {
+    const { draft } = edit
+    // the form for this phone shows ASINs only in its rows for each copy
+    const ofCopies = draft?.formatIdentifiers?.map(({ asin }) => asin) ?? []
+    const wanted = [draft?.identifiers.audible, ...ofCopies, draft?.identifiers.asin]
+      .map((asin) => asin?.trim())
+      .find(Boolean)
+    if (!wanted)
+      return void showAlert('Add the Audible ASIN first', 'Audnexus looks books up by their Audible ASIN.')
+    await runFill('Audnexus', async () => {
+      const found = await fetchAudnexusFill(wanted)
+      if (!found) throw new Error(`Audnexus has no book with ASIN ${wanted}.`)
+      proposeServiceFill('Audnexus', found, true)
+    })
+  }
+
   return {
     hardcoverLinked: hardcover !== null,
-    async fillFromAudnexus() {
-      const { draft } = edit
-      // the form for this phone shows ASINs only in its rows for each copy
-      const ofCopies = draft?.formatIdentifiers?.map(({ asin }) => asin) ?? []
-      const wanted = [draft?.identifiers.audible, ...ofCopies, draft?.identifiers.asin]
-        .map((asin) => asin?.trim())
-        .find(Boolean)
-      if (!wanted)
-        return void showAlert('Add the Audible ASIN first', 'Audnexus looks books up by their Audible ASIN.')
-      await runFill('Audnexus', async () => {
-        const found = await fetchAudnexusFill(wanted)
-        if (!found) throw new Error(`Audnexus has no book with ASIN ${wanted}.`)
-        proposeServiceFill('Audnexus', found, true)
-      })
-    },
+    fillFromAudnexus,
     fillFromSource: (bookUuid: string, name: string) =>
       runFill(name, async ({ draft, adapter }) => {
         const book = await getBook(bookUuid)
