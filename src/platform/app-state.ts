@@ -1,3 +1,5 @@
+import { onWake, watchForSleep } from './wake.ts'
+
 /**
  * "active": visible. "background": hidden, or closing. "inactive" is only for a phone's short interruptions, as a
  * window beside another one is still in use.
@@ -29,4 +31,13 @@ export function followVisibility() {
   // a visible page that closes sends no other event
   window.addEventListener('pagehide', () => setAppState('background'))
   look()
+  // as after any absence, another device may have read on. The player stops first
+  onWake(() =>
+    setTimeout(() => {
+      if (state !== 'active') return
+      setAppState('background')
+      setAppState('active')
+    }),
+  )
+  watchForSleep()
 }

@@ -97,3 +97,19 @@ test('goes back a little after a long break, into the track before if need be', 
   expect(await where()).toEqual(['3.mp3', 0, true])
   await player.unload()
 })
+
+test('a book that plays as the computer goes to sleep is silent on waking, and was heard last in the evening', async () => {
+  await player.loadTracks(tracks)
+  await player.seekTo('2.mp3', 5)
+  await player.play()
+  const evening = Date.now()
+  vi.useFakeTimers({ toFake: ['Date'], now: evening + 8 * 3_600_000 })
+  onTestFinished(() => void vi.useRealTimers())
+  await expect.poll(where).toEqual(['2.mp3', 5, false])
+  expect((await recorded())!.timestamp).toBeLessThan(evening + 1000)
+  // who wakes it by pressing Play hears it
+  vi.setSystemTime(evening + 16 * 3_600_000)
+  await player.play()
+  await expect.poll(where).toEqual(['2.mp3', 6, true])
+  await player.unload()
+})

@@ -55,6 +55,7 @@ export const setPlayCommand = (command: () => unknown): void => {
 }
 async function start(): Promise<void> {
   trackPlayer.startSilenceWatch()
+  trackPlayer.startSleepWatch()
   startClipTracking()
   startMediaControls()
   startPositionRecorder()

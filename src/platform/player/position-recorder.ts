@@ -27,11 +27,11 @@ const sessionPosition = (track: PlayerTrack) => ({
   at: trackPlayer.isPlaying ? Date.now() : trackPlayer.lastStop.at,
 })
 
-function buildRecord(): Parameters<typeof host.notePlace> | null {
+function buildRecord(at = Date.now()): Parameters<typeof host.notePlace> | null {
   const tracks = trackPlayer.tracks
   const track = tracks[trackPlayer.here().index]
   if (!track) return null
-  recorder.lastRecordedAt = Date.now()
+  recorder.lastRecordedAt = at
   const locator = recordedLocator(tracks, trackPlayer.here(), clipNow())
   const rewound = recorder.rewound
   recorder.rewound = false
@@ -53,8 +53,8 @@ function send(record: Parameters<typeof host.notePlace>) {
     if (code === 'DEVICE_GONE') trackPlayer.pause()
   })
 }
-function recordPosition() {
-  const record = buildRecord()
+function recordPosition(at?: number) {
+  const record = buildRecord(at)
   if (record) send(record)
 }
 /** Records where the player goes on after a restart of the app, without changing the book's own position. */
@@ -86,7 +86,7 @@ export function startPositionRecorder(): void {
   onNativeEvent('trackChanged', () => trackPlayer.isPlaying && recordPosition())
   onNativeEvent('isPlayingChanged', (now) => {
     if (now.isPlaying) recorder.atStartPosition = true
-    else recordPosition()
+    else recordPosition(trackPlayer.lastStop.at)
   })
   // records the last second before the page closes
   globalThis.addEventListener?.('pagehide', () => {

@@ -6,6 +6,7 @@ import { arrival, canMove, close, createDeck, knowsItsEnd, open, type Deck } fro
 import { liftVoice, openMixer, restMixer } from './mixer.ts'
 import type { Place } from './places.ts'
 import { isCutOff, messageOf, nextTry, reasonOf, type TroubleReason } from './errors.ts'
+import { noticeSleep, onWake } from '#app/platform/wake.ts'
 
 /** After so many seconds of playback, earlier failures no longer count. */
 const recoveredAfter = 5
@@ -220,6 +221,8 @@ class TrackPlayer {
     return !element.paused
   }
   play(): void {
+    // else the sleep would be noticed as one during which it played
+    noticeSleep()
     if (this.isPlaying || !this.tracks.length) return
     this.failures = 0
     if (this.isOver && this.isGrowing) {
@@ -233,9 +236,9 @@ class TrackPlayer {
     this.command++
     if (this.isPlaying) this.stop(false)
   }
-  private stop(interrupted: boolean) {
+  private stop(interrupted: boolean, at = Date.now()) {
     this.here()
-    this.lastStop = { at: Date.now(), interrupted }
+    this.lastStop = { at, interrupted }
     this.setPlaying(false)
     this.decks![0].element.pause()
     restMixer()
@@ -261,8 +264,13 @@ class TrackPlayer {
     liftVoice(on)
   }
 
+  /** Pauses a book that played as the computer went to sleep, so that it doesn't go on by itself on waking. */
+  startSleepWatch(): void {
+    onWake((since) => this.isPlaying && this.stop(true, since))
+  }
   /** Called four times a second by the audio element, also on a hidden page, whose timers the browser slows down. */
   private passed(deck: Deck) {
+    noticeSleep()
     const { element } = deck
     if (element.seeking || element.ended || !this.isOpen(deck)) return
     const position = this.here().seconds

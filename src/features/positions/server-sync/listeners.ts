@@ -101,7 +101,12 @@ export function startServerProgressListeners(): void {
     actionCreator: migrationsComplete,
     effect(_action, listener) {
       listener.unsubscribe()
-      onNetworkChange(({ isConnected }) => isConnected && sendSoon())
+      onNetworkChange(async ({ isConnected }) => {
+        if (!isConnected) return
+        sendSoon()
+        // a laptop that wakes up has no network yet as the app comes to the front
+        await pullAndAnnounce(listener, getCurrentlyPlayingBookUuid(listener.getState()))
+      })
       startAppListening({ matcher: isAnyOf(appForegrounded, sourceSynced), effect: sendSoon })
       // not while the first screen is being drawn
       sendLater(FIRST_RETRY_MS)
