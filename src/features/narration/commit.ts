@@ -2,11 +2,11 @@ import { noop } from 'es-toolkit/function'
 import { getLocalAudioBookCoverUrl, getStagingAudioCoverUrl } from '#app/core/files/storage-layout.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import { reloadCarPlayLibrary } from '#app/core/native/absent-features.ts'
-import { closePublication, Storyteller } from '#app/core/native/storyteller.ts'
+import { closePublication, getPlaybackSnapshot } from '#app/core/native/storyteller.ts'
 import { getPositionsForBook } from '#app/database/books/opened-contents.ts'
 import { db } from '#app/database/handles.ts'
 import { commitReadaloudStaging, discardStaging } from '#app/database/storage/book-files.ts'
-import { miniPlayerWidgetSwiped } from '#app/features/playback/bookshelf-slice.ts'
+import { bookOpened, miniPlayerWidgetSwiped } from '#app/features/playback/bookshelf-slice.ts'
 import { markGeneratedReadaloudComplete } from '#app/features/readalouds/queries.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { dataDirectory } from '#app/platform/storage/folders.ts'
@@ -36,10 +36,12 @@ export async function commitGeneratedReadaloud(
   await closePublication(bookUuid)
 }
 
-/** For a recording whose files are about to be replaced. */
-export async function releasePlayer(bookUuid: string, dispatch: AppDispatch): Promise<void> {
-  const track = await Storyteller.getCurrentTrack()
-  if (track?.bookUuid === bookUuid && track.format === 'readaloud') dispatch(miniPlayerWidgetSwiped())
+/** For a recording whose files are about to be replaced. True if somebody was listening to it. */
+export async function releasePlayer(bookUuid: string, dispatch: AppDispatch): Promise<boolean> {
+  const { currentTrack: track, isPlaying } = await getPlaybackSnapshot()
+  if (track?.bookUuid !== bookUuid || track.format !== 'readaloud') return false
+  dispatch(miniPlayerWidgetSwiped())
+  return isPlaying
 }
 
 /** Each poster gets a new file name, so that no image cache shows the earlier one. */
@@ -74,13 +76,14 @@ export async function commit(bookUuid: string, dispatch: AppDispatch): Promise<v
     files.readText(paths.resultClips),
     files.readText(paths.resultManifest),
   ])
-  await releasePlayer(bookUuid, dispatch)
+  const isHeard = await releasePlayer(bookUuid, dispatch)
   if (await files.exists(paths.readaloudDir)) await commitReadaloudStaging(bookUuid)
   await commitGeneratedReadaloud(bookUuid, { clipsJson, audioManifestJson })
   await commitStagedPoster(bookUuid)
   await deleteNarrationJob(bookUuid)
   await discardStaging(bookUuid)
   dispatch(localApi.util.invalidateTags(['Books']))
+  if (isHeard) dispatch(bookOpened({ bookUuid, format: 'readaloud', surface: 'listen', autoPlay: true }))
   reloadCarPlayLibrary().catch(noop)
   logger.info(`[narration] saved narration for ${bookUuid}`)
 }

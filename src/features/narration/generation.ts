@@ -97,14 +97,11 @@ export async function queueNarration(
 ): Promise<void> {
   const earlier = await getNarrationJob(bookUuid)
   if (earlier?.status === 'GENERATING') return
-  if (await continuesNarration(bookUuid, voice)) {
-    dispatch(ttsStreamRequested({ bookUuid, ...voice }))
-    return
-  }
   // a plan left by a failure names its voice, and would be narrated in that one again
   if (earlier && (earlier.engine !== voice.engine || earlier.voiceId !== voice.voiceId))
     await discardStaging(bookUuid)
   await upsertNarrationJob(bookUuid, voice)
   dispatch(localApi.util.invalidateTags(['Books']))
+  if (await continuesNarration(bookUuid, voice)) dispatch(ttsStreamRequested({ bookUuid, ...voice }))
   await coordinatorFor(dispatch).jobsChanged()
 }

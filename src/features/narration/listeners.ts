@@ -5,15 +5,17 @@ import { Storyteller } from '#app/core/native/storyteller.ts'
 import { getList, isBookInAutoGenerateList } from '#app/database/shelves/reading-lists.ts'
 import { listEndpoints } from '#app/features/library/list-endpoints.ts'
 import { isPlayingChanged } from '#app/features/playback/bookshelf-slice.ts'
+import { getCurrentTrack } from '#app/features/playback/selectors.ts'
 import {
   ebookDownloadFinished,
   migrationsComplete,
+  playbackEnded,
   ttsGenerationCancelRequested,
   ttsGenerationRequested,
   ttsStreamRequested,
 } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
-import { getStreamedNarrationJobs } from './queries.ts'
+import { getStreamedNarrationJobs, narrationLacksEnd } from './queries.ts'
 import {
   speakPauseRequested,
   speakRateRequested,
@@ -94,6 +96,15 @@ function startGenerationListeners(): void {
 
 export function startNarrationListeners(): void {
   startSpeakListeners()
+  startAppListening({
+    actionCreator: playbackEnded,
+    async effect(_, store) {
+      const track = getCurrentTrack(store.getState())
+      if (track?.format !== 'readaloud' || !(await narrationLacksEnd(track.bookUuid))) return
+      // after its end, a player starts the book over: here the rest is still to come
+      await Storyteller.seekTo(track.relativeUri, track.duration)
+    },
+  })
   if (TTS_GENERATION_ENABLED) startGenerationListeners()
   // whatever the switch says, so that a job left by another build can be cleared
   startAppListening({

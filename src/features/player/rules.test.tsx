@@ -5,6 +5,7 @@ import { speakStartedAtSelection } from './listen-rows.ts'
 import { playerLayout } from './listen/player-layout.ts'
 import { formatCountdown, resolveSleepUntil, sleepUntilPresets } from './listen/sleep-times.ts'
 import { nextDetailView } from './listeners.ts'
+import { chooseShown } from './mini/floating-rules.ts'
 import { positionIndexForProgression } from './seek-bar-model.ts'
 
 const at = (time: string) => new Date(`2026-03-10T${time}`).getTime()
@@ -92,4 +93,17 @@ test('a link leaves one media view in the stack', () => {
   expect(
     routesWithOneMediaView(stack('home', 'media/[uuid]', 'book', 'listen/[uuid]'), 'listen/[uuid]', added),
   ).toEqual({ routes: [...stack('home', 'book'), added], index: 2 })
+})
+
+test('a book that is heard keeps its mini player while another one is recorded', () => {
+  const speak = { status: 'idle', bookUuid: null } as const
+  const generation = { phase: 'generating', bookUuid: 'recorded' } as const
+  const track = { bookUuid: 'heard', format: 'audiobook' } as const
+  const shown = (facts: Partial<Parameters<typeof chooseShown>[0]>) =>
+    chooseShown({ speak, track: null, generation, ...facts })
+  expect(shown({ track })).toEqual({ mode: 'audio', ...track })
+  expect(shown({ track, speak: { status: 'paused', bookUuid: 'spoken' } })).toMatchObject({
+    mode: 'narration',
+  })
+  expect(shown({})).toMatchObject({ mode: 'generating', bookUuid: 'recorded' })
 })

@@ -37,6 +37,10 @@ export function useReaderAudio({
   const bookUuid = book.uuid
   const playing = useAppSelector(getIsPlaying)
   const currentTrackBookUuid = useAppSelector((state) => getCurrentTrack(state)?.bookUuid ?? null)
+  const playsReadaloud = useAppSelector((state) => {
+    const track = getCurrentTrack(state)
+    return track?.bookUuid === bookUuid && track.format === 'readaloud'
+  })
   const syncAudioBookUuid = useAppSelector(({ linkedReadalong: sync }) =>
     sync.status !== 'idle' && sync.ebookBookUuid === bookUuid ? sync.audioBookUuid : null,
   )
@@ -53,8 +57,11 @@ export function useReaderAudio({
     currentTrackBookUuid,
   })
   const { currentData: audiobook } = useGetBookQuery(audioBookUuid ? { uuid: audioBookUuid } : skipToken)
+  // over the ebook, too, its readaloud can play on
   const ownPlayer =
-    format === 'readaloud' && (currentTrackBookUuid ?? bookUuid) === bookUuid ? { book, format } : null
+    playsReadaloud || (format === 'readaloud' && (currentTrackBookUuid ?? bookUuid) === bookUuid)
+      ? { book, format: 'readaloud' as const }
+      : null
   const linkedPlayer = audiobook ? { book: audiobook, format: 'audiobook' as const } : null
 
   const miniPlayer = speakingBookUuid ? null : (ownPlayer ?? linkedPlayer)
@@ -101,7 +108,7 @@ export function useReaderAudio({
     narrated,
     miniPlayer,
     docked: narrationMode && miniPlayer !== null,
-    isNarrating: !!narrated || (playing && !!ownPlayer),
+    isNarrating: !!narrated || (playing && !!ownPlayer && format === 'readaloud'),
     ownAudioPlaying: playing || speakingBookUuid === bookUuid,
     playFromHere: hasRecording || speaks ? playFromHere : undefined,
     onDoubleTouch: (locator: Locator) => {

@@ -1,3 +1,35 @@
+import type { SpeakState } from '#app/features/narration/speak/slice.ts'
+import type { TtsState } from '#app/features/narration/slice.ts'
+import type { AudioFormat } from '#app/features/playback/track-records.ts'
+import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
+
+export type ShownInMiniPlayer = {
+  mode: 'generating' | 'narration' | 'audio'
+  bookUuid: string | null
+  format: AudioFormat | null
+}
+
+/**
+ * A book that plays comes before one that is being recorded: recording takes an hour, in which the user must be able to
+ * pause.
+ */
+export function chooseShown({
+  speak,
+  track,
+  generation,
+}: {
+  speak: Pick<SpeakState, 'status' | 'bookUuid'>
+  track: Pick<PlayerTrack, 'bookUuid' | 'format'> | null
+  generation: Pick<TtsState, 'phase' | 'bookUuid'>
+}): ShownInMiniPlayer {
+  if (speak.status !== 'idle' && speak.bookUuid)
+    return { mode: 'narration', bookUuid: speak.bookUuid, format: null }
+  if (track) return { mode: 'audio', bookUuid: track.bookUuid, format: track.format }
+  if (generation.phase === 'generating' && generation.bookUuid)
+    return { mode: 'generating', bookUuid: generation.bookUuid, format: 'readaloud' }
+  return { mode: 'audio', bookUuid: null, format: null }
+}
+
 /** Why the floating bar is hidden, or "visible". */
 export function miniPlayerVisibility(facts: {
   segments: readonly string[]

@@ -30,7 +30,6 @@ import {
   getCurrentTrack,
   getIsPlaying,
 } from '#app/features/playback/selectors.ts'
-import type { AudioFormat } from '#app/features/playback/track-records.ts'
 import { useExpandState } from '#app/features/player/expand-store.ts'
 import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
 import { useGetBookPreferencesQuery } from '#app/store/preference-endpoints.ts'
@@ -44,7 +43,7 @@ import {
 } from '#app/ui/layout/layout-constants.ts'
 import { centredColumnGutter, PLAYER_COLUMN_MAX_WIDTH } from '#app/ui/layout/layout-metrics.ts'
 import { projectDecel } from '#app/ui/motion.ts'
-import { miniPlayerVisibility } from './floating-rules.ts'
+import { chooseShown, miniPlayerVisibility, type ShownInMiniPlayer } from './floating-rules.ts'
 import { MiniPlayerContent } from './mini-player-content.tsx'
 import { setMiniPlayerHeight } from './mini-player-height.tsx'
 import { useSwipeAway } from './swipe-away.ts'
@@ -58,27 +57,12 @@ const accessibilityActions = [
   { name: 'escape', label: 'Dismiss player' },
 ]
 
-type Shown = {
-  mode: 'generating' | 'narration' | 'audio'
-  bookUuid: string | null
-  format: AudioFormat | null
-}
-
-/**
- * A book that plays comes before one that is being recorded: recording takes an hour, in which the user must be able to
- * pause.
- */
-function selectShown(state: RootState): Shown {
-  const speak = selectSpeak(state)
-  if (speak.status !== 'idle' && speak.bookUuid)
-    return { mode: 'narration', bookUuid: speak.bookUuid, format: null }
-  const track = getCurrentTrack(state)
-  if (track) return { mode: 'audio', bookUuid: track.bookUuid, format: track.format }
-  const generation = selectTtsGeneration(state)
-  if (generation.phase === 'generating' && generation.bookUuid)
-    return { mode: 'generating', bookUuid: generation.bookUuid, format: 'readaloud' }
-  return { mode: 'audio', bookUuid: null, format: null }
-}
+const selectShown = (state: RootState): ShownInMiniPlayer =>
+  chooseShown({
+    speak: selectSpeak(state),
+    track: getCurrentTrack(state),
+    generation: selectTtsGeneration(state),
+  })
 
 function usePlacement(overTabs: boolean) {
   const insets = useSafeAreaInsets()
@@ -101,7 +85,7 @@ function FloatingBar({
   mode,
   format,
   overTabs,
-}: Pick<Shown, 'mode' | 'format'> & { book: EntryBook; overTabs: boolean }) {
+}: Pick<ShownInMiniPlayer, 'mode' | 'format'> & { book: EntryBook; overTabs: boolean }) {
   const dispatch = useAppDispatch()
   const isPlaying = useAppSelector(getIsPlaying)
   const speakStatus = useAppSelector((state) => selectSpeak(state).status)
