@@ -16,7 +16,7 @@ export function audioEndsEarly({ size, declared, dataStart }: AudioFileLength) {
   }
 }
 
-/** Null for a file whose format declares no length, or that can't be reached. */
+/** Returns null for a file whose format declares no length, or that can't be reached. */
 export function integrityCheckable(uri: string): { streamed: boolean; ext: string } | null {
   const path = uri.replace(/[?#].*/s, '')
   const ext = path.slice(path.lastIndexOf('.') + 1).toLowerCase()

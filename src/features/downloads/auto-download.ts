@@ -9,7 +9,10 @@ import type { AppDispatch } from '#app/store/types.ts'
 import { bookDownloadEndpoints } from './endpoints.ts'
 import { queueMissingDownload } from './queries.ts'
 
-/* Lists whose books should be on the device. While a download limit is set, the storage budget serves them instead. */
+/*
+ * Downloads the books of the lists that are set to be kept on the device. While a download limit is set, the storage
+ * budget does that instead.
+ */
 
 type ListedBook = {
   uuid: string
@@ -17,7 +20,7 @@ type ListedBook = {
   entryPosition?: { bookUuid: string } | null
 }
 
-/** A readaloud holds both text and audio, so it is fetched alone. */
+/** A readaloud holds both text and audio, so only that format is downloaded. */
 export function autoDownloadTargets(book: ListedBook): (DownloadTarget & { missing: boolean })[] {
   const copy = book.entryPosition?.bookUuid
   const preferred = { ebook: copy, audiobook: copy, readaloud: copy }
@@ -34,13 +37,13 @@ const missingTargets = (book: ListedBook) => autoDownloadTargets(book).filter(({
 
 const isDownloadLimitOn = async (): Promise<boolean> => (await getPreferences()).downloadLimit.bytes !== null
 
-/** Lists in their order, each with its books in its own order. */
+/** Returns the books list by list, each list in its own order. */
 export async function getAutoDownloadBooks(): Promise<ListedBook[]> {
   const lists = (await getLists()).filter(({ autoDownload }) => autoDownload)
   return (await Promise.all(lists.map(({ uuid }) => getBooksOnList(uuid)))).flat()
 }
 
-/** A refusal is only logged, as `name` and its code. */
+/** Requests a download without showing alerts: a refusal is only logged, under `name` and with its code. */
 export async function requestAutoDownload(
   dispatch: AppDispatch,
   { bookUuid, format }: DownloadTarget,
@@ -79,7 +82,7 @@ export async function backfillList(dispatch: AppDispatch, listUuid: string): Pro
   for (const book of books) await downloadAvailableFormats(dispatch, book)
 }
 
-/** Queues what the lists lack, without waking the queue. Returns how many formats. */
+/** Queues the missing formats without starting the queue. Returns how many there were. */
 export async function queueAutoDownloadListBooks(): Promise<number> {
   if (await isDownloadLimitOn()) return 0
   let count = 0

@@ -2,13 +2,13 @@ import { anonId, trail } from '#app/core/reporting/repro-trail.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import { targetKey } from '#app/database/storage/download-budget.ts'
 
-/* A run claims its format of a book, so that no two runs write the same files and a removal can stop it. */
+/* A running download claims its format of a book, so that no two write the same files and a removal can stop it. */
 
 export type DownloadOutcome = 'done' | 'failed' | 'cancelled' | 'skipped'
 type Claim = { controller: AbortController; ended: PromiseWithResolvers<void> }
 const claims = new Map<string, Claim>()
 
-/** Returns the signal that stops the run, or null when another run has the claim. */
+/** Returns the signal that stops the download, or null when another run has claimed the format. */
 export function claimDownload(bookUuid: string, format: BookFormat): AbortSignal | null {
   const key = targetKey({ bookUuid, format })
   if (claims.has(key)) return null
@@ -35,7 +35,7 @@ export async function waitForDownloadEnd(bookUuid: string, format: BookFormat): 
   await claims.get(targetKey({ bookUuid, format }))?.ended.promise
 }
 
-/** Resolves once the run, if there is one, writes no more files. */
+/** Stops the running download, if there is one. Resolves once it writes no more files. */
 export function stopDownload(bookUuid: string, format: BookFormat): Promise<void> {
   claims.get(targetKey({ bookUuid, format }))?.controller.abort()
   return waitForDownloadEnd(bookUuid, format)

@@ -39,7 +39,7 @@ import { rebuildFilesShelf } from './storage/files-shelf.ts'
 import { measureStorageBreakdown } from './storage/measurement.ts'
 
 const FILES = 'GET /api/v2/books/:id/files'
-// slowly, or the end of the connection would overtake its bytes
+// Sent slowly: otherwise the end of the connection would overtake its bytes
 const CUT: Fault = { cutAfter: 3000, bytesPerSecond: 20_000 }
 const peer = await startStoryteller()
 const { downloadBook, cancelDownload } = bookDownloadEndpoints.endpoints
@@ -301,7 +301,7 @@ test('auto-delete leaves what is open, and what no server can give again until t
   await expect.poll(() => statusOf('open')).toBe('NONE')
 
   for (const uuid of ['imported', 'narrated']) await finish(uuid)
-  // the last one that is finished goes last, so the others had their turn
+  // Finished books are handled in order: once this one is deleted, the others have been checked
   await addBook('last', { ebook: 'DOWNLOADED' })
   await finish('last')
   await expect.poll(() => statusOf('last')).toBe('NONE')

@@ -60,7 +60,7 @@ async function addBook(
 }
 
 beforeAll(async () => {
-  // the requests alone: no run takes up what they queue
+  // Tests only the requests: nothing downloads what they queue
   listenerMiddleware.clearListeners()
   await openLibrary()
 })
@@ -134,7 +134,7 @@ test('an entry of a catalogue becomes one book, with every format that is fetche
   }
   const add = (values: Partial<OpdsDownload>) =>
     store.dispatch(downloadOpdsBook.initiate({ ...entry, ...values })).unwrap()
-  // whoever taps twice wants one book
+  // Two quick taps must add one book
   const [{ bookUuid }, again] = await Promise.all([add({}), add({})])
   expect(again).toEqual({ bookUuid })
   expect(await add({ format: 'audiobook', acquisitionUrl: 'http://catalogue/book.m4b' })).toEqual({
@@ -205,7 +205,7 @@ test('a show that is cancelled keeps the episodes that are here', async () => {
       .insertInto('podcastEpisode')
       .values({ ...episode, episodeId, localFilename: `${episodeId}.mp3`, downloadStatus })
       .execute()
-  // or it would go with them when its server drops it just then
+  // Otherwise the book would be deleted with the others if its server dropped it at that moment
   expect(await partitionDownloadedBooks(['show'])).toMatchObject({ downloaded: ['show'] })
   await store.dispatch(cancelDownload.initiate({ bookUuid: 'show', format: 'audiobook' })).unwrap()
   const episodes = await db

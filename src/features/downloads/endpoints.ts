@@ -30,13 +30,13 @@ import { findDownloadRowPaths, markRowRemoved, rowAt } from './removed-downloads
 type Cancelling = {
   bookUuid: string
   format: BookFormat
-  /** One of many: `finishDownloadRemovals` comes after the last. */
+  /** Set when many are removed: the caller then runs `finishDownloadRemovals` after the last. */
   batch?: boolean
 }
 type Removal = Omit<Cancelling, 'format'> & {
-  /** None: all of them. */
+  /** Removes all formats when absent. */
   format?: BookFormat
-  /** The book itself goes, not only its files. */
+  /** Deletes the book itself, not only its files. */
   deleteRecord?: boolean
 }
 
@@ -68,7 +68,7 @@ async function remove({ bookUuid, format, deleteRecord }: Removal, dispatch: App
 
 const reloadCarLibrary = () => reloadCarPlayLibrary().catch(() => {})
 
-/** What is downloaded, what is to be, and what goes again. The downloads themselves run elsewhere. */
+/** Requests and removes downloads. The downloads themselves run in `runners/`. */
 export const bookDownloadEndpoints = localApi.injectEndpoints({
   endpoints: (build) => ({
     /** Succeeds as soon as the download is accepted. */
@@ -91,7 +91,7 @@ export const bookDownloadEndpoints = localApi.injectEndpoints({
       async onQueryStarted({ silentPolicyBlock, forOpen }, { queryFulfilled }) {
         await queryFulfilled.catch(async ({ error }) => {
           const text = (error as EndpointError | undefined)?.error ?? 'Could not start download.'
-          // the caller shows all other refusals
+          // The caller shows all other refusals
           if (!silentPolicyBlock && !forOpen && text.includes('Wi-Fi is required'))
             await showAlert('Download blocked', text)
         })

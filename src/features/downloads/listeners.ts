@@ -35,7 +35,7 @@ export function startDownloadListeners(): void {
     async effect(_, listener) {
       const { dispatch } = listener
       listener.unsubscribe()
-      // the platform tells only changes, and one from mobile data to Wi-Fi frees the queue as well
+      // Only changes are reported. A change from mobile data to Wi-Fi may allow queued downloads as well
       onNetworkChange(({ isConnected }) => {
         if (!isConnected) return
         signalDownloadQueue(dispatch, 'connectivity restored').catch((error: unknown) =>

@@ -7,15 +7,18 @@ import type { DownloadTarget } from '#app/database/storage/download-budget.ts'
 import { downloadSourceIsOn, getDownloadSources } from '#app/database/storage/download-sources.ts'
 import type { DownloadFailureKind, QueuedDownload } from './queue-rules.ts'
 
-/* The queue's reads and writes. Each write names the states it may leave, so a late one can't undo a cancel. */
+/*
+ * Reads and writes the queue. Each write names the states that it may change, so that a late one can't undo a
+ * cancellation.
+ */
 
 export const BOOK_FORMATS = ['ebook', 'audiobook', 'readaloud'] as const
 
-/** The same select over the three format tables. */
+/** Runs the same select over the three format tables. */
 export const fromEveryFormat = (select: (format: BookFormat) => RawBuilder<unknown>): RawBuilder<unknown> =>
   sql.join(BOOK_FORMATS.map(select), sql` union all `)
 
-/** In queue order, without those whose source is switched off. */
+/** Returns the queue in order, without books whose source is switched off. */
 export async function getQueuedDownloads(): Promise<QueuedDownload[]> {
   const { rows } = await sql<QueuedDownload>`${fromEveryFormat(
     (format) => sql`select book_uuid, ${sql.lit(format)} as format, download_queue_position,
@@ -40,7 +43,7 @@ export async function getDownloadsWithStatus(...statuses: DownloadStatus[]): Pro
   )}`.execute(db)
   return rows
 }
-/** Two formats of one book count once. */
+/** Counts books: two formats of one book count once. */
 export const countInFlightDownloads = async (): Promise<number> =>
   new Set((await getDownloadsWithStatus('DOWNLOADING')).map(({ bookUuid }) => bookUuid)).size
 
@@ -79,7 +82,7 @@ export const writeDownloadProgress = (target: DownloadTarget, progress: number):
     sql`, download_progress = ${progress}, download_last_error = null`,
   )
 
-/** `bytes` is what the files take on the disk: the clean-up finds by it what goes missing later. */
+/** `bytes` is the size of the files on the disk. The clean-up compares it later to find missing files. */
 export const markDownloaded = (target: DownloadTarget, bytes: number): Promise<boolean> =>
   transition(
     target,
@@ -102,7 +105,7 @@ export const queueUnwantedDownload = (target: DownloadTarget): Promise<boolean> 
 export const queueMissingDownload = (target: DownloadTarget): Promise<boolean> =>
   transition(target, ['NONE', 'ERROR'], 'QUEUED')
 
-/** Returns which attempt this was, or null when the row has been removed or finished meanwhile. */
+/** Returns the number of the attempt, or null when the row has been removed or finished meanwhile. */
 export function recordDownloadFailure(
   { bookUuid, format }: DownloadTarget,
   kind: DownloadFailureKind,
@@ -141,7 +144,7 @@ async function requeueFailed(condition: (format: BookFormat) => RawBuilder<unkno
 }
 const wasRefused = sql`(download_last_error like '%HTTP 401%' or download_last_error like '%HTTP 403%')`
 
-/** Gives failed downloads another try, except those that would fail the same way. Returns how many. */
+/** Queues failed downloads again, except those that would fail the same way. Returns how many. */
 export async function sweepFailedDownloads(): Promise<number> {
   const count = await requeueFailed(
     (format) => sql`(download_last_error is null
@@ -152,7 +155,7 @@ export async function sweepFailedDownloads(): Promise<number> {
   return count
 }
 
-/** After a sign-in: what the server had refused waits again. Returns how many. */
+/** After a sign-in, queues the downloads again that the server had refused. Returns how many. */
 export async function requeueSignInFailedDownloads(serverUuid: string): Promise<number> {
   const count = await requeueFailed(
     () => sql`${wasRefused} and book_uuid in (select uuid from book where server_uuid = ${serverUuid})`,

@@ -1,7 +1,7 @@
 import type { DownloadTarget } from '#app/database/storage/download-budget.ts'
 import { errorText } from '#app/lib/error-text.ts'
 
-/* What a failed download means, and when it may be tried again. */
+/* Rules for failed downloads: how a failure is classified, and when the download may be tried again. */
 
 export const DOWNLOAD_INITIAL_ACTIVITY_TIMEOUT_MS = 60_000
 export const DOWNLOAD_STALL_TIMEOUT_MS = 180_000
@@ -40,7 +40,7 @@ export const httpStatusInMessage = (error: unknown): string | undefined =>
 const hasStatus = (error: unknown, codes: readonly number[]) =>
   codes.some((code) => code === fieldOf(error, 'status') || String(code) === httpStatusInMessage(error))
 
-/** For a source that knows its failure should not be retried. */
+/** Thrown by a source that knows that a retry would fail too. */
 export class PermanentDownloadError extends Error {}
 
 export type DownloadFailureKind = 'permanent' | 'transient'
@@ -54,7 +54,10 @@ export function classifyDownloadError(error: unknown): DownloadFailureKind {
     : 'transient'
 }
 
-/** The server no longer has the file. A book that only moved on its server comes back with the next sync. */
+/**
+ * Returns true when the server no longer has the file. A book that only moved on its server comes back with the next
+ * sync.
+ */
 export const isSourceGone = (error: unknown): boolean =>
   fieldOf(error, 'name') !== 'BookOrbitBookMovedError' && hasStatus(error, [404, 410])
 
@@ -66,12 +69,12 @@ const CAUSES = [
   [/extract|zip/i, 'extract'],
   [/offline|network|connection|internet/i, 'network'],
 ] as const
-/** A label for crash reports. */
+/** Returns a label for crash reports. */
 export const downloadFailureCause = (error: unknown): string =>
   CAUSES.find(([pattern]) => pattern.test(downloadErrorMessage(error)))?.[1] ?? 'other'
 
 const MAX_MESSAGE_LENGTH = 200
-/** The text that is stored on the format's row. */
+/** Returns the text that is stored on the format's row. */
 export function toDownloadFailureMessage(error: unknown): string {
   const message = downloadErrorMessage(error).replace(/\s+/g, ' ').trim() || 'Unknown error'
   return message.length > MAX_MESSAGE_LENGTH ? `${message.slice(0, MAX_MESSAGE_LENGTH - 1)}…` : message
@@ -81,7 +84,7 @@ const BACKOFF_MS = [0, 30_000, 60_000, 300_000, 900_000]
 const getRequeueBackoffMs = (attempts: number): number =>
   BACKOFF_MS[Math.min(Math.max(0, Math.floor(attempts)), BACKOFF_MS.length - 1)] ?? 0
 
-/** SQLite writes UTC without saying so. */
+/** SQLite writes UTC times without a time zone. */
 function parseSqliteUtcTimestamp(text: string | null | undefined): number | null {
   if (!text) return null
   const time = Date.parse(text.includes('T') ? text : `${text.replace(' ', 'T')}Z`)

@@ -23,7 +23,10 @@ async function reportInterruption({ bookUuid, format }: DownloadTarget): Promise
   )
 }
 
-/** No transfer outlives the app, so a row that no run has claimed was cut off, however recently it was written. */
+/**
+ * No download survives the end of the app, so a running row without a claim was interrupted, however recently it was
+ * written.
+ */
 async function requeueInterrupted(): Promise<number> {
   const interrupted = (await getDownloadsWithStatus('DOWNLOADING', 'PAUSED')).filter(
     ({ bookUuid, format }) => !isDownloadInFlight(bookUuid, format),
@@ -45,7 +48,7 @@ async function sweepInForeground(dispatch: AppDispatch): Promise<void> {
   }
 }
 
-/** Runs at the start: resumes unfinished downloads, and retries failed ones. Never throws. */
+/** Called at start: resumes unfinished downloads and retries failed ones. Never throws. */
 export async function recoverDownloads(dispatch: AppDispatch): Promise<void> {
   logger.info('[downloadListener] startup recovery triggered by migrationsComplete')
   const inBackground = appState() === 'background'

@@ -1,19 +1,16 @@
 import type { BookFormat } from '#app/database/schema.ts'
 
-/*
- * Finds a book in whatever the library's cache holds, so that a download that is being removed is gone from all screens
- * at once.
- */
+/* Marks a download as removed in the cached query results, so that it disappears from all screens at once. */
 
 type Row = Record<string, unknown>
 type Path = readonly (string | number)[]
 
 const isRow = (value: unknown): value is Row =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
-/** Books lie near the top of an answer; what lies deeper belongs to something else. */
+/** Books are found near the top of a query result. Deeper records belong to something else. */
 const deepest = 4
 
-/** Where a book stands, as itself or as a copy of another one. */
+/** Returns the paths to all records of the book, as itself or as a copy of another one. */
 export function findDownloadRowPaths(data: unknown, bookUuid: string, path: Path = []): Path[] {
   const within = (value: unknown, step: string | number) =>
     findDownloadRowPaths(value, bookUuid, [...path, step])
@@ -34,7 +31,10 @@ export const rowAt = (data: unknown, path: Path): unknown =>
   )
 
 const formats = ['ebook', 'audiobook', 'readaloud'] as const
-/** Without a format, all of them. Books, their copies and rows of the downloads list each say it in their own way. */
+/**
+ * Marks one format as removed, or all of them. Books, their copies and rows of the downloads list each store the status
+ * in their own way.
+ */
 export function markRowRemoved(row: unknown, format?: BookFormat): void {
   if (!isRow(row)) return
   const isCopy = 'ebookDownloadStatus' in row && !('uuid' in row)

@@ -3,7 +3,7 @@ import { type BookLinkMember, getBookLinkState } from '#app/database/links/book-
 import type { BookFormat } from '#app/database/schema.ts'
 import { queueUnwantedDownload } from './queries.ts'
 
-/* When a server no longer has a file, a linked copy of the book on another server may. */
+/* Downloads a linked copy of a book from another server when its own server no longer has the file. */
 
 /** Empty for a book that isn't linked. */
 export async function entryMembers(bookUuid: string): Promise<BookLinkMember[]> {

@@ -8,8 +8,8 @@ import { stopDownload } from './claims.ts'
 import { fromEveryFormat } from './queries.ts'
 
 /**
- * For a `removal` that deletes those of these books that have nothing whole here. Ends their downloads, and deletes what
- * was fetched so far: nobody would find it again.
+ * Runs `removal`, which deletes those of the books that have no finished download. First ends their downloads and
+ * deletes the partial files, which nothing would find later.
  */
 export async function endDownloadsFor<Result>(
   bookUuids: RawBuilder<unknown>,
@@ -20,7 +20,7 @@ export async function endDownloadsFor<Result>(
       where download_status <> 'NONE' and book_uuid in ${bookUuids}`,
   )}) download join book on book.uuid = book_uuid where not ${isDownloaded('book')}`.execute(db)
   const result = await removal()
-  // only now: a download that ends makes room for the next, which could be another of these
+  // Only now: the end of a download starts the next one, which could be another of these
   for (const { bookUuid, format } of rows) await stopDownload(bookUuid, format)
   for (const bookUuid of new Set(rows.map((row) => row.bookUuid))) await deleteLocalBookFiles(bookUuid)
   return result

@@ -5,7 +5,7 @@ type FileChecks = {
 }
 type Verdict = { intact: boolean; firstMissingHref: string | null; checked: number }
 
-/** A check that fails proves nothing, and must not cost the user a download. */
+/** When the check itself fails, the file counts as present: the user must not lose a download over it. */
 async function isPresent(check: () => Promise<boolean> | boolean): Promise<boolean> {
   try {
     return await check()
@@ -14,7 +14,7 @@ async function isPresent(check: () => Promise<boolean> | boolean): Promise<boole
   }
 }
 
-/** Whether the files of a downloaded format are still on the device. Stops at the first that is missing. */
+/** Returns whether the files of a downloaded format are still on the device. */
 export async function verifyDownloadedFiles(
   hrefs: readonly (string | null | undefined)[],
   { containerExists, fileExists, localUriFor }: FileChecks,

@@ -12,7 +12,7 @@ const ON_ITS_WAY: readonly unknown[] = ['DOWNLOADED', 'DOWNLOADING', 'QUEUED', '
 const wantsDownload = (status: DownloadStatus | undefined, exists: boolean) =>
   exists && !ON_ITS_WAY.includes(status)
 
-/** Empty unless the opened format streams. */
+/** Returns no formats unless the opened one streams. */
 async function formatsToDownload(bookUuid: string, opened: BookFormat): Promise<BookFormat[]> {
   const { downloadWhileStreaming } = await getPreferences()
   const chosen = (['readaloud', 'ebook', 'audiobook'] as const).filter((each) => downloadWhileStreaming[each])
@@ -28,14 +28,14 @@ async function formatsToDownload(bookUuid: string, opened: BookFormat): Promise<
   )
 }
 
-/** Fetches the chosen formats of a streamed book, once it plays: the download must not slow its start. */
+/** Downloads the chosen formats of a streamed book once it plays, so that the download doesn't delay its start. */
 export function startDownloadWhileStreamingListener(): void {
   const isReady = isAnyOf(publicationReady, playerQueued)
   startAppListening({
     actionCreator: bookOpened,
     async effect({ payload: { bookUuid, format } }, listener) {
       listener.cancelActiveListeners()
-      // both at once: the book can be ready before the reads are
+      // In parallel, because the book can start playing before the reads are done
       const [formats] = await Promise.all([
         formatsToDownload(bookUuid, format),
         listener.condition(

@@ -39,7 +39,7 @@ export const useDownloadedFormats = (book: WithFormatRows | null | undefined): B
 
 export type BookActionModel = {
   readOpenFormat: ReadFormat | null
-  /** Reading falls back on the ebook, which must be downloaded first. */
+  /** Only the ebook can be read, and it must be downloaded first. */
   readNeedsDownload: boolean
   listenOpenFormat: ListenFormat | null
   hasDownloadableFormats: boolean
@@ -83,7 +83,7 @@ export function buildBookActionModel(
   const readNeedsDownload = !downloadedRead && availableFormats.includes('ebook') && !offersReadaloud
   const readOpenFormat = downloadedRead ?? streamedReadaloud ?? (readNeedsDownload ? 'ebook' : null)
 
-  // A readaloud is the better way to listen, so its audiobook isn't streamed while nothing is on the device
+  // The readaloud is preferred, so while nothing is downloaded its audiobook isn't streamed
   const waitsForReadaloud = offersReadaloud && !hasDownloadedFormats
   const streamedAudiobook = audiobookStreams && !waitsForReadaloud ? 'audiobook' : null
   const listenOpenFormat = getListenOpenFormat(downloadedFormats) ?? streamedReadaloud ?? streamedAudiobook

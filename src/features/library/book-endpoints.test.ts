@@ -15,7 +15,7 @@ import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
 
 const { getBook, getBooksByUuids, setEntryPosition, updateStatus } = bookRecordEndpoints.endpoints
 const { addBookToList, createList, deleteList, getWidgetLists, updateList } = listEndpoints.endpoints
-// the tenth book is a copy of the ninth
+// The tenth book is a copy of the ninth
 const [original, copy] = [uuidOf('book', 8), uuidOf('book', 9)]
 const shown = (uuid: string) => getBook.select({ uuid })(store.getState()).data
 const statusOf = async (name: string) =>
@@ -56,7 +56,7 @@ test('a place that was just written isn’t taken back by a read that began befo
   await upsertBookPosition(uuid, JSON.stringify(placeAt(0.4)), timestamp)
   await reading
   expect(shown(uuid)?.position).toMatchObject({ locator: placeAt(0.4), timestamp })
-  // what hasn't changed stays the same record, so that screens aren't drawn anew
+  // Unchanged rows stay the same objects, so that screens don't render them again
   const kept = shown(uuid)
   await store.dispatch(getBook.initiate({ uuid }, { forceRefetch: true })).unwrap()
   expect(shown(uuid)).toBe(kept)

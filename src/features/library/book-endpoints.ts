@@ -19,24 +19,24 @@ type OfBook = { bookUuid: string }
 type Place = { locator: Locator; timestamp: number }
 type ShownBook = Awaited<ReturnType<typeof getEntryBook>>
 
-/** Reads once more when books turned out to have covers of their own. */
+/** Extracts missing covers from the books' own files, and then reads the result again. */
 async function withOwnCovers<Result>(
   read: () => Promise<Result>,
   booksOf: (result: Result) => readonly Pick<LibraryEntry, 'uuid' | 'sources'>[],
 ): Promise<Result> {
   const result = await read()
   const copies = booksOf(result).flatMap(({ uuid, sources }) => [
-    // a copy that can't be used isn't among its own sources
+    // A copy that can't be used isn't among its own sources
     ...(sources.some(({ bookUuid }) => bookUuid === uuid) ? [] : [uuid]),
     ...sources.filter(mayLackEmbeddedCover).map(({ bookUuid }) => bookUuid),
   ])
   return copies.length && (await repairEmbeddedBookCovers(copies)) ? read() : result
 }
 
-/** Single books, and what the reader changes about them. */
+/** Reads single books and changes what the user sets on them. */
 export const bookRecordEndpoints = localApi.injectEndpoints({
   endpoints: (build) => ({
-    /** With all that its page shows. Null when there is none. */
+    /** Returns the book with everything that its page shows, or null when there is none. */
     getBook: build.query<ShownBook, { uuid: string }>({
       queryFn: ({ uuid }) =>
         attempt(() =>
@@ -54,7 +54,7 @@ export const bookRecordEndpoints = localApi.injectEndpoints({
       },
       providesTags: (book) => (book ? [...bookTags([book.uuid]), READING_STATE_TAG] : []),
     }),
-    /** In the order asked. */
+    /** Returns the books in the requested order. */
     getBooksByUuids: build.query<LibraryEntry[], { uuids: readonly string[]; includeHiddenShows?: boolean }>({
       queryFn: ({ uuids, includeHiddenShows }) =>
         attempt(() =>
@@ -68,10 +68,10 @@ export const bookRecordEndpoints = localApi.injectEndpoints({
     }),
     getBookByOpdsEntryId: build.query<BookRow | null, { serverUuid: string; opdsEntryId: string }>({
       queryFn: ({ serverUuid, opdsEntryId }) => attempt(() => getBookByOpdsEntryId(serverUuid, opdsEntryId)),
-      // one that isn't there yet can come with any other
+      // A missing book may appear with any change to the library
       providesTags: (book) => (book ? [...bookTags([book.uuid]), READING_STATE_TAG] : ['Books']),
     }),
-    /** By the server's ids. */
+    /** Finds books by the server's ids. */
     getBooksByServerBookUuids: build.query<
       Record<string, LibraryEntry>,
       { serverUuid: string; serverBookUuids: readonly string[] }
@@ -81,7 +81,7 @@ export const bookRecordEndpoints = localApi.injectEndpoints({
       providesTags: [READING_STATE_TAG],
       keepUnusedDataFor: 30,
     }),
-    /** The pages of a text, as the reader counts them. */
+    /** Returns the start of each page of the text, as the reader counts pages. */
     getBookPositions: build.query<Locator[] | null, OfBook & { format: 'ebook' | 'readaloud' }>({
       queryFn: ({ bookUuid, format }) => attempt(() => getPositionsForBook(bookUuid, format)),
       providesTags: (_result, _error, { bookUuid }) => bookTags([bookUuid]),
@@ -90,7 +90,7 @@ export const bookRecordEndpoints = localApi.injectEndpoints({
     listStatuses: build.query<TableRow<'status'>[], void>({
       queryFn: () => queryWithSqliteRetry(getStatuses),
     }),
-    /** In every copy of the book. A place that goes with the status is stored with it, or neither is. */
+    /** Sets the status on every copy of the book. With `place`, both are stored or neither. */
     updateStatus: build.mutation<null, OfBook & { statusUuid: string; place?: Place }>({
       queryFn: ({ bookUuid, statusUuid, place }) =>
         attemptWrite(async () => {
@@ -115,7 +115,7 @@ export const bookRecordEndpoints = localApi.injectEndpoints({
       invalidatesTags: (_result, _error, { bookUuid }) => [...bookTags([bookUuid]), READING_STATE_TAG],
     }),
 
-    /** In every copy of the book. */
+    /** Sets the position in every copy of the book. */
     setEntryPosition: build.mutation<null, OfBook & Place>({
       queryFn: ({ bookUuid, locator, timestamp }) =>
         attemptWrite(() => setEntryProgression(bookUuid, locator, timestamp)),

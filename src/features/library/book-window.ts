@@ -16,7 +16,7 @@ export const windowAround = (first: number, end: number): BookWindow => ({
   end: Math.ceil((end + WINDOW_OVERSCAN) / WINDOW_PAGE_SIZE) * WINDOW_PAGE_SIZE,
 })
 
-/** The window's uuids in pages. The page that lies above what is visible comes last. */
+/** Returns the window's uuids in pages. The page above the visible ones comes last. */
 export function pagesOfWindow(uuids: readonly string[], { start, end }: BookWindow): string[][] {
   const pages = chunk(uuids.slice(start, end), WINDOW_PAGE_SIZE)
   return start > 0 ? [...pages.slice(1), ...pages.slice(0, 1)] : pages
@@ -29,7 +29,7 @@ export function updateRowCache<Row extends { uuid: string }>(
   uuids: readonly string[],
   { start, end }: BookWindow,
 ): Map<string, Row> {
-  // No set of all uuids: making one of 10,000 would take a third of a frame, for each page that arrives
+  // No set of all uuids: building one of 10,000 takes a third of a frame, for each page that arrives
   const rows = new Map(uuids.filter((uuid) => cache.has(uuid)).map((uuid) => [uuid, cache.get(uuid)!]))
   for (const row of fetched) rows.set(row.uuid, row)
   if (rows.size <= WINDOW_CACHE_MAX_ROWS) return rows

@@ -11,8 +11,8 @@ import { entryHoldsCopy } from './downloaded-formats.ts'
 import { shelfEndpoints } from './shelf-endpoints.ts'
 
 /*
- * A running download reports many times a second. These functions edit cached query results in place, so that no screen
- * reads the database again until the download settles.
+ * A running download reports its progress many times a second. These functions edit cached query results in place, so
+ * that no screen reads the database again until the download ends.
  */
 
 export type DownloadStatePatch = { downloadStatus?: DownloadStatus; downloadProgress?: number }
@@ -44,8 +44,8 @@ const matchingIndexes = <Item>(
   )
 
 /**
- * Calls `patch` on the book's rows in every cached list and home shelf. With `entry`, also on the rows of entries that
- * hold the book as a linked copy; `isOwn` is false for those.
+ * Calls `patch` on the book's rows in every cached list and home shelf. With `entry`, also on the rows of its linked
+ * copies; there `isOwn` is false.
  */
 export function patchCachedBooks(
   dispatch: AppDispatch,
@@ -53,7 +53,7 @@ export function patchCachedBooks(
   patch: (row: Draft<LibraryEntry>, isOwn: boolean) => void,
   { entry = false }: { entry?: boolean } = {},
 ): void {
-  // Matches are found on the plain results: searching a draft would make a proxy of every row
+  // Matches are searched in the plain results: searching a draft would create a proxy for every row
   const find = (rows: readonly LibraryEntry[] | undefined) =>
     matchingIndexes(rows, (row) => (entry ? entryHoldsCopy(row, bookUuid) : row.uuid === bookUuid))
   const patchAt = (rows: Draft<LibraryEntry>[], indexes: number[]) => {
@@ -132,7 +132,7 @@ export const makeCachedDownloadStateUpdater =
     })
   }
 
-/** Makes the pages of the book's linked copies read again. Never rejects. */
+/** Makes the pages of the book's linked copies load again. Never rejects. */
 export async function invalidateEntryPages(dispatch: AppDispatch, bookUuid: string): Promise<void> {
   const state = await getBookLinkState(bookUuid).catch(() => null)
   const others = state?.members.map((member) => member.bookUuid).filter((uuid) => uuid !== bookUuid) ?? []

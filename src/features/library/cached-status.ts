@@ -6,8 +6,8 @@ import { entryHoldsCopy } from './downloaded-formats.ts'
 import { shelfEndpoints } from './shelf-endpoints.ts'
 
 /**
- * Shows a new status in every cached row at once: storing it and reading the shelves of a large library again take a
- * moment. They are read again after a failed write too, which takes the change back.
+ * Shows a new status in every cached row at once, because storing it and reading the shelves again takes a moment in a
+ * large library. After a failed write the shelves are read again too, which shows the old status.
  */
 export function startCachedStatusListeners(): void {
   startAppListening({

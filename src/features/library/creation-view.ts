@@ -1,7 +1,7 @@
 import { clamp } from 'es-toolkit/math'
 
 export type CreationMenuKey = 'pause' | 'resume' | 'front' | 'retry' | 'cancel'
-/** How a readaloud that is being made shows in its format row. */
+/** What the format row of a readaloud shows while it is being made. */
 export type CreationView = {
   subtitle: string
   action: 'align' | 'retry' | 'review' | null
@@ -41,7 +41,7 @@ export function formatAlignmentStageWithStep(stage: Stage): string | null {
 export const isAlignmentActiveStatus = (status: string | null | undefined): boolean =>
   status === 'CREATED' || status === 'QUEUED' || status === 'PROCESSING'
 
-/** Servers report progress as a fraction or as a percentage; a value up to 1 is a fraction. Not rounded. */
+/** Servers report progress as a fraction or as a percentage: a value up to 1 is taken as a fraction. Not rounded. */
 export const toExactPercent = (value: number | null | undefined): number =>
   value && Number.isFinite(value) ? clamp(value <= 1 ? value * 100 : value, 0, 100) : 0
 export const toProgressPercent = (value: number | null | undefined): number =>
@@ -71,7 +71,7 @@ function aligningView(job: CreationJob, server: string, serverQueue: boolean, pe
   return view(`Waiting on ${server}, ${place} in line`, { menu })
 }
 
-/** `serverQueue`: the server's queue could be read, so the job can be paused and moved. */
+/** `serverQueue` is true when the server's queue could be read, so that the job can be paused and moved. */
 export function creationRowView(job: CreationJob, server: string, serverQueue: boolean): CreationView | null {
   const percent = clamp(Math.round((job.progress || 0) * 100), 0, 100)
   switch (job.state) {

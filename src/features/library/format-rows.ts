@@ -25,7 +25,7 @@ export type EntryFormatCopy = {
   detail: string | null
 }
 export type RowCreation = CreationView & { jobUuid: string }
-/** One format of a library entry, over all of its copies. */
+/** One format of a library entry, combined from all of its copies. */
 export type EntryFormatRow = {
   format: BookFormat
   /** The copy that the format is taken from; null when no copy has it. */
@@ -70,7 +70,7 @@ const lengthOf = (copy: EntrySource, format: BookFormat) =>
   format === 'ebook' ? null : copy[`${format}DurationSeconds`]
 const joinDetails = (...details: (string | null)[]) => details.filter(Boolean).join(', ')
 
-/** A readaloud counts only once it is aligned; until then the creation row tells about it. */
+/** A readaloud counts only once it is aligned. Until then, the row of its creation shows it. */
 const copiesWith = (sources: readonly EntrySource[], format: BookFormat) =>
   sources.filter(
     (copy) => statusOf(copy, format) && (format !== 'readaloud' || copy.readaloudStatus === 'ALIGNED'),
@@ -266,7 +266,7 @@ export function formatRowsOfEntry(
   return buildEntryFormatRows({ ownUuid: uuid, sources, preferred, create })
 }
 
-/** The offer to ask a server for the format that a book lacks. */
+/** An offer to request the missing format from a server. */
 export type MissingFormatRequest = {
   kind: 'ebook' | 'audiobook'
   serverName: string

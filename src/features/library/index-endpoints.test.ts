@@ -20,7 +20,7 @@ beforeAll(async () => {
 test('the index searches for words, and is the whole library without them', async () => {
   const found = async (terms?: string[]) =>
     (await store.dispatch(endpoints.listLibraryBookIndex.initiate({ terms })).unwrap()).length
-  // two of the twenty are copies
+  // Two of the twenty books are copies
   expect(await Promise.all([found(), found([]), found(['amber', 'atlas'])])).toEqual([18, 18, 1])
   expect(await store.dispatch(endpoints.getLibraryBookCount.initiate()).unwrap()).toBe(18)
 })
@@ -49,7 +49,7 @@ test('an open list of downloads takes in the one that has just ended', async () 
       list().map((row) => row.uuid),
     )
     .where('downloadStatus', '!=', 'DOWNLOADED')
-    // a copy of a book that is on the list adds none to it
+    // A copy of a listed book isn't counted again
     .where('book.uuid', 'not in', db.selectFrom('bookLink').select('bookUuid'))
     .executeTakeFirstOrThrow()
   await db.updateTable('ebook').set({ downloadStatus: 'DOWNLOADED' }).where('bookUuid', '=', uuid).execute()

@@ -41,15 +41,15 @@ import { localApi, type Tag, type TagType } from '#app/store/local-api.ts'
 import { bookRecordEndpoints } from './book-endpoints.ts'
 import { FIRST_WINDOW } from './book-window.ts'
 
-/** For reads that no status or reading position can change. */
+/** Tags for queries that don't depend on a status or a reading position. */
 const CATALOG_TAGS: Tag[] = ['Books']
-/** A finished download puts its book on lists, of downloads or of a catalog's books. */
+/** A finished download adds its book to the lists of downloads and of a catalog's books. */
 const tagsOfFilter = (filter: LibraryFilter | void): Tag[] => [
   ...((filter?.status ?? 'all') === 'all' ? CATALOG_TAGS : [READING_STATE_TAG]),
   'Downloads',
 ]
 
-/** What screens ask of the library as a whole. Each is one read, and all of them change with the books. */
+/** Queries over the whole library. All of them are invalidated when books change. */
 export const libraryReadEndpoints = localApi.injectEndpoints({
   endpoints(build) {
     const read = <Result>(load: () => Promise<Result>, providesTags: Tag[] = [READING_STATE_TAG]) =>
@@ -58,7 +58,7 @@ export const libraryReadEndpoints = localApi.injectEndpoints({
       load: (args: Args) => Promise<Result>,
       providesTags: Tag[] = [READING_STATE_TAG],
     ) => build.query<Result, Args>({ queryFn: (args) => attempt(() => load(args)), providesTags })
-    /** Fails when there is none. */
+    /** Fails when the record doesn't exist. */
     const readOne = <Row>(type: TagType, load: (uuid: string) => Promise<Row>) =>
       build.query<Row, { uuid: string }>({
         queryFn: ({ uuid }) => attempt(() => load(uuid)),
@@ -82,8 +82,8 @@ export const libraryReadEndpoints = localApi.injectEndpoints({
       }),
 
       /**
-       * What is searched for comes best first, everything else in the order of the filter. `withFirstRows` also caches
-       * the first page of `useWindowedBooks`, so that a list is drawn once, not first as skeletons.
+       * Sorts search results by relevance, everything else as the filter says. `withFirstRows` also caches the first
+       * page of `useWindowedBooks`, so that the list appears filled and not as skeletons.
        */
       listLibraryBookIndex: build.query<LibraryIndexRow[], LibraryFilter & { withFirstRows?: boolean }>({
         queryFn: ({ terms = [], withFirstRows, ...filter }, { dispatch }) =>
@@ -118,10 +118,10 @@ export const libraryReadEndpoints = localApi.injectEndpoints({
           Object.fromEntries(await getListeningSecondsByUuids(uuids)),
         [{ type: 'Books', id: 'LIST' }, READING_STATE_TAG],
       ),
-      // too much to be read again with every change: its screen does so itself
+      // Without tags: too large to read again after every change. The statistics screen refreshes it itself
       getLibraryStatsSource: read(getLibraryStatsSource, []),
 
-      // what was read is no matter of the library, so nothing there makes it outdated
+      // Reading sessions don't depend on the library, so changes there don't invalidate them
       listReadingSessions: readFor(
         ({ sinceEpochMs }: { sinceEpochMs: number }) => listReadingSessionsSince(sinceEpochMs),
         [],

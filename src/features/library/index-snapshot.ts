@@ -2,7 +2,7 @@ import type { LibraryIndexRow } from '#app/database/entries/library-index.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { dataDirectory } from '#app/platform/storage/folders.ts'
 
-/** The last unsearched index, kept so that the library can paint before the database answers. */
+/** The last index without a search, saved so that the library can appear before the database answers. */
 export type LibraryIndexSnapshot = { key: string; entries: readonly LibraryIndexRow[] }
 
 const snapshotFile = () => `${dataDirectory}library-index-v1.txt`
@@ -20,7 +20,7 @@ export function decodeLibraryIndex(text: string): LibraryIndexSnapshot | null {
   return { key, entries }
 }
 
-/** Samples three rows only: a stale snapshot is shown just until the database answers. */
+/** Compares only three rows: an outdated snapshot is shown just until the database answers. */
 export const libraryIndexChanged = (
   previous: readonly LibraryIndexRow[],
   next: readonly LibraryIndexRow[],
@@ -41,6 +41,6 @@ export async function writeLibraryIndexSnapshot(snapshot: LibraryIndexSnapshot):
   try {
     await files.writeText(snapshotFile(), encodeLibraryIndex(snapshot))
   } catch {
-    // Only a cache: without it the next first paint waits for the database.
+    // Without this cache, the next start waits for the database.
   }
 }

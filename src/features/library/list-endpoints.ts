@@ -29,7 +29,7 @@ type WidgetList = { uuid: string; name: string; count: number; books: LibraryEnt
 const LISTS_TAG = { type: 'Lists', id: 'LIST' } as const satisfies Tag
 const membershipTags = ({ bookUuid }: OnList): Tag[] => [...bookTags([bookUuid]), 'Books', LISTS_TAG]
 
-/** Why a list took no book. Single words: nobody needs a report of them. */
+/** Codes for why a list didn't take a book. Single words aren't sent as crash reports. */
 const listFull = 'list-full'
 const listExcludesCompleted = 'list-excludes-completed'
 async function tellRefusal(reason: string | undefined, listUuid: string): Promise<void> {
@@ -46,7 +46,7 @@ async function tellRefusal(reason: string | undefined, listUuid: string): Promis
   )
 }
 
-/** The first books of every list. */
+/** Returns the first books of every list. */
 async function widgetLists(booksPerList: number): Promise<WidgetList[]> {
   const [lists, counts] = await Promise.all([getLists(), getListMemberCounts()])
   const members = await Promise.all(lists.map(({ uuid }) => getListBookUuids(uuid, booksPerList)))
@@ -60,7 +60,7 @@ async function widgetLists(booksPerList: number): Promise<WidgetList[]> {
   }))
 }
 
-/** The reader's own lists of books. */
+/** The user's own lists of books. */
 export const listEndpoints = localApi.injectEndpoints({
   endpoints(build) {
     const change = <Args>(write: (args: Args) => Promise<unknown>, invalidatesTags: Tag[]) =>
@@ -106,7 +106,7 @@ export const listEndpoints = localApi.injectEndpoints({
         [LISTS_TAG, 'Books'],
       ),
 
-      /** Returns its uuid. */
+      /** Returns the new list's uuid. */
       createList: build.mutation<string, { name: string; settings?: ListSettings }>({
         queryFn: ({ name, settings }) => attempt(() => createList(name, settings)),
         invalidatesTags: [LISTS_TAG],

@@ -6,7 +6,7 @@ import type { BookActionModel, ListenFormat, OpenMode, ReadFormat } from './acti
 import type { EntryFormatRow } from './format-rows.ts'
 import { FORMAT_WORD, formatBytes } from './format-texts.ts'
 
-/** The linked copies that open when the book's own formats can't, or would only stream. */
+/** The linked copies to open when the book's own formats can't be opened, or could only be streamed. */
 export type SiblingOpenTargets = {
   read: { bookUuid: string; format: ReadFormat } | null
   listen: { bookUuid: string; format: ListenFormat } | null
@@ -14,8 +14,8 @@ export type SiblingOpenTargets = {
 }
 
 /**
- * After a swap, Read opens the linked copy's readaloud. The swap removes the book's own ebook, but keeps an imported one,
- * which no server can give again.
+ * Returns whether Read opens the linked copy's readaloud. That holds after the readaloud has replaced the book's own
+ * ebook; an imported ebook is kept, as no server can provide it again.
  */
 export const readsLinkedReadaloud = (
   { serverUuid, sources }: Pick<EntryBook, 'serverUuid' | 'sources'>,
@@ -70,10 +70,10 @@ export type DownloadItem = {
   format: BookFormat
   holderUuid: string
   title: string
-  /** False for an imported book without its file: only the reader can bring that. */
+  /** False for an imported book without its file, which only the user can provide. */
   onServer: boolean
 }
-/** What a tap on Read or Listen needs first. */
+/** What must be downloaded before Read or Listen can open the book. */
 export type ModeDownload =
   | { kind: 'here'; streams?: true }
   | { kind: 'busy'; progress: number | null }

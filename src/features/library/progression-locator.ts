@@ -3,7 +3,7 @@ import type { Locator } from '#app/lib/publication/locator.ts'
 
 type Manifest = { readingOrder?: readonly { href: string; type?: string; duration?: number }[] } | null
 
-/** A place at a fraction of a book, meant for its start (0) and its end (1). */
+/** Returns the locator at a fraction of the book. Used for its start (0) and its end (1). */
 export function getProgressionLocator(
   progression: number,
   inputs: {

@@ -10,7 +10,7 @@ import { store } from '#app/startup/store.ts'
 
 const { updateStatus } = bookRecordEndpoints.endpoints
 const { updateList } = listEndpoints.endpoints
-// the tenth book is a copy of the ninth
+// The tenth book is a copy of the ninth
 const [first, second, original, copy] = [0, 2, 8, 9].map((number) => uuidOf('book', number)) as [
   string,
   string,
@@ -36,7 +36,7 @@ test('completed books leave the lists of what is still to be read', async () => 
   await store.dispatch(updateList.initiate({ uuid: toRead, patch: { autoRemoveCompleted: true } })).unwrap()
   await expect.poll(() => onList()).toEqual([second, copy])
 
-  // its other copy was read
+  // The other copy was marked as completed
   await store.dispatch(updateStatus.initiate({ bookUuid: original, statusUuid: completed })).unwrap()
   await expect.poll(() => onList()).toEqual([second])
   expect(await getListBookUuids(all, 9)).toHaveLength(3)

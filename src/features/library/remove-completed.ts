@@ -23,17 +23,17 @@ async function takeOff(dispatch: AppDispatch, bookUuid: string, listUuid: string
 }
 
 export function startRemoveCompletedListeners(): void {
-  // Lists that hold only what is still to be read lose a book that is completed.
+  // Lists can be set to drop completed books: removes a book once it is completed.
   startAppListening({
     matcher: updateStatus.matchFulfilled,
     async effect({ meta }, { dispatch }) {
       const { bookUuid } = meta.arg.originalArgs
-      const choosy = (await getLists()).filter((list) => list.autoRemoveCompleted === 1)
-      if (!choosy.length) return
-      const listUuids = new Set(choosy.map(({ uuid }) => uuid))
+      const dropping = (await getLists()).filter((list) => list.autoRemoveCompleted === 1)
+      if (!dropping.length) return
+      const listUuids = new Set(dropping.map(({ uuid }) => uuid))
       const { members } = await getBookLinkState(bookUuid)
       for (const uuid of new Set([bookUuid, ...members.map((member) => member.bookUuid)])) {
-        // what was read before says nothing of the new status
+        // The cached book may still have its old status
         const book = await dispatch(getBook.initiate({ uuid }, freshly))
           .unwrap()
           .catch(() => null)
@@ -42,7 +42,7 @@ export function startRemoveCompletedListeners(): void {
       }
     },
   })
-  // And all that are completed already, when they begin to be such lists.
+  // Removes all completed books from a list when the setting is switched on.
   startAppListening({
     matcher: updateList.matchFulfilled,
     async effect({ meta }, { dispatch }) {

@@ -36,13 +36,13 @@ const initialState: LibraryState = {
   coverBust: {},
 }
 
-/** Newest first, everything else from A to Z. */
+/** Dates start with the newest, everything else is sorted from A to Z. */
 export const naturalSortDirection = (sortBy: string): SortDirection => (sortBy === 'recent' ? 'desc' : 'asc')
 
 const withUuid = (uuids: string[], uuid: string) => (uuids.includes(uuid) ? uuids : [...uuids, uuid])
 const without = (uuids: string[], uuid: string) => uuids.filter((other) => other !== uuid)
 
-/** How the library is searched, sorted and filtered, and what the syncs of its servers report. */
+/** Holds the search, sort order and filters of the library, and the progress of its servers' syncs. */
 export const librarySlice = createSlice({
   name: 'library',
   initialState,

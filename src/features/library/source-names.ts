@@ -18,7 +18,7 @@ export function sourceKindLabel(copy: Sourced): string | null {
   return copy.provider === 'lectern_cloud' || copy.provider === 'patreon_manual' ? name : `${name} server`
 }
 
-/** Where a copy lives, such as "Den · Plex server". A name that only repeats the kind is left out. */
+/** Names the source of a copy, such as "Den · Plex server". A name that only repeats the kind is left out. */
 export function sourceLine(copy: Sourced): string {
   const kind = sourceKindLabel(copy)
   if (!kind) return THIS_DEVICE

@@ -54,7 +54,7 @@ function useIndexSnapshot(key: string, answer: readonly LibraryIndexRow[] | unde
     const last = remembered.current
     if (!answer || (last?.key === key && !libraryIndexChanged(last.entries, answer))) return
     remembered.current = { key, entries: answer }
-    // The rows that the answer names are read first
+    // Saved only after the visible rows have been read
     deferUntilSettled(() => remembered.current && writeLibraryIndexSnapshot(remembered.current))
   }, [key, answer])
   return opened?.key === key ? opened.entries : undefined
@@ -72,7 +72,7 @@ const indexFilterOf = (library: RootState['library']) => ({
   terms: library.query.split(/\s+/).filter(Boolean),
 })
 
-/** For a screen that leads to the list of all books: reads that list in an idle moment, so that it opens filled. */
+/** Reads the list of all books in an idle moment, so that it opens filled. Used by the screens that lead to it. */
 export function useLibraryIndexPrefetch(): void {
   const dispatch = useAppDispatch()
   useFocusEffect(

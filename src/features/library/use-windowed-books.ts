@@ -8,7 +8,7 @@ import { FIRST_WINDOW, pagesOfWindow, updateRowCache, windowAround } from './boo
 
 const NONE: readonly never[] = []
 
-/** One query for each page: a scroll reads only the page that is new, and the rows on screen keep their identity. */
+/** Runs one query per page: scrolling reads only the new pages, and the rows on screen stay the same objects. */
 function usePageRows(pages: readonly (readonly string[])[]) {
   const dispatch = useAppDispatch()
   useEffect(() => {
@@ -37,7 +37,7 @@ export function useWindowedBooks(uuids: readonly string[] = NONE) {
   const fetched = usePageRows(useMemo(() => pagesOfWindow(uuids, range), [uuids, range]))
   useCoverPrefetch(fetched, useBookGridGeometry().coverWidth)
 
-  // Updated while rendering, so that rows which have arrived are never drawn as skeletons for a frame.
+  // Updated during rendering, so that rows which have arrived are never drawn as skeletons for a frame.
   const [cache, setCache] = useState(() => ({
     fetched,
     uuids,

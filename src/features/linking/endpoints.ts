@@ -17,7 +17,7 @@ import { runAutoLinkPass } from './matching/pass-scheduling.ts'
 import type { LinkProposal, LinkSuggestion } from './matching/proposals.ts'
 import { type IgnoredPair, type LinkedGroupSummary, listIgnoredPairs, listLinkedGroups } from './queries.ts'
 
-/** The copies whose cached pages a change makes stale. */
+/** The copies whose cached pages a change makes outdated. */
 type OfMembers = { memberUuids: readonly string[] }
 
 export const bookLinkInvalidations = (bookUuids: readonly string[]): Tag[] => [
@@ -27,11 +27,11 @@ export const bookLinkInvalidations = (bookUuids: readonly string[]): Tag[] => [
 ]
 
 const invalidatedResults = new WeakSet<AutoLinkPassResult>()
-/** All callers of one coalesced pass get the same result, and only the first of them gets its tags. */
+/** Calls during a running pass get the result of that pass, but only the first of them invalidates the tags. */
 export function linkPassInvalidations(result: AutoLinkPassResult | null): Tag[] | null {
   if (!result?.affectedBookUuids.length || invalidatedResults.has(result)) return null
   invalidatedResults.add(result)
-  // "Books" covers every book, and a tag for each of thousands would block the screen
+  // "Books" covers every book: a tag for each of thousands would block the screen
   return bookLinkInvalidations([])
 }
 
@@ -41,7 +41,7 @@ export const bookLinksEndpoints = localApi.injectEndpoints({
   endpoints: (build) => ({
     getBookLinkState: build.query<BookLinkState, { bookUuid: string }>({
       queryFn: ({ bookUuid }) => attempt(() => getBookLinkState(bookUuid)),
-      // a sync that removes a copy invalidates only the books
+      // A sync that removes a copy invalidates only the books
       providesTags: (_result, _error, { bookUuid }) => [
         'BookLinks',
         { type: 'BookLinks', id: bookUuid },
@@ -93,7 +93,7 @@ export const bookLinksEndpoints = localApi.injectEndpoints({
         }),
       invalidatesTags: (_result, _error, { bookUuids }) => bookLinkInvalidations(bookUuids),
     }),
-    /** With `veto`, automatic linking never joins the copies again. */
+    /** Removes a copy from its group. With `veto`, automatic linking never joins them again. */
     unlinkBook: build.mutation<
       { dissolved: boolean; before: LinksBefore } | null,
       OfMembers & { bookUuid: string; veto?: boolean }
@@ -107,7 +107,7 @@ export const bookLinksEndpoints = localApi.injectEndpoints({
       invalidatesTags: (_result, _error, { bookUuid, memberUuids }) =>
         bookLinkInvalidations([bookUuid, ...memberUuids]),
     }),
-    /** Takes back a link or an unlink: earlier groups, pins and refusals come back too. */
+    /** Undoes a link or an unlink, and restores the earlier groups, pins and vetoes. */
     restoreLinks: build.mutation<null, LinksBefore>({
       queryFn: (before) => attemptWrite(() => restoreLinks(before)),
       invalidatesTags: (_result, _error, { bookUuids }) => bookLinkInvalidations(bookUuids),

@@ -44,7 +44,7 @@ async function switchLinking(on: boolean, dispatch: AppDispatch) {
   dispatch(localApi.util.invalidateTags(bookLinkInvalidations([])))
 }
 
-/** Repairs links whose books left or came back since the last start. */
+/** Repairs links whose books have been removed or have come back since the last start. */
 async function healLinks(dispatch: AppDispatch) {
   const stamp = await readLinkInputStamp()
   if (healIsCurrent(stamp)) return
@@ -61,7 +61,7 @@ async function healLinks(dispatch: AppDispatch) {
   }
 }
 
-/** Asks once, when a second source arrives while linking is off. */
+/** Offers once to combine versions, when a second source is added while linking is off. */
 async function offerToCombineVersions(dispatch: AppDispatch) {
   const { autoLinkBooks, combineVersionsPrompted } = await getPreferences()
   if (!BOOK_LINKING_ENABLED || autoLinkBooks || combineVersionsPrompted) return
@@ -101,7 +101,7 @@ export function startLinkingListeners(): void {
       showPassResult(await requestAutoLinkPass(), dispatch)
     },
   })
-  // each device links by itself, so it must also part by itself what was unlinked elsewhere
+  // Each device links books by itself, so it must also separate what was unlinked on another device
   startAppListening({
     actionCreator: linkVetoesArrived,
     effect: async (_, { dispatch }) => showPassResult(await requestAutoLinkPass(), dispatch),

@@ -9,7 +9,7 @@ const hasFormat = (table: string) =>
 
 export type LinkedGroupSummary = Awaited<ReturnType<typeof listLinkedGroups>>[number]
 
-/** Groups of two or more books that are in the library, by title. */
+/** Returns the groups of two or more books that are in the library, by title. */
 export async function listLinkedGroups() {
   const rows = await db
     .selectFrom('bookLink')
@@ -48,7 +48,7 @@ export async function listLinkedGroups() {
 
 export type IgnoredPair = Awaited<ReturnType<typeof listIgnoredPairs>>[number]
 
-/** Newest first. `a` and `b` are null where no book holds the key any longer. */
+/** Returns the newest first. `a` and `b` are null when no book has the key any more. */
 export async function listIgnoredPairs() {
   const vetoes = await db
     .selectFrom('bookLinkVeto')

@@ -1,6 +1,6 @@
 import { DEV_FEATURES_ENABLED } from '#app/core/build-flags.ts'
 
-/** Whether screens show what is for developers alone. */
+/** Returns whether screens show features for developers. */
 export const useDevFeatures = (): { devFeaturesEnabled: boolean } => ({
   devFeaturesEnabled: DEV_FEATURES_ENABLED,
 })

@@ -16,10 +16,13 @@ function follow(address: string) {
   if (path) router.navigate(hrefOf(path))
 }
 
-/** The browser's router knows only the address bar: this brings it what the device and the reader hand over. */
+/**
+ * Opens links that the device and the reader pass to the app. In the browser, the router itself only follows the
+ * address bar.
+ */
 export function followLinks(dispatch: AppDispatch): void {
   const launched = launchAddress()
-  // a page that was reloaded comes back to its place by itself
+  // A reloaded page restores its own address
   if (launched && launched !== location.pathname + location.search) {
     const path = redirectSystemPath({ path: launched, initial: true })
     history.replaceState(null, '', path ? hrefOf(path) : '/')

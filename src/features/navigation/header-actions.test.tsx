@@ -9,7 +9,7 @@ test.each<[TabName, TabName[], 'downloads' | 'servers' | undefined, string]>([
   ['lists', usual, undefined, 'Settings'],
   ['settings', usual, undefined, ''],
   ['serials', usual, undefined, 'Follow a Story, Settings'],
-  // without the library's own tab, books are added at home
+  // Without the library tab, books are added on the home tab
   ['home', ['home', 'stats'], undefined, 'Add Books, Settings'],
   ['home', ['home', 'library', 'settings'], undefined, 'Downloads'],
   ['stats', ['home', 'stats', 'settings'], 'servers', 'Servers'],

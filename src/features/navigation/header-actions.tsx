@@ -11,7 +11,7 @@ import { useTabRouter } from './tab-router.ts'
 /** Opaque headers, in the colour of the page. */
 export const HEADER_IS_GLASS = false
 
-/** Buttons that a header has beside those of every tab. */
+/** Buttons that a header has in addition to those of every tab. */
 export type HeaderRightOptions = { patreon?: boolean; royalRoad?: boolean; addBooks?: boolean }
 
 export type HeaderActionItem = Omit<HeaderAction, 'icon'> & {
@@ -25,7 +25,7 @@ type Item = {
   spoken?: string
   icon: string
   hint: string
-  /** Without one it asks for a story to follow. */
+  /** Without a path, the button asks for a story to follow. */
   path?: string
 }
 
@@ -58,7 +58,7 @@ const trailing = {
   },
 }
 
-/** What a tab's header offers. */
+/** Returns the buttons of a tab's header. */
 export function headerItems(
   options: HeaderRightOptions,
   tab: TabName,
@@ -74,7 +74,7 @@ export function headerItems(
   ]
 }
 
-/** Returns a function, as a native header asks for its buttons whenever it draws them. */
+/** Returns a function, because a native header requests its buttons whenever it is drawn. */
 export function useHeaderRightItems(options: HeaderRightOptions, onFollowStory?: () => unknown) {
   const { tab, tabPush } = useTabRouter()
   const { data: preferences } = useGetGlobalPreferencesQuery()
@@ -116,7 +116,7 @@ export const AndroidHeaderActions = ({ items }: { items: HeaderActionItem[] }) =
     </View>
   )
 
-/** In place of a title bar: the search, with the header's buttons at its end until something is typed. */
+/** A search field that replaces the title bar. The header's buttons are at its end until something is typed. */
 export function AndroidSearchHeader({
   placeholder,
   actions,

@@ -15,7 +15,7 @@ type OpenBook = { bookUuid: string; format: string }
 type Surface = 'read' | 'listen'
 type LaunchResume = { bookUuid: string; format: BookFormat; surface: Surface }
 
-/** The book that the reader was in the middle of: the one that plays, else the one that was open. */
+/** Returns the book with which to continue at launch: the one that was playing, else the one that was open. */
 export function resolveLaunchResume({
   audioSession,
   openMediaSession,

@@ -2,11 +2,11 @@ import { sharedValue } from '#app/ui/shared-value.ts'
 
 const arrived = sharedValue(false)
 
-/** A link led here: the app shows what it names, and doesn't go back to the last book. */
+/** Call when a link opened the app: it then shows the link's page and doesn't return to the last book. */
 export const markLaunchLinkArrived = (): void => arrived.set(true)
 export const launchLinkArrived = (): boolean => arrived.read()
 export const useLaunchLinkArrived = (): boolean => arrived.use()
 
-/** The development build's launcher starts the app by an address of its own. */
+/** Returns true for the address with which the development build's launcher starts the app. */
 export const isDevClientLaunchUrl = (url: string): boolean =>
   /^[a-z][a-z\d+.-]*:\/\/expo-development-client\b/i.test(url)

@@ -3,7 +3,7 @@ import { navTapped } from '#app/core/performance/nav-timing.ts'
 const windowMs = 1200
 let last = { target: '', at: 0 }
 
-/** Whether a tap may open its page. The second of two quick taps on the same thing may not. */
+/** Returns whether a tap may open its page. The second of two quick taps on the same thing may not. */
 export function claimNavigation(target: string, now: number = Date.now()): boolean {
   if (target === last.target && now - last.at < windowMs) return false
   last = { target, at: now }

@@ -51,7 +51,7 @@ export const openListenSession = (session: ListenSession): void =>
 const mediaRoutes = new Set(['media/[uuid]', 'listen/[uuid]', 'read/[uuid]'])
 export const isMediaRoute = (name: string): boolean => mediaRoutes.has(name)
 
-/** The stack with `added` as its only media route, or undefined when the forwarding route is the only one already. */
+/** Returns the stack with `added` as its only media route, or undefined when the redirecting route is the only one. */
 export function routesWithOneMediaView<Route extends { name: string; key?: string }, Added>(
   routes: readonly Route[],
   forwardingKey: string,

@@ -4,7 +4,7 @@ import { TAB_NAVIGATOR_OFFSET } from '#app/ui/layout/layout-constants.ts'
 /** In points. */
 export const MINI_BAR_HEIGHT = 72
 
-/** Where short messages float: clear of the tab bar and the mini player. */
+/** Returns the margins for short messages, above the tab bar and the mini player. */
 export function useOverlayInsets() {
   const { bottom, left, right } = useSafeAreaInsets()
   return {

@@ -1,6 +1,6 @@
 import type { NavigationState } from './tab-links.ts'
 
-/** The navigators and their screens in one line, for the log. */
+/** Describes the navigators and their screens in one line, for the log. */
 export function routeSummary(state: NavigationState | undefined, depth = 3): string {
   if (!state) return '(none)'
   const focused = state.index ?? state.routes.length - 1

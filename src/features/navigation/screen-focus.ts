@@ -5,7 +5,10 @@ import { resetNavigationGuard } from './navigation-guard.ts'
 
 const canFocus = (element: HTMLElement | undefined) => element?.isConnected && !element.closest('[inert]')
 
-/** Unless something has the focus already, it goes where the screen was left, or to the title of a new one. */
+/**
+ * Moves the focus to where it was when the screen was left, or to the title of a new screen. Does nothing if something
+ * has the focus already.
+ */
 function giveFocus(before: HTMLElement | undefined) {
   const { activeElement, body } = document
   if (activeElement !== body && canFocus(activeElement as HTMLElement)) return
@@ -15,7 +18,7 @@ function giveFocus(before: HTMLElement | undefined) {
   next?.focus({ preventScroll: true })
 }
 
-/** A screen that comes to the front again goes on as it was left, for keyboards and screen readers too. */
+/** Restores the focus when a screen comes to the front again, for keyboards and screen readers. */
 export function useScreenFocus(): void {
   const container = useNavigationContainerRef()
   useEffect(() => {
@@ -26,11 +29,11 @@ export function useScreenFocus(): void {
     const follow = () => {
       if (screen() === shown) return
       shown = screen()
-      // whatever led away from it may do so again
+      // The links on this screen may be opened again
       if (seen.has(shown)) resetNavigationGuard()
       const before = seen.get(shown)
       seen.set(shown, before)
-      // once a sheet that closes has let go
+      // After a closing sheet has released the focus
       if (Platform.OS === 'web') setTimeout(() => giveFocus(before?.deref()))
     }
     seen.set(shown, undefined)

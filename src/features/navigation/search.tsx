@@ -6,13 +6,13 @@ const SearchInputContext = createContext('')
 const SearchContext = createContext('')
 const SearchDispatchContext = createContext<(text: string) => void>(() => {})
 
-/** What is typed in the search field: at once. */
+/** Returns the text in the search field, without delay. */
 export const useHomeSearchInput = () => use(SearchInputContext)
-/** The same once the typing rests, for what reads the library. */
+/** Returns the same text once the user stops typing, for queries of the library. */
 export const useHomeSearch = () => use(SearchContext)
 export const useHomeSearchDispatch = () => use(SearchDispatchContext)
 
-/** One search for all screens below. */
+/** Shares one search among all screens below. */
 export function HomeSearchProvider({ children }: { children: ReactNode }) {
   const [input, setInput] = useState('')
   const [rested, setRested] = useState('')
@@ -37,7 +37,7 @@ export function HomeSearchProvider({ children }: { children: ReactNode }) {
   )
 }
 
-/** For the search bar of a header. */
+/** Returns the options of a header's search bar. */
 export const searchBarOptions = (set: (text: string) => void, placeholder: string) => ({
   hideWhenScrolling: false,
   placeholder,

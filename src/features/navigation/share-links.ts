@@ -1,4 +1,4 @@
-/** What a share link carries after its "#": the whole content, so that no server has to know it. */
+/** The content of a share link, which follows its "#". It is complete, so that no server is needed. */
 export type BookPayload = {
   k: 'b'
   /** Title. */
@@ -30,7 +30,7 @@ const version = 'v1.'
 const required = { b: ['t'], s: ['p', 'u'] }
 const optional = { b: ['a', 's', 'o'], s: ['n'] }
 
-/** The fields that belong to a payload, in their order. Null when one is missing. */
+/** Returns the known fields of a payload, in their order, or null when one is missing. */
 function validated(given: unknown): SharePayload | null {
   const fields = given as Record<string, unknown> | null
   const kind = fields?.k
@@ -47,13 +47,13 @@ export function encodeSharePayload(payload: SharePayload): string {
   return version + base64.replaceAll('+', '-').replaceAll('/', '_').replaceAll('=', '')
 }
 
-/** Null for anything that isn't a whole payload. */
+/** Returns null unless the text is a complete payload. */
 export function decodeSharePayload(text: string): SharePayload | null {
   const encoded = text.replace(/^#/, '')
   const body = encoded.slice(version.length)
   if (!encoded.startsWith(version) || !/^[\w-]*$/.test(body)) return null
   try {
-    // a single letter left over holds no whole byte
+    // A single remaining letter holds no complete byte
     const whole = body.length % 4 === 1 ? body.slice(0, -1) : body
     const binary = atob(whole.replaceAll('-', '+').replaceAll('_', '/'))
     const bytes = Uint8Array.from(binary, (character) => character.charCodeAt(0))

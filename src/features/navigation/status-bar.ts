@@ -5,7 +5,7 @@ const wishes = new Map<string, boolean>()
 const hidden = sharedValue(false)
 const recompute = () => hidden.set([...wishes.values()].includes(true))
 
-/** One wish to hide the bar is enough, whatever others say. */
+/** Sets whether a component wants the status bar hidden. It is hidden while at least one does. */
 export function setStatusBarWish(key: string, hide: boolean): void {
   wishes.set(key, hide)
   recompute()
@@ -15,7 +15,7 @@ export function clearStatusBarWish(key: string): void {
 }
 export const useVoduroWantsStatusBarHidden = (): boolean => hidden.use()
 
-/** The wish of a component, for as long as it is there. */
+/** Hides the status bar while the component is mounted, if `hide` is true. */
 export function useVoduroStatusBarHidden(hide: boolean): void {
   const key = useId()
   useEffect(() => setStatusBarWish(key, hide), [key, hide])

@@ -11,7 +11,7 @@ const universalLink = new RegExp(`^${web}(/[^?#]*)`, 'i')
 const plexReturn = new RegExp(`^(?:${web}|dididevidozur:\\/)\\/plex\\/auth${end}`, 'is')
 const oauthReturn = new RegExp(`^dididevidozur:\\/\\/oauth\\/[a-z\\d-]+${end}`, 'is')
 
-/** A sign-in that comes back belongs to the flow that waits for it. */
+/** Returns true for the address at which a Plex sign-in returns to the app. The sign-in itself handles it. */
 export const isPlexAuthReturnLink = (url: string): boolean => plexReturn.test(url)
 export const isOAuthReturnLink = (url: string): boolean => oauthReturn.test(url)
 
@@ -20,7 +20,7 @@ const query = (route: string, fields: Record<string, string | undefined>) => {
   return `${route}?${given.map(([name, value]) => `${name}=${encodeURIComponent(value!)}`).join('&')}`
 }
 
-/** Where a share link leads; null for any other address. */
+/** Returns the page that a share link opens, or null for any other address. */
 export function redirectUniversalLink(url: string): string | null {
   const path = universalLink.exec(url)?.[1]?.replace(/\/$/, '')
   if (path !== SHARE_BOOK_PATH && path !== SHARE_SERVER_PATH) return null
@@ -35,9 +35,12 @@ export function redirectUniversalLink(url: string): string | null {
 
 const importFile = (url: string) => `/import-file?url=${encodeURIComponent(url)}`
 
-/** Takes every address that the system hands to the app. Returns what the router is to open, or "" for nothing. */
+/**
+ * Called with every address that the system passes to the app. Returns the address that the router should open, or ""
+ * for none.
+ */
 export function redirectSystemPath({ path, initial }: { path: string; initial: boolean }): string {
-  // what follows can be a secret of a sign-in
+  // The rest can contain secrets of a sign-in
   logger.info('[link] system path', { path: path.replace(/[?#].*$/s, ''), initial })
   if (isPlexAuthReturnLink(path) || isOAuthReturnLink(path)) return ''
   if (!isDevClientLaunchUrl(path)) markLaunchLinkArrived()
@@ -46,7 +49,7 @@ export function redirectSystemPath({ path, initial }: { path: string; initial: b
 
   if (!/^content:\/\//i.test(path)) {
     if (/\.(epub|m4b|m4a|mp3)$/i.test(path)) {
-      // a file of the device, not the link of some page that names one
+      // Only files of the device, not links that contain the path of one
       if (/^(file:\/\/)?\//i.test(path)) openedContentUrls.remember(path)
       return importFile(path)
     }

@@ -22,7 +22,9 @@ test.each([
   expect(tabRootLinkTab(link)).toBe(tab)
 })
 
-/** The tree with a book open in the library, another tab in front or a root page over the tabs. */
+/**
+ * Returns the tree with a book open in the library, optionally with another tab in front or a root page over the tabs.
+ */
 const tree = ({ tab = 'library', over = [] as string[] }) => ({
   key: 'outer',
   routes: [

@@ -8,14 +8,14 @@ import {
   type NavigationState,
 } from './tab-links.ts'
 
-/** How links and outside requests reach the tabs. The root stack gives it. */
+/** The navigation functions for links that arrive outside any screen. The root stack provides them. */
 export type TabLinkNavigator = {
   /** Undefined until the navigation is ready. */
   rootState: () => NavigationState | undefined
   dispatch: (action: NavigationAction) => void
-  /** Closes what covers the tabs, and shows the address. */
+  /** Closes the pages over the tabs and shows the address. */
   dismissTo: (href: string) => void
-  /** Puts the first screen of the tab below a page that would be alone. */
+  /** Opens the address, with the first screen of its tab below it. */
   push: (href: string) => void
 }
 let navigator: TabLinkNavigator | undefined
@@ -23,12 +23,12 @@ let navigator: TabLinkNavigator | undefined
 export function registerTabLinkNavigator(given: TabLinkNavigator): () => void {
   navigator = given
   return () => {
-    // a newer one may have come first
+    // A newer navigator may have been set already
     if (navigator === given) navigator = undefined
   }
 }
 
-/** Whether the link was followed here. Otherwise the router follows it. */
+/** Returns whether the link was opened here. Otherwise the router opens it. */
 export function routeTabLinkOverRoot(link: string): boolean {
   const href = tabLinkHref(link)
   if (!navigator || href === null) return false
@@ -44,7 +44,10 @@ export function routeTabLinkOverRoot(link: string): boolean {
   return true
 }
 
-/** Opens a page of a tab from outside any screen. False when there is no navigator yet: the caller pushes. */
+/**
+ * Opens a page of a tab from outside any screen. Returns false when there is no navigator yet; the caller then pushes
+ * the page.
+ */
 export function openInTabTree(
   href: string,
   later: (push: () => void) => void = (push) => void setTimeout(push),
@@ -57,7 +60,7 @@ export function openInTabTree(
     return true
   }
   dispatch(reveal)
-  // the router must have closed the pages before the push comes
+  // The router must close the pages before the push
   later(() => push(href))
   return true
 }

@@ -5,7 +5,7 @@ import { claimNavigation } from './navigation-guard.ts'
 import { useCurrentTab } from '#app/ui/tabs/current-tab.tsx'
 import { anchoredStackState, type NavigationState } from './tab-links.ts'
 
-/** Opens pages inside the tab that the reader is in. Paths are those below the tab: "book/7", "settings/downloads". */
+/** Opens pages inside the current tab. Paths are relative to the tab, such as "book/7" or "settings/downloads". */
 export function useTabRouter() {
   const router = useRouter()
   const tab = useCurrentTab()
@@ -24,7 +24,7 @@ export function useTabRouter() {
   )
 }
 
-/** For a page that a link may open alone: there is always a way back to the tab. */
+/** Adds the tab's first screen below a page that a link opened directly, so that there is a way back. */
 export function useAnchorUnderLonePage() {
   const navigation = useNavigation()
   useEffect(() => {

@@ -29,7 +29,10 @@ import {
   linkedSearchChanged,
 } from './slice.ts'
 
-/* Highlights the heard sentence, and stores it as the ebook's place at pauses and the like, not on every sentence. */
+/*
+ * Highlights the spoken sentence, and stores it as the ebook's position at pauses and similar moments, not after every
+ * sentence.
+ */
 
 type Pair = { audio: string; ebook: string }
 const memory: { heard: (Pair & { sentence: Locator }) | null; writtenKey: string | null } = {
@@ -37,7 +40,7 @@ const memory: { heard: (Pair & { sentence: Locator }) | null; writtenKey: string
   writtenKey: null,
 }
 
-/** The session's books, while its audiobook is the one in the player. */
+/** Returns the session's books while its audiobook is in the player, else null. */
 function getFollowedPair(state: RootState): Pair | null {
   const { status, audioBookUuid: audio, ebookBookUuid: ebook } = state.linkedReadalong
   return status !== 'idle' && audio && ebook && getCurrentTrack(state)?.bookUuid === audio
@@ -53,7 +56,7 @@ async function writeHeard({ dispatch }: Store, event: string): Promise<void> {
   const key = [bookUuid, sentence.href, sentence.locations?.progression, sentence.text?.highlight].join('|')
   if (key === memory.writtenKey) return
   memory.writtenKey = key
-  // the player's own record of this moment tells only the second
+  // The player's own record of this moment contains only the second
   if (audio === bookUuid) await flushRecordedPositions(event)
   const at = Date.now()
   try {
@@ -61,7 +64,7 @@ async function writeHeard({ dispatch }: Store, event: string): Promise<void> {
       sentence,
       await readBookPositions(dispatch, { bookUuid, format: 'ebook' }),
     )
-    // a book with both formats has one place: it tells the sentence and the second
+    // A book with both formats has one position, which contains the sentence and the second
     const heard = audio === bookUuid ? await Storyteller.getPlaybackSnapshot() : null
     const track = heard?.currentTrack
     await followPlace(
@@ -138,7 +141,7 @@ export function startFollowWriteListeners(): void {
     },
   })
   startAppListening({
-    // the listener went elsewhere: the sentence before that is no longer the ebook's place
+    // The listener moved elsewhere: the previous sentence is no longer the ebook's position
     matcher: isAnyOf(linkedReadalongSentenceCleared, linkedSearchChanged),
     effect() {
       memory.heard = null
@@ -170,7 +173,7 @@ export function startFollowWriteListeners(): void {
       } else if (bookOpened.match(action)) {
         if (action.payload.bookUuid !== memory.heard?.audio) await writeHeard(store, 'switch')
       } else if (linkedReadalongStopped.match(action)) {
-        // forgotten before the write ends: a new session may have begun by then
+        // Cleared before the write ends, because a new session may begin meanwhile
         const written = writeHeard(store, 'stop')
         Object.assign(memory, { heard: null, writtenKey: null })
         await written

@@ -67,23 +67,23 @@ import { linkedReadalongSentenceCleared, linkedSearchChanged } from './slice.ts'
 
 /* Makes an audiobook start from, and follow, the text of its linked ebook. */
 
-/** A player that stands closer than this to the book's place plays as it is. */
+/** If the player is closer than this to the book's position, it plays from where it is. */
 const OWN_PLACE_SECONDS = 30
 const END_SECONDS = 2
 const AUDIOBOOK_LOAD_MS = 20_000
-/** What wasn't recognised before is now, a few seconds of sound at a time. */
+/** How much time a search may take. It recognises audio that hasn't been recognised yet. */
 const SEARCH_MS = 120_000
-/** A chosen sentence is heard at once, or after this time first something near it. */
+/** If a chosen sentence isn't found within this time, something near it plays first. */
 const NEAR_AFTER_MS = 2000
-/** The longest silence after Play. */
+/** The longest time between a press on Play and the sound. */
 const SEARCH_BEFORE_PLAY_MS = 6000
-/** Pages that are only turned over aren't looked for. */
+/** Pages that are turned faster than this aren't searched for. */
 const TURN_SETTLE_MS = 700
 
 const tellsSecond = (place: Locator): boolean =>
   isAudioLocator(place) || !!place.locations?.fragments?.some(isAudioCoordinate)
 
-/** The loaded book's own place, which it may have reached in another copy, on a server or on another device. */
+/** Returns the position of the loaded book, which may come from another copy, a server or another device. */
 async function findPlaceToPlay(store: Store): Promise<SeekTarget | null> {
   const state = store.getState()
   const track = getCurrentTrack(state)
@@ -100,27 +100,27 @@ async function findPlaceToPlay(store: Store): Promise<SeekTarget | null> {
   const tracks = tracksOf(getTracks(state), bookUuid)
   const from = await readPlayerBookSeconds(bookUuid, tracks)
   const length = getBookDuration(state)
-  // played to its end: once more from the beginning
+  // At its end, the book starts again from the beginning
   if (from !== null && length > 0 && length - from < END_SECONDS)
     return tracks[0] ? { relativeUri: tracks[0].relativeUri, seconds: 0 } : null
   const [audioSettledAt, ebookSettledAt] = [audio.settledAt ?? 0, ebook?.settledAt ?? 0]
-  // the listener sought while paused: that place hasn't settled yet, and is where they want to start
+  // The listener moved while paused: that position hasn't been stored yet, and is where they want to start
   if (audio.timestamp > Math.max(audioSettledAt, ebookSettledAt)) return null
 
   const settled = ebook && ebookSettledAt >= audioSettledAt ? parseLocator(ebook.settledLocator) : null
-  // a book with both formats has one place, which can tell the second
+  // A book with both formats has one position, which can contain the second
   const page = settled && !tellsSecond(settled) ? settled : null
   const row = await findResumePoint({ dispatch: store.dispatch, bookUuid, format }, book, tracks)
-  // of a page that the recording lacks, the row only tells its share of the text
+  // For a page that the recording lacks, the row only contains its share of the text
   const isApart = !!page && state.linkedReadalong.status === 'ready'
-  // a finished book is heard again before it counts as begun
+  // The resume point of a finished book is its beginning, which isn't where a second listening has got to
   const own = row && row.reason !== 'completed-restart' && !isApart ? row : null
   const findPage = (searchMs?: number) =>
     page && ebookUuid ? linkedSeekTarget(store, ebookUuid, bookUuid, page, searchMs) : null
   const target =
     (await findPage()) ??
     (await findPage(SEARCH_BEFORE_PLAY_MS)) ??
-    // the reader has just gone there: until the sentence is found, near it is better than the place they left
+    // The reader has just moved there. Until the sentence is found, near it is better than the old position
     (page && state.linkedReadalong.isSearching ? seekTargetAtFraction(store, locatorFraction(page)) : null) ??
     (own && { relativeUri: own.relativeUri, seconds: own.position })
   const to = target && bookSecondsAt(tracks, bookUuid, target.relativeUri, target.seconds)
@@ -139,7 +139,7 @@ export function startLinkedPlayListeners(): void {
   startAppListening({
     actionCreator: playPressed,
     async effect({ payload }, store) {
-      // media keys work while a book loads, which stands at its beginning until then
+      // Media keys work while a book loads, and its position is the beginning until then
       if (getIsAudioLoading(store.getState()))
         await store.condition((_action, state) => !getIsAudioLoading(state), AUDIOBOOK_LOAD_MS)
       const bookUuid = getCurrentTrack(store.getState())?.bookUuid
@@ -165,8 +165,9 @@ const isOtherPlaceChosen = isAnyOf(
   playerQueued,
 )
 /**
- * Where the audio speaks a sentence that the listener chose. What wasn't recognised before is now; when that takes long,
- * `playNear` is called first. Null when the sentence isn't there, or another place was chosen meanwhile.
+ * Returns the second at which a sentence that the listener chose is spoken. Recognises audio for it if necessary; when
+ * that takes long, `playNear` is called first. Returns null when the sentence isn't found, or another position was
+ * chosen meanwhile.
  */
 async function findChosen(
   store: Store & Pick<ListenerApi, 'take' | 'pause' | 'signal'>,
@@ -190,12 +191,15 @@ async function findChosen(
     const later = await store.pause(Promise.race([found, isElsewhere]))
     return { target: later === 'elsewhere' ? null : later, isLate: true }
   } finally {
-    // a newer move that cancelled this one goes on searching
+    // A newer move that cancelled this one continues the search
     if (!store.signal.aborted) store.dispatch(linkedSearchChanged({ isSearching: false }))
   }
 }
 
-/** Where the audio speaks the page that was turned to. Null when it plays by then: Play has looked for the page itself. */
+/**
+ * Returns the second at which the turned-to page is spoken. Returns null when the audio plays by then, because Play has
+ * searched for the page itself.
+ */
 async function findTurned(
   store: Store & Pick<ListenerApi, 'pause' | 'delay'>,
   ...[ebookBookUuid, audioBookUuid, locator]: [string, string, Locator]
@@ -228,17 +232,17 @@ export function startReaderFollowListeners(): void {
       })
       if (!move) return
       const { audioBookUuid, play } = move
-      // after a jump whose sentence isn't found yet, the page's report and turns say where the audio is to come
+      // After a jump whose sentence hasn't been found yet, the page's reports and turns decide where the audio goes
       const isChosen = !isTurn || state.linkedReadalong.isSearching
       if (!play && state.linkedReadalong.locator) store.dispatch(linkedReadalongSentenceCleared())
-      // only the latest move counts: `pause` ends an effect that was cancelled
+      // Only the latest move counts: `pause` ends a cancelled effect
       store.cancelActiveListeners()
       const playNear = () => playAt(seekTargetAtFraction(store, locatorFraction(locator)))
       const { target, isLate } = isChosen
         ? await findChosen(store, bookUuid, audioBookUuid, locator, play ? playNear : undefined)
         : { target: await findTurned(store, bookUuid, audioBookUuid, locator), isLate: false }
       if (!target) return
-      // it plays near there already, unless the listener has paused it
+      // The audio already plays near there, unless the listener has paused it
       if (play && isLate) return Storyteller.seekTo(target.relativeUri, target.seconds)
       const tracks = tracksOf(getTracks(store.getState()), audioBookUuid)
       const audioSeconds = await store.pause(readPlayerBookSeconds(audioBookUuid, tracks))
@@ -255,7 +259,7 @@ export function startReaderFollowListeners(): void {
       }
       if (play) return playAt(target)
       await Storyteller.anchorTo(target.relativeUri, target.seconds)
-      // a book with both formats has one place: it tells the sentence and the second
+      // A book with both formats has one position, which contains the sentence and the second
       const place =
         audioBookUuid === bookUuid
           ? enrichLocatorWithAudioCoords(locator, target.relativeUri, target.seconds)
@@ -292,7 +296,7 @@ export function startPlayFromHereListeners(): void {
       if (choice.kind === 'readaloudLoaded' || choice.kind === 'readaloudOpen') {
         dispatch(bookDoubleTapped({ bookUuid: choice.bookUuid, locator, timestamp: Date.now() }))
         if (choice.kind === 'readaloudLoaded') return
-        // the router stays out of the store's imports
+        // Imported late, so that the store doesn't import the router
         const { openListenSession } = await import('#app/features/navigation/open-media.ts')
         openListenSession({ bookUuid: choice.bookUuid, format: 'readaloud', autoPlay: true })
       } else if (choice.kind === 'audiobook') {

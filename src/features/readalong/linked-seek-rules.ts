@@ -4,9 +4,9 @@ import type { Locator } from '#app/lib/publication/locator.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import type { LinkedReadalongState } from './slice.ts'
 
-/* How the audio of one copy follows the text of another. */
+/* Rules for how the audio of one copy follows the text of another. */
 
-/** A page this far from the paused audio is a look ahead, not a turn. */
+/** Turning to a page further away than this doesn't move the paused audio: the reader only looks ahead. */
 const PAUSED_TURN_MAX_SECONDS = 900
 
 export type ReaderMoveKind = 'doubleTap' | 'pageTurn' | 'jump'
@@ -69,7 +69,10 @@ export function locateQueryFor({ href, text, locations }: Locator) {
   }
 }
 
-/** Stays a second short of the end, so that playing doesn't finish the book at once. */
+/**
+ * Returns the second at a fraction of the book, but at most one second before its end, so that playing doesn't finish
+ * the book at once.
+ */
 export function audiobookSecondsAt(fraction: number | null | undefined, duration: number): number | null {
   if (
     typeof fraction !== 'number' ||

@@ -20,7 +20,7 @@ import { linkedReadalongNative } from '#app/platform/speech/recognition.ts'
 import { audiobookSecondsAt, bookSecondsAt, locateQueryFor, tracksOf } from './linked-seek-rules.ts'
 
 const LOOKUP_TIMEOUT_MS = 2000
-/** A longer move first records the place that it leaves. */
+/** Before a longer move, the old position is saved. */
 export const KEEP_SPOT_BEFORE_MOVE_SECONDS = 120
 
 export type SeekTarget = { relativeUri: string; seconds: number }
@@ -42,8 +42,8 @@ const describeTrack = ({ uri, duration }: PlayerTrack) => ({
 })
 
 /**
- * Where the audiobook speaks the ebook's sentence. Null where the device can't align the two, or not in time. It knows
- * the parts that were recognised before; with `searchMs` it may take that long to find others.
+ * Returns the second at which the audiobook speaks the ebook's sentence, or null when the device can't align the two in
+ * time. Uses the parts that were recognised before; with `searchMs`, it may take that long to recognise others.
  */
 export async function linkedSeekTarget(
   store: Store,
@@ -91,7 +91,7 @@ async function readPlayerPlace(bookUuid: string): Promise<SeekTarget | null> {
     : null
 }
 
-/** Null when the player is in another book or can't tell. */
+/** Returns null when the player has another book, or doesn't know its position. */
 export async function readPlayerBookSeconds(
   bookUuid: string,
   tracks: readonly PlayerTrack[],
@@ -111,7 +111,7 @@ export async function keepSpotBeforeMove(bookUuid: string, tracks: readonly Play
   }
 }
 
-/** The same share of the loaded audio, for when no sentence was found. */
+/** Returns the same fraction of the loaded audio, for when no sentence was found. */
 export function seekTargetAtFraction(
   { getState }: Store,
   fraction: number | null | undefined,
@@ -126,6 +126,6 @@ export function seekTargetAtFraction(
 export async function playAt(target: SeekTarget | null): Promise<void> {
   const wasPlaying = await Storyteller.getIsPlaying()
   if (target) await Storyteller.seekTo(target.relativeUri, target.seconds)
-  // a Pause pressed during the seek must hold
+  // Pause may have been pressed during the seek
   if (!wasPlaying) await Storyteller.play(false)
 }

@@ -1,6 +1,6 @@
 import type { BookFormat, DownloadStatus } from '#app/database/schema.ts'
 
-/* Whether something better than the asked-for format should play. Only what is downloaded counts. */
+/* Chooses what to play when a better format than the requested one is available. Only downloaded formats count. */
 
 type Status = DownloadStatus | null | undefined
 type OwnReadaloud = { downloadStatus?: Status; generated?: string | null } | null | undefined
@@ -11,7 +11,7 @@ export const entryHasPlayableReadaloud = (book: { readaloud?: OwnReadaloud; sour
   book.readaloud?.downloadStatus === 'DOWNLOADED' ||
   (book.sources ?? []).some(({ readaloudDownloadStatus }) => readaloudDownloadStatus === 'DOWNLOADED')
 
-/** The readaloud to open in place of an audiobook. A generated voice never replaces a downloaded recording. */
+/** Returns the readaloud to open instead of an audiobook. A generated voice never replaces a downloaded recording. */
 export function readaloudForListen(request: {
   format: BookFormat | null | undefined
   bookUuid: string
@@ -35,7 +35,7 @@ export function readaloudForListen(request: {
   return candidates.find(qualifies)?.bookUuid ?? null
 }
 
-/** The audiobook to play beside an ebook that is opened for reading. */
+/** Returns the audiobook to play when an ebook is opened for reading. */
 export function autoReadaloudAudioFor(request: {
   format: BookFormat | null | undefined
   bookUuid: string

@@ -60,7 +60,7 @@ function noticeUnfetchable(api: ListenerApi, audioBookUuid: string): void {
   api.dispatch(prepareNoticeToast(message, Date.now(), NOTICE_MS))
 }
 
-/** Says once what is being downloaded, and lets the listener stop it. */
+/** Shows once that the speech model is being downloaded, and lets the listener stop that. */
 function noticeModelDownload(api: ListenerApi, speech: SpeechRecognition): void {
   const unsubscribe = onSpeechModelProgress((progress) => {
     if (!progress) return
@@ -91,7 +91,7 @@ const describeTrack = ({ uri, relativeUri }: PlayerTrack) => ({
   relativeUrl: relativeUri,
 })
 
-/** Lets the recognizer go on with downloaded audio while the app is in the background. */
+/** Lets the recognizer continue with downloaded audio while the app is in the background. */
 function scheduleFill(speech: SpeechRecognition, books: Books, all: readonly PlayerTrack[]): void {
   const tracks = all
     .filter(({ duration }) => duration > 0)
@@ -108,7 +108,10 @@ function scheduleFill(speech: SpeechRecognition, books: Books, all: readonly Pla
     )
 }
 
-/** The model is a large download: it waits until the ebook is on the screen, as nobody who only listens needs it. */
+/**
+ * Waits until the ebook is on the screen before the speech model is downloaded: it is large, and nobody who only
+ * listens needs it.
+ */
 async function waitForReader(api: ListenerApi, speech: SpeechRecognition, ebookUuid: string): Promise<void> {
   const isRead = (action: Action) => bookLocatorChanged.match(action) && action.payload.bookUuid === ebookUuid
   while (
@@ -208,7 +211,7 @@ async function alignChunks(
         trackDuration: track.duration,
         maxChunks: 1,
         urgent,
-        // the sentences that are heard come before the rest
+        // The current sentences are recognised first
         ...(ahead === 0 && { at: position }),
         ...(trackAudioSource(track) === 'stream' && { stream: streamAccessFor(track, allowsCellular) }),
       })

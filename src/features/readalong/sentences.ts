@@ -14,7 +14,7 @@ export function linkedSentenceIndexOf(fragmentId: string | null | undefined): nu
   return /^\d+$/.test(digits) ? Number(digits) : null
 }
 
-/** The sentence to highlight for a clip of the player. */
+/** Returns the sentence to highlight for a clip of the player. */
 export function linkedHighlightForClip(
   clip: Pick<Clip, 'fragmentId' | 'locator'> | null | undefined,
   sync: Pick<LinkedReadalongState, 'status' | 'audioBookUuid' | 'isSearching'>,
@@ -31,7 +31,7 @@ export function linkedHighlightForClip(
   return clip?.locator?.href && clip.locator.text?.highlight ? clip.locator : null
 }
 
-/** Where the ebook beside an audiobook is shown: at the heard sentence, else at its own stored place. */
+/** Returns where to open the ebook beside an audiobook: at the spoken sentence, else at its own stored position. */
 export function linkedVoduroLocator(request: {
   sync: Pick<LinkedReadalongState, 'status' | 'ebookBookUuid' | 'locator'>
   ebookUuid: string | null | undefined

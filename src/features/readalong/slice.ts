@@ -7,10 +7,10 @@ export type LinkedReadalongState = {
   ebookBookUuid: string | null
   /** "syncing" until the first clip has reached the player. */
   status: 'idle' | 'syncing' | 'ready'
-  /** The sentence now heard. */
+  /** The sentence that is being spoken. */
   locator: Locator | null
   clipCount: number
-  /** The listener chose a sentence, and the audio isn't there yet: what is heard meanwhile leads no reader away. */
+  /** The listener chose a sentence that the audio hasn't reached yet. Readers don't follow the audio meanwhile. */
   isSearching: boolean
 }
 export const initialLinkedReadalongState: LinkedReadalongState = {
@@ -62,7 +62,7 @@ export const {
   linkedSearchChanged,
 } = linkedReadalongSlice.actions
 
-/** The reader passes the player's playing flag as `enabled`: the sentence shows only while it is heard. */
+/** The reader passes the player's playing flag as `enabled`: the sentence is highlighted only while it is spoken. */
 export const selectLinkedReadalongHighlight = (
   { linkedReadalong }: { linkedReadalong: LinkedReadalongState },
   ebookUuid: string | null | undefined,

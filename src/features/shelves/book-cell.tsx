@@ -24,14 +24,14 @@ const mutedStyle = { fontSize: 12, lineHeight: POSTER_CAPTION.authorLineHeight }
 
 type CaptionProps = {
   title: string
-  /** Its line stays reserved unless it is null, so that cells line up. */
+  /** An empty line is reserved for it unless it is null, so that cells line up. */
   author?: string | null
-  /** Its line is reserved whenever it is given, even empty. */
+  /** A line is reserved for it whenever it is given, even if empty. */
   eyebrow?: string | null
   width: number
   fontScale: number
   titleLines?: number
-  /** Every line in full, in place of a box of fixed height. */
+  /** Shows every line in full, not cut to a fixed height. */
   whole?: boolean
 }
 
@@ -48,7 +48,7 @@ export function PosterCaption({
   const height = whole
     ? undefined
     : posterCaptionHeight(fontScale, titleLines, { eyebrow: hasEyebrow, author: author !== null })
-  // Shrinking measures the text, so it is asked for only where it helps; what can't fit at all is cut at full size
+  // Shrinking measures the text, so only use it where it helps. Text that can't fit at all is cut at full size
   const fitted = (text: string, lines: number, minimumFontScale: number) =>
     !whole && {
       numberOfLines: lines,
@@ -87,12 +87,12 @@ type CellProps = {
   coverWidth?: number
   shape?: CoverShape
   showText?: boolean
-  /** In place of the authors; null drops their line. */
+  /** Replaces the authors; null drops their line. */
   subtitle?: string | null
   eyebrow?: string | null
   titleLines?: number
   wholeCaption?: boolean
-  /** In place of the meta row. */
+  /** Replaces the meta row. */
   meta?: ReactNode
   onPress?: () => void
 }

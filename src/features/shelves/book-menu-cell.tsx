@@ -73,7 +73,7 @@ export const BookMenuCell = memo(function BookMenuCell({
   style,
 }: Props) {
   const tap = useBookTapAction(book)
-  // Undefined until the menu is first opened: shelves hold many cells, and none reads its menu's data before that
+  // Undefined until the menu is first opened: shelves have many cells, and none should read the menu's data before that
   const [menu, setMenu] = useState<Opened | null>()
   const openMenuAt = (x: number, y: number, byKey = false) => setMenu({ control: new DOMRect(x, y), byKey })
   function openMenuByHold({ nativeEvent }: GestureResponderEvent) {

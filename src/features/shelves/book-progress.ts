@@ -7,14 +7,14 @@ import { homeBookAccessibilityLabel, type HomeDownloadState } from './book-text.
 type Placed = Pick<EntryBook, 'entryPosition' | 'position'>
 type WithProgress = Placed & Pick<EntryBook, 'status' | 'podcast'>
 
-/** The newest place among the entry's copies wins over the book's own. */
+/** Returns the newest position among the entry's copies, or the book's own. */
 export const progressPosition = (book: Placed) => book.entryPosition ?? book.position ?? null
 
-/** 0 to 1. */
+/** Returns 0 to 1. */
 export const progressFraction = (book: Placed): number =>
   clamp(progressPosition(book)?.locator?.locations?.totalProgression || 0, 0, 1)
 
-/** Marked as completed, or read to its end. A podcast show never ends. */
+/** Returns whether the book is marked as completed or read to its end. A podcast show is never finished. */
 export const isBookFinished = (book: WithProgress): boolean =>
   !book.podcast && (book.status?.name === 'Completed' || progressFraction(book) >= 1)
 

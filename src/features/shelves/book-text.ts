@@ -1,4 +1,4 @@
-/** The title without its subtitle, edition or series note. */
+/** Returns the title without its subtitle, edition or series note. */
 export function mainTitle(title: string): string {
   const whole = title.trim()
   const separator = whole.search(/\s[-–—|]\s|:\s|\s\(/)
@@ -8,17 +8,17 @@ export function mainTitle(title: string): string {
 export const authorNames = ({ authors }: { authors: readonly { name: string }[] }): string =>
   authors.map(({ name }) => name).join(', ')
 
-/** Letters of every script count, so that books in Arabic or Russian show their chapters too. */
+/** Keeps letters of every script, so that it works for books in Arabic or Russian too. */
 const comparable = (text: string) => text.toLowerCase().replace(/[^\p{L}\p{N}]/gu, '')
 
-/** The chapter's title, unless it only repeats the book's. */
+/** Returns the chapter's title, or null when it only repeats the book's. */
 export function homeChapterLine(chapterTitle: string | null | undefined, bookTitle: string): string | null {
   const line = chapterTitle?.trim() ?? ''
   const [chapter, book] = [comparable(line), comparable(bookTitle)]
   return book.startsWith(chapter) || chapter.startsWith(book) ? null : line
 }
 
-/** Estimates word wrap from character counts: measuring text would cost a layout for every cell. */
+/** Estimates word wrap from character counts, as measuring text would cost a layout for every cell. */
 export function wrappedLineCount(text: string, charsPerLine: number): number {
   let lines = 1
   let used = 0

@@ -12,7 +12,7 @@ export const HOME_LAYOUT_LABELS: Record<HomeLayout, string> = {
 export const homeLayoutOf = (value: unknown): HomeLayout =>
   HOME_LAYOUTS.find((layout) => layout === value) ?? 'poster-wall'
 
-/** One tall cover, one square poster, or both overlapped. */
+/** Decides the shape: one tall cover, one square cover, or both overlapped. */
 export type HomeBookKind = 'ebook' | 'audio' | 'readaloud'
 
 export function homeBookKindOf(

@@ -14,9 +14,9 @@ export const BOOK_GRID_HORIZONTAL_PADDING = GRID_COLUMN_GAP / 2
 export const POSTER_META_TOP = 8
 export const POSTER_META_GAP = 3
 export const POSTER_GAP = 16
-/** At accessibility sizes, how much of the next poster stays in view. */
+/** How much of the next poster is visible at accessibility text sizes. */
 const POSTER_AX_PEEK = 40
-/** On each side of a screen of shelves. Rows that scroll sideways reach through it. */
+/** The padding on each side of a screen of shelves. Shelves extend through it. */
 export const SHELF_PAGE_PADDING = 16
 /** Shelves have one density, whatever an older version stored. */
 export const HOME_DENSITY: HomeDensity = 'spacious'
@@ -54,7 +54,7 @@ export function posterCaptionHeight(
   )
 }
 
-/** Everything under a grid cell's cover. */
+/** Returns the height of everything under a grid cell's cover. */
 export const homeCellTextHeight = (fontScale: number, titleLines = GRID_TITLE_LINES): number =>
   POSTER_META_TOP +
   homeMetaRowHeight(fontScale) +
@@ -64,7 +64,7 @@ export const homeCellTextHeight = (fontScale: number, titleLines = GRID_TITLE_LI
 export const captionLineCount = (text: string, width: number, fontScale: number): number =>
   wrappedLineCount(text, Math.max(1, Math.floor(width / (TITLE_CHAR_WIDTH * positiveOr(fontScale, 1)))))
 
-/** The title lines that every poster of a shelf reserves, so that their captions line up. */
+/** Returns the number of title lines that every poster of a shelf reserves, so that their captions line up. */
 export const posterTitleLines = (titles: readonly string[], coverWidth: number, fontScale: number): number =>
   Math.min(
     POSTER_CAPTION.titleLines,
@@ -97,7 +97,10 @@ export function posterShelfSizing({
   return { coverWidth: Math.min(cellWidth, scaled), cellWidth, wholeCaption: true }
 }
 
-/** As wide as the height allows. Where that is too little, the cover keeps its base size and the stage scrolls. */
+/**
+ * Returns the largest cover that the height allows. If that is too small, the cover keeps its base size and the page
+ * scrolls.
+ */
 export function centerStageCoverSize(stage: {
   screenWidth: number
   screenHeight: number

@@ -21,7 +21,7 @@ import { ShelfScroller } from './shelf-scroller.tsx'
 
 export type ShelfProps = { label: string; href?: ShelfHref; books: readonly EntryBook[]; count?: number }
 type Props = ShelfProps & {
-  /** Without it, an empty shelf draws nothing. */
+  /** Without this message, an empty shelf isn't shown. */
   emptyMessage?: string
   eyebrowFor?: (book: EntryBook) => string | null | undefined
   showAuthor?: boolean
@@ -44,7 +44,7 @@ export const HomePosterShelf = memo(function HomePosterShelf({
   const sides = useSideInsetPadding()
   const open = useShelfOpener(href)
   const contentWidth = useContentAreaWidth()
-  // The cells beyond the edge follow after the first frame
+  // Cells beyond the edge of the screen are rendered after the first frame
   const drawsAll = useDeferredValue(true, false)
   const { coverWidth, cellWidth, wholeCaption } = posterShelfSizing({
     contentWidth,

@@ -5,14 +5,16 @@ import { buildHomeSeriesCards, type HomeSeriesCard } from './cards/series-cards.
 import { HOME_SHELF_LIMIT } from './shelf-books.ts'
 
 export type HomeSeriesShelves = {
-  /** The whole Next Up shelf, which can hold thousands. */
+  /** All books of the Next Up shelf, which can be thousands. */
   nextUpUuids: string[]
-  /** Its first books. */
+  /** The first books of that shelf. */
   nextUp: LibraryEntry[]
   cards: HomeSeriesCard[]
 }
 
-/** Every unfinished book past the last finished one of its series; the series that was read last comes first. */
+/**
+ * Returns every unfinished book after the last finished one of its series, starting with the series that was read last.
+ */
 function getNextUp(places: readonly SeriesPlace[]): string[] {
   const shown = places.filter(({ isShown }) => isShown)
   const lastFinished = new Map<string, { position: number; readAt: number }>()
@@ -30,7 +32,7 @@ function getNextUp(places: readonly SeriesPlace[]): string[] {
     .map(({ uuid }) => uuid)
 }
 
-/** Next Up and Your Series. Of all the books in those series, only the rows of those that Home draws are read. */
+/** Returns the shelves Next Up and Your Series. Only the books that Home shows are read in full. */
 export async function getHomeSeriesShelves(): Promise<HomeSeriesShelves> {
   const places = await getTouchedSeriesPlaces()
   const nextUpUuids = getNextUp(places)

@@ -15,7 +15,7 @@ const NO_BOOKS: Books = []
 const isCurrentlyReading = (book: EntryBook): boolean =>
   !isBookFinished(book) && hasLocatorProgress(progressPosition(book)?.locator)
 
-/** Returns the same list when nothing is dropped, so that memoised shelves don't draw again. */
+/** Returns the same array when nothing is dropped, so that memoised shelves don't render again. */
 const filterCurrentlyReading = (books: Books): Books =>
   books.every(isCurrentlyReading) ? books : books.filter(isCurrentlyReading)
 
@@ -39,7 +39,7 @@ export const shelfBooksFromSources = (
   podcasts: sources?.podcasts ?? NO_BOOKS,
 })
 
-/** How many books stand on those shelves of which only the first are loaded. */
+/** Returns the number of books on the shelves of which only the first books are loaded. */
 export const shelfTotals = ({ totals }: Pick<HomeShelfSources, 'totals'> = {}): Partial<
   Record<HomeShelfKey, number>
 > => ({
@@ -51,6 +51,6 @@ export const shelfTotals = ({ totals }: Pick<HomeShelfSources, 'totals'> = {}): 
   podcasts: totals?.podcasts,
 })
 
-/** A read that failed counts as done: it only leaves its shelves empty. */
+/** A failed query counts as ready: its shelves stay empty. */
 export const homeShelvesReady = (reads: readonly { data?: unknown; isError: boolean }[]): boolean =>
   reads.every(({ data, isError }) => data !== undefined || isError)

@@ -64,7 +64,7 @@ export function defaultHomeShelfOrder(
   return uniq(['currently-reading', listShelfKey(TBR_LIST_UUID), ...preset, ...listKeys])
 }
 
-/** The user's order, then the shelves it doesn't name. Lists that aren't on Home are left out. */
+/** Returns the shelves in the user's order, then those it doesn't name. Lists that aren't on Home are left out. */
 export const resolveShelfOrder = (
   { shelfLayout, shelfOrder = [] }: { shelfLayout?: string; shelfOrder?: readonly string[] },
   listKeys: readonly string[],

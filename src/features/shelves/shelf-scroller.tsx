@@ -5,7 +5,7 @@ import { Icon } from '#app/ui/icon.tsx'
 import { cn } from '#app/ui/variants.ts'
 import { SHELF_PAGE_PADDING } from './metrics.ts'
 
-/** Shown only under a mouse, which has no way to swipe. The keyboard scrolls by moving the focus. */
+/** Shown only for a mouse, which can't swipe. With the keyboard, moving the focus scrolls. */
 const PageButton = ({ side, onPress }: { side: 'left' | 'right'; onPress: () => void }) => (
   <Pressable
     aria-hidden
@@ -28,19 +28,19 @@ type Props = {
   paddingEnd: number
   contentStyle?: ViewStyle
   className?: string
-  /** The row comes to rest on multiples of this. */
+  /** The row stops at multiples of this. */
   snapInterval?: number
-  /** How far the paging buttons move; most of the visible width unless given. */
+  /** How far the paging buttons scroll. By default, most of the visible width. */
   pageWidth?: number
-  /** Identifies the first item. A row that stands at its start stays there when this changes. */
+  /** Identifies the first item. A row that is scrolled to its start stays there when this changes. */
   firstKey?: string
   onOffset?: (x: number) => void
 }
 
-/** What scrolls sideways also cuts what stands out above and below, such as the ring around a focused book. */
+/** Vertical room for the ring around a focused book: a scrolling row cuts off whatever exceeds its height. */
 const RING = 6
 
-/** By keys the next book comes whole: left to itself, the row would snap back to where the focus is half outside. */
+/** Scrolls a focused book fully into view. Otherwise the row would snap back and leave half of it outside. */
 function bringWhole({ target }: { target: unknown }) {
   const focused = target as HTMLElement
   if (Platform.OS !== 'web' || !focused.matches(':focus-visible')) return
@@ -49,7 +49,7 @@ function bringWhole({ target }: { target: unknown }) {
   if (left < 0 || right > innerWidth) item.scrollIntoView({ inline: 'start', block: 'nearest' })
 }
 
-/** A row that scrolls sideways from one edge of the screen to the other. */
+/** A horizontally scrolling row from one edge of the screen to the other. */
 export function ShelfScroller({
   label,
   role = 'list',
@@ -72,7 +72,7 @@ export function ShelfScroller({
   const [atEnd, setAtEnd] = useState(false)
   const shownFirst = useRef(firstKey)
   useLayoutEffect(() => {
-    // The browser follows the item that it has snapped to, which would leave a new first one beyond the edge
+    // The browser keeps the item that it has snapped to in place, which would leave a new first item outside
     if (shownFirst.current !== firstKey && offset.current < 2)
       scroller.current?.scrollTo({ x: 0, animated: false })
     shownFirst.current = firstKey

@@ -14,7 +14,7 @@ type Props = {
   header?: ReactNode
   emptyState?: ReactNode
   footer?: ReactNode
-  /** The content keeps its own room for the mini player. */
+  /** Set when the content itself leaves room for the mini player. */
   fitsScreen?: boolean
   pageColor?: string
 }

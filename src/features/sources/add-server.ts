@@ -32,7 +32,7 @@ type NewServer = Omit<SignInForm, 'ssoSlug'> & {
 }
 
 type Login = Pick<SignInForm, 'username' | 'password'>
-/** A login that was typed into the address counts where its own fields are empty. */
+/** Uses the login in an address such as "https://user:password@host" for the fields that are empty. */
 export function withLoginOfUrl({ username, password }: Login, url: string): Login {
   return (!username && !password && readSourceUrl(url).login) || { username, password }
 }

@@ -11,7 +11,10 @@ const LAUNCH_SYNC_GAP_MS = 15 * 60_000
 
 type SyncedServer = Pick<Server, 'provider' | 'lastSyncedAt'>
 
-/** `claimedAt` is the time of this run's last automatic sync. Returns its next value, and why not to sync, if so. */
+/**
+ * Decides whether to sync automatically. `claimedAt` is the time of this run's last automatic sync. Returns its new
+ * value and, if there is one, the reason not to sync.
+ */
 function decideAutoSync(
   now: number,
   claimedAt: number | null,
@@ -30,7 +33,7 @@ function decideAutoSync(
 
 let autoSyncClaimedAt: number | null = null
 
-/** Whether the screen that asks is the one to sync now. */
+/** Returns whether the calling screen should sync now. */
 export function claimAutoSync(servers: readonly SyncedServer[]): boolean {
   const { claimedAt, skipped } = decideAutoSync(Date.now(), autoSyncClaimedAt, servers)
   autoSyncClaimedAt = claimedAt

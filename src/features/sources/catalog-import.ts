@@ -12,7 +12,7 @@ import { upsertFormatRows } from '#app/database/servers/format-rows.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { randomUUID } from '#app/platform/random.ts'
 
-/* How Audiobookshelf, OPDS and BookOrbit write their books into the library. */
+/* Writes the books of Audiobookshelf, OPDS and BookOrbit into the library. */
 
 type Text = string | null
 export type RemoteFormat = {
@@ -25,7 +25,7 @@ export type RemoteFormat = {
 export type RemoteBook = {
   /** The source's id of the book. */
   remoteId: string
-  /** Changes whenever anything else in the record does. A record without one is always written. */
+  /** Changes when anything else in the record changes. A record without one is always written. */
   changeStamp?: Text
   title: string
   subtitle?: Text
@@ -38,7 +38,7 @@ export type RemoteBook = {
   asin?: Text
   /** From `serverAddedAt`. */
   addedAt?: Text
-  /** Without these lists, the book keeps what it has. */
+  /** When missing, the book keeps the creators that it has. */
   creators?: readonly { name: string; role: 'aut' | 'nrt' }[]
   series?: readonly { name: string; position: number | null }[]
   formats: readonly RemoteFormat[]
@@ -48,12 +48,12 @@ export type ImportReport = { created: string[]; updated: string[] }
 type Handle = Kysely<Database>
 type Written = { uuid: string; record: RemoteBook }
 
-/** One transaction of a dozen statements. Other writers get the database between two batches. */
+/** The number of books per transaction. Between two, others can write to the database. */
 const WRITE_BATCH = 100
 const EARLIEST_ADDED_AT = Date.UTC(1990, 0, 1)
 const DAY_MS = 86_400_000
 
-/** When a source got a book, written as the database writes its own times. Null for a time that can't be right. */
+/** Returns the time at which a source added a book, in the database's format, or null for an impossible time. */
 export function serverAddedAt(
   value: string | number | null | undefined,
   unit: 'ms' | 's' = 'ms',
@@ -71,7 +71,7 @@ const remoteBookUnchanged = (
 async function findByRemoteId(serverUuid: string, remoteIds: readonly string[]) {
   const books = await db
     .selectFrom('book')
-    // as JSON, so that a stamp that looks like JSON comes back as the text it is
+    // As JSON, so that a stamp that looks like JSON isn't parsed
     .select(['uuid', 'opdsEntryId', sql<[Text]>`json_array(server_updated_at)`.as('stamp')])
     .where('serverUuid', '=', serverUuid)
     .where('opdsEntryId', 'in', valueList(remoteIds))
@@ -104,7 +104,7 @@ const bookRow = (serverUuid: string, { uuid, record }: Written) => ({
   createdAt: record.addedAt ?? undefined,
 })
 
-/** Lists often leave out the subtitle and description that a book's own page gave. */
+/** Keeps the subtitle and description when the list has none: the book's own page may have provided them. */
 const updateBookRows = (handle: Handle, rows: ReturnType<typeof bookRow>[]) =>
   sql`update book set title = value ->> 'title',
       subtitle = coalesce(value ->> 'subtitle', subtitle), description = coalesce(value ->> 'description', description),
@@ -115,7 +115,7 @@ const updateBookRows = (handle: Handle, rows: ReturnType<typeof bookRow>[]) =>
       server_updated_at = coalesce(value ->> 'serverUpdatedAt', server_updated_at)
     from json_each(${JSON.stringify(rows)}) where book.uuid = value ->> 'uuid'`.execute(handle)
 
-/** Trimmed, without empty names, each name once. */
+/** Returns the trimmed names without empty ones and repetitions. */
 const distinctNames = <Entry extends { name: string }>(entries: readonly Entry[]): Entry[] =>
   uniqBy(
     entries.map((entry) => ({ ...entry, name: entry.name.trim() })),
@@ -133,7 +133,7 @@ async function replaceCreators(handle: Handle, books: Written[]): Promise<void> 
   await linkCreators(
     handle,
     credited.flatMap(({ uuid: bookUuid, record: { creators = [] } }) => {
-      // authors first; one person may be both
+      // Authors first. A person can be author and narrator
       return (['aut', 'nrt'] as const).flatMap((role) =>
         distinctNames(creators.filter((creator) => creator.role === role)).map(({ name }) => ({
           bookUuid,
@@ -145,7 +145,7 @@ async function replaceCreators(handle: Handle, books: Written[]): Promise<void> 
   )
 }
 
-/** A catalog's series belong to its server. */
+/** Replaces the books' series. Each server has its own series. */
 async function replaceSeries(handle: Handle, serverUuid: string, books: Written[]): Promise<void> {
   const listedBooks = books.filter(({ record }) => record.series)
   if (!listedBooks.length) return
@@ -183,7 +183,7 @@ async function replaceSeries(handle: Handle, serverUuid: string, books: Written[
   )
 }
 
-/** A format that a record no longer offers keeps its row, and its download. */
+/** Adds the formats of the records. A format that a record no longer has keeps its row and its download. */
 async function ensureFormats(handle: Handle, books: Written[]): Promise<void> {
   const offering = (kind: BookFormat) =>
     books.flatMap(({ uuid: bookUuid, record }) => {
@@ -215,7 +215,7 @@ async function ensureFormats(handle: Handle, books: Written[]): Promise<void> {
   )
 }
 
-/** Returns false when the server was deleted meanwhile. */
+/** Writes one batch. Returns false when the server was deleted meanwhile. */
 const writeBatch = (serverUuid: string, created: Written[], updated: Written[]): Promise<boolean> =>
   db.transaction().execute(async (transaction) => {
     if (!(await parentExists(transaction, { table: 'server', uuid: serverUuid }))) {
@@ -248,7 +248,7 @@ export async function upsertServerLibraryBooks(
   records: readonly RemoteBook[],
   report?: ImportReport,
 ): Promise<number> {
-  // of two records with one id the later holds
+  // The last of several records with the same id is used
   const distinct = [...new Map(records.map((record) => [record.remoteId, record])).values()]
   const stored = await findByRemoteId(
     serverUuid,

@@ -15,13 +15,13 @@ import { endDownloadsFor } from '#app/features/downloads/unfinished.ts'
 const PRUNE_TRIPWIRE_MIN_EXISTING = 20
 const PRUNE_TRIPWIRE_MIN_KEEP_FRACTION = 0.5
 
-/** A listing that is empty, or that lost more than half of a sizeable library, is taken as a failed one. */
+/** Returns false for a listing that is empty or lacks more than half of a large library: it has probably failed. */
 export function isPruneSafe(existing: number, keep: number): boolean {
   if (keep === 0) return existing === 0
   return existing < PRUNE_TRIPWIRE_MIN_EXISTING || keep >= existing * PRUNE_TRIPWIRE_MIN_KEEP_FRACTION
 }
 
-/** Read while the books and their links are still there. */
+/** Finds unfinished downloads of the books, and their linked copies. Call before the books are deleted. */
 async function collectPendingDownloads(bookUuids: readonly string[]) {
   const pending = []
   for (const format of ['ebook', 'audiobook'] as const) {
@@ -36,7 +36,7 @@ async function collectPendingDownloads(bookUuids: readonly string[]) {
   return pending
 }
 
-/** Their positions and links stay behind, for the day when the source lists them again. */
+/** Deletes the books but keeps their positions and links, in case the source lists them again. */
 async function deleteUnlistedBooks(bookUuids: readonly string[]): Promise<void> {
   if (!bookUuids.length) return
   const pending = await collectPendingDownloads(bookUuids)
@@ -44,7 +44,7 @@ async function deleteUnlistedBooks(bookUuids: readonly string[]): Promise<void> 
   for (const { bookUuid, format, members } of pending) await queueSiblingDownload(bookUuid, format, members)
 }
 
-/** The server's books whose remote id a complete listing lacked. None when the listing looks like a failed one. */
+/** Returns the server's books that a complete listing didn't contain; none when the listing has probably failed. */
 export async function findUnlistedBooks(serverUuid: string, keep: ReadonlySet<string>): Promise<string[]> {
   const books = await db
     .selectFrom('book')
@@ -62,13 +62,13 @@ export async function findUnlistedBooks(serverUuid: string, keep: ReadonlySet<st
   return books.filter(({ opdsEntryId }) => !keep.has(opdsEntryId)).map(({ uuid }) => uuid)
 }
 
-/** Removes what `findUnlistedBooks` finds. Returns how many were deleted. */
+/** Removes the books that `findUnlistedBooks` returns. Returns how many were deleted. */
 export const trimServerLibraryBooks = async (
   serverUuid: string,
   keep: ReadonlySet<string>,
 ): Promise<number> => removeUnlistedBooks(serverUuid, await findUnlistedBooks(serverUuid, keep))
 
-/** Downloaded ones stay as books of this device. Returns how many were deleted. */
+/** Removes the books. Downloaded ones stay as books of this device. Returns how many were deleted. */
 export async function removeUnlistedBooks(serverUuid: string, stale: readonly string[]): Promise<number> {
   const { downloaded, rest } = await partitionDownloadedBooks(stale)
   await deleteUnlistedBooks(rest)
@@ -80,8 +80,8 @@ export async function removeUnlistedBooks(serverUuid: string, stale: readonly st
 }
 
 /**
- * Of the books that share a remote id, keeps the downloaded one, else the oldest. It takes over what the reader made of
- * the others. Returns how many were deleted.
+ * Of several books with the same remote id, keeps the downloaded or else the oldest one, and moves the positions, lists
+ * and other user data of the others to it. Returns how many were deleted.
  */
 export async function dedupeServerBooks(serverUuid: string): Promise<number> {
   const { rows } = await sql<{ uuid: string; opdsEntryId: string }>`select uuid, opds_entry_id from book

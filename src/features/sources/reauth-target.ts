@@ -12,7 +12,7 @@ export function serverSignInTarget({ uuid, provider }: Pick<Server, 'uuid' | 'pr
 export const hrefInTab = (target: ReauthTarget, tab: string): string =>
   target.kind === 'absolute' ? target.href : `/${tab}/${target.path}`
 
-/** `servers` is missing until the list has been read. */
+/** `servers` is undefined until the list has been read. */
 export function reauthBannerTarget(
   serverUuids: readonly string[],
   servers: readonly Server[] | undefined,

@@ -5,7 +5,7 @@ import { getConnectionKind } from './health/health-rules.ts'
 
 const PROBE_TIMEOUT_MS = 4000
 
-/** Any answer will do. */
+/** Returns whether anything answers at the address. */
 const answers = (url: string) =>
   deviceFetch(url, { method: 'HEAD', signal: AbortSignal.timeout(PROBE_TIMEOUT_MS) }).then(
     () => true,
@@ -13,8 +13,8 @@ const answers = (url: string) =>
   )
 
 /**
- * Completes an address that was typed without "http://" or "https://". Servers at home often have no certificate: there
- * http counts when https gets no answer.
+ * Adds "https://" or "http://" to an address that was typed without it. Servers at home often have no certificate, so
+ * http is tried when https doesn't answer.
  */
 export async function completeAddress(typed: string): Promise<string> {
   const address = normalizeSourceUrl(typed)
@@ -24,7 +24,7 @@ export async function completeAddress(typed: string): Promise<string> {
   return (await answers(plain)) ? plain : address
 }
 
-/** What to do about a failed sign-in, where the failure's own message is for engineers. */
+/** Returns what the user can do about a failed sign-in, if the error's own message is too technical. */
 export function signInAdvice(error: unknown, source: string): string {
   const message = syncErrorMessage(error)
   if (/invalid.url/i.test(message)) return 'Enter a valid address, such as https://books.example.com.'

@@ -65,7 +65,7 @@ export const serversEndpoints = localApi.injectEndpoints({
       providesTags: (_server, _error, { uuid }) => [{ type: 'Servers', id: uuid }],
     }),
 
-    /** A Storyteller server. Its first health check gives it a connection row. */
+    /** Creates a Storyteller server. Its first health check creates the connection row. */
     createServer: build.mutation<Server, NewServer>({
       queryFn: (server) => attempt(() => addServer({ ...server, provider: 'storyteller_manual' })),
       invalidatesTags: (_server, _error, { uuid }) => newServerTags(uuid),

@@ -2,7 +2,7 @@ import type { ReactNode } from 'react'
 import { SyncRefreshControl } from '#app/ui/lists/refresh.tsx'
 import { SettingsScreen } from '#app/ui/settings/scaffold.tsx'
 
-/** The scrolling frame of the pages about servers. It can be pulled to refresh only when `onRefresh` is given. */
+/** The scrolling frame of the pages about servers. With `onRefresh` it can be pulled to refresh. */
 export const ServersPageLayout = ({
   children,
   refreshing = false,

@@ -3,7 +3,10 @@ import { fetchFailureKind, httpStatusOf, isReportableFetchFailure } from '#app/c
 import { firstThisLaunch } from '#app/core/reporting/report-helpers.ts'
 import { reportableError } from '#app/core/reporting/reportable-error.ts'
 
-/** Reports a failure that may be ours, once in a run for each server (`key`). Outages and expired sign-ins aren't. */
+/**
+ * Reports a failure that may be a fault of the app, once per run and `key`. Outages and expired sign-ins aren't
+ * reported.
+ */
 export function reportSourceFailure(
   source: 'opds' | 'abs' | 'plex',
   op: string,

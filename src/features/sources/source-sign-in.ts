@@ -17,7 +17,7 @@ export type SignInForm = {
   ssoSlug?: string
 }
 
-/** The server refused the typed name or password. */
+/** Thrown when the server refuses the typed name or password. */
 export class WrongLoginError extends Error {
   override name = 'WrongLoginError'
   constructor(cause: unknown) {
@@ -30,29 +30,32 @@ export type AcceptedServer = {
   /** The address to store, when it isn't the typed one. */
   baseUrl?: string
   username?: string
-  /** Runs once the server's row exists: stores the credentials and starts the first sync. */
+  /** Called once the server's row exists: stores the credentials and starts the first sync. */
   finish: (dispatch: AppDispatch) => Promise<void>
-  /** Runs when the row could not be created. Its failure is ignored. */
+  /** Called when the row could not be created. Its failure is ignored. */
   abandon?: () => Promise<unknown>
 }
 
 export type SignedInAgain = {
   /** The account that signed in, when it isn't the typed one. */
   username?: string
-  /** Runs once the user name is stored: starts the sync. */
+  /** Called once the user name is stored: starts the sync. */
   resume?: () => void
 }
 
-/** What the forms ask of a source. A rejection is shown to the user; null means that the user cancelled. */
+/**
+ * What each source implements for the sign-in forms. A rejection is shown to the user; null means that the user
+ * cancelled.
+ */
 export type SourceSignIn = {
   loginOptions?: (baseUrl: string) => Promise<LoginOptions>
-  /** Proves the address and the credentials of a new server, which will have this uuid. */
+  /** Checks the address and the credentials of a new server, which will get this uuid. */
   connect: (server: { uuid: string; baseUrl: string }, form: SignInForm) => Promise<AcceptedServer | null>
-  /** Proves and stores new credentials for a server that is there. */
+  /** Checks and stores new credentials for an existing server. */
   signInAgain: (server: Server, form: SignInForm, dispatch: AppDispatch) => Promise<SignedInAgain | null>
 }
 
-/** Queues the downloads again that the server refused for want of a sign-in. Never rejects. */
+/** Queues the downloads again that the server had refused without a sign-in. Never rejects. */
 export async function retryRefusedDownloads(serverUuid: string, dispatch: AppDispatch): Promise<void> {
   try {
     if (!(await requeueSignInFailedDownloads(serverUuid))) return

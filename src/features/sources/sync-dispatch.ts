@@ -53,7 +53,7 @@ export async function refreshSourcesOfBooks(
   }
 }
 
-/** Servers whose whole list comes with one request are cheap enough to sync whenever a screen opens. */
+/** Returns true for servers that send their whole list in one request: they are synced whenever a screen opens. */
 export const listsBooksOnRefresh = ({ provider, capabilities }: Server): boolean =>
   speaksStoryteller(provider) &&
   getServerCapabilitiesOrDefault(capabilities).cloudSync &&
@@ -67,7 +67,7 @@ async function refreshServer(dispatch: AppDispatch, server: Server, byUser: bool
     await (await loadProvider(server.provider))?.sync(server.uuid, dispatch)
 }
 
-/** The sources that sync by their own rules are asked only when the user asks. Never rejects. */
+/** Syncs all sources. Those with their own schedule are synced only when the user asks. Never rejects. */
 export async function refreshAllSources(
   dispatch: AppDispatch,
   servers: readonly Server[],

@@ -1,7 +1,7 @@
 const LAUNCH_GAP_MS = 15 * 60_000
 const REFRESH_GAP_MS = 2 * 60_000
 
-/** Why a requested sync is left out, or null when it is due. `succeededAt` counts only this run's syncs. */
+/** Returns the reason to skip a requested sync, or null when it is due. `succeededAt` counts only this run's syncs. */
 export function syncSkipReason(
   { serverUuid, reason }: { serverUuid?: string; reason?: string },
   { lastSyncedAt, succeededAt = 0, now }: { lastSyncedAt: number | null; succeededAt?: number; now: number },

@@ -1,9 +1,12 @@
-/** Servers whose library is being read now: a second sync of the same one has nothing to add. */
+/** The servers whose library is being read now: a second sync of the same server would find nothing new. */
 export const absSyncInProgress = new Set<string>()
 export const plexSyncInProgress = new Set<string>()
 
 const RECHECK_MS = 250
-/** For a change made on the server: a running sync may have listed the books before it, and would swallow the request. */
+/**
+ * Requests a sync after the running one has ended. Needed after a change on the server, which the running sync may have
+ * missed.
+ */
 export function requestAfterRunningSync(
   inProgress: ReadonlySet<string>,
   serverUuid: string,

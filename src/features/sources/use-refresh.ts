@@ -10,7 +10,7 @@ import { listsBooksOnRefresh, refreshAllSources, refreshSourcesOfBooks } from '.
 
 type Refresh = { refetch: () => Promise<void>; isLoading: boolean }
 
-/** Runs refreshes that the network settings allow, and tells whether one is running. */
+/** Runs a refresh if the network settings allow it, and tells whether one is running. */
 function useRefreshRunner() {
   const { network } = useGetGlobalPreferencesQuery(undefined, {
     selectFromResult: ({ data }) => ({ network: (data ?? defaultPreferences).network }),
@@ -31,7 +31,10 @@ function useRefreshRunner() {
   return { run, network, isRunning: running > 0 }
 }
 
-/** Pull to refresh for screens of the whole library. Mounting it also syncs once, unless that was done lately. */
+/**
+ * Returns pull to refresh for screens of the whole library. Also syncs once when mounted, unless that was done
+ * recently.
+ */
 export function useListAllServerBooks(): Refresh {
   const dispatch = useAppDispatch()
   const { data: servers } = useListServersQuery()
@@ -58,7 +61,10 @@ export function useListAllServerBooks(): Refresh {
 }
 
 type BookUuids = readonly string[]
-/** Pull to refresh for screens of some books: syncs only their servers. A function is called when the refresh runs. */
+/**
+ * Returns pull to refresh for screens of some books, which syncs only their servers. A function is called when the
+ * refresh starts.
+ */
 export function useScopedRefresh(books: BookUuids | (() => BookUuids)): Refresh {
   const dispatch = useAppDispatch()
   const { run, isRunning } = useRefreshRunner()

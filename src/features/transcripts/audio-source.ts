@@ -6,7 +6,7 @@ import { CHUNK_SECONDS, isLocalTrack } from './chunks.ts'
 
 const TRUNCATION_SLACK_SECONDS = 8
 
-/** Recognition reads files and plain HTTP streams, but no playlists. */
+/** Returns the audio of a track for speech recognition, which reads files and plain HTTP streams, but no playlists. */
 export function trackAudioSource(
   track: Pick<PlayerTrack, 'uri' | 'mimeType'>,
 ): 'local' | 'stream' | 'unsupported' {
@@ -30,7 +30,7 @@ const STREAM_ERRORS = [
 export const streamErrorKind = (error: unknown) =>
   STREAM_ERRORS.find(([, pattern]) => pattern.test(syncErrorMessage(error)))?.[0] ?? null
 
-/** After a server said that a chunk isn't there: whether the stream's measured length explains it. */
+/** Decides what it means that a server has no audio for a chunk: the measured length of the stream may explain it. */
 export function missingChunkVerdict(
   length: AudioLength | { error: unknown },
   chunkStart: number,

@@ -6,7 +6,7 @@ import type { BookTranscriptView } from './slice.ts'
 
 const BOOK_TRANSCRIPT_JOB_LIFETIME_SECONDS = 14 * 86_400
 
-/** Null for a streamed book, which is transcribed only while it is heard. */
+/** Returns null for a streamed book, which is transcribed only while it is played. */
 export function bookTranscriptJobFor({
   tracks,
   nowMs,
@@ -27,7 +27,7 @@ export function bookTranscriptJobFor({
 export const bookTranscriptChunkTotal = (tracks: readonly { duration: number }[]): number =>
   sumBy(tracks, ({ duration }) => chunksIn(duration))
 
-/** Why a book is not transcribed, or null when it is: at once for the user, else in the background. */
+/** Returns why a book isn't transcribed, or null when it is: immediately for the user, else in the background. */
 export function bookTranscriptSkipReason({
   origin,
   available,

@@ -8,10 +8,10 @@ export const AHEAD_CHUNKS = 10
 
 export type Chunk = { track: number; chunk: number }
 
-/** Names an audio file across runs of the app, whatever token or server address its URI has. */
+/** Returns a key for an audio file that stays the same when the token or the server address in its URI changes. */
 export function trackKeyOf(uri: string): string {
   const path = uri.split(/[?#]/, 1)[0]!
-  // every Plex part is called "file", so the part's number tells them apart
+  // Every Plex part is called "file", so the part's number distinguishes them
   const part = /\/library\/parts\/(\d+)\/[^/]+\/(file\.[^/]*)$/.exec(path)
   return part ? `${part[1]}-${part[2]}` : decodeUriOrKeep(path.slice(path.lastIndexOf('/') + 1))
 }
@@ -21,7 +21,7 @@ export const isLocalTrack = ({ uri }: { uri: string }): boolean =>
 export const chunkKey = ({ track, chunk }: Chunk): string => `${track}:${chunk}`
 export const chunksIn = (duration: number): number => (duration > 0 ? Math.ceil(duration / CHUNK_SECONDS) : 0)
 
-/** The first unhandled chunk from the listening place on; when there is none, the nearest one before it. */
+/** Returns the first unfinished chunk from the listening position on, or else the nearest one before it. */
 export function nextChunk(
   tracks: readonly { duration: number }[],
   place: { track: number; seconds: number },

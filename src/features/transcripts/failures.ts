@@ -20,7 +20,7 @@ const FINAL_STOPS = new Map([
   [STREAM_PAUSED, 'Play the audiobook to transcribe it as it streams.'],
   [NOT_PLAYING, 'Play the audiobook to transcribe it.'],
 ])
-/** The first match holds. The long numbers are the system's codes for audio files that it can't decode. */
+/** The first match is used. The long numbers are the system's codes for audio files that it can't decode. */
 const ERROR_MESSAGES: [RegExp, string][] = [
   [
     /LR_AUDIO_(MISSING|EMPTY)|error -43\b|Code=(260|4)\b|No such file/i,
@@ -70,7 +70,7 @@ function causeOf(text: string): string {
   return text.includes('does not support') ? 'locale' : 'other'
 }
 
-/** The crash report of a transcription that gave up. */
+/** Returns the crash report of a transcription that gave up. */
 export function transcriptFailureError(
   error: unknown,
   {

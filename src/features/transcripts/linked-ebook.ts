@@ -2,7 +2,7 @@ import { db } from '#app/database/handles.ts'
 import { entryMemberUuidsOf } from '#app/database/links/entry-members.ts'
 import { valueList } from '#app/database/value-list.ts'
 
-/** The first copy of the audiobook's entry whose ebook is downloaded, the book itself before the others. */
+/** Returns the first copy of the audiobook's entry with a downloaded ebook, starting with the book itself. */
 export async function findLinkedEbookFor(audioBookUuid: string): Promise<string | null> {
   const members = await entryMemberUuidsOf(audioBookUuid)
   const ebooks = await db

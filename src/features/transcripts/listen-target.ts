@@ -1,7 +1,10 @@
 import type { BookFormat, DownloadStatus } from '#app/database/schema.ts'
 import type { ListenTabKey } from '#app/features/player/listen/listen-tabs.tsx'
 
-/** The ebook to show beside an audiobook: the one being followed, else the book's own, else a linked copy's. */
+/**
+ * Returns the ebook to show beside an audiobook: the one that follows it now, else the book's own, else a linked
+ * copy's.
+ */
 export function listenReadTarget(input: {
   format: BookFormat | null | undefined
   bookUuid: string
@@ -23,7 +26,7 @@ export const listenTabParam = (tab: string | undefined): ListenTabKey | undefine
 
 export type EbookChoice = { bookUuid: string; downloading: boolean }
 
-/** The copy whose ebook could be downloaded to read along, while there is none on the device. */
+/** Returns the copy whose ebook could be downloaded to read along, if none is on the device. */
 export function listenEbookToDownload(input: Parameters<typeof listenReadTarget>[0]): EbookChoice | null {
   if (input.format !== 'audiobook' || listenReadTarget(input)) return null
   const copy = [input, ...(input.sources ?? [])].find((each) => each.ebookDownloadStatus)

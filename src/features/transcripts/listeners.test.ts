@@ -73,7 +73,10 @@ describe('the panel', () => {
       Object.values(state().transcript.words).flatMap((words) => words.map(({ s }) => Math.floor(s / 60))),
     ),
   ]
-  /** Fails the requests for recognition with these texts in turn; null lets one pass. Returns the minutes asked for. */
+  /**
+   * Makes requests for recognition fail with these messages in turn; null lets one succeed. Returns the requested
+   * minutes.
+   */
   function watchRequests(failures: (string | null)[] = []) {
     const asked: number[] = []
     const { ensureTranscript } = speech
@@ -189,7 +192,7 @@ describe('a loaded audiobook', () => {
   test('is aligned first where the listener has gone, whatever minute is in progress', async () => {
     const answer = speech.ensureRange
     const align = vi.spyOn(speech, 'ensureRange')
-    // a minute that takes for ever
+    // A request that never ends
     align.mockImplementation((request) =>
       request.from === 60 ? new Promise<never>(() => {}) : answer(request),
     )
@@ -206,7 +209,7 @@ describe('a loaded audiobook', () => {
 
   test('goes to the page that is turned to while it is paused, once that is found', async () => {
     const locate = vi.spyOn(speech, 'locate')
-    // only a search finds it: nobody has transcribed that part
+    // Only a search finds it: that part hasn't been transcribed
     locate.mockImplementation(async ({ searchMs }) =>
       searchMs ? { trackKey: 'turned.mp3', start: 300 } : null,
     )

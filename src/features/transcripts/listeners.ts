@@ -8,7 +8,7 @@ const AUTO_QUEUE_DELAY_MS = 4000
 
 const loadWholeBook = () => import('./whole-book.ts')
 
-/** Everything that speech recognition does: transcripts, and the alignment of an ebook with its audiobook. */
+/** Starts everything that uses speech recognition: transcripts, and the alignment of an ebook with its audiobook. */
 export function startTranscriptListeners(): void {
   const speech = deviceRecognizer()
   startAppListening({

@@ -12,7 +12,7 @@ export const getAudiobookTranscript = async (bookUuid: string): Promise<Row | nu
     .where('bookUuid', '=', bookUuid)
     .executeTakeFirst()) ?? null
 
-/** For the recogniser, which otherwise has to guess. */
+/** Returns the language for the recognizer, which otherwise has to guess it. */
 export const getSpokenLanguage = async (audioBookUuid: string): Promise<string | null> =>
   (await db.selectFrom('book').select('language').where('uuid', '=', audioBookUuid).executeTakeFirst())
     ?.language ?? null

@@ -14,21 +14,22 @@ import type { AppDispatch, RootState } from '#app/store/types.ts'
 
 export type ListenerApi = ListenerEffectAPI<RootState, AppDispatch>
 
-/** Null where the device can't recognise speech. */
+/** Returns null on devices without speech recognition. */
 export const deviceRecognizer = (): SpeechRecognition | null => (IS_ANDROID ? null : linkedReadalongNative)
 
 export const isRecognitionSupported = async (speech: SpeechRecognition | null): Promise<boolean> =>
   (await speech?.isSupported(null).catch(() => false)) ?? false
 
-/** "Ask" counts as no: nobody is asked about a fetch in the background. */
+/** The setting "Ask" counts as no, because nobody can be asked during a download in the background. */
 export const streamFetchAllowsCellular = async (): Promise<boolean> =>
   (await getPreferences()).network.cellularStreaming === 'allow'
 
 export const isPlaybackChange = isAnyOf(audioSeeked, audioTrackChanged, isPlayingChanged)
 
 /**
- * What the recognizer answers, or null once the listener has gone to another place, which comes first. `isServed` tells
- * whether the recognizer was asked for the minute that is heard. It finishes what it has begun, and keeps it.
+ * Returns the recognizer's answer, or null when the listener has moved elsewhere, so that the new position is
+ * recognised first. `isServed` tells whether the current minute has been requested. The recognizer finishes and saves
+ * what it has begun.
  */
 export async function unlessListenerMoves<T>(
   answer: Promise<T>,

@@ -6,7 +6,7 @@ export const SENTENCE_MAX_WORDS = 45
 export type DisplayWord = { text: string; start: number; end: number }
 export type TranscriptSentence = DisplayWord & { id: string; trackKey: string; words: DisplayWord[] }
 
-/** Punctuation that was recognised as a word of its own joins the word before it. */
+/** Joins punctuation that was recognised as a separate word to the word before it. */
 export function displayWords(words: readonly TranscriptWord[]): DisplayWord[] {
   const shown: DisplayWord[] = []
   for (const { t, s, e } of words) {
@@ -46,7 +46,10 @@ export function cutSentences(words: readonly TranscriptWord[], trackKey: string)
   return sentences
 }
 
-/** A word is known by its start. Returns `held` itself when nothing arrived, so that nothing is cut again. */
+/**
+ * Adds new words, which are identified by their start. Returns `held` itself when there are none, so that sentences
+ * aren't computed again.
+ */
 export function mergeWords(held: TranscriptWord[], arrived: readonly TranscriptWord[]): TranscriptWord[] {
   if (!arrived.length) return held
   return [...new Map([...held, ...arrived].map((word) => [word.s, word])).values()].toSorted(
@@ -54,7 +57,7 @@ export function mergeWords(held: TranscriptWord[], arrived: readonly TranscriptW
   )
 }
 
-/** Seconds without a word after which the last sentence isn't what is heard any more. */
+/** After this many seconds without a word, the last sentence is no longer the current one. */
 const LONGEST_SILENCE = 20
 export function isTranscribedAt(
   sentences: readonly { start: number; end: number }[],

@@ -99,7 +99,7 @@ export const bookTranscriptSlice = createSlice({
     bookTranscriptViewLoaded(state, { payload }: PayloadAction<OfAudiobook & BookTranscriptView>) {
       const { audioBookUuid, status, stored, total } = payload
       const view = { status, stored, total }
-      // progress is reported periodically, and an unchanged report must not redraw anything
+      // Progress is reported periodically: an unchanged report must not cause a render
       if (!isEqual({ ...state.byBook[audioBookUuid] }, view)) state.byBook[audioBookUuid] = view
     },
     bookTranscriptForgotten(state, { payload }: PayloadAction<OfAudiobook>) {

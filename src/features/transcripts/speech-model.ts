@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react'
 import { formatSize } from '#app/features/narration/screens/model-packages.ts'
 import { type ModelProgress, onSpeechModelProgress } from '#app/platform/speech/recognition.ts'
 
-/** Null while the speech model isn't being downloaded. */
+/** Returns null while the speech model isn't being downloaded. */
 export function useSpeechModelProgress(): ModelProgress {
   const [progress, setProgress] = useState<ModelProgress>(null)
   useEffect(() => onSpeechModelProgress(setProgress), [])

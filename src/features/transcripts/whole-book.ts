@@ -25,10 +25,10 @@ const PROGRESS_POLL_MS = 10_000
 type StoreAccess = { dispatch: AppDispatch; getState: () => RootState }
 type Outcome = { status: TranscriptStatus | null; skipped: string | null }
 
-/** By audiobook. */
+/** The running transcriptions, by audiobook. */
 const runs = new Map<string, Promise<Outcome>>()
 
-/** Null unless the book is loaded in the player from files on the device. */
+/** Returns null unless the book is in the player and its files are on the device. */
 export const playerTranscriptJob = (
   state: RootState,
   audioBookUuid: string,
@@ -42,7 +42,7 @@ export const playerTranscriptJob = (
     nowMs: Date.now(),
   })
 
-/** Brings the record up to what the recognizer has stored, and shows it. Returns its status. */
+/** Updates the record to what the recognizer has stored, and shows it. Returns its status. */
 export async function reconcileTranscript(
   { dispatch }: StoreAccess,
   audioBookUuid: string,
@@ -52,7 +52,7 @@ export async function reconcileTranscript(
   let row = await getAudiobookTranscript(audioBookUuid)
   const answer = row && job ? await speech?.bookTranscriptProgress(job).catch(() => null) : null
   if (row?.status === 'COMPLETE' && answer && answer.stored < answer.total) {
-    // it was made from another edition's files, or its own file is gone
+    // The transcript was made from another edition's files, or its own file is missing
     await deleteAudiobookTranscript(audioBookUuid)
     row = null
   }
@@ -60,7 +60,7 @@ export async function reconcileTranscript(
     stored: row?.chunksStored ?? 0,
     total: row?.chunksTotal ?? bookTranscriptChunkTotal(job?.tracks ?? []),
   }
-  // a run that ended with the app would otherwise show as running for ever, and could never be started again
+  // A run that ended with the app would otherwise show as running for ever, and could never be started again
   const abandoned = row?.status === 'RUNNING' && !runs.has(audioBookUuid)
   const status = await recordAudiobookTranscriptProgress(
     audioBookUuid,
@@ -108,7 +108,7 @@ async function transcribe(
   try {
     const { outcome, error, stored, total } = await speech.transcribeBook(job)
     const failure = outcome === 'failed' && (error || 'transcription failed')
-    // after any other end the recognizer goes on in its background queue
+    // In all other cases the recognizer continues in its background queue
     const status = await record(
       { stored, total },
       failure ? { status: 'FAILED', error: failure } : { status: 'QUEUED' },
@@ -120,7 +120,7 @@ async function transcribe(
         transcriptFailureError(failure, { ...context, chunk: stored, totalChunks: total }),
       )
     const panel = store.getState().transcript
-    // opening it again switches the panel to the saved words
+    // Opening the panel again switches it to the saved words
     if (status === 'COMPLETE' && panel.open && panel.audioBookUuid === audioBookUuid)
       store.dispatch(transcriptOpened({ audioBookUuid }))
     return { status, skipped: null }
@@ -159,7 +159,7 @@ export async function runWholeBookTranscript(
   return run
 }
 
-/** Hands an audiobook that was loaded into the player to the recognizer's background queue. */
+/** Adds an audiobook that was loaded into the player to the recognizer's background queue. */
 export async function queueTranscript(
   api: ListenerApi,
   audioBookUuid: string,
@@ -190,7 +190,7 @@ export async function queueTranscript(
   await reconcileTranscript(api, audioBookUuid, job, speech)
 }
 
-/** When the audio is gone from the device, so is its transcript. */
+/** Deletes the transcript when its audio has been removed from the device. */
 export async function forgetTranscript(
   { dispatch }: StoreAccess,
   audioBookUuid: string,

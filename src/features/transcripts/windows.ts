@@ -1,6 +1,6 @@
 import { CHUNK_SECONDS, chunksIn } from './chunks.ts'
 
-/* Which chunks of a track are wanted around the listening place. */
+/* Which chunks of a track to transcribe around the listening position. */
 
 const SAVED_BEHIND_CHUNKS = 10
 const SAVED_AHEAD_CHUNKS = 20
@@ -25,7 +25,7 @@ const windowOf =
 
 /** In the order in which to transcribe them. */
 export const liveWindowChunks = windowOf([0, 1, -1, 2])
-/** A stream is never fetched behind the listener, nor more than two minutes ahead. */
+/** A stream is never fetched before the listening position, nor more than two minutes ahead. */
 export const streamedWindowChunks = windowOf([0, 1, 2])
 
 export function savedRangeAround(seconds: number, duration: number): ChunkRange | null {

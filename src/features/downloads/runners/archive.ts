@@ -7,20 +7,20 @@ import { describeTarget, type DownloadJob, downloadStage, enterStage } from './d
 import { prepareAudiobook, preparePublication } from './prepare.ts'
 import { downloadFileCrossPlatform, fileSize, isSuccess, type Transfer } from './transfer.ts'
 
-/* A format that comes as one archive: an EPUB, or an audiobook's ZIP with its manifest. */
+/* Downloads a format that comes as one archive: an EPUB, or an audiobook's ZIP with its manifest. */
 
 type ArchiveRequest = Pick<Transfer, 'url' | 'headers' | 'auth'>
 
 const archiveOf = ({ bookUuid, format }: DownloadTarget) => getLocalBookArchiveUrl(bookUuid, format)
 const secondsSince = (start: number) => ((Date.now() - start) / 1000).toFixed(1)
 
-/** With what was fetched of it so far: for when the server's file is known to have changed. */
+/** Deletes the archive and its partial file. Needed when the server's file is known to have changed. */
 export async function deleteArchive(target: DownloadTarget): Promise<void> {
   for (const path of [archiveOf(target), `${archiveOf(target)}.part`])
     await files.deleteAsync(path, { idempotent: true })
 }
 
-/** Transfers the archive, replacing one that is there. */
+/** Downloads the archive and replaces an existing one. */
 export async function fetchArchive(
   job: DownloadJob,
   { headers, ...request }: ArchiveRequest,
@@ -47,7 +47,10 @@ export async function fetchArchive(
   )
 }
 
-/** Unpacks the archive and stores the format's manifests. An archive that is no book is deleted, to be fetched anew. */
+/**
+ * Unpacks the archive and stores the format's manifests. Deletes an archive that isn't a valid book, so that it is
+ * downloaded again.
+ */
 export async function installArchive(job: DownloadJob): Promise<void> {
   const start = Date.now()
   const folder = getLocalBookExtractedUrl(job.bookUuid, job.format)
@@ -71,7 +74,7 @@ export async function installArchive(job: DownloadJob): Promise<void> {
   }
 }
 
-/** Both steps. An archive that an earlier attempt fetched whole is not fetched again. */
+/** Downloads and installs the archive. One that an earlier attempt downloaded completely is used as it is. */
 export async function downloadArchive(job: DownloadJob, request: ArchiveRequest): Promise<void> {
   const size = await fileSize(archiveOf(job))
   if (size)

@@ -15,7 +15,7 @@ import {
   type Transfer,
 } from './transfer.ts'
 
-/* An audiobook or a podcast that comes file by file, straight into its extracted folder. */
+/* Downloads an audiobook or a podcast file by file, straight into its extracted folder. */
 
 export type AudioFile = {
   remoteUrl: string
@@ -24,16 +24,16 @@ export type AudioFile = {
   size: number | null
 }
 type Options<File> = {
-  /** In crash reports. */
+  /** Names the source in crash reports. */
   source: string
-  /** Asked before each file: a token can expire in the course of a long book. */
+  /** Called before each file: a token can expire during the download of a long book. */
   credentials: () => Promise<Pick<Transfer, 'headers' | 'auth'>> | Pick<Transfer, 'headers' | 'auth'>
   onFileDone?: (file: File) => Promise<unknown>
-  /** Asked at the end of the list, for episodes that were wanted meanwhile. Files already listed are passed over. */
+  /** Called at the end of the list, to add episodes that were requested meanwhile. Files already listed are skipped. */
   more?: () => Promise<readonly File[]>
 }
 
-/** Only warns: the file is as its server has it. */
+/** Reports an audio file that ends early. It is kept: the server has no better one. */
 async function checkAudioEndsEarly(job: DownloadJob, localPath: string, source: string): Promise<void> {
   const ext = integrityCheckable(localPath)?.ext
   if (!ext) return
@@ -85,7 +85,10 @@ async function fetchFile<File extends AudioFile>(
   await checkAudioEndsEarly(job, destPath, source)
 }
 
-/** One after another. After a failure the next attempt skips the finished files and continues the partial one. */
+/**
+ * Downloads the files one after another. After a failure, the next attempt skips the finished files and continues the
+ * partial one.
+ */
 export async function downloadAudioFiles<File extends AudioFile>(
   job: DownloadJob,
   wanted: readonly File[],

@@ -40,7 +40,7 @@ export async function ensureLocalCovers(
       const held = await db.selectFrom('book').select(column).where('uuid', '=', bookUuid).executeTakeFirst()
       if (isChosenCover(held?.[column])) continue
       const path = pathOf(bookUuid)
-      // an error page must not replace the cover that an earlier download saved
+      // An error page must not replace the cover that an earlier download saved
       const fetched = `${path}.part`
       const answer = await downloadAsync(coverUrlFor(size), fetched, { headers, signal: job.signal })
       if (!isSuccess(answer.status) || answer.headers['content-type']?.startsWith('text/html')) {

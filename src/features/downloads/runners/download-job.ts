@@ -9,48 +9,57 @@ import type { EndpointError } from '#app/store/local-api.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import type { DownloadFailureKind } from '#app/features/downloads/queue-rules.ts'
 
-/** One attempt at one format of one book, as a source sees it. */
+/** One attempt to download one format of a book. */
 export type DownloadJob = DownloadTarget & {
   book: EntryBook
   server: Server
   dispatch: AppDispatch
-  /** Aborted when the download is cancelled or removed. The cancel waits for the run: pass it to every request. */
+  /**
+   * Aborted when the download is cancelled or removed. Cancelling waits for the run to end, so pass this to every
+   * request.
+   */
   signal: AbortSignal
   logPrefix: string
-  /** The step in progress, named in the report of a failure. */
+  /** The current step, named in crash reports. */
   stage: string
-  /** Further tags for that report. */
+  /** Further tags for crash reports. */
   tags: Record<string, string>
-  /** 0 to 100. May be called as often as one likes. */
+  /** Takes 0 to 100. May be called at any rate. */
   reportProgress: (percent: number) => void
 }
 
 /**
- * A source's share of a download. The queue, the claim, cancelling, keeping the device awake, progress, settling a
- * failure and marking the row are done for it by `runDownload`.
+ * The part of a download that differs between sources. `runDownload` does the rest: claiming, cancelling, keeping the
+ * device awake, progress, failures and the row's status.
  */
 export type SourceDownloader = {
-  /** In crash reports: "storyteller", "abs". */
+  /** Names the source in crash reports, such as "storyteller" or "abs". */
   source: string
-  /** In log lines: "[downloadListener]". */
+  /** Starts each log line, such as "[downloadListener]". */
   logPrefix: string
-  /** Before anything is queued: refuses the request, fetches another format for it, or starts it past the queue. */
+  /**
+   * Called before the download is queued. It can refuse the request, request another format instead, or start the
+   * download at once.
+   */
   accept?: (
     request: DownloadTarget,
   ) => Promise<EndpointError | { format?: BookFormat; jumpQueue?: boolean } | null>
   /**
-   * Puts the format's files in place and stores its manifests, usually by `downloadArchive` or `downloadAudioFiles`.
-   * What it throws decides the row's fate: see `classifyDownloadError`. It may return work for after the row is marked
-   * downloaded, such as saving covers; a failure of that is only logged.
+   * Downloads the format's files and stores its manifests, usually with `downloadArchive` or `downloadAudioFiles`.
+   * `classifyDownloadError` decides whether an error is retried. May return work to do after the row is marked
+   * downloaded, such as saving covers; its failure is only logged.
    */
   fetch: (job: DownloadJob) => Promise<(() => Promise<unknown>) | void>
-  /** In place of marking the row "DOWNLOADED": a podcast's row follows its episodes. Null leaves it to the runner. */
+  /**
+   * Replaces marking the row "DOWNLOADED": a podcast's status follows from its episodes. Null if the row should be
+   * marked as usual.
+   */
   finish?: (job: DownloadJob) => Promise<unknown> | null
-  /** After a failure has been recorded on the row. */
+  /** Called after a failure has been recorded on the row. */
   onFailed?: (job: DownloadJob, error: unknown, kind: DownloadFailureKind) => Promise<unknown>
 }
 
-/** For a stage that may take the app down: the next start can tell from the trail where it stopped. */
+/** Starts a stage that may crash the app, and leaves a breadcrumb that names it. */
 export function enterStage(job: DownloadJob, stage: string): void {
   job.signal.throwIfAborted()
   job.stage = stage
@@ -58,11 +67,11 @@ export function enterStage(job: DownloadJob, stage: string): void {
   saveReproSessionNow()
 }
 
-/** A progress mark in the trail and the log. */
+/** Writes a step to the breadcrumbs and to the log. */
 export function downloadStage({ bookUuid, format, logPrefix }: DownloadJob, mark: string): void {
   trail('download.stage', { book: anonId(bookUuid), format, stage: mark })
   logger.info(`${logPrefix} stage ${mark} for ${bookUuid} (${format})`)
 }
 
-/** How log lines and failure messages name a download. */
+/** Names a download in log lines and failure messages. */
 export const describeTarget = ({ bookUuid, format }: DownloadTarget): string => `${bookUuid} (${format})`

@@ -67,7 +67,10 @@ async function readNarration(
   return built.length ? { ...audio, toc: built } : audio
 }
 
-/** What was `salvaged` from a damaged archive must have all its chapters and tracks. A sound archive is taken as it is. */
+/**
+ * A damaged archive whose files were partly recovered (`salvaged`) must have all its chapters and tracks. A sound
+ * archive isn't checked.
+ */
 export async function preparePublication(
   job: DownloadJob,
   folder: string,
@@ -75,7 +78,7 @@ export async function preparePublication(
 ): Promise<void> {
   const { bookUuid, format } = job
   const start = Date.now()
-  // not under the book's uuid: its other format may be open in the reader, or being prepared too
+  // The book's uuid alone isn't enough: its other format may be open in the reader, or being prepared too
   const key = `${bookUuid}:${format}`
   try {
     enterStage(job, 'opening_publication')

@@ -9,8 +9,8 @@ const SCREEN_INTERVAL_MS = 250
 const ROW_INTERVAL_MS = 10_000
 
 /**
- * Shows a download's progress on every screen at once, and writes it to the row now and then. `onRowGone` is called
- * when that write finds the download no longer wanted, as after its server was removed.
+ * Shows a download's progress on every screen, and stores it on the row from time to time. Calls `onRowGone` when the
+ * row no longer exists or was cancelled, such as after its server was removed.
  */
 export function createProgressWriter(dispatch: AppDispatch, target: DownloadTarget, onRowGone: () => void) {
   const updateCached = makeCachedDownloadStateUpdater(dispatch, target.bookUuid, target.format)
@@ -32,12 +32,12 @@ export function createProgressWriter(dispatch: AppDispatch, target: DownloadTarg
   }, SCREEN_INTERVAL_MS)
 
   return {
-    /** The bar never moves back, and is full only when the book is ready. */
+    /** The progress never decreases, and reaches 100 only when the book is ready. */
     report: (percent: number): void => {
       highest = Math.max(highest, Math.min(99, Math.round(percent)))
       persistSoon()
     },
-    /** Call before the row is settled: a late write would take it back to "DOWNLOADING". */
+    /** Call before the row gets its final status: a late write would set it back to "DOWNLOADING". */
     stop: (): Promise<void> => {
       persistSoon.cancel()
       return writing

@@ -18,7 +18,7 @@ import { localApi } from '#app/store/local-api.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { describeTarget } from './download-job.ts'
 
-/** A transient failure is worth a report once, when it keeps coming. */
+/** A transient failure is reported once, at this attempt. */
 const DOWNLOAD_REPORT_AT_ATTEMPT = 3
 
 type Failure = DownloadTarget & {
@@ -52,7 +52,9 @@ function report(failure: Failure, kind: DownloadFailureKind, attempts: number): 
   )
 }
 
-/** Returns the row to the queue or stops it in "ERROR". A row that was removed or finished meanwhile is left alone. */
+/**
+ * Puts the row back into the queue, or sets it to "ERROR". A row that was removed or finished meanwhile is left alone.
+ */
 export async function settleDownloadFailure(
   failure: Failure,
 ): Promise<DownloadFailureKind | 'already-settled'> {

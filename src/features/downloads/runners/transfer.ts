@@ -17,7 +17,7 @@ const DOWNLOAD_FREE_SPACE_HEADROOM_BYTES = 256 * MB
 export const formatBytesForReason = (bytes: number) =>
   bytes >= GB ? `${(bytes / GB).toFixed(1)} GB` : `${Math.max(1, Math.round(bytes / MB))} MB`
 
-/** Null when the transfer may start, also when the free space is unknown. */
+/** Returns null when there is enough space, or when the free space is unknown. */
 function insufficientSpaceReason({
   freeBytes,
   expectedBytes,
@@ -35,7 +35,7 @@ function insufficientSpaceReason({
 export const downloadSizeMatches = (expected: number | null | undefined, actual: number | null): boolean =>
   actual !== null && actual > 0 && (!expected || expected < 0 || expected === actual)
 
-/** Null when there is no regular file. */
+/** Returns null when there is no regular file. */
 export async function fileSize(path: string): Promise<number | null> {
   const { exists, isFolder, size } = await files.information(path)
   return exists && !isFolder ? size : null
@@ -46,7 +46,7 @@ export class DownloadTimeoutError extends Error {
   override name = 'DownloadTimeoutError'
 }
 
-/** Sent as "Authorization: Bearer". `renew` is asked once after a 401, and its answer replaces `token`. */
+/** Sent as "Authorization: Bearer". After a 401, `renew` is called once for a new token. */
 export type BearerAuth = { token: string | null; renew?: (rejected: string | null) => Promise<string | null> }
 export const bearerHeader = (token: string | null | undefined): Record<string, string> =>
   token ? { Authorization: `Bearer ${token}` } : {}
@@ -63,7 +63,7 @@ export type Transfer = {
   onProgress: (fraction: number) => void
 }
 
-/** One request, written to `partial` from `offset` on. Returns the HTTP status. */
+/** Sends one request and writes the answer to `partial` from `offset` on. Returns the HTTP status. */
 async function request(
   job: DownloadJob,
   transfer: Transfer,
@@ -104,7 +104,10 @@ async function request(
   throw new DownloadTimeoutError(`Download timed out ${after} ${detail} for ${describeTarget(job)}`)
 }
 
-/** The partial file survives a cancel, a stall, a lost connection and the end of the app; the next attempt continues it. */
+/**
+ * Continues the partial file of an earlier attempt, which is kept after a cancellation, a lost connection or the end of
+ * the app.
+ */
 async function downloadResumingPartial(job: DownloadJob, transfer: Transfer): Promise<number> {
   const partial = `${transfer.destPath}.part`
   const removePartial = () => files.deleteAsync(partial, { idempotent: true })
@@ -112,13 +115,13 @@ async function downloadResumingPartial(job: DownloadJob, transfer: Transfer): Pr
   if (offset) logger.info(`[downloadShared] resuming ${targetKey(job)} from ${offset} bytes`)
   else await removePartial()
 
-  // a server that ignores the range answers 200, and the platform then replaces the partial file
+  // A server that ignores the range answers 200, and the platform then replaces the partial file
   const status = await request(job, transfer, partial, offset)
   if (isSuccess(status)) {
     await files.moveAsync({ from: partial, to: transfer.destPath })
     return status
   }
-  // an expired sign-in or a busy server says nothing against the bytes that are here
+  // After a refused sign-in or from a busy server, the bytes that are here remain valid
   if (!offset || status === 401 || status === 429 || status >= 502) return status
   await removePartial()
   logger.info(`[downloadShared] resume of ${targetKey(job)} answered ${status}, not 206; starting over`)
@@ -126,8 +129,9 @@ async function downloadResumingPartial(job: DownloadJob, transfer: Transfer): Pr
 }
 
 /**
- * Downloads one file, which appears at `destPath` only when it is whole. Returns the HTTP status, also one of failure.
- * Throws when space is short, the server falls silent (`DownloadTimeoutError`), or the job is cancelled.
+ * Downloads one file, which appears at `destPath` only when it is complete. Returns the HTTP status, even for a failed
+ * request. Throws when there isn't enough space, when the server stops sending (`DownloadTimeoutError`), or when the
+ * job is cancelled.
  */
 export async function downloadFileCrossPlatform(job: DownloadJob, transfer: Transfer): Promise<number> {
   const { destPath, expectedBytes, auth } = transfer

@@ -6,7 +6,7 @@ const MESSAGE =
 const SIDELOADED =
   "Sideloaded books aren't backed up by a server, auto-deleting them removes them for good unless you've saved a copy elsewhere."
 
-/** Resolves to false when declined: return that to the switch, and it flips back. */
+/** Resolves to false when the user declines. Return that to the switch, which then flips back. */
 export async function confirmEnableAutoDelete(
   hasSideloadedBooks: boolean,
   onConfirm: () => unknown,

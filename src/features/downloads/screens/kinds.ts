@@ -4,7 +4,7 @@ import { formatByteSizeParts } from '#app/lib/format.ts'
 export const KIND_ORDER = ['listening', 'readaloud', 'podcasts', 'reading', 'serials'] as const
 export type DownloadKind = (typeof KIND_ORDER)[number]
 
-/** A readaloud has a drawing of its own in place of a symbol. */
+/** `icon` is null for a readaloud, which has its own drawing. */
 export const DOWNLOAD_KINDS: Record<DownloadKind, { plural: string; color: string; icon: string | null }> = {
   reading: { plural: 'Ebooks', color: '#0A84FF', icon: 'book.fill' },
   listening: { plural: 'Audiobooks', color: '#FF9F0A', icon: 'headphones' },
@@ -28,7 +28,7 @@ export function sizeLabel(bytes: number | null | undefined, fallback = '0 MB'): 
 const GB = 2 ** 30
 const DOWNLOAD_LIMIT_SIZES_GB = [1, 2, 5, 10, 20, 50, 100, 200]
 
-/** Null, for no limit, and the sizes that the device could hold. */
+/** Returns null, which means no limit, and the sizes that the device could hold. */
 export function downloadLimitChoices(ceiling: number | null, current: number | null): (number | null)[] {
   const sizes = DOWNLOAD_LIMIT_SIZES_GB.map((size) => size * GB).filter(
     (bytes) => bytes === GB || ceiling === null || bytes <= ceiling,

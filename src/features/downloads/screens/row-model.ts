@@ -22,7 +22,7 @@ export type DownloadListRow = {
   lastError: string | null
   auto: boolean
   bytes?: number
-  /** `queued`: the generator works on another book. */
+  /** `queued` is true while another book is being narrated. */
   narration?: { done: number; total: number; queued: boolean }
 }
 
@@ -41,7 +41,7 @@ export function statusText(row: DownloadListRow): string {
   }
   if (status === 'DOWNLOADED')
     return sizeLabel(row.bytes, 'Downloaded') + (row.auto ? ' · Auto-download' : '')
-  // in a list the figure shows from the start, so that the rows look alike
+  // The percentage is shown from the start, so that all rows look alike
   if (status === 'DOWNLOADING' || status === 'GENERATING') return `Downloading ${Math.round(row.progress)}%`
   return downloadStatusLabel(status, row)
 }
@@ -80,7 +80,7 @@ export type DownloadRemovalAction = {
   deleteRecord: boolean
   keys: string[]
 }
-/** What is still running stops first. An imported book goes in one step, whichever of its formats are selected. */
+/** Running work is stopped first. An imported book is removed in one step, whichever of its formats are selected. */
 export function downloadRemovalActions(rows: readonly DownloadListRow[]): DownloadRemovalAction[] {
   const steps = new Map<string, DownloadRemovalAction>()
   for (const row of rows) {

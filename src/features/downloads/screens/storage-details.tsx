@@ -100,7 +100,7 @@ function Measurement({ downloadBytes }: { downloadBytes: number | null }) {
   )
 }
 
-/** Measures only while it is open: that walks every file of the app. */
+/** Measures only while it is open, because that reads every file of the app. */
 export function StorageBreakdownCard({ downloadBytes }: { downloadBytes: number | null }) {
   const [open, setOpen] = useState(false)
   return (

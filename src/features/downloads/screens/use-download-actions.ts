@@ -70,7 +70,7 @@ export function useDownloadActions(shown: readonly DownloadListRow[]) {
     return true
   }
 
-  /** Stops at the first that is refused: the starter has said why, and the rest would fare the same. */
+  /** Stops at the first refusal: the user has been told why, and the others would be refused too. */
   async function retryRows(rows: readonly DownloadListRow[]): Promise<void> {
     if (busy) return
     setBusy(true)
@@ -97,7 +97,7 @@ export function useDownloadActions(shown: readonly DownloadListRow[]) {
       }))
     )
       return
-    // downloads went on while the question was open
+    // Downloads may have finished while the question was open
     const asked = new Map(rows.map(({ key, status }) => [key, status]))
     const fresh = latest.current.filter(({ key }) => asked.has(key))
     if (fresh.some((row) => isImportedDownload(row) && asked.get(row.key) !== 'DOWNLOADED')) {

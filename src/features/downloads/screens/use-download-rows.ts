@@ -78,7 +78,7 @@ function narrationRow(
   }
 }
 
-/** Everything that is on the device or on its way, by title and by kind. `totalBytes` is null until it is measured. */
+/** Lists all downloads, finished or not, by title and by kind. `totalBytes` is null until it is measured. */
 export function useDownloadRows() {
   const { data: listed, isLoading: loading } = useListDownloadedBooksQuery()
   const { data: jobs } = useListNarrationJobBooksQuery()

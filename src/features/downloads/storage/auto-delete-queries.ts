@@ -4,7 +4,7 @@ import { db } from '#app/database/handles.ts'
 import { isDownloaded } from '#app/database/entries/bookorbit-libraries.ts'
 import { hasMemberIn } from '#app/database/links/entry-members.ts'
 
-/** A book that is scheduled already keeps the earlier time. */
+/** A book that is already scheduled keeps the earlier time. */
 export async function scheduleAutoDelete(bookUuid: string, dueAt: number): Promise<void> {
   const result = await insertIfParentsExist(db, 'autoDeleteSchedule', { bookUuid, dueAt }, [
     { table: 'book', uuid: bookUuid },

@@ -26,7 +26,7 @@ export function decideTriggerAction(book: EntryBook, rules: AutoDeleteRules): 'd
   return rules.delay === 'immediate' ? 'delete' : 'schedule'
 }
 
-/** Without a server, nothing would be left of the book. */
+/** Without its files, nothing would be left of a book that has no server. */
 export const shouldDeleteRecord = (book: EntryBook): boolean => !book.serverUuid
 
 export function buildResetLocator({ ebook, audiobook, readaloud, position }: EntryBook): Locator | null {

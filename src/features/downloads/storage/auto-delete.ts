@@ -39,7 +39,7 @@ const fetchBook = (uuid: string) => getEntryBook(uuid).catch(() => null)
 const openCopies = (dispatch: AppDispatch) =>
   getOpenCopies(dispatch((_, getState) => getState().bookshelf.currentlyPlayingBookUuid))
 
-/** Files that no server can give again go only when this device's reader agreed to that. */
+/** Files that no server can provide again are deleted only if the user agreed to that on this device. */
 const isWithheld = async ({ uuid }: EntryBook): Promise<boolean> =>
   !(await getPreferences()).autoDeleteOnlyCopies && (await getOnlyCopies()).includes(uuid)
 
@@ -78,7 +78,7 @@ async function applyTriggerToEntries(
     await applyTrigger(dispatch, member, rules)
 }
 
-/** For books that were finished by a sync, which fires no trigger. */
+/** Handles books that a sync marked as finished, which triggers no listener. */
 async function catchUpCompletedDownloads(dispatch: AppDispatch): Promise<void> {
   const rules = await loadRules()
   const uuids = rules.completedBooks ? await getUnqueuedCompletedDownloads() : []
@@ -101,7 +101,7 @@ export async function runDueAutoDeletes(dispatch: AppDispatch): Promise<void> {
 }
 
 let passRunning = false
-/** At start and on each return to the foreground: no timer waits for a due time. */
+/** Called at start and whenever the app comes to the foreground. No timer waits for a book's time. */
 export function scheduleAutoDeletePass(dispatch: AppDispatch): void {
   deferUntilSettled(
     async () => {
@@ -127,7 +127,7 @@ async function applyResetProgress(dispatch: AppDispatch, book: EntryBook): Promi
     .catch(logFailure('reset progress failed'))
 }
 
-/** The user wants the book here again, so whatever would remove it is undone. */
+/** Cancels whatever would delete a book that the user downloads again. */
 async function rescueOnDownload(
   dispatch: AppDispatch,
   book: EntryBook,
@@ -191,7 +191,7 @@ export function startAutoDeleteListeners(): void {
   startAppListening({
     matcher: bookDownloadEndpoints.endpoints.downloadBook.matchFulfilled,
     async effect({ meta }, { dispatch }) {
-      // an automatic download must not cost a finished book its place and its status
+      // An automatic download must not reset the position and status of a finished book
       const request = meta.arg.originalArgs
       const book = isUserRequest(request) ? await fetchBook(request.bookUuid) : null
       if (book) await rescueOnDownload(dispatch, book, await loadRules())

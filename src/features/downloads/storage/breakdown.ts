@@ -19,14 +19,14 @@ export type StorageSourceCount = {
   ebooks: number
   audiobooks: number
   readalouds: number
-  /** The folders under "Books" in which its books lie. */
+  /** The folders under "Books" that hold the source's books. */
   buckets: string[]
 }
 
 const storageCategoryTotal = (sizes: StorageCategorySizes) =>
   STORAGE_CATEGORIES.reduce((sum, { key }) => sum + (sizes[key] ?? 0), 0)
 
-/** Counts each byte once: with the source that alone owns its folder, or else as shared. */
+/** Counts each byte once: for the only source that uses its folder, or else as shared. */
 export function assembleStorageBreakdown(
   measurement: StorageMeasurement,
   counts: readonly StorageSourceCount[],

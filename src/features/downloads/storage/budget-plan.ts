@@ -16,8 +16,8 @@ type StorageBudgetPlan = {
 }
 
 /**
- * Shares out the room that the fixed downloads leave: first to the listed books in their order, each whole or not at
- * all, then to the other automatic downloads, newest first. An unknown size counts as nothing.
+ * Divides the space that the manual downloads leave: first among the books of lists, in their order and each complete
+ * or not at all, then among the other automatic downloads, newest first. An unknown size counts as 0.
  */
 export function planStorageBudget({
   limitBytes,

@@ -20,7 +20,10 @@ import type { AppDispatch, RootState } from '#app/store/types.ts'
 import { planStorageBudget } from './budget-plan.ts'
 import { removedByVoduro } from './removed-by-reader.ts'
 
-/* Keeps automatic downloads within the user's limit: after each burst of changes, a pass plans them from scratch. */
+/*
+ * Keeps automatic downloads within the user's limit. After each series of changes, a pass plans them again from the
+ * start.
+ */
 
 const DEBOUNCE_MS = 2500
 type Store = { dispatch: AppDispatch; getState: () => RootState }
@@ -29,7 +32,10 @@ const state = {
   timer: undefined as ReturnType<typeof setTimeout> | undefined,
   running: false,
   rerun: false,
-  /** Target keys that passes removed. They are not fetched again until the limit changes, or the budget could churn. */
+  /**
+   * Keys of the downloads that passes removed. They aren't downloaded again until the limit changes; otherwise books
+   * could be deleted and downloaded in turns.
+   */
   ownRemovals: new Set<string>(),
   newlyListed: new Set<string>(),
 }

@@ -5,7 +5,7 @@ export type CleanupFormatRow = {
   bookUuid: string
   format: BookFormat
   downloadStatus: DownloadStatus
-  /** What it took on the disk when its download ended. Null where nobody noted it. */
+  /** Its size on the disk when its download ended. Null if unknown. */
   downloadedBytes: number | null
   /** Absent when it was not measured. */
   onDiskBytes?: number
@@ -16,7 +16,7 @@ export type CleanupPlan = {
   demote: { bookUuid: string; format: BookFormat; reason: 'missing' | 'short' | 'incomplete' }[]
   deleteBooks: string[]
   carryPositions: { fromBookUuid: string; toBookUuid: string }[]
-  /** Gone books that stay because their position has nowhere to go. */
+  /** Books that were removed from their server but stay, because no other copy can take over their position. */
   retainedPositions: string[]
   orphans: { table: string; uuid: string }[]
 }
@@ -39,11 +39,11 @@ export type CleanupFacts = {
   books: readonly CleanupBook[]
   serverUuids: readonly string[]
   formats: readonly CleanupFormatRow[]
-  /** The linked copies of each gone book. */
+  /** The linked copies of each removed book. */
   entries: ReadonlyMap<string, readonly string[]>
   positionedBookUuids: readonly string[]
   openBookUuids: readonly string[]
-  /** Books whose files no server can give again. */
+  /** Books whose files no server can provide again. */
   onlyCopyUuids: readonly string[]
   /** Rows whose book no longer exists. */
   relations: CleanupPlan['orphans']
@@ -67,7 +67,7 @@ export function planLibraryCleanup(facts: CleanupFacts): CleanupPlan {
     Boolean(known.get(uuid)?.serverUuid) &&
     !gone.has(uuid) &&
     Boolean(formatsOf.get(uuid)?.some((row) => row.format === format))
-  /** Damaged files are better than none. */
+  /** These files are kept even if damaged. */
   const isKept = ({ bookUuid, format }: CleanupFormatRow) =>
     open.has(bookUuid) ||
     (onlyCopies.has(bookUuid) && !entries.get(bookUuid)?.some((copy) => isOnServer(copy, format)))

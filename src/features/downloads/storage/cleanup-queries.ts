@@ -14,14 +14,14 @@ const bookIsGone = sql<SqlBool>`(removed_from_server_at is not null
 
 async function getOrphans(): Promise<CleanupPlan['orphans']> {
   const selects = [...BOOK_FORMATS, ...RELATION_TABLES].map(
-    // a link with a book key waits for its book to come back
+    // A link with a book key is kept, in case its book comes back
     (table) => sql`select ${sql.lit(table)} as "table", uuid from ${sql.table(table)}
       where book_uuid not in (select uuid from book) ${table === 'book_link' ? sql`and book_key is null` : sql``}`,
   )
   return (await sql<CleanupPlan['orphans'][number]>`${sql.join(selects, sql` union all `)}`.execute(db)).rows
 }
 
-/** The gone books with their copies and, without a scope, every download and every orphaned row. */
+/** Reads the removed books with their copies and, without a scope, every download and every orphaned row. */
 export async function loadCleanupFacts(
   openBookUuid: string | null,
   scope?: readonly string[],
@@ -79,7 +79,10 @@ export async function getTrackHrefs({ bookUuid, format }: CleanupFormatRow): Pro
   return (await query.executeTakeFirst())?.manifest?.readingOrder?.map(({ href }) => href) ?? []
 }
 
-/** One transaction. The library may have changed since the plan was made, so it returns what was really done. */
+/**
+ * Applies the plan in one transaction. The library may have changed since the plan was made, so this returns what was
+ * really done.
+ */
 export const applyPlan = (plan: CleanupPlan): Promise<CleanupPlan> =>
   db.transaction().execute(async (transaction) => {
     for (const { bookUuid, format } of plan.demote) await resetDownloadRows(transaction, bookUuid, format)

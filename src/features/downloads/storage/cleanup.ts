@@ -24,7 +24,10 @@ import {
 } from './cleanup-plan.ts'
 import { applyPlan, getShowUuids, getTrackHrefs, loadCleanupFacts } from './cleanup-queries.ts'
 
-/* Repairs what downloads, deletions and syncs leave behind. It never loses a reading position. */
+/*
+ * Removes what downloads, deletions and syncs leave behind: missing files, orphaned rows and removed books. Never loses
+ * a reading position.
+ */
 
 const TRIGGERS = {
   manual: 'manual',
@@ -38,7 +41,7 @@ type CleanupOptions = {
   measureFiles?: boolean
   reason?: keyof typeof TRIGGERS
 }
-/** How far a run got, for its breadcrumb. */
+/** The state of a run, for its breadcrumb. */
 type Progress = { phase: string; measured: number; planned?: CleanupSummary; applied?: CleanupSummary }
 
 async function hasTrackEndingEarly(row: CleanupFormatRow): Promise<boolean> {
@@ -50,7 +53,7 @@ async function hasTrackEndingEarly(row: CleanupFormatRow): Promise<boolean> {
   return false
 }
 
-/** Writes the findings into the rows. A copy that can't be measured is never demoted. */
+/** Writes the sizes on the disk into the rows. A copy that can't be measured keeps its status. */
 async function measure({ formats, entries }: CleanupFacts): Promise<number> {
   const shows = await getShowUuids()
   const copies = formats.filter(
@@ -152,7 +155,9 @@ export const runLibraryCleanup = (options: CleanupOptions = {}): Promise<Cleanup
     state.run = undefined
   }))
 
-/** A book that its server no longer offers goes with its last download. Returns whether it went. */
+/**
+ * Deletes a book that its server no longer offers when its last download is removed. Returns whether it was deleted.
+ */
 export async function cleanupAfterDownloadRemoved(
   bookUuid: string,
   dispatch?: AppDispatch,
@@ -168,7 +173,7 @@ export async function cleanupAfterDownloadRemoved(
   return summary.deletedBooks > 0
 }
 
-/** Once for each server in a run of the app. Returns whether a new run was scheduled. */
+/** Acts once per server in a run of the app. Returns whether a clean-up was scheduled. */
 export function scheduleLibraryCleanupAfterSync(serverUuid: string, dispatch: AppDispatch): boolean {
   if (state.servedServers.has(serverUuid)) return false
   state.servedServers.add(serverUuid)

@@ -39,7 +39,7 @@ export async function rebuildFilesShelf(): Promise<void> {
   }
 }
 
-/** A burst of changes costs one rebuild. */
+/** Several changes in quick succession cause one update. */
 export async function startFilesShelf(): Promise<void> {
   if (IS_ANDROID) return
   const oneAtATime = pLimit(1)

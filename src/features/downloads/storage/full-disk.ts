@@ -1,10 +1,10 @@
 import { showConfirmation } from '#app/platform/display/dialogs.ts'
 import { files } from '#app/platform/storage/files.ts'
 
-/** With less, the next place in a book may already fail to be saved. */
+/** With less free space, saving the reading position may already fail. */
 const SAFE_FREE_BYTES = 50 * 2 ** 20
 
-/** At start: says that the disk is full, and leads to the downloads, which can make room. */
+/** Called at start: tells the user when the disk is full, and offers the downloads screen to free space. */
 export async function warnOfFullDisk(): Promise<void> {
   if (((await files.freeSpace()) ?? Infinity) >= SAFE_FREE_BYTES) return
   const wantsRoom = await showConfirmation(

@@ -8,11 +8,11 @@ import { dataDirectory } from '#app/platform/storage/folders.ts'
 import { storage } from '#app/platform/storage/storage.ts'
 import { assembleStorageBreakdown, type StorageSourceCount } from './breakdown.ts'
 
-/* Measurements for display. The download limit never reads these: it measures afresh. */
+/* Storage measurements for display. The download limit never uses them: it measures anew. */
 
 const REUSE_MS = 30_000
 
-/** Shares the measurement of the latest key, while it runs and for half a minute after. A failure is not kept. */
+/** Caches the measurement of the latest key while it runs and for half a minute after. A failure isn't cached. */
 function createStorageDisplayCache<Value>(measure: (key: number) => Promise<Value>) {
   let latest: { key: number; value: Promise<Value>; expiresAt: number } | undefined
   return (key: number): Promise<Value> => {
@@ -43,7 +43,7 @@ const measureAppBytes = createStorageDisplayCache(async (downloadBytes) => {
   return Math.max(0, books - downloadBytes) + metadata + ttsModels + logs
 })
 
-/** `appBytes` is what the app holds besides its downloaded books. */
+/** `appBytes` is the app's storage without its downloaded books. */
 export type DeviceStorage = { totalBytes: number; freeBytes: number; appBytes: number }
 export async function measureDeviceStorage(downloadBytes: number): Promise<DeviceStorage> {
   const [appBytes, totalBytes, freeBytes] = await Promise.all([
@@ -60,7 +60,7 @@ async function getStorageSourceCounts(): Promise<StorageSourceCount[]> {
   type Group = Omit<StorageSourceCount, 'name' | 'buckets'> & { buckets: string | null }
   const [servers, { rows }] = await Promise.all([
     getServers(),
-    // a folder's name holds no slash, so that can separate them
+    // No folder name contains a slash, so it can separate them
     sql<Group>`select id, sum(books) as metadata_entries, sum(ebooks) as ebooks, sum(audiobooks) as audiobooks,
         sum(readalouds) as readalouds, group_concat(bucket, '/') as buckets
       from (select coalesce(server_uuid, 'local') as id, count(*) as books, ${downloaded('ebook')} as ebooks,
@@ -80,7 +80,7 @@ async function getStorageSourceCounts(): Promise<StorageSourceCount[]> {
   return [...counts.values()]
 }
 
-/** The download total decides only whether the last measurement can be reused. */
+/** The download total only decides whether the last measurement is still valid. */
 export const measureStorageBreakdown = createStorageDisplayCache(async () =>
   assembleStorageBreakdown(...(await Promise.all([storage.measure(), getStorageSourceCounts()]))),
 )

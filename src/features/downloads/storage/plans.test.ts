@@ -15,7 +15,7 @@ const row = (bookUuid: string, more: Partial<BudgetRow> = {}): BudgetRow => ({
 
 test.each([
   [10, [], ['listed', 'old', 'new']],
-  // the listed book does not fit whole, so its ebook goes too
+  // The listed book doesn't fit as a whole, so its ebook is removed too
   [30, [], ['listed', 'old']],
   [40, ['listed'], ['old', 'new']],
   [50, ['listed'], ['old']],

@@ -1,7 +1,7 @@
 import pLimit from 'p-limit'
 import { keyValues } from '#app/platform/storage/key-value.ts'
 
-/* The downloads that the user removed, by target key, oldest first: the budget never fetches them again by itself. */
+/* Remembers which downloads the user removed, oldest first: the storage budget never downloads them again by itself. */
 
 const KEY = 'downloads.removedByVoduro'
 const REMOVED_BY_VODURO_MAX = 2000

@@ -10,7 +10,7 @@ import { valueList } from '#app/database/value-list.ts'
 import { coreTitle, separateNames } from './normalize.ts'
 
 type BookFile = { sizeBytes: number | null; filename: string | null }
-/** All that the matcher knows of a book. */
+/** What the matcher knows of a book. */
 export type MatchCandidate = {
   uuid: string
   bookKey: string | null
@@ -96,7 +96,7 @@ function toCandidate(
   }
 }
 
-/** In the order in which the books were stored. */
+/** Returns the books in the order in which they were stored. */
 export async function getAllMatchCandidates(
   slicer: TimeSlicer = createTimeSlicer(),
 ): Promise<MatchCandidate[]> {
@@ -115,7 +115,7 @@ export async function getAllMatchCandidates(
   }
 }
 
-/** Sorted by uuid. */
+/** Returns the books sorted by uuid. */
 export async function getMatchCandidatesByUuids(
   uuids: readonly string[],
   slicer: TimeSlicer = createTimeSlicer(),
@@ -130,7 +130,7 @@ export async function getMatchCandidatesByUuids(
   return candidates
 }
 
-/** The other books that share an identifier, a file size or a title word with this one. */
+/** Returns the other books that share an identifier, a file size or a title word with this one. */
 export async function findMatchCandidateUuids({
   uuid,
   asin,

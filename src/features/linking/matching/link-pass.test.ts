@@ -24,7 +24,7 @@ const groups = async () =>
 beforeAll(async () => {
   await openLibrary()
   await createBooks(db, [
-    // more than one page of candidates
+    // More than one page of candidates
     ...Array.from({ length: 250 }, (_, number) => copy(`other-${number}`, `Other ${number}`, 'ebook')),
     copy('salt-text', 'The Salt Road', 'ebook'),
     copy('salt-audio', 'The Salt Road (Unabridged)', 'audiobook'),
@@ -44,7 +44,7 @@ test('certain pairs are linked, doubtful ones suggested, and an unchanged librar
   expect(await getLinkProposals('ember-two')).toMatchObject([
     { candidate: { uuid: 'ember-one' }, verdict: { kind: 'propose' } },
   ])
-  // its own links count as a change, once
+  // The links that the pass made change its input once
   expect(await runAutoLinkPass()).toMatchObject({ linked: 0, pairsConsidered: 1 })
   expect(await runAutoLinkPass()).toMatchObject({ pairsConsidered: 0 })
 })

@@ -1,7 +1,7 @@
-/* Sources write one book in many ways. These are the forms in which titles and names are compared. */
+/* Sources write the same title or name in different ways. These functions return forms that can be compared. */
 
 const KEY_MEMO_LIMIT = 60_000
-/** A pass asks for the same forms many times. The table is emptied as a whole when it is full. */
+/** Caches results, as a pass computes the same forms many times. The cache is emptied when it is full. */
 export function memoizeText(compute: (text: string) => string) {
   const known = new Map<string, string>()
   return (text: string): string => {
@@ -20,7 +20,7 @@ const decodeEntities = (text: string) =>
     .replace(/&#39;|&apos;/gi, "'")
     .replace(/&quot;/gi, '"')
 
-/** Lower-case ASCII words, one space apart. Letters of other scripts count as separators. */
+/** Returns lower-case ASCII words with single spaces. Letters of other scripts count as separators. */
 export const normalizeText = memoizeText((text) =>
   decodeEntities(text)
     .replaceAll('&', ' and ')
@@ -33,15 +33,15 @@ export const normalizeText = memoizeText((text) =>
 
 export const wordsOf = (text: string): string[] => normalizeText(text).split(' ').filter(Boolean)
 
-/** Entities are decoded first: the semicolon of "&amp;" separates nothing. */
+/** Splits a title at its separators. Entities are decoded first: the semicolon of "&amp;" separates nothing. */
 export const segmentsOf = (title: string): string[] => decodeEntities(title).split(/[:;()–—[\]]| - /)
 
-/** The title before its subtitle or first bracket. */
+/** Returns the title before its subtitle or first bracket. */
 export const coreTitle = memoizeText((title) => normalizeText(title.split(/[:(–—]| - /, 1)[0]!))
-/** "Smith, Anna" and "Anna Smith" have one form. */
+/** Returns the same form for "Smith, Anna" and "Anna Smith". */
 export const normalizeAuthor = memoizeText((name) => normalizeText(name.split(',').toReversed().join(' ')))
 
-/** Some sources write several people as one name: "Anna Smith & Bo Lee". In "Smith, Anna" no part is a whole name. */
+/** Separates a name that stands for several people, such as "Anna Smith & Bo Lee". "Smith, Anna" stays one name. */
 export function separateNames(name: string): string[] {
   const names = decodeEntities(name)
     .replace(/\s+/g, ' ')
@@ -56,7 +56,7 @@ const NUMBER_WORDS =
 const ROMAN_NUMERAL = /^(?=.)x{0,3}(ix|iv|v?i{0,3})$/
 
 export const isDigits = (word: string): boolean => /^\d+$/.test(word)
-/** A single letter could be a word of the title. */
+/** Returns whether a word is a Roman numeral. Single letters aren't: they could be words of the title. */
 export const isRomanIndex = (word: string): boolean => word.length >= 2 && ROMAN_NUMERAL.test(word)
 export const isNumberToken = (word: string): boolean =>
   isDigits(word) || ROMAN_NUMERAL.test(word) || NUMBER_WORDS.includes(word)
@@ -66,14 +66,14 @@ function romanValue(word: string): number {
   return values.reduce((sum, value, index) => sum + (value < (values[index + 1] ?? 0) ? -value : value), 0)
 }
 
-/** Numbers that can be a volume's: years are none. */
+/** Returns the numbers that can be a volume's, which years can't. */
 export const indexNumbers = (text: string): number[] =>
   wordsOf(text).flatMap((word) => {
     if (isDigits(word)) return Number(word) < 1000 ? [Number(word)] : []
     return isRomanIndex(word) ? [romanValue(word)] : []
   })
 
-/** Every number in digits or words. */
+/** Returns every number, written in digits or words. */
 export const titleNumbers = (title: string): Set<number> =>
   new Set(
     wordsOf(title).flatMap((word) =>

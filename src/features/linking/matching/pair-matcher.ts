@@ -77,14 +77,14 @@ export type MatchTier =
 export type ScoredVerdict = { kind: 'link' | 'propose'; tier: MatchTier; confidence: number; reason: string }
 export type PairVerdict = ScoredVerdict | { kind: 'reject'; reason: string }
 export type PairContext = {
-  /** The user has unlinked the two. */
+  /** The user has unlinked the two books. */
   vetoed: boolean
   doubtful?: boolean
   uniqueCrossFormat?: boolean
 }
 type MatchEvidence = { weight: number; tier?: MatchTier; words?: string }
 
-/** NaN, which passes no tolerance, unless both values are known. */
+/** Returns NaN, which is within no tolerance, unless both values are known. */
 const relativeDifference = (a: number | null | undefined, b: number | null | undefined) =>
   a && b && a > 0 && b > 0 ? Math.abs(a - b) / Math.max(a, b) : NaN
 
@@ -135,7 +135,7 @@ function editionsOf({ title }: MatchCandidate): string {
   return editionPhrases.filter((phrase) => words.includes(phrase)).join()
 }
 
-/** Returns the first reason for which the two can't be one book. */
+/** Returns the first reason why the two can't be the same book, or null. */
 function rejectionOf(a: MatchCandidate, b: MatchCandidate, facts: Facts): string | null {
   const { sameAudio, nearAudio, sameEbook, title } = facts
   const sameIdentifier = facts.sameAsin || facts.sameIsbn
@@ -241,7 +241,7 @@ function evidenceOf(a: MatchCandidate, b: MatchCandidate, facts: Facts, context:
 
 const heaviestFirst = (evidence: readonly MatchEvidence[]) => evidence.toSorted((a, b) => b.weight - a.weight)
 
-/** Decides whether two books are copies of one book. Their order makes no difference. */
+/** Decides whether two books are copies of the same book. Their order makes no difference. */
 export function evaluatePair(a: MatchCandidate, b: MatchCandidate, context: PairContext): PairVerdict {
   if (a.uuid === b.uuid) return { kind: 'reject', reason: 'same row' }
   if (context.vetoed) return { kind: 'reject', reason: 'unlinked by the user' }

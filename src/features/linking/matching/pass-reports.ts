@@ -20,7 +20,7 @@ function failedPhase({ linkFailures, undoFailures }: Failures): 'both' | 'link' 
 }
 
 let reportedIncomplete = false
-/** Once in a run of the app. */
+/** Reports once per run of the app that a pass was incomplete. */
 export function reportLinkPassIncomplete(
   { firstError, ...failures }: Failures & { firstError: unknown },
   counts: { linked: number; undone: number; pairs: number },
@@ -40,7 +40,7 @@ export function reportLinkPassIncomplete(
 }
 
 const undoReportKey = 'sentry.bookLinkUndoReportedVersion'
-/** Once for each version of the matcher. */
+/** Reports once per version of the matcher that a pass removed links. */
 export async function reportLinkPassUndid(
   undone: number,
   reasons: Record<string, number>,
@@ -51,7 +51,7 @@ export async function reportLinkPassUndid(
     if (Number(await keyValues.get(undoReportKey)) >= matcherVersion) return
     await keyValues.set(undoReportKey, String(matcherVersion))
   } catch {
-    // without the note it would be sent with every pass
+    // Without this record, the report would be sent after every pass
     return
   }
   reportWarning(

@@ -6,7 +6,7 @@ import { appState, onAppState } from '#app/platform/app-state.ts'
 import { BOOK_LINK_MATCHER_VERSION, passIsCurrent, readLinkInputStamp } from './input-stamp.ts'
 import type { AutoLinkPassResult } from './link-pass.ts'
 
-/** Null when linking is off or the pass failed. */
+/** The result is null when linking is off or the pass failed. */
 type Outcome = Promise<AutoLinkPassResult | null>
 
 const requestWindowMs = 1500
@@ -32,14 +32,14 @@ async function runAutoLinkPassNow(force: boolean): Outcome {
 }
 
 let running: Outcome | undefined
-/** A call during a pass gets that pass's result. Without `force`, an unchanged library costs one query. */
+/** Runs a pass, or joins the running one. Without `force`, one query finds out that the library is unchanged. */
 export const runAutoLinkPass = ({ force = false } = {}): Outcome =>
   (running ??= runAutoLinkPassNow(force).finally(() => {
     running = undefined
   }))
 
 const requestCoalesced = createCoalescedRunner(async () => {
-  // a pass that is running loaded its books before this request, and would miss those of the latest sync
+  // A running pass has loaded its books already, and would miss those of the latest sync
   await running
   return runAutoLinkPass()
 }, requestWindowMs)
@@ -56,7 +56,9 @@ async function requestAutoLinkPassWhenActive(delayMs: number): Outcome {
   return requestCoalesced(delayMs)
 }
 
-/** Requests that come close together share one pass. In the background, it waits until the app is active again. */
+/**
+ * Schedules a pass. Requests in quick succession share one. In the background, it waits until the app is active again.
+ */
 export const requestAutoLinkPass = (): Outcome => requestAutoLinkPassWhenActive(requestWindowMs)
 
 export async function runAutoLinkPassIfMatcherChanged(): Outcome {

@@ -21,7 +21,7 @@ import {
 import { BOOK_LINK_MATCHER_VERSION, readLinkInputStamp } from './input-stamp.ts'
 import { evaluatePair, type ScoredVerdict } from './pair-matcher.ts'
 
-/* What the matcher finds, for the user to decide on. Nothing here links anything. */
+/* Proposes links for the user to decide on. Nothing here links books. */
 
 const summarize = (candidate: MatchCandidate) => ({
   ...pick(candidate, ['uuid', 'bookKey', 'title', 'serverName', 'provider', 'serverColor']),
@@ -61,7 +61,7 @@ async function computeLinkProposals(
     })
     if (verdict.kind !== 'reject') found.push({ other, verdict })
   }
-  // a group is offered once, through its best copy
+  // A group is proposed once, by its best copy
   const best = uniqBy(bestFirst(found), ({ other }) => entryOf(other))
   return {
     proposals: best.map(({ other, verdict }) => ({ candidate: summarize(other), verdict })),
@@ -73,7 +73,9 @@ const cachedBooks = 24
 const cache = new Map<string, { key: string; proposals: LinkProposal[] }>()
 let auxGeneration: number | undefined
 
-/** Counts writes to what proposals show and the stamp's triggers don't watch: series, and a source's name and colour. */
+/**
+ * Changes when series or a source's name or colour change, which proposals show but the stamp's triggers don't watch.
+ */
 function linkAuxGeneration(): number {
   if (auxGeneration === undefined)
     onTableWrite((table, statement) => {
@@ -90,7 +92,7 @@ async function proposalsKey(): Promise<string | null> {
   return stamp && `${stamp.version}:${BOOK_LINK_MATCHER_VERSION}:${linkAuxGeneration()}`
 }
 
-/** The other entries that may be the same book, best first. */
+/** Returns the other entries that may be the same book, best first. */
 export async function getLinkProposals(bookUuid: string): Promise<LinkProposal[]> {
   const key = await proposalsKey()
   const cached = cache.get(bookUuid)
@@ -100,7 +102,7 @@ export async function getLinkProposals(bookUuid: string): Promise<LinkProposal[]
   const slicer = createTimeSlicer(undefined, undefined, 'book-links proposals')
   try {
     const { proposals, rows } = await computeLinkProposals(bookUuid, slicer)
-    // what was computed while its inputs changed isn't kept
+    // Not cached if the inputs changed during the computation
     if (key && key === (await slicer.wait(proposalsKey()))) {
       cache.delete(bookUuid)
       cache.set(bookUuid, { key, proposals })
@@ -114,7 +116,7 @@ export async function getLinkProposals(bookUuid: string): Promise<LinkProposal[]
   }
 }
 
-/** Pairs across the whole library, best first. No book is in two of them. */
+/** Returns pairs from the whole library, best first. No book is in two of them. */
 export async function listAllLinkSuggestions(most = Infinity): Promise<LinkSuggestion[]> {
   const slicer = createTimeSlicer(undefined, undefined, 'book-links suggestions')
   const found: LinkSuggestion[] = []

@@ -77,7 +77,7 @@ function CandidateRow({
   )
 }
 
-/** Links the book in hand with another copy, found by search or among the matcher's proposals. */
+/** Links the book with another copy, which the user searches for or picks among the matcher's proposals. */
 export function BookLinkPickerScreen() {
   const { uuid: bookUuid } = useLocalSearchParams<{ uuid: string }>()
   const dispatch = useAppDispatch()
@@ -89,7 +89,7 @@ export function BookLinkPickerScreen() {
   const own = members.find((member) => member.bookUuid === bookUuid)
   const format = chosenFormat ?? defaultOtherFormat(own)
 
-  // the search knows best what punctuation stands for, so it gets the words as they were typed
+  // Unchanged words: the search itself decides what punctuation means
   const terms = text.split(/\s+/).filter((word) => normalizeSearchTerms([word]).length)
   const { data: found = [] } = useListLibraryBookIndexQuery(
     terms.length ? { terms, collapse: 'rows', formats: [format] } : skipToken,

@@ -16,11 +16,11 @@ export const copyLabel = (copy: Copy): string => `${sourceDisplayName(copy)} · 
 export const copyColor = ({ provider, serverColor }: Copy): string =>
   serverColorHex({ provider, color: serverColor })
 
-/** The format that the other version most likely has. */
+/** Returns the format that the other version most likely has. */
 export const defaultOtherFormat = (own: Formats | undefined): BookFormat =>
   own?.hasEbook && !own.hasAudiobook && !own.hasReadaloud ? 'audiobook' : 'ebook'
 
-/** Returns what the user should know before linking the two. It never blocks the link. */
+/** Returns a warning to show before the two are linked. It never prevents the link. */
 export function pairWarning(
   own: (Formats & { serverUuid: string | null }) | undefined,
   other: Formats & { serverUuid: string | null },

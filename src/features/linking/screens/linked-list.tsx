@@ -121,7 +121,7 @@ export function LinkedList<Item>({
         estimatedItemSize={84}
         style={{ flex: 1 }}
         contentContainerStyle={{ paddingBottom: MINI_PLAYER_RESERVED_HEIGHT }}
-        // the list's own empty view would lie over its header
+        // The list's own empty view would cover its header
         ListHeaderComponent={
           <ContentColumn>
             {header}

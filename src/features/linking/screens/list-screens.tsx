@@ -69,7 +69,7 @@ function SuggestionRow({ a, b, verdict: { reason } }: LinkSuggestion) {
   const { tabPush } = useTabRouter()
   const [reject] = useRejectLinkProposalMutation()
   const toast = `Linked: ${[a, b].map((copy) => `${formatWord(copy)} from ${sourceDisplayName(copy)}`).join(', ')}`
-  // a pair is kept apart by the keys of its books, and some books have none
+  // A veto is stored with the keys of the books, and some books have none
   const veto = a.bookKey &&
     b.bookKey && { bookKeyA: a.bookKey, bookKeyB: b.bookKey, bookUuids: [a.uuid, b.uuid] }
   const menuItems: MenuItem[] = [

@@ -11,7 +11,10 @@ function useOpenDetails(bookUuid: string) {
   return () => tabPush(`book/${bookUuid}`)
 }
 
-/** No accessibility element itself, so that the links and buttons in it stay reachable. */
+/**
+ * The press area of a card. It isn't an accessibility element itself, so that screen readers reach the links and
+ * buttons in it.
+ */
 export const CardPressArea = ({ bookUuid, ...rest }: BookLinkProps) => (
   <Pressable
     testID="card-press-area"

@@ -18,7 +18,7 @@ import { HomeBookButtons } from './book-buttons.tsx'
 import { CardAuthorLinks, CardDetailsLink } from './card-links.tsx'
 import { BookCardSurface } from './card-surface.tsx'
 
-/** The book in the player, unless it is finished and paused; else the one that was read last. */
+/** Shows the book in the player, unless it is finished and paused; else the one that was read last. */
 export function HomeNowPlayingCard({ fallbackBook }: { fallbackBook: EntryBook }) {
   const loadedUuid = useAppSelector((state) => getCurrentTrack(state)?.bookUuid)
   const isPlaying = useAppSelector(getIsPlaying)

@@ -10,7 +10,7 @@ import {
 } from '#app/features/history/series-run.ts'
 import { isBookFinished, progressFraction, progressPosition } from '#app/features/shelves/book-progress.ts'
 
-/** `book` is where the reader left off. */
+/** `book` is the one at which the user left off. */
 export type HomeSeriesCard = {
   key: string
   name: string
@@ -33,13 +33,16 @@ export function lowestPosition(memberships: readonly SeriesMembership[]): number
   return positions.length ? Math.min(...positions) : null
 }
 
-/** Sources spell a series differently: the most common spelling wins, then the longest. */
+/** Sources spell a series differently: returns the most common spelling, or the longest of several. */
 const commonName = (memberships: readonly SeriesMembership[]): string =>
   Object.entries(countBy(memberships, ({ seriesName }) => seriesName)).toSorted(
     ([a, timesA], [b, timesB]) => timesB - timesA || b.length - a.length || a.localeCompare(b),
   )[0]?.[0] ?? ''
 
-/** One card for each series in progress, the last read first. `bookUuid` names the entry where the reader left off. */
+/**
+ * Returns one card for each series in progress, the last read first. `bookUuid` is the entry at which the user left
+ * off.
+ */
 export function buildHomeSeriesCards(places: readonly SeriesPlace[], limit = 15) {
   const series = [...Map.groupBy(places, ({ seriesKey }) => seriesKey)].map(([key, members]) => {
     const byEntry = Map.groupBy(members, ({ uuid }) => uuid)

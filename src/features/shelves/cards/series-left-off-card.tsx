@@ -18,7 +18,7 @@ import { CardDetailsLink } from './card-links.tsx'
 import { BookCardSurface } from './card-surface.tsx'
 import { entryOrdinal, relativeDay } from './series-texts.ts'
 
-/** The book of a series to go on with. */
+/** Shows the book with which to continue a series. */
 export function SeriesLeftOffCard({ book, entry }: { book: EntryBook; entry: SeriesRunEntry }) {
   const fontScale = useFontScale()
   const largeText = isAccessibilityTextSize(fontScale)

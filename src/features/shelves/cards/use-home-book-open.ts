@@ -30,7 +30,10 @@ function readaloudTakesOver(
   )
 }
 
-/** What a card's Read and Listen buttons do. With nothing to open they lead to the book's page, which can download. */
+/**
+ * Returns the actions of a card's Read and Listen buttons. If nothing can be opened, they lead to the book's page,
+ * which can download it.
+ */
 export function useHomeBookOpen(book: EntryBook) {
   const dispatch = useAppDispatch()
   const { tabPush } = useTabRouter()

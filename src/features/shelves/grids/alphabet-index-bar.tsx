@@ -36,7 +36,7 @@ type Props = { letters: readonly string[]; onSelect: (letterIndex: number) => vo
 
 function AlphabetIndexStrip({ letters, onSelect }: Props) {
   const insets = useSafeAreaInsets()
-  // beside the list, which is a column in the middle of a wide screen
+  // Beside the list, which is a centred column on a wide screen
   const gutter = contentSidePadding(useContentAreaWidth())
   const hasMiniPlayer = useAppSelector((state) => getCurrentlyPlayingBookUuid(state) !== null)
   const { selectionAsync } = useHapticsSetting()

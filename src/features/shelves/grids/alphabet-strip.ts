@@ -6,7 +6,7 @@ export const FILTER_BAR_MARGIN = 16
 const MIN_ROW_HEIGHT = 14
 const MIN_USEFUL_STRIP = 180
 
-/** All letters when they fit (or the height is not known yet), else an even sample with dots between. */
+/** Returns all letters when they fit or the height isn't known yet, else an even selection with dots between. */
 export function fitAlphabet(letters: readonly string[], height: number): readonly string[] {
   const slots = Math.floor(height / MIN_ROW_HEIGHT)
   if (height <= 0 || slots >= letters.length) return letters
@@ -17,7 +17,7 @@ export function fitAlphabet(letters: readonly string[], height: number): readonl
     .flatMap((letter, i) => (i ? [ELLIPSIS_MARK, letter] : [letter]))
 }
 
-/** The room above and below the strip. The reserves shrink before the strip gets too short to use. */
+/** Returns the padding above and below the strip. It shrinks before the strip gets too short to use. */
 export function stripPadding(available: number, topReserve: number, bottomReserve: number) {
   const wanted = topReserve + bottomReserve
   const padding = Math.max(0, Math.min(wanted, available - MIN_USEFUL_STRIP))
@@ -25,9 +25,9 @@ export function stripPadding(available: number, topReserve: number, bottomReserv
   return { top, bottom: padding - top }
 }
 
-/** Counts over all letters, so that a drag also reaches those that the sample leaves out. */
+/** Returns an index into all letters, so that a drag also reaches those that aren't shown. */
 export const letterIndexAt = (y: number, height: number, letterCount: number): number =>
   Math.floor(clamp(y / height, 0, 0.9999) * letterCount)
 
-/** Lets the filter bar reach into the strip's lane, so that its width is the same without the strip. */
+/** Returns the margin with which the filter bar keeps its width whether or not the strip is shown. */
 export const filterBarTrailingMargin = (laneWidth: number): number => FILTER_BAR_MARGIN - laneWidth

@@ -26,7 +26,7 @@ import { useScrollToTopOnSearch, useVisibleRangeReport, type VisibleRangeListene
 
 type GridSource<Book> = {
   ids: readonly string[]
-  /** An id without a book is drawn as a skeleton. */
+  /** A uuid without a book is drawn as a skeleton. */
   booksByUuid: ReadonlyMap<string, Book>
   onVisibleRangeChange: VisibleRangeListener
 }
@@ -47,7 +47,7 @@ type Props<Book> = GridSource<Book> & {
 
 const NO_WINDOWING = () => {}
 
-/** Feeds a grid with books that are loaded already. */
+/** Returns the grid source for books that are already loaded. */
 export const useHydratedGridSource = <Book extends EntryBook>(books: readonly Book[]): GridSource<Book> =>
   useMemo(
     () => ({
@@ -124,7 +124,7 @@ export function BookGrid<Book extends EntryBook>({
     () => ({
       title,
       ...(headerRight !== undefined && { headerRight: () => headerRight }),
-      // Options are merged, so a title element that is gone has to be cleared
+      // Screen options are merged, so a removed title element must be cleared
       headerTitle: undefined,
       ...((large || !!headerTitle) && {
         headerLargeTitleEnabled: false,

@@ -14,7 +14,7 @@ import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { BOOK_GRID_FLASH_PROPS, BOOK_LIST_FLASH_PROPS } from '#app/ui/lists/list-tuning.ts'
 import { RemoteCatalogItem, type RemoteFormats } from './remote-catalog-item.tsx'
 
-/* The pieces of the screens that browse a server's library without leaving their route. */
+/* Parts of the screens that browse a server's library, with several levels in one route. */
 
 function useLevelsInPage<Level>(root: Level) {
   const [levels, setLevels] = useState<readonly Level[]>([])
@@ -23,9 +23,12 @@ function useLevelsInPage<Level>(root: Level) {
   return { current: levels.at(-1) ?? root, depth: levels.length, push, pop }
 }
 
-/** What the pages that were opened since the app started show, by the number in their address. */
+/** The levels of all pages opened since the app started, by the number in their address. */
 const levelsOfPages: unknown[] = []
-/** Each level is a page, whose header and whose browser lead one level back. After a reload it shows the first one. */
+/**
+ * Each level is a page of its own, so that its header and the browser's Back lead one level up. After a reload the
+ * first level is shown.
+ */
 function useLevelsAsPages<Level>(root: Level) {
   const { level } = useLocalSearchParams<{ level?: string }>()
   const pathname = usePathname()
@@ -37,8 +40,8 @@ function useLevelsAsPages<Level>(root: Level) {
 export const useBrowseStack = IN_BROWSER ? useLevelsAsPages : useLevelsInPage
 
 /**
- * The rows of all pages read so far, each once. `result` is the query's `currentData` for `page`: undefined while it
- * loads or after it failed, so a failed page is never skipped.
+ * Returns the rows of all pages read so far, each once. `result` is the query's `currentData` for `page`: undefined
+ * while it loads and after a failure, so that a failed page isn't skipped.
  */
 export function usePagedRows<Row extends { id: string }>(
   page: number,
@@ -47,7 +50,7 @@ export function usePagedRows<Row extends { id: string }>(
   const [held, setHeld] = useState<{ result?: typeof result; rows: readonly Row[] }>({ rows: [] })
   if (result && result !== held.result)
     setHeld({ result, rows: uniqBy([...(page ? held.rows : []), ...result.results], ({ id }) => id) })
-  // an empty page ends the list even when the total promises more
+  // An empty page ends the list, even if the total says that there are more
   return { rows: held.rows, hasMore: !!result?.results.length && held.rows.length < result.total }
 }
 

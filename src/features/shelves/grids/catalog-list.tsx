@@ -24,7 +24,7 @@ const SIDE_PADDING = 16
 const SKELETON_ROWS = 12
 const NO_SECTIONS: readonly SectionIndexEntry[] = []
 
-/** False until the screen is first shown. Screens skip their queries until then. */
+/** Returns false until the screen is first shown. Screens skip their queries until then. */
 export function useHasBeenFocused(): boolean {
   const [focused, setFocused] = useState(false)
   useFocusEffect(useCallback(() => setFocused(true), []))
@@ -32,8 +32,8 @@ export function useHasBeenFocused(): boolean {
 }
 
 /**
- * The padding that centres a list's rows in the content column, clear of the alphabet strip and the mini player.
- * It names each side, since the list ignores `paddingHorizontal` in the browser.
+ * Returns the padding that centres a list's rows in the content column, beside the alphabet strip and above the mini
+ * player. Each side is named because the list ignores `paddingHorizontal` in the browser.
  */
 export function useListColumnPadding(lane: number, margin = 0) {
   const insets = useSafeAreaInsets()

@@ -24,7 +24,7 @@ import {
 type SortMenuProps = {
   sortBy: string
   sortDirection: SortDirection
-  /** Also called for the current key, which the owner takes as "reverse". */
+  /** Also called for the current key, which then means "reverse the order". */
   onSortByChange: (sortBy: string) => void
 }
 type FilterMenuProps = FilterValues & {
@@ -79,7 +79,7 @@ export function CapsuleMenuButton({
   )
 }
 
-/** Leaves the menu open, so that several choices can be made in one visit. */
+/** A menu item that leaves the menu open, so that several choices can be made. */
 const CheckItem = ({
   label,
   checked,
@@ -101,7 +101,7 @@ const CheckItem = ({
   </DropdownMenu.CheckboxItem>
 )
 
-/** Exclusive choices. Choosing the checked one reports null. */
+/** Items of which one can be checked. Choosing the checked one reports null. */
 const checkItems = <Value extends string>(
   choices: readonly Choice<Value>[],
   chosen: string | null,
@@ -223,7 +223,7 @@ function BookCount({ activeFilterCount, searching, filteredCount, totalCount, is
 
 /** The filter menu, the sort menu and the count, above a list of books. It holds no state. */
 export function LibraryFilterSection(props: FilterBarProps) {
-  // Each menu gets only its own props: an open one is costly to draw again while the list loads
+  // Each menu gets only its own props: an open menu is slow to render again while the list loads
   const {
     sortBy,
     sortDirection,

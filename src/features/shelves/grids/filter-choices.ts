@@ -63,12 +63,12 @@ const activeFilterLabels = ({ sourceFilter, sources, ...values }: FilterValues):
     sourceFilter === null ? undefined : (sources.find(({ uuid }) => uuid === sourceFilter)?.name ?? 'Source'),
   ].filter((label) => label !== undefined)
 
-/** The first active filter, and how many others there are. */
+/** Returns the first active filter, and how many others there are. */
 export function filterButtonLabel(values: FilterValues): { title: string; more: number } {
   const [title = 'All', ...others] = activeFilterLabels(values)
   return { title, more: others.length }
 }
 
-/** What a list says when a search or a filter leaves nothing. */
+/** Returns the message of a list in which a search or a filter finds nothing. */
 export const noMatchText = (query: string): string =>
   query.trim() ? `No books match “${query.trim()}”.` : 'No books match your filters.'

@@ -16,7 +16,7 @@ type StateProps = {
   onGoBack: () => void
 }
 
-/** Stands in for a page whose subject is loading or is gone. */
+/** Replaces a page whose subject is loading or no longer exists. */
 export const CatalogStateScreen = ({
   isLoading,
   loadingLabel,

@@ -34,7 +34,7 @@ export function RemoteCover({
   height: number
   radius?: number
 }) {
-  // the address is kept, not a flag, since lists recycle their cells
+  // Stores the address and not a flag, as lists reuse their cells for other items
   const [failedUri, setFailedUri] = useState<string>()
   return (
     <View aria-hidden style={{ width, height }}>
@@ -74,12 +74,12 @@ type Props = {
   squareSlot?: boolean
   width?: number
   formats?: RemoteFormats
-  /** Only false has an effect: it marks a book that the library lacks. */
+  /** Only false has an effect: it marks a book that isn't in the library. */
   inLibrary?: boolean
   titleLines?: number
 }
 
-/** The grid cell of a book that lives on a server. */
+/** The grid cell of a book on a server. */
 export function RemoteCatalogItem({
   title,
   author,

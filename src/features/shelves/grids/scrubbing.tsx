@@ -5,12 +5,13 @@ import type { SectionIndexEntry } from '#app/database/books/text.ts'
 import { IS_ANDROID } from '#app/platform/system.ts'
 import { ContentColumn } from '#app/ui/layout/layout.tsx'
 
-/** Letters that follow each other faster than this are passed over, not visited. */
+/** The list doesn't jump to letters that follow each other faster than this. */
 const SCRUB_REST_MS = 80
 
 /**
- * Scrolls a list to the section that the alphabet strip names. A tap jumps at once. During a fast drag the list stays
- * under the skeleton overlay and jumps when the finger rests, so that no rows are loaded for the letters in between.
+ * Scrolls a list to the section that the user picks on the alphabet strip. A tap jumps at once. During a fast drag, a
+ * skeleton covers the list, which jumps only when the finger rests, so that no rows are loaded for the letters in
+ * between.
  */
 export function useAlphabetScrubber(
   sectionIndex: readonly SectionIndexEntry[],
@@ -27,7 +28,7 @@ export function useAlphabetScrubber(
 
   const jump = (index: number) => {
     onJump?.(index)
-    // The first section begins with the list's header
+    // The list's header belongs to the first section
     if (index === 0) void listRef.current?.scrollToOffset({ offset: 0, animated: false })
     else void listRef.current?.scrollToIndex({ index, animated: false })
   }

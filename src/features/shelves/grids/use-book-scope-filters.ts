@@ -8,7 +8,7 @@ import {
 import { naturalSortDirection, type SortDirection } from '#app/features/library/slice.ts'
 import type { FilterBarProps } from './filter-bar.tsx'
 
-/** Which serials and podcasts the page of a relation covers. */
+/** Returns which serials and podcasts the page of a relation includes. */
 export function relationFeedScope(kind: LibraryRelation['kind']): Pick<LibraryFilter, 'feeds'> {
   if (kind === 'list') return {}
   return { feeds: kind === 'author' ? 'serials' : 'none' }

@@ -13,7 +13,9 @@ export const useVisibleRangeReport = (report: VisibleRangeListener) =>
     [report],
   )
 
-/** The search field stays in view while the list scrolls, and the best matches are at the top. */
+/**
+ * Scrolls to the best matches, at the top, when the search changes: the search field is visible at any scroll position.
+ */
 export function useScrollToTopOnSearch(
   list: RefObject<LegendListRef | null>,
   query: string | undefined,

@@ -38,7 +38,7 @@ export const connectionTags = (id: string): Tag[] => [{ type: 'ServerConnections
 
 const connectionsChanged = (_result: unknown, _error: unknown, { serverUuid }: OfServer) =>
   connectionTags(serverUuid)
-/** The addresses of the books' covers change with the server's. */
+/** The cover addresses change with the server's address. */
 const movedServerTags = (serverUuid: string): Tag[] => [...serverSyncedTags(serverUuid), 'Books']
 const baseUrlChanged = (_result: unknown, _error: unknown, { serverUuid }: OfServer) => [
   ...connectionTags(serverUuid),
@@ -57,7 +57,7 @@ function toView(connection: ServerConnection): ServerConnectionView {
 
 const addressOrNull = (typed: string | null | undefined) => typed && normalizeSourceUrl(typed)
 
-/** One address that can't be parsed would fail every health check of its server. */
+/** Validates a typed address: a malformed one would make every health check of its server fail. */
 async function validateAddress(typed: string, serverUuid: string, ownUuid?: string): Promise<string> {
   const url = normalizeSourceUrl(typed)
   if (!isServerAddress(url)) throw new Error('Enter a valid address.')
@@ -80,7 +80,7 @@ async function removeConnection({ serverUuid, connectionUuid }: OfConnection): P
   if (wasActive && next) await activateConnection({ serverUuid, connectionUuid: next.uuid })
 }
 
-/** A check can move the server to another address, which screens and covers must hear of. */
+/** Checks the server. That can move it to another address, which screens and covers depend on. */
 async function checkHealth(
   check: OfServer & { forceActive?: boolean },
   dispatch: (action: ReturnType<typeof localApi.util.invalidateTags>) => unknown,
@@ -170,7 +170,7 @@ export const connectionEndpoints = localApi.injectEndpoints({
           await Promise.allSettled(
             servers.map(async ({ uuid }) => {
               await checkHealth({ serverUuid: uuid }, dispatch)
-              // each answer shows as it comes: a server that is down takes ten seconds
+              // Shows each answer as it arrives: a server that is down takes ten seconds
               dispatch(localApi.util.invalidateTags(connectionTags(uuid)))
             }),
           )

@@ -38,13 +38,13 @@ const summarize = (server: Server, connections: ServerConnection[], libraries: S
     ? lecternCloudHealthSummary({ serverUuid: server.uuid, connections })
     : summarizeServerHealth({ serverUuid: server.uuid, connections, libraries })
 
-/** The addresses that a Plex account lists for the server, with their kinds. */
+/** Returns the addresses that the Plex account lists for the server, with their kinds. */
 function listedAddresses({ plexConnections }: Server): Map<string, ConnectionKind> {
   const listed = Array.isArray(plexConnections) ? plexConnections : []
   return new Map(listed.map(({ uri, relay, local }) => [uri, relay ? 'relay' : local ? 'local' : 'remote']))
 }
 
-/** Gives a row to each listed address, and to the base address of a server that has no other. */
+/** Creates a row for each listed address, and for the base address of a server that has no other. */
 async function ensureConnections(server: Server): Promise<ServerConnection[]> {
   const stored = await listServerConnections(server.uuid)
   const missing = [...listedAddresses(server).keys()].filter((url) => !stored.some((row) => row.url === url))
@@ -71,7 +71,7 @@ async function probeAndStore(
   })
   const previous = { ...connection, lastStatus: parseHealthStatus(connection.lastStatus) }
   await updateServerConnection(connection.uuid, {
-    // the hosted server has one address: there is no choice to keep steady
+    // The hosted server has only one address, so each answer is taken at once
     ...applyHysteresis({ previous, observed: probe.status, immediate: immediate || isHosted(server) }),
     lastLatencyMs: probe.latencyMs,
     lastHttpStatus: probe.httpStatus,
@@ -83,7 +83,10 @@ async function probeAndStore(
   return probe
 }
 
-/** Probes every address of a server and moves the server to the best one. `forceActive` takes each answer at once. */
+/**
+ * Probes every address of a server and switches to the best one. With `forceActive`, a single answer changes the
+ * status.
+ */
 export async function checkServerConnectionsHealth({
   serverUuid,
   forceActive = false,
@@ -97,7 +100,7 @@ export async function checkServerConnectionsHealth({
   await Promise.all(addresses.map((connection) => probeAndStore(server, connection, forceActive)))
 
   const connections = await listServerConnections(serverUuid)
-  // an address from a backup or from another device gets the login only once somebody switches it on here
+  // An address from a backup or from another device gets the login only after the user switches it on here
   const mayReceiveLogin = await loginAddressTest(serverUuid)
   const best = bestEnabledConnection(connections.filter(({ url }) => mayReceiveLogin(url)))
   if (best && (forceActive || best.isActive !== 'true')) {
@@ -107,7 +110,7 @@ export async function checkServerConnectionsHealth({
   return summarize(server, connections, await listServerLibraries(serverUuid))
 }
 
-/** Probes one address and stores the answer at once. The server stays at the address that it uses. */
+/** Probes one address and stores the answer. Doesn't switch the server to it. */
 export async function testServerConnection({
   serverUuid,
   connectionUuid,
@@ -139,7 +142,7 @@ export async function listServerHealth(): Promise<ServerHealthSummary[]> {
   })
 }
 
-/** Leaves the hosted server with exactly this address. */
+/** Makes this the only address of the hosted server. */
 export async function syncManagedServerConnection({
   serverUuid,
   baseUrl,

@@ -7,11 +7,11 @@ export type HealthStatus = (typeof HEALTH_STATUSES)[number]
 export const parseHealthStatus = (text: string | null | undefined): HealthStatus | null =>
   HEALTH_STATUSES.find((status) => status === text) ?? null
 
-/** Only Plex's list of connections can say "relay". */
+/** Only the list of a Plex account contains "relay". */
 export type ConnectionKind = 'local' | 'remote' | 'relay'
 
 const PRIVATE_IPV4 = /^(?:10|127|192\.168|169\.254|172\.(?:1[6-9]|2\d|3[01]))\./
-/** Plex names a server after its IP address, so that a certificate can be issued for it. */
+/** The host name that Plex assigns to an IP address, so that it can have a certificate. */
 const PLEX_DIRECT_HOST = /^(\d+-\d+-\d+-\d+)\.[\da-f]+\.plex\.direct$/
 
 export function getConnectionKind(url: string): ConnectionKind {
@@ -52,7 +52,7 @@ export type HysteresisState = {
 const FALL_THRESHOLD = 3
 const RISE_THRESHOLD = 2
 
-/** Keeps one lost answer, or one lucky one, from flipping the stored status. A refused sign-in shows at once. */
+/** Changes the stored status only after several equal answers. A refused sign-in shows at once. */
 export function applyHysteresis({
   previous,
   observed,
@@ -92,7 +92,7 @@ export type ConnectionCandidate<Connection> = {
   insecure: boolean
 }
 
-/** By status, then HTTPS before HTTP, then latency, then the user's order. */
+/** Chooses by status, then HTTPS before HTTP, then latency, then the user's order. */
 function selectBestConnection<Connection extends { priority: number }>(
   candidates: readonly ConnectionCandidate<Connection>[],
 ): Connection | null {
@@ -115,13 +115,13 @@ export const bestEnabledConnection = (connections: readonly ServerConnection[]):
     connections.filter(isEnabled).map((connection) => ({
       connection,
       status: parseHealthStatus(connection.lastStatus),
-      // after a lost probe the stored latency is the time to the failure: a refused connection must not look fastest
+      // After a failed probe, the latency is the time to the failure: a refused connection must not look fastest
       latencyMs: connection.consecutiveFailures ? null : connection.lastLatencyMs,
       insecure: isConnectionInsecure(connection.url),
     })),
   )
 
-/** "pending": no address is switched on, or the best one was never checked. */
+/** "pending" means that no address is switched on, or that the best one was never checked. */
 export type ServerStatus = HealthStatus | 'pending'
 export const isServerDown = (status: ServerStatus | null | undefined): boolean =>
   status === 'unreachable' || status === 'auth_failed'

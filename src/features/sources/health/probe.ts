@@ -22,7 +22,7 @@ export type ProbeRequest = {
   /** The Plex machine identifier that the address must answer with. */
   expectedIdentity?: string | null
   verifyCredential?: boolean
-  /** For each request of the probe. */
+  /** The timeout of each request. */
   timeoutMs?: number
 }
 
@@ -43,10 +43,10 @@ export type ConnectionProbeResult = {
 
 type ProbeAttempt = { url: string; auth?: boolean; method?: 'GET' | 'HEAD' }
 type ProbePlan = {
-  /** Tried in order until one answers. */
+  /** Requests to find out whether the server is up. Tried in order until one succeeds. */
   liveness: ProbeAttempt[]
   credential?: ProbeAttempt
-  /** Nothing can be read from such a server without a sign-in. */
+  /** Set for a server that answers nothing without a sign-in. */
   needsSignIn?: boolean
 }
 
@@ -63,8 +63,8 @@ function planProbe({ provider, url }: ProbeRequest): ProbePlan {
         needsSignIn: true,
       }
     case 'audiobookshelf_manual': {
-      // It may be served under a path, where the origin's root is somebody else's. Without its origin, a path such as
-      // "//elsewhere" would name another server, which would get the token.
+      // The server may be served under a path, and another service at the root. The origin comes first because a path
+      // such as "//elsewhere" would otherwise name another server, which would get the token.
       const root = base.origin + withoutTrailingSlashes(base.pathname)
       return {
         liveness: [open(`${root}/healthcheck`), open(`${root}/ping`)],
@@ -136,8 +136,8 @@ async function runAttempt({ url, auth, method }: ProbeAttempt, request: ProbeReq
 const extractPlexMachineIdentifier = (body: string | null) => body?.match(/machineIdentifier="([^"]+)"/)?.[1]
 
 /**
- * Finds out whether the server answers at this address, how fast, and whether the saved sign-in still works.
- * Every network outcome is a result: it rejects only for an address that is none.
+ * Finds out whether the server answers at this address, how fast, and whether the saved sign-in still works. Rejects
+ * only for a malformed address: every network error is a result.
  */
 export async function probeConnection(request: ProbeRequest): Promise<ConnectionProbeResult> {
   const { provider, url, healthCheckUrl, expectedIdentity, verifyCredential = true } = request

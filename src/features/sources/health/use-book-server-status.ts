@@ -8,7 +8,7 @@ import { useCheckServerConnectionsHealthMutation, useListServerHealthQuery } fro
 import { isServerDown, type ServerStatus } from './health-rules.ts'
 import { useServerHealthPolling } from './use-server-health-polling.ts'
 
-/** Causes of a playback issue that end when the server answers again. */
+/** Causes of a playback issue that is over when the server answers again. */
 const RETRACTABLE_CAUSES = new Set(['offline', 'all-servers-down', 'server-unreachable', 'auth-failed'])
 const isRetractableCause = (cause: string | null | undefined): boolean => RETRACTABLE_CAUSES.has(cause ?? '')
 
@@ -30,12 +30,12 @@ type BookOnServer = {
   bookUuid: string | null
   serverUuid: string | null
   serverName: string
-  /** Nothing of the book is downloaded. */
+  /** True when nothing of the book is downloaded. */
   dependsOnServer: boolean
   onRecovered?: () => void
 }
 
-/** Tells the user of a book's page when its server is down, and takes that back when it answers again. */
+/** Shows on a book's page that its server is down, until it answers again. */
 export function useBookServerStatus({
   bookUuid,
   serverUuid,

@@ -21,7 +21,7 @@ function selectInterval({
     : FAST_INTERVAL_MS
 }
 
-/** Within a tenth of the interval, so that servers aren't checked in step. */
+/** Varies the interval by up to a tenth, so that servers aren't all checked at the same time. */
 const jitter = (intervalMs: number, random: () => number): number =>
   Math.round(intervalMs * (0.9 + random() * 0.2))
 
@@ -30,12 +30,15 @@ type Polling = {
   serverUuids: readonly string[]
   statusByServer: ReadonlyMap<string, ServerStatus>
   enabled: boolean
-  /** Its failures are ignored. */
+  /** Rejections are ignored. */
   check: (serverUuid: string) => Promise<unknown>
   random?: () => number
 }
 
-/** Checks each server at once, then often while its status changes and seldom while it is down or stable. */
+/**
+ * Checks each server at once, then at short intervals while its status changes, and at long ones while it is stable or
+ * down.
+ */
 export function useServerHealthPolling({
   serverUuids,
   statusByServer,
@@ -43,7 +46,7 @@ export function useServerHealthPolling({
   check,
   random = Math.random,
 }: Polling): void {
-  // they outlive a pause, so that a stable server goes straight back to the slow pace
+  // Kept during a pause, so that a stable server continues at long intervals
   const entriesRef = useRef(new Map<string, PollEntry>())
   const statusOf = useEffectEvent((uuid: string) => statusByServer.get(uuid) ?? null)
   const runCheck = useEffectEvent((uuid: string) => check(uuid).catch(() => {}))

@@ -24,10 +24,13 @@ const TRANSCRIPT_PALETTE = {
 }
 export const useTranscriptPalette = () => TRANSCRIPT_PALETTE[useColorTheme().dark ? 'dark' : 'light']
 
-/** Lines further from the heard one than this all look alike. */
+/** Lines that are further than this from the spoken one all look the same. */
 export const LYRIC_FAR_LINES = 6
 
-/** `distance` counts lines from the heard one, negative behind it; null while none is heard. `soften` is a glow's radius. */
+/**
+ * `distance` is the number of lines from the spoken one, negative for earlier lines, and null while none is spoken.
+ * `soften` is the radius of a glow.
+ */
 export function lyricLineLook(distance: number | null, reduceTransparency: boolean) {
   if (distance === 0) return { opacity: 1, scale: 1, soften: 0 }
   const away = Math.abs(distance ?? 2)

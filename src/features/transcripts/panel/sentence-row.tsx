@@ -23,7 +23,7 @@ const UNSPOKEN_OPACITY = 0.42
 const LOOK_CHANGE_MS = 260
 const LINE = { fontSize: 27, lineHeight: 33, fontWeight: '700', letterSpacing: -0.3 } as const
 
-/** Seconds within the track on every frame, carried forward between the player's coarse reports. */
+/** Returns the seconds within the track for every frame, extrapolated between the player's less frequent reports. */
 function useSmoothClock(): SharedValue<number> {
   const position = usePlaybackPosition()
   const playing = useAppSelector(getIsPlaying)

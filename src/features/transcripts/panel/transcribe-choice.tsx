@@ -10,7 +10,7 @@ import { systemIcon } from '#app/ui/menus/menu-config.ts'
 const DOWNLOAD = 'Download Ebook'
 const TRANSCRIBE = 'Transcribe on Device'
 
-/** Only where there is no text to read already. */
+/** Transcription is offered only for books without a text. */
 export const transcribeOffered = (book: Pick<EntryBook, 'audiobook'>, hasReadAction: boolean): boolean =>
   !!deviceRecognizer() && !!book.audiobook && !hasReadAction
 
@@ -62,7 +62,7 @@ export const TranscribeChoiceMenu = ({
   </AndroidMenuButton>
 )
 
-/** The same choice for the media header, whose items can't hold a menu. */
+/** Asks the same question in a dialog, for the media header, whose items can't open a menu. */
 export async function askTranscribeChoice({ ebook, onDownload, onTranscribe }: Choice): Promise<void> {
   const answer = await showAlert('Transcribe', ebook.downloading ? 'Downloading Ebook' : undefined, [
     ...(ebook.downloading ? [] : [{ text: DOWNLOAD }]),

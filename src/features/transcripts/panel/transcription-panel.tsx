@@ -37,7 +37,7 @@ function SentenceList({ track, sentences }: { track: PlayerTrack; sentences: Tra
   const reducedMotion = useReducedMotion()
   const heard = heardSentenceIndex(sentences, usePlaybackPosition())
   const list = useRef<LegendListRef>(null)
-  /** The list doesn't scroll by itself before this time. */
+  /** The list doesn't follow the narration before this time. */
   const heldUntil = useRef(0)
   function hold() {
     heldUntil.current = Date.now() + SCROLL_HOLD_MS
@@ -64,7 +64,7 @@ function SentenceList({ track, sentences }: { track: PlayerTrack; sentences: Tra
   const wantMore = (direction: 'before' | 'after') => () => {
     dispatch(savedTranscriptMoreWanted({ trackKey: trackKeyOf(track.uri), direction }))
   }
-  // a browser reports no drags of a list, only the wheel and the finger
+  // A browser reports no drags of a list, only wheel and touch events
   const userScrolls: object = { onWheel: hold, onTouchMove: hold }
 
   return (
@@ -104,7 +104,7 @@ function PanelButton({ title, onPress }: { title: string; onPress: () => void })
   )
 }
 
-/** What the narrator is saying, laid out like lyrics. Transcription runs for as long as this is mounted. */
+/** Shows what the narrator is saying, laid out like lyrics. Transcription runs as long as this is mounted. */
 export function ListenTranscriptionPanel({ audioBookUuid }: { audioBookUuid: string }) {
   const dispatch = useAppDispatch()
   const palette = useTranscriptPalette()
@@ -114,7 +114,7 @@ export function ListenTranscriptionPanel({ audioBookUuid }: { audioBookUuid: str
   )
   const status = useAppSelector(({ transcript }) => transcript.status)
   const stopped = status === 'unavailable' || status === 'failed'
-  // after a jump, the sentences of the old place would look as if they were heard
+  // After a jump, the sentences of the old position must not look current
   const isHere = isTranscribedAt(sentences, usePlaybackPosition()) || !(stopped || status === 'transcribing')
   const { message, canRetry } = transcriptStopCopy(useAppSelector(({ transcript }) => transcript.reason))
   const download = useSpeechModelProgress()
