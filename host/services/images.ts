@@ -42,7 +42,13 @@ const bytes = () =>
     .reduce((sum, { size }) => sum + size, 0)
 const limit = () => Number(get('images.limit') ?? 200 << 20)
 
+const oneHour = 3_600_000
+/** Pictures that a server said it doesn't have, by when. Shelves ask for the same covers over and over. */
+const missing = new Map<string, { at: number; error: Error }>()
+const isMissing = (name: string) => (missing.get(name)?.at ?? 0) + oneHour > Date.now()
+
 async function forget(name: string) {
+  missing.delete(name)
   const found = pictures().get(name)
   pictures().delete(name)
   if (found) await rm(found.path, { force: true })
@@ -68,6 +74,7 @@ export async function remove(addresses: string[]): Promise<void> {
   for (const address of addresses) await forget(nameOf(address))
 }
 export async function clearDiskCache(): Promise<void> {
+  missing.clear()
   for (const name of pictures().keys()) await forget(name)
 }
 
@@ -104,7 +111,9 @@ async function fetchPicture(address: string, headers: Record<string, string>): P
   if (answer.status !== 200 || !isPicture(type)) {
     await answer.body.dump()
     const message = `The server has no picture here: it answered ${answer.status} ${type}`
-    throw Object.assign(new Error(message), { code: answer.status === 401 ? 'EACCES' : 'ENOENT' })
+    const error = Object.assign(new Error(message), { code: answer.status === 401 ? 'EACCES' : 'ENOENT' })
+    if (answer.status === 404) missing.set(nameOf(address), { at: Date.now(), error })
+    throw error
   }
   const name = nameOf(address)
   // a new name each time: the page keeps what it has seen under the old one
@@ -122,7 +131,6 @@ async function fetchPicture(address: string, headers: Record<string, string>): P
 const atOnce = 6
 const inTurn = turnsByServer(atOnce)
 const underWay = new Map<string, Promise<Kept>>()
-const oneHour = 3_600_000
 /** The picture's file, fetched with these headers unless it is here already. Fails when there is no picture. */
 export async function load(address: string, headers: Record<string, string>): Promise<string> {
   const found = find(address)
@@ -134,6 +142,7 @@ export async function load(address: string, headers: Record<string, string>): Pr
     }
     return uriOf(found)
   }
+  if (isMissing(nameOf(address))) throw missing.get(nameOf(address))!.error
   const fetching =
     underWay.get(address) ??
     inTurn(address, () => fetchPicture(address, headers)).finally(() => underWay.delete(address))

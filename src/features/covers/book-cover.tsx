@@ -28,17 +28,19 @@ type Props = {
 export const BookCover = memo(function BookCover({ book, kind, displayWidth, ...look }: Props) {
   const auth = useSharedCoverAuth(book.serverUuid, book.serverProvider)
   const coverBust = useAppSelector(({ library }) => library.coverBust[book.uuid])
+  const fallbackLocal = downloadedCoverFile(book, kind, dataDirectory)
   const art = bookCoverArt({
     book,
     kind,
     baseUrl: book.serverBaseUrl ?? auth?.baseUrl,
     dataDirectory,
-    fallbackLocal: downloadedCoverFile(book, kind, dataDirectory),
+    fallbackLocal,
     displayWidth,
     pixelRatio: PixelRatio.get(),
     coverBust,
   })
-  const { picture, isMissing, onError } = useCoverPicture(art, auth)
+  const hasOwnFile = kind === 'audio' ? book.audiobookCoverLocalPath : book.ebookCoverLocalPath
+  const { picture, isMissing, onError } = useCoverPicture(art, auth, hasOwnFile ? null : fallbackLocal)
   return (
     <CoverView
       {...look}

@@ -4,12 +4,26 @@ import { serverPictureAddress } from '#app/core/server-pictures.ts'
 import { afterCoverFailure, type CoverArt } from './cover-art.ts'
 import { type CoverAuth, coverAuthHeaders } from './credentials.ts'
 
+/** Where the covers of downloaded books were looked for in vain. Each try leaves an error in the browser's console. */
+const missingFiles = new Set<string>()
+
+function afterFailure(sources: readonly string[], at: number) {
+  const verdict = afterCoverFailure(sources, at)
+  return { at: verdict === 'next' ? at + 1 : at, isMissing: verdict === 'missing' }
+}
+
 /**
  * Goes through a cover's addresses until one can be shown. `auth` is undefined while it isn't known how the server wants
- * to be asked, and null for books of this device.
+ * to be asked, and null for books of this device. `guess` is a file among the addresses that may never have existed.
  */
-export function useCoverPicture({ sources, upgrade }: CoverArt, auth: CoverAuth | null | undefined) {
-  const first = { of: sources.join('\n'), auth, at: 0, isMissing: false }
+export function useCoverPicture(
+  { sources, upgrade }: CoverArt,
+  auth: CoverAuth | null | undefined,
+  guess: string | null,
+) {
+  const isKnownMissing = guess !== null && missingFiles.has(guess)
+  const start = isKnownMissing ? afterFailure(sources, 0) : { at: 0, isMissing: false }
+  const first = { of: sources.join('\n'), auth, ...start }
   const [attempt, setAttempt] = useState(first)
   if (attempt.of !== first.of || attempt.auth !== auth) {
     // no server was asked before it was known how: what failed until then were files
@@ -39,12 +53,9 @@ export function useCoverPicture({ sources, upgrade }: CoverArt, auth: CoverAuth 
 
   const onError = () => {
     if (newer) return setLoaded(null)
-    const verdict = afterCoverFailure(sources, at)
+    if (guess && sources[at] === guess) missingFiles.add(guess)
     // an image may hold on to this function while the rest moves on
-    setAttempt((now) => {
-      if (now.at !== at || verdict === 'hold') return now
-      return verdict === 'next' ? { ...now, at: at + 1 } : { ...now, isMissing: true }
-    })
+    setAttempt((now) => (now.at === at ? { ...now, ...afterFailure(sources, at) } : now))
   }
   return { picture, isMissing, onError }
 }

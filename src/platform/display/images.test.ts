@@ -73,6 +73,15 @@ test('What is no picture is not kept', async () => {
   expect(await coverCache.usage()).toEqual({ bytes: 200 })
 })
 
+test('A server that has no picture is asked for it once, until covers are to come anew', async () => {
+  const cover = `${home}/missing`
+  for (let look = 0; look < 3; look++) await expect(imageAddress(cover, me)).rejects.toThrow('404')
+  expect(asked).toEqual(['/missing'])
+  await coverCache.remove([cover])
+  await expect(imageAddress(cover, me)).rejects.toThrow('404')
+  expect(asked).toHaveLength(2)
+})
+
 test('Those not seen for the longest time make room', async () => {
   const covers = Array.from({ length: 10 }, (_, number) => `${home}/${number}`)
   for (const cover of covers) {
