@@ -38,7 +38,11 @@ export function NativeSegmentedControl<Value extends string | number | boolean |
       className={
         IS_ANDROID
           ? 'min-h-11 flex-row items-center gap-0.5'
-          : cn('bg-secondary min-h-11 flex-row rounded-xl p-1', !fill && 'self-start')
+          : cn(
+              'bg-secondary min-h-11 flex-row rounded-xl p-1',
+              // by the size of the browser's text: large words need a second row on a phone
+              fill ? 'max-[21rem]:flex-wrap' : 'self-start',
+            )
       }
       {...arrowKeys(chosen, options.length, choose)}
     >
