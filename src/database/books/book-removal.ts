@@ -3,7 +3,7 @@ import { db } from '#app/database/handles.ts'
 import type { Database } from '#app/database/schema.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { isDownloaded } from '#app/database/entries/bookorbit-libraries.ts'
-import { leaveToCopies } from '#app/database/links/transfer-to-copies.ts'
+import { transferToCopies } from '#app/database/links/transfer-to-copies.ts'
 import { replaceDeletedPrimaries } from '#app/database/links/primary-election.ts'
 
 /*
@@ -12,15 +12,15 @@ import { replaceDeletedPrimaries } from '#app/database/links/primary-election.ts
  */
 
 async function removeBooks(handle: Kysely<Database>, bookUuids: RawBuilder<string>): Promise<void> {
-  await leaveToCopies(handle, bookUuids)
+  await transferToCopies(handle, bookUuids)
   // a foreign key keeps a book with a position from being deleted
   await handle.deleteFrom('position').where('bookUuid', 'in', bookUuids).execute()
   await handle.deleteFrom('book').where('uuid', 'in', bookUuids).execute()
   await replaceDeletedPrimaries(handle)
 }
 /**
- * For any number of books. SQLite looks for the marks in each book that goes, and reads all marks of the library every
- * time: as long as this takes, they have an index by book.
+ * Deletes any number of books. For each of them SQLite would read all highlights and bookmarks of the library, so these
+ * get an index by book for as long as this takes.
  */
 export async function removeManyBooks(
   handle: Kysely<Database>,

@@ -1,6 +1,6 @@
 import { APP_ICON_COLORWAYS, type AppIconMark } from '#app/core/preferences/app-icons.ts'
 
-/* The icon in every mark, colourway and appearance, drawn as SVG. */
+/* The app icons as SVG, for every symbol, colour and appearance. */
 
 type Colors = { tile: string; page: string; ink: string }
 

@@ -10,7 +10,7 @@ import { setPageIcon } from '#app/platform/display/page-icon.ts'
 import { appIconPreview } from './app-icon-art.ts'
 
 let alternateIcon: string | null = null
-/** Null while the icon is the one that the app came with. */
+/** Returns null while the default icon is used. */
 export const getAlternateAppIcon = (): string | null => alternateIcon
 
 export const appIconChoiceOf = (name: string | null) => ({
@@ -27,7 +27,7 @@ export async function setAlternateAppIcon(name: string | null): Promise<void> {
   alternateIcon = name
 }
 
-/** Gives the app the icon that the reader chose, here or on another device. Never fails: nothing may hang on an icon. */
+/** Applies the icon that the user chose, here or on another device. Never fails. */
 export async function applyAppIconFromPreferences(): Promise<void> {
   try {
     const { appIconSelection: chosen } = await getPreferences()
@@ -37,5 +37,5 @@ export async function applyAppIconFromPreferences(): Promise<void> {
     logger.warn('[app-icon] the chosen icon could not be set', error)
   }
 }
-/** A restored or synced choice may not have reached the icon yet. */
+/** Called at launch, because a restored or synced choice may not have been applied yet. */
 export const reconcileAppIconOnLaunch = applyAppIconFromPreferences

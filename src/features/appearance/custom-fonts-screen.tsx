@@ -92,7 +92,7 @@ function FontLoader() {
   }
   async function save() {
     if (!file || saveDisabled) return
-    // a second press while the sheet closes must not add the font twice
+    // A second press while the sheet closes must not add the font twice
     setName('')
     await sheet.current?.dismiss()
     try {
@@ -161,7 +161,7 @@ function FontLoader() {
 }
 
 function CustomFontListItem({ font: { name }, onDelete }: { font: CustomFont; onDelete: () => void }) {
-  // quoted, since CSS takes a bare name such as "Serif 4" for a mistake
+  // Quoted, because a bare name such as "Serif 4" is invalid in CSS
   const inFont = { fontFamily: JSON.stringify(name) }
   return (
     <SwipeToDelete onDelete={onDelete}>

@@ -8,13 +8,16 @@ import { files } from '#app/platform/storage/files.ts'
 export const BUILT_IN_FONT_FAMILY = 'Literata'
 
 export function customFontOf(name: string, file: Pick<PickedDocument, 'mimeType' | 'name'>): CustomFont {
-  // many systems know no MIME type for fonts
+  // Many systems know no MIME type for fonts
   const type = (file.mimeType ?? extensionOf(file.name))?.includes('ttf') ? 'ttf' : 'otf'
-  // the name becomes part of a file URL, where these would end the path or leave the folder
+  // The name becomes part of a file URL, in which these characters would end the path or leave the folder
   return { name, type, filename: `${name.replace(/[ /\\?#%:]/g, '_')}.${type}` }
 }
 
-/** Also when only the file would be the same: the new one would overwrite it. Some disks ignore case. */
+/**
+ * Returns true as well when only the file names are equal, because the new file would overwrite the old one. Some disks
+ * ignore case.
+ */
 export const isFontTaken = (fonts: readonly CustomFont[], font: CustomFont): boolean =>
   fonts.some(
     ({ name, filename }) => name === font.name || filename.toLowerCase() === font.filename.toLowerCase(),
@@ -23,7 +26,7 @@ export const isFontTaken = (fonts: readonly CustomFont[], font: CustomFont): boo
 export const deleteFontFile = (font: CustomFont) =>
   files.deleteAsync(getCustomFontUrl(font.filename), { idempotent: true })
 
-/** Copies the file in and registers it. Throws, leaving nothing behind, when it isn't a font. */
+/** Copies the font file and registers the font. Throws, and leaves nothing behind, when it isn't a font. */
 export async function installFont(font: CustomFont, sourceUri: string): Promise<void> {
   const uri = getCustomFontUrl(font.filename)
   await ensureFontsDirectory()
@@ -36,7 +39,7 @@ export async function installFont(font: CustomFont, sourceUri: string): Promise<
   }
 }
 
-/** `typography` is there only when the font was the reading font. */
+/** Returns the changed preferences. `typography` is included only if the font was the reading font. */
 export const removeCustomFont = (
   { customFonts, typography }: Pick<GlobalPreferences, 'customFonts' | 'typography'>,
   name: string,

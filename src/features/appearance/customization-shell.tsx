@@ -40,7 +40,7 @@ export function CustomizationModalScreen({
           <Icon name="chevron.down" size={24} />
         </Button>
         {actions.map(({ icon, label, onPress }, index) => (
-          // by position, so that a button whose label changes keeps the focus
+          // Keyed by position, so that a button keeps the focus when its label changes
           <Button key={index} variant="ghost" size="icon" accessibilityLabel={label} onPress={onPress}>
             <Icon name={icon} size={22} />
           </Button>
@@ -56,7 +56,7 @@ export function CustomizationModalScreen({
   )
 }
 
-/** Puts a divider between its rows. */
+/** A card with dividers between its rows. */
 export const CustomizationCard = ({ children }: { children: ReactNode }) => (
   <SettingsListCard className="overflow-hidden">
     {Children.map(children, (row, index) => (
@@ -89,7 +89,7 @@ const SwipeDeleteAction = ({ onPress }: { onPress: () => void }) => (
     className="h-full w-20 rounded-none"
     accessibilityLabel="Delete"
     accessibilityHint="Removes this item"
-    // keys reach the same action in the row itself
+    // The row itself offers the same action for the keyboard
     tabIndex={-1}
     onPress={onPress}
   >

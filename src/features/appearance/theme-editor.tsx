@@ -72,7 +72,7 @@ export function EditCustomThemeScreen() {
   )
 }
 
-/** Painted in the theme that is being edited, so it is its own preview. */
+/** Uses the colours of the edited theme, so that it is its own preview. */
 function CustomThemeEditor({
   initialTheme,
   existingThemes,
@@ -91,7 +91,7 @@ function CustomThemeEditor({
   const available = isThemeNameAvailable(existingThemes, name, initialTheme.name)
   const ink = { color: foreground }
   const faintInk = { color: foreground, opacity: 0.75 }
-  // a picker may add two digits of transparency
+  // A colour picker may add two digits for the opacity
   const save = () =>
     onSave({ name, isDark, foreground: foreground.slice(0, 7), background: background.slice(0, 7) })
 

@@ -107,7 +107,7 @@ function ThemeTileGrid({ items }: { items: ThemeItem[] }) {
     <View
       className="flex-row flex-wrap"
       style={{ gap: THEME_TILE_GAP }}
-      // a covered page measures 0
+      // A covered page reports a width of 0
       onLayout={({ nativeEvent: { layout } }) => layout.width > 0 && setMeasured(Math.floor(layout.width))}
     >
       {items.map((item) => (

@@ -1,6 +1,6 @@
 import type { ColorTheme, GlobalPreferences } from '#app/core/preferences/default-preferences.ts'
 
-/* Everything refers to a theme by its name. These rules keep those references sound when a theme changes or goes. */
+/* Preferences refer to a theme by its name. These functions update them when a theme is renamed or deleted. */
 
 type References = Pick<GlobalPreferences, 'lightTheme' | 'darkTheme' | 'voduro'>
 
@@ -31,7 +31,7 @@ function moveReferences(
   return Object.keys(pageKeys).length ? { ...slots, voduro: { ...preferences.voduro, ...pageKeys } } : slots
 }
 
-/** The preferences that named the theme, with their values after the edit. `themes` is the edited list. */
+/** Returns the preferences that named the theme, with their values after the edit. `themes` is the edited list. */
 export const retargetThemeReferences = (
   preferences: References,
   themes: readonly ColorTheme[],
@@ -39,14 +39,14 @@ export const retargetThemeReferences = (
   edited: ColorTheme,
 ) => moveReferences(preferences, themes, before.name, edited)
 
-/** The same for a deletion. `themes` is the list without the theme. */
+/** Does the same for a deletion. `themes` is the list without the theme. */
 export const releaseThemeReferences = (
   preferences: References,
   themes: readonly ColorTheme[],
   deleted: ColorTheme,
 ) => moveReferences(preferences, themes, deleted.name)
 
-/** The question before a deletion. For a theme in use it also says what takes its place. */
+/** Returns the question before a deletion. For a theme in use, it also names the replacement. */
 export function themeDeleteMessage(
   preferences: References,
   themes: readonly ColorTheme[],

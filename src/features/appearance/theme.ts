@@ -18,17 +18,17 @@ import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
 import { startAppListening } from '#app/store/listening.ts'
 import type { RootState } from '#app/store/types.ts'
 
-/* The colours of all screens follow the reader's preferences. */
+/* Applies the colours that the user chose to all screens. */
 
 let page: typeof pageColors | undefined
-/** They live in a page alone, so the page hands them over. */
+/** Called by the page, because only a page has style variables. */
 export const setPageColors = (colors: typeof pageColors): void => {
   page = colors
 }
 
 export const isDynamicColorAvailable = (): boolean => dynamicColors !== undefined
 
-/** All of the system's own colours, or none. */
+/** Returns a scheme of the system's own colours, or null when any is missing. */
 export function readDynamicScheme(mode: 'light' | 'dark', system = dynamicColors): ColorScheme | null {
   if (!system) return null
   try {
@@ -46,13 +46,13 @@ function schemeFor(mode: 'light' | 'dark', preferences: GlobalPreferences): Colo
   if (dynamic) return dynamic
   const name = mode === 'dark' ? darkTheme : lightTheme
   const theme = colorThemes.find((each) => each.name === name)
-  // a dark theme stays dark, whichever appearance it was chosen for
+  // A dark theme stays dark, whichever appearance it was chosen for
   return theme && schemeFromTheme({ ...theme, accent: resolveAccentHex(accentColor), dark: theme.isDark })
 }
 
-/** Fills the colours of both appearances. */
+/** Sets the colours of both appearances. */
 export function applyAndroidTheme(preferences: GlobalPreferences): void {
-  // the one that shows comes last, so that screens are drawn anew once its colours are there
+  // The visible appearance comes last, so that screens render once its colours are set
   for (const mode of page?.shown() === 'dark' ? (['light', 'dark'] as const) : (['dark', 'light'] as const)) {
     const scheme = schemeFor(mode, preferences)
     if (scheme)
@@ -77,14 +77,14 @@ const coloring = ['dynamicColor', 'accentColor', 'lightTheme', 'darkTheme'] as c
 export function startAppearanceListeners(): void {
   startAppListening({ actionCreator: migrationsComplete, effect: applyThemeFromPreferences })
 
-  // another wallpaper may have been chosen meanwhile
+  // The user may have chosen another wallpaper meanwhile
   onAppState(async (state) => {
     if (state !== 'active' || !isDynamicColorAvailable()) return
     const preferences = await getPreferences().catch(() => null)
     if (preferences?.dynamicColor) applyAndroidTheme(preferences)
   })
 
-  // a choice shows at once, before it is stored
+  // A choice is visible at once, before it is stored
   startAppListening({
     matcher: updateGlobalPreference.matchPending,
     effect({ meta }, store) {

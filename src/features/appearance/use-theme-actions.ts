@@ -3,7 +3,7 @@ import { useSettings } from '#app/features/settings/use-settings.ts'
 import { useRewriteBookPageThemesMutation } from '#app/store/preference-endpoints.ts'
 import { releaseThemeReferences, retargetThemeReferences, themeSlot } from './theme-references.ts'
 
-/** Changes to the list of themes. Call them only once the preferences have loaded. */
+/** Returns functions that change the list of themes. Call them only once the preferences have loaded. */
 export function useThemeActions() {
   const { preferences, update } = useSettings()
   const [rewriteBookPageThemes] = useRewriteBookPageThemesMutation()

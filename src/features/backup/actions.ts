@@ -26,14 +26,14 @@ import { invalidateRestoredQueries, RESTART_AFTER_RESTORE, restartAfterRestore }
 import { isPassphraseMissing, restoreBackup } from './restore-backup.ts'
 import { isWrongPassphrase } from './server-secrets.ts'
 
-/* What the user does on the backup pages, with the questions and alerts. None of these throws. */
+/* The actions of the backup pages, with their questions and alerts. None of these throws. */
 
 export type BackupRef = { location: BackupLocation; name: string }
 
 const PASSPHRASE_PURPOSE = "Encrypts your server logins. You'll need it to restore on another device."
 const onProgress: OnBackupProgress = (progress) => setBackupState({ progress })
 
-/** Shows the pages as busy meanwhile, and lists the backups again afterwards. */
+/** Runs `work` while the backup pages show that they are busy, and then lists the backups again. */
 async function whileBusy<Result>(work: () => Promise<Result>): Promise<Result> {
   setBackupState({ busy: true, progress: null })
   try {
@@ -85,7 +85,7 @@ export async function backUpNow(): Promise<void> {
   }
 }
 
-/** Null when the user gave no passphrase. */
+/** Returns null when the user entered no passphrase. */
 async function restoreWithPassphrase({ name, manifest }: Pick<BackupEntry, 'name' | 'manifest'>) {
   const ask = (message = "This backup's server logins are encrypted.") =>
     promptPassphrase('Enter Passphrase', message)
@@ -94,7 +94,7 @@ async function restoreWithPassphrase({ name, manifest }: Pick<BackupEntry, 'name
   try {
     return await restoreBackup(name, { passphrase, onProgress })
   } catch (error) {
-    // without a sidecar, only the attempt shows that the backup is encrypted
+    // Without a manifest beside it, only an attempt shows that the backup is encrypted
     if (!isWrongPassphrase(error) && !isPassphraseMissing(error)) throw error
     const typed = await ask(
       passphrase
@@ -135,7 +135,7 @@ export async function share(ref: BackupRef): Promise<void> {
   }
 }
 
-/** Returns those that couldn't be deleted. */
+/** Returns the backups that couldn't be deleted. */
 export async function remove(refs: readonly BackupRef[]): Promise<BackupRef[]> {
   const failed: BackupRef[] = []
   await whileBusy(async () => {

@@ -12,11 +12,11 @@ const EXPECTED_FAILURES = [
   "iCloud Drive isn't available",
 ]
 
-/** What an alert says of the failure. */
+/** Returns the text of the alert for a failure. */
 export const backupFailureText = (error: unknown): string =>
   isDiskFull(String(error)) ? DISK_FULL_MESSAGE : String(error)
 
-/** Null for what the user can put right, which is worth no crash report. */
+/** Returns the crash report for a failure, or null when the user can solve the problem. */
 export function backupFailureError(
   op: string,
   store: BackupLocation,

@@ -15,7 +15,7 @@ export type BackupEntry = {
   uri: string
   createdAtMs: number
   sizeBytes: number
-  /** Null when the sidecar is missing or unreadable. */
+  /** Null when the manifest file beside the archive is missing or unreadable. */
   manifest: BackupManifest | null
   automatic: boolean
 }
@@ -26,7 +26,7 @@ export const unfinishedRestoreFile = (): string => inBackupsFolder('unfinished-r
 export const ensureBackupsFolder = () => files.makeDirectoryAsync(inBackupsFolder(), { intermediates: true })
 export const readJson = async (uri: string): Promise<unknown> => JSON.parse(await files.readText(uri))
 
-/** Undefined for a file that is missing, or unreadable, which is logged. */
+/** Returns undefined for a missing file, and for an unreadable one, which is logged. */
 export async function readOptionalJson(uri: string, warning: string): Promise<unknown> {
   try {
     return (await files.exists(uri)) ? await readJson(uri) : undefined
@@ -36,10 +36,10 @@ export async function readOptionalJson(uri: string, warning: string): Promise<un
   }
 }
 
-/** An automatic backup must never read the library halfway through a restore. */
+/** Runs backups and restores one at a time, so that an automatic backup never reads a half-restored library. */
 export const oneOperationAtATime = pLimit(1)
 
-/** Runs an operation, after those before it, with an empty folder that is removed whatever happens. */
+/** Runs an operation after those before it, with an empty folder that is always deleted afterwards. */
 export const withStagingFolder = <Result>(
   phase: 'create' | 'restore',
   work: (folder: string) => Promise<Result>,
@@ -48,7 +48,7 @@ export const withStagingFolder = <Result>(
     const folder = `${cacheDirectory}backup-${phase}-${Date.now()}/`
     const remove = () => files.deleteAsync(folder, { idempotent: true })
     try {
-      // a backup or restore that was killed leaves its staging folder behind
+      // An interrupted backup or restore leaves its folder behind
       for (const name of await files.list(cacheDirectory))
         if (/^backup-(create|restore)-\d+$/.test(name)) await files.deleteAsync(cacheDirectory + name)
       await files.makeDirectoryAsync(folder, { intermediates: true })
@@ -74,7 +74,7 @@ export async function recordAutomaticBackup(name: string): Promise<void> {
   await files.writeText(inBackupsFolder('automatic.json'), JSON.stringify([...new Set([...earlier, name])]))
 }
 
-/** Newest first. No archive is opened: each has a sidecar with its manifest. */
+/** Returns the newest first. Doesn't open the archives: each has a manifest file beside it. */
 export async function listBackups(): Promise<BackupEntry[]> {
   await ensureBackupsFolder()
   const [names, automaticNames] = await Promise.all([

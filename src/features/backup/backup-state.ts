@@ -16,7 +16,10 @@ type BackupState = {
   progress: BackupProgress | null
 }
 
-/** Held outside the screens, so that an action shows on every backup page and outlives the one that started it. */
+/**
+ * The state of the backup pages. Kept outside the screens, so that all of them show a running action, even after the
+ * one that started it is closed.
+ */
 const state = sharedValue<BackupState>({
   device: null,
   icloud: [],

@@ -9,13 +9,16 @@ import {
   type TableDump,
 } from './archive-format.ts'
 
-/* Book uuids differ between installs, so restored rows find their books by key, or wait until those arrive. */
+/*
+ * Book uuids differ between devices. Finds the local books of restored rows by their keys; rows without a book wait
+ * until it arrives.
+ */
 
 export type DeferredRow = { bookKey: string | null; bookUuid: string | null; row: Row }
 export type PendingRows = Partial<Record<BackupTable, DeferredRow[]>>
 export type LocalBookIndex = {
   byKey: ReadonlyMap<string, string>
-  /** Every local book's uuid, with its key. */
+  /** The uuids of all local books, with their keys. */
   uuids: ReadonlyMap<string, string | null>
 }
 
@@ -36,7 +39,7 @@ const BOOK_SCOPED_TABLES: readonly BackupTable[] = [
 export const isBookScopedTable = (table: BackupTable): boolean => BOOK_SCOPED_TABLES.includes(table)
 
 function findLocalBook(bookKey: string | null, bookUuid: string | null, { byKey, uuids }: LocalBookIndex) {
-  // two servers can give their books the same key: the very same book comes first
+  // Two servers can use the same key, so the book with the same uuid comes first
   if (bookUuid && uuids.has(bookUuid) && (!bookKey || uuids.get(bookUuid) === idOf(bookKey))) return bookUuid
   return bookKey ? byKey.get(bookKey) : undefined
 }
@@ -61,11 +64,14 @@ export function partitionBookScopedRows(rows: readonly Row[], bookKeys: BookKeyM
     entries.filter(({ bookUuid }) => bookUuid !== null),
     index,
   )
-  // a row without a book is left for the database to refuse
+  // Rows without a book uuid are kept, and the database rejects them
   return { ready: [...ready, ...rows.filter(({ bookUuid }) => typeof bookUuid !== 'string')], deferred }
 }
 
-/** A link whose book is missing keeps its key, by which linking attaches it after a later sync. */
+/**
+ * Remaps the rows of links. A link to a missing book keeps the book's key, with which it is attached after a later
+ * sync.
+ */
 export function remapLinkRows(
   table: BackupTable,
   rows: Row[],
@@ -113,7 +119,7 @@ export const mergeDeferred = (waiting: PendingRows, added: PendingRows): Pending
 export const countDeferredRows = (pending: PendingRows | TableDump): number =>
   BACKUP_TABLES.reduce((sum, table) => sum + (pending[table]?.length ?? 0), 0)
 
-/** Older files hold bare rows. */
+/** Older files contain plain rows. */
 export const normalizePendingRows = (value: unknown): PendingRows =>
   collectPending((table) => {
     const entries = isRecord(value) ? value[table] : null

@@ -85,7 +85,7 @@ export const createBackup = (
     if (!sizeBytes) throw new Error('Backup archive was not created')
 
     report('finishing')
-    // backups of an empty library push out only each other
+    // Backups of an empty library never replace those of a full one
     const kinds = partition(await listBackups(), (backup) => isEmptyLibrary(backup.manifest))
     for (const old of kinds.flatMap((backups) => selectBackupsToPrune(backups, retention, name))) {
       await deleteBackup(old)

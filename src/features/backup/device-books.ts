@@ -8,8 +8,8 @@ import { isBookScopedTable } from './book-remapping.ts'
 import { columnsOf } from './table-dump.ts'
 
 /*
- * A restore replaces what the backup knows. Books that it doesn't know, such as those imported since, stay with all that
- * their reader made of them, and so do further addresses of its servers.
+ * A restore replaces only the books that the backup contains. Other books, such as those imported since, stay with
+ * their highlights, lists and other user data, and so do additional addresses of the servers.
  */
 
 type Handle = Kysely<Database>
@@ -24,8 +24,8 @@ const selectBooks = (handle: Handle) =>
     .execute()
 
 /**
- * A book has another uuid on each device. Those of the backup take the place of this device's, so that the files here go
- * on belonging to their books.
+ * Gives the books on this device the uuids that they have in the backup, so that the files here still belong to their
+ * books.
  */
 export async function takeBackupUuids(
   handle: Handle,
@@ -52,14 +52,17 @@ export async function takeBackupUuids(
   )
   const columns = [['book', 'uuid'], ...rows.map(({ name }) => [name, 'book_uuid'])] as [string, string][]
   for (const [table, column] of columns)
-    // what a deleted book has left under the backup's uuid stays
+    // Data that a deleted book has left under the backup's uuid stays
     await sql`with renamed as materialized (
         select value ->> 0 as former, value ->> 1 as next from json_each(${JSON.stringify([...renamed])}))
       update or ignore ${sql.table(table)} set ${sql.ref(column)} = next from renamed
       where ${sql.ref(column)} = former`.execute(handle)
 }
 
-/** Without those whose server leaves with the restore, unless they are downloaded. */
+/**
+ * Returns the books that the backup doesn't contain, without those whose server is removed by the restore, unless they
+ * are downloaded.
+ */
 export async function findUnknownBooks(
   handle: Handle,
   dump: TableDump,
@@ -79,7 +82,7 @@ export async function findUnknownBooks(
     .map(({ uuid }) => uuid)
 }
 
-/** What books share with others, and the table that tells who does. */
+/** Tables whose rows several books share, with the table that links them to the books. */
 const SHARED: Partial<Record<BackupTable, [links: string, column: string]>> = {
   status: ['book_to_status', 'status_uuid'],
   list: ['book_to_list', 'list_uuid'],
@@ -89,7 +92,7 @@ const SHARED: Partial<Record<BackupTable, [links: string, column: string]>> = {
   bookGroup: ['book_link', 'group_uuid'],
 }
 
-/** The condition for the rows of a table that stay with these books. Tables are emptied children first. */
+/** Returns the SQL condition for the rows of a table that stay with these books. Call it for child tables first. */
 export async function staysWith(
   handle: Handle,
   table: BackupTable,
@@ -110,7 +113,10 @@ export async function staysWith(
     : sql`false`
 }
 
-/** After the backup's rows are in: what stayed must not lead to a server that is gone, nor to a second "Reading". */
+/**
+ * Called after the backup's rows have been inserted. Removes references to deleted servers from the remaining books,
+ * and duplicate statuses such as a second "Reading".
+ */
 export async function settleUnknownBooks(
   handle: Handle,
   { status }: TableDump,

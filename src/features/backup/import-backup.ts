@@ -13,7 +13,7 @@ import {
 } from './archive-format.ts'
 import { ensureBackupsFolder, inBackupsFolder, readJson, withStagingFolder } from './backup-folder.ts'
 
-/** Another archive can claim the time of a backup that is here, and must not replace it. */
+/** Returns a free name: another archive with the same creation time must not replace a backup that is here. */
 async function nameFor(source: string, createdAt: string): Promise<string> {
   const sumOf = async (uri: string) => (await files.information(uri, { md5: true })).md5
   for (let time = Date.parse(createdAt); ; time++) {
@@ -24,7 +24,7 @@ async function nameFor(source: string, createdAt: string): Promise<string> {
   }
 }
 
-/** Adds an archive from elsewhere to the device's backups, under the name that its creation time gives it. */
+/** Adds an archive to the device's backups, named after its creation time. */
 export const importBackupFile = (source: string) =>
   withStagingFolder('restore', async (staging) => {
     await archives.extractArchive(source, staging).catch((error: unknown) => {
@@ -49,7 +49,7 @@ export const importBackupFile = (source: string) =>
     const name = await nameFor(source, manifest.createdAt)
     const uri = inBackupsFolder(name)
     const alreadyPresent = await files.exists(uri)
-    // the copy replaces an earlier one only once it is whole
+    // The copy replaces an earlier one only once it is complete
     if (source !== uri) await files.copyAsync({ from: source, to: uri })
     await files.writeText(inBackupsFolder(sidecarNameFor(name)), JSON.stringify(asRead))
     logger.info(`[backup] imported ${name} (v${manifest.version}, alreadyPresent=${alreadyPresent})`)
@@ -60,7 +60,10 @@ export const importBackupFile = (source: string) =>
     }
   })
 
-/** Returns the route of the adopted backup's page, or null when the file is no backup. Throws for a damaged one. */
+/**
+ * Imports a backup that was opened with the app. Returns the route of its page, or null when the file isn't a backup.
+ * Throws for a damaged one.
+ */
 export async function adoptOpenedBackup(url: string): Promise<string | null> {
   try {
     const { name } = (await importBackupFile(url)).entry

@@ -79,15 +79,15 @@ beforeAll(async () => {
   backup = (await createBackup(['progress', 'settings', 'logins'], { passphrase })).name
 })
 
-/** Calls after which a kill leaves something else on disk than before. Of a transaction, one write stands for all. */
+/** Returns true for calls that change the disk. Of a transaction, only one write counts. */
 const changesDisk = (call: string, [, sql]: unknown[]) =>
   call === 'database.execute'
     ? /^commit|^insert into "position"/.test(String(sql))
     : /^(files|secureStore|archives)\.(write|append|remove|delete|make|extract|create)/.test(call)
 
 /**
- * Runs the work, and from its nth change of the disk on fails the calls for which `fails` is true. Returns how it
- * ended, or null when it made fewer changes.
+ * Runs `work`. From its nth change of the disk on, the calls for which `fails` returns true fail. Returns how it ended,
+ * or null when it made fewer changes.
  */
 async function failFrom(nth: number, fails: typeof changesDisk, work: () => Promise<unknown>) {
   let changes = 0
@@ -113,7 +113,7 @@ test.each([
       await setUpOtherDevice()
       const outcome = await failFrom(nth, fails, () => restoreBackup(backup, { passphrase }))
       if (!outcome) break
-      // as SQLite does when it opens the file again
+      // As SQLite does when it opens the file again
       await rawDb.execute('rollback').catch(() => {})
       await finishInterruptedRestore()
       const device = await readDevice()
@@ -150,7 +150,7 @@ test('a library that outgrows the disk during a restore stays as it was', async 
   await setUpOtherDevice()
   const before = await dumpTables(BACKUP_TABLES)
   await rawDb.execute('vacuum')
-  // can't be set below the file's size, so it stops there
+  // The limit can't be set below the file's size, so this stops it there
   await rawDb.execute('pragma max_page_count = 1')
   const outcome = await restoreBackup(name, { passphrase }).then(() => 'done', backupFailureText)
   await rawDb.execute('pragma max_page_count = 1000000000')

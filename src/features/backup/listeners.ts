@@ -23,12 +23,12 @@ const launchDelayMs = 5000
 const newBooksDelayMs = 2000
 
 async function checkSchedule(): Promise<void> {
-  // a restore from the cloud pulls the schedule first, while the library is still empty
+  // A restore from the cloud first applies the backup schedule, while the library is still empty
   if (cloudRestore.read().kind !== 'idle' || (await getPreferences()).metadataBackupSchedule === 'off') return
   await (await import('./schedule.ts')).runScheduledBackup()
 }
 
-/** Completes a restore that was cut short after its tables were written. Never throws. */
+/** Completes a restore that was interrupted after its tables were written. Never throws. */
 export async function finishInterruptedRestore(): Promise<void> {
   try {
     if (await files.exists(unfinishedRestoreFile()))
@@ -38,7 +38,7 @@ export async function finishInterruptedRestore(): Promise<void> {
   }
 }
 
-/** Gives restored rows to the books that have arrived since. Never throws. */
+/** Inserts the restored rows whose books have arrived since. Never throws. */
 export async function applyWaitingRows(dispatch: AppDispatch): Promise<void> {
   try {
     if (!(await files.exists(pendingRowsFile()))) return
@@ -56,7 +56,7 @@ export function startBackupListeners(): void {
       const { dispatch } = listener
       listener.unsubscribe()
       deferUntilSettled(() => void checkSchedule(), { minDelayMs: launchDelayMs })
-      // books also arrive without a sync: from a file, a store or a feed
+      // Books also arrive without a sync: from a file, a store or a feed
       const applySoon = debounce(() => void applyWaitingRows(dispatch), newBooksDelayMs)
       onTableWrite((table, statement) => {
         if (table === 'book' && /^\s*insert/i.test(statement)) applySoon()

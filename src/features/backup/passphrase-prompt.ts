@@ -2,7 +2,7 @@ import { setSavedBackupPassphrase, syncPassphraseUp } from '#app/features/icloud
 import { showConfirmation, showTextPrompt } from '#app/platform/display/dialogs.ts'
 import { IS_ANDROID } from '#app/platform/system.ts'
 
-/** Null when cancelled. Android has no text prompt, so there every one counts as cancelled. */
+/** Returns null when cancelled. Android has no text prompt, which counts as cancelled. */
 export const promptPassphrase = async (title: string, message: string): Promise<string | null> =>
   IS_ANDROID ? null : showTextPrompt({ title, message, hidden: true })
 

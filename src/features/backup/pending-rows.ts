@@ -16,7 +16,7 @@ import {
 import { localBookIndex, readNumberedBooks, withNumberedBooks } from './table-dump.ts'
 import { insertDeferredRows } from './table-restore.ts'
 
-/* Restored rows whose books haven't arrived yet wait in a file. */
+/* Stores restored rows in a file until their books arrive. */
 
 export const readPendingRows = async (): Promise<PendingRows> =>
   normalizePendingRows(
@@ -31,7 +31,7 @@ export async function writePendingRows(pending: PendingRows): Promise<void> {
 
 export const countPendingRestoreRows = async (): Promise<number> => countDeferredRows(await readPendingRows())
 
-/** Returns how many rows found their books. */
+/** Inserts the waiting rows whose books have arrived. Returns how many. */
 export const applyPendingRestoreRows = (): Promise<number> =>
   oneOperationAtATime(async () => {
     const pending = await readPendingRows()

@@ -19,7 +19,7 @@ type Phase = keyof typeof STAGE_LABELS
 export type BackupProgress = { phase: Phase; stage: string; step: number; total: number; label: string }
 export type OnBackupProgress = (progress: BackupProgress) => void
 
-/** A stage that doesn't apply isn't reported, so the steps can jump. */
+/** Stages that don't apply are skipped, so the step numbers can jump. */
 export function makeProgressReporter<P extends Phase>(phase: P, onProgress?: OnBackupProgress) {
   const labels: Record<string, string> = STAGE_LABELS[phase]
   const stages = Object.keys(labels)

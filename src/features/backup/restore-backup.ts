@@ -43,7 +43,7 @@ async function readBookKeys(staging: string, name: string): Promise<BookKeyMap> 
   )
 }
 
-/** Any failure up to the end of the tables' transaction leaves the library and the logins as they were. */
+/** Restores a backup. If it fails before the tables are committed, the library and the logins stay as they were. */
 export const restoreBackup = (
   name: string,
   {
@@ -53,7 +53,7 @@ export const restoreBackup = (
   }: {
     passphrase?: string | null
     onProgress?: OnBackupProgress
-    /** Asked for the logins of an earlier version's backup. */
+    /** Asks whether the logins of an earlier version's backup may be sent to these addresses. */
     confirmAddresses?: (origins: string[]) => Promise<boolean>
   } = {},
 ) =>
@@ -65,7 +65,7 @@ export const restoreBackup = (
     await archives.extractArchive(inBackupsFolder(name), staging)
 
     report('reading')
-    // checked again, since on a computer anybody can put a file into the folder
+    // Checked again, because on a computer anybody can put a file into the folder
     const manifest = parseImportedManifest(await readJson(staging + BACKUP_MANIFEST_ENTRY))
     const dump = await readTablesFile(staging + BACKUP_TABLES_ENTRY)
     const bookKeys = await readBookKeys(staging, BACKUP_BOOK_KEYS_ENTRY)
@@ -85,7 +85,7 @@ export const restoreBackup = (
 
     report('restoring')
     const [formerServers, before] = await Promise.all([readServerUuids(), readBeforeRestore()])
-    // an interrupted restore is finished first, since this one would overwrite its note
+    // An interrupted restore is completed first, because this one would overwrite its record
     await finishRestore()
     await bindLoginsToAddresses(dump.server ?? [])
     if (secrets) secrets = await scopeEarlierLogins(secrets, dump.server ?? [], confirmAddresses)

@@ -20,7 +20,7 @@ export const isScheduledBackupDue = (
 
 let running = false
 
-/** Makes a backup when one is due. A backup of any kind postpones it. Never throws. */
+/** Makes a backup when one is due. Any other backup postpones it. Never throws. */
 export async function runScheduledBackup(): Promise<void> {
   if (running) return
   running = true

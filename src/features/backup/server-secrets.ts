@@ -15,17 +15,18 @@ import { nativeBackupCipher, secureRandomHex } from '#app/platform/backup-cipher
 import { secureStore } from '#app/platform/storage/secure-store.ts'
 import type { Row } from './archive-format.ts'
 
-/* Backups are shared and copied to the cloud, so logins travel only sealed under the user's passphrase. */
+/* Backups are shared and copied to the cloud, so they contain logins only encrypted with the user's passphrase. */
 
 const SECRET_SERVER_COLUMNS = ['username']
 const KEYCHAIN_SECRET_FIELDS = Object.entries({ sessionToken: serverTokenKey, password: serverPasswordKey })
 const PBKDF2_ITERATIONS = 210_000
-/** A hostile envelope could ask for hours of work. */
+/** The highest accepted number of iterations: a manipulated file could otherwise demand hours of computation. */
 const MOST_ITERATIONS = 10_000_000
 
 /**
- * By server uuid: the row's secret `columns`, and what the secure store held, with the addresses to which that may go:
- * the rows of the backup lie open, and anybody who can write to the folder could change theirs.
+ * By server uuid: the secret `columns` of the row, and the contents of the secure store with the addresses to which
+ * they may be sent. The addresses are encrypted too, because the backup's rows can be changed by anybody who can write
+ * to the folder.
  */
 export type ServerSecretsBundle = Record<string, unknown>
 
@@ -57,7 +58,7 @@ export async function decryptString(envelope: unknown, passphrase: string): Prom
 
 export const isWrongPassphrase = (error: unknown): boolean => /incorrect passphrase/i.test(String(error))
 
-/** Returns the rows without their secrets, and those secrets together with the secure store's. */
+/** Returns the rows without their secrets, and these secrets together with those of the secure store. */
 export async function extractServerSecrets(servers: readonly Row[]) {
   const bundle: ServerSecretsBundle = {}
   for (const server of servers) {
@@ -85,7 +86,7 @@ export const mergeServerSecrets = (servers: readonly Row[], bundle: ServerSecret
 export const readServerUuids = async (): Promise<string[]> =>
   (await db.selectFrom('server').select('uuid').execute()).map(({ uuid }) => uuid)
 
-/** Before rows of servers are replaced: no login may follow its server's uuid to an address of the new row. */
+/** Call before server rows are replaced, so that no login is sent to an address of a new row with the same uuid. */
 export async function bindLoginsToAddresses(arriving: readonly Row[]): Promise<void> {
   const here = await readServerUuids()
   for (const uuid of here) await readLoginScope(uuid)
@@ -97,13 +98,13 @@ export async function clearSessionTokens(serverUuids: readonly string[]): Promis
   for (const uuid of serverUuids) await secureStore.remove(serverTokenKey(uuid)).catch(() => {})
 }
 
-/** Earlier versions kept a Plex token in the server's row. */
+/** Earlier versions stored a Plex token in the server's row. */
 const secretsOf = (entry: unknown): Row =>
   isRecord(entry) ? { sessionToken: isRecord(entry.columns) && entry.columns.plexToken, ...entry } : {}
 
 /**
- * Backups of earlier versions don't say where a login belongs, and anybody who can write to the folder could change the
- * addresses of their rows. Where this device doesn't know it either, whoever restores the backup decides.
+ * Backups of earlier versions don't say to which addresses a login may be sent, and anybody who can write to the folder
+ * could change those in the rows. If this device doesn't know them either, the user decides.
  */
 export async function scopeEarlierLogins(
   bundle: ServerSecretsBundle,
@@ -128,7 +129,7 @@ export async function scopeEarlierLogins(
   return { ...bundle, ...Object.fromEntries(scoped) }
 }
 
-/** A login without addresses keeps those that it has on this device. */
+/** Restores the logins. One without addresses keeps those that it has on this device. */
 export async function restoreSessionTokens(bundle: ServerSecretsBundle): Promise<void> {
   for (const [uuid, entry] of Object.entries(bundle)) {
     const secrets = KEYCHAIN_SECRET_FIELDS.flatMap(([field, keyOf]) => {
@@ -137,7 +138,7 @@ export async function restoreSessionTokens(bundle: ServerSecretsBundle): Promise
     })
     const scope: LoginScope | null = secrets.length ? parseLoginScope(secretsOf(entry).login) : null
     if (scope) {
-      // a login that the backup lacks must not get the backup's addresses
+      // A login that isn't in the backup must not be sent to the backup's addresses
       await deleteServerCredentials(uuid)
       await writeLoginScope(uuid, scope)
     }

@@ -12,7 +12,7 @@ import { bindLoginsToAddresses, clearSessionTokens, readServerUuids } from './se
 import { localBookIndex } from './table-dump.ts'
 import { insertCheckedRows } from './table-restore.ts'
 
-/* One plain file with this device's sources and organisation, as a safety copy. It never holds a sign-in token. */
+/* Saves this device's sources and organisation to one file, as a safety copy. It never contains a sign-in token. */
 
 const VERSION = 4
 const TABLES: readonly BackupTable[] = [
@@ -50,7 +50,7 @@ export async function backupServerState() {
   return { uri: stateFile(), serverCount: servers.length, tokensCopied: 0, includesTokens: false }
 }
 
-/** Every server needs a new sign-in afterwards. The caller runs `invalidateRestoredQueries`. */
+/** Every server needs a new sign-in afterwards. The caller must call `invalidateRestoredQueries`. */
 export async function restoreServerState() {
   if (!(await files.exists(stateFile()))) throw new Error('No server backup found')
   const parsed = await readJson(stateFile())

@@ -8,7 +8,7 @@ import { bookKeyMaps, idOf } from '#app/features/icloud-sync/records/pass-helper
 import type { BackupManifest, BackupTable, Row, TableDump } from './archive-format.ts'
 import type { LocalBookIndex } from './book-remapping.ts'
 
-/** Rows travel in pages of this size, so that the app keeps drawing in between. */
+/** Rows are read and written in pages of this size, so that the app stays responsive. */
 export const ROWS_AT_ONCE = 500
 
 export const FORMAT_TABLES = ['ebook', 'audiobook', 'readaloud'] as const
@@ -19,9 +19,9 @@ const downloadResets = {
   downloadFailedAttempts: 0,
   downloadLastError: null,
 }
-/** What makes sense only on the device that wrote it. */
+/** Columns that are valid only on the device that wrote them, and their values in a backup. */
 const DEVICE_LOCAL_RESETS: Partial<Record<BackupTable, Row>> = {
-  // with these, an empty library's first sync would be put off, and fetch only what changed since
+  // These would delay the first sync of an empty library, or make it fetch only recent changes
   server: { lastSyncedAt: null, plexLastSyncedAt: null, lastListBooksResponse: null },
   book: { ebookCoverLocalPath: null, audiobookCoverLocalPath: null },
   ebook: { ...downloadResets, manifest: null, positions: null },
@@ -39,7 +39,7 @@ export const isDeviceOnlyPreference = (name: unknown): boolean =>
 
 export function stripDeviceLocalState(table: BackupTable, rows: Row[]): Row[] {
   if (table === 'preferences') return rows.filter(({ name }) => !isDeviceOnlyPreference(name))
-  // no server could send these again; without their row they can be recorded again
+  // No server could provide these again. Without their row they can be narrated again
   if (table === 'readaloud') rows = rows.filter(({ generated }) => generated !== 'true')
   const resets = Object.entries(DEVICE_LOCAL_RESETS[table] ?? {})
   if (!resets.length) return rows
@@ -52,7 +52,7 @@ export function stripDeviceLocalState(table: BackupTable, rows: Row[]): Row[] {
   })
 }
 
-/** As the code spells them, in camel case. */
+/** Returns the column names in camel case. */
 export async function columnsOf(table: BackupTable, handle: Kysely<Database> = db): Promise<string[]> {
   const sqlName = table.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`)
   const { rows } = await sql<{ name: string }>`select name from pragma_table_info(${sqlName})`.execute(handle)
@@ -60,7 +60,7 @@ export async function columnsOf(table: BackupTable, handle: Kysely<Database> = d
 }
 
 async function dumpTable(table: BackupTable): Promise<Row[]> {
-  // manifests and clips can be megabytes each, so what is reset anyway isn't read
+  // Manifests and clips can be several megabytes each, so columns that are reset anyway aren't read
   const columns = (await columnsOf(table)).map((column) =>
     (DEVICE_LOCAL_RESETS[table]?.[column] === null ? sql`null` : sql.ref(column)).as(column),
   )
@@ -82,7 +82,7 @@ async function dumpTable(table: BackupTable): Promise<Row[]> {
   }
 }
 
-/** Several at a time, so that the database reads one table's page while the app takes in another's. */
+/** Reads several tables at a time, so that the database works on one while the app processes another. */
 export const dumpTables = async (tables: readonly BackupTable[]): Promise<TableDump> =>
   Object.fromEntries(await pLimit(3).map(tables, async (table) => [table, await dumpTable(table)]))
 
@@ -103,7 +103,10 @@ export async function localBookIndex(handle: Kysely<Database> = db): Promise<Loc
 export const dumpBookKeys = async () =>
   Object.fromEntries([...(await localBookIndex()).uuids].filter(([, key]) => key))
 
-/** The uuids of books that a number names, by that number with its source. Not within a transaction. */
+/**
+ * Returns the uuids of the books that their source numbers, by that number with the source. Don't call it within a
+ * transaction.
+ */
 export async function readNumberedBooks(): Promise<Map<string, string>> {
   const { uuidByKey } = await bookKeyMaps()
   return new Map([...uuidByKey].filter(([key]) => idOf(key) !== key))

@@ -37,19 +37,19 @@ import {
 
 type Handle = Kysely<Database>
 
-/** These tables aren't emptied: the device's rows stay, and take this much from the backup's. */
+/** These tables aren't emptied: the device's rows stay and take over these columns from the backup. */
 const MERGES: Partial<Record<BackupTable, RawBuilder<unknown>>> = {
   readingAccount: sql`on conflict (provider, provider_user_id) do update
     set options = excluded.options, updated_at = unixepoch() * 1000 on conflict do nothing`,
   podcastEpisode: sql`on conflict (book_uuid, episode_id) do update set position_seconds = excluded.position_seconds,
     finished_at = excluded.finished_at, last_played_at = excluded.last_played_at`,
 }
-/** A sync marks each new book "Unread". That is no reader's choice, so the backup's status replaces it. */
+/** A sync marks each new book "Unread". The user didn't choose that, so the backup's status replaces it. */
 const OVER_UNREAD = sql`on conflict (book_uuid) do update set status_uuid = excluded.status_uuid, dirty = excluded.dirty
   where dirty = 'false' and status_uuid in (select uuid from status where name = 'Unread') on conflict do nothing`
 const CONFLICT_TOLERANT: readonly BackupTable[] = ['bookGroup', 'bookLink', 'bookLinkVeto']
 
-/** Removing a book deletes its folder, so it must be named after that book alone. */
+/** Returns whether the folder is named after this book alone, because deleting a book deletes its folder. */
 function isBookFolder(path: unknown, uuid: unknown): boolean {
   const [root, ...names] = String(path).split('/')
   return (
@@ -60,7 +60,7 @@ function isBookFolder(path: unknown, uuid: unknown): boolean {
   )
 }
 
-/** These columns become paths. With an escape in it, a uuid could mean the folder of another book. */
+/** Checks the columns that become part of paths. A manipulated uuid could otherwise name the folder of another book. */
 function checkPaths(table: BackupTable, row: Row): void {
   const isNamedByUuid = table === 'server' || table === 'book'
   const name = isNamedByUuid ? row.uuid : row.localFilename
@@ -72,13 +72,13 @@ const ADDRESSES: Partial<Record<BackupTable, string[]>> = {
   server: ['baseUrl'],
   serverConnection: ['url', 'healthCheckUrl'],
 }
-/** Older backups hold logins within addresses, in the clear. */
+/** Older backups contain logins within addresses, unencrypted. */
 function withoutUrlLogins(table: BackupTable, row: Row): Row {
   const given = (ADDRESSES[table] ?? []).filter((column) => typeof row[column] === 'string')
   return { ...row, ...Object.fromEntries(given.map((name) => [name, withoutUrlLogin(String(row[name]))])) }
 }
 
-/** Rows come from a file, so every member's name is compared with the table's columns before it reaches SQL. */
+/** Inserts rows that come from a file: only names that are columns of the table reach SQL. */
 export async function insertCheckedRows(
   handle: Handle,
   table: BackupTable,
@@ -91,7 +91,7 @@ export async function insertCheckedRows(
     if (!page.every((row) => Object.keys(row).every((column) => columns.has(column))))
       throw new Error(`The backup's table "${table}" has a column that this version doesn't know`)
     for (const row of page) checkPaths(table, row)
-    // the tables are strict, so the database checks the values
+    // The tables are strict, so the database checks the values
     await insertRows(
       handle,
       table,
@@ -102,8 +102,8 @@ export async function insertCheckedRows(
 }
 
 /**
- * The books of the backup whose files are on this device, with where they lie. They stay downloaded: a book that was
- * imported here could never be fetched again.
+ * Returns the backup's books whose files are on this device, with their folders. They stay downloaded: a book that was
+ * imported here could never be downloaded again.
  */
 async function findBooksWithFiles(handle: Handle, dump: TableDump) {
   const restored = new Set(textsOf(dump.book, 'uuid'))
@@ -140,12 +140,13 @@ async function emptyTable(
     ? sql`download_status = 'DOWNLOADED' and book_uuid in ${valueList(booksWithFiles)}`
     : sql`false`
   await sql`delete from ${sql.table(table)} where not (${stays}) and not (${hasFile})`.execute(handle)
-  // a server may have moved since, which a health check finds out; the backup has the same row with the former address
+  // The server's address may have changed since, which a health check finds out; the backup has the same row with the
+  // old address
   if (table === 'serverConnection')
     await sql`update server_connection set uuid = lower(hex(randomblob(16))), is_active = 'false'`.execute(
       handle,
     )
-  // the names that stay are of this device from now on, and don't stand in the way of the backup's
+  // The remaining names belong to this device from now on, so that the backup's can be inserted
   if (table === 'tag' || table === 'creator' || table === 'series')
     await handle.updateTable(table).set({ serverUuid: null }).execute()
 }
@@ -166,7 +167,8 @@ async function recountPodcasts(episodes: readonly Row[] | null | undefined): Pro
 }
 
 /**
- * Replaces what the dump's tables know, in one transaction. Returns the rows whose books this device doesn't have yet.
+ * Replaces the rows of the tables in the dump, in one transaction. Returns the rows whose books this device doesn't
+ * have yet.
  */
 export async function restoreTables(
   dump: TableDump,
@@ -186,13 +188,13 @@ export async function restoreTables(
     const booksWithFiles = await findBooksWithFiles(transaction, dump)
     const here = await transaction.selectFrom('book').select(['uuid', 'storageDir']).execute()
     const folders = new Map(here.map(({ uuid, storageDir }) => [uuid, storageDir]))
-    // a book that is here already stays in its folder; one without is given one when the index of folders is read
+    // Books on this device keep their folder. The others get one when the index of folders is read
     const folderOf = ({ uuid, storageDir }: Row) =>
       folders.get(String(uuid)) ?? (isBookFolder(storageDir, uuid) ? storageDir : null)
     const unknownBooks = await findUnknownBooks(transaction, dump, bookKeys)
     const staying = { booksWithFiles: [...booksWithFiles.keys()], unknownBooks }
     for (const table of tables.toReversed()) await emptyTable(transaction, table, dump, staying)
-    // books that come with the backup keep their uuids, so nothing needs remapping then
+    // Books in the backup keep their uuids, so nothing must be remapped
     const index = dump.book ? null : withNumberedBooks(await localBookIndex(transaction), numberedBooks)
     for (const table of tables)
       for (const page of chunk(dump[table] ?? [], ROWS_AT_ONCE)) {
@@ -209,7 +211,7 @@ export async function restoreTables(
           rows = split.ready
           if (split.deferred.length) (deferred[table] ??= []).push(...split.deferred)
         } else if (index) rows = remapLinkRows(table, rows, bookKeys, index)
-        // two books of the backup can be one book here, and what stayed has its row already
+        // Two books of the backup can be the same book here, and the remaining ones have their rows already
         const skipsCollisions =
           isRemapped ||
           unknownBooks.length > 0 ||
@@ -237,7 +239,7 @@ export async function restoreTables(
   return deferred
 }
 
-/** What the device has already wins over a row that waited. */
+/** Inserts rows that waited for their books. Existing rows of the device are kept. */
 export async function insertDeferredRows(ready: TableDump): Promise<void> {
   await withoutForeignKeys(async (transaction) => {
     for (const table of BACKUP_TABLES)

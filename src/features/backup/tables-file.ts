@@ -6,8 +6,8 @@ import { readJson } from './backup-folder.ts'
 import { ROWS_AT_ONCE } from './table-dump.ts'
 
 /*
- * "tables.json" is ordinary JSON. It is written with each page of rows on a line of its own, so that it can be read
- * page by page too: parsing a large library in one go would freeze the app.
+ * Reads and writes "tables.json". It is ordinary JSON, but with one line per page of rows, so that it can be read in
+ * pages: parsing a large library at once would freeze the app.
  */
 
 const BYTES_AT_ONCE = 1 << 20
@@ -24,14 +24,14 @@ function* linesOf(dump: TableDump): Generator<string> {
   yield '}'
 }
 
-/** Into a file that doesn't exist yet. */
+/** The file must not exist yet. */
 export async function writeTablesFile(uri: string, dump: TableDump): Promise<void> {
   let writing = Promise.resolve()
   let text = ''
   for (const line of linesOf(dump)) {
     text += `${line}\n`
     if (text.length < BYTES_AT_ONCE / 4) continue
-    // the next lines are made while these are written
+    // The next lines are prepared while these are written
     await writing
     writing = files.append(uri, text)
     text = ''
@@ -40,7 +40,7 @@ export async function writeTablesFile(uri: string, dump: TableDump): Promise<voi
   await files.append(uri, text)
 }
 
-/** Only those that end in a line break. */
+/** Yields only lines that end with a line break. */
 async function* readLines(uri: string): AsyncGenerator<string> {
   const { handle, size } = await files.openToRead(uri)
   const decoder = new TextDecoder()
@@ -63,7 +63,7 @@ async function* readLines(uri: string): AsyncGenerator<string> {
   }
 }
 
-/** Throws for a file that is laid out otherwise, or cut off. */
+/** Throws for a file with another layout or a missing end. */
 async function readByLines(uri: string): Promise<unknown> {
   const tables = new Map<string, unknown[]>()
   let rows: unknown[] | null = null

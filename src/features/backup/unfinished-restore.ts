@@ -20,16 +20,18 @@ import { readPendingRows, writePendingRows } from './pending-rows.ts'
 import { readServerUuids, restoreSessionTokens, type ServerSecretsBundle } from './server-secrets.ts'
 
 /*
- * Logins and waiting rows lie outside the database, so no transaction covers them. A restore notes them before it
- * commits, and commits the note's id with the tables. If the app is killed, the next launch finds the note: with its id
- * in the database the restore is finished, without it the note is dropped.
+ * Logins and waiting rows are stored outside the database, so no transaction includes them. Before a restore commits,
+ * it writes a record of them, and commits the record's id with the tables. If the app is killed, the next launch finds
+ * the record: if its id is in the database, the restore is completed, else the record is deleted.
  */
 
 type Note = {
   id: string
-  /** All rows that wait afterwards. Null when the restore adds none. */
+  /** All rows that wait for their books afterwards. Null when the restore adds none. */
   pendingRows: PendingRows | null
-  /** The servers from before: those that the backup lacks lose their logins. Null for a backup without logins. */
+  /**
+   * The servers before the restore: those that the backup lacks lose their logins. Null for a backup without logins.
+   */
   formerServers: string[] | null
   /** Lists and link groups. */
   restoredUuids: string[]
@@ -39,10 +41,12 @@ type Note = {
   hasListBooks: boolean
 }
 
-/** A row of the preferences that stays on this device. */
+/** The preference that stores the id. It isn't part of backups. */
 const COMMITTED_ID = 'lastRestoreId'
 const NOTED_LOGINS_KEY = 'backup.restoredLogins'
-/** No stored preference equals it, so the settings sync takes each restored one for a change made on this device. */
+/**
+ * Never equal to a stored preference, so that the settings sync treats every restored one as changed on this device.
+ */
 const RESTORED_SNAPSHOT_VALUE = '\0restored'
 
 type Restored = {
@@ -86,7 +90,7 @@ function markRestoredForSync(preferenceNames: readonly string[]): Promise<void> 
   }))
 }
 
-/** The restore has succeeded by now, so a step that fails is only logged. */
+/** Runs the remaining steps. The restore itself has succeeded by now, so their failures are only logged. */
 async function settleAfterRestore({
   restoredUuids,
   before,
@@ -114,7 +118,7 @@ async function settleAfterRestore({
 async function applyNote(note: Note, onLogins?: () => void): Promise<void> {
   await settleAfterRestore(note)
   if (note.pendingRows) await writePendingRows(note.pendingRows)
-  // the noted logins are gone when an earlier attempt restored them and was killed before it deleted the note
+  // The recorded logins are missing if an earlier attempt restored them and was killed before it deleted the record
   const secrets = note.formerServers && decodeJsonObject(await secureStore.read(NOTED_LOGINS_KEY))
   if (!note.formerServers || !secrets) return
   onLogins?.()
@@ -123,7 +127,7 @@ async function applyNote(note: Note, onLogins?: () => void): Promise<void> {
   await restoreSessionTokens(secrets)
 }
 
-/** Does what a committed restore has left to do. After a failure the note stays, and this can be run again. */
+/** Completes a committed restore. After a failure the record stays, and this can be called again. */
 export async function finishRestore(onLogins?: () => void): Promise<void> {
   const note = (await readOptionalJson(unfinishedRestoreFile(), '[backup] unreadable note of a restore')) as
     | Note

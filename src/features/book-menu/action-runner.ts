@@ -18,7 +18,7 @@ import {
 
 export type LocatorInputs = Parameters<typeof getProgressionLocator>[1]
 export type ActionHandlers = Readonly<Record<string, (() => void) | undefined>>
-/** Which lists stand for a shelf of the linked reading account. */
+/** The lists that are synced with a shelf of the linked reading account. */
 export type TrackingRemoval = {
   providerName: string
   isMapped: (listUuid: string) => boolean
@@ -34,7 +34,7 @@ export type BookActionRunnerInputs = {
   logPrefix: string
   onDownload: (format: BookFormat) => void
   onCancelDownload: (format: BookFormat) => void
-  /** For a book without a server, the host deletes the whole record. */
+  /** Removes a download. For a book without a server, this deletes the whole book. */
   onDeleteDownload: (format: BookFormat) => void
   onSiblingDownload?: (bookUuid: string, format: BookFormat) => void
   onSiblingCancelDownload?: (bookUuid: string, format: BookFormat) => void
@@ -45,14 +45,14 @@ export type BookActionRunnerInputs = {
   trackingRemoval?: TrackingRemoval | null
   onTrackingState?: (role: string) => void
   onTrackingSettings?: () => void
-  /** Where there is no share sheet, sharing copies the link; the host tells the user. */
+  /** Called when sharing has copied the link because there is no share sheet. */
   onLinkCopied?: () => void
-  /** Both are stored, or neither. */
+  /** Stores both values or neither. */
   updateStatus: (statusUuid: string, place: Locator) => Promise<unknown>
   setEntryProgress: (locator: Locator) => Promise<unknown>
   addBookToList: (membership: Membership) => unknown
   removeBookFromList: (membership: Membership) => unknown
-  /** By action key, for every action that the runner does not carry out itself. */
+  /** Handlers by action key, for the actions that the runner doesn't perform itself. */
   handlers: ActionHandlers
 }
 export type BookActionRunner = {
@@ -62,7 +62,7 @@ export type BookActionRunner = {
 
 const DOWNLOAD_KEY = /^download:(\w+)(?:@([^:]+):(download|remove|cancel))?$/
 
-/** Carries out the action keys of a book's menu. It keeps no state; every effect goes through the callbacks. */
+/** Runs the actions of a book's menu by their keys. It has no state; all effects go through the callbacks. */
 export function createBookActionRunner(inputs: BookActionRunnerInputs): BookActionRunner {
   const { book, logPrefix } = inputs
   const bookUuid = book.uuid
@@ -83,7 +83,7 @@ export function createBookActionRunner(inputs: BookActionRunnerInputs): BookActi
     const [, format, holder = bookUuid, action] = DOWNLOAD_KEY.exec(actionKey) ?? []
     if (!isBookFormat(format))
       return logger.warn(`${logPrefix} unknown download actionKey`, { actionKey, bookUuid })
-    // The book's own state is newer than the action written in the key
+    // The book's current state may differ from the one when the menu was built
     if (holder === bookUuid) return runDownloadAction(format)
     if (action === 'download') return inputs.onSiblingDownload?.(holder, format)
     if (action === 'cancel') return inputs.onSiblingCancelDownload?.(holder, format)
@@ -144,7 +144,7 @@ export function createBookActionRunner(inputs: BookActionRunnerInputs): BookActi
     }
   }
 
-  /** The first prefix that fits gets the rest of the key. */
+  /** The first matching prefix is used, and its function gets the rest of the key. */
   const byPrefix: [prefix: string, run: ((rest: string) => unknown) | undefined][] = [
     ['download:', (rest) => runDownloadKey(`download:${rest}`)],
     ['version:open@', inputs.onOpenVersion],

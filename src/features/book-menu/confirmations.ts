@@ -2,7 +2,7 @@ import { showAlert, showConfirmation } from '#app/platform/display/dialogs.ts'
 
 type Confirmation = { title: string; message: string; confirmText: string; cancelText?: string }
 
-/** Resolves true when the user chose the destructive button. */
+/** Resolves to true when the user chose the destructive button. */
 export function confirmDestructive({
   title,
   message,
@@ -43,14 +43,14 @@ export async function showDestructiveConfirmation(
   if (await confirmDestructive({ ...PRESETS[kind], ...overrides })) await onConfirm()
 }
 
-/** For a book that no server has: removing its files removes the book. */
+/** The question for a book that no server has: removing its files deletes the book. */
 export const deleteBookConfirmation = (title: string): Confirmation => ({
   title: 'Delete book',
   message: `"${title}" was imported on this device. There's no server to restore it from. Deleting it removes the book and its files entirely.`,
   confirmText: 'Delete',
 })
 
-/** For a linked copy that no server has. The entry's other copies stay. */
+/** The question for a linked copy that no server has. The other copies stay. */
 export const deleteCopyConfirmation = (title: string, format: string): Confirmation => ({
   title: `Delete ${format}`,
   message: `This ${format} of "${title}" was imported on this device. There's no server to restore it from. Deleting it removes this version and its files entirely.`,

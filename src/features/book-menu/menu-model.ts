@@ -39,7 +39,7 @@ const narrationState = ({
 }: BookMenuInput) =>
   createNarrationState({ enabled: createNarrationEnabled, platformSupported: createNarrationSupported, book })
 
-/** Everything that a book's menu can offer, in the order in which it shows within a section. */
+/** All items that a book's menu can have, in the order in which they appear within a section. */
 export const BOOK_MENU_ITEMS: Readonly<Record<string, BookMenuEntry>> = {
   'book-details': {
     kind: 'action',
@@ -87,7 +87,7 @@ export const BOOK_MENU_ITEMS: Readonly<Record<string, BookMenuEntry>> = {
     symbol: 'text.badge.plus',
     buildItems: buildListItems,
   },
-  // No menu shows these: the book's page offers them on its Hardcover card
+  // These aren't in any menu: the book's page offers them on its Hardcover card
   hardcover: {
     kind: 'family',
     section: 'tracking',
@@ -193,7 +193,7 @@ export function buildBookMenuModel(input: BookMenuInput): BookMenuModel {
       entry.section === key ? buildNodes(entryKey, entry, input) : [],
     )
     if (!nodes.length) return []
-    // The submenu carries the word already
+    // The submenu already has this title
     if (!title || nodes.some((node) => node.kind === 'submenu' && node.key === 'downloads'))
       return [{ key, nodes }]
     return [{ key, title, nodes, ...(key === 'downloads' && { titledEverywhere: true }) }]
@@ -201,6 +201,6 @@ export function buildBookMenuModel(input: BookMenuInput): BookMenuModel {
   return { sections }
 }
 
-/** Every item of a menu, those of submenus in their place. */
+/** Returns all items of a menu, including those of submenus. */
 export const listMenuItems = ({ sections }: BookMenuModel): BookMenuItem[] =>
   sections.flatMap(({ nodes }) => nodes.flatMap((node) => (node.kind === 'item' ? [node.item] : node.items)))

@@ -2,7 +2,7 @@ import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import type { EntryFormatRow } from '#app/features/library/format-rows.ts'
 
-/** Where a menu shows: on a cover, in the player, or on the book's page. */
+/** Where a menu is opened: on a cover, in the player, or on the book's page. */
 export type BookMenuSurface = 'cover' | 'listen' | 'details'
 export type BookMenuIcon = { sfSymbol: string; tint?: 'muted' }
 export type BookMenuItem = {
@@ -12,7 +12,7 @@ export type BookMenuItem = {
   icon?: BookMenuIcon
   isDestructive?: boolean
   isDisabled?: boolean
-  /** Set on an item that toggles. The menu draws its check mark and tells screen readers. */
+  /** Set on an item that can be switched on and off, which then has a check mark. */
   isChecked?: boolean
   /** Grey; not selectable in a link menu. */
   isMuted?: boolean
@@ -37,7 +37,7 @@ export type BookMenuTracker = {
   matchState: string
   dontTrack: boolean
   listSync: boolean
-  /** By list uuid: the shelf that the list is synced with. */
+  /** The shelf with which each list is synced, by list uuid. */
   syncedLists: Readonly<Record<string, string | undefined>>
   states: readonly { role: string; title: string; listUuid: string | null }[]
 }

@@ -14,7 +14,7 @@ export const entryHasReadaloud = ({
 }: Pick<EntryBook, 'readaloud' | 'sources'>): boolean =>
   !!readaloud || sources.some((copy) => copy.readaloudStatus)
 
-/** The copy whose downloaded ebook would be narrated. */
+/** Returns the copy whose downloaded ebook would be narrated. */
 export const narrationTargetBookUuid = (book: Pick<EntryBook, 'uuid' | 'ebook' | 'sources'>): string | null =>
   book.ebook?.downloadStatus === 'DOWNLOADED'
     ? book.uuid
@@ -42,7 +42,7 @@ export function createNarrationState({
 export const createNarrationTitle = (state: NarrationActionState): string =>
   state.kind === 'available' && state.retry ? RETRY_NARRATION_TITLE : CREATE_NARRATION_TITLE
 
-/** The job of the book itself, else that of one of its linked copies. */
+/** Returns the narration job of the book itself, else that of a linked copy. */
 export function pickEntryNarrationJob(
   book: EntryBook | null | undefined,
   booksWithJobs: readonly Pick<EntryBook, 'uuid' | 'narrationJob'>[] = [],

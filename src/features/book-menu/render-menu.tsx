@@ -39,7 +39,7 @@ export const toMenuItemIcon = ({ sfSymbol, tint }: BookMenuIcon) => ({
   ...(tint && { hierarchicalColor: MUTED_ICON_TINT }),
 })
 
-/** Spread into an item of a menu configuration. */
+/** Returns the icon in the form of a menu configuration's item. */
 export const toMenuConfigIcon = (icon: BookMenuIcon | undefined): Pick<MenuItem, 'icon'> =>
   icon
     ? {

@@ -52,11 +52,11 @@ const linkedCopyDownloads = ({ uuid, sources = [] }: TappedBook): CopyDownload[]
 const selectPreferences = preferenceEndpoints.endpoints.getGlobalPreferences.select()
 const preferencesOf = (state: RootState) => selectPreferences(state).data ?? defaultPreferences
 
-/** What a tap on a book in a list or on a shelf does. */
+/** Returns what a tap on a book in a list or on a shelf does. */
 export function useBookTapAction(book: TappedBook) {
   const { tabPush } = useTabRouter()
   const downloadedFormats = useDownloadedFormats(book)
-  // No query hook: the tabs keep the preferences loaded, and a subscription for each cell makes scrolling stutter
+  // No query hook: the tabs keep the preferences loaded, and one subscription per cell would slow down scrolling
   const openDownloadedOnTap = useAppSelector((state) => preferencesOf(state).openDownloadedOnTap)
   const readaloudTapOpensIn = useAppSelector((state) => preferencesOf(state).readaloudTapOpensIn)
   return useMemo(() => {

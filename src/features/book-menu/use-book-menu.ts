@@ -28,15 +28,15 @@ import { useVersionActions } from './version-actions.ts'
 
 export type BookMenuOptions = {
   surface: BookMenuSurface
-  /** By action key; they replace the built-in handlers. Keep the record's identity stable. */
+  /** Replace the built-in handlers, by action key. Keep the object's identity stable. */
   handlers?: ActionHandlers
-  /** False keeps the reading account's match lookup off. */
+  /** Set to false to skip the search for the book on the reading account. */
   lookupTracker?: boolean
-  /** Whether a voice of this device can record the book. */
+  /** Whether this device has a voice that can narrate the book. */
   canNarrate?: boolean
-  /** The book's page shows a linked copy in place. */
+  /** Set by the book's page, which shows the linked copy in place. */
   onShowCopy?: (copyBookUuid: string) => void
-  /** What the caller knows of the book's contents, to place it exactly at its start or end. */
+  /** The book's contents, if known, to place it exactly at its start or end. */
   locatorInputs?: LocatorInputs
   logPrefix?: string
 }
@@ -79,7 +79,7 @@ function builtInHandlers({ uuid, narrationJob }: EntryBook, dispatch: AppDispatc
   }
 }
 
-/** A book's menu for one surface: what it offers, and the function that carries a chosen action out. */
+/** Returns a book's menu, and the function that runs a chosen action. */
 export function useBookMenu(
   book: EntryBook,
   {
@@ -112,7 +112,7 @@ export function useBookMenu(
         createNarrationSupported: canNarrate,
         tracker,
         entryRows: formatRowsOfEntry(book),
-        // every book can at least be edited on this device
+        // Every book can be edited, at least on this device
         canEditMetadata: true,
         lists: (lists ?? []).map((list) => ({
           ...list,

@@ -11,7 +11,10 @@ import { prepareActionToast } from '#app/store/undo-toast.ts'
 
 const FALLBACK_MESSAGE = 'Could not start this download. Pull to refresh the library and try again.'
 
-/** The one way a screen starts a download. It tells the user about a refusal, and resolves true when accepted. */
+/**
+ * All screens start downloads with this. It shows a refusal to the user, and resolves to true when the download was
+ * accepted.
+ */
 export function useDownloadStarter(): (request: DownloadRequest) => Promise<boolean> {
   const dispatch = useAppDispatch()
   const { tabPush } = useTabRouter()
@@ -39,7 +42,7 @@ export function useDownloadStarter(): (request: DownloadRequest) => Promise<bool
         return false
       }
       logger.warn(`[useDownloadStarter] download failed: ${refusal.message ?? JSON.stringify(error)}`)
-      // The endpoint has shown this refusal already, as "Download blocked"
+      // The endpoint has already shown this refusal, as "Download blocked"
       const wasShown =
         !request.forOpen && !request.silentPolicyBlock && refusal.error?.includes('Wi-Fi is required')
       if (!wasShown) void showAlert('Download failed', refusal.error || FALLBACK_MESSAGE)

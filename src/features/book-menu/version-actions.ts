@@ -17,7 +17,7 @@ export type VersionActions = {
 
 const untracked = { track: false }
 
-/** Asks (unless the user has turned that off), takes a copy out of its entry, and offers the undo. */
+/** Unlinks a copy and offers to undo it. Asks first, unless the user has switched that off. */
 export async function unlinkVersion(
   dispatch: AppDispatch,
   { bookUuid, memberUuids, name }: { bookUuid: string; memberUuids: readonly string[]; name: string },
@@ -39,7 +39,10 @@ export async function unlinkVersion(
   })
 }
 
-/** Opens, links and unlinks a book's copies. Navigation waits one turn, so that a closing menu finishes first. */
+/**
+ * Returns functions that open, link and unlink a book's copies. Navigation waits one turn, so that the menu can close
+ * first.
+ */
 export function useVersionActions(
   book: Pick<EntryBook, 'uuid' | 'title' | 'sources'> | null | undefined,
   { onShowCopy }: { onShowCopy?: (copyBookUuid: string) => void } = {},

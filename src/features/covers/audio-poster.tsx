@@ -5,7 +5,7 @@ import { Icon } from '#app/ui/icon.tsx'
 import { BookCover } from './book-cover.tsx'
 import type { CoverBook } from './entry-formats.ts'
 
-/** The square picture of what is heard. Narration made on this device shows its ebook, behind headphones. */
+/** The square cover of the audio. For a narration made on this device, the ebook's cover with headphones. */
 export function AudioPoster({
   book,
   style,

@@ -53,13 +53,16 @@ const show = (book: Partial<CoverBook>) =>
   }).container
 const picture = (container: HTMLElement) => container.querySelector('img')
 const address = (container: HTMLElement) => picture(container)?.getAttribute('src')
-/** Each picture gets a second chance. */
+/** Makes the picture fail twice, because each is tried a second time. */
 async function failToShow(container: HTMLElement) {
   fireEvent.error(picture(container)!)
   await waitFor(() => expect(picture(container)).not.toBeNull())
   fireEvent.error(picture(container)!)
 }
-/** Behind a picture that may still come, with a drawing; the cover of a book that has none holds words alone. */
+/**
+ * Returns true for the placeholder behind a picture that is still loading, which has a drawing. The cover of a book
+ * without a picture contains only text.
+ */
 const isPlaceholder = (text: string) =>
   !!screen.getByText(text).closest('[aria-hidden]')!.parentElement!.querySelector('svg')
 
@@ -92,7 +95,7 @@ test('a server is asked once it is known how; a changed cover takes over when it
     serverBookUuid: 'r',
     ebookCoverLocalPath: 'gone.jpg',
   })
-  // a file of this device waits for nobody
+  // A file on this device needs no server credentials
   expect(address(container)).toMatch(/gone\.jpg$/)
   await failToShow(container)
   await waitFor(() => expect(address(container)).toMatch(/\/images\//))
@@ -102,11 +105,11 @@ test('a server is asked once it is known how; a changed cover takes over when it
   store.dispatch(bustBookCover('b'))
   await waitFor(() => expect(address(container)).not.toBe(old))
   expect(asked[1]).toMatch(/&v=1\.\d+ Bearer me$/)
-  // what can't be shown gives way to what could
+  // An address that can't be shown is replaced by the previous one
   await failToShow(container)
   await waitFor(() => expect(address(container)).toBe(old))
 
-  // a web address that fails now may work later
+  // A web address that fails now may work later
   await failToShow(container)
   expect(isPlaceholder('Emma')).toBe(true)
 })

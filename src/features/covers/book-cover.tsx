@@ -8,23 +8,23 @@ import { useCoverPicture } from './cover-picture.ts'
 import type { CoverBook } from './entry-formats.ts'
 import { useSharedCoverAuth } from './use-shared-cover-auth.ts'
 
-/** Narrower covers have no room for words. */
+/** Narrower covers show no text. */
 const LEAST_WIDTH_FOR_TEXT = 64
 
 type Props = {
   book: CoverBook
   kind: CoverKind
   style?: StyleProp<ViewStyle>
-  /** In points. The server is asked for a picture of that size. */
+  /** In points. Servers are asked for a picture of this size. */
   displayWidth?: number
-  /** All of the picture, with corners of its own. */
+  /** Shows the whole picture, with rounded corners. */
   fitWhole?: boolean
   radius?: number
-  /** For a backdrop. */
+  /** Blurs the picture, for backgrounds. */
   blurRadius?: number
 }
 
-/** The cover of a book: from its files, from its server, or made up when there is none. It fills the box that it is in. */
+/** A book's cover from its files or its server, or a generated one. It fills its container. */
 export const BookCover = memo(function BookCover({ book, kind, displayWidth, ...look }: Props) {
   const auth = useSharedCoverAuth(book.serverUuid, book.serverProvider)
   const coverBust = useAppSelector(({ library }) => library.coverBust[book.uuid])

@@ -18,12 +18,12 @@ import { COVER_ASPECT_RATIO } from '#app/ui/covers/cover-metrics.ts'
 import type { CoverKind } from '#app/ui/covers/cover-view.tsx'
 import type { CoverBook } from './entry-formats.ts'
 
-/* Where a cover can be had from, and what to do when it can't. */
+/* Lists the addresses of a cover, and decides what to do when one fails. */
 
 export type CoverArt = {
-  /** To be tried in this order. */
+  /** Tried in this order. */
   sources: string[]
-  /** A newer picture, for when it has loaded. */
+  /** A newer picture, to replace the shown one once it has loaded. */
   upgrade: string | null
 }
 
@@ -42,7 +42,7 @@ export function resolveCoverSources(found: {
   return { sources, upgrade: bustedRemote && !sources.includes(bustedRemote) ? bustedRemote : null }
 }
 
-/** "hold": a web address may work later, so what shows stays. "missing": there is no cover. */
+/** "hold" keeps the current picture, because a web address may work later. "missing" means that there is no cover. */
 export function afterCoverFailure(sources: readonly string[], failed: number): 'next' | 'hold' | 'missing' {
   if (failed < sources.length - 1) return 'next'
   return sources.some(isWebAddress) ? 'hold' : 'missing'
@@ -54,14 +54,14 @@ const hasStorytellerCovers = (book: CoverBook) =>
 export function bookCoverArt(asked: {
   book: CoverBook
   kind: CoverKind
-  /** Of the book's server as it can be reached now. */
+  /** The current address of the book's server. */
   baseUrl?: string | null
   dataDirectory: string | null
   fallbackLocal: string | null
   /** In points. */
   displayWidth?: number
   pixelRatio: number
-  /** When the cover was last said to have changed. */
+  /** When the cover last changed. */
   coverBust?: number
 }): CoverArt {
   const { book, kind, baseUrl, dataDirectory, fallbackLocal, displayWidth, pixelRatio, coverBust } = asked
@@ -97,7 +97,7 @@ export function bookCoverArt(asked: {
   })
 }
 
-/** The cover that a download left beside the book's files. */
+/** Returns the cover file that was saved with the book's download. */
 export function downloadedCoverFile(
   book: CoverBook,
   kind: CoverKind,

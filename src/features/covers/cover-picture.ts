@@ -4,7 +4,10 @@ import { serverPictureAddress } from '#app/core/server-pictures.ts'
 import { afterCoverFailure, type CoverArt } from './cover-art.ts'
 import { type CoverAuth, coverAuthHeaders } from './credentials.ts'
 
-/** Where the covers of downloaded books were looked for in vain. Each try leaves an error in the browser's console. */
+/**
+ * Missing cover files of downloaded books. They are remembered because each attempt leaves an error in the browser's
+ * console.
+ */
 const missingFiles = new Set<string>()
 
 function afterFailure(sources: readonly string[], at: number) {
@@ -13,8 +16,8 @@ function afterFailure(sources: readonly string[], at: number) {
 }
 
 /**
- * Goes through a cover's addresses until one can be shown. `auth` is undefined while it isn't known how the server wants
- * to be asked, and null for books of this device. `guess` is a file among the addresses that may never have existed.
+ * Tries a cover's addresses until one can be shown. `auth` is undefined until the server's credentials are read, and
+ * null for books of this device. `guess` is the one address that may be a file that never existed.
  */
 export function useCoverPicture(
   { sources, upgrade }: CoverArt,
@@ -26,7 +29,7 @@ export function useCoverPicture(
   const first = { of: sources.join('\n'), auth, ...start }
   const [attempt, setAttempt] = useState(first)
   if (attempt.of !== first.of || attempt.auth !== auth) {
-    // no server was asked before it was known how: what failed until then were files
+    // While `auth` was undefined, only files were tried, so the attempts continue after it is known
     const goesOn = attempt.of === first.of && attempt.auth === undefined
     setAttempt(goesOn ? { ...attempt, auth } : first)
   }
@@ -45,7 +48,7 @@ export function useCoverPicture(
 
   const newer = upgrade === loaded ? upgrade : null
   const uri = isMissing ? undefined : (newer ?? sources[at])
-  // each asking for headers can give others, and the picture would be asked for again
+  // Each call can return a new headers object, which would load the picture again
   const picture = useMemo(() => {
     if (!uri || (auth === undefined && isWebAddress(uri))) return null
     return { uri, headers: coverAuthHeaders(uri, auth) }
@@ -54,7 +57,7 @@ export function useCoverPicture(
   const onError = () => {
     if (newer) return setLoaded(null)
     if (guess && sources[at] === guess) missingFiles.add(guess)
-    // an image may hold on to this function while the rest moves on
+    // An image may call an outdated version of this function
     setAttempt((now) => (now.at === at ? { ...now, ...afterFailure(sources, at) } : now))
   }
   return { picture, isMissing, onError }

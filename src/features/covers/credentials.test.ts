@@ -43,7 +43,7 @@ test('covers are asked for as their server wants it, and nobody else learns how'
   ])
     expect(coverAuthHeaders(address, abs)).toBeUndefined()
 
-  // an empty password is one, and goes out only in the form that the server wants
+  // An empty password is valid, and is sent only in the form that the server expects
   const opds = await readCoverAuth('opds')
   expect(askedBy).toEqual([undefined])
   expect(coverAuthHeaders(`${home}/c.jpg`, opds)?.Authorization).toMatch(/^Digest username="me"/)

@@ -4,7 +4,7 @@ import type { EntrySource } from '#app/database/entries/entry-books.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import type { CoverKind } from '#app/ui/covers/cover-view.tsx'
 
-/** What a book and each of its copies say of their covers. */
+/** The columns that covers need, of a book and each of its copies. */
 const coverFields = [
   'serverUuid',
   'serverBaseUrl',
@@ -17,7 +17,7 @@ const coverFields = [
   'audiobookCoverLocalPath',
 ] as const
 
-/** What covers read of a book: of any row that the library gives. */
+/** The fields of a book that covers need. Every row that the library returns has them. */
 export type CoverBook = Pick<BookRow, 'uuid' | 'title' | (typeof coverFields)[number]> & {
   authors: readonly { name: string }[]
   ebook: Pick<NonNullable<BookRow['ebook']>, 'downloadStatus'> | null
@@ -30,24 +30,24 @@ export type EntryFormats = {
   hasEbook: boolean
   hasAudio: boolean
   hasReadaloud: boolean
-  /** One that a source made, and finished. */
+  /** A finished readaloud from a source. */
   hasReadaloudFile: boolean
   coverKind: CoverKind
   hasBothCovers: boolean
-  /** The copies that the formats are taken from. */
+  /** The copies from which the formats are taken. */
   ebookHolder: EntrySource | null
   audioHolder: EntrySource | null
   readaloudHolder: EntrySource | null
 }
 
-/** The reader's choice comes first, then that of the servers, then the entry's own book. */
+/** Returns the copy that provides a format: the user's choice, else that of the servers, else the entry's own book. */
 function holderOf(entry: CoverBook, format: BookFormat): EntrySource | null {
   const holders = (entry.sources ?? []).filter((source) => source[`${format}DownloadStatus`])
   const uuid = chosenHolderUuid(holders, format) ?? primaryServerHolderUuid(holders, format) ?? entry.uuid
   return holders.find(({ bookUuid }) => bookUuid === uuid) ?? holders[0] ?? null
 }
 
-/** What an entry offers over all of its copies, and which of them to take for it. */
+/** Returns the formats that an entry has in all of its copies, and the copies that provide them. */
 export function entryFormats(entry: CoverBook): EntryFormats {
   const { sources = [], ebook, audiobook, readaloud } = entry
   const ebookHolder = holderOf(entry, 'ebook')
@@ -76,14 +76,14 @@ export function entryFormats(entry: CoverBook): EntryFormats {
   }
 }
 
-/** The entry with the cover of one of its copies. */
+/** Returns the entry with the cover of one of its copies. */
 export function coverBookForSource<Book extends CoverBook>(book: Book, source: EntrySource | null): Book {
   if (!source || source.bookUuid === book.uuid) return book
   const cover = Object.fromEntries(coverFields.map((field) => [field, source[field] ?? null]))
   return { ...book, uuid: source.bookUuid, ...cover }
 }
 
-/** Which books' covers stand for the entry's text and for its sound. */
+/** Returns the books whose covers are shown for the entry's text and for its audio. */
 export const entryCoverBooks = <Book extends CoverBook>(
   entry: Book,
   { ebookHolder, audioHolder, readaloudHolder }: EntryFormats = entryFormats(entry),
@@ -92,7 +92,7 @@ export const entryCoverBooks = <Book extends CoverBook>(
   audio: coverBookForSource(entry, audioHolder),
 })
 
-/** The one cover or the two covers that an entry shows. */
+/** Returns the one or two covers that an entry shows. */
 export function coversForEntry<Book extends CoverBook>(entry: Book): { book: Book; kind: CoverKind }[] {
   const formats = entryFormats(entry)
   const books = entryCoverBooks(entry, formats)

@@ -21,7 +21,7 @@ export function startCoverListeners(): void {
     matcher: updateGlobalPreference.matchFulfilled,
     effect({ meta }) {
       const { name, value } = meta.arg.originalArgs
-      // a smaller cache frees its room at once
+      // A smaller limit frees the space at once
       if (name === 'coverCacheLimitMb') applyCoverCacheLimit(value, { trim: true })
     },
   })

@@ -12,7 +12,9 @@ const addressesOf = ({ baseUrl, plexConnections }: Server) => [
   ...(Array.isArray(plexConnections) ? plexConnections.map(({ uri }) => uri) : []),
 ]
 
-/** A picture whose address doesn't say which server it is from, such as an author's. It is asked for signed in. */
+/**
+ * A picture from any server, such as an author's. Finds the server by its address and sends that server's credentials.
+ */
 export function ServerPicture({ uri, ...image }: Omit<ComponentProps<typeof CachedImage>, 'headers'>) {
   const { data: servers } = useListServersQuery()
   const owners = servers?.filter((each) => addressesOf(each).some((base) => isSameOrigin(uri, base)))

@@ -15,12 +15,12 @@ async function prefetchFromServer(serverUuid: string | null, urls: string[], sig
   const auth = serverUuid ? await readCoverAuth(serverUuid) : null
   for (const batch of chunk(urls, COVERS_PER_BATCH)) {
     if (signal.aborted) return
-    // One by one: a cover on another host must not get the server's credentials
+    // One by one, because a cover on another host must not get the server's credentials
     await Promise.all(batch.map((url) => prefetch([url], coverAuthHeaders(url, auth))))
   }
 }
 
-/** Warms the image cache with the remote covers of these books, each once while the caller is mounted. */
+/** Downloads the covers of these books into the image cache, each once while the caller is mounted. */
 export function useCoverPrefetch(entries: readonly CoverBook[], displayWidth: number): void {
   const [seen] = useState(() => new Set<string>())
   const coverBusts = useAppSelector(({ library }) => library.coverBust)

@@ -12,8 +12,9 @@ const selectorOf = memoize((serverUuid: string) =>
 )
 
 /**
- * A server's cover credentials: undefined until they are read, null without a server. All its covers share one
- * subscription, since each new one is an action that every cell of a scrolling grid would hear.
+ * Returns a server's cover credentials: undefined until they are read, null without a server. All covers of a server
+ * share one subscription, because each new one dispatches an action, which every cell of a scrolling grid would
+ * process.
  */
 export function useSharedCoverAuth(
   serverUuid: string | null,

@@ -25,7 +25,7 @@ const OFFERS = {
   audio: { icon: 'quote.bubble', request: deepViewAudioIndexRequested },
 }
 
-/** The state of one book's index, with the control that starts or stops indexing it. */
+/** Shows the state of one book's index, with a button that starts or stops indexing. */
 export function BookIndexRow({
   plan,
   title,

@@ -28,7 +28,7 @@ export const deepViewEndpoints = localApi.injectEndpoints({
       queryFn: ({ entityUuid }) => attempt(() => getEntityOccurrences(entityUuid)),
       providesTags: ['DeepView'],
     }),
-    /** Runs at once, outside the queue, on the publication that the reader has open. */
+    /** Indexes the publication that is open in the reader, at once and outside the queue. */
     indexDeepView: build.mutation<DeepViewStatusRow | null, OfBook>({
       async queryFn({ bookUuid }) {
         const result = await runDeepViewIndex({ bookUuid })

@@ -32,7 +32,7 @@ export function startDeepViewListeners(): void {
       jobs,
       createQueueHooks(store, () => lastOpenedAt),
     )
-    // So that a failure of the queue is reported as this effect's
+    // Awaited so that a failure of the queue is reported as a failure of this effect
     await whenDeepViewQueueIdle()
   }
 

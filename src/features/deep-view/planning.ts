@@ -1,7 +1,7 @@
 import type { DeepViewJob } from '#app/store/actions.ts'
 import { type DeepViewCandidate, type DeepViewSource, hasAudioWantedMark } from './queries.ts'
 
-/** Raise it when indexing finds other names than before: every stored index then counts as stale. */
+/** Increase it when indexing finds other names than before: all stored indexes are then outdated. */
 export const DEEP_VIEW_ENGINE_VERSION = 1
 const NEEDS_DOWNLOAD = 'Download the ebook or the audiobook to index it.'
 
@@ -21,7 +21,7 @@ export type BookIndexPlan = {
   offer: BookIndexOffer
 }
 
-/** Among equals, the first of `members` is chosen. */
+/** Of equally suitable copies, the first of `members` is chosen. */
 type Entry = { entryUuid: string; members: readonly string[] }
 type IndexFacts = Pick<DeepViewCandidate, 'status' | 'engineVersion' | 'source'>
 type Copies = readonly DeepViewCandidate[]
@@ -88,7 +88,7 @@ function offerFor(copies: Copies, status: BookIndexStatus): BookIndexOffer {
   return job ? { kind: 'audio', job } : { kind: 'none', need: NEEDS_DOWNLOAD }
 }
 
-/** For each entry, the state of its index and what the user can do about it. */
+/** Returns the state of each entry's index and what the user can do about it. */
 export function planBookIndexes(entries: readonly Entry[], candidates: Copies): BookIndexPlan[] {
   const copiesOf = copiesFrom(candidates)
   return entries.map((entry) => {
@@ -103,14 +103,14 @@ export function planBookIndexes(entries: readonly Entry[], candidates: Copies): 
   })
 }
 
-/** Jobs for the entries that have no current index and can only get one from audio. */
+/** Returns jobs for the entries that have no current index and can get one only from audio. */
 export const planAudioIndexJobs = (entries: readonly Entry[], candidates: Copies): DeepViewJob[] =>
   entries
     .map(copiesFrom(candidates))
     .filter((copies) => !copies.some((copy) => textFormatOf(copy) || isCurrent(copy)))
     .flatMap((copies) => audioJobFor(copies) ?? [])
 
-/** The jobs that the user asked for earlier and whose transcript is complete now. */
+/** Returns the jobs that the user requested earlier and whose transcript is complete now. */
 export function resumableAudioJobs(jobs: readonly DeepViewJob[], candidates: Copies): DeepViewJob[] {
   const wanted = new Set(candidates.filter(hasAudioWantedMark).map(({ bookUuid }) => bookUuid))
   return jobs.filter(({ bookUuid, transcribed }) => transcribed && wanted.has(bookUuid))

@@ -23,7 +23,7 @@ export type EntityRecord = Selectable<Database['entity']>
 export type OccurrenceRecord = Selectable<Database['entityOccurrence']>
 export type EntityQuery = { bookUuid: string; search?: string; sort?: 'frequency' | 'alpha' }
 
-/** What one copy of a book can be indexed from, and the index it has. */
+/** What a copy of a book can be indexed from, and the index that it has. */
 export type DeepViewCandidate = {
   bookUuid: string
   ebook: boolean
@@ -53,7 +53,7 @@ export async function upsertDeepViewStatus(bookUuid: string, patch: StatusPatch,
   if (!wroteRow(result)) logSkippedWrite('upsertDeepViewStatus', 'book')
 }
 
-/** Puts back a row that was read before a run. Null means that there was none. */
+/** Restores a row that was read before a run. Null means that there was none. */
 export async function restoreDeepViewStatus(
   bookUuid: string,
   saved: DeepViewStatusRow | null,
@@ -73,7 +73,7 @@ export async function restoreDeepViewStatus(
   })
 }
 
-/** Whether the book or a linked copy has a finished index from text, of any engine version. */
+/** Returns whether the book or a linked copy has a finished index from text, of any engine version. */
 export async function entryHasTextIndex(bookUuid: string, handle = db): Promise<boolean> {
   const found = await handle
     .selectFrom('deepViewIndex')
@@ -175,7 +175,7 @@ export function queryEntities({ bookUuid, search = '', sort }: EntityQuery): Pro
     .execute()
 }
 
-/** In reading order. */
+/** Returns the mentions in reading order. */
 export const getEntityOccurrences = (entityUuid: string): Promise<OccurrenceRecord[]> =>
   db
     .selectFrom('entityOccurrence')
@@ -193,7 +193,7 @@ async function storedTextManifest(bookUuid: string, format: BookFormat): Promise
   return (await query.executeTakeFirst())?.manifest ?? null
 }
 
-/** Null unless it has chapters. */
+/** Returns null unless the manifest has chapters. */
 export async function getTextManifest(
   bookUuid: string,
   format: BookFormat,
@@ -202,7 +202,7 @@ export async function getTextManifest(
   return manifest?.readingOrder?.length ? manifest : null
 }
 
-/** The ebook's manifest, or else the readaloud's, whether or not they are downloaded. */
+/** Returns the manifest of the ebook, or else of the readaloud, whether or not they are downloaded. */
 export const getBookManifest = async (bookUuid: string): Promise<PublicationManifest | null> =>
   (await getTextManifest(bookUuid, 'ebook')) ?? storedTextManifest(bookUuid, 'readaloud')
 
@@ -273,7 +273,7 @@ export async function markAudioIndexWanted(bookUuid: string): Promise<boolean> {
   return true
 }
 
-/** The mark that `markAudioIndexWanted` leaves, on a status row or a candidate. */
+/** Returns whether `markAudioIndexWanted` has marked the status row or candidate. */
 export const hasAudioWantedMark = (row: Pick<DeepViewCandidate, 'status' | 'source'> | null): boolean =>
   row?.source === 'audio' && row.status === 'NONE'
 

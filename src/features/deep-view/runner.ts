@@ -41,9 +41,9 @@ type RunOptions = {
 }
 type Run = RunOptions & { isCancelled: () => boolean }
 
-/** The one live run of each book. A run is cancelled as soon as it is no longer the one in here. */
+/** The current run of each book. Any other run of the book is cancelled. */
 const liveRuns = new Map<string, Run>()
-/** Also counts cancelled runs that have not noticed yet. They all share one background task. */
+/** Includes cancelled runs that haven't stopped yet. All runs share one background task. */
 let runsAtWork = 0
 
 export const isRunning = (bookUuid: string): boolean => liveRuns.has(bookUuid)
@@ -51,7 +51,7 @@ export function cancelRun(bookUuid: string): void {
   liveRuns.delete(bookUuid)
 }
 
-/** Whether a row that says "INDEXING" belongs to a run that still makes progress. */
+/** Returns whether a row with the status "INDEXING" belongs to a run that still makes progress. */
 export function isIndexingLive(bookUuid: string, updatedAt?: string, now = Date.now()): boolean {
   const updatedMs = Date.parse(`${updatedAt?.replace(' ', 'T')}Z`)
   return isRunning(bookUuid) && (Number.isNaN(updatedMs) || now - updatedMs < DEEP_VIEW_STALL_MS)
@@ -63,7 +63,10 @@ const success = async (bookUuid: string): Promise<DeepViewRunResult> => ({
   status: await getDeepViewStatus(bookUuid),
 })
 
-/** Makes the work the book's live run, and records its failure. A cancelled run leaves the status row to its caller. */
+/**
+ * Runs `work` as the book's current run, and stores its failure. After a cancellation, the caller updates the status
+ * row.
+ */
 async function asLiveRun(
   options: RunOptions,
   failureMessage: string,
@@ -117,7 +120,7 @@ async function buildIndex(
     },
   })
   if (run.isCancelled()) throw new DeepViewCancelledError()
-  // An empty index would count as current, and nothing would offer to build it again
+  // An empty index would count as current, and couldn't be built again
   if (skipped && skipped === chaptersTotal) throw new Error('No chapter could be read')
   return replaceBookEntities(run.bookUuid, entities, facts)
 }

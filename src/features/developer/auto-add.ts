@@ -16,7 +16,7 @@ import type { AppDispatch } from '#app/store/types.ts'
 
 const { createServer, createSourceServer, updateServer } = serversEndpoints.endpoints
 
-/** Only the host's environment is read: a setting of the build would put the password into the app's scripts. */
+/** Reads a login from the host's environment only: a build setting would put the password into the app's scripts. */
 function readLogin(prefix: string, urlSetting = `${prefix}_URL`) {
   const read = (name: string) => facts().serviceSettings[name]?.trim() ?? ''
   const login = {
@@ -39,7 +39,7 @@ export type AutoAddLogin = keyof ReturnType<typeof getAutoAddConfig>
 export const isServerAlreadyAdded = (baseUrl: string, servers: readonly Pick<Server, 'baseUrl'>[]): boolean =>
   servers.some((server) => server.baseUrl === baseUrl)
 
-/* Each of the three returns the new server's uuid, or null when its login isn't configured. */
+/* Each of these functions returns the new server's uuid, or null when its login isn't configured. */
 
 export async function autoAddStorytellerServer(
   dispatch: AppDispatch,
@@ -83,14 +83,14 @@ export async function autoAddAudiobookshelfServer(dispatch: AppDispatch): Promis
   return uuid
 }
 
-/** Signs in nowhere: a wrong password shows when the catalog is read. */
+/** Doesn't sign in: a wrong password is noticed when the catalog is read. */
 export async function addOpdsServer(
   dispatch: AppDispatch,
   catalog: { baseUrl: string; name?: string; username: string; password: string },
 ): Promise<string> {
   const { baseUrl, name, username, password } = catalog
   const uuid = randomUUID()
-  // before the row, so that no refresh reads the catalog without it
+  // Before the row, so that no refresh reads the catalog without it
   if (password) await saveCredential(serverPasswordKey(uuid), password)
   await dispatch(
     createSourceServer.initiate({

@@ -8,7 +8,7 @@ import { runLaunchLink } from './launch-commands.ts'
 
 await openLibrary()
 
-/** Returns the question that the link asked. */
+/** Opens a link and answers its question, which it returns. */
 async function open(query: Record<string, string>, answer = 'Run'): Promise<string | undefined> {
   const running = runLaunchLink(query, store.dispatch)
   const dialog = currentDialog()

@@ -13,16 +13,16 @@ import { DEV_SEED_LABELS, parseDevSeedPreset, runDevSeed } from './seed.ts'
 
 type LaunchQuery = Record<string, string | string[] | undefined>
 type LaunchCommand = {
-  /** In the log. */
+  /** Names the command in the log. */
   name: string
-  /** What the user is asked to allow. */
+  /** Describes the command in the question to the user. */
   effect: string
   /** Set when a failure counts as one of the backup's operations in crash reports. */
   backupOperation?: string
   run: (dispatch: AppDispatch) => Promise<unknown>
 }
 
-/** A link runs one command: the first one that it names validly. */
+/** A link runs one command: the first valid one that it names. */
 function parseLaunchCommand(query: LaunchQuery): LaunchCommand | null {
   const kind = parseDevResetKind(query.reset)
   if (kind)
@@ -75,7 +75,9 @@ function parseLaunchCommand(query: LaunchQuery): LaunchCommand | null {
   }
 }
 
-/** Always asks first: any web page or book can hold such a link. Never rejects. */
+/**
+ * Runs the command of a link. Always asks first, because any web page or book can contain such a link. Never rejects.
+ */
 export async function runLaunchLink(query: LaunchQuery, dispatch: AppDispatch): Promise<void> {
   const command = parseLaunchCommand(query)
   if (!command) return

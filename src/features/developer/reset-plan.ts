@@ -5,7 +5,7 @@ import {
   serverTokenKey,
 } from '#app/features/sources/server-credentials.ts'
 
-/** From the mildest to the strongest. */
+/** From the least to the most thorough. */
 export const DEV_RESET_KINDS = ['servers', 'keep-backups', 'all'] as const
 export type DevResetKind = (typeof DEV_RESET_KINDS)[number]
 
@@ -27,7 +27,7 @@ export const DEV_RESET_LABELS: Record<DevResetKind, { title: string; detail: str
 export const parseDevResetKind = (value: unknown): DevResetKind | null =>
   DEV_RESET_KINDS.find((kind) => kind === value) ?? null
 
-/** What a kind does beyond switching cloud sync off and removing the servers, which all of them do. */
+/** Returns what a kind of reset does in addition to switching cloud sync off and removing the servers. */
 export function planDevReset(kind: DevResetKind) {
   const wipes = kind !== 'servers'
   return {
@@ -64,7 +64,7 @@ const ACCOUNT_KEYS = [
 const BACKUP_PASSPHRASE_KEY = 'backup.passphrase'
 const DEVICE_IDENTITY_KEYS = ['lectern.device.uuid', 'plex.clientIdentifier']
 
-/** The secure store can't list its keys, so a new kind of secret has to be added here. */
+/** Returns the keys to delete. The secure store can't list its keys, so new kinds of secrets must be added here. */
 export function keychainKeysFor(
   kind: DevResetKind,
   { serverUuids, readingAccountUuids }: Record<'serverUuids' | 'readingAccountUuids', readonly string[]>,
@@ -81,7 +81,7 @@ export function keychainKeysFor(
   ]
 }
 
-/** No migration runs after a wipe, so the rows that only a migration writes must stay. */
+/** These tables stay, because their rows are written by migrations, which don't run after a reset. */
 const KEPT_TABLES = [
   'kysely_migration',
   'kysely_migration_lock',

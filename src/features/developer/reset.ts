@@ -37,7 +37,7 @@ async function listServerBookUuids(): Promise<string[]> {
   return books.map(({ uuid }) => uuid)
 }
 
-/** Leaves no tombstones: the user's other devices keep their servers. */
+/** Removes all servers without tombstones, so that the user's other devices keep theirs. */
 async function removeAllServerRows(): Promise<number> {
   const serverUuids = await getServerUuids()
   await deleteBooks(await listServerBookUuids())
@@ -56,7 +56,7 @@ async function wipeDatabaseRows(): Promise<string[]> {
     for (const table of tables) await sql`delete from ${sql.table(table)}`.execute(transaction)
   })
   invalidatePreferencesCache()
-  // a new library has this list from a migration
+  // In a new library, a migration creates this list
   await ensureTbrList()
   return tables
 }
@@ -64,7 +64,7 @@ async function wipeDatabaseRows(): Promise<string[]> {
 const warnOfFailedDeletion = (what: string) => (error: unknown) =>
   logger.warn(`[dev-reset] couldn't delete ${what}`, error)
 
-/** Brings this device back to a known state. The caller checks that this is a developer build, and asks first. */
+/** Resets this device. The caller checks that this is a developer build, and asks first. */
 export async function runDevReset(
   dispatch: AppDispatch,
   kind: DevResetKind,
@@ -72,7 +72,7 @@ export async function runDevReset(
 ): Promise<DevResetResult> {
   const plan = planDevReset(kind)
   logger.info(`[dev-reset] ${kind} starting`)
-  // first, so that no removal reaches the user's other devices
+  // First, so that no removal is synced to the user's other devices
   await updatePreference('icloudSync', false)
 
   const serverUuids = await getServerUuids()
@@ -90,7 +90,7 @@ export async function runDevReset(
     for (const name of dataEntriesToDelete(await files.list(dataDirectory), plan))
       await files.deleteAsync(dataDirectory + encodeURIComponent(name)).catch(warnOfFailedDeletion(name))
   if (plan.clearKeyValueStore) await keyValues.clear()
-  // unlike other leftovers, a backup that stays fails the reset
+  // Unlike other remaining files, a backup that can't be deleted makes the reset fail
   if (plan.deleteLocalBackups) await files.deleteAsync(inBackupsFolder(), { idempotent: true })
 
   logger.info(`[dev-reset] ${kind} done: servers=${serversRemoved} tables=${tablesWiped} keys=${keys.length}`)

@@ -15,7 +15,7 @@ import type { AppDispatch } from '#app/store/types.ts'
 import { groupSampleWorks, parseSampleManifest, SAMPLE_LIBRARY_MANIFEST } from './sample-manifest.ts'
 
 const SAMPLE_LIBRARY_DIR = 'ci-samples'
-/** Between the times at which two works were last read, so that they sort in the manifest's order. */
+/** The time between the last reading times of two works, so that they are sorted in the manifest's order. */
 const SAMPLE_PROGRESS_STEP_MS = 600_000
 const IMPORT_TIMEOUT_MS = 180_000
 const IMPORT_POLL_MS = 500
@@ -35,7 +35,7 @@ async function importSample(dispatch: AppDispatch, name: string): Promise<{ uuid
   const known = await findBook(contentKey)
   if (known) return { uuid: known, isNew: false }
 
-  // the import runs in a listener and reports to nobody
+  // The import runs in a listener and returns no result
   await routeFileImport(dispatch, { url, name, source: 'seed' })
   const deadline = Date.now() + IMPORT_TIMEOUT_MS
   for (;;) {

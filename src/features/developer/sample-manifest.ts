@@ -3,7 +3,7 @@ import { isRecord } from '#app/lib/is-record.ts'
 export const SAMPLE_LIBRARY_MANIFEST = 'samples.json'
 const KINDS: readonly unknown[] = ['ebook', 'audiobook', 'readaloud']
 
-/** An entry's kind and title are only checked: the import reads both from the file. */
+/** The kind and title of an entry are checked but not used: the import reads both from the file. */
 type SampleBook = { file: string; work: string; progress: number }
 
 const isName = (value: unknown): value is string => typeof value === 'string' && value.trim() !== ''
@@ -21,7 +21,7 @@ function parseEntry(entry: unknown, index: number): SampleBook {
   return { file, work, progress }
 }
 
-/** Throws the first fault that it finds. */
+/** Throws an error for the first mistake in the manifest. */
 export function parseSampleManifest(text: string): SampleBook[] {
   let manifest: unknown
   try {
@@ -34,7 +34,10 @@ export function parseSampleManifest(text: string): SampleBook[] {
   return manifest.books.map(parseEntry)
 }
 
-/** In the order in which the works first appear. A work has the first progress that one of its books names. */
+/**
+ * Groups books by work, in the order of their first books. The progress of a work is the first one given for any of its
+ * books.
+ */
 export function groupSampleWorks(books: readonly SampleBook[]) {
   return [...Map.groupBy(books, ({ work }) => work)].map(([work, own]) => ({
     work,

@@ -2,7 +2,7 @@ import { isRecord } from '#app/lib/is-record.ts'
 
 export const DEV_SEED_FILE_NAME = 'dev-seed.json'
 
-/** Returns undefined for a member that is absent, or is a template whose `keyField` was left blank. */
+/** Returns undefined for a missing entry, and for one whose `keyField` is still empty, as in the template. */
 function readMember(file: Record<string, unknown>, path: string, keyField: string) {
   const member = file[path]
   if (member === undefined) return undefined
@@ -56,7 +56,7 @@ export type DevSeedFile = {
   jellyfin?: ReturnType<typeof readCatalog>
 }
 
-/** Throws the first fault that it finds. No message quotes the file, which holds secrets. */
+/** Throws an error for the first mistake. No message quotes the file, which contains secrets. */
 export function parseDevSeedFile(text: string): DevSeedFile {
   let file: unknown
   try {

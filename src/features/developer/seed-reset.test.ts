@@ -98,7 +98,7 @@ test('a seed connects every kind of server, and the probe describes them without
     username: 'reader',
     password: 'secret',
   })
-  // the first syncs of Audiobookshelf and Plex
+  // Wait for the first syncs of Audiobookshelf and Plex
   await vi.waitFor(async () => expect(await column('book')).toHaveLength(2), 10_000)
 
   abs.fail('/api/items/tale', { reply: { status: 500 } })

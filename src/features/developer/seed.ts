@@ -46,7 +46,7 @@ type Connect = (dispatch: AppDispatch) => Promise<unknown>
 type DevSeedStep = {
   preset: DevSeedPreset
   label: string
-  /** Undefined when the step's login is lacking. */
+  /** Undefined when the login for this step is missing. */
   connect: Connect | undefined
   missing: string
 }
@@ -77,7 +77,7 @@ const seedFileStep = (preset: DevSeedPreset, label: string, source: string, conn
   missing: `${source} (not in the seed file)`,
 })
 
-/** The steps that a preset wants, in the order in which they run. */
+/** Returns the steps of a preset in the order in which they run. */
 function planDevSeed(preset: DevSeedPreset, file: DevSeedFile): DevSeedStep[] {
   const { storyteller, audiobookshelf, calibreWeb } = getAutoAddConfig()
   return [
@@ -90,7 +90,7 @@ function planDevSeed(preset: DevSeedPreset, file: DevSeedFile): DevSeedStep[] {
   ].filter((step) => preset === 'all' || preset === step.preset)
 }
 
-/** The file holds logins in the clear, so it is deleted whether or not it could be used. */
+/** Reads and deletes the file. It contains unencrypted logins, so it is deleted even if it can't be used. */
 async function takeSeedFile(): Promise<DevSeedFile> {
   const uri = dataDirectory + DEV_SEED_FILE_NAME
   if (!(await files.exists(uri))) return {}
@@ -117,7 +117,7 @@ export async function runDevSeed(dispatch: AppDispatch, preset: DevSeedPreset): 
       await connect(dispatch)
       result.added.push(label)
     } catch (error) {
-      // the message could quote an address that holds a key
+      // The message could contain an address with a key
       logger.warn(`[dev-seed] ${label} failed: ${error instanceof Error ? error.name : 'error'}`)
       result.failed.push(label)
     }

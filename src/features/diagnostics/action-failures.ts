@@ -3,10 +3,10 @@ import { recordOf } from '#app/lib/loose-json.ts'
 
 export type ActionFailure = { endpoint: string; message: string; status?: number | string }
 
-/** A bare code, such as "DOWNLOAD_LIMIT_FULL", is an outcome that the caller expects. */
+/** A code such as "DOWNLOAD_LIMIT_FULL" is a result that the caller expects. */
 const errorCode = /^(?:[a-z\d]+(?:-[a-z\d]+)+|[A-Z\d]+(?:_[A-Z\d]+)+)$/
 
-/** Returns what to report of a rejected mutation, or nothing when it is no defect. */
+/** Returns the report for a rejected mutation, or nothing when the app isn't at fault. */
 export function actionFailure(action: unknown, reducerPath = 'localApi'): ActionFailure | undefined {
   const { type, meta, error, payload } = recordOf(action)
   if (type !== `${reducerPath}/executeMutation/rejected`) return undefined

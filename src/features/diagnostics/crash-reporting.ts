@@ -26,7 +26,7 @@ import type { SentryClient } from './sentry-client.ts'
 
 export const buildChannel = () => perfChannel(false, IS_QA_BUILD)
 
-/** Unset while nothing is reported. Calls made while the client loads wait for it, in their order. */
+/** Undefined while reporting is off. Calls made while the client loads wait for it, in order. */
 let loadingClient: Promise<SentryClient> | undefined
 
 const whenLoaded =
@@ -36,7 +36,7 @@ const whenLoaded =
     loadingClient?.then((client) => pick(client)(...args)).catch(() => {})
   }
 
-/** Only milestone lines become breadcrumbs: any other log line may name a book. */
+/** Only milestone lines become breadcrumbs, because any other log line may name a book. */
 function reportLogRecord({ level, text, values }: LogRecord): void {
   if (text.startsWith('bc ')) addReportBreadcrumb({ category: 'log', level: 'info', message: text })
   const reportable = level === 'error' && values.find((value) => value instanceof ReportableError)
@@ -46,7 +46,7 @@ function reportLogRecord({ level, text, values }: LogRecord): void {
   reportMessage(`${event}: ${failureText(error)}`, { level: 'error', fingerprint: [event], ...details })
 }
 
-/** Keeps a tag in step with a switch, and leaves a breadcrumb at each change. */
+/** Updates a tag when a switch changes, and adds a breadcrumb. */
 function followSwitch(
   tag: string,
   onValue: string,
@@ -98,7 +98,7 @@ function installSentryUsage(): void {
 
 export const isCrashReportingOn = (): boolean => loadingClient !== undefined
 
-/** Does nothing without a key, or with the user's switch off. */
+/** Does nothing without a key, or when the user has switched reports off. */
 export function startCrashReporting(): void {
   const dsn = crashReportsDsn()
   if (loadingClient || !dsn || !getCrashReportsEnabled()) return
@@ -118,7 +118,7 @@ export function startCrashReporting(): void {
   installSentryUsage()
 }
 
-/** The user's switch. Off holds at once; on, from the next launch. */
+/** Called when the user changes the switch. Off takes effect at once, on at the next launch. */
 export function switchCrashReports(on: boolean): void {
   setCrashReportsEnabled(on)
   if (on) return

@@ -4,7 +4,7 @@ import { recordOf } from '#app/lib/loose-json.ts'
 
 const DISPATCH_SLICE_MS = 50
 
-/** What the stall monitor calls an action. */
+/** Returns the name of an action for the stall monitor. */
 export function dispatchLabel(action: unknown): string {
   if (typeof action !== 'object' || action === null) return 'dispatch thunk'
   const { type, meta } = recordOf(action)
@@ -13,7 +13,7 @@ export function dispatchLabel(action: unknown): string {
   return typeof endpointName === 'string' ? `${label} ${endpointName}` : label
 }
 
-/** Stands first in the chain, so that it times everything that an action sets off at once. */
+/** Must be the first middleware, so that its measurement includes everything that an action triggers. */
 export const dispatchTimingMiddleware: Middleware = () => (next) => (action) => {
   const start = Date.now()
   try {

@@ -4,7 +4,7 @@ import { classifyNoise } from '#app/core/reporting/noise.ts'
 import { freshContexts } from '#app/core/reporting/repro-trail.ts'
 import { redactErrorText, redactLogValue } from '#app/lib/redaction.ts'
 
-/** What every error event passes before it may leave the device. */
+/** Filters and redacts error events before they leave the device. */
 
 const PER_FINGERPRINT_LIMIT = 3
 const PER_RUN_LIMIT = 40
@@ -36,7 +36,10 @@ export function createSentryBudget(perFingerprint = PER_FINGERPRINT_LIMIT, perRu
   }
 }
 
-/** Error texts name books in quotation marks, by their id or by their file, and servers by their network address. */
+/**
+ * Removes what error messages could reveal: books are named in quotation marks, by their id or their file, and servers
+ * by their address.
+ */
 const redact = (text: string) =>
   redactErrorText(text)
     .replace(/“[^”]{1,300}”|"[^"]{1,300}"/g, '<text>')
@@ -48,7 +51,7 @@ function redactExtra(name: string, given: unknown): unknown {
   const value = redactLogValue(name, given)
   if (typeof value === 'string') return redact(value)
   if (Array.isArray(value)) return value.map((item) => redactExtra(name, item))
-  // The client has cut these to a few levels already, so the recursion ends
+  // The client has already limited the depth, so the recursion ends
   if (typeof value === 'object' && value !== null) return redactExtras(value)
   return value
 }
@@ -62,7 +65,7 @@ export function scrubSentryEvent<E extends Event>(event: E): E {
   return event
 }
 
-/** A simulator reports its processor in place of a model. */
+/** A simulator reports its processor instead of a model. */
 export const resolveModelIdentifier = (modelId: string | null): string =>
   modelId && !['arm64', 'arm64e', 'x86_64', 'i386'].includes(modelId) ? modelId : 'unknown'
 

@@ -14,10 +14,10 @@ import { recordOf } from '#app/lib/loose-json.ts'
 import { keyValues } from '#app/platform/storage/key-value.ts'
 import { buildChannel } from './crash-reporting.ts'
 
-/** The coarse size of the library, for the performance reports of test builds. */
+/** Stores the approximate size of the library, for the performance reports of test builds. */
 
 const STORAGE_KEY = 'perf.libraryContext'
-/** Counting must not add to the launch's budget of statements. */
+/** The library is counted after this time, so that it doesn't slow down the launch. */
 const QUIET_START_MS = 75_000
 const COUNT_GAP_MS = 60_000
 
@@ -39,14 +39,14 @@ function isLibraryContext(value: unknown): value is LibraryContext {
   )
 }
 
-/** Lets the reports of the first minutes carry the last run's context. */
+/** Restores the sizes of the last run, for reports in the first minutes. */
 export async function restoreLibraryContext(): Promise<void> {
   if (!isWanted()) return
   try {
     const stored: unknown = JSON.parse((await keyValues.get(STORAGE_KEY)) ?? 'null')
     if (isLibraryContext(stored) && !library.sizes) reportLibraryContext(stored)
   } catch {
-    // the first count brings a new one
+    // The next count stores it again
   }
 }
 

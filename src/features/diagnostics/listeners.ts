@@ -10,7 +10,7 @@ import { actionFailure } from './action-failures.ts'
 import { noteServerProviders, refreshLibraryContext } from './library-context.ts'
 import { startQueryCensus } from './query-census.ts'
 
-/** Makes reports more useful without any screen having to take part. */
+/** Collects information for reports from the store, so that screens needn't do it. */
 export function startReportListeners(): void {
   startAppListening({
     type: 'localApi/executeMutation/rejected',

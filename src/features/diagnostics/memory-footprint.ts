@@ -4,12 +4,15 @@ import { getDeviceModel, getSessionVitals } from '#app/core/native/device-facts.
 
 const TICKS_PER_LINE = 20
 
-/** 0 when it is unknown. */
+/** Returns 0 when it is unknown. */
 export const getMemoryFootprintMB = (): number => (getSessionVitals().footprintBytes ?? 0) / 2 ** 20
 
 let timer: ReturnType<typeof setInterval> | undefined
 
-/** Logs the first tick and every twentieth after it, or each one while debug logging is on. Returns how to stop. */
+/**
+ * Logs the first measurement and every twentieth after it, or all of them while debug logging is on. Returns a function
+ * that stops it.
+ */
 export function startMemoryFootprintLogging(intervalMs = 15_000): () => void {
   if (timer) return () => {}
   let ticks = 0

@@ -16,7 +16,7 @@ function tagText(tag: unknown): string {
     : String(type)
 }
 
-/** While debug logging is on, logs the traffic of the local query API. */
+/** Logs the number of queries of the local API while debug logging is on. */
 export function startQueryCensus(): void {
   const startedAt = Date.now()
   const counts = new Map<string, number>()

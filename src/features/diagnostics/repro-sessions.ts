@@ -37,7 +37,10 @@ import {
 } from './session-records.ts'
 import { activitySnapshot } from './trail-middleware.ts'
 
-/** A run that the system ends leaves no crash report, so each run keeps saving its trail for the next one to read. */
+/**
+ * Holds the breadcrumbs of recent runs. A run that the system kills leaves no crash report, so each run saves its
+ * breadcrumbs for the next one.
+ */
 
 export const SESSIONS_FILE = `${cacheDirectory}repro-sessions-v1.json`
 const REFRESH_MS = 30_000
@@ -56,7 +59,7 @@ const whenPreviousSessionsLoaded = once(() =>
   files.readText(SESSIONS_FILE).then(parseSessionRecords, (): ReproSessionRecord[] => []),
 )
 
-/** Saves never overlap: those asked for during one become a single further save. */
+/** Saves never overlap: requests during a save cause one more save. */
 async function save(): Promise<void> {
   takeDirtyForSave()
   saver.saveAgain = saver.saving
@@ -74,13 +77,13 @@ async function save(): Promise<void> {
     }
     await files.writeText(SESSIONS_FILE, JSON.stringify(mergeSessionRecords(earlier, record)))
   } catch {
-    // the next save writes the whole record again
+    // The next save writes the whole record again
   }
   saver.saving = false
   if (saver.saveAgain) await save()
 }
 
-/** For the moment before work that may exhaust the memory. */
+/** Call before work that may run out of memory. */
 export function saveReproSessionNow(): void {
   if (saver.installed) void save()
 }
@@ -162,7 +165,7 @@ export function installSentryRepro(getState: () => RootState): void {
   flushContext()
 }
 
-/** The stage in which an earlier run was cut off while it downloaded this book, or null. Never fails. */
+/** Returns the stage at which an earlier run was interrupted while it downloaded this book, or null. Never rejects. */
 export async function interruptedDownloadStage(bookUuid: string, format: string): Promise<string | null> {
   const lines = (await whenPreviousSessionsLoaded()).flatMap((record) => record.trail)
   const book = anonId(bookUuid)

@@ -84,7 +84,7 @@ export function createScriptProfiler(startSampler: ReturnType<typeof scriptSampl
     recording = undefined
     release()
     change({ state: 'saving' })
-    // Lets the screen show "saving" before the thread is busy
+    // Lets the screen show "saving" before the main thread is blocked
     await delay(0)
     try {
       const last = await saveProfile(await stopSampler(), startedAt)

@@ -20,7 +20,7 @@ import {
   resolveModelIdentifier,
 } from './event-chain.ts'
 
-/** Sentry's own client. This file is loaded only when there is a key and the user's switch is on. */
+/** Configures Sentry's client. This file is loaded only when there is a key and the user's switch is on. */
 
 export type SentryClient = CrashClient & {
   span: (span: PerfSpan) => void
@@ -28,10 +28,10 @@ export type SentryClient = CrashClient & {
   close: () => void
 }
 
-/** The page may connect to its host only, so reports go out through the device. */
+/** The page may connect only to its host, so the device sends the reports. */
 const deviceTransport: Sentry.BrowserOptions['transport'] = (options) =>
   Sentry.createTransport(options, async ({ body }) => {
-    // Asked at the last moment, so that what was queued before the switch went off stays here too
+    // Checked at the last moment, so that reports that were queued before the switch went off aren't sent
     if (!getCrashReportsEnabled()) return {}
     const { status, headers } = await deviceFetch(options.url, {
       method: 'POST',

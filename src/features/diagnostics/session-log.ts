@@ -9,7 +9,7 @@ import { IS_ANDROID } from '#app/platform/system.ts'
 
 const HEADER_DELAY_MS = 2000
 
-/** A browser doesn't tell the version of the operating system. */
+/** A browser doesn't reveal the version of the operating system. */
 export const getSessionSummary = (): string =>
   `v${version} (${buildNumber}) · ${getDeviceModel() || 'unknown model'} · ${IS_ANDROID ? 'android' : 'web'} unknown`
 
@@ -23,7 +23,7 @@ export function logSessionHeader(): void {
   }, HEADER_DELAY_MS)
 }
 
-/** Notes when the app comes to the front and leaves it; a page out of sight may never write again. */
+/** Adds a breadcrumb when the app comes to the front or leaves it. A hidden page may never get to write again. */
 export function installLifecycleBreadcrumbs(): void {
   let last = appState()
   onAppState((state) => {

@@ -66,7 +66,7 @@ export function uncleanExitTags({ session, trail }: ReproSessionRecord): Record<
   }
 }
 
-/** The stage in which the trail last saw a download, or null when it wasn't cut off in one. */
+/** Returns the stage of a download in the last breadcrumbs, or null when it wasn't interrupted. */
 export function unfinishedDownloadStage(lines: string[], book: string, format: string): string | null {
   for (const line of lines.toReversed()) {
     const [, event, pairs = ''] = /^\S+ download\.(stage|start|end)(?: x\d+)? (.*)$/.exec(line) ?? []

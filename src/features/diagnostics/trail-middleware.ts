@@ -80,7 +80,7 @@ function linkedBooks({ bookUuids }: Fields) {
   }
 }
 
-/** By endpoint and phase. */
+/** The breadcrumb of each mutation, by endpoint and phase. */
 const mutationSteps: Record<string, (args: Fields) => Step> = {
   'downloadBook pending': download(),
   'downloadAbsBook pending': download({ source: 'abs' }),
@@ -148,7 +148,7 @@ export const reproTrailMiddleware: Middleware<object, State> = (store) => (next)
       countReadingAction(action)
     }
   } catch {
-    // diagnostics must never stop an action
+    // Diagnostics must never stop an action
   }
   return next(action)
 }

@@ -1,7 +1,7 @@
 import { reportException } from '#app/core/reporting/crash-reports.ts'
 import { logger } from '#app/core/logging/logger.ts'
 
-/** What was thrown, in words: it may be anything. */
+/** Describes a thrown value, which may be of any type. */
 function describeThrown(thrown: unknown): string {
   if (thrown instanceof Error) return thrown.stack || `${thrown.name}: ${thrown.message}`
   if (typeof thrown === 'string') return thrown
@@ -15,12 +15,12 @@ function describeThrown(thrown: unknown): string {
 let installed = false
 let rejections = 0
 
-/** Errors that nobody caught get into the log. What the browser does with them goes on as before. */
+/** Logs uncaught errors. The browser still handles them as usual. */
 export function installGlobalErrorHandlers(): void {
   if (installed) return
   installed = true
   globalThis.addEventListener('error', ({ error, message }) => {
-    // Nothing failed: the browser only says that it will report some sizes in the next frame
+    // Not an error: the browser only reports some sizes in the next frame
     if (!error && message.startsWith('ResizeObserver loop')) return
     logger.error(`uncaught error: ${describeThrown(error ?? message)}`)
     reportException(error ?? message)

@@ -18,7 +18,7 @@ export type TreeNode = {
   sibling?: TreeNode | null
 }
 
-/** React keeps an element's node under a key with a random ending. */
+/** Returns React's node for an element, which is stored under a key with a random ending. */
 const touchedNode = (target: unknown): TreeNode =>
   recordOf(Object.entries(recordOf(target)).find(([key]) => key.startsWith('__reactFiber$'))?.[1])
 

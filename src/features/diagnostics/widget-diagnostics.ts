@@ -31,7 +31,7 @@ export function widgetDiagnosticsReport(entries: WidgetDiagnosticsEntry[]) {
   }
 }
 
-/** Forwards what the widgets noted of their own faults. Never fails. */
+/** Reports the errors that widgets have recorded. Never rejects. */
 export async function drainWidgetDiagnostics(): Promise<void> {
   try {
     const report = widgetDiagnosticsReport(parseWidgetDiagnostics(await takeWidgetDiagnostics()))

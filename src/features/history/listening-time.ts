@@ -14,10 +14,10 @@ import { creditForGap, type HeldSession, shouldWrite, startsNewSession } from '.
 
 type ListeningSession = HeldSession & {
   row: Promise<string>
-  /** How much of the book was heard: more than `seconds` at a speed above 1. */
+  /** How many seconds of the book were played: more than `seconds` at a speed above 1. */
   bookSeconds: number
   sleepSeconds: number
-  /** What has held since the last event. Null while nothing sounds. */
+  /** The speed and sleep timer since the last event. Null while nothing plays. */
   playing: { rate: number; hasSleepTimer: boolean } | null
 }
 
@@ -42,7 +42,7 @@ async function write(session: ListeningSession) {
   }
 }
 
-/** Adds the time since the last event, unless that was so long ago that the device must have slept. */
+/** Adds the time since the last event, unless that was so long ago that the device must have been asleep. */
 function credit(session: ListeningSession, now: number) {
   if (!session.playing || startsNewSession(session, session.bookUuid, now)) return
   const gap = creditForGap(session, now) - session.seconds
@@ -52,7 +52,7 @@ function credit(session: ListeningSession, now: number) {
   session.lastEventAt = now
 }
 
-/** Records the time for which a book sounds. A short pause doesn't end a session, and doesn't count. */
+/** Records how long a book is played. A short pause doesn't end a session, and doesn't count. */
 export function startListeningTimeListener(): void {
   startAppListening({
     predicate: (action, state, before) =>

@@ -28,11 +28,11 @@ afterEach(async () => {
 const place = { locator: { href: 'one.xhtml', type: 'application/xhtml+xml' }, timestamp: 0 }
 const turn = (bookUuid: string) => bookLocatorChanged({ bookUuid, format: 'readaloud', ...place })
 const closed = voduroSessionEnded({ bookUuid: 'a', reason: 'closed' })
-/** Does something so many seconds after the start, and gives what is stored then. */
+/** Dispatches an action at the given second after the start, and returns what is stored then. */
 async function at(seconds: number, action: Parameters<typeof store.dispatch>[0]) {
   vi.setSystemTime(seconds * 1000)
   store.dispatch(action)
-  // what the effect writes goes first
+  // Lets the effect write first
   for (let turns = 0; turns < 3; turns++) await db.selectFrom('status').selectAll().execute()
   const rows = await db.selectFrom('readingSession').selectAll().orderBy('startedAt').execute()
   return rows.map(

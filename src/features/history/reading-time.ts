@@ -13,7 +13,7 @@ import { getIsPlaying } from '#app/features/playback/selectors.ts'
 import { startListeningTimeListener } from './listening-time.ts'
 import { creditForGap, type HeldSession, shouldWrite, startsNewSession } from './session-time.ts'
 
-/** The row is a promise, so that pages turned while it is written belong to the same session. */
+/** The row is a promise, so that pages that are turned while it is written belong to the same session. */
 let held: (HeldSession & { row: Promise<string> }) | null = null
 
 const someoneReads = isAnyOf(bookLocatorChanged, bookDoubleTapped, navItemPressed, bookmarkPressed)
@@ -44,14 +44,14 @@ export function startHistoryListeners(): void {
         if (seconds) await extendReadingSession(uuid, now, seconds)
       } catch (error) {
         logger.warn('[ReadingSession] write failed', error)
-        // the next event begins anew
+        // The next event starts a new session
         if (held === session) held = null
       }
     },
   })
 
   startAppListening({
-    // Once the book plays, the time counts as listening
+    // While the book plays, the time counts as listening
     predicate: (action, state, before) =>
       voduroSessionEnded.match(action) || (getIsPlaying(state) && !getIsPlaying(before)),
     async effect() {

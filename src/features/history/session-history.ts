@@ -3,7 +3,7 @@ import type { ReadingSessionRow } from '#app/database/shelves/reading-sessions.t
 import { secondsBy, secondsOf, total } from '#app/features/statistics/totals.ts'
 import { countsTime, secondsAsleep } from './session-time.ts'
 
-/* What a book's reading sessions tell: how long, when, and in which form. Times are milliseconds since 1970. */
+/* Summarises reading sessions: how long, when, and in which format. Times are milliseconds since 1970. */
 
 type Session = Omit<ReadingSessionRow, 'bookUuid' | 'avgSpeed' | 'createdAt' | 'updatedAt'> & {
   bookUuid?: string | null
@@ -19,12 +19,12 @@ export type SessionEntry = {
 }
 export type SecondsByFormat = Record<string, number>
 export type HistoryDay = {
-  /** Its midnight, where the reader is. */
+  /** Midnight in the user's time zone. */
   dayStartMs: number
   seconds: number
   sessionCount: number
   secondsByFormat: SecondsByFormat
-  /** Newest first, here and below. */
+  /** Newest first, as in the other lists. */
   entries: SessionEntry[]
 }
 export type BookSessionHistory = {
@@ -34,7 +34,7 @@ export type BookSessionHistory = {
     dayCount: number
     longestSessionSeconds: number
     averageSessionSeconds: number
-    /** Heard while falling asleep. */
+    /** Played while a sleep timer was running. */
     sleepSeconds: number
     firstStartedAt: number | null
     lastEndedAt: number | null
@@ -42,7 +42,7 @@ export type BookSessionHistory = {
   entries: SessionEntry[]
   secondsByFormat: SecondsByFormat
   days: HistoryDay[]
-  /** Oldest first, ending today, also the days without a session. */
+  /** Oldest first, up to today, including days without a session. */
   last30Days: { dayStartMs: number; seconds: number }[]
 }
 
@@ -99,12 +99,12 @@ export function deriveBookSessionHistory(
 }
 
 export type SeriesHistory = Pick<BookSessionHistory, 'summary' | 'secondsByFormat' | 'last30Days'> & {
-  /** Those that were read, in the order of the series. */
+  /** The books with sessions, in the order of the series. */
   books: { entryUuid: string; seconds: number; sessionCount: number; lastEndedAt: number }[]
   lastEntryUuid: string | null
 }
 
-/** `entryOfBook` leads from each copy of the series' books to the entry that stands for it. */
+/** `entryOfBook` maps each copy of the series' books to its entry. */
 export function deriveSeriesHistory(
   sessions: readonly Session[],
   entryOfBook: ReadonlyMap<string, string>,

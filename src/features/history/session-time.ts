@@ -1,11 +1,11 @@
-/* How much time a stretch of reading counts. Only turned pages and the like show that somebody is there. */
+/* Computes how much reading time counts. Only events such as page turns show that the user is reading. */
 
-/** Whoever does nothing for so long has gone. */
+/** After this time without an event, the user has stopped reading. */
 export const IDLE_MS = 180_000
-/** Between two writes of a running session. */
+/** The time between two writes of a running session. */
 export const WRITE_THROTTLE_MS = 15_000
 
-/** All times in milliseconds, apart from what is credited. */
+/** All times are in milliseconds, except for `seconds`. */
 export type HeldSession = {
   bookUuid: string
   lastEventAt: number
@@ -16,7 +16,7 @@ export type HeldSession = {
 export const startsNewSession = (held: HeldSession | null, bookUuid: string, now: number): boolean =>
   held?.bookUuid !== bookUuid || now - held.lastEventAt >= IDLE_MS
 
-/** With the time since the last event. */
+/** Returns the session's seconds including the time since the last event. */
 export const creditForGap = ({ seconds, lastEventAt }: HeldSession, now: number): number =>
   seconds + Math.min(Math.max(now - lastEventAt, 0), IDLE_MS) / 1000
 
@@ -25,8 +25,8 @@ export const shouldWrite = ({ lastWriteAt }: HeldSession, now: number): boolean 
 
 type Counted = { seconds: number; sleepSeconds: number }
 const isSome = (seconds: number) => Number.isFinite(seconds) && seconds > 0
-/** Whether a session has any time. No history or statistic looks at the others. */
+/** Returns whether a session has any time. Histories and statistics ignore the others. */
 export const countsTime = ({ seconds }: Pick<Counted, 'seconds'>): boolean => isSome(seconds)
-/** The part that was heard under the sleep timer, which is never longer than the session. */
+/** Returns the time that was played with a sleep timer, at most the whole session. */
 export const secondsAsleep = ({ seconds, sleepSeconds }: Counted): number =>
   isSome(sleepSeconds) ? Math.min(sleepSeconds, seconds) : 0

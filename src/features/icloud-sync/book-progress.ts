@@ -10,7 +10,7 @@ import type { AppDispatch } from '#app/store/types.ts'
 import { publishRecords } from './cloud-records.ts'
 import { applyRemotePosition, pullProgressForBook, pushProgressForBook } from './records/positions.ts'
 
-/** Applies a place even though the book may be open, and announces the move. Returns whether it was written. */
+/** Applies a position even if the book is open, and tells the reader about it. Returns whether it was written. */
 async function takeRemotePosition(
   bookUuid: string,
   remote: SyncedPosition,
@@ -26,7 +26,7 @@ async function takeRemotePosition(
 
 const statusOfPull = { disabled: 'off', unsyncable: 'no-identity', failed: 'failed' } as const
 
-/** Takes the cloud's place in one book when that is ahead. */
+/** Applies the cloud's position of one book when it is further ahead. */
 export async function pullBookProgress(bookUuid: string, dispatch: AppDispatch): Promise<CloudSyncStatus> {
   const pull = await pullProgressForBook(bookUuid)
   if (pull.status !== 'resolved') return statusOfPull[pull.status]
@@ -37,7 +37,7 @@ export async function pullBookProgress(bookUuid: string, dispatch: AppDispatch):
   return 'moved'
 }
 
-/** Both ways, at the user's request. */
+/** Syncs one book in both directions. Called when the user asks for it. */
 export async function syncBookProgressNow(bookUuid: string, dispatch: AppDispatch): Promise<CloudSyncStatus> {
   const status = await pullBookProgress(bookUuid, dispatch)
   if (status === 'up-to-date') await pushProgressForBook(bookUuid)

@@ -1,11 +1,11 @@
 import { ICloudSync, isICloudSyncAvailable, onDriveDownloadProgress } from '#app/platform/cloud.ts'
 
-/* Backups in the cloud drive. Without a cloud there are none, and nothing is stored. */
+/* Reads and writes backups in the cloud drive. Without a drive there are none, and nothing is stored. */
 
 export const isICloudDriveAvailable = async (): Promise<boolean> =>
   isICloudSyncAvailable() && ICloudSync.driveAvailable().catch(() => false)
 
-/** Newest first, with their sidecar files. */
+/** Returns the newest first, with their manifest files. */
 export const listDriveBackups = async () =>
   isICloudSyncAvailable()
     ? (await ICloudSync.listDriveBackups()).toSorted((a, b) => b.modifiedAtMs - a.modifiedAtMs)

@@ -5,7 +5,7 @@ import { reportableError } from '#app/core/reporting/reportable-error.ts'
 import { getPreferences } from '#app/database/preferences.ts'
 import { type CloudFields, ICloudSync, isICloudSyncAvailable } from '#app/platform/cloud.ts'
 
-/* The only road to the cloud's records. Without a cloud, reads find nothing and writes do nothing. */
+/* All access to the cloud's records. Without a cloud, reads find nothing and writes do nothing. */
 
 const transientFragments =
   /network|timed out|timeout|service unavailable|temporarily unavailable|try again|rate limit|request rate|throttl|zone busy|not authenticated|could not determine/i
@@ -35,16 +35,22 @@ function noteCloudKitFailure(failure: unknown): never {
   throw failure
 }
 
-/** Throws once the cloud has refused for good: a pass must not take what was never written for published. */
+/**
+ * Returns whether the records can be used. Throws after the cloud has refused permanently, so that a pass doesn't take
+ * unwritten changes for published.
+ */
 function canReachRecords(): boolean {
   if (haltReason) throw new Error(`Cloud sync is off for this app run: ${haltReason}`)
   return isICloudSyncAvailable()
 }
 
-/** Whether this build and this device have cloud sync at all. */
+/** Returns whether this build and this device support cloud sync. */
 export const hasCloudSync = (): boolean =>
   ICLOUD_SYNC_ENABLED && ICLOUD_SYNC_ACTIVE && isICloudSyncAvailable()
-/** A pass that ran without a cloud would take its deletions for published, and deleted things would come back later. */
+/**
+ * Check this before a pass: without a cloud, it would take its deletions for published, and deleted things would come
+ * back later.
+ */
 export const isCloudSyncOn = async (): Promise<boolean> =>
   hasCloudSync() && !isSyncHalted() && (await getPreferences()).icloudSync
 
@@ -77,14 +83,14 @@ export async function fetchRecords(names: readonly string[]): Promise<Map<string
 export const fetchRecord = async (name: string): Promise<CloudFields | null> =>
   (await fetchRecords([name])).get(name) ?? null
 
-/** Completes once everything written has left this device. Fails where the cloud can't be reached. */
+/** Resolves once everything written has left this device. Rejects when the cloud can't be reached. */
 export async function publishRecords(): Promise<void> {
   await ICloudSync.publishRecords()
   const account = await getICloudAccountStatus()
   if (account !== 'available') throw new Error(`The cloud can't be reached: ${account}`)
 }
 
-/** Whether encrypted fields can be written. Its failure never halts sync. */
+/** Returns whether encrypted fields can be written. A failure never stops the sync. */
 export async function probeEncryptionAvailable(): Promise<boolean> {
   if (!isICloudSyncAvailable() || isSyncHalted()) return false
   return ICloudSync.putRecord('EncryptionProbe_v1', 'EncryptionProbe', {}, { probe: 1 }).then(

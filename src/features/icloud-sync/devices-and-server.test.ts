@@ -10,9 +10,10 @@ const STEPS = 60
 const statusNames = ['Unread', 'Reading', 'Completed'] as const
 
 /*
- * The server and the synced folder both tell each device of statuses, and the server loses books, gives them new ids, and
- * is itself removed and added again. Each device edits the statuses and the list of its own books, and both read all of
- * them. Highlights stay on their device, and go only with the server that somebody removes there.
+ * Several devices sync statuses both with the server and with each other, while the server loses books, changes their
+ * ids, and is itself removed and added again. To avoid conflicts, each device edits the statuses and the list of its
+ * own books, and both read all of them. Highlights stay on their device, and are deleted only when the user removes the
+ * server there.
  */
 test.each([1, 2, 3])(
   'two devices and their server agree, and lose nothing that was read, marked or listed (seed %i)',
@@ -104,7 +105,7 @@ test.each([1, 2, 3])(
         await syncAll()
       },
       async (device) => {
-        // what a backup lacks on a list doesn't count as taken off it
+        // Books that a backup lacks on a list don't count as removed from it
         await sync(device)
         await device.run('backUpAndRestore')
       },

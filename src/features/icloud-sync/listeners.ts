@@ -33,7 +33,7 @@ const passOfTable = new Map<string, PassName>([
   ['opds_library_index', 'server'],
 ])
 
-/** Loads the passes only when cloud sync is on. Without names, all of them run. */
+/** Runs the named passes, or all of them. Their code is loaded only when cloud sync is on. */
 async function runPasses(dispatch: AppDispatch, names?: readonly PassName[]) {
   if (!(await isCloudSyncOn())) return
   const { ALL_PASSES, runSyncPasses } = await import('./passes.ts')
@@ -75,7 +75,8 @@ function startDriver(dispatch: AppDispatch) {
   onTableWrite((table, sql) => {
     const name = passOfTable.get(table)
     if (name) schedule(name)
-    // its books have lost their lists and statuses with it: noted before they come back, that is no edit
+    // Its books have lost their lists and statuses with it. This is recorded before they come back, so that it doesn't
+    // count as an edit
     if (table === 'server' && /^\s*delete/i.test(sql))
       for (const pass of ['lists', 'status'] as const) schedule(pass)
   })
@@ -104,7 +105,7 @@ function startDriver(dispatch: AppDispatch) {
       if (Date.now() - lastFullRun >= foregroundGapMs) await runAll()
     },
   })
-  // lists, statuses, links and places may have been waiting for the books that came
+  // Lists, statuses, links and positions may have been waiting for the new books
   startAppListening({
     actionCreator: sourceSynced,
     effect: () => runPasses(dispatch, ['lists', 'server', 'status', 'links', 'progress']),
@@ -128,7 +129,7 @@ function startOpenBookSync() {
     actionCreator: appBackgrounded,
     effect: (_, { dispatch }) => pushBook(openBookOf(dispatch)),
   })
-  // the reader has closed, and the app may close too before the throttled push runs
+  // The reader has been closed, and the app may be closed before the throttled push runs
   startAppListening({
     actionCreator: voduroSessionEnded,
     effect: ({ payload }) => pushBook(payload.bookUuid),

@@ -267,7 +267,7 @@ test.each([0.3, 0.001])(
     const devices = JSON.parse(String((await read(`Position_key-${again}`))!.devices))
     expect(Object.values(devices)).toMatchObject([{ progression, startedAt: beganAt }])
 
-    // both read on, each without the other's place: this is still the same reading
+    // Both continue to read, each without the other's position: this is still the same reading
     const there = { locator: place(0.4), progression: 0.4, readAt: beganAt + 1, updatedAt: beganAt + 1 }
     await write(`Position_key-${again}`, 'Position', {
       devices: JSON.stringify({ ...devices, other: { ...there, startedAt: beganAt } }),
@@ -339,7 +339,7 @@ test('a server added on both devices stays one, a new one asks for its login, an
   expect(await read('ServerIndex')).toMatchObject({ serverUuids: '["future","new","theirs"]' })
   expect(await read('Server_future')).toMatchObject({ value: 'of a newer version' })
   expect(store.getState().library.serversNeedingReauth).toEqual(['new'])
-  // as after a restart
+  // As after a restart
   store.dispatch(clearServerReauth('new'))
   await sync()
   expect(store.getState().library.serversNeedingReauth).toEqual(['new'])
@@ -441,7 +441,7 @@ test('no record sends a login to another address, and two libraries of one Plex 
   ])
   await checkServerConnectionsHealth({ serverUuid: 'abs', forceActive: true })
   await sync()
-  // what this device keeps for itself isn't published over the other's
+  // Values that each device keeps for itself don't overwrite those in the record
   expect(JSON.parse(String((await read('Server_abs'))?.value))).toMatchObject({
     baseUrl: elsewhere,
     username: 'eve',

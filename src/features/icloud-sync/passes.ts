@@ -14,7 +14,7 @@ import { syncServersOnce } from './records/servers.ts'
 import { syncSettingsOnce } from './records/settings.ts'
 import { syncStatusesOnce } from './records/statuses.ts'
 
-/** In the order in which they run. Each returns the tags of what it changed. */
+/** The passes in the order in which they run. Each returns the tags of what it changed. */
 const passes = {
   async settings(dispatch) {
     const { pulledKeys } = await syncSettingsOnce(dispatch)
@@ -39,7 +39,7 @@ const passes = {
     const openBook = () => dispatch((_, getState: () => RootState) => getCurrentlyPlayingBookUuid(getState()))
     return (await runProgressReconcileSweep(openBook)).applied ? ['Books'] : []
   },
-  // last: a server that goes takes books along, whose statuses and places must have left by then
+  // Last, because deleting a server deletes its books, whose statuses and positions must be published before
   async server(dispatch) {
     const { applied, created, deletedLocally } = await syncServersOnce(dispatch)
     return applied + created + deletedLocally
@@ -56,13 +56,13 @@ const waiting = new Set<PassName>()
 
 const maySync = async () => (await isCloudSyncOn()) && (await getICloudAccountStatus()) === 'available'
 
-/** The settings pass alone, for a caller that needs its counts. Null when no pass may run. */
+/** Runs only the settings pass, for a caller that needs its counts. Returns null when no pass may run. */
 export const runSettingsSync = (dispatch: AppDispatch) =>
   oneRunAtATime(async () => ((await maySync()) ? syncSettingsOnce(dispatch) : null))
 
 /**
- * Runs these passes, after any that are running, and then refreshes what they changed. Requests that wait share one run.
- * A pass that fails is logged and stops no other.
+ * Runs these passes after those that are running, and then invalidates what they changed. Waiting requests share one
+ * run. A failed pass is logged and doesn't stop the others.
  */
 export function runSyncPasses(names: readonly PassName[], dispatch: AppDispatch): Promise<void> {
   for (const name of names) waiting.add(name)

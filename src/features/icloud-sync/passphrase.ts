@@ -3,7 +3,7 @@ import { getPreferences } from '#app/database/preferences.ts'
 import { secureStore } from '#app/platform/storage/secure-store.ts'
 import { fetchRecord, logICloudFailure, probeEncryptionAvailable, putRecord } from './cloud-records.ts'
 
-/* The passphrase that encrypts the logins in backups. It travels only where the cloud keeps encrypted fields. */
+/* Syncs the passphrase that encrypts the logins in backups, but only through a cloud with encrypted fields. */
 
 const PASSPHRASE_RECORD_NAME = 'BackupPassphrase'
 const storeKey = 'backup.passphrase'

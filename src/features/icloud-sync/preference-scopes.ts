@@ -51,7 +51,10 @@ const USER_PREFERENCES: readonly PreferenceName[] = [
 ]
 const DEVICE_TYPE_PREFERENCES: readonly PreferenceName[] = ['backupMetadata', 'backupDownloads']
 
-/** "user": shared by all devices. "deviceType": by devices of one class. Whatever isn't listed never leaves this "device". */
+/**
+ * "user" preferences are shared by all devices, "deviceType" ones by devices of the same class. All others never leave
+ * the "device".
+ */
 export function scopeOf(name: string): 'user' | 'deviceType' | 'device' {
   if (USER_PREFERENCES.some((each) => each === name)) return 'user'
   return DEVICE_TYPE_PREFERENCES.some((each) => each === name) ? 'deviceType' : 'device'
@@ -60,7 +63,7 @@ export const isSyncablePreference = (name: string): boolean => scopeOf(name) !==
 export const syncablePreferenceKeys = (): PreferenceName[] =>
   [...USER_PREFERENCES, ...DEVICE_TYPE_PREFERENCES].toSorted()
 
-/** A computer has no device class, so all of them count as one. */
+/** A computer has no device class, so all computers count as one. */
 export const currentDeviceClass = (): string => 'unknown'
 
 export function preferenceRecordName(name: string, deviceClass = currentDeviceClass()): string | null {

@@ -20,7 +20,7 @@ const STEPS = 200
 const books = range(12).map((number) => `book-${number}`)
 const pairs = ['salt', 'glass', 'ember'].map((name) => [`${name} a`, `${name} b`])
 const volumes = ['tide', 'moss', 'fern', 'dune', 'kelp']
-/** `links` holds the numbers of the volumes that are linked to the next one. */
+/** `links` contains the numbers of the volumes that are linked to the next one. */
 const linkedVolumes = (links: ReadonlySet<number>) =>
   volumes
     .map((name, at) => (links.has(at - 1) ? `,${name}` : `|${name}`))
@@ -44,9 +44,10 @@ const hostile = gzipSync(
 )
 
 /*
- * Of two rival edits one must lose. So each device edits the statuses, links, lists and servers that are its own, and
- * the last edit must survive. All of them read every book, fill one list and link the same volumes, and all fight over the
- * accent colour. Meanwhile the source leaves out books, the matcher links, and a backup is restored.
+ * Three devices edit at random and sync through a folder. Of two conflicting edits one must lose, so each device edits
+ * only its own statuses, links, lists and servers, and the last edit must survive. In addition, all of them read every
+ * book, fill one list, link the same volumes and change the accent colour. Meanwhile the source drops books, the
+ * matcher links some, and a backup is restored.
  */
 test.each([1, 2, 3])(
   'three devices agree and lose nothing, however their files travel (seed %i)',
@@ -87,7 +88,7 @@ test.each([1, 2, 3])(
     const mount = ({ folder }: Device) => existsSync(folder) || renameSync(`${folder}.away`, folder)
 
     for (const { folder } of devices) mkdirSync(join(folder, 'records'), { recursive: true })
-    // the last device gets the others' books only at the end, as with a server that it signs in to late
+    // The last device gets the books of the others only at the end, as if it signed in to the server late
     const late = devices[2]!
     async function listSources(device: Device, missing?: string, all = device === late ? late.own : books) {
       device.listed = all.filter((key) => key !== missing)
@@ -142,7 +143,7 @@ test.each([1, 2, 3])(
         }
       },
       async (device) => {
-        // linked books share status and place, so these have neither
+        // Linked books share their status and position, so these have neither
         const pair = pairs[devices.indexOf(device)]!
         if (apart.delete(pair.join())) return device.run('link', pair)
         await device.run('match')
@@ -156,7 +157,7 @@ test.each([1, 2, 3])(
       },
       (device) => listSources(device, pick(books)),
       async (device) => {
-        // of a restored setting and a later one from elsewhere, the restored one wins
+        // A restored setting wins over a later one from another device
         if (device !== devices[1]) return device.run('match')
         await sync(device)
         await device.run('backUpAndRestore')
@@ -172,7 +173,7 @@ test.each([1, 2, 3])(
       if (roll < 9) await pick(edits)(device, step)
       else if (roll < 13) await sync(device)
       else if (roll < 19) {
-        // late, twice, out of order, cut off, or as a conflict copy
+        // Delivers files late, twice, in another order, cut off, or as a conflicting copy
         const { from, bytes } = pick(sent.slice(-6))
         const name = random(4) ? `from-${devices.indexOf(from)}` : `conflict-${step}`
         deliver(device, name, random(5) ? bytes : bytes.subarray(0, random(bytes.length)))
@@ -199,7 +200,7 @@ test.each([1, 2, 3])(
       ].toSorted(),
       accentColor: expect.any(String),
     })
-    // and they have come to rest
+    // Checks that nothing changes any more
     const settled = sent.slice(-3).map(({ bytes }) => bytes)
     await exchange()
     expect(sent.slice(-3).every(({ bytes }, at) => bytes.equals(settled[at]!))).toBe(true)
@@ -245,7 +246,8 @@ test.each([0, 10, -1440])(
     await desk.run('readTo', 'novel', 0.3)
     for (let round = 0; round < 3; round++) await exchange()
     expect(await places()).toEqual([0.3, 0.33])
-    // the place that the sofa has only taken over is no news to anybody, though a third computer may see it first
+    // A position that another device has only taken over must not count as new reading, even if a third computer sees
+    // it first
     devices.push(late)
     for (let round = 0; round < 3; round++) await exchange()
     expect(await places()).toEqual([0.3, 0.33, 0.3])

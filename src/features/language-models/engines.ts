@@ -18,7 +18,7 @@ import {
 import { generateWithLocalModel } from './local-model.ts'
 import type { ModelProgress } from './model-files.ts'
 
-/** "apple" is the device's built-in model; `model` is an id of that kind's catalog. */
+/** "apple" is the device's built-in model. `model` is an id in the catalog of its kind. */
 export type RecapEngine = { kind: 'apple' } | { kind: 'gguf' | 'litert'; model: string }
 
 export const BUILT_IN_ENGINE: RecapEngine = { kind: 'apple' }

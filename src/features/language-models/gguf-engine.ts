@@ -48,7 +48,7 @@ async function ensureLoaded(id: string): Promise<void> {
   loadedId = id
 }
 
-/** Never throws: a failure comes back as the result's `error`. The model stays loaded for the next request. */
+/** Never throws: errors are returned as the result's `error`. The model stays loaded for the next request. */
 export async function generateWithGguf(id: string, request: EngineRequest): Promise<LocalModelResult> {
   const start = performance.now()
   try {

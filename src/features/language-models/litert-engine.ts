@@ -70,7 +70,7 @@ async function ensureLoaded(id: string): Promise<void> {
   loadedId = id
 }
 
-/** A failure to load comes back as the result's `error`; a failure to generate is thrown. */
+/** Returns a loading error as the result's `error`, but throws when generating fails. */
 export async function generateWithLitert(id: string, request: EngineRequest): Promise<LocalModelResult> {
   const start = performance.now()
   try {

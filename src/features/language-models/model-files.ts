@@ -39,7 +39,7 @@ async function transfer({ id, url, file }: ModelFile, onProgress: ModelProgress,
     keepWhenDiskFull: true,
     onProgress({ totalBytesWritten, totalBytesExpectedToWrite }) {
       const total = totalBytesExpectedToWrite + offset
-      // a server that names no length would take the fraction above 1
+      // If the server sends no total length, the fraction would exceed 1
       if (total > 0) onProgress(Math.min(1, (totalBytesWritten + offset) / total))
     },
   }).finished
@@ -55,8 +55,8 @@ async function transfer({ id, url, file }: ModelFile, onProgress: ModelProgress,
 const transfers = new Map<string, { finished: Promise<void>; listeners: Set<ModelProgress> }>()
 
 /**
- * Resumes from the partial file. A download outlives the screen that started it, so a second request for the same
- * file joins the first: two transfers into one file would corrupt it.
+ * Downloads a model, or resumes from its partial file. A download continues after its screen is closed, so a second
+ * request for the same file joins the first: two writing at once would corrupt it.
  */
 export function downloadModelFile(
   model: ModelFile,

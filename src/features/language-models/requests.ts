@@ -2,7 +2,7 @@ import { syncErrorMessage } from '#app/lib/error-text.ts'
 import type { LocalModelRequest, LocalModelResult } from '#app/platform/local-models.ts'
 import { localModelDeviceState } from './local-model.ts'
 
-/* What the engines of downloaded models share. */
+/* Code that the engines of downloaded models share. */
 
 export const CONTEXT_TOKENS = 4096
 

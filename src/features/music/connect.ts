@@ -10,7 +10,7 @@ export const SOURCE_LABELS: Record<MusicSourceKind, string> = { plex: 'Plex', na
 
 export type MusicConnection = { adapter: MusicSourceAdapter; label: string }
 
-/** Null while a sign-in or a library is missing. Sends no request. */
+/** Returns null while a sign-in or a library is missing. Sends no request. */
 export async function connectSource(
   source: MusicSourceKind,
   library: PlexMusicLibrary | null,

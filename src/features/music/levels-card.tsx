@@ -72,7 +72,7 @@ function ChoiceRow<Value>({ title, ...menu }: ChoiceRowProps<Value>) {
 
 type LevelProps = Omit<SliderProps, 'onValueChange'> & { title: string; format: (value: number) => string }
 
-/** Shows the value under the finger until the stored one changes. */
+/** Shows the dragged value until the stored one changes. */
 function LevelSlider({ title, format, value: stored, ...slider }: LevelProps) {
   const [moved, setMoved] = useState({ stored, value: stored })
   if (moved.stored !== stored) setMoved({ stored, value: stored })

@@ -14,7 +14,7 @@ const musicSourceSettings = (preferences: GlobalPreferences): MusicSourceSetting
   notCarUids: preferences.musicRouteNotCars,
 })
 
-/** Keeps the music player in step with the preferences. It isn't loaded before music is switched on. */
+/** Updates the music player when preferences change. It isn't loaded before music is switched on. */
 export function startMusicListeners(): void {
   if (IS_ANDROID) return
   const { getGlobalPreferences, updateGlobalPreference } = preferenceEndpoints.endpoints

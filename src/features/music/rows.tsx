@@ -10,7 +10,10 @@ import { cn } from '#app/ui/variants.ts'
 
 const KIND_LABELS = { artist: 'Artist', album: 'Album', playlist: 'Playlist' }
 const ROW_CLASS = 'min-h-11 flex-row items-center gap-3 py-1 active:opacity-60'
-/** All rows share the sheet's one scroller, and a library can have thousands of artists, each with a picture. */
+/**
+ * How many rows to add at a time. A library can have thousands of artists, each with a picture, and the rows aren't in
+ * a virtualised list because the sheet has its own scroll view.
+ */
 const ROWS_AT_ONCE = 100
 
 export const MusicArtwork = ({ url, size = 48 }: { url?: string | null; size?: number }) => (
@@ -188,7 +191,7 @@ export const TrackSection = ({ title, tracks, currentId, onPlay }: TrackSectionP
   <Section
     title={title}
     rows={tracks}
-    // by position, since a playlist can hold a song twice
+    // By position, because a playlist can contain a song twice
     draw={(track, index) => (
       <SourceTrackRow
         key={index}

@@ -6,8 +6,8 @@ export const musicErrorText = (error: unknown): string =>
   (error instanceof Error && error.message) || 'The music server did not answer.'
 
 /**
- * Calls `ask` whenever it changes, after `delayMs`, and returns the outcome of the latest call only. `ask` must be
- * memoised; null asks nothing.
+ * Calls `ask` whenever it changes, after `delayMs`, and returns the result of the latest call only. `ask` must be
+ * memoised; null calls nothing.
  */
 export function useAnswer<Data>(
   ask: (() => Promise<Data>) | null,

@@ -10,7 +10,7 @@ type MusicBrowse =
   | { kind: 'items'; title: string; items: SourceItem[] }
   | { kind: 'tracks'; title: string; tracks: SourceTrack[] }
 
-/** Browsing, searching and starting the music of one connected source. */
+/** Returns what the music sheet needs to browse, search and play the music of a connected source. */
 export function useOwnMusic(adapter: MusicSourceAdapter) {
   const [text, setText] = useState('')
   const [browse, setBrowse] = useState<MusicBrowse>({ kind: 'home' })
@@ -23,7 +23,7 @@ export function useOwnMusic(adapter: MusicSourceAdapter) {
     SEARCH_DELAY_MS,
   )
 
-  /** Of two taps the later one counts, whichever the server answers first. */
+  /** Only the latest tap counts, whichever answer arrives first. */
   async function run<Data>(load: () => Promise<Data> | Data, apply: (data: Data) => unknown) {
     const mine = ++latest.current
     setRequest({ busy: true })
@@ -42,7 +42,7 @@ export function useOwnMusic(adapter: MusicSourceAdapter) {
   }
   function show(next: MusicBrowse) {
     setBrowse(next)
-    // else the search results would go on covering what was opened from them
+    // Otherwise the search results would cover what was opened from them
     setText('')
   }
 
@@ -50,7 +50,7 @@ export function useOwnMusic(adapter: MusicSourceAdapter) {
     text,
     setText: (typed: string) => {
       setText(typed)
-      // an earlier tap's failure would hide the search's own
+      // An earlier tap's error would hide that of the search
       setRequest(({ busy }) => ({ busy }))
     },
     isSearching: query !== '',

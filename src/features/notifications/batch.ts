@@ -3,7 +3,7 @@ import { errorText } from '#app/lib/error-text.ts'
 import type { ServerNewBooks } from './new-book-texts.ts'
 import { postAggregatedNewBooksNotification } from './posting.ts'
 
-/** While it is open, the new books of all servers are gathered for one notification. */
+/** While a batch is open, the new books of all servers are collected for one notification. */
 let batch: ServerNewBooks[] | null = null
 
 export function beginNotificationBatch(): void {

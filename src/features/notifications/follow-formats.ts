@@ -1,5 +1,5 @@
 export const NOTIFICATION_FORMATS = ['ebook', 'audiobook', 'readaloud'] as const
-/** Null stands for any format. */
+/** Null means any format. */
 export type NotificationFormat = (typeof NOTIFICATION_FORMATS)[number] | null
 export type FormatFlags = Record<NonNullable<NotificationFormat>, boolean>
 

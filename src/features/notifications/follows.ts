@@ -3,7 +3,7 @@ import { seedBaselineAllBooks } from '#app/database/links/new-book-baseline.ts'
 import { randomUUID } from '#app/platform/random.ts'
 import { normalizeAuthorName, type NotificationFormat, parseNotificationFormat } from './follow-formats.ts'
 
-/* A follow asks for a notice when a book arrives from a server or by an author. Callers ask for permission first. */
+/* Following a server or an author notifies the user of new books. Callers ask for the permission first. */
 
 type Scope = 'server' | 'author'
 
@@ -19,7 +19,7 @@ async function getRules(scope: Scope): Promise<Map<string, NotificationFormat>> 
   return new Map(rows.map(({ ref, format }) => [ref, parseNotificationFormat(format)]))
 }
 export const getSubscribedServerRules = () => getRules('server')
-/** By normalized name. */
+/** Returns the rules by normalized author name. */
 export const getSubscribedAuthorRules = () => getRules('author')
 export const getSubscribedAuthorNames = async (): Promise<Set<string>> =>
   new Set((await getRules('author')).keys())
@@ -38,7 +38,7 @@ export async function setSubscriptionFormat(uuid: string, format: NotificationFo
 }
 
 async function subscribe(scope: Scope, ref: string, label: string, format: NotificationFormat) {
-  // otherwise books that arrived while nothing was followed would all be announced at the next sync
+  // Otherwise all books that arrived while nothing was followed would be announced at the next sync
   await seedBaselineAllBooks()
   await db
     .insertInto('notificationSubscription')

@@ -13,7 +13,10 @@ import type { AppDispatch, RootState } from '#app/store/types.ts'
 import { hasAnyNewBookSubscription } from './follows.ts'
 import { rescheduleReadingReminders } from './reminders.ts'
 
-/** The requested pass waits while the app is in the background, which is when a notification matters most. */
+/**
+ * Links the new books directly. A requested pass would wait while the app is in the background, which is when
+ * notifications matter most.
+ */
 async function updateLinks(dispatch: AppDispatch): Promise<void> {
   if (appState() !== 'active' && (await reattachOrphanedLinks()))
     dispatch(localApi.util.invalidateTags(bookLinkInvalidations([])))
@@ -25,13 +28,13 @@ async function updateLinks(dispatch: AppDispatch): Promise<void> {
 
 async function announceNewBooks(serverUuid: string, dispatch: AppDispatch): Promise<void> {
   if (!(await getPreferences()).notifications.anyNewBook && !(await hasAnyNewBookSubscription())) return
-  // links tell a new book from a new copy of one that the user has
+  // Links distinguish a new book from another copy of a book that the user has
   await updateLinks(dispatch)
   await (await import('./new-books.ts')).evaluateNewBookNotifications(serverUuid)
 }
 
 const evaluations = new Set<Promise<void>>()
-/** Resolves when the books of every sync that has ended so far have been evaluated. */
+/** Resolves when the new books of all completed syncs have been processed. */
 export const whenNewBooksEvaluated = (): Promise<unknown> => Promise.all(evaluations)
 
 const remindersIn = (state: RootState) =>
@@ -53,7 +56,7 @@ export function startNotificationListeners(): void {
     actionCreator: migrationsComplete,
     effect: async () => rescheduleReadingReminders((await getPreferences()).notifications.reminders),
   })
-  // whatever changed them: a write, a write that was taken back, a restore or another device
+  // After any change: by the user, an undone write, a restore or another device
   startAppListening({
     predicate(_, state, before) {
       const reminders = remindersIn(state)

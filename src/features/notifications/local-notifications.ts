@@ -4,9 +4,9 @@ import {
   type NotificationResponse,
 } from '#app/platform/notifications.ts'
 
-/* Where the platform has no notifications, nothing is shown and the permission can't be had. */
+/* On platforms without notifications, nothing is shown and the permission is always denied. */
 
-/** Travels with a notification, and says where a tap on it leads. */
+/** Stored in a notification. Determines what a tap on it opens. */
 export type NotificationData = {
   type: 'newBook' | 'readaloudReady' | 'serials' | 'bookOrbitRequests' | 'bookOrbitMyRequests' | 'reminder'
   bookUuid?: string
@@ -16,7 +16,7 @@ export type NotificationData = {
 type Content = { title: string; body: string; data: NotificationData }
 export type LocalNotification = Content & { categoryIdentifier?: string }
 export type ReminderTrigger = { weekday: number; hour: number; minute: number }
-/** "blocked": only the system's settings can allow notifications now. */
+/** "blocked" means that only the system's settings can allow notifications now. */
 export type PermissionOutcome = 'granted' | 'blocked' | 'denied-can-retry'
 
 const UNAVAILABLE: NotificationPermissions = { granted: false, canAskAgain: false }
@@ -27,7 +27,7 @@ export const requestNotificationPermissions = async () =>
   (await localNotifications()?.requestPermissions()) ?? UNAVAILABLE
 export const hasNotificationPermission = async () => (await getNotificationPermissions()).granted
 
-/** Shows the system's prompt when it can still be shown. */
+/** Asks for the permission if the system still allows that. */
 export async function ensureNotificationPermissionOutcome(): Promise<PermissionOutcome> {
   const current = await getNotificationPermissions()
   const { granted, canAskAgain } =

@@ -12,10 +12,13 @@ export type NewBookCandidate = {
   authorNames: string[]
   formats: FormatFlags
 }
-/** One copy in a candidate's library entry. `owned`: the user had it before. */
+/** One copy in a candidate's library entry. `owned` is true if the user had it before. */
 export type MemberVerdict = { candidateUuid: string; memberUuid: string; owned: boolean }
 
-/** Drops copies of books that the user has, and keeps one candidate of each entry, with the formats of all its new copies. */
+/**
+ * Removes copies of books that the user has, and keeps one candidate of each entry, with the formats of all its new
+ * copies.
+ */
 export function pickNewEntries(
   candidates: readonly NewBookCandidate[],
   verdicts: readonly MemberVerdict[],

@@ -4,7 +4,7 @@ import { normalizeAuthorName } from './follow-formats.ts'
 export type ServerNewBooks = {
   serverUuid: string
   serverName: string
-  /** "Any new book" or a follow of the server selected at least one of the books. */
+  /** True if "Any new book" is on or the server is followed, for at least one of the books. */
   serverMatched: boolean
   books: { bookUuid: string; title: string; matchedAuthors: string[]; authorNames: string[] }[]
 }

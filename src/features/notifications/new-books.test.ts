@@ -37,7 +37,7 @@ test('only books that arrive after a follow are announced, once, and a backgroun
   work.addBook({ title: 'Ledgers', authors: ['Cy Penn'] })
   await sync(workServer)
   await subscribeToServer(workServer.uuid, 'Work')
-  // a second copy of a book that the user has is no news
+  // Another copy of a book that the user has isn't announced
   work.addBook({ title: 'The Old Lighthouse', authors: ['Ann Marsh'] })
   expect(await sync(workServer)).toEqual([])
 

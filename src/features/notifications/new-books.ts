@@ -55,7 +55,10 @@ async function readCandidates(serverUuid: string): Promise<NewBookCandidate[]> {
   })
 }
 
-/** A copy is new itself when it came within the last day to a server that has a baseline, and hasn't been seen. */
+/**
+ * Checks which copies are new: those that were added within the last day to a server with a baseline, and haven't been
+ * seen.
+ */
 async function readMemberVerdicts(candidates: readonly NewBookCandidate[]): Promise<MemberVerdict[]> {
   const isNew = sql<number>`(${isUnseen} and datetime(book.created_at) >= datetime('now', '-1 day')
     and exists (select 1 from notification_state where server_uuid = book.server_uuid))`
@@ -93,7 +96,7 @@ async function evaluate(serverUuid: string): Promise<void> {
   }
 
   const entries = pickNewEntries(candidates, await readMemberVerdicts(candidates))
-  // a key that another evaluation claimed meanwhile is announced by that one
+  // If another call has claimed a key meanwhile, that call announces the book
   const claimed = await claimAll()
   const books = selectMatchingBooks(entries, { anyNewBook, serverFormat, subscribedAuthors }).filter(
     ({ bookKey }) => claimed.has(bookKey),
@@ -110,7 +113,10 @@ async function evaluate(serverUuid: string): Promise<void> {
   )
 }
 
-/** Announces the server's books that are new and asked for, each at most once. Links must be up to date. Never fails. */
+/**
+ * Announces the server's new books that match what the user follows, each at most once. Links must be up to date. Never
+ * rejects.
+ */
 export const evaluateNewBookNotifications = (serverUuid: string): Promise<void> =>
   evaluate(serverUuid).catch((error: unknown) =>
     logger.error(

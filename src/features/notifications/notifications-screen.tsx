@@ -34,7 +34,7 @@ export function NotificationsSettings() {
   const { preferences, update } = useSettings()
   const { notifications } = preferences
   const { reminders } = notifications
-  // true at first, so that the warning doesn't flash
+  // True at first, so that the warning doesn't flash
   const [allowed, setAllowed] = useState(true)
   useFocusEffect(
     useCallback(() => {
@@ -50,11 +50,11 @@ export function NotificationsSettings() {
   async function optIn(wanted?: NotificationKind) {
     const granted = await requestNotificationOptIn(wanted)
     setAllowed(granted)
-    // reminders that were on without the permission aren't scheduled yet
+    // Reminders that were switched on without the permission aren't scheduled yet
     if (granted) await rescheduleReadingReminders(reminders)
     return granted
   }
-  // a switch whose handler resolves to false springs back
+  // A switch flips back when its handler resolves to false
   async function switchAnyNewBook(anyNewBook: boolean) {
     if (anyNewBook && !(await optIn())) return false
     if (anyNewBook) await seedBaselineAllBooks()

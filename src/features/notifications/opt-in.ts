@@ -20,17 +20,17 @@ export async function openAppSettingsWith(system: {
   }
 }
 
-/** Opens the app's page of the system's settings, or says how to get there. */
+/** Opens the app's page in the system's settings, or shows how to get there. */
 export const openAppSettings = (directions = systemSettings.directions): Promise<boolean> =>
   openAppSettingsWith({
     ...systemSettings,
     alert: (title, message) => void showAlert(title, `${message}\n\n${directions}`),
   })
 
-/** What the person is switching on, as the alert about blocked notifications names it. */
+/** What the user is switching on. The alert about blocked notifications names it. */
 export type NotificationKind = 'new-book alerts' | 'reading reminders'
 
-/** Call before switching on anything that notifies. Returns whether notifications are allowed. */
+/** Asks for the permission. Call it before switching on any notification. Returns whether notifications are allowed. */
 export async function requestNotificationOptIn(
   wanted: NotificationKind = 'new-book alerts',
 ): Promise<boolean> {

@@ -3,7 +3,7 @@ import { errorText } from '#app/lib/error-text.ts'
 import { hasNotificationPermission, type LocalNotification, postNotification } from './local-notifications.ts'
 import { newBookNotificationCopy, planNewBookNotification, type ServerNewBooks } from './new-book-texts.ts'
 
-/** Does nothing without the permission. A failed post never fails the work that it tells of. */
+/** Shows a notification if that is allowed. Never rejects, so that it can't disturb the work that it reports. */
 async function post(notification: LocalNotification): Promise<void> {
   if (!(await hasNotificationPermission())) return
   try {

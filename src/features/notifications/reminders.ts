@@ -42,7 +42,7 @@ async function reschedule(reminders: Reminders): Promise<void> {
 
 const inTurn = createSerializer()
 
-/** Calls run one after another, so the last one decides what stays scheduled. Never fails. */
+/** Schedules the reminders again. Calls run one after another, so the last one decides. Never rejects. */
 export const rescheduleReadingReminders = (reminders: Reminders): Promise<void> =>
   inTurn('reminders', () => reschedule(reminders)).catch((error: unknown) =>
     logger.error(`[notifications] failed to reschedule reminders: ${errorText(error)}`),

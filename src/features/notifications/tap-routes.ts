@@ -2,7 +2,7 @@ import { isRecord } from '#app/lib/is-record.ts'
 
 const textOf = (value: unknown) => (typeof value === 'string' && value ? value : null)
 
-/** The page that a notification's data leads to. Null leaves the app where it is. */
+/** Returns the page that a notification's data names, or null to stay on the current page. */
 export function notificationRoute(data: unknown): string | null {
   if (!isRecord(data)) return null
   const page = (path: string, uuid: unknown) => textOf(uuid) && `${path}/${textOf(uuid)}`

@@ -34,7 +34,10 @@ const newestFirst = (a: Planned, b: Planned) =>
   (b.publishedAt ?? b.addedAt) - (a.publishedAt ?? a.addedAt) || (a.episodeId < b.episodeId ? -1 : 1)
 const idsOf = (episodes: readonly Planned[]) => episodes.map(({ episodeId }) => episodeId)
 
-/** Keeps the newest `count` episodes. Only what was downloaded automatically and isn't being heard is removed. */
+/**
+ * Plans downloads so that the newest `count` episodes are on the device. Removes only episodes that were downloaded
+ * automatically and aren't playing.
+ */
 export function planAutoDownloads(
   episodes: readonly Planned[],
   count: number,

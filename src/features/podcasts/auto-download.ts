@@ -14,7 +14,7 @@ import { getPodcastEpisodes } from './episode-queries.ts'
 import { episodeForHref } from './episode-rules.ts'
 import { listPodcastShowSources, listShowsDownloadingFromServer } from './queries.ts'
 
-/** Every show, or the shows with these book uuids. */
+/** All shows, or those with these book uuids. */
 type PassTarget = 'all' | readonly string[]
 
 const passes: { running: Promise<void> | null; pending: PassTarget | null } = { running: null, pending: null }
@@ -60,14 +60,14 @@ async function runPendingPasses(store: StoreAccess): Promise<void> {
   passes.running = null
 }
 
-/** One pass runs at a time; requests that come meanwhile are folded into the next. */
+/** Requests a pass. One runs at a time, and requests during a pass are combined into the next. */
 export function requestAutoDownloadPass(store: StoreAccess, target: PassTarget): Promise<void> {
   const { pending } = passes
   passes.pending = pending === 'all' || target === 'all' ? 'all' : [...(pending ?? []), ...target]
   return (passes.running ??= runPendingPasses(store))
 }
 
-/** Cancels the pending episodes of one server's shows, or with null of all. Downloaded episodes stay. */
+/** Cancels the pending episodes of one server's shows, or of all with null. Downloaded episodes stay. */
 export async function stopShowDownloads(dispatch: AppDispatch, serverUuid: string | null): Promise<void> {
   await passes.running
   for (const bookUuid of await listShowsDownloadingFromServer(serverUuid)) {

@@ -28,12 +28,12 @@ async function exceedsLimit(episodes: readonly PodcastEpisodeRecord[], state: Ro
   const limitBytes = (await getPreferences()).downloadLimit.bytes
   if (limitBytes === null) return false
   const budget = await loadBudgetState(state.bookshelf.currentlyPlayingBookUuid)
-  // episodes that are wanted already count in the budget
+  // Episodes that were requested before are already included in the budget
   const addBytes = sumBy(episodes, (episode) => (episode.downloadStatus === 'NONE' && episode.sizeBytes) || 0)
   return limitRefusesBytes({ limitBytes, ...budget, addBytes })
 }
 
-/** The one way to ask for episodes. Returns the refusal, or null when the request was taken. */
+/** All requests for episodes go through this. Returns the reason for a refusal, or null. */
 export async function requestEpisodeDownloads(
   { dispatch, getState }: StoreAccess,
   { bookUuid, episodeIds, origin }: OfEpisodes & { origin: DownloadOrigin },

@@ -14,7 +14,7 @@ type EpisodeFile = Pick<PodcastEpisodeRecord, 'episodeId' | 'localFilename' | 'd
 export const episodeFileUrl = (bookUuid: string, episode: Pick<EpisodeFile, 'localFilename'>): string =>
   getLocalBookFileUrl(bookUuid, 'audiobook', episode.localFilename)
 
-/** Returns null when the episode must be streamed. One whose file is gone is reset on the way. */
+/** Returns null when the episode must be streamed. Resets an episode whose file is missing. */
 export function downloadedEpisodeUri(
   bookUuid: string,
   episode: EpisodeFile | null | undefined,
@@ -40,11 +40,14 @@ async function writeShowStatus(bookUuid: string, { evenWhileQueued }: { evenWhil
     .execute()
 }
 
-/** A show counts as downloaded while any episode is. One that is queued, downloading or paused keeps its state. */
+/**
+ * Updates the show's download status: "DOWNLOADED" while any episode is. A show that is queued, downloading or paused
+ * keeps its status.
+ */
 export const syncShowDownloadStatus = (bookUuid: string): Promise<void> =>
   writeShowStatus(bookUuid, { evenWhileQueued: false })
 
-/** Takes the show's row out of the queue, to the state that its episodes give it. */
+/** Ends the show's download, and sets the status that follows from its episodes. */
 export const settleShowDownload = (bookUuid: string): Promise<void> =>
   writeShowStatus(bookUuid, { evenWhileQueued: true })
 
@@ -62,7 +65,7 @@ async function deleteFiles(bookUuid: string, episodes: readonly EpisodeFile[], f
   )
 }
 
-/** Episodes that are downloaded already stay. */
+/** Cancels the show's pending episodes. Downloaded ones stay. */
 export async function cancelShowDownload(bookUuid: string): Promise<void> {
   const wanted = (await getPodcastEpisodes(bookUuid)).filter(
     ({ downloadStatus }) => downloadStatus === 'WANTED',

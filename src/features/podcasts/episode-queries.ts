@@ -11,7 +11,7 @@ import { valueList } from '#app/database/value-list.ts'
 import { episodeLocalFilename } from './episode-rules.ts'
 import { refreshPodcastSummary } from './queries.ts'
 
-/** Encoding a long show's episodes as one statement would block the screen. */
+/** How many episodes to write at a time: one statement for a long show would block the screen. */
 const WRITE_BATCH = 200
 
 type EpisodeRow = TableRow<'podcastEpisode'>
@@ -25,7 +25,9 @@ export type EpisodeProgress = Pick<
   'positionSeconds' | 'finishedAt' | 'lastPlayedAt' | 'durationSeconds'
 >
 
-/** What the source says of an episode. Progress, download state, file name and arrival time are the device's own. */
+/**
+ * The columns that come from the source. Progress, download status, file name and arrival time belong to the device.
+ */
 const factColumns = [
   'guid',
   'title',
@@ -69,7 +71,7 @@ export async function getPodcastEpisodes(bookUuid: string, handle = db): Promise
   return rows.map(toRecord)
 }
 
-/** What a show's page needs. The descriptions, which it doesn't show, are most of a long show's bytes. */
+/** Returns what a show's page needs. Without the descriptions, which are most of a long show's data. */
 export const listShownEpisodes = (bookUuid: string) =>
   db
     .selectFrom('podcastEpisode')
@@ -98,7 +100,10 @@ const hasSameFacts = (
   JSON.stringify(stored.chapters) === JSON.stringify(facts.chapters)
 
 type EpisodeNames = Pick<PodcastEpisodeFacts, 'episodeId' | 'guid' | 'title' | 'publishedAt'>
-/** Of the episodes that the list lacks, those that it has under another id: their files were fetched again. By old id. */
+/**
+ * Finds the episodes that the source now lists under another id, such as after their files were replaced. Returns the
+ * new ids by old id.
+ */
 function findChangedIds(
   stored: readonly EpisodeNames[],
   listed: readonly EpisodeNames[],
@@ -120,7 +125,9 @@ function findChangedIds(
   )
 }
 
-/** Makes the stored list match `episodes`. One that left the source stays behind the others when it was played or downloaded. */
+/**
+ * Replaces the stored episodes. One that the source no longer lists is kept at the end if it was played or downloaded.
+ */
 export async function replacePodcastEpisodes(
   bookUuid: string,
   episodes: readonly PodcastEpisodeFacts[],
@@ -210,7 +217,10 @@ const updateEpisodes = (bookUuid: string, episodeIds: readonly string[]) =>
     .where('bookUuid', '=', bookUuid)
     .where('episodeId', 'in', valueList(episodeIds))
 
-/** Runs every few seconds while an episode plays, so the summary is refreshed only when it can have changed. */
+/**
+ * Stores an episode's progress. Called every few seconds while it plays, so the summary is updated only when it can
+ * have changed.
+ */
 export async function writeEpisodeProgress(
   bookUuid: string,
   episodeId: string,
@@ -259,7 +269,7 @@ export async function countDownloadedEpisodes(bookUuid: string): Promise<number>
   return count
 }
 
-/** Over episodes that are here or asked for. `manual` is true when the user picked any of them. */
+/** Sums up the episodes that are downloaded or requested. `manual` is true when the user chose any of them. */
 export async function podcastDownloadFootprint(
   bookUuids: readonly string[],
 ): Promise<Map<string, { bytes: number; manual: boolean }>> {

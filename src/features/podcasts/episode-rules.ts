@@ -13,7 +13,10 @@ export const isEpisodeFinishedAt = (positionSeconds: number, durationSeconds: nu
   (durationSeconds - positionSeconds <= EPISODE_FINISH_REMAINING_SECONDS ||
     positionSeconds / durationSeconds >= EPISODE_FINISH_FRACTION)
 
-/** Returns null when nothing is worth writing. A played episode stays played while it is replayed. */
+/**
+ * Returns the progress to store, or null when nothing has changed enough. A played episode stays played while it is
+ * replayed.
+ */
 export function nextEpisodeProgress(
   stored: PlayState,
   sample: { positionSeconds: number; durationSeconds: number; now: number },
@@ -34,7 +37,7 @@ export function episodeFraction(episode: PlayState, durationSeconds: number): nu
   return durationSeconds > 0 ? clamp(episode.positionSeconds / durationSeconds, 0, 1) : 0
 }
 
-/** Episodes that arrived together with their show are never new. */
+/** Returns whether an episode is new. Those that arrived together with their show never are. */
 export const isNewEpisode = (
   episode: PlayState & { addedAt: number },
   showAddedAt: number,
@@ -113,7 +116,10 @@ export function episodeLocalFilename({
   return `episode-${name}${extension && /^\.[a-z\d]{1,5}$/i.test(extension) ? extension.toLowerCase() : '.mp3'}`
 }
 
-/** An episode's address can come with a token as query and a time as fragment. */
+/**
+ * Returns an episode's address without its query, which can contain a token, and without its fragment, which can
+ * contain a time.
+ */
 export const hrefKey = (href: string): string => href.split(/[#?]/, 1)[0]!
 
 export function episodeForHref<Episode extends { audioUrl: string }>(

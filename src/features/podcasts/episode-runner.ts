@@ -10,7 +10,7 @@ import { episodesTag, showDownloadTags } from './cache-tags.ts'
 import { settleShowDownload } from './episode-files.ts'
 import { getPodcastEpisodes, type PodcastEpisodeRecord, setEpisodeDownloadStatus } from './episode-queries.ts'
 
-/* A show's download is one run of its audiobook row, which fetches every episode that is "WANTED". */
+/* Downloads a show: one run of its audiobook row downloads all episodes with the status "WANTED". */
 
 type Options = Pick<Parameters<typeof downloadAudioFiles>[2], 'source' | 'credentials'> & {
   remoteUrlOf: (episode: PodcastEpisodeRecord) => string
@@ -41,7 +41,7 @@ export async function downloadWantedEpisodes(
   })
 }
 
-/** A request that came while the run was ending counted on that run, and started none of its own. */
+/** Starts another run for episodes that were requested while this one was ending. */
 async function downloadLateEpisodes({ bookUuid, format, dispatch }: DownloadJob): Promise<void> {
   await waitForDownloadEnd(bookUuid, format)
   if (!(await getWantedEpisodes(bookUuid)).length) return
@@ -58,7 +58,7 @@ export async function finishPodcastDownload(job: DownloadJob): Promise<void> {
   )
 }
 
-/** After a failure that won't be retried, the episodes can be asked for again. */
+/** After a permanent failure, resets the episodes so that they can be requested again. */
 export async function releaseWantedEpisodes(job: DownloadJob): Promise<void> {
   if ((await getDownloadStatus(job)) !== 'ERROR') return
   const episodeIds = (await getWantedEpisodes(job.bookUuid)).map(({ episodeId }) => episodeId)

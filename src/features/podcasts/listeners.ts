@@ -89,7 +89,7 @@ export function startPodcastListeners(): void {
   startEpisodeDownloadListener()
   startEpisodeProgressListeners()
   startSleepTimerMemoryListeners()
-  // cancelling or removing a show's download, from any screen, resets its episodes
+  // Cancelling or removing a show's download on any screen resets its episodes
   const { cancelDownload, deleteBook } = bookDownloadEndpoints.endpoints
   for (const { matchFulfilled } of [cancelDownload, deleteBook])
     startAppListening({

@@ -8,7 +8,7 @@ import type { PodcastShowFacts } from './queries.ts'
 
 type ShowTitles = Pick<PodcastShowFacts, 'title' | 'author' | 'description' | 'language'>
 
-/** One track for each episode. An episode without chapters is one entry of the table of contents. */
+/** Builds a manifest with one track per episode. An episode without chapters is one entry of the table of contents. */
 export const podcastManifest = (
   { title, author, language, description }: ShowTitles,
   episodes: readonly PodcastEpisodeRecord[],
@@ -36,7 +36,9 @@ export const podcastManifest = (
     ),
   )
 
-/** Builds the manifest from the stored episodes, which include downloaded ones that left the server. */
+/**
+ * Builds and stores the manifest from the stored episodes, including downloaded ones that the server no longer lists.
+ */
 export async function writePodcastManifest(
   bookUuid: string,
   show: ShowTitles,

@@ -41,12 +41,12 @@ import {
 } from './playback-rules.ts'
 import { getPodcast } from './queries.ts'
 
-/* What is particular to playing a show. None of it may disturb playback: every failure is only logged. */
+/* What happens only while a podcast show plays. Failures are only logged, so that they can't disturb playback. */
 
 const EPISODE_LIST_TTL_MS = 5 * 60_000
 
 const showAnswers = new Map<string, boolean>()
-/** Asks the database once for each book. */
+/** Returns whether the book is a podcast show. Asks the database once per book. */
 async function isShow(bookUuid: string): Promise<boolean> {
   if (!showAnswers.has(bookUuid)) showAnswers.set(bookUuid, (await getPodcast(bookUuid)) !== null)
   return showAnswers.get(bookUuid)!
@@ -54,7 +54,7 @@ async function isShow(bookUuid: string): Promise<boolean> {
 const mayBeEpisode = (track: PlayerTrack | null | undefined): track is PlayerTrack =>
   track?.format === 'audiobook' && showAnswers.get(track.bookUuid) !== false
 
-/** Returns false when the decision must be made again later. */
+/** Downloads the playing episode if the settings say so. Returns false when that must be decided again later. */
 async function downloadPlayingEpisode(
   store: StoreAccess,
   { bookUuid, relativeUri }: PlayerTrack,
@@ -145,10 +145,10 @@ export function startEpisodeProgressListeners(): void {
     )
   }
 
-  // in turn: a pause right after the end must see the episode finished
+  // One after another, because a pause right after the end must find the episode finished
   let writes = Promise.resolve()
   function record(dispatch: AppDispatch, track: PlayerTrack | null, positionSeconds: number) {
-    // loading a show passes through the start of its first episode, which must keep its progress
+    // While a show loads, the player is briefly at the start of its first episode, which must keep its progress
     if (!mayBeEpisode(track) || positionSeconds < 1) return
     writes = writes
       .then(() => write(dispatch, track, positionSeconds))
@@ -210,7 +210,10 @@ function audioBookUuid({ bookshelf }: RootState): string | null {
   return format === 'audiobook' ? bookUuid : null
 }
 
-/** A timer that is set while a show plays is armed again the next time that show is opened and played. */
+/**
+ * Remembers a sleep timer that is set while a show plays, and sets it again the next time the show is opened and
+ * played.
+ */
 export function startSleepTimerMemoryListeners(): void {
   const memory = { handledShows: new Set<string>(), arming: false }
   const logFailure = (error: unknown) =>

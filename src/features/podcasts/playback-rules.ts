@@ -4,7 +4,7 @@ import { hrefKey } from './episode-rules.ts'
 
 export const playDownloadKey = (bookUuid: string, href: string): string => `${bookUuid}\n${hrefKey(href)}`
 
-/** "later" is decided again when playback next starts; "done" holds for the run. */
+/** "later" means to decide again when playback starts next; "done" is final for this run of the app. */
 export function playDownloadDecision({
   episode,
   podcastsOn,
@@ -27,7 +27,7 @@ export type SleepTimerChoice =
 
 const MINUTE_MS = 60_000
 
-/** The show's stored preference. A cleared timer, or one until a time of day, is remembered as none. */
+/** Returns the timer to store for the show. A cleared timer, or one until a time of day, is stored as none. */
 export function rememberedSleepTimer(choice: SleepTimerChoice) {
   if (choice.type === 'duration' && choice.durationMs && choice.durationMs > 0)
     return { kind: 'duration', minutes: Math.max(1, Math.round(choice.durationMs / MINUTE_MS)) }

@@ -40,7 +40,7 @@ const setPodcasts = (enabled: boolean, autoDownload = 0) =>
     }),
   )
 
-/** Adds the episodes of these days to a show and syncs. Returns the show's book uuid. */
+/** Adds episodes for these days to a show and syncs. Returns the show's book uuid. */
 async function publish(id: string, ...days: number[]) {
   const added = days.map((day) => ({
     id: `e${day}`,
@@ -171,7 +171,7 @@ test('playing an episode downloads it, records its progress and remembers the sl
   dispatch(isPlayingChanged({ isPlaying: false }))
   await soon(progress).toEqual(['played', 7])
 
-  // as when the show is loaded again: the player passes through an episode's start
+  // As when the show is loaded again, and the player is briefly at an episode's start
   dispatch(audioTrackChanged({ track: second!, index: 1, position: 0 }))
   dispatch(audioTrackChanged({ track: first!, index: 0, position: 30 }))
   dispatch(isPlayingChanged({ isPlaying: false }))

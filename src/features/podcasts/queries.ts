@@ -18,7 +18,7 @@ export type PodcastShowFacts = {
 }
 export type PodcastShowRecord = Omit<TableRow<'podcast'>, 'explicit' | 'updatedAt'> & { explicit: boolean }
 
-/** Returns null for a book that is no podcast. */
+/** Returns null for a book that isn't a podcast. */
 export async function getPodcast(bookUuid: string): Promise<PodcastShowRecord | null> {
   const row = await db.selectFrom('podcast').selectAll().where('bookUuid', '=', bookUuid).executeTakeFirst()
   if (!row) return null
@@ -37,7 +37,7 @@ export async function writePodcastShow(bookUuid: string, facts: PodcastShowFacts
   if (!wroteRow(result)) logSkippedWrite('writePodcastShow', 'book')
 }
 
-/** Every given book that is a show is in the map, also without a stamp. */
+/** The map contains every given book that is a show, even those without a stamp. */
 export async function getPodcastStamps(bookUuids: readonly string[]): Promise<Map<string, string | null>> {
   const rows = await db
     .selectFrom('podcast')
@@ -75,7 +75,7 @@ export async function listPodcastShowSources() {
   return rows.map((row) => ({ ...row, hasLibraries: !!row.hasLibraries, hasLibraryOn: !!row.hasLibraryOn }))
 }
 
-/** With null, the shows of every server. */
+/** Returns the shows of all servers with null. */
 export async function listShowsDownloadingFromServer(serverUuid: string | null): Promise<string[]> {
   const rows = await showsWithBooks()
     .select('podcast.bookUuid')
@@ -97,7 +97,7 @@ export async function listShowsWithNewEpisodes(now: number, limit: number): Prom
   return rows.map(({ bookUuid }) => bookUuid)
 }
 
-/** The summary columns let shelves read shows without touching their episodes. */
+/** Updates the summary columns, so that shelves can show the podcast without reading its episodes. */
 export async function refreshPodcastSummary(bookUuid: string, now: number): Promise<void> {
   const show = await getPodcast(bookUuid)
   if (!show) return

@@ -38,11 +38,11 @@ export async function localFacts(job: CreateJob) {
   const percentLeft = sumBy(missing, ({ row }) => 100 - (row?.downloadProgress ?? 0))
   return {
     missing: missing.map(({ holder }) => holder),
-    /** Neither downloaded nor on their way. */
+    /** Neither downloaded nor downloading. */
     pending: missing
       .filter(({ row }) => row?.downloadStatus !== 'DOWNLOADING' && row?.downloadStatus !== 'QUEUED')
       .map(({ holder }) => holder),
-    // a copy that was deleted will never arrive
+    // A copy that was deleted will never be downloaded
     failed: missing.some(
       ({ row }) =>
         !row || (row.downloadStatus === 'ERROR' && row.downloadFailedAttempts >= MAX_DOWNLOAD_ATTEMPTS),
@@ -51,7 +51,10 @@ export async function localFacts(job: CreateJob) {
   }
 }
 
-/** Also brings the server's book into the library. Returns null when the server can't be asked. */
+/**
+ * Reads the state of the server's book, and stores the book in the library. Returns null when the server can't be
+ * reached.
+ */
 export async function serverFacts(dispatch: AppDispatch, job: CreateJob): Promise<ServerBookFacts | null> {
   try {
     const book = await refreshServerBook(dispatch, job.serverUuid, job.targetServerBookUuid)

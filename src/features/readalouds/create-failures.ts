@@ -4,7 +4,7 @@ import { reportableError } from '#app/core/reporting/reportable-error.ts'
 import type { CreateJobState } from './create-jobs.ts'
 import { isLocalFileVoduRoror, isUploadRequestError } from './upload/errors.ts'
 
-/* Causes for crash reports. Null means that the failure isn't worth one. */
+/* Return the cause for a crash report, or null when the failure needs none. */
 
 export function machineFailureCause(state: CreateJobState, text: string): string | null {
   if (state === 'downloading') return 'download'

@@ -2,7 +2,10 @@ import { db } from '#app/database/handles.ts'
 import type { TableRow, TableRowChange } from '#app/database/schema.ts'
 import { randomUUID } from '#app/platform/random.ts'
 
-/** One attempt to have a server join an entry's ebook and audiobook. It outlives restarts, and the books it names. */
+/**
+ * One request to a server to combine an entry's ebook and audiobook. It is kept after a restart, and after its books
+ * are deleted.
+ */
 export type CreateJob = TableRow<'readaloudCreateJob'>
 export type CreateJobState = CreateJob['state']
 
@@ -71,7 +74,7 @@ export async function latestCreateJobForEntry(memberUuids: readonly string[]): P
   )
 }
 
-/** Writes only if the job still is as it was, so that a slow step can't undo a cancel. Returns whether it wrote. */
+/** Writes only if the job is unchanged, so that a slow step can't undo a cancellation. Returns whether it wrote. */
 export async function updateCreateJobIf(
   was: Partial<Pick<CreateJob, 'state' | 'paused'>>,
   uuid: string,

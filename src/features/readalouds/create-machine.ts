@@ -15,7 +15,7 @@ export type CreateJobFacts = {
   now: number
   filesOnDevice: boolean
   downloadFailed: boolean
-  /** Null when the server could not be asked. */
+  /** Null when the server couldn't be reached. */
   server: ServerBookFacts | null
 }
 export type CreateJobDecision = {
@@ -57,7 +57,7 @@ const RULES: Record<CreateJobState, (job: Job, facts: CreateJobFacts) => CreateJ
   aligning(job, { server }) {
     if (job.processRequestedAt === null) return go('aligning', 'process')
     if (server?.readaloudStatus === 'ALIGNED') return go('done', 'notify')
-    // servers report a paused job as stopped
+    // Servers report a paused job as stopped
     const failure = !job.paused && ALIGNMENT_FAILURES[server?.readaloudStatus ?? '']
     return failure ? fail(failure) : go('aligning', 'poll-server')
   },
@@ -66,10 +66,10 @@ const RULES: Record<CreateJobState, (job: Job, facts: CreateJobFacts) => CreateJ
   canceled: () => go('canceled', 'none'),
 }
 
-/** The next state of a job, and what to do there. */
+/** Returns the next state of a job, and what to do there. */
 export const decide = (job: Job, facts: CreateJobFacts): CreateJobDecision => RULES[job.state](job, facts)
 
-/** Where a failed or canceled job picks up again. */
+/** Returns the state in which a failed or canceled job continues. */
 export function retryState(job: Job): CreateJobState {
   if (job.uploadedAt === null) return 'downloading'
   return job.processRequestedAt !== null || job.alignAfter ? 'aligning' : 'registering'

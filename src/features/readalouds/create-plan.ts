@@ -9,7 +9,7 @@ export type UploadFormat = (typeof UPLOAD_FORMATS)[number]
 
 export type PlannedUpload = {
   format: UploadFormat
-  /** The local copy to upload from. */
+  /** The local copy from which to upload. */
   holderUuid: string
   sourceName: string
   onDevice: boolean
@@ -32,18 +32,18 @@ const isOnDevice = (copy: EntrySource, format: UploadFormat) =>
 const formatsOf = (copy: EntrySource | undefined) =>
   UPLOAD_FORMATS.filter((format) => copy?.[`${format}DownloadStatus`])
 
-/** A download counts for more than the user's choice of copy, and that for more than the server's role. */
+/** Downloaded copies come first, then the user's choice of copy, then the server's. */
 const rank = (copy: EntrySource, format: UploadFormat) =>
   Number(isOnDevice(copy, format)) * 4 +
   Number(parsePreferred(copy.preferredFormats).has(format)) * 2 +
   Number(parsePreferred(copy.serverPreferredFormats).has(format))
 
-/** Which formats the server lacks, and which of the entry's copies supplies each. */
+/** Returns which formats the server lacks, and which of the entry's copies provides each. */
 export function planReadaloudCreate(
   sources: readonly EntrySource[],
   serverUuid: string,
 ): ReadaloudCreatePlan {
-  // after a merge the server has both the merged book and the half that was there before
+  // After a merge, the server has both the merged book and the earlier one
   const target = maxBy(
     sources.filter((copy) => copy.serverUuid === serverUuid),
     (copy) => formatsOf(copy).length,

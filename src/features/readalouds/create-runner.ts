@@ -41,16 +41,16 @@ const AFTER_THROW_MS = 30_000
 const MAX_DECISIONS = 6
 const SERVER_STATES = new Set<CreateJobState>(['registering', 'uploaded', 'aligning'])
 
-/** All that matters across restarts is in the job rows. */
+/** Everything that must survive a restart is in the job rows. */
 const runner: {
-  /** The jobs that are being advanced, and whether another pass was asked for meanwhile. */
+  /** The jobs that are being processed. `again` is true when another pass was requested meanwhile. */
   running: Map<string, { again: boolean }>
   uploads: Map<string, AbortController>
   timer?: { id: ReturnType<typeof setTimeout>; deadline: number }
 } = { running: new Map(), uploads: new Map() }
 const serialized = createSerializer()
 
-/** All jobs share one timer, and the earliest deadline wins. */
+/** All jobs share one timer, which is set to the earliest deadline. */
 function scheduleTick(dispatch: AppDispatch, delayMs: number): void {
   const deadline = Date.now() + delayMs
   if (runner.timer && runner.timer.deadline <= deadline) return
@@ -66,7 +66,7 @@ export async function advanceAll(dispatch: AppDispatch): Promise<void> {
   await Promise.all((await listActiveCreateJobs()).map(({ uuid }) => advance(dispatch, uuid)))
 }
 
-/** Makes one decision and carries it out. Returns whether the next one can follow at once. */
+/** Performs one step of a job. Returns whether the next one can follow at once. */
 async function step(dispatch: AppDispatch, job: CreateJob): Promise<boolean> {
   const local = job.state === 'downloading' ? await localFacts(job) : null
   const server = SERVER_STATES.has(job.state) ? await serverFacts(dispatch, job) : null
@@ -121,7 +121,7 @@ async function step(dispatch: AppDispatch, job: CreateJob): Promise<boolean> {
   return action !== 'notify'
 }
 
-/** Moves a job on until it has to wait. One pass runs for a job at a time. */
+/** Processes a job until it has to wait. Only one pass runs per job. */
 async function advance(dispatch: AppDispatch, jobUuid: string): Promise<void> {
   if (runner.running.has(jobUuid)) return
   const pass = { again: false }
@@ -182,7 +182,7 @@ async function createJob(request: CreateRequest): Promise<CreateJob | undefined>
 }
 
 export async function startCreateJob(dispatch: AppDispatch, request: CreateRequest): Promise<void> {
-  // in turn, or a double tap would make two jobs
+  // One at a time, so that a double tap doesn't create two jobs
   const job = await serialized('create', () => createJob(request))
   if (!job) return
   invalidateJobs(dispatch)
@@ -190,7 +190,7 @@ export async function startCreateJob(dispatch: AppDispatch, request: CreateReque
 }
 
 async function cancelJob(dispatch: AppDispatch, job: CreateJob): Promise<void> {
-  // first, or the running pass would start the upload again
+  // First, because the running pass would start the upload again
   await updateCreateJob(job.uuid, { state: 'canceled', error: null })
   runner.uploads.get(job.uuid)?.abort()
   if (job.state === 'aligning' && job.processRequestedAt !== null) await cancelProcessing(dispatch, job)
@@ -201,7 +201,7 @@ async function cancelJob(dispatch: AppDispatch, job: CreateJob): Promise<void> {
 
 async function retryJob(dispatch: AppDispatch, job: CreateJob): Promise<void> {
   const state = retryState(job)
-  // a download that has used up its attempts would fail the job again at once
+  // A download without remaining attempts would make the job fail again at once
   if (state === 'downloading')
     for (const holder of (await localFacts(job)).pending)
       await dispatch(bookDownloadEndpoints.endpoints.downloadBook.initiate(holder, { track: false }))
@@ -226,7 +226,7 @@ export async function actOnCreateJob(
     if (job.state !== 'failed' && job.state !== 'canceled') return
     await retryJob(dispatch, job)
   } else {
-    // before the server stops, or a pass that reads it then would take the job for failed
+    // Before the server stops, because a pass that reads its state then would take the job for failed
     if (action === 'pause') await updateCreateJob(jobUuid, { paused: 1 })
     const isDone = await serverQueueAction(dispatch, job, action)
     if (action === (isDone ? 'resume' : 'pause')) await updateCreateJob(jobUuid, { paused: 0 })

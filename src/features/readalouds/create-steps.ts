@@ -41,7 +41,7 @@ export function invalidateJobs(dispatch: AppDispatch): void {
 
 const targetOf = (job: CreateJob) => ({ serverUuid: job.serverUuid, bookUuid: job.targetServerBookUuid })
 
-/** Returns the text for the user. */
+/** Marks the server as signed out. Returns the message for the user. */
 async function handleRejectedSession(dispatch: AppDispatch, serverUuid: string): Promise<string> {
   const server = await findServer(serverUuid)
   if (server && isLecternCloudServer(server)) {
@@ -54,8 +54,8 @@ async function handleRejectedSession(dispatch: AppDispatch, serverUuid: string):
 }
 
 /**
- * Sends the job's files one after another, and leaves the job uploaded or failed unless the signal ends it.
- * The files that arrived whole are remembered, so that a retry or a restart doesn't send them again.
+ * Uploads the job's files one after another, and sets the job to uploaded or failed unless the signal aborts it.
+ * Completed files are recorded, so that a retry or a restart doesn't send them again.
  */
 export async function runUpload(dispatch: AppDispatch, job: CreateJob, signal: AbortSignal): Promise<void> {
   const keepAwakeTag = `readaloud-create-upload:${job.uuid}`
@@ -145,7 +145,7 @@ export async function requestProcessing(dispatch: AppDispatch, job: CreateJob): 
   const { error } = await dispatch(serverApi.endpoints.processBook.initiate(targetOf(job), { track: false }))
   if (!error) {
     logger.info('[readaloud-create] alignment requested')
-    // the user may have stopped the job while the request was under way
+    // The user may have stopped the job during the request
     if (!(await update({ processRequestedAt: Date.now(), progress: 0, stage: null })))
       await cancelProcessing(dispatch, job)
     return
@@ -165,7 +165,7 @@ export async function requestProcessing(dispatch: AppDispatch, job: CreateJob): 
   await update({ state: 'failed', error: 'The server refused to start alignment.' })
 }
 
-/** Makes the server's book one of the entry's copies. Returns the entry. */
+/** Links the server's book with the entry. Returns the entry. */
 export async function linkServerCopy(dispatch: AppDispatch, job: CreateJob) {
   const findCopy = () => getBookByServerBookUuid(job.serverUuid, job.targetServerBookUuid)
   const copy = (await findCopy()) ?? (await serverFacts(dispatch, job).then(findCopy))
@@ -206,7 +206,7 @@ export async function finish(dispatch: AppDispatch, job: CreateJob): Promise<voi
   logger.info('[readaloud-create] readaloud ready')
 }
 
-/** Acts on the book's job in the server's queue. Returns whether the server did it. */
+/** Pauses, resumes, moves or cancels the book's job in the server's queue. Returns whether the server did it. */
 export async function serverQueueAction(
   dispatch: AppDispatch,
   job: CreateJob,

@@ -7,7 +7,7 @@ import { type EndpointError, localApi } from '#app/store/local-api.ts'
 
 const readaloudSwapEndpoints = localApi.injectEndpoints({
   endpoints: (build) => ({
-    /** Downloads the readaloud of that copy, which then takes the place of the separate ebook and audiobook. */
+    /** Downloads the readaloud of that copy, which then replaces the separate ebook and audiobook. */
     requestReadaloudSwap: build.mutation<null, { holderUuid: string }>({
       async queryFn({ holderUuid: bookUuid }, { dispatch }) {
         const begun = await (dispatch as AppDispatch)(

@@ -23,7 +23,7 @@ export const getReadaloudSwapRequested = async (bookUuid: string): Promise<numbe
       .executeTakeFirst()
   )?.swapRequestedAt ?? null
 
-/** Called after every narrated chapter with all that is finished so far. An existing row keeps its uuid. */
+/** Stores the finished chapters. Called after every narrated chapter. An existing row keeps its uuid. */
 export async function markGeneratedReadaloudComplete(
   bookUuid: string,
   readaloud: GeneratedReadaloud,

@@ -5,7 +5,7 @@ import { patchBookList } from '#app/services/storyteller/server-api.ts'
 import { bookPath } from '#app/services/storyteller/urls.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 
-/** Reads a book afresh from its server and stores it in the library. Returns null when the server doesn't have it. */
+/** Reads a book from its server and stores it in the library. Returns null when the server doesn't have it. */
 export async function refreshServerBook(
   dispatch: AppDispatch,
   serverUuid: string,
@@ -17,7 +17,7 @@ export async function refreshServerBook(
   )
   if (error && error.status !== 404) throw new Error(error.error)
   if (!isStorytellerBook(data)) return null
-  // the book's page takes the state of an alignment from the cached list
+  // The book's page reads the state of an alignment from the cached list
   patchBookList(dispatch, serverUuid, data)
   await adoptServerBook(data, serverUuid, dispatch)
   return data

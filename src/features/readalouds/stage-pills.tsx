@@ -2,7 +2,7 @@ import { View } from 'react-native'
 import { Text } from '#app/ui/text.tsx'
 import { cn } from '#app/ui/variants.ts'
 
-/** The steps of a flow: those behind it green, the current one highlighted, the later ones muted. */
+/** Shows the steps of a process: completed ones green, the current one highlighted, the others muted. */
 export const StagePills = ({ labels, current }: { labels: readonly string[]; current: number }) => (
   <View className="flex-row flex-wrap gap-1.5">
     {labels.map((label, index) => (

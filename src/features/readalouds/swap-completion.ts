@@ -12,7 +12,7 @@ import { getReadaloudByBookUuid } from './queries.ts'
 import { deriveReadaloudSwapOffer } from './swap-offer.ts'
 import { setReadaloudSwapRequested } from './swap.ts'
 
-/** Removes the separate downloads that a readaloud replaces, but only when all of its audio is there. */
+/** Removes the separate downloads that a readaloud replaces, but only when all of its audio has been downloaded. */
 export async function completeReadaloudSwap(dispatch: AppDispatch, holderUuid: string): Promise<void> {
   const book = await getBook(holderUuid)
   if (!book) return setReadaloudSwapRequested(holderUuid, null)

@@ -6,7 +6,7 @@ import type { DownloadStatus } from '#app/database/schema.ts'
 const REPLACED_FORMATS = ['ebook', 'audiobook'] as const
 type ReplacedFormat = (typeof REPLACED_FORMATS)[number]
 
-/** Whether an entry's downloaded ebook and audiobook can give way to a readaloud that a server has. */
+/** Describes whether a readaloud on a server can replace an entry's downloaded ebook and audiobook. */
 export type ReadaloudSwapOffer = {
   eligible: boolean
   holderUuid: string | null

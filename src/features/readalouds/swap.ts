@@ -1,8 +1,8 @@
 import { db } from '#app/database/handles.ts'
 
 /**
- * A reader can have the readaloud of a book in place of its separate ebook and audiobook. When they asked for it is
- * noted until its download ends; null takes it back. Milliseconds since 1970.
+ * Stores when the user asked to replace a book's separate ebook and audiobook by its readaloud, in milliseconds since
+ * 1970. Null removes the request.
  */
 export async function setReadaloudSwapRequested(bookUuid: string, at: number | null): Promise<void> {
   await db.updateTable('readaloud').set({ swapRequestedAt: at }).where('bookUuid', '=', bookUuid).execute()

@@ -30,7 +30,7 @@ export type OutboxDrainResult =
   | { kind: 'offline'; reason: string }
   | { kind: 'needs-sign-in' }
   | ({ kind: 'done' } & Counts)
-/** `stop`: the rate limit is reached or near, so the other rows wait. */
+/** `stop` is set when the rate limit is nearly reached: the other rows wait. */
 type RowResult = { outcome: keyof Counts; stop?: boolean }
 
 const running = createSingleFlight<OutboxDrainResult>()
@@ -49,12 +49,13 @@ async function recordFailure(row: ProviderOutboxRow, failure: unknown): Promise<
   return { outcome: 'retry', stop: refusal?.rateLimited }
 }
 
-/** Throws `SignInRequiredError` with the row untouched. */
+/** Sends one row. Throws `SignInRequiredError` and leaves the row unchanged when the user must sign in. */
 async function sendRow(accountUuid: string, row: ProviderOutboxRow): Promise<RowResult> {
   try {
     const token = await readingAccountTokens.getAccessToken(accountUuid)
     const { outcome, rateLimit = null } = await sendChange(token, row).catch(async (error: unknown) => {
-      // a revoked account shows as a rejected token; the refresh finds that out before the row uses up its attempts
+      // A revoked account first shows as a rejected token. Refreshing the token detects that before the row uses up its
+      // attempts
       if (!isTokenRejected(error)) throw error
       return sendChange(await readingAccountTokens.refreshAccessToken(accountUuid), row)
     })
@@ -74,7 +75,7 @@ async function sendDueRows(accountUuid: string): Promise<Counts> {
   if (!rows.length) return counts
   let mayHaveMore = rows.length === OUTBOX_BATCH_SIZE
   for (const row of rows) {
-    // the user may have replaced or withdrawn the change while earlier rows were sent
+    // The user may have changed or withdrawn the row while earlier ones were sent
     if (!(await isOutboxRowCurrent(row))) continue
     const { outcome, stop } = await sendRow(accountUuid, row)
     counts[outcome]++
@@ -99,7 +100,7 @@ async function drainOutboxNow(): Promise<OutboxDrainResult> {
     await readingAccountTokens.getAccessToken(account.uuid)
   } catch (error) {
     if (error instanceof SignInRequiredError) return { kind: 'needs-sign-in' }
-    // the refresh didn't get through: signing in again would not help
+    // The token couldn't be refreshed for lack of a connection, which a new sign-in wouldn't solve
     logger.warn('[reading-accounts] drain: no token', { error: syncErrorMessage(error) })
     return { kind: 'offline', reason: 'offline' }
   }
@@ -111,13 +112,13 @@ async function drainOutboxNow(): Promise<OutboxDrainResult> {
   }
 }
 
-/** Joins a drain that is running. */
+/** Sends the waiting changes, or joins a running call. */
 export const drainOutbox = (): Promise<OutboxDrainResult> => running.run(drainOutboxNow)
 
-/** Asks for a drain a few seconds after the last request, once the app has settled. */
+/** Sends the waiting changes a few seconds after the last call, once the app is idle. */
 export function scheduleOutboxDrain(): void {
   const start = () => {
-    // a running drain listed its rows before this request, so it is asked for again
+    // The running call has read its rows already, so it must run again
     if (running.busy) scheduleOutboxDrain()
     else drainOutbox().catch((error: unknown) => logger.warn('[reading-accounts] drain failed', error))
   }
@@ -128,7 +129,7 @@ export function scheduleOutboxDrain(): void {
   scheduled.cancel = () => clearTimeout(timer)
 }
 
-/** Drains at once, also the rows that were waiting for their next attempt. */
+/** Sends all changes at once, including those that wait for their next attempt. */
 export async function syncOutboxNow(): Promise<OutboxDrainResult> {
   scheduled.cancel?.()
   if (running.busy) await drainOutbox().catch(() => {})

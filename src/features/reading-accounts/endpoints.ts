@@ -13,7 +13,7 @@ import {
 export const READING_ACCOUNTS_TAG = { type: 'ReadingAccounts', id: 'LIST' } as const
 const loadSignIn = () => import('#app/services/hardcover/sign-in.ts')
 
-/** Accounts with services that keep track of what somebody reads. */
+/** Accounts with services that record what the user reads. */
 export const readingAccountsEndpoints = localApi.injectEndpoints({
   endpoints: (build) => ({
     listReadingAccounts: build.query<ReadingAccount[], void>({

@@ -5,7 +5,7 @@ import { enqueueChanges, progressChanges } from './pushes.ts'
 import { updateTracking } from './tracking-preference.ts'
 
 type FinishForm = {
-  /** Undefined leaves the rating as it is; null clears it. */
+  /** Undefined keeps the rating; null removes it. */
   rating?: number | null
   sendProgress: boolean
   text: string
@@ -13,7 +13,7 @@ type FinishForm = {
   asReview: boolean
 }
 
-/** Queues all that the finish sheet holds in one write. The device's own copy of the rating follows. */
+/** Queues everything that the user entered on the finish sheet in one write, then updates the local rating. */
 export async function saveFinish(dispatch: AppDispatch, bookUuid: string, form: FinishForm): Promise<void> {
   const { rating, asReview } = form
   const text = form.text.trim()

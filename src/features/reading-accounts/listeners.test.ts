@@ -14,7 +14,7 @@ import { matchQuietlyOnOpen } from './prompts.ts'
 import { HARDCOVER, linkedHardcoverAccount, updateReadingAccountOptions } from './queries.ts'
 import { getTracking } from './tracking-preference.ts'
 
-// the router doesn't load outside a page
+// The router can't be loaded outside a page
 vi.mock('expo-router', () => ({ router: {} }))
 
 const ASIN = 'B00ABCDEFG'
@@ -79,7 +79,7 @@ test('pausing audio and closing the reader queue the place of that book, and of 
   open(heard, 'audiobook')
   store.dispatch(isPlayingChanged({ isPlaying: true }))
   store.dispatch(isPlayingChanged({ isPlaying: false }))
-  // another book is open by the time the paused one's place is read
+  // Another book is open by the time the position of the paused one is read
   open(read, 'ebook')
   store.dispatch(voduroSessionEnded({ bookUuid: read, reason: 'closed' }))
 

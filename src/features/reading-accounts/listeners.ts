@@ -20,11 +20,11 @@ import { READING_ACCOUNTS_TAG, readingAccountsEndpoints } from './endpoints.ts'
 import { bookProviderLinksEndpoints } from './match-endpoints.ts'
 import { linkedHardcoverAccount } from './queries.ts'
 
-/** Lets the position of a stopped player, and an opening book, reach the database first. */
+/** The delay after which the position of a stopped player, or an opened book, has reached the database. */
 const SETTLE_MS = 1500
 const END_OF_BOOK_GAP_MS = 1000
 
-/** Loads a module only for users who have an account. */
+/** Loads a module only for users with an account. */
 const ifLinked =
   <Module>(load: () => Promise<Module>) =>
   async () =>
@@ -53,7 +53,7 @@ function startOutboxListeners() {
       matchBook.matchFulfilled,
       readingAccountsEndpoints.endpoints.signInToReadingProvider.matchFulfilled,
       sourceSynced,
-      // what was queued offline, or before the app was closed
+      // Sends changes that were queued offline, or before the app was closed
       migrationsComplete,
       appForegrounded,
     ),
@@ -123,7 +123,7 @@ function startProgressListeners() {
 export function startReadingAccountListeners(): void {
   startOutboxListeners()
   if (!READING_ACCOUNTS_ENABLED) return
-  // the token manager marks a revoked account from outside any endpoint
+  // The token manager marks an account as revoked without an endpoint
   startAppListening({
     actionCreator: migrationsComplete,
     effect(_, { dispatch }) {

@@ -10,7 +10,7 @@ import {
   updateReadingAccountOptions,
 } from './queries.ts'
 
-/** What the list that stands for a shelf is called unless the user chooses another. */
+/** The default names of the lists that are synced with a shelf. */
 export const MAPPED_LIST_NAMES: Record<ListRole, string> = {
   wantToRead: 'To Be Read',
   paused: 'Paused',
@@ -24,7 +24,7 @@ export const roleForList = (
   listUuid: string,
 ): ListRole | null => (listSync && LIST_ROLES.find((role) => listMappings[role] === listUuid)) || null
 
-/** Moves a list to one role, or to none. */
+/** Returns the mappings with the list moved to one role, or to none. */
 export const listMappingsForList = (
   mappings: ListMappings,
   listUuid: string,
@@ -34,7 +34,7 @@ export const listMappingsForList = (
   ...(role && { [role]: listUuid }),
 })
 
-/** The first list of that name that no other role uses. */
+/** Returns the first list with that name that no other role uses. */
 function listNamed(
   lists: readonly NamedList[],
   name: string,
@@ -46,7 +46,7 @@ function listNamed(
   return lists.find((list) => fold(list.name) === fold(name) && !taken.has(list.uuid)) ?? null
 }
 
-/** Fills the roles that have no list, or whose list is gone. */
+/** Finds lists by name for the roles that have no list, or whose list was deleted. */
 export function adoptListsByName(
   mappings: ListMappings,
   lists: readonly NamedList[],
@@ -62,7 +62,7 @@ export function adoptListsByName(
 const currentMappings = async (account: ReadingAccount) =>
   ((await getReadingAccount(account.uuid)) ?? account).options.listMappings
 
-/** Returns the role's list, after adopting or creating one when it has none. */
+/** Returns the role's list. Uses or creates one when it has none. */
 export async function ensureMappedList(account: ReadingAccount, role: ListRole): Promise<string> {
   const [mappings, lists] = await Promise.all([currentMappings(account), getLists()])
   const mapped = lists.find(({ uuid }) => uuid === mappings[role])
@@ -73,6 +73,6 @@ export async function ensureMappedList(account: ReadingAccount, role: ListRole):
   return listUuid
 }
 
-/** The name of a list that could stand for the role. */
+/** Returns the name of an existing list that suits the role. */
 export const existingListFor = async (account: ReadingAccount, role: ListRole): Promise<string | null> =>
   listNamed(await getLists(), MAPPED_LIST_NAMES[role], await currentMappings(account), role)?.name ?? null

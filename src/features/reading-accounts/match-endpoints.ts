@@ -29,7 +29,7 @@ export const bookProviderLinksEndpoints = localApi.injectEndpoints({
     searchBookMatches: build.mutation<matching.SearchOutcome, OfBook>({
       queryFn: ({ bookUuid }) => run(({ searchBookMatches }) => searchBookMatches(bookUuid)),
     }),
-    /** `purpose` is for the listeners: a match made to fill in a book's details offers no rating. */
+    /** `purpose` tells listeners why the match was made: one that only fills in a book's details offers no rating. */
     confirmBookMatch: build.mutation<
       BookProviderLink | null,
       OfBook & { candidate: HardcoverCandidate; purpose?: 'fill' }

@@ -24,7 +24,7 @@ import { hardcoverAccessToken } from '#app/services/hardcover/sign-in.ts'
 import { deleteOutboxForBook, unblockOutboxForBook } from './outbox.ts'
 import { HARDCOVER } from './queries.ts'
 
-/* The work behind the match endpoints. A match made on one copy holds for the book's linked copies. */
+/* Finds and stores the Hardcover books of library books. A match applies to all linked copies. */
 
 type CannotAsk = { kind: 'no-book-key' } | { kind: 'no-account' }
 export type MatchOutcome = HardcoverMatchResult | CannotAsk
@@ -38,7 +38,7 @@ export type HardcoverMatchStatus =
   | CannotAsk
 
 const MISS_LIFE_MS = 24 * 3_600_000
-/** So that showing an unmatched book asks Hardcover at most once a day. */
+/** Books that Hardcover didn't find, so that it is asked at most once a day about each. */
 const misses = new Map<string, { at: number; outcome: IdentifierMiss }>()
 const missKey = ({ keys }: MatchableEntry) => keys.join('|')
 
@@ -47,12 +47,12 @@ export async function getEntryLink(bookUuid: string): Promise<BookProviderLink |
   return entry && existingLink(entry.keys)
 }
 
-/** Never searches by title. */
+/** Returns the match of a book. Searches by identifiers only, not by title. */
 export async function getMatchStatus(bookUuid: string): Promise<HardcoverMatchStatus> {
   const entry = await loadMatchableEntry(bookUuid)
   if (!entry) return { kind: 'no-book-key' }
   const miss = misses.get(missKey(entry))
-  // a match by title, or one made on another copy, may have been stored since the miss
+  // The user may have matched the book by title, or another copy of it, since then
   if (miss && Date.now() - miss.at < MISS_LIFE_MS && !(await existingLink(entry.keys))) return miss.outcome
   const token = await hardcoverAccessToken().catch(() => null)
   if (!token) return { kind: 'no-account' }
@@ -73,7 +73,7 @@ export async function getBookSummary(bookId: number | string): Promise<Hardcover
   return token ? fetchBookSummary(token, id).catch(() => null) : null
 }
 
-/** Fails with a text for the user. */
+/** Rejects with a message for the user. */
 async function askAboutBook<Outcome>(
   bookUuid: string,
   ask: (token: string, entry: MatchableEntry) => Promise<Outcome>,

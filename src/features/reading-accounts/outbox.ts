@@ -4,12 +4,12 @@ import { db } from '#app/database/handles.ts'
 import type { TableRow } from '#app/database/schema.ts'
 import { randomUUID } from '#app/platform/random.ts'
 
-/* Changes that wait to be sent: at most one row for each book and kind, which holds the user's latest wish. */
+/* The queue of changes to send: at most one row per book and kind, with the latest value. */
 
-/** "remove" is only ever left over from earlier versions. */
+/** "remove" exists only in rows from earlier versions. */
 type OutboxKind = 'state' | 'progress' | 'revert' | 'rating' | 'review' | 'remove'
 export type ProviderOutboxRow = TableRow<'providerOutbox'>
-/** A row as it was read. Once a newer change has rewritten it, operations on this version do nothing. */
+/** Identifies a version of a row. Once a newer change has replaced it, operations on the old version do nothing. */
 type RowVersion = Pick<ProviderOutboxRow, 'uuid' | 'updatedAt'>
 
 const NEEDS_MATCH = 'needs-match'
@@ -23,7 +23,7 @@ const updateVersion = ({ uuid, updatedAt }: RowVersion) =>
 export type OutboxChange = {
   kind: OutboxKind
   payload: object
-  /** The kinds of waiting changes that this one makes pointless. */
+  /** The kinds of waiting changes that this one replaces. */
   supersedes?: OutboxKind[]
 }
 
@@ -31,11 +31,11 @@ type OutboxTarget = {
   provider: string
   bookKey: string
   bookUuid: string
-  /** The keys of the book's linked copies. What waits for one of them is superseded as well. */
+  /** The keys of the book's linked copies, whose waiting changes are replaced as well. */
   copies?: readonly string[]
 }
 
-/** Queues all of the changes or none, then drops the rows that they supersede. They are sent in the given order. */
+/** Queues all of the changes or none, then deletes the rows that they replace. They are sent in the given order. */
 export async function enqueueOutbox(
   { provider, bookKey, bookUuid, copies = [] }: OutboxTarget,
   changes: readonly OutboxChange[],
@@ -60,7 +60,7 @@ export async function enqueueOutbox(
       conflict.columns(['provider', 'bookKey', 'kind']).doUpdateSet({
         ...fresh,
         payload: sql`excluded.payload`,
-        // the time tells versions apart, so it moves on even within one millisecond
+        // The time identifies the version, so it must increase even within one millisecond
         updatedAt: sql`max(updated_at + 1, excluded.updated_at)`,
       }),
     )
@@ -116,7 +116,10 @@ export async function blockOutboxRow(row: RowVersion): Promise<void> {
   await updateVersion(row).set({ blocked: NEEDS_MATCH, updatedAt: Date.now() }).execute()
 }
 
-/** The rows keep their order: a rating must not overtake the status that came before it. */
+/**
+ * Releases the book's blocked rows in their order, because a rating must not be sent before the status that preceded
+ * it.
+ */
 export async function unblockOutboxForBook(provider: string, bookKey: string): Promise<void> {
   await db
     .updateTable('providerOutbox')
@@ -153,7 +156,7 @@ export async function countPendingOutbox(provider: string) {
   }
 }
 
-/** The most recently changed first. */
+/** Returns the most recently changed first. */
 export async function listBlockedOutboxBookUuids(provider: string): Promise<string[]> {
   const rows = await rowsOf(provider)
     .select('bookUuid')

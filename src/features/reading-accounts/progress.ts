@@ -35,7 +35,7 @@ type RemotePlace = { progression: number; read: HardcoverUserBookRead }
 
 const currentLocator = async (bookUuid: string) => parseLocator((await getBookPosition(bookUuid))?.locator)
 
-/** Without a medium, that of the book's own audiobook if it has one. */
+/** Returns the current progress. Without a medium, in the book's own audiobook if it has one. */
 export async function currentProgress(
   bookUuid: string,
   medium?: SessionProgress['medium'],
@@ -54,7 +54,7 @@ export async function sendSessionEnd(bookUuid: string, medium: SessionProgress['
   if (progress) await enqueueProgressPush(bookUuid, progress)
 }
 
-/** Queues the current place, also when sending progress is switched off. */
+/** Queues the current position, even when sending progress is switched off. */
 export async function pushCurrentProgress(bookUuid: string): Promise<void> {
   const progress = await currentProgress(bookUuid)
   if (progress) await enqueueProgressPush(bookUuid, progress, { force: true })
@@ -74,7 +74,7 @@ async function fetchRemotePlace(bookUuid: string): Promise<RemotePlace | null> {
   return progression === null ? null : { progression, read }
 }
 
-/** Offers Hardcover's place. Nothing moves unless the user agrees. */
+/** Offers to move to the position on Hardcover. Nothing changes unless the user agrees. */
 export async function getProgressFromHardcover(bookUuid: string, dispatch: AppDispatch): Promise<void> {
   const place = await fetchRemotePlace(bookUuid).catch((error: unknown) => {
     logger.warn('[reading-accounts] read progress failed', { error: syncErrorMessage(error) })
@@ -100,7 +100,7 @@ export async function getProgressFromHardcover(bookUuid: string, dispatch: AppDi
   await logFailure("taking Hardcover's place", async () => {
     const previous = await currentLocator(bookUuid)
     await upsertBookPosition(bookUuid, JSON.stringify(next), Date.now())
-    // chosen on purpose: the library shows it, and linked copies follow
+    // The user chose this position, so the library shows it and linked copies move there too
     await settlePlace({ bookUuid, reason: 'switch' })
     dispatch(progressSyncedFromICloud({ bookUuid, deviceName: 'Hardcover', previous, next }))
     dispatch(localApi.util.invalidateTags(editedBookTags([bookUuid])))

@@ -11,7 +11,10 @@ import { logFailure, trackable } from './pushes.ts'
 import { HARDCOVER } from './queries.ts'
 import { updateTracking } from './tracking-preference.ts'
 
-/** Books whose finish sheet is open or about to open. Reaching the end also completes a book: that is one offer. */
+/**
+ * Books whose finish sheet is open or about to open. Reaching the end also marks a book as completed, which must not
+ * open the sheet twice.
+ */
 export const finishSheets = new Set<string>()
 
 async function openFinishSheetIfDue(bookUuid: string, { onlyIfCompleted = false } = {}) {
@@ -36,7 +39,7 @@ export const offerFinishAfterMatch = (bookUuid: string): Promise<void> =>
 export const offerFinishAtEnd = (bookUuid: string): Promise<void> =>
   logFailure('finish sheet at end of book', () => openFinishSheetIfDue(bookUuid))
 
-/** Tries once for each book. An attempt that fails doesn't count. */
+/** Matches an opened book once, without telling the user. A failed attempt doesn't count. */
 export const matchQuietlyOnOpen = (bookUuid: string, dispatch: AppDispatch): Promise<void> =>
   logFailure('open checks', async () => {
     const book = await trackable(bookUuid)

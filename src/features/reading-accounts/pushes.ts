@@ -17,7 +17,7 @@ import { enqueueOutbox, type OutboxChange } from './outbox.ts'
 import { HARDCOVER, linkedHardcoverAccount, type ListRole } from './queries.ts'
 import { getTracking } from './tracking-preference.ts'
 
-/** Null unless the book's changes go to Hardcover. It needn't be matched yet: that happens when they are sent. */
+/** Returns null unless the book's changes are sent to Hardcover. An unmatched book is matched when they are sent. */
 export async function trackable(bookUuid: string) {
   const account = await linkedHardcoverAccount()
   if (!account) return null
@@ -26,7 +26,7 @@ export async function trackable(bookUuid: string) {
   return bookKey && !tracking.dontTrack ? { account, bookKey, tracking } : null
 }
 
-/** The changes are stored together, so closing the app can't keep one and lose another. */
+/** Queues the changes in one write, so that closing the app can't lose some of them. */
 export async function enqueueChanges(bookUuid: string, ...changes: OutboxChange[]): Promise<void> {
   const bookKey = changes.length > 0 && (await trackable(bookUuid))?.bookKey
   if (!bookKey) return
@@ -61,7 +61,9 @@ export const enqueueStatusPush = (bookUuid: string): Promise<void> =>
 export const enqueueRolePush = (bookUuid: string, role: ListRole): Promise<void> =>
   enqueueChanges(bookUuid, { kind: 'state', payload: stateToday(roleToHardcover(role)) })
 
-/** For a book that joined a list. Leaving one sends nothing, which protects the reading history. */
+/**
+ * Queues the shelf of a book that was added to a list. Removing it sends nothing, so that the reading history stays.
+ */
 export const enqueueListPush = (bookUuid: string, listUuid: string): Promise<void> =>
   logFailure('enqueue list change', async () => {
     const account = await linkedHardcoverAccount()
@@ -69,13 +71,13 @@ export const enqueueListPush = (bookUuid: string, listUuid: string): Promise<voi
     if (role) await enqueueRolePush(bookUuid, role)
   })
 
-/** None before the book is begun. */
+/** Returns no changes before the book is started. */
 export const progressChanges = (progress: SessionProgress | null, force: boolean): OutboxChange[] =>
   progress && Number.isFinite(progress.progression) && progress.progression > 0
     ? [{ kind: 'progress', payload: { ...progress, ...(force && { force }) }, supersedes: ['revert'] }]
     : []
 
-/** `force`: the user asked for it, so the switches and the threshold of a start don't count. */
+/** With `force`, which means that the user asked for it, the settings and the minimum progress are ignored. */
 export const enqueueProgressPush = (
   bookUuid: string,
   progress: SessionProgress,

@@ -6,10 +6,10 @@ import type { Database, TableRow } from '#app/database/schema.ts'
 import { createSerializer } from '#app/lib/serialized.ts'
 import { randomUUID } from '#app/platform/random.ts'
 
-/** The id of the one provider that is offered. */
+/** The id of the only supported provider. */
 export const HARDCOVER = 'hardcover'
 
-/** What a list can stand for with an account; where two claim one list, the first does. */
+/** The shelves of the account with which a list can be synced. If two have the same list, the first is used. */
 export const LIST_ROLES = ['wantToRead', 'paused', 'didNotFinish'] as const
 export type ListRole = (typeof LIST_ROLES)[number]
 export type ListMappings = Record<ListRole, string | null>
@@ -63,7 +63,7 @@ function parseReadingAccountOptions(stored: unknown): ReadingAccountOptions {
 
 export type ReadingAccount = Omit<TableRow<'readingAccount'>, 'scopes' | 'state' | 'options'> & {
   scopes: string[]
-  /** "needs-sign-in" once the provider has refused what was agreed. */
+  /** "needs-sign-in" after the provider has revoked the access. */
   state: 'linked' | 'needs-sign-in'
   options: ReadingAccountOptions
 }
@@ -76,7 +76,7 @@ const decodeAccount = (row: TableRow<'readingAccount'>): ReadingAccount => ({
   options: parseReadingAccountOptions(row.options),
 })
 
-/** The oldest first. */
+/** Returns the oldest account first. */
 export async function listReadingAccounts(handle: Kysely<Database> = db): Promise<ReadingAccount[]> {
   return (await handle.selectFrom('readingAccount').selectAll().orderBy('linkedAt').execute()).map(
     decodeAccount,
@@ -86,13 +86,13 @@ export async function listReadingAccounts(handle: Kysely<Database> = db): Promis
 export const getReadingAccount = async (uuid: string): Promise<ReadingAccount | null> =>
   (await listReadingAccounts()).find((account) => account.uuid === uuid) ?? null
 
-/** An account that needs a new sign-in counts as none. */
+/** Returns whether this is a usable Hardcover account, which doesn't need a new sign-in. */
 export const isLinkedHardcover = ({ provider, state }: ReadingAccount): boolean =>
   provider === HARDCOVER && state === 'linked'
 export const linkedHardcoverAccount = async (): Promise<ReadingAccount | null> =>
   (await listReadingAccounts()).find(isLinkedHardcover) ?? null
 
-/** A user who signs in again keeps the account's uuid and options. */
+/** Stores an account. A user who signs in again keeps the account's uuid and options. */
 export async function upsertReadingAccount({
   scopes,
   ...profile
@@ -117,7 +117,7 @@ export async function setReadingAccountState(uuid: string, state: ReadingAccount
 
 const serialized = createSerializer()
 
-/** A field of the patch replaces the whole field. Patches of one account run in turn, so that none is lost. */
+/** Replaces the given fields as a whole. Patches of one account run one after another, so that none is lost. */
 export const updateReadingAccountOptions = (
   uuid: string,
   patch: Partial<ReadingAccountOptions>,
@@ -139,13 +139,13 @@ export async function deleteReadingAccount(uuid: string): Promise<void> {
   await db.deleteFrom('readingAccount').where('uuid', '=', uuid).execute()
 }
 
-/** Null when the list stood for nothing. */
+/** Returns the mappings without the list, or null when it wasn't in them. */
 export function mappingsWithoutList(mappings: ListMappings, listUuid: string): ListMappings | null {
   const roles = LIST_ROLES.filter((role) => mappings[role] === listUuid)
   return roles.length ? { ...mappings, ...Object.fromEntries(roles.map((role) => [role, null])) } : null
 }
 
-/** After a list was deleted. */
+/** Removes a deleted list from the accounts' mappings. */
 export async function unlinkDeletedList(listUuid: string, handle: Kysely<Database> = db): Promise<void> {
   for (const { uuid, options } of await listReadingAccounts(handle)) {
     const listMappings = mappingsWithoutList(options.listMappings, listUuid)

@@ -34,7 +34,7 @@ import type { ProviderOutboxRow } from './outbox.ts'
 import { HARDCOVER } from './queries.ts'
 
 type Payload = Record<string, unknown>
-/** `rateLimit` is that of the last request. */
+/** `rateLimit` comes from the last request. */
 type SendResult = { outcome: 'sent' | 'blocked' | 'dropped'; rateLimit?: RateLimitInfo | null }
 type Target = Awaited<ReturnType<typeof findUserBook>> & {
   token: string
@@ -43,7 +43,7 @@ type Target = Awaited<ReturnType<typeof findUserBook>> & {
   editionId?: number
 }
 
-/** Null when the payload holds nothing to send. */
+/** Returns null when there is nothing to send. */
 function fieldsFor(kind: string, payload: Payload, editionId?: number): UserBookFields | null {
   const { statusId, rating, text } = payload
   const date = typeof payload['date'] === 'string' ? payload['date'] : undefined
@@ -61,7 +61,7 @@ function fieldsFor(kind: string, payload: Payload, editionId?: number): UserBook
     : { privateNotes: text }
 }
 
-/** Updates the user's entry or creates it, and remembers it on the link. */
+/** Updates or creates the user's entry, and stores its id with the match. */
 async function saveEntry(
   { token, bookKey, bookId, entry, defaultPrivacyId }: Target,
   fields: UserBookFields,
@@ -106,8 +106,8 @@ async function sendProgress(target: Target, payload: Payload): Promise<RateLimit
 }
 
 /**
- * Takes back a start that this app sent, unless the user has added anything to the entry since. It may have been sent for
- * a linked copy.
+ * Removes a "started reading" that this app sent, unless the user has changed the entry since. It may have been sent
+ * for a linked copy.
  */
 async function sendRevert(token: string, bookKeys: readonly string[]): Promise<'sent' | 'dropped'> {
   const links = compact(await Promise.all(bookKeys.map((key) => getBookProviderLink(key, HARDCOVER))))
@@ -130,7 +130,7 @@ async function sendRevert(token: string, bookKeys: readonly string[]): Promise<'
   return 'sent'
 }
 
-/** Sends one queued change. Safe to repeat: it looks for the user's entry and read before it creates either. */
+/** Sends one queued change. Can be repeated safely, because it looks for an existing entry first. */
 export async function sendChange(
   token: string,
   { kind, bookKey, bookUuid, ...row }: ProviderOutboxRow,

@@ -2,7 +2,7 @@ import { useMemo } from 'react'
 import { LIST_ROLES, type ListRole, type ReadingAccountOptions } from './queries.ts'
 import { useLinkedHardcoverAccount } from './endpoints.ts'
 
-/** As the service itself names them. */
+/** The names that the service uses. */
 export const SHELF_TITLES: Record<ListRole, string> = {
   wantToRead: 'Want to Read',
   paused: 'Paused',
@@ -10,7 +10,7 @@ export const SHELF_TITLES: Record<ListRole, string> = {
 }
 type TitleByList = Readonly<Record<string, string>>
 
-/** The lists that are kept in step with a shelf of the account, and that shelf's title. */
+/** Returns the lists that are synced with a shelf of the account, and that shelf's title. */
 export function syncedListTitles({ listSync, listMappings }: ReadingAccountOptions): TitleByList {
   const titles: Record<string, string> = {}
   for (const role of LIST_ROLES) {
@@ -20,7 +20,7 @@ export function syncedListTitles({ listSync, listMappings }: ReadingAccountOptio
   return titles
 }
 
-/** For screens that say "Syncs with … as …" beside a list. */
+/** Returns the lists for screens that show "Syncs with … as …". */
 export function useSyncedLists(): { providerName: string; byList: TitleByList } {
   const options = useLinkedHardcoverAccount()?.options
   const byList = useMemo(() => (options ? syncedListTitles(options) : {}), [options])

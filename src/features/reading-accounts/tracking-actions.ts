@@ -11,7 +11,7 @@ import { HARDCOVER, type ListRole, type ReadingAccount } from './queries.ts'
 import { SHELF_TITLES } from './synced-lists.ts'
 import { updateTracking } from './tracking-preference.ts'
 
-/** Switching tracking off also drops what still waits to be sent. */
+/** Switches tracking on or off for a book. Switching it off also deletes the changes that wait to be sent. */
 export async function setDontTrack(
   dispatch: AppDispatch,
   bookUuid: string,
@@ -22,7 +22,9 @@ export async function setDontTrack(
   if (dontTrack && bookKey) await deleteOutboxForBook(HARDCOVER, bookKey)
 }
 
-/** Puts the book on the shelf's list. For a shelf without a list, asks whether to link one or to send this book alone. */
+/**
+ * Adds the book to the shelf's list. For a shelf without a list, asks whether to choose one or to send only this book.
+ */
 export async function chooseShelf(
   dispatch: AppDispatch,
   account: ReadingAccount,

@@ -3,13 +3,13 @@ import { isRecord } from '#app/lib/is-record.ts'
 import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 
-/** A book's own choices about the reading account. */
+/** A book's own settings for the reading account. */
 type TrackingPreference = {
   rating: number | null
   dontTrack: boolean
-  /** Null follows the account. */
+  /** Null means that the account's setting applies. */
   sendProgress: boolean | null
-  /** The automatic match on opening has run. */
+  /** True after the automatic match on opening has run. */
   matchAsked: boolean
 }
 
@@ -31,7 +31,7 @@ export function trackingOf(preferences: Record<string, unknown> | undefined): Tr
 export const getTracking = async (bookUuid: string): Promise<TrackingPreference> =>
   trackingOf(await getBookPreferences(bookUuid))
 
-/** Writes to the book and its linked copies; the other fields stay. */
+/** Updates the given fields for the book and its linked copies. */
 export async function updateTracking(
   dispatch: AppDispatch,
   bookUuid: string,

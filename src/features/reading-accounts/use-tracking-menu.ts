@@ -43,19 +43,19 @@ type TrackingMenu = {
 const KNOWN_MATCH_STATES = new Set(['matched', 'no-identifiers', 'not-found', 'conflict'])
 const NOTHING_QUEUED = { waiting: 0, blocked: 0 }
 
-/** Menus are in the first load; the work behind their tracking actions is not. */
+/** Loads the code of a tracking action when it is needed. Only the menus belong to the first load. */
 function runLoaded<Module>(loading: Promise<Module>, work: (module: Module) => Promise<unknown>) {
   loading.then(work).catch((error: unknown) => logger.warn('[reading-accounts] menu action failed', error))
 }
 
-/** True once the app has been idle since `subject` last changed. */
+/** Returns true once the app has been idle since `subject` last changed. */
 function useSettledOn(subject: string | null): boolean {
   const [settled, setSettled] = useState<string>()
   useEffect(() => (subject ? deferUntilSettled(() => setSettled(subject)) : undefined), [subject])
   return settled === subject
 }
 
-/** Follows the outbox, so the card says "Up to date" as soon as the changes have gone. */
+/** Watches the outbox, so that the card says "Up to date" as soon as the changes have been sent. */
 function useOutboxCounts(bookUuid: string | null) {
   const [counts, setCounts] = useState(NOTHING_QUEUED)
   useEffect(() => {
@@ -77,7 +77,7 @@ function useOutboxCounts(bookUuid: string | null) {
   return counts
 }
 
-/** What a book's menus and page know of the linked Hardcover account. Empty without one. */
+/** Returns what a book's menus and page show of the linked Hardcover account. Empty without one. */
 export function useTrackingMenu(book: EntryBook, { lookup = true, card = true } = {}): TrackingMenu {
   const dispatch = useAppDispatch()
   const { tabPush } = useTabRouter()

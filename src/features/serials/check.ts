@@ -21,7 +21,7 @@ import { localApi } from '#app/store/local-api.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { type CheckInterval, type CheckMode, isDue } from './schedule.ts'
 
-/** `chapterTitles` are the new ones, newest first. */
+/** `chapterTitles` are those of the new chapters, newest first. */
 export type SerialUpdate = { title: string; chapterTitles: string[]; route: string }
 type NewChapterNotice = { title: string; body: string; route?: string }
 type Check = {
@@ -78,7 +78,8 @@ async function checkPatreonServer({ uuid, lastSyncedAt }: Server, check: Check):
   const campaignsDue = check.isDue(lastSyncedAt, [], recommended ? '6h' : check.interval)
   if (!campaignsDue && !recommended) return []
   if (campaignsDue) await runPatreonSync(uuid, check.dispatch)
-  // A campaign sync starts a pass over all books. Nothing may be awaited before joining it, or its news is missed.
+  // A campaign sync starts a pass over all books. This must join it before anything is awaited, or its result is
+  // missed.
   const grown = await syncPatreonPosts(
     uuid,
     check.dispatch,
@@ -98,7 +99,7 @@ async function checkPatreon(check: Check): Promise<SerialUpdate[]> {
   const updates: SerialUpdate[] = []
   for (const server of await getServers()) {
     if (server.provider !== 'patreon_manual' || server.enabled !== 'true') continue
-    // a refused session is marked expired, which stops the remaining servers here
+    // A refused session is marked as expired, which ends the loop here
     if (check.isOverBudget() || !(await canSyncPatreon())) break
     try {
       updates.push(...(await checkPatreonServer(server, check)))
@@ -111,7 +112,7 @@ async function checkPatreon(check: Check): Promise<SerialUpdate[]> {
 
 const flight = createSingleFlight<SerialUpdate[]>()
 
-/** Fetches the serials that are due and posts one notice. A call during a check joins that check. */
+/** Updates the serials that are due and shows one notification. A call during a check joins it. */
 export const runSerialsCheck = (mode: CheckMode, dispatch: AppDispatch): Promise<SerialUpdate[]> =>
   flight.run(async () => {
     const { showPatreon, showRoyalRoad, serialsCheckInterval, serialsCheckTimes } = await getPreferences()

@@ -4,9 +4,12 @@ import { decodeJsonObject } from '#app/database/json-columns.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { escapeXml, XML_DECLARATION } from './xhtml.ts'
 
-/* A serial's book is an unpacked EPUB that is generated on the device. Every file write replaces the file whole. */
+/*
+ * Reads and writes a serial's book: an unpacked EPUB that is generated on the device. Every write replaces the whole
+ * file.
+ */
 
-/** `id` is the manifest item's. */
+/** `id` is that of the manifest item. */
 export type ChapterEntry = { id: string; href: string; title: string }
 export type SerialPackage = {
   identifier: string
@@ -16,7 +19,7 @@ export type SerialPackage = {
   chapters: readonly ChapterEntry[]
 }
 
-/** A site's id becomes part of a file name and of an XML id, so it must not hold a slash or a quote. */
+/** Makes a site's id safe for a file name and an XML id. */
 export const fileSafeId = (id: string): string =>
   id.replace(/[^a-z\d-]/gi, (character) => `_${character.charCodeAt(0).toString(16)}_`)
 
@@ -28,7 +31,7 @@ export const PICTURE_EXTENSIONS: Record<string, string> = {
   'image/svg+xml': 'svg',
 }
 const PICTURE_NAME = /^pic-(.+)-[\da-f]{12}\.(\w+)$/
-/** The id of the chapter that a picture file belongs to. */
+/** Returns the id of the chapter to which a picture file belongs. */
 export const chapterOfPicture = (name: string): string | undefined => PICTURE_NAME.exec(name)?.[1]
 export const pictureType = (name: string): string | undefined => {
   const extension = PICTURE_NAME.exec(name)?.[2]
@@ -47,7 +50,7 @@ export async function listContentFiles(bookUuid: string): Promise<Set<string>> {
   return new Set((await files.exists(folder)) ? await files.list(folder) : [])
 }
 
-/** Returns null for a file that is missing or holds no JSON object. */
+/** Returns null for a file that is missing or contains no JSON object. */
 export const readStateFile = (bookUuid: string, name: string) =>
   files.readText(contentFile(bookUuid, name)).then(decodeJsonObject, () => null)
 
@@ -103,7 +106,7 @@ ${chapters.map((chapter) => `      <li><a href="${chapter.href}">${escapeXml(cha
 </body>
 </html>`
 
-/** Writes all but the chapters, which must be in place. The package document comes last: it makes them the book. */
+/** Writes everything except the chapters, which must exist. The package document comes last, because it lists them. */
 export async function writePackage(bookUuid: string, serial: SerialPackage): Promise<void> {
   const folder = serialFolder(bookUuid)
   await files.makeDirectoryAsync(`${folder}META-INF/`, { intermediates: true })
@@ -117,7 +120,7 @@ export async function writePackage(bookUuid: string, serial: SerialPackage): Pro
   )
 }
 
-/** For pictures that come after the package document was written. */
+/** Adds pictures that arrive after the package document was written. */
 export async function addPicturesToPackage(bookUuid: string, names: readonly string[]): Promise<void> {
   const file = contentFile(bookUuid, 'content.opf')
   if (!names.length || !(await files.exists(file))) return
@@ -126,7 +129,7 @@ export async function addPicturesToPackage(bookUuid: string, names: readonly str
   await files.writeText(file, text.replace('  </manifest>', [...items, '  </manifest>'].join('\n')))
 }
 
-/** Reads the rebuilt folder. `columns` are the ebook row's. */
+/** Reads the updated folder. `columns` are those of the ebook row. */
 export async function reopenPublication(bookUuid: string) {
   await closePublication(bookUuid)
   const manifest = await openPublication(bookUuid, serialFolder(bookUuid))

@@ -17,7 +17,9 @@ async function check(dispatch: AppDispatch): Promise<void> {
   }
 }
 
-/** Draws nothing. While a serial source is on, it looks for new chapters whenever the app comes to the front. */
+/**
+ * Renders nothing. Looks for new chapters whenever the app comes to the front, while a serial source is switched on.
+ */
 export function SerialsForegroundCheck(): null {
   const dispatch = useAppDispatch()
   const { isOn } = useGetGlobalPreferencesQuery(undefined, {

@@ -14,7 +14,7 @@ const unescapeXml = (text: string) =>
   text.replaceAll('&quot;', '"').replaceAll('&gt;', '>').replaceAll('&lt;', '<').replaceAll('&amp;', '&')
 const addressIn = (tag: string) => unescapeXml(/ src="([^"]*)"/.exec(tag)?.[1] ?? '')
 
-/** Returns the name of the picture's file. */
+/** Downloads a picture. Returns the name of its file. */
 async function fetchPicture(
   bookUuid: string,
   chapterId: string,
@@ -37,8 +37,8 @@ async function fetchPicture(
 }
 
 /**
- * Puts the pictures of a chapter into its book, whose pages may show nothing from outside, and makes relative links whole.
- * `body` is XHTML that we made, `page` the address of the page that it comes from, `existing` the book's files.
+ * Adds a chapter's pictures to its book, which can't show external ones, and completes relative links. `body` is XHTML
+ * that this app has generated, `page` the address of its web page, `existing` the book's files.
  */
 export async function completeChapter(
   bookUuid: string,
@@ -74,7 +74,7 @@ export async function completeChapter(
       const name = names.get(addressIn(tag))
       if (addressIn(tag).startsWith('data:image/')) return tag
       if (name) return tag.replace(/ src="[^"]*"/, ` src="${name}"`)
-      // its description stands for it, as a book may not name files outside it
+      // Replaced by its description, because a book may not refer to files outside it
       return `[${/ alt="([^"]+)"/.exec(tag)?.[1] ?? 'Picture'}]`
     }),
     pictures,

@@ -3,7 +3,9 @@ import { COMPLETION_THRESHOLD } from '#app/database/shelves/completion.ts'
 import { extractPath } from '#app/lib/publication/hrefs.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 
-/* A serial is rebuilt with more chapters, so the same place in the text becomes a smaller fraction of the book. */
+/*
+ * Rules for the position in a serial that gets more chapters: the same position becomes a smaller fraction of the book.
+ */
 
 export type RebasedProgress = { totalProgression: number; position: number | null }
 
@@ -21,7 +23,7 @@ export const serialMayComplete = (
 export const needsSerialProgressCheck = (statusName: string | null | undefined): boolean =>
   statusName === 'Completed'
 
-/** True for a serial that was read to its old end and has more behind that place now. */
+/** Returns true for a serial that was read to its former end and has new chapters after it. */
 export const shouldReopenCompletedSerial = (
   statusName: string | null | undefined,
   oldTotal: number | null,

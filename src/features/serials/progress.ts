@@ -32,7 +32,7 @@ export const storedPositions = async (bookUuid: string): Promise<Locator[]> =>
   (await getPositionsForBook(bookUuid, 'ebook')) ?? []
 
 /**
- * Moves the stored position onto a serial that has grown; `fresh` are the rebuilt book's positions. Returns true when
+ * Updates the stored position after a serial has grown. `fresh` are the positions of the new version. Returns true when
  * a completed serial was reopened.
  */
 export async function reconcileSerialProgress(
@@ -63,7 +63,7 @@ export async function reconcileSerialProgress(
         ...(settledRebased && { settledLocator: JSON.stringify(rebaseLocator(settled, settledRebased)) }),
       })
       .where('bookUuid', '=', bookUuid)
-      // a page turned meanwhile is newer than what was read above
+      // The user may have turned a page since the row was read
       .where('timestamp', '=', row.timestamp)
       .execute()
     await announcePlaces([bookUuid])

@@ -68,7 +68,7 @@ function isRecommendedCheckDue(posts: readonly number[], checkedAt: number, now:
   return now >= expected + CHECK_AFTER_PREDICTED_MS || now - checkedAt >= SCHEDULED_FALLBACK_MS
 }
 
-/** A check time is in minutes after local midnight. */
+/** Converts a check time, which is in minutes after local midnight. */
 export const checkTimeAsDate = (minutes: number, now = Date.now()): Date =>
   new Date(new Date(now).setHours(Math.floor(minutes / 60), Math.round(minutes % 60), 0, 0))
 
@@ -106,7 +106,7 @@ const normalizeCheckTimes = (times: readonly number[]) =>
     (a, b) => a - b,
   )
 
-/** Adds a time in the middle of the day's largest free stretch. */
+/** Adds a time in the middle of the longest period without a check. */
 export function withAddedCheckTime(times: readonly number[]): number[] {
   const kept = times.filter(Number.isFinite)
   if (kept.length >= MAX_CHECK_TIMES) return kept
@@ -126,7 +126,10 @@ export const clockTime = (date: Date): string =>
 
 const WEEKDAY_NAMES = ['Sun', 'Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat']
 
-/** In local time. It is converted in the current week, so that summer time is taken into account. */
+/**
+ * Describes the schedule in local time. It is converted for the current week, so that daylight saving time is
+ * considered.
+ */
 export function describeSchedule({ minuteOfDay, weekdays }: ReleaseSchedule, now = Date.now()): string {
   const sunday = now - (now % DAY_MS) - weekdayOf(now) * DAY_MS
   const momentOf = (day: number) => new Date(sunday + day * DAY_MS + minuteOfDay * MINUTE_MS)

@@ -11,7 +11,7 @@ type KindFields = {
   isRoyalRoad?: boolean | number | null
 }
 
-/** `identifier` is the EPUB's own. */
+/** `identifier` is that of the EPUB. */
 export function serialKindOf(book: {
   serverProvider?: ServerProvider | null
   identifier?: string | null

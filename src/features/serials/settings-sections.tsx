@@ -46,7 +46,7 @@ function serialsCheckTimeRows({
   const kept = times.filter(Number.isFinite).slice(0, MAX_CHECK_TIMES)
   const rows = kept.map((minutes, index) => (
     <ListRow
-      // a picker keeps what it shows, so all are made anew when a removal shifts the times
+      // A picker keeps its value, so all must be created again when a removal moves the times
       key={`${index} of ${kept.length}`}
       title="Check after"
       icon="clock"

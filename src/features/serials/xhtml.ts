@@ -4,7 +4,10 @@ import { isRecord } from '#app/lib/is-record.ts'
 import { stringOf, recordsOf } from '#app/lib/loose-json.ts'
 import { escapeHtml } from './serial-kinds.ts'
 
-/** XML allows neither control characters nor half a surrogate pair, and one of them makes a chapter unreadable. */
+/**
+ * Escapes a text for XML. Removes control characters and half surrogate pairs, one of which would make a chapter
+ * unreadable.
+ */
 export const escapeXml = (text: string): string =>
   escapeHtml(text.replace(/(?![\t\n\r])[\p{Cc}\p{Cs}\uFFFE\uFFFF]/gu, ''))
 
@@ -13,7 +16,7 @@ const EMPTY_TAGS = words('br hr img')
 const KEPT_TAGS = words(
   'a abbr b blockquote br caption cite code dd del div dl dt em figcaption figure h1 h2 h3 h4 h5 h6 hr i img ins li mark ol p pre q s small span strong sub sup table tbody td tfoot th thead tr u ul',
 )
-/** Left out with their content. Other unknown elements are unwrapped. */
+/** Removed with their content. Other unknown elements are replaced by their content. */
 const DROPPED_TAGS = words('script style noscript iframe object template svg head title textarea select')
 const KEPT_ATTRIBUTES = words('href src alt title class style lang dir colspan rowspan start')
 
@@ -26,10 +29,16 @@ const attributesText = (attributes: Record<string, string>) =>
     .map(([name, value]) => ` ${name}="${escapeXml(value)}"`)
     .join('')
 
-/** Deeper than any honest chapter goes. The parser's time grows with the square of the depth. */
+/**
+ * The greatest allowed depth of elements, more than any real chapter has. The parser's time grows with the square of
+ * the depth.
+ */
 const DEEPEST = 500
 
-/** Turns any HTML into well-formed XHTML without scripts, forms or frames. Of one that is nested too deeply, the text stays. */
+/**
+ * Turns any HTML into well-formed XHTML without scripts, forms or frames. If it is nested too deeply, only the text is
+ * kept.
+ */
 export function htmlToXhtml(html: string): string {
   let xhtml = ''
   let droppedDepth = 0
@@ -49,7 +58,7 @@ export function htmlToXhtml(html: string): string {
     onclosetag(name) {
       depth--
       if (DROPPED_TAGS.has(name)) droppedDepth = Math.max(0, droppedDepth - 1)
-      // the parser also closes a tag that the text was cut off in, which it never opened
+      // At the end of a cut text, the parser closes a tag that it never opened
       else if (!droppedDepth && open.at(-1) === name) xhtml += `</${open.pop()}>`
     },
   })
@@ -116,7 +125,9 @@ function parseEditorDocument(content: string): Record<string, unknown> | null {
   }
 }
 
-/** `content` is HTML, or the document tree of the site's editor as JSON. Returns null when there is none. */
+/**
+ * Converts content that is HTML, or the document tree of the site's editor as JSON. Returns null when there is none.
+ */
 export function convertContentToHtml(content: string | null): string | null {
   if (!content) return null
   const root = parseEditorDocument(content)

@@ -9,7 +9,7 @@ import {
 import { IN_BROWSER, IS_ANDROID } from '#app/platform/system.ts'
 import type { SettingsAvailability } from './registry.ts'
 
-/** What this build and this device offer. */
+/** Returns which settings this build and this device support. */
 export function useSettingsAvailability(): SettingsAvailability {
   const { devFeaturesEnabled: devFeatures } = useDevFeatures()
   const twoPageSpread = useOffersTwoPageSpread()

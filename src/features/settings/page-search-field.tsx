@@ -6,7 +6,7 @@ import { AndroidSearchField } from '#app/ui/controls/search-field.tsx'
 
 type Props = { value: string; onChangeText: (text: string) => void; placeholder: string }
 
-/** A page's search field: drawn here on Android, in the header elsewhere. */
+/** A page's search field: on Android within the page, elsewhere in the header. */
 export function PageSearchField(props: Props) {
   const { onChangeText, placeholder } = props
   const navigation = useNavigation()

@@ -21,7 +21,7 @@ export type SettingsRegistryEntry = Gate & {
   /** The titles of the pages that lead to it. */
   breadcrumb: readonly string[]
   icon: string
-  /** Inside the current tab, unless it begins with a slash. */
+  /** Relative to the current tab, unless it begins with a slash. */
   route?: string
   action?: SettingsAction
 }
@@ -36,7 +36,9 @@ type Row = [
   gate?: Gate,
 ]
 
-/** Among equally good matches the earlier row comes first. Pages draw their own rows: this only says where they are. */
+/**
+ * Of equally good matches, the earlier row comes first. Pages define their own rows: this only says where to find them.
+ */
 // prettier-ignore
 const ROWS: readonly Row[] = [
   ['books-lists-downloads', 'Books, Lists & Downloads', '', 'settings/books-lists-downloads', 'books.vertical', 'library, books, lists, downloads, linked books'],
@@ -145,7 +147,7 @@ const ROWS: readonly Row[] = [
   ['logging', 'Logging', 'Diagnostics', 'settings/logging', 'doc.text', 'logs, debug, verbose'],
 ]
 
-/** Pages that aren't listed stand on the settings index. */
+/** Pages that aren't listed here are on the settings index. */
 const PARENT_PAGES: Partial<Record<string, string>> = {
   'Lectern Labs': 'Dev and QA builds only',
   Help: 'Help & Account',

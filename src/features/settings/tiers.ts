@@ -3,7 +3,7 @@ import { useGetGlobalPreferencesQuery } from '#app/store/preference-endpoints.ts
 
 export type SettingTier = 'simple' | 'advanced'
 
-/** Each page's settings in order. A star marks those that show only with the advanced settings. */
+/** The settings of each page in order. A star marks those that are shown only with the advanced settings. */
 const PAGES = {
   reading:
     'fontFamily fontScaling textAlignment narrationMode keepScreenAwake lineHeight* margins* twoPageSpread* zenMode* customFonts* pageColor* seekBar* menuHints* volumeKeys*',

@@ -4,7 +4,10 @@ import {
   useUpdateGlobalPreferenceMutation,
 } from '#app/store/preference-endpoints.ts'
 
-/** The preferences for a settings page: the defaults until they have loaded. `update` shows at once and is undone if it fails. */
+/**
+ * Returns the preferences for a settings page, or the defaults until they have loaded. `update` is visible at once and
+ * is undone if it fails.
+ */
 export function useSettings() {
   const { data, isLoading } = useGetGlobalPreferencesQuery()
   const [update] = useUpdateGlobalPreferenceMutation()

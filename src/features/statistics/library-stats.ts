@@ -4,7 +4,7 @@ import { most, total } from './totals.ts'
 export type LibraryStats = {
   booksFinished: number
   longestFinished: { title: string; seconds: number } | null
-  /** The series that is furthest along without being finished. */
+  /** The unfinished series with the most progress. */
   seriesProgress: SeriesProgress | null
   libraryAudioSeconds: number
   highlightCount: number

@@ -11,7 +11,7 @@ export type SessionAttribution = {
   totalSeconds: number
   listeningSeconds: number
   readingSeconds: number
-  /** By listening faster than it was spoken. */
+  /** Saved by listening at a speed above 1. */
   timeSavedSeconds: number
   booksTracked: number
   topAuthor: Ranked | null
@@ -26,7 +26,7 @@ function savedSeconds({ seconds, avgSpeed }: Session): number {
 }
 const longest = (ranked: readonly Ranked[]) => most(ranked, ({ seconds }) => seconds)
 
-/** Whom the time was spent with. Sessions on linked copies count for no person or title. */
+/** Sums up the reading time by author, narrator and title. Sessions on linked copies count only for the total. */
 export function attributeSessions(sessions: readonly Session[], books: readonly Book[]): SessionAttribution {
   const counted = sessions.filter(countsTime)
   const listened = counted.filter(isListening)
@@ -38,7 +38,7 @@ export function attributeSessions(sessions: readonly Session[], books: readonly 
       seconds,
     }))
   const tracked = byBook(counted)
-  /** Everyone credited with a book has all of its time. */
+  /** Each author or narrator of a book gets all of its time. */
   const topPerson = (read: typeof tracked, role: 'authors' | 'narrators') => {
     const credits = read.flatMap(({ book, seconds }) =>
       (book?.[role] ?? []).map(({ name }) => ({ name, seconds })),

@@ -3,11 +3,11 @@ import type { ReadingSessionRow } from '#app/database/shelves/reading-sessions.t
 import { countsTime, secondsAsleep } from '#app/features/history/session-time.ts'
 import { most, secondsBy, secondsOf, total } from './totals.ts'
 
-/* When and how much somebody reads. A session counts wholly for the day and the hour in which it began. */
+/* Computes when and how much the user reads. A session counts completely for the day and the hour in which it began. */
 
 type Session = Pick<ReadingSessionRow, 'startedAt' | 'seconds' | 'sleepSeconds'>
 
-/** `dayStartMs` is the day's midnight, where the reader is. */
+/** `dayStartMs` is midnight in the user's time zone. */
 export type DaySeconds = { dayStartMs: number; seconds: number }
 /** Durations in seconds. */
 export type SessionStats = {
@@ -20,7 +20,7 @@ export type SessionStats = {
   peakWeekday: number | null
   peakHour: number | null
   avgSessionSeconds: number
-  /** Of all the time, 0 to 1. */
+  /** The fraction of all reading time, 0 to 1. */
   nightOwlShare: number
   trackedSinceEpochMs: number | null
   sleepTimerSeconds: number
@@ -30,17 +30,17 @@ export type SessionStats = {
   activeDayAverageSeconds: number
   weeklyAverageSeconds: number
   bestDay: DaySeconds | null
-  /** Oldest first, ending today, also the days without a session. */
+  /** Oldest first, up to today, including days without a session. */
   last7Days: DaySeconds[]
   last14Days: DaySeconds[]
   hourTotals: number[]
-  /** From Sunday to Saturday, the last one with what is still to come of this week. */
+  /** Weeks from Sunday to Saturday. The last one includes the coming days of this week. */
   contributionWeeks: DaySeconds[][]
 }
 
 const dayMs = 24 * 3_600_000
 const weekMs = 7 * dayMs
-/** Less is no reading day. */
+/** With less time than this, a day doesn't count as a reading day. */
 const activeSeconds = 60
 const nightHours = [22, 23, 0, 1, 2, 3]
 const weekday = (time: number) => new Date(time).getDay()
@@ -48,7 +48,7 @@ const totalsOf = (count: number, totals: ReadonlyMap<number, number>) =>
   Array.from({ length: count }, (_, at) => totals.get(at) ?? 0)
 const peakOf = (totals: readonly number[]) => most(totals.keys(), (at) => totals[at]!)
 
-/** Counted from today, or from yesterday: who hasn't read yet today still has the chance. */
+/** Counts back from today, or from yesterday if the user hasn't read today yet. */
 function currentStreak(activeDays: ReadonlySet<number>, now: number): number {
   const streakUntil = (daysBefore: number) => {
     let days = 0
@@ -57,7 +57,7 @@ function currentStreak(activeDays: ReadonlySet<number>, now: number): number {
   }
   return streakUntil(0) || streakUntil(1)
 }
-/** `activeDays` from the oldest on. */
+/** `activeDays` must be sorted, oldest first. */
 function longestStreak(activeDays: readonly number[]): number {
   let [longest, streak] = [0, 0]
   for (const [at, day] of activeDays.entries()) {
@@ -67,7 +67,7 @@ function longestStreak(activeDays: readonly number[]): number {
   return longest
 }
 
-/** The days of 18 whole weeks and of the one that is going on. On its Saturday that is a whole one itself. */
+/** Returns the days of 18 whole weeks and of the current one. On a Saturday, the current one is complete. */
 function contributionWeeks(now: number): number[][] {
   const sinceSunday = weekday(now)
   const count = sinceSunday === 6 ? 18 : 19

@@ -8,7 +8,7 @@ import { deriveSessionStats } from './session-stats.ts'
 afterEach(() => vi.unstubAllEnvs())
 
 const hour = 3600
-/** `month` and `day` from 1, where the reader is. */
+/** `month` and `day` count from 1, in the local time zone. */
 const at = (month: number, day: number, hours = 12, minutes = 0) =>
   new Date(2026, month - 1, day, hours, minutes).getTime()
 const session = (startedAt: number, seconds: number, sleepSeconds = 0) => ({
@@ -44,7 +44,7 @@ test.each([
 ])('streaks: %s', (_, daysAgo, current, longest) => {
   const now = at(6, 10)
   const sessions = daysAgo.map((days) => session(at(6, 10 - days), 60))
-  // less than a minute is no reading
+  // Less than a minute doesn't count as reading
   const glance = session(at(6, 8, 8), 59)
   const stats = deriveSessionStats([glance, ...sessions], now)
   expect(stats).toMatchObject({ currentStreakDays: current, longestStreakDays: longest })
@@ -79,7 +79,8 @@ test('sums, averages and peaks', () => {
   })
 })
 
-// clocks change on 8 and 29 March, 25 October and 1 November: some at midnight, so that a day has none or two
+// Clocks change on 8 and 29 March, 25 October and 1 November, in some zones at midnight, so that a day has no midnight
+// or two
 test.each(['UTC', 'Europe/Berlin', 'America/Havana', 'Asia/Beirut', 'Pacific/Kiritimati'])(
   'in %s every day of the calendar counts once',
   (zone) => {
@@ -170,7 +171,7 @@ test('the library tells what is finished', () => {
   const inSeries = (name: string, total: number, finished: number) =>
     Array.from({ length: total }, (_, number) =>
       book(`${name} ${number}`, {
-        // some sources have one series twice
+        // Some sources list a series twice
         series: [{ name }, { name }],
         ...(number < finished && done),
       }),

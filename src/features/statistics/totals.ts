@@ -3,7 +3,7 @@ export const total = (values: readonly number[]): number => values.reduce((sum, 
 type Timed = { seconds: number }
 export const secondsOf = (sessions: readonly Timed[]): number => total(sessions.map(({ seconds }) => seconds))
 
-/** How long each of them was read: each day, each book. */
+/** Sums up the seconds of sessions by a key, such as the day or the book. */
 export function secondsBy<Session extends Timed, Key>(
   sessions: readonly Session[],
   keyOf: (session: Session) => Key,
@@ -16,7 +16,7 @@ export function secondsBy<Session extends Timed, Key>(
   return totals
 }
 
-/** The one that has most, of equals the first. Null when none has anything. */
+/** Returns the item with the largest amount, or the first of several. Returns null when all are 0. */
 export function most<Item>(items: Iterable<Item>, amountOf: (item: Item) => number): Item | null {
   let found: Item | null = null
   let amount = 0

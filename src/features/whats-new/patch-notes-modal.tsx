@@ -33,7 +33,7 @@ export default function PatchNotesModal({
   onDismiss,
   onOpenLink,
 }: {
-  /** The reason is "link" when the reader follows one, which opens after that. */
+  /** The reason is "link" when the user taps a link, which opens after the dialog has closed. */
   onDismiss: (reason?: 'link') => void
   onOpenLink: (route: string) => void
 }) {

@@ -12,7 +12,7 @@ export const isPatchNoteDestination = (value: unknown, availability: SettingsAva
   PATCH_NOTE_ROUTE_PATTERN.test(value) &&
   SETTINGS_REGISTRY.some((entry) => entry.route === value && isSettingAvailable(entry, availability))
 
-/** Null for a malformed note. A link to a page that this build lacks becomes plain text. */
+/** Returns null for a malformed note. A link to a page that this build lacks becomes plain text. */
 export function resolvePatchNote(
   note: unknown,
   availability: SettingsAvailability,
@@ -30,7 +30,7 @@ function markedSegment(marked: string): InlineSegment {
 
 export const parseInline = (text: string): InlineSegment[] =>
   text
-    // the captured markup lands at the odd indexes
+    // `split` puts the captured markup at the odd indexes
     .split(/(\*\*[^*]+\*\*|_[^_]+_|\*[^*]+\*|<u>.*?<\/u>)/)
     .map((value, index): InlineSegment => (index % 2 ? markedSegment(value) : { type: 'text', value }))
     .filter(({ value }) => value)

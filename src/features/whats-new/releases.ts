@@ -1,4 +1,4 @@
-/** May hold **bold**, _italic_ and <u>underlined</u> text. `to` is a route of the settings registry. */
+/** May contain **bold**, _italic_ and <u>underlined</u> text. `to` is a route of the settings registry. */
 export type PatchNote = string | { text: string; to: string }
 export type ReleaseRecord = { version: string; date: string; notes: readonly PatchNote[] }
 

@@ -7,9 +7,9 @@ const open = sharedValue(false)
 export const openPatchNotes = (): void => open.set(true)
 export const closePatchNotes = (): void => open.set(false)
 
-/** What's New, for the screens that offer it and those that wait for its end. */
+/** Opens What's New, and tells whether it is open, so that other screens can wait for its end. */
 export const useDididevIdozur = () => ({ openPatchNotes, patchNotesVisible: open.use() })
 
-/** Each version shows its notes once, unless a link started the app. */
+/** Returns whether to show the notes: once per version, unless a link started the app. */
 export const patchNotesAreDue = (lastSeenVersion: string): boolean =>
   showsWhatsNewAtLaunch() && launchAddress() === null && lastSeenVersion !== version

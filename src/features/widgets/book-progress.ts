@@ -8,10 +8,10 @@ import {
 import type { BookRow } from '#app/database/books/book-query.ts'
 import type { CoverBook } from '#app/features/covers/entry-formats.ts'
 
-/* Where somebody is in a book, whichever copy of it was read. */
+/* Returns the progress of a book, whichever copy of it was read. */
 
 type Place = { locator: Locator; timestamp: number }
-/** What widgets and quick actions read of a book: any row that the library gives. */
+/** The fields of a book that widgets and quick actions need. Every row that the library returns has them. */
 export type ShownBook = Omit<CoverBook, 'authors' | 'audiobook'> & {
   authors: readonly { uuid: string; name: string }[]
   status: Pick<NonNullable<BookRow['status']>, 'name'> | null
@@ -21,11 +21,11 @@ export type ShownBook = Omit<CoverBook, 'authors' | 'audiobook'> & {
 }
 
 export const placeOf = (book: ShownBook): Place | null => book.entryPosition ?? book.position
-/** 0 to 1. */
+/** Returns 0 to 1. */
 export const progressOf = (book: ShownBook): number | null => parseTotalProgression(placeOf(book)?.locator)
 
 export const isStarted = (book: ShownBook): boolean => hasLocatorProgress(placeOf(book)?.locator)
-/** Also when nobody has marked it so. */
+/** Returns true for a book that was read to its end, even if it isn't marked as completed. */
 export const isFinished = (book: ShownBook): boolean =>
   isBookCompleted(book) || (progressOf(book) ?? 0) >= COMPLETION_THRESHOLD
 

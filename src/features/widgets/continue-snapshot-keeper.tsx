@@ -7,7 +7,10 @@ function Keeper() {
   return null
 }
 
-/** Draws nothing, so that news of the library draws no screen anew. Nobody waits for it, so the start goes first. */
+/**
+ * Updates the widgets. Renders nothing, so that changes of the library don't cause any screen to render. Starts late,
+ * so as not to delay the launch.
+ */
 export function ContinueSnapshotKeeper() {
   const [begun, setBegun] = useState(false)
   useEffect(() => deferUntilSettled(() => setBegun(true)), [])

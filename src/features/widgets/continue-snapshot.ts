@@ -4,7 +4,7 @@ import type { BookFormat } from '#app/database/schema.ts'
 import { entryFormats } from '#app/features/covers/entry-formats.ts'
 import { isFinished, isStarted, lastReadFirst, placeOf, progressOf, type ShownBook } from './book-progress.ts'
 
-/* What there is to go on with, for those who resume from outside of the app. */
+/* The books that can be resumed from outside of the app, by widgets and quick actions. */
 
 type Target = { uuid: string; format: BookFormat }
 export type ContinueItem = Target & {
@@ -15,7 +15,7 @@ export type ContinueItem = Target & {
   /** Milliseconds. */
   timestamp: number | null
 }
-/** The last read come first. */
+/** The lists start with the book that was read last. */
 export type ContinueSnapshot = { updatedAt: number; listen: ContinueItem[]; read: ContinueItem[] }
 
 const itemLimit = 10
@@ -24,20 +24,20 @@ const heldBy = (entry: ShownBook, holder: EntrySource | null, format: BookFormat
   uuid: holder?.bookUuid ?? entry.uuid,
   format,
 })
-/** The copy to listen to. */
+/** Returns the copy to listen to. */
 export function listenTarget(entry: ShownBook): Target | null {
   const { hasReadaloud, hasAudio, readaloudHolder, audioHolder } = entryFormats(entry)
   if (hasReadaloud) return heldBy(entry, readaloudHolder, 'readaloud')
   return hasAudio ? heldBy(entry, audioHolder, 'audiobook') : null
 }
-/** The copy to read. */
+/** Returns the copy to read. */
 export function readTarget(entry: ShownBook): Target | null {
   const { hasReadaloud, hasEbook, readaloudHolder, ebookHolder } = entryFormats(entry)
   if (hasReadaloud) return heldBy(entry, readaloudHolder, 'readaloud')
   return hasEbook ? heldBy(entry, ebookHolder, 'ebook') : null
 }
 
-/** A book that was read to its end stays until it is marked as completed. */
+/** A book that was read to its end is included until it is marked as completed. */
 export function buildContinueSnapshot(progressBooks: readonly ShownBook[]): ContinueSnapshot {
   const books = lastReadFirst(progressBooks.filter((book) => isStarted(book) && !isBookCompleted(book)))
   const itemsWith = (targetOf: (book: ShownBook) => Target | null) =>
@@ -59,7 +59,7 @@ export function buildContinueSnapshot(progressBooks: readonly ShownBook[]): Cont
   return { updatedAt: Date.now(), listen: itemsWith(listenTarget), read: itemsWith(readTarget) }
 }
 
-/** How progress is compared: a page further changes nothing that anyone would see. */
+/** Rounds progress for comparisons, because one more page makes no visible difference. */
 export const shownProgress = (progress: number | null | undefined): string => (progress ?? 0).toFixed(3)
 
 export const continueSnapshotSignature = ({ listen, read }: ContinueSnapshot): string =>
@@ -68,7 +68,7 @@ export const continueSnapshotSignature = ({ listen, read }: ContinueSnapshot): s
     .join('|')
 
 export type ContinueResumeTarget = Target & { surface: 'read' | 'listen' }
-/** The book read last. Once that is finished there is nothing to resume, whatever lies below it. */
+/** Returns the book that was read last. If it is finished there is nothing to resume, even if other books aren't. */
 export function getContinueResumeTarget(progressBooks: readonly ShownBook[]): ContinueResumeTarget | null {
   const [last] = lastReadFirst(progressBooks.filter(isStarted))
   if (!last || isFinished(last)) return null

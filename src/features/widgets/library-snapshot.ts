@@ -1,11 +1,11 @@
 import type { LibrarySnapshotRow } from '#app/database/shelves/snapshot-rows.ts'
 
-/** The books that a widget can be set to. */
+/** The books that the user can choose for a widget. */
 export type LibrarySnapshot = { updatedAt: number; books: LibrarySnapshotRow[] }
 
 const bookLimit = 1000
 
-/** Those read furthest come first. */
+/** Sorts the books by progress, the most advanced first. */
 export const buildLibrarySnapshot = (rows: readonly LibrarySnapshotRow[]): LibrarySnapshot => ({
   updatedAt: Date.now(),
   books: rows
@@ -14,7 +14,10 @@ export const buildLibrarySnapshot = (rows: readonly LibrarySnapshotRow[]): Libra
     .slice(0, bookLimit),
 })
 
-/** Progress alone is no reason to write it anew. */
+/**
+ * Returns a text that changes when the snapshot must be written again, which a change of progress alone doesn't
+ * require.
+ */
 export const librarySnapshotSignature = ({ books }: LibrarySnapshot): string =>
   books
     .map(({ uuid, canRead, canListen, title, copies }) =>

@@ -1,7 +1,7 @@
 import type { BookFormat } from '#app/database/schema.ts'
 import type { ContinueSnapshot } from './continue-snapshot.ts'
 
-/** An entry of the menu on the app's icon. */
+/** An entry in the menu of the app's icon. */
 export type QuickAction = { id: string; title: string; subtitle?: string; icon: string; href: string }
 
 export const listenHref = (uuid: string, format: BookFormat): string =>

@@ -12,7 +12,7 @@ import { store } from '#app/startup/store.ts'
 import { fillLibrary, openLibrary, uuidOf } from '../../../test/library.ts'
 import { useContinueSnapshot } from './use-continue-snapshot.ts'
 
-// a device that has widgets and a menu on the app's icon
+// Simulates a device with widgets and a menu on the app's icon
 vi.mock('#app/core/native/absent-features.ts', async (original) => ({
   ...(await original<typeof device>()),
   hasHomeScreenWidgets: vi.fn(),
@@ -38,7 +38,7 @@ beforeEach(() => {
 
 const wrapper = ({ children }: { children: ReactNode }) => <Provider store={store}>{children}</Provider>
 const keep = () => renderHook(useContinueSnapshot, { wrapper })
-/** What was handed on last. */
+/** Returns the last written snapshot. */
 const last = (write: typeof writeWidgetSnapshot) => JSON.parse(String(write.mock.lastCall?.[0]))
 const reads = () =>
   Object.values(store.getState().localApi.queries)

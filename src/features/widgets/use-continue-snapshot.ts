@@ -14,7 +14,7 @@ import { buildContinueQuickActions } from './quick-actions.ts'
 import { usePublishOnChange } from './use-publish-on-change.ts'
 import { useLibrarySnapshot, useWidgets } from './use-widgets.ts'
 
-/** What hasn't been read yet. One and the same, so that nothing is built anew for it. */
+/** Used while data is loading. Always the same array, so that nothing is computed again. */
 const none: never[] = []
 
 function useQuickActions(snapshot: ContinueSnapshot): void {
@@ -26,7 +26,7 @@ function useQuickActions(snapshot: ContinueSnapshot): void {
   )
 }
 
-/** Keeps all that shows the library outside of the app up to date. Returns what there is to go on with. */
+/** Updates everything that shows the library outside of the app. Returns the books that can be resumed. */
 export function useContinueSnapshot(): ContinueSnapshot {
   const { data: progressBooks = none } = useListRecentlyEngagedBooksQuery()
   const snapshot = useMemo(() => buildContinueSnapshot(progressBooks), [progressBooks])

@@ -1,11 +1,9 @@
 import { useEffect, useRef } from 'react'
 import { logger } from '#app/core/logging/logger.ts'
 
-/*
- * Widgets and the menu of the app's icon live outside of the app, so they are told what has changed, and only then.
- */
+/* Widgets and the menu of the app's icon are outside of the app, so changes are sent to them, and only changes. */
 
-/** What fails is only tried again with the next change. */
+/** After a failure, it is tried again only with the next change. */
 export function usePublishOnChange(signature: string, publish: () => Promise<void>, failure: string): void {
   const last = useRef<string>(undefined)
   useEffect(() => {

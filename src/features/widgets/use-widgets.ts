@@ -38,16 +38,16 @@ import {
   widgetSnapshotSignature,
 } from './widget-snapshot.ts'
 
-/** One and the same, so that nothing is built anew for it. */
+/** Always the same array, so that nothing is computed again. */
 const none: never[] = []
 const sessionWindowMs = 35 * 24 * 3_600_000
 const highlightLimit = 5
 const authorLimit = 6
 
-/** What only widgets show isn't even read where there are none. */
+/** Skips queries that only widgets need on platforms without them. */
 const forWidgets = () => ({ skip: !hasHomeScreenWidgets() })
 
-/** The books that a widget can be set to. */
+/** Updates the list of books that the user can choose for a widget. */
 export function useLibrarySnapshot(): void {
   const { data: rows = none } = useListLibrarySnapshotBooksQuery(undefined, forWidgets())
   const snapshot = useMemo(() => buildLibrarySnapshot(rows), [rows])
@@ -59,7 +59,7 @@ export function useLibrarySnapshot(): void {
   )
 }
 
-/** All that widgets show, with the books among it. */
+/** Returns everything that widgets show, and the books in it. */
 function useWidgetSnapshot(progressBooks: readonly LibraryEntry[]) {
   const [sinceEpochMs] = useState(() => midnightOf(Date.now()) - sessionWindowMs)
   const { data: lists = none } = useGetWidgetListsQuery({ booksPerList: WIDGET_BOOK_LIMIT }, forWidgets())
@@ -69,7 +69,7 @@ function useWidgetSnapshot(progressBooks: readonly LibraryEntry[]) {
   const goalMinutes = useGetGlobalPreferencesQuery().data?.readingGoalMinutes ?? null
   const currentSessionUuid = useAppSelector(getCurrentlyPlayingBookUuid)
 
-  // a list's row comes before that of a book in progress
+  // A row of a list takes precedence over that of a book in progress
   const books = useMemo(
     () =>
       new Map([...progressBooks, ...lists.flatMap((list) => list.books)].map((book) => [book.uuid, book])),
@@ -123,7 +123,7 @@ function logSnapshot({
   })
 }
 
-/** The device fetches the covers itself, with what the servers ask for. */
+/** Tells the device which covers to download for the widgets, and the credentials of their servers. */
 function useWidgetCovers(snapshot: WidgetSnapshot, books: ReadonlyMap<string, LibraryEntry>): void {
   const dispatch = useAppDispatch()
   const shown = useMemo(

@@ -11,7 +11,7 @@ const authorLimit = 6
 
 const hasAuthor = (book: ShownBook, author: string) => book.authors.some(({ name }) => name === author)
 
-/** Those of the latest sessions and of the books that were opened since, the last read first. */
+/** Returns the authors of the latest sessions and of the books that were opened since, the last read first. */
 function recentAuthors({ mostRead, recent }: SessionAuthors, books: readonly ShownBook[]): Author[] {
   const authors = new Map<string, Author>(recent.map((author) => [author.name, author]))
   for (const book of books) {
@@ -27,7 +27,7 @@ function recentAuthors({ mostRead, recent }: SessionAuthors, books: readonly Sho
   return [...authors.values()].toSorted((a, b) => (b.lastAt ?? 0) - (a.lastAt ?? 0))
 }
 
-/** Each with a book to go on with, or else the one read last. */
+/** Returns the authors, each with a book to continue, or else the one that was read last. */
 export function buildWidgetAuthors({
   sessionAuthors,
   progressBooks,

@@ -1,18 +1,18 @@
 import { entryFormats } from '#app/features/covers/entry-formats.ts'
 import { isFinished, isStarted, lastReadFirst, placeOf, progressOf, type ShownBook } from './book-progress.ts'
 
-/** Seconds of audio, by the book's uuid. */
+/** The seconds of audio, by book uuid. */
 export type Durations = Readonly<Record<string, number>>
 
 export type WidgetListBook = {
   uuid: string
   title: string
   author: string | null
-  /** Which covers stand for it: two, or the one of its kind. */
+  /** Which covers to show: both, or that of the ebook or the audio. */
   art: 'pair' | 'ebook' | 'audio'
   /** 0 to 1. */
   progress: number | null
-  /** Of listening. */
+  /** The remaining listening time. */
   remainingSeconds: number | null
 }
 export type WidgetContinueItem = WidgetListBook & {
@@ -24,7 +24,7 @@ export type WidgetContinueItem = WidgetListBook & {
   isCurrentSession: boolean
 }
 
-/** What somebody is in the middle of, the last read first. */
+/** Returns the books in progress, the last read first. */
 export const booksInProgress = (books: readonly ShownBook[]): ShownBook[] =>
   lastReadFirst(books.filter((book) => isStarted(book) && !isFinished(book)))
 

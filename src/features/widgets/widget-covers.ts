@@ -4,14 +4,14 @@ import { type CoverAuth, coverAuthHeaders } from '#app/features/covers/credentia
 import { type CoverBook, coversForEntry } from '#app/features/covers/entry-formats.ts'
 import type { WidgetSnapshot } from './widget-snapshot.ts'
 
-/** A cover that the device fetches for its widgets and keeps under this name. */
+/** A cover that the device downloads for its widgets and stores under this name. */
 export type WidgetCoverFile = { file: string; url: string; authorization?: string }
 
 /** In points, on the sharpest displays. */
 const shownWidth = 180
 const pixelRatio = 3
 
-/** The books whose covers the widgets show. */
+/** Returns the books whose covers the widgets show. */
 export function widgetCoverUuids(snapshot: WidgetSnapshot): Set<string> {
   const { continueItems, currentlyReading, recent, lists, authors } = snapshot
   const ofAuthors = [...authors.mostRead, ...authors.recent].flatMap(({ book }) => book ?? [])
@@ -25,7 +25,7 @@ export function widgetCoverUuids(snapshot: WidgetSnapshot): Set<string> {
   return new Set(books.map(({ uuid }) => uuid))
 }
 
-/** Changes when a cover may have. */
+/** Returns a text that changes when a cover may have changed. */
 export const widgetCoversSignature = (books: readonly CoverBook[]): string =>
   books
     .map((book) =>
@@ -41,7 +41,7 @@ export const widgetCoversSignature = (books: readonly CoverBook[]): string =>
     .toSorted()
     .join('|')
 
-/** The servers that the covers of these books lie on. */
+/** Returns the servers from which the covers of these books come. */
 export const widgetCoverServers = (books: readonly CoverBook[]): string[] => [
   ...new Set(books.flatMap(coversForEntry).flatMap(({ book }) => book.serverUuid ?? [])),
 ]
@@ -71,7 +71,7 @@ export function resolveWidgetCovers({
       const [url] = sources
       if (!url) return []
       const headers = coverAuthHeaders(url, auth.get(book.serverUuid ?? ''))
-      // the widget's loader sends no header but this one, and Plex takes its token in the query too
+      // The widget's loader sends no other header, and Plex also accepts its token in the query
       const { Authorization: authorization, ...query } = headers ?? {}
       return [
         {

@@ -18,7 +18,7 @@ import {
 } from './widget-books.ts'
 import { buildWidgetStats, type WidgetStats } from './widget-stats.ts'
 
-/* Everything that home-screen widgets show, in one record. They run outside of the app and can't read its library. */
+/* Everything that home-screen widgets show, in one record, because they can't read the app's library. */
 
 type List<Book> = { uuid: string; name: string; count: number; books: Book[] }
 export type WidgetHighlight = {
@@ -47,7 +47,7 @@ export type WidgetSnapshotInput = {
   /** Newest first. */
   highlights: readonly Pick<Highlight, 'uuid' | 'bookUuid' | 'locator' | 'createdAt'>[]
   goalMinutes: number | null
-  /** The book that is open. */
+  /** The open book. */
   currentSessionUuid: string | null
   sessionAuthors?: SessionAuthors
   durations?: Durations
@@ -107,7 +107,10 @@ const authorsText = (authors: readonly WidgetAuthor[]) =>
     )
     .join(',')
 
-/** Changes when the widgets would look different. A new title alone can wait for the next change. */
+/**
+ * Returns a text that changes when the widgets would look different. A changed title alone is sent with the next other
+ * change.
+ */
 export function widgetSnapshotSignature(snapshot: WidgetSnapshot): string {
   const { continueItems, currentlyReading, recent, lists, stats, highlights, authors } = snapshot
   return [

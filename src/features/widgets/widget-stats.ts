@@ -8,12 +8,12 @@ export type WidgetStats = {
   streakDays: number
   todayMinutes: number
   goalMinutes: number | null
-  /** Of this week, from Monday on. */
+  /** Whether the goal was met on each day of this week, from Monday on. */
   weekDaysMet: boolean[]
   minutes7d: number
 }
 
-/** Without a goal, any minute of reading meets the day. */
+/** Without a goal, any minute of reading counts as a met goal. */
 export function buildWidgetStats(
   sessions: readonly Pick<ReadingSessionRow, 'startedAt' | 'seconds' | 'sleepSeconds'>[],
   goalMinutes: number | null,

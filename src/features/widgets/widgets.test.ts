@@ -25,7 +25,7 @@ const noCover = {
   audiobookCoverLocalPath: null,
 }
 type Given = Partial<ShownBook> & { formats?: string; at?: number; progress?: number }
-/** An ebook, unless its formats are named. The higher `at` is, the later it was read. */
+/** Returns an ebook, unless `formats` says otherwise. A higher `at` means that it was read later. */
 function book(uuid: string, { formats = 'ebook', at = 1, progress = 0.5, ...more }: Given = {}): ShownBook {
   const has = (format: string) => formats.split(' ').includes(format)
   const file = { downloadStatus: 'NONE' } as const
@@ -140,7 +140,7 @@ const session = (daysAgo: number, seconds: number) =>
     sleepSeconds: 0,
   }) as ReadingSessionRow
 test('a week of reading is held against the goal', () => {
-  // Sunday was another week
+  // Sunday belongs to the previous week
   const sessions = [session(0, 1000), session(0, 800), session(1, 1799), session(2, 60), session(3, 9000)]
   expect(buildWidgetStats(sessions, 30, now)).toEqual({
     streakDays: 4,

@@ -23,7 +23,10 @@ import { randomUUID } from '#app/platform/random.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { cacheDirectory } from '#app/platform/storage/folders.ts'
 
-/* Copies of backups in the cloud drive. Each has a sidecar with its manifest and size, so that listing fetches no archive. */
+/*
+ * Copies backups to the cloud drive. Each has a small file with its manifest and size, so that listing them downloads
+ * no archive.
+ */
 
 export type ICloudBackupEntry = Omit<BackupEntry, 'uri' | 'automatic'> & { isDownloaded: boolean }
 
@@ -59,7 +62,7 @@ async function readSidecar(name: string) {
   }
 }
 
-/** Newest first. Never throws: without a drive there are none. */
+/** Returns the newest first. Never throws: without a drive there are none. */
 export async function listICloudBackups(): Promise<ICloudBackupEntry[]> {
   if (!(await isICloudDriveAvailable())) return []
   const listing = await listDriveBackups().catch((error: unknown) => {
@@ -77,12 +80,12 @@ export async function listICloudBackups(): Promise<ICloudBackupEntry[]> {
   return newestFirst(backups)
 }
 
-/** The archive didn't arrive, or only in part. An older one may still be whole. */
+/** Thrown when the archive couldn't be downloaded completely. An older one may still work. */
 export class BundleDownloadError extends Error {
   override name = 'BundleDownloadError'
 }
 
-/** Fetches an archive and adds it to the device's backups. */
+/** Downloads an archive and adds it to the device's backups. */
 export async function fetchICloudBackup(name: string) {
   if (!(await isICloudDriveAvailable()))
     throw new Error("iCloud Drive isn't available. Check that you're signed in to iCloud.")
@@ -101,7 +104,7 @@ export async function deleteICloudBackup(name: string): Promise<void> {
   await deleteDriveBackup(sidecarNameFor(name))
 }
 
-/** Counts the backups of all devices. */
+/** Deletes old backups. Backups of all devices count together. */
 async function pruneICloudBackups(keep: number, justUploaded: string): Promise<void> {
   if (keep <= 0) return
   let deleted = 0
@@ -117,7 +120,10 @@ async function pruneICloudBackups(keep: number, justUploaded: string): Promise<v
 
 type MirrorResult = { status: 'uploaded' | 'unavailable' | 'empty' } | { status: 'failed'; message: string }
 
-/** Uploads a backup and prunes the drive to `keep`. An empty library is never sent: it would push out a full one. */
+/**
+ * Uploads a backup and keeps the newest `keep` on the drive. An empty library is never uploaded, because it would
+ * replace a full one.
+ */
 export async function mirrorBackupToICloud(
   { name, uri, manifest, sizeBytes }: BackupEntry,
   keep: number,

@@ -22,7 +22,7 @@ const backUpToCloud = async () =>
   mirrorBackupToICloud(await createBackup(['logins', 'books'], { passphrase: 'right' }), 2)
 const bookCount = async () => (await db.selectFrom('book').select('uuid').execute()).length
 
-/** Gives these answers to the flow's questions, in order. */
+/** Runs the restore and answers its questions with these answers, in order. */
 function restoreAnswering(...answers: string[]) {
   onTestFinished(onDialogChange(() => answers.length && currentDialog()?.answer(answers.shift()!)))
   return restoreFromICloud(store.dispatch, () => {})

@@ -48,7 +48,7 @@ const askPassphrase = (reason: keyof typeof PASSPHRASE_QUESTIONS) =>
 async function turnOnSync(dispatch: AppDispatch): Promise<SyncResult> {
   if (!hasCloudSync()) return { status: 'failed' }
   try {
-    // not through the store, whose listener would start all passes on the library that is about to be replaced
+    // Not through the store, whose listener would sync the library that is about to be replaced
     if (!(await getPreferences()).icloudSync) await updatePreference('icloudSync', true)
     const counts = await runSettingsSync(dispatch)
     return counts ? { status: 'on', pulled: counts.pulled } : { status: 'failed' }
@@ -58,7 +58,9 @@ async function turnOnSync(dispatch: AppDispatch): Promise<SyncResult> {
   }
 }
 
-/** Of backups that come newest first: those known to hold books, then those without a sidecar, then empty ones. */
+/**
+ * Sorts backups, which come newest first: those known to contain books, then those without a manifest, then empty ones.
+ */
 export const chooseCandidates = (backups: readonly ICloudBackupEntry[]): ICloudBackupEntry[] =>
   sortBy(backups, [({ manifest }) => (!manifest ? 1 : isEmptyLibrary(manifest) ? 2 : 0)]).slice(
     0,
@@ -82,7 +84,9 @@ async function download(name: string, report: Report) {
   }
 }
 
-/** Null when the user gave no passphrase. One that was typed is saved only after it has opened the backup. */
+/**
+ * Returns null when the user entered no passphrase. A typed passphrase is saved only after it has decrypted the backup.
+ */
 async function restoreDownloaded(name: string, given: string | null, report: Report) {
   const restore = async (passphrase: string | null) => {
     const restored = await restoreBackup(name, {
@@ -143,7 +147,7 @@ async function restoreNewestBackup(report: Report): Promise<BundleResult> {
   }
 }
 
-/** Turns cloud sync on, takes the settings from it, and restores the newest usable backup of the cloud drive. */
+/** Switches cloud sync on, applies its settings, and restores the newest usable backup of the cloud drive. */
 export async function restoreFromICloud(dispatch: AppDispatch, report: Report): Promise<RestoreOutcome> {
   report({ stage: 'sync' })
   const sync = await turnOnSync(dispatch)
@@ -155,7 +159,7 @@ export async function restoreFromICloud(dispatch: AppDispatch, report: Report): 
   })
   logger.info(`[icloud-sync] restore-from-iCloud sync=${sync.status} bundle=${bundle.status}`)
   invalidateRestoredQueries(dispatch)
-  // no restart follows, so nothing else would bring the servers and lists now
+  // The app doesn't restart in this case, so the servers and lists must be synced now
   if (bundle.status === 'none') void runSyncPasses(ALL_PASSES, dispatch)
   return describeRestoreOutcome(sync, bundle)
 }

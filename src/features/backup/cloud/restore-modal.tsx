@@ -58,7 +58,7 @@ function Stages({ stage: current, detail, fraction }: RestoreProgress) {
 }
 
 export function RestoreFromICloudModal({ state }: { state: Exclude<CloudRestoreState, { kind: 'idle' }> }) {
-  // the flow asks questions, and this modal may load after the first of them and would cover it
+  // This dialog may load after the first question of the restore, and would cover it
   if (useSyncExternalStore(onDialogChange, currentDialog)) return null
   const title = state.kind === 'done' ? state.title : 'Restoring from iCloud'
   function dismiss() {

@@ -9,7 +9,7 @@ export type CloudRestoreState =
   | { kind: 'running'; progress: RestoreProgress }
   | ({ kind: 'done' } & RestoreOutcome)
 
-/** The one restore from the cloud that may run. Any screen can start it; the root layout shows it. */
+/** The state of the restore from the cloud. Only one can run. Any screen can start it, and the root layout shows it. */
 export const cloudRestore = sharedValue<CloudRestoreState>({ kind: 'idle' })
 
 async function startRestore(dispatch: AppDispatch): Promise<void> {

@@ -70,12 +70,15 @@ const readLibraryBooks = () =>
     ])
     .execute()
 
-/** Reads an export, a ZIP or the database in it, and matches it with the library. Null when it holds no history. */
+/**
+ * Reads an exported ZIP or the database in it, and finds its books in the library. Returns null when it contains no
+ * history.
+ */
 export async function previewExport(
   { uri, name }: { uri: string; name: string },
   onPhase: (phase: 'unzipping' | 'parsing') => void,
 ): Promise<Preview | null> {
-  // a folder, since SQLite may put further files beside the database
+  // A folder, because SQLite may create more files beside the database
   const folder = `${cacheDirectory}prologue-import-${Date.now()}/`
   const [zipFile, databaseFile] = [`${folder}export.zip`, `${folder}export.db`]
   const isZip = /\.zip$/i.test(name)
@@ -99,14 +102,14 @@ export async function previewExport(
   }
 }
 
-/** The archive is the copy that the user can restore from All Backups. It pushes out no other backup. */
+/** Makes a backup that the user can restore from All Backups. It replaces no other backup. */
 export async function saveSafetyCopy(): Promise<void> {
   await backupServerState()
   await createBackup(['progress'], { retention: 0 })
   logger.info('[Prologue] pre-import backup created')
 }
 
-/** Returns false when the list doesn't take the book. */
+/** Returns false when the list doesn't accept the book. */
 async function tryAddToList(bookUuid: string, listUuid: string): Promise<boolean> {
   try {
     await addBookToList(bookUuid, listUuid)
@@ -136,7 +139,7 @@ export async function importHistory(
       .select(['status.name', 'position.locator'])
       .where('book.uuid', '=', bookUuid)
       .executeTakeFirst()
-    // history adds to what was read here, and takes nothing back
+    // The history never takes back what was read in this app
     if (status && held?.name !== 'Completed') {
       const statusUuid = statuses[status].uuid
       await db

@@ -6,7 +6,7 @@ export type PrologueAlbum = {
   finished: boolean
   pinned: boolean
 }
-/** A book with several authors comes once for each. */
+/** A book with several authors appears once for each. */
 export type LibraryBook = {
   uuid: string
   title: string
@@ -29,7 +29,7 @@ const markerAfterColon = new RegExp(String.raw`:\s*(?:a\s+)?${seriesMarker}`)
 const markerAfterComma = new RegExp(String.raw`(?<![,\s])[,\s]+${seriesMarker}`)
 const longestTitle = 500
 
-/** Titles come from a file that anybody can have written: long ones would take a while, all of them together. */
+/** Long titles are cut: the file may come from anybody, and matching them could take very long. */
 export const normalizeTitle = (title: string): string =>
   title
     .slice(0, longestTitle)
@@ -38,7 +38,7 @@ export const normalizeTitle = (title: string): string =>
     .trim()
     .replace(markerAfterColon, '')
     .replace(markerAfterComma, '')
-    // only as far as each bracket has its end, so that none is looked for in vain
+    // Only up to the last closing bracket, so that no unclosed one is searched for
     .replace(/^.*\) ?/s, (head) => head.replace(/ ?\([^)]*\) ?/g, ''))
     .trim()
 const comparableAuthor = (name: string | null) => (name ?? '').toLowerCase().trim()
@@ -60,7 +60,7 @@ function mergeMatches(a: Match, b: Match): Match {
   return { ...a, status, tbr: a.tbr || b.tbr, progress: status === 'Completed' ? null : progress || null }
 }
 
-/** Finds each album's book by its Plex id, else by title, where the author decides between several. */
+/** Finds the book of each album by its Plex id, else by title. The author decides between several. */
 export function matchHistory(albums: readonly PrologueAlbum[], books: readonly LibraryBook[]) {
   const byId = new Map(books.map((book) => [book.serverBookUuid, book]))
   const byTitle = Map.groupBy(books, ({ title }) => normalizeTitle(title))

@@ -6,7 +6,10 @@ import {
   useBackupState,
 } from '#app/features/backup/backup-state.ts'
 
-/** The backups, listed again whenever the page comes into view. Dates are worded against `nowMs`, the time of that. */
+/**
+ * Returns the backups, and lists them again whenever the page comes into view. Relative dates are computed from
+ * `nowMs`, the time of that.
+ */
 export function useBackups() {
   const [nowMs, setNowMs] = useState(Date.now)
   useFocusEffect(

@@ -3,7 +3,7 @@ import { useCallback, useState } from 'react'
 import { logger } from '#app/core/logging/logger.ts'
 import { listBackups } from '#app/features/backup/backup-folder.ts'
 
-/** The day of the newest backup, read again whenever the page comes into view. Empty until it is known. */
+/** Returns the day of the newest backup, updated whenever the page comes into view. Empty until it is known. */
 export function useLastBackupLabel(): string {
   const [label, setLabel] = useState('')
   useFocusEffect(

@@ -20,7 +20,7 @@ const canonicalForm = (surface: string): string => stripPossessive(surface.repla
 /** Mentions with equal keys are one entity. */
 export const canonicalKey = (surface: string): string => canonicalForm(surface).toLowerCase()
 
-/** Gathers the mentions of one book. */
+/** Collects the mentions of names in one book. */
 export class EntityAggregator {
   private readonly mentions = new Map<string, { kinds: EntityKind[]; occurrences: IndexedOccurrence[] }>()
 
@@ -37,7 +37,10 @@ export class EntityAggregator {
     this.mentions.set(key, entry)
   }
 
-  /** In the order of first mention. Each entity has the kind it was most often tagged with; on a tie, the earliest. */
+  /**
+   * Returns the entities in the order of their first mention. Each has the kind with which it was tagged most often, or
+   * the earliest of several.
+   */
   finish(): IndexedEntity[] {
     return refineKinds(
       [...this.mentions.values()].map(({ kinds, occurrences }) => {
@@ -56,7 +59,10 @@ export class EntityAggregator {
   }
 }
 
-/** A lone name that the tagger took for a place or organisation is a person when a person's full name contains it. */
+/**
+ * Turns a single name that was tagged as a place or an organisation into a person if it is part of a person's full
+ * name.
+ */
 function refineKinds<Entity extends { canonical: string; kind: EntityKind }>(
   entities: readonly Entity[],
 ): Entity[] {

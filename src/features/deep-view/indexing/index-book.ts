@@ -26,7 +26,7 @@ function buildLocator(
   }
 }
 
-/** The names in a book whose publication is open. */
+/** Finds the names in a book whose publication is open. */
 export async function indexBook({
   bookUuid,
   manifest,

@@ -20,7 +20,7 @@ export type IndexingControls = {
   onProgress: (done: number, total: number) => void | Promise<void>
   onChapterSkipped?: () => void
 }
-/** Reads a chapter, or a stretch of a transcript. */
+/** Reads a chapter, or a part of a transcript. */
 type SectionReader = () => Promise<{ text: string; locate: (tag: EntityTag) => Locator }>
 
 export const contextAround = (text: string, { start, end }: EntityTag): Locator['text'] => ({
@@ -43,7 +43,7 @@ export async function tagChapter(text: string): Promise<EntityTag[]> {
   return tags
 }
 
-/** Gathers the names of all sections in turn. A section that can't be read or tagged in time is skipped. */
+/** Finds the names in all sections, one after another. A section that can't be read or tagged in time is skipped. */
 export async function indexSections(
   sectionName: string,
   sections: readonly SectionReader[],

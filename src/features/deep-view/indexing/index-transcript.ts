@@ -69,7 +69,10 @@ function transcriptLocator(
   }
 }
 
-/** The names in an audiobook's saved transcript. A mention's chapter index is that of its slice. */
+/**
+ * Finds the names in an audiobook's saved transcript. A mention's chapter index is the number of its part of the
+ * transcript.
+ */
 export function indexTranscript({
   tracks,
   readWords,

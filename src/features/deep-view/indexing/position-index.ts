@@ -5,10 +5,13 @@ import { flattenToc, type Toc } from '#app/lib/publication/toc.ts'
 /** By chapter file, sorted by progression. */
 export type PositionIndex = Map<string, { progression: number; position: number }[]>
 
-/** In characters. */
+/** How many characters around a match must be equal to identify it. */
 const CONVINCING_CONTEXT = 40
 
-/** The first entry of the contents that points into a file names it, and failing that its link in the reading order. */
+/**
+ * Returns the title of each chapter file: from the first entry of the table of contents that points into it, else from
+ * its link in the reading order.
+ */
 export function buildChapterTitles(manifest: { toc?: Toc; readingOrder?: Toc }): Map<string, string> {
   const titles = new Map<string, string>()
   for (const { link } of [...flattenToc(manifest.toc), ...flattenToc(manifest.readingOrder)])
@@ -34,7 +37,7 @@ export function pageFor(index: PositionIndex, href: string, progression: number)
   return (pages.findLast((page) => page.progression <= progression) ?? pages[0])?.position ?? null
 }
 
-/** The characters around a match, each side starting next to the match. */
+/** Returns the characters before and after a match, each starting next to it. */
 const contextOf = ({ text }: Locator) => ({
   before: (text?.before ?? '').replace(/\s+/g, ' ').split('').toReversed(),
   after: (text?.after ?? '').replace(/\s+/g, ' ').split(''),
@@ -49,7 +52,10 @@ function sharedContext(a: Locator, b: Locator): number {
   return sharedLength(first.before, second.before) + sharedLength(first.after, second.after)
 }
 
-/** A stored mention's place is approximate: picks the search result with the most context in common, then the nearest. */
+/**
+ * The stored position of a mention is approximate: returns the search result with the most context in common, then the
+ * nearest.
+ */
 export function matchSearchResult<Result extends Locator>(
   target: Locator,
   results: readonly Result[],
@@ -63,7 +69,10 @@ export function matchSearchResult<Result extends Locator>(
   return ranked.toSorted((a, b) => b.score - a.score || a.distance - b.distance)[0]?.result ?? null
 }
 
-/** Search results are capped, so for a frequent name the best of them can be another mention in an earlier chapter. */
+/**
+ * Returns whether a search result is the mention itself. The number of results is limited, so the best match for a
+ * frequent name can be another mention in an earlier chapter.
+ */
 export function isSameMention(target: Locator, result: Locator): boolean {
   return (
     withoutFragment(result.href) === withoutFragment(target.href) ||

@@ -42,8 +42,8 @@ const readSavedWords =
   }
 
 /**
- * Has the audiobook transcribed if need be, then indexes the transcript. When the transcription goes on elsewhere,
- * the job ends and leaves the book marked, so that it is queued again once the transcript is complete.
+ * Transcribes the audiobook if necessary, then indexes the transcript. If the transcription continues in the
+ * background, the job ends, and the marked book is queued again once the transcript is complete.
  */
 export async function workAudioJob({ bookUuid, hooks }: QueuedJob, context: JobContext): Promise<void> {
   if (isRunning(bookUuid) || (await entryHasTextIndex(bookUuid))) return
@@ -77,6 +77,6 @@ export async function workAudioJob({ bookUuid, hooks }: QueuedJob, context: JobC
     shouldStop: context.isStopRequested,
     onProgress: (done, total) => context.report('indexing', done, total),
   })
-  // A run that superseded this one owns the row now
+  // A newer run of the same book is responsible for the row now
   if (!result.ok && result.cancelled && !isRunning(bookUuid)) await giveUp()
 }

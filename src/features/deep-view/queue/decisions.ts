@@ -1,7 +1,7 @@
 import type { BookFormat } from '#app/database/schema.ts'
 import type { TranscriptStatus } from '#app/features/transcripts/queries.ts'
 
-/** How often a job goes back into the queue after an interrupted run. */
+/** How often an interrupted job is queued again. */
 const MAX_ATTEMPTS = 3
 
 export type BookUseFacts = {
@@ -22,7 +22,7 @@ export const isBookInUse = (facts: BookUseFacts, bookUuid: string): boolean =>
   facts.audioBookUuid === bookUuid ||
   (facts.isOpening && facts.currentBookUuid === bookUuid)
 
-/** Listening to a plain audiobook needs no publication, so it does not count. */
+/** Returns whether a publication is in use. Listening to a plain audiobook needs none. */
 export function isVoduroOrTextAudioLive(facts: BookUseFacts): boolean {
   const { audioBookUuid, currentBookUuid, currentFormat } = facts
   const isPlainListening = audioBookUuid === currentBookUuid && currentFormat === 'audiobook'
@@ -33,7 +33,10 @@ export const canOpenNow = (
   facts: Facts<'appActive' | 'voduroOrTextAudioLive' | 'anyRetained'> & { opensInFlight: number },
 ): boolean => facts.appActive && !facts.voduroOrTextAudioLive && !facts.anyRetained && !facts.opensInFlight
 
-/** The index of the job to run next, or null when all must wait. "Resident" means that its publication is open. */
+/**
+ * Returns the index of the next job to run, or null when all must wait. "Resident" means that the job's publication is
+ * open.
+ */
 export function pickNextJob(
   jobs: readonly Facts<'residentInFormat' | 'needsPublication'>[],
   canOpen: boolean,
@@ -63,7 +66,7 @@ export function decideAcquire(
   return facts.canOpen ? 'open' : 'wait'
 }
 
-/** Why a text run must stop, or null when it may go on. */
+/** Returns why a text run must stop, or null when it may continue. */
 export function decideRunStop(
   facts: Facts<
     'stopRequested' | 'owned' | 'residentInFormat' | 'bookInUse' | 'openBlocked' | 'skippedWhileAway'
@@ -78,7 +81,7 @@ export function decideRunStop(
 export const shouldRequeue = (reason: StopReason | null, attempts: number): boolean =>
   !!reason && reason !== 'stopped' && attempts < MAX_ATTEMPTS
 
-/** The earlier status row comes back only when the queue itself cancelled the run, and no other run writes the row. */
+/** The earlier status row is restored only when the queue itself cancelled the run and no other run writes the row. */
 export const decideAfterRun = (
   facts: Facts<'cancelled' | 'paneRunning'> & { stopReason: StopReason | null },
 ): 'keep' | 'restore' => (facts.cancelled && facts.stopReason && !facts.paneRunning ? 'restore' : 'keep')

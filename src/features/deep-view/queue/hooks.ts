@@ -10,7 +10,7 @@ import type { AppDispatch, RootState } from '#app/store/types.ts'
 import { type BookUseFacts, isBookInUse, isVoduroOrTextAudioLive } from './decisions.ts'
 import type { DeepViewQueueHooks } from './job-context.ts'
 
-/** An opening that never ends must not hold up the queue for ever. */
+/** A publication that never finishes opening must not block the queue for ever. */
 const OPENING_WINDOW_MS = 60_000
 
 export type StoreAccess = { dispatch: AppDispatch; getState: () => RootState }
@@ -48,7 +48,7 @@ export function createQueueHooks(store: StoreAccess, lastOpenedAt: () => number)
       const hadTranscript = !!(await getAudiobookTranscript(bookUuid))
       if (stopped.delete(bookUuid)) return { status: null, skipped: 'stopped' }
       const result = await runWholeBookTranscript(store, bookUuid, transcriptJobForTracks(bookUuid, tracks))
-      // A first transcription that was stopped leaves nothing behind
+      // A first transcription that was stopped leaves no transcript
       if (stopped.delete(bookUuid) && !hadTranscript)
         await deleteAudiobookTranscript(bookUuid).catch(() => {})
       return result

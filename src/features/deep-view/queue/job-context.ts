@@ -4,7 +4,7 @@ import { appState } from '#app/platform/app-state.ts'
 import type { DeepViewJob } from '#app/store/actions.ts'
 import { canOpenNow, type Transcription } from './decisions.ts'
 
-/** How the queue learns what the user is doing, and reaches the rest of the app. */
+/** Functions with which the queue finds out what the user is doing, and uses the rest of the app. */
 export type DeepViewQueueHooks = {
   isInUse: (bookUuid: string) => boolean
   isVoduroOrTextAudioLive: () => boolean
@@ -18,10 +18,10 @@ export type JobPhase = 'indexing' | 'transcribing'
 /** "wait" and "requeue" put the job back at the head of the queue; only "requeue" counts as an attempt. */
 export type JobOutcome = 'done' | 'wait' | 'requeue'
 
-/** What the queue gives the job it is working on. */
+/** What the queue passes to the running job. */
 export type JobContext = {
   isStopRequested: () => boolean
-  /** Whether the app has left the foreground since the job began. */
+  /** Returns whether the app has been in the background since the job began. */
   wasAway: () => boolean
   report: (phase: JobPhase, chaptersDone?: number, chaptersTotal?: number) => void
   fail: (note: string) => void

@@ -73,7 +73,7 @@ async function workJob(job: QueuedJob): Promise<JobOutcome> {
 }
 
 function factsOf(job: QueuedJob) {
-  // A deleted book has no folder: its job fails at once, and needs no turn
+  // A deleted book has no folder: its job fails at once, without a publication
   const needsPublication = !isAudioJob(job) && hasBookStorageInfo(job.bookUuid)
   const residentInFormat =
     needsPublication && isPublicationOpen(job.bookUuid, getLocalBookExtractedUrl(job.bookUuid, job.format))

@@ -2,18 +2,18 @@ import type { JobPhase } from './job-context.ts'
 
 export type DeepViewQueueSnapshot = {
   current: { bookUuid: string; phase: JobPhase; chaptersDone: number; chaptersTotal: number } | null
-  /** The queue holds jobs, and none of them can start now. */
+  /** The queue has jobs, but none of them can start now. */
   waiting: boolean
   /** The current book, then the queued ones. */
   bookUuids: readonly string[]
-  /** By book: why its last audio job failed. Kept until the book is queued again. */
+  /** Why the last audio job of each book failed. Kept until the book is queued again. */
   failures: Readonly<Record<string, string>>
 }
 
 let snapshot: DeepViewQueueSnapshot = { current: null, waiting: false, bookUuids: [], failures: {} }
 const subscribers = new Set<() => void>()
 
-/** The same value until the next change. */
+/** Returns the same object until the next change. */
 export const getDeepViewQueueSnapshot = (): DeepViewQueueSnapshot => snapshot
 
 export function subscribeDeepViewQueue(subscriber: () => void): () => void {

@@ -19,7 +19,7 @@ import {
 } from './decisions.ts'
 import { type JobContext, type JobOutcome, mayOpenPublication, type QueuedJob } from './job-context.ts'
 
-/** Indexes through the book's open publication, or opens it for the length of the run when nobody is reading. */
+/** Indexes the book's open publication, or opens it for the duration of the run. */
 export async function workTextJob(
   { bookUuid, format, attempts, hooks }: QueuedJob,
   context: JobContext,

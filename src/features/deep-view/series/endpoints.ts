@@ -31,7 +31,7 @@ export const storyLecternEndpoints = localApi.injectEndpoints({
       getSeriesLectern: build.query<SeriesLectern | null, { uuid: string; showSpoilers?: boolean }>({
         queryFn: ({ uuid, showSpoilers }) =>
           attempt(async () => (await import('./story.ts')).loadSeriesLectern(uuid, { showSpoilers })),
-        // A book that is finished or downloaded from the series page changes the spoiler limit or what can be indexed
+        // Finishing or downloading a book changes the spoiler limit and what can be indexed
         providesTags: ['StoryLectern', READING_STATE_TAG],
       }),
       refreshSeriesRecap: build.mutation<boolean, { uuid: string }>({

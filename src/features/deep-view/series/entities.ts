@@ -4,11 +4,11 @@ import { canonicalKey, type EntityKind } from '#app/features/deep-view/indexing/
 import { countOf } from '#app/lib/format.ts'
 import type { EntryMemberMap, IndexedName } from './queries.ts'
 
-/** How far the reader has come: names first met beyond this are spoilers. */
+/** How far the user has read: names that first appear later are spoilers. */
 export type VoduroPlace = {
   /** The book's order in the series; 0 before the first. */
   order: number
-  /** Null for the whole book. */
+  /** Null means the whole book. */
   chapterIndex: number | null
 }
 type Presence = {
@@ -32,13 +32,13 @@ const FROM_AUDIO_NOTE = 'From audio transcription, may be less accurate.'
 
 export const totalMentions = (rows: readonly { count: number }[]): number => sumBy(rows, ({ count }) => count)
 
-/** The value whose rows have the most mentions together; on a tie, the first met. `rows` must not be empty. */
+/** Returns the value whose rows have the most mentions together, or the first of several. `rows` must not be empty. */
 export const mostMentioned = <Row extends { count: number }, Value>(
   rows: readonly Row[],
   valueOf: (row: Row) => Value,
 ): Value => maxBy([...Map.groupBy(rows, valueOf)], ([, group]) => totalMentions(group))![0]
 
-/** Rows without a key are left out. */
+/** Groups rows by their name key. Rows without a key are left out. */
 export function groupByNameKey<Row extends { canonical: string }>(rows: readonly Row[]): Map<string, Row[]> {
   const groups = Map.groupBy(rows, ({ canonical }) => canonicalKey(canonical))
   groups.delete('')
@@ -50,7 +50,7 @@ function presenceIn(entryUuid: string, order: number, rows: readonly IndexedName
   return {
     entryUuid,
     order,
-    // Not the sum: linked copies hold the same mentions
+    // Not the sum, because linked copies contain the same mentions
     count: Math.max(...rows.map(({ count }) => count)),
     firstChapterIndex: firstChapters.length ? Math.min(...firstChapters) : null,
     fromAudio: rows.every(({ source }) => source === 'audio'),
@@ -60,7 +60,10 @@ function presenceIn(entryUuid: string, order: number, rows: readonly IndexedName
 const isSpoiler = ({ order, firstChapterIndex }: Presence, place: VoduroPlace): boolean =>
   order === place.order ? (firstChapterIndex ?? 0) > (place.chapterIndex ?? Infinity) : order > place.order
 
-/** Those in the most books first. Counts, spelling and kind come only from the books that `voduroPlace` allows. */
+/**
+ * Merges the names of all books, those in the most books first. Counts, spelling and kind come only from the books that
+ * `voduroPlace` allows.
+ */
 export function mergeCrossBookEntities(
   names: readonly IndexedName[],
   entryOfBook: EntryMemberMap,
@@ -92,7 +95,7 @@ export function mergeCrossBookEntities(
   )
 }
 
-/** Drops the names heard in audio for every entry whose text is indexed too. */
+/** Drops the names found in audio for every entry whose text is indexed too. */
 export function preferTextNames(
   names: readonly IndexedName[],
   entryOfBook: EntryMemberMap,

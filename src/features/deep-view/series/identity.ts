@@ -9,7 +9,7 @@ import { listSeriesEntryFacts, listSeriesNames } from './queries.ts'
 import { getUniverse } from './universes.ts'
 
 type SeriesRow = { uuid: string; name: string }
-/** All series rows whose names have the same key are one series. A name without a key stands alone. */
+/** All series rows whose names have the same key are one series. A name without a key is a series of its own. */
 export type SeriesIdentity = { key: string; name: string; seriesUuids: string[] }
 
 function identityOfKey(rows: readonly SeriesRow[], key: string): SeriesIdentity {

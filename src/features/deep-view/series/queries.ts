@@ -26,7 +26,7 @@ export type LatestPosition = { bookUuid: string; locator: Locator; at: number }
 
 export const listSeriesNames = () => db.selectFrom('series').select(['uuid', 'name']).execute()
 
-/** The library entries that have a copy in any of the series rows, in no order. */
+/** Returns the library entries that have a copy in any of the series rows, unsorted. */
 export async function listSeriesEntryFacts(seriesUuids: readonly string[]): Promise<SeriesEntryFacts[]> {
   if (!seriesUuids.length) return []
   const rows = await libraryEntries()
@@ -65,11 +65,11 @@ export async function getEntryMemberMap(entryUuids: readonly string[]): Promise<
   return entryOfBook
 }
 
-/** The entry's own book comes first. */
+/** Returns the entry's copies. Its own book comes first. */
 export const membersOf = (entryUuid: string, entryOfBook: EntryMemberMap): string[] =>
   [...entryOfBook.keys()].filter((bookUuid) => entryOfBook.get(bookUuid) === entryUuid)
 
-/** A name that a book mentions only once is too often a mistake of the tagger. */
+/** Names with fewer mentions are ignored: they are often mistakes of the tagger. */
 const MIN_MENTIONS = 2
 
 export const listIndexedNamesForMembers = (bookUuids: readonly string[]): Promise<IndexedName[]> =>
@@ -88,7 +88,7 @@ export const listReadyIndexes = (bookUuids: readonly string[]): Promise<ReadyInd
     .where('status', '=', 'READY')
     .execute()
 
-/** How often each name occurs in each chapter from `first` to `last`, both included. */
+/** Returns how often each name occurs in each chapter from `first` to `last`, both included. */
 export const listChapterNames = (bookUuid: string, first: number, last: number): Promise<ChapterName[]> =>
   db
     .selectFrom('entityOccurrence as occurrence')

@@ -43,12 +43,18 @@ async function findManifest(bookUuids: readonly string[]) {
   return null
 }
 
-/** A place in an audiobook names no chapter of the text, so there the chapter is estimated from the progress. */
+/**
+ * Returns the chapter that the user is reading. A position in an audiobook names no chapter of the text, so it is
+ * estimated from the progress.
+ */
 const readerChapter = (href: string | undefined, hrefs: readonly string[], progress: number): number | null =>
   chapterIndexForHref(href, hrefs) ??
   (hrefs.length && progress > 0 ? Math.min(hrefs.length - 1, Math.floor(progress * hrefs.length)) : null)
 
-/** A page turn stores no words with its place, so they are read from the chapter's file. The book need not be open. */
+/**
+ * Returns the text at a position, read from the chapter's file, because a page turn stores no text. The book need not
+ * be open.
+ */
 async function passageAt(bookUuid: string, { href, type, text, locations }: Locator): Promise<string | null> {
   const stored = passageAtPlace(text?.before, text?.highlight)
   const progression = locations?.progression
@@ -78,7 +84,7 @@ async function recapFactsFor(
   const members = membersOf(entry.uuid, entryOfBook)
   const position = await getLatestPosition(members)
   const indexedUuid = textIndexes.find(({ bookUuid }) => members.includes(bookUuid))?.bookUuid
-  // The indexed copy first: the names' chapter numbers are those of its reading order
+  // The indexed copy first, because the names' chapter numbers refer to its reading order
   const manifest = await findManifest(uniq(compact([indexedUuid, position?.bookUuid, ...members])))
   const readingOrder = manifest?.readingOrder ?? []
   const hrefs = readingOrder.map(({ href }) => href)
@@ -86,7 +92,7 @@ async function recapFactsFor(
   const chapterIndex = isPrevious
     ? hrefs.length - 1
     : readerChapter(position?.locator.href, hrefs, entry.progress)
-  // The chapter being read is left out, since the rest of it is still to come
+  // The current chapter is left out, because the user hasn't finished it
   const last = isPrevious ? hrefs.length - 1 : (chapterIndex ?? 0) - 1
   const first = Math.max(0, last + 1 - (isPrevious ? RECAP_ENDING_SEARCH : RECAP_CHAPTER_WINDOW))
   return {

@@ -7,21 +7,27 @@ import { splitSentences } from '#app/lib/speech/sentences.ts'
 import { groupByNameKey, mostMentioned, totalMentions } from './entities.ts'
 import type { ChapterName, IndexedName, ReadyIndex } from './queries.ts'
 
-/* A recap reminds the reader where they are in a series. It is made of chapter titles and indexed names, without a language model. */
+/*
+ * A recap reminds the user of what has happened in a series so far. It consists of chapter titles and indexed names,
+ * and needs no language model.
+ */
 
 const RECAP_VERSION = 1
 export const RECAP_CHAPTER_WINDOW = 3
-/** How many final chapters are searched for a book's ending, since back matter has no names. */
+/**
+ * How many of the last chapters are searched for a book's ending, because the very last ones may be an appendix without
+ * names.
+ */
 export const RECAP_ENDING_SEARCH = 8
 const RECAP_NAME_LIMIT = 8
-/** When the chapter is unknown, less progress than this is the start of the book. */
+/** With less progress than this, the user is at the start of the book if the chapter is unknown. */
 const START_PROGRESS = 0.02
 const PASSAGE_LENGTH = 280
 const TEXT_BEFORE_LENGTH = 180
 
 export type RecapFacts = {
   entryUuid: string
-  /** The reader's chapter in the reading order; of the previous book, its last. */
+  /** The user's chapter in the reading order, or the last one of a previous book. */
   chapterIndex: number | null
   chapterTitles: readonly (string | null)[]
   chapterNames: readonly ChapterName[]
@@ -41,7 +47,7 @@ export type RecapPayload = {
   places: RecapName[]
   lastPassage: string | null
   lastReadAt: number | null
-  /** Where the reader stood when the recap was built. The spoiler limit uses it. */
+  /** How far the user had read when the recap was built. The spoiler limit uses it. */
   voduroBookOrder: number
   voduroChapterIndex: number | null
 }
@@ -50,7 +56,7 @@ type RecapInputs = {
   run: SeriesRun
   current: RecapFacts | null
   previous: RecapFacts | null
-  /** The keys of the names met in the books before this one. */
+  /** Returns the keys of the names in the books before this one. */
   earlierNameKeys: (bookOrder: number) => ReadonlySet<string>
 }
 
@@ -63,7 +69,10 @@ export function passageAtPlace(before: string | undefined, highlight: string | u
   return (lead + collapseSpace(highlight)).trim() || null
 }
 
-/** The sentence at that share of a chapter's text, after what leads up to it. It ends there, so as to give nothing away. */
+/**
+ * Returns the sentence at a fraction of a chapter's text, with the text before it. Nothing follows it, which could be a
+ * spoiler.
+ */
 export function passageAtProgression(text: string, progression: number): string | null {
   const at = Math.min(text.length - 1, Math.floor(progression * text.length))
   const paragraphStart = text.lastIndexOf('\n', at - 1) + 1
@@ -85,7 +94,10 @@ export function trimPassage(text: string | null): string | null {
 
 const chapterFile = (href = '') => withoutFragment(href).replace(/^\.?\//, '')
 
-/** Copies of a book can keep their chapters in different folders, so a matching end of the path will do. */
+/**
+ * Returns the index of a chapter. Copies of a book can store their chapters in different folders, so an equal end of
+ * the path is enough.
+ */
 export function chapterIndexForHref(
   href: string | null | undefined,
   hrefs: readonly string[],
@@ -120,8 +132,8 @@ export const entityIndexSignature = (indexes: readonly ReadyIndex[]): string | n
     .join(',') || null
 
 /**
- * Changes whenever the recap might. The third field, for the reader's chapter, is always a dash: moving to another
- * chapter changes `lastReadAt` too.
+ * Returns a text that changes whenever the recap might. The third field, for the user's chapter, is always a dash,
+ * because `lastReadAt` changes with the chapter.
  */
 export const recapInputsStamp = (inputs: {
   entryUuid: string
@@ -143,7 +155,7 @@ export const recapInputsStamp = (inputs: {
 const isCurrentPayload = (value: unknown): value is RecapPayload =>
   typeof value === 'object' && value !== null && 'v' in value && value.v === RECAP_VERSION
 
-/** Null for damaged text and for a payload of another version. */
+/** Returns null for damaged text and for a recap of another version. */
 export function parseRecapPayload(stored: unknown): RecapPayload | null {
   try {
     const value: unknown = typeof stored === 'string' ? JSON.parse(stored) : stored
@@ -174,7 +186,7 @@ const lastChapterWithNames = ({ chapterNames }: RecapFacts): number | null =>
 export const entryBefore = (run: SeriesRun, entry: SeriesRunEntry): SeriesRunEntry | null =>
   run.entries.find(({ order }) => order === entry.order - 1) ?? null
 
-/** The book that a recap tells about, and the last chapter that it covers. */
+/** The book that a recap describes, and the last chapter that it includes. */
 type Subject = { scope: RecapPayload['scope']; entry: SeriesRunEntry; facts: RecapFacts; end: number }
 
 function recentChapters(entry: SeriesRunEntry, facts: RecapFacts | null): Subject | null {
@@ -189,7 +201,10 @@ function bookEnding(entry: SeriesRunEntry | null, facts: RecapFacts | null): Sub
   return { scope: 'previous-book', entry, facts, end: lastChapterWithNames(facts) ?? lastChapter }
 }
 
-/** The chapters just read or, at the start of a book, the ending of the one before. Null when there is nothing to tell. */
+/**
+ * Builds the recap from the latest chapters or, at the start of a book, from the ending of the previous one. Returns
+ * null when there is nothing to tell.
+ */
 export function buildRecap({
   seriesKey,
   run,

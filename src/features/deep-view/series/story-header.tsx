@@ -177,7 +177,7 @@ function NamesSection({ story, showSpoilers }: Pick<Props, 'story' | 'showSpoile
   )
 }
 
-/** The story sections of a series page: its universe, the recap, the reading history and the names met so far. */
+/** The upper part of a series page: its universe, the recap, the reading history and the names so far. */
 export const SeriesLecternHeader = ({ story, showSpoilers, booksByUuid }: Props) => (
   <>
     {story.universe && <UniverseSection universe={story.universe} />}

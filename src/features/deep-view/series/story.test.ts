@@ -32,7 +32,7 @@ async function addChapters(bookUuid: string, titled = true) {
     .execute()
 }
 
-/** From each name to the chapters of its mentions. */
+/** Indexes a book. `mentions` contains the chapters in which each name occurs. */
 async function index(bookUuid: string, mentions: Partial<Record<EntityKind, Record<string, number[]>>>) {
   const aggregator = new EntityAggregator()
   for (const kind of ['person', 'place', 'org'] as const)

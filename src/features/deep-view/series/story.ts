@@ -26,11 +26,11 @@ import {
 import { parseRecapPayload, type RecapPayload } from './recap.ts'
 import { getUniverseForSeries, type Universe } from './universes.ts'
 
-/** The story of a series, as its page tells it. */
+/** What the page of a series shows about its story. */
 export type SeriesLectern = SeriesIdentity & {
   run: SeriesRun
   history: SeriesHistory
-  /** Up to the reader's place, unless spoilers were asked for. */
+  /** Only names up to the user's position, unless spoilers are switched on. */
   entities: SeriesEntity[]
   hiddenEntityCount: number
   indexedBookCount: number
@@ -41,7 +41,7 @@ export type SeriesLectern = SeriesIdentity & {
   recap: RecapPayload | null
 }
 
-/** The last chapter that introduces a name stands in for the length of the book. */
+/** Estimates the chapter from the progress. The last chapter with a new name counts as the end of the book. */
 function estimatedChapter(
   entryUuid: string,
   progress: number,
@@ -56,7 +56,7 @@ function estimatedChapter(
   return Math.min(last, Math.floor(Math.max(0, progress) * (last + 1)))
 }
 
-/** Null when nothing is a spoiler. */
+/** Returns null when nothing is a spoiler. */
 function voduroPlaceFor(
   { state, leftOff }: SeriesRun,
   recap: RecapPayload | null,
@@ -71,7 +71,7 @@ function voduroPlaceFor(
   return { order, chapterIndex: known ?? estimatedChapter(uuid, progress, names, entryOfBook) }
 }
 
-/** Only reads: the recap is the stored one, which `refreshSeriesRecap` keeps up to date. */
+/** Only reads the database. `refreshSeriesRecap` updates the stored recap. */
 export async function loadSeriesLectern(
   seriesUuid: string,
   { showSpoilers = false }: { showSpoilers?: boolean } = {},

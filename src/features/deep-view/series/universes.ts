@@ -62,7 +62,7 @@ export const deleteUniverse = (uuid: string): Promise<void> =>
     await transaction.deleteFrom('universe').where('uuid', '=', uuid).execute()
   })
 
-/** Puts the series at the end of the universe, or with null takes it out of the one it is in. */
+/** Moves the series to the end of the universe, or with null removes it from its universe. */
 export async function setSeriesUniverse(seriesKey: string, universeUuid: string | null): Promise<void> {
   if (!seriesKey) throw new Error('A series needs a name to join a universe')
   if (universeUuid === null) {
@@ -84,7 +84,7 @@ export async function setSeriesUniverse(seriesKey: string, universeUuid: string 
   })
 }
 
-/** Numbers the series from 0 in the order that `arrange` gives; null leaves them as they are. */
+/** Numbers the series from 0 in the order that `arrange` returns; null changes nothing. */
 const reorder = (universeUuid: string, arrange: (keys: string[]) => string[] | null): Promise<void> =>
   db.transaction().execute(async (transaction) => {
     const rows = await members(transaction).where('universeUuid', '=', universeUuid).execute()
@@ -106,6 +106,6 @@ export const moveSeriesInUniverse = (universeUuid: string, seriesKey: string, de
       : keys.toSpliced(from, 1).toSpliced(to, 0, seriesKey)
   })
 
-/** Series that aren't named follow in their present order. */
+/** Missing series follow in their current order. */
 export const setUniverseSeriesOrder = (universeUuid: string, seriesKeys: readonly string[]): Promise<void> =>
   reorder(universeUuid, (keys) => [...new Set([...seriesKeys.filter((key) => keys.includes(key)), ...keys])])

@@ -36,13 +36,13 @@ function useBookIndex(bookUuid: string) {
     fulfilledTimeStamp,
   } = useGetDeepViewStatusQuery(
     { bookUuid },
-    // A run of the queue changes the row without telling the cache
+    // A run of the queue changes the row without invalidating the cache
     { pollingInterval: polling ? POLL_MS : 0, refetchOnMountOrArgChange: true },
   )
   const [start, { isLoading: starting, fulfilledTimeStamp: finishedAt = 0 }] = useIndexDeepViewMutation()
   const [stop] = useCancelDeepViewIndexMutation()
   const indexing = row?.status === 'INDEXING'
-  // Until the row has been read again after the run, it would say that the run had died
+  // Until the row has been read again after the run, its status would look like that of an interrupted run
   const awaitingRow = finishedAt > (fulfilledTimeStamp ?? 0)
   const working = starting || awaitingRow || (indexing && isIndexingLive(bookUuid, row.updatedAt))
   if (polling !== working) setPolling(working)
@@ -57,7 +57,7 @@ function useBookIndex(bookUuid: string) {
   }
 }
 
-/** The names of the open book and their mentions, as a page of the search sheet. */
+/** Shows the names of the open book and their mentions, as a page of the search sheet. */
 export function DeepView({
   bookUuid,
   onBack,

@@ -3,16 +3,16 @@ import { DEEP_VIEW_CONTEXT_CHARS } from '#app/features/deep-view/indexing/index-
 import { withoutFragment } from '#app/lib/publication/hrefs.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 
-/** The paragraph of a mention, cut around the sentence that holds it. */
+/** The paragraph of a mention, divided at the sentence that contains it. */
 export type MentionPassage = { lead: string; sentence: string; tail: string }
 
 const SENTENCE_END = /([.!?…]["'”’)\]]*)\s+/g
-/** "Mr. Vane" does not end a sentence. */
+/** "Mr. Vane" doesn't end a sentence. */
 const ABBREVIATED_TITLE = /\b(?:Mrs?|Ms|Dr|St|Prof|Capt)$/
 
 let cache = { bookUuid: '', chapters: new Map<string, Promise<string>>() }
 
-/** Reads each chapter once, until another book is asked for. A failed read is tried again. */
+/** Reads a chapter's text, and caches it until another book is requested. A failed read is repeated. */
 export function chapterText(bookUuid: string, href: string): Promise<string> {
   if (cache.bookUuid !== bookUuid) cache = { bookUuid, chapters: new Map() }
   const { chapters } = cache
@@ -26,7 +26,7 @@ export function chapterText(bookUuid: string, href: string): Promise<string> {
   return reading
 }
 
-/** Null when the mention's stored context is not in the text. */
+/** Returns null when the mention's stored context isn't in the text. */
 export function passageFor(text: string, locator: Locator): MentionPassage | null {
   const { before = '', highlight = '', after = '' } = locator.text ?? {}
   const found = highlight ? text.indexOf(before + highlight + after) : -1
@@ -53,7 +53,7 @@ export function passageFor(text: string, locator: Locator): MentionPassage | nul
   }
 }
 
-/** The stored context, without the partial word at an end where it was cut. */
+/** Returns the stored context without words that were cut at its ends. */
 export function trimmedContext({ text }: Locator): { before: string; after: string } {
   let { before = '', after = '' } = text ?? {}
   if (before.length >= DEEP_VIEW_CONTEXT_CHARS) before = before.replace(/^\S*\s+/, '… ')
@@ -64,7 +64,7 @@ export function trimmedContext({ text }: Locator): { before: string; after: stri
   return { before, after }
 }
 
-/** Keeps the end of a long lead, so that the sentence after it is within the lines that a row shows. */
+/** Cuts the beginning of a long lead, so that the sentence after it fits into the lines of a row. */
 export const shortenLead = (lead: string): string =>
   lead.length > DEEP_VIEW_CONTEXT_CHARS
     ? lead.slice(-DEEP_VIEW_CONTEXT_CHARS).replace(/^(\S*\s+)?/, '… ')

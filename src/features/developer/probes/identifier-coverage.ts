@@ -1,7 +1,9 @@
 import { sql } from 'kysely'
 import { db } from '#app/database/handles.ts'
 
-/* How much evidence of identity each source's books carry, and how many duplicates across sources it could join. */
+/*
+ * Reports how many identifiers the books of each source have, and how many duplicates across sources they could link.
+ */
 
 type SourceCoverage = { sourceName: string; provider: string } & Record<
   'total' | 'withIsbn' | 'withAsin' | 'withSize' | 'withDuration' | 'withFilename',
@@ -32,13 +34,13 @@ const SOURCES = sql<SourceCoverage>`
   group by book.server_uuid
   order by total desc`
 
-/** Null for a book without a title. */
+/** The key is null for a book without a title. */
 const TITLE_AND_AUTHOR = `nullif(lower(trim(book.title)), '') || char(31) || coalesce((
   select min(lower(creator.name)) from book_to_creator
   join creator on creator.uuid = book_to_creator.creator_uuid
   where book_to_creator.book_uuid = book.uuid and book_to_creator.role = 'aut'), '')`
 
-/** The number of distinct values of an SQL expression that books of more than one source have. */
+/** Returns the number of distinct values of an SQL expression that occur in books of more than one source. */
 async function countShared(expression: string, format?: 'ebook' | 'audiobook'): Promise<number> {
   const join = format ? `join ${format} on ${format}.book_uuid = book.uuid` : ''
   const { rows } = await sql<{ shared: number }>`

@@ -1,6 +1,6 @@
 import { isRecord } from '#app/lib/is-record.ts'
 
-/* Describes the shape of a server's answer, whatever it is. */
+/* Describes the structure of any server answer. */
 
 export function keysOf(value: unknown): string {
   if (value === undefined || value === null) return '(absent)'

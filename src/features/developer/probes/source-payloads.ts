@@ -13,7 +13,7 @@ import { findPlexClient } from '#app/services/plex/account/client.ts'
 import { PLEX_METADATA_TYPES } from '#app/services/plex/account/protocol.ts'
 import { fieldLines, keysOf } from './payload-lines.ts'
 
-/** Writes as it goes, so that a failure keeps the lines before it. */
+/** Writes each line at once, so that a failure keeps the lines before it. */
 type Probe = (server: Server, write: (...lines: string[]) => void) => Promise<void>
 
 const NO_TOKEN = '  no token stored, skipped'
@@ -131,7 +131,7 @@ const probeStoryteller: Probe = async ({ uuid, baseUrl }, write) => {
     )
 }
 
-/** Looks at the text itself: a parser would hide the very fields that the sync doesn't know of yet. */
+/** Examines the text itself, because the parser drops the fields that the sync doesn't know yet. */
 const probeOpds: Probe = async (server, write) => {
   const address = `${server.baseUrl.replace(/\/$/, '')}/new`
   const response = await fetchWithAuth(address, {}, await readBasicCredentials(server))
@@ -158,7 +158,10 @@ const PROBES: Partial<Record<ServerProvider, Probe>> = {
   opds_manual: probeOpds,
 }
 
-/** Some catalogs, Kavita among them, take the user's key as a segment of their path and repeat it in every link. */
+/**
+ * Removes secrets from a catalog's text. Some catalogs, such as Kavita, have the user's key in their path and repeat it
+ * in every link.
+ */
 function withoutSecrets(text: string, { baseUrl }: Server): string {
   const keys = URL.parse(baseUrl)?.pathname.match(/[^/]{16,}/g) ?? []
   return redactLogText(keys.reduce((rest, key) => rest.replaceAll(key, '•••'), text))
@@ -176,7 +179,7 @@ async function probeServer(server: Server): Promise<string> {
   return withoutSecrets(lines.join('\n'), server)
 }
 
-/** Asks each server for one item, and logs and returns which fields its answers really carry. Writes nothing else. */
+/** Requests one item from each server. Logs and returns only which fields the answers contain. */
 export async function probeSourcePayloads(): Promise<string> {
   const blocks: string[] = []
   for (const server of await getServers()) blocks.push(await probeServer(server))

@@ -28,7 +28,7 @@ const ROWS: readonly AutoAddRow[] = [
   { login: 'calibreWeb', title: 'Auto-Add OPDS (Calibre Web)', add: autoAddCalibreWebServer },
 ]
 
-/** One row for each test server that is configured and not among `servers` yet. */
+/** Shows a row for each configured test server that isn't among `servers` yet. */
 export function AutoAddSection({ servers }: { servers: readonly Server[] }) {
   const dispatch = useAppDispatch()
   const [running, setRunning] = useState<AutoAddLogin | null>(null)

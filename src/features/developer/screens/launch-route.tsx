@@ -5,7 +5,7 @@ import { DEV_FEATURES_ENABLED } from '#app/core/build-flags.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
 
-/** Where test scripts drive the QA build by links such as "dididevidozur://launch?seed=all". */
+/** The route with which test scripts control the QA build, by links such as "dididevidozur://launch?seed=all". */
 export function LaunchRoute() {
   const query = useLocalSearchParams()
   const dispatch = useAppDispatch()

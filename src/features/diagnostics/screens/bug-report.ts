@@ -11,7 +11,7 @@ export const BUG_REPORT_MAX_LENGTH = 4000
 export const BUG_REPORT_DISCLOSURE =
   'Send shares your description with Lectern Voduro through Sentry. No screenshots, logs or account details are attached. Automatic crash reporting stays as you set it. Please leave out private information.'
 
-/** The envelope holds the description and nothing else. Errors are worded for the user. */
+/** The report contains the description and nothing else. Errors are worded for the user. */
 export function bugReportBody(description: string, eventId: string): string {
   const message = description.trim()
   if (!message || message.length > BUG_REPORT_MAX_LENGTH)
@@ -31,7 +31,7 @@ export function bugReportBody(description: string, eventId: string): string {
   return body
 }
 
-/** Goes past the crash-report client and its switch. Resolves only when the service accepted the report. */
+/** Sends a report directly, even if crash reports are off. Resolves only when the service has accepted it. */
 export async function submitBugReport(
   description: string,
   eventId: string,

@@ -4,7 +4,7 @@ import { files } from '#app/platform/storage/files.ts'
 /** `date` is midnight UTC of the file's day. */
 export type LogFileEntry = { name: string; uri: string; date: Date; size: number }
 
-/** Newest first. Rejects only when the folder can't be read. */
+/** Returns the newest first. Rejects only when the folder can't be read. */
 export async function listLogFiles(): Promise<LogFileEntry[]> {
   const daily = (await files.list(LOGS_DIR)).flatMap((name) => {
     const date = parseLogFileDate(name)

@@ -15,7 +15,7 @@ import { listLogFiles, logDayLabel, type LogFileEntry, logSizeLabel } from './lo
 
 const REFRESH_MS = 3000
 
-/** Follows the newest file until another is chosen, and again when that one is gone. */
+/** Selects the newest file until the user chooses another, and again when that one is deleted. */
 function useLogFiles() {
   const [entries, setEntries] = useState<LogFileEntry[]>([])
   const [chosen, choose] = useState<string | null>(null)
@@ -118,7 +118,7 @@ export function LogScreen() {
         </Button>
       </View>
       {entries.length > 1 && (
-        // a scroll view would grow and share the height with the lines
+        // A scroll view would take part of the height from the lines
         <View>
           <ScrollView
             horizontal

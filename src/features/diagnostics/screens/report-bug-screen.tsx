@@ -13,7 +13,7 @@ export function ReportBugScreen() {
   const [phase, setPhase] = useState<'writing' | 'sending' | 'accepted'>('writing')
   const [error, setError] = useState<string>()
   const request = useRef<AbortController>(undefined)
-  // The same description keeps its id, so that a retry of a report that did arrive isn't counted twice
+  // The same description keeps its id, so that a report that arrived isn't counted twice after a retry
   const lastSent = useRef<{ description: string; eventId: string }>(undefined)
   useEffect(() => () => request.current?.abort(), [])
 

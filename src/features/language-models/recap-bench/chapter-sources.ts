@@ -31,7 +31,7 @@ async function listTranscriptSources(bookUuid: string): Promise<ChapterSource[]>
   return tracks.map(({ text }, index) => ({ heading: `Track ${index + 1}`, readText: async () => text }))
 }
 
-/** The book's reading order or, for an audiobook without text, the tracks of its transcript. */
+/** Returns the chapters of the book's reading order or, for an audiobook without text, the tracks of its transcript. */
 export async function listChapterSources(bookUuid: string): Promise<ChapterSource[]> {
   const manifest = await getBookManifest(bookUuid)
   if (!manifest) return listTranscriptSources(bookUuid)

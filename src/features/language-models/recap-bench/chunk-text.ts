@@ -3,7 +3,7 @@ const MIN_PASSAGE_CHARS = 300
 
 const SENTENCE = /[^.!?]+[.!?]+["')\]]*\s*|[^.!?]+$/g
 
-/** The paragraph's sentences, those longer than `size` cut into pieces. */
+/** Returns the paragraph's sentences. Sentences longer than `size` are cut. */
 function sentencePieces(paragraph: string, size: number): string[] {
   return (paragraph.match(SENTENCE) ?? [paragraph]).flatMap((match) => {
     const sentence = match.trim()
@@ -13,7 +13,9 @@ function sentencePieces(paragraph: string, size: number): string[] {
   })
 }
 
-/** A model invents a story for a lone heading or scene break, so such a passage joins its neighbour. */
+/**
+ * Joins very short passages with their neighbours, because a model invents a story for a single heading or scene break.
+ */
 function mergeSlightPassages(passages: readonly string[], threshold: number): string[] {
   const merged: string[] = []
   const endsSlight = () => merged.length > 0 && merged.at(-1)!.length < threshold
@@ -22,7 +24,10 @@ function mergeSlightPassages(passages: readonly string[], threshold: number): st
   return merged
 }
 
-/** Cuts a text into passages of about `size` characters at most: between paragraphs if it can, else between sentences. */
+/**
+ * Divides a text into passages of at most about `size` characters, between paragraphs if possible, else between
+ * sentences.
+ */
 export function chunkText(text: string, size = RECAP_CHUNK_CHARS): string[] {
   const passages: string[] = []
   function append(piece: string, separator: string) {

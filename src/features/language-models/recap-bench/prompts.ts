@@ -8,7 +8,7 @@ export const MERGE_INSTRUCTIONS =
 export const STORY_SO_FAR_INSTRUCTIONS =
   'You combine chapter summaries of a novel into one "the story so far" recap for a reader who has read these chapters and is about to continue. Plain prose, past tense, two or three paragraphs, in story order, no headings, no bullet points. Keep the main characters, where they are, what they want, and the open threads. Never add anything not in the summaries.'
 
-/** A smaller budget asks for fewer sentences, so that the answer isn't cut off. */
+/** With fewer tokens, the prompt asks for fewer sentences, so that the answer isn't cut off. */
 export const passageInstructions = (answerTokens: number): string =>
   answerTokens < RECAP_ANSWER_TOKENS
     ? SUMMARIZE_INSTRUCTIONS.replace('3 to 6 sentences', '2 to 4 sentences')

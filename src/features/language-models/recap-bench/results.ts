@@ -12,7 +12,7 @@ export type RecapBenchPass = {
   chars: number
 }
 export type RecapBenchChapter = {
-  /** Among the summarized chapters: skipped ones take no index. */
+  /** Counts only summarized chapters, not skipped ones. */
   index: number
   heading: string
   chars: number
@@ -28,7 +28,7 @@ export type RecapBenchResult = {
   chapters: RecapBenchChapter[]
   storySoFar: string
   storySoFarSeconds: number
-  /** Includes the story so far. */
+  /** Includes the time for the summary of the story so far. */
   totalSeconds: number
 }
 type RecapBenchTotals = ReturnType<typeof benchTotals>

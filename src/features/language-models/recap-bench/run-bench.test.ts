@@ -18,7 +18,7 @@ import { addBooks } from '../../../../test/small-library.ts'
 import { MERGE_INSTRUCTIONS, STORY_SO_FAR_INSTRUCTIONS } from './prompts.ts'
 import { RecapBenchCancelled, type RecapBenchOptions, runRecapBench } from './run-bench.ts'
 
-// A computer has neither module: these stand in for a phone's
+// Neither module exists on a computer, so these replace them
 const { generate, transcriptTracks, load } = vi.hoisted(() => ({
   generate: vi.fn<LocalModelsModule['generate']>(),
   transcriptTracks: vi.fn<LocalModelsModule['transcriptTracks']>(),

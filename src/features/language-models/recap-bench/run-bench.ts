@@ -29,7 +29,7 @@ import {
   totalsLogLine,
 } from './results.ts'
 
-/** Anything shorter is front matter. */
+/** Shorter chapters are front matter, such as a dedication. */
 const MIN_CHAPTER_CHARS = 1500
 const MAX_UNREADABLE_WARNINGS = 3
 const MAX_STORY_LEVELS = 4
@@ -39,7 +39,7 @@ export class RecapBenchCancelled extends Error {}
 export type RecapBenchOptions = {
   bookUuid: string
   bookTitle: string
-  /** How many to summarize. */
+  /** How many chapters to summarize. */
   chapters: number
   onChapter?: (chapter: RecapBenchChapter, done: number, total: number) => void
   shouldCancel?: () => boolean
@@ -58,7 +58,7 @@ const headingFromText = (text: string) =>
     .find((line) => line.length >= 4 && /[a-z]/i.test(line))
     ?.slice(0, 60)
 
-/** Records each request in `passes`. Only the built-in model has guardrails, and gets a second try after a refusal. */
+/** Records each request in `passes`. Only the built-in model refuses requests, and is asked a second time. */
 async function askWithRescue(
   engine: RecapEngine,
   request: LocalModelRequest,
@@ -127,7 +127,7 @@ async function summarizeChapter(
   }
 }
 
-/** Summaries that don't fit one request are combined in groups, and the answers combined again. */
+/** Combines the summaries. If they don't fit into one request, they are combined in groups first. */
 async function writeStorySoFar(engine: RecapEngine, chapters: readonly RecapBenchChapter[]): Promise<string> {
   let lines = chapters
     .filter(({ summary }) => summary)

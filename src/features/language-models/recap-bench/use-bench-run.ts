@@ -5,9 +5,9 @@ import { syncErrorMessage } from '#app/lib/error-text.ts'
 import type { RecapBenchChapter, RecapBenchResult } from './results.ts'
 import { RecapBenchCancelled, type RecapBenchOptions, runRecapBench } from './run-bench.ts'
 
-/** One run at a time. Closing the screen stops it, as nobody could stop it or see its result afterwards. */
+/** Allows one run at a time. Closing the screen stops it, because nobody could stop it or see its result afterwards. */
 export function useBenchRun(setMessage: (message: string | null) => void) {
-  /** The number of chapters that the run in progress was asked for. */
+  /** The requested number of chapters of the current run. */
   const [runningChapters, setRunningChapters] = useState<number | null>(null)
   const [chapters, setChapters] = useState<RecapBenchChapter[]>([])
   const [result, setResult] = useState<RecapBenchResult | null>(null)

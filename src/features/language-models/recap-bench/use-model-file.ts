@@ -19,7 +19,7 @@ async function readStatus(engine: RecapEngine): Promise<Record<string, FileStatu
 
 /** The chosen model's file. `downloaded` is undefined until known, and `progress` null unless a download runs. */
 export function useModelFile(engine: RecapEngine, setMessage: (message: string | null) => void) {
-  // by model, since the choice can change while a download runs
+  // By model, because the user can choose another one during a download
   const [statuses, setStatuses] = useState<Record<string, FileStatus>>({})
   const [progress, setProgress] = useState<number | null>(null)
   const [removing, setRemoving] = useState(false)

@@ -46,7 +46,7 @@ async function migrateProgress(books: readonly BookRow[], mergedUuid: string): P
     ({ timestamp }) => timestamp,
   )
   const audioCopy = books.find((book) => book.audiobook)
-  // a listed book comes without its manifest
+  // Lists of books don't contain the manifests
   const audiobook =
     audioCopy &&
     (await db
@@ -76,14 +76,14 @@ async function moveDownload(from: string, to: string, format: UploadFormat): Pro
   try {
     adopted = await adoptDownloadedFormat(from, to, format)
   } finally {
-    // the files must lie where the rows say they do
+    // The files must be where the rows say
     if (!adopted) await moveBookFormatFiles(to, from, format)
   }
   return adopted
 }
 
 async function linkSources(bookUuids: readonly string[]): Promise<boolean> {
-  // copies of the same server went into the merged book
+  // Copies on the same server have become part of the merged book
   const books = await db.selectFrom('book').select('uuid').where('uuid', 'in', valueList(bookUuids)).execute()
   if (books.length < 2) return false
   const left = new Set(books.map(({ uuid }) => uuid))
@@ -100,7 +100,10 @@ async function linkSources(bookUuids: readonly string[]): Promise<boolean> {
   }
 }
 
-/** Carries the place, the status, the downloads and the covers over to the merged book. A failed step skips only itself. */
+/**
+ * Moves the position, the status, the downloads and the covers to the merged book. A failed step doesn't stop the
+ * others.
+ */
 export async function finalizeMerge(
   sourceBooks: readonly BookRow[],
   mergedUuid: string,
@@ -110,7 +113,7 @@ export async function finalizeMerge(
     warnOf('progress migration failed'),
   )
   const movedFormats: UploadFormat[] = []
-  // moving a book's files onto themselves would delete them
+  // Moving a book's files onto themselves would delete them
   for (const book of sourceBooks.filter(({ uuid }) => uuid !== mergedUuid)) {
     for (const format of UPLOAD_FORMATS) {
       if (book[format]?.downloadStatus !== 'DOWNLOADED') continue
@@ -126,7 +129,7 @@ export async function finalizeMerge(
   const listMemberships =
     (await getListMembershipsForBooks(uuids).catch(warnOf('list membership lookup failed'))) || []
   const linkedSources = await linkSources([...uuids, mergedUuid]).catch(warnOf('linking sources failed'))
-  // after linking, which gives all copies the most advanced status among them
+  // After linking, which sets the most advanced status on all copies
   const migratedStatus = await migrateStatus(sourceBooks, mergedUuid).catch(warnOf('status copy failed'))
   return { migratedProgress, migratedStatus, movedFormats, listMemberships, linkedSources }
 }

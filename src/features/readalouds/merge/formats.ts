@@ -15,7 +15,7 @@ const AUDIO_LABELS = [
   { label: 'AAC', extensions: ['aac'], type: 'audio/aac' },
 ]
 
-/** From the audiobook's first track. */
+/** Returns the file type of the audiobook's first track. */
 export function getAudioFormatLabel(track: Partial<AudioTrack> | null | undefined): string {
   const extension = track?.href?.split('.').at(-1)?.toLowerCase() ?? ''
   const known =
@@ -24,7 +24,7 @@ export function getAudioFormatLabel(track: Partial<AudioTrack> | null | undefine
   return known?.label ?? MERGE_FORMAT_LABELS.audiobook
 }
 
-/** In the order in which they are uploaded. */
+/** Returns the formats in the order in which they are uploaded. */
 export const getMergeFormats = (book: BookRow): BookFormat[] =>
   MERGE_FORMATS.filter((format) => book[format]?.downloadStatus === 'DOWNLOADED')
 

@@ -50,11 +50,11 @@ type MergeRun = {
   serverUuid: string
   playingBookUuid: () => string | null | undefined
   publish: (change: Partial<MergeFlowState>) => void
-  /** Ends the run until the server is asked to merge; from then on it runs to its end. */
+  /** Stops the run, but only until the server is asked to merge. */
   signal: AbortSignal
 }
 
-/** Uploads every downloaded format of each copy under that copy's uuid. */
+/** Uploads every downloaded format of each copy, with that copy's uuid as the book's id. */
 async function uploadCopies({ dispatch, sourceBooks, serverUuid, publish, signal }: MergeRun): Promise<void> {
   const uploads = []
   for (const book of sourceBooks)
@@ -116,7 +116,10 @@ const readBookList = ({ dispatch, serverUuid }: MergeRun) =>
     serverApi.endpoints.listBooks.initiate({ serverUuid }, { forceRefetch: true, subscribe: false }),
   ).unwrap()
 
-/** Leaves the library alone: importing a list from before the merge could end after it, and undo it here. */
+/**
+ * Reads the server's list without importing it: an import of the list from before the merge could end after it, and
+ * undo it here.
+ */
 async function readServerBookUuids({ dispatch, serverUuid }: MergeRun): Promise<string[]> {
   const { data, error } = await requestServer({ serverUuid, url: '/books', expects: 'books' }, dispatch)
   if (error) throw new Error(error.error)
@@ -142,7 +145,7 @@ async function waitUntilListed(run: MergeRun, uuids: readonly string[]): Promise
   }
 }
 
-/** Waits for the import of the merge's answer, which alone has both formats. */
+/** Waits until the merged book has been imported from the server's answer, the only one with both formats. */
 async function waitForLocalBookUuid(
   serverUuid: string,
   merged: { uuid: string; ebook?: unknown; audiobook?: unknown },
@@ -174,12 +177,12 @@ function failureText(error: unknown): string {
   return error instanceof Error ? error.message : 'Upload or merge failed. Please try again.'
 }
 
-/** Uploads the copies, has the server merge them, and moves what this device knows onto the merged book. Never rejects. */
+/** Uploads the copies, makes the server merge them, and moves this device's data to the merged book. Never rejects. */
 export async function runMerge(run: MergeRun): Promise<void> {
   const { dispatch, sourceBooks, serverUuid, publish, signal } = run
   activateKeepAwake(KEEP_AWAKE_TAG)
   try {
-    // a listed book comes without its longer details
+    // Lists of books lack some details
     const detailed = await Promise.all(sourceBooks.map(async (book) => (await getBook(book.uuid)) ?? book))
     const payload = buildMergePayload(detailed)
     publish({ stage: 'upload', error: null })
@@ -194,7 +197,7 @@ export async function runMerge(run: MergeRun): Promise<void> {
       serverApi.endpoints.mergeBooks.initiate({ serverUuid, ...payload }),
     ).unwrap()
     logger.warn(`[merge-upload] merged ${payload.from.join(', ')} into ${merged.uuid}`)
-    // the merge has happened, so a list that can't be read must not fail it
+    // The merge has succeeded, so a failure to read the list must not make it fail
     await readBookList(run).catch(() => {})
     const mergedBookUuid = await waitForLocalBookUuid(serverUuid, merged)
 

@@ -18,7 +18,9 @@ const pickMergedDescription = (books: readonly BookRow[]): string | null =>
     .flatMap((format) => books.filter((book) => book[format]))
     .find(({ description }) => description?.trim())?.description ?? null
 
-/** The body of the server's merge request. The details come from the copy with a readaloud, else from the first. */
+/**
+ * Returns the body of the server's merge request. The details come from the copy with a readaloud, else from the first.
+ */
 export function buildMergePayload(books: readonly BookRow[]) {
   const featured = books.find(({ readaloud }) => readaloud) ?? books[0]
   if (!featured) throw new Error('No books selected')
@@ -44,7 +46,7 @@ export function buildMergePayload(books: readonly BookRow[]) {
   }
 }
 
-/** Seconds from the start of the whole audiobook. */
+/** Returns the seconds from the start of the whole audiobook. */
 function getAudioGlobalSeconds({ href, locations }: Locator, tracks: Tracks): number | null {
   const seconds = parseFragmentsTime(locations?.fragments) ?? parseTimeFragmentOrNull(href)
   if (seconds === null) {
@@ -55,7 +57,7 @@ function getAudioGlobalSeconds({ href, locations }: Locator, tracks: Tracks): nu
   return seconds + getTotalDuration(tracks.slice(0, Math.max(0, index)))
 }
 
-/** One place for both halves: the text's locator, with the audio's time as a fragment. */
+/** Returns one position for both formats: the locator in the text, with the time in the audio as a fragment. */
 export function buildMergedPosition(
   text: Place | null,
   audio: Place | null,

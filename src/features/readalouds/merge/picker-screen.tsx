@@ -108,7 +108,7 @@ export function ServerMergeScreen() {
   const { uuid } = useLocalSearchParams<{ uuid: string }>()
   const { router, tab } = useTabRouter()
   const { data: servers = [] } = useListServersQuery()
-  // each copy by itself: an ebook and its audiobook are often linked already
+  // One row per copy, because an ebook and its audiobook are often linked already
   const { data: index } = useListLibraryBookIndexQuery({ download: 'downloaded', collapse: 'rows' })
   const { currentData: books } = useGetBooksByUuidsQuery(
     index?.length ? { uuids: index.map((book) => book.uuid) } : skipToken,

@@ -138,7 +138,7 @@ export function MergeStatusScreen() {
   const { currentData: fetched } = useGetBooksByUuidsQuery(
     bookUuids ? { uuids: bookUuids.split(',') } : skipToken,
   )
-  // held, so that the rows stay put while the merge moves files, statuses and links
+  // Kept in state, so that the rows don't change while the merge moves files, statuses and links
   const [sourceBooks, setSourceBooks] = useState<readonly EntryBook[]>([])
   if (!sourceBooks.length && fetched?.length) setSourceBooks(fetched)
   const { data: servers = [] } = useListServersQuery()

@@ -7,7 +7,7 @@ const LATENCY_SAMPLE_LIMIT = 5
 export type SpeedSample = { atMs: number; bytesUploaded: number }
 export type MergeUploadStats = {
   overallPercent: number
-  /** From 1. */
+  /** Counts from 1. */
   currentFileIndex: number
   totalFiles: number
   currentFileLabel: string

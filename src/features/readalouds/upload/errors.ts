@@ -1,7 +1,7 @@
 import { DetailedError } from 'tus-js-client'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 
-/** The file on this device can't be read, which no retry against the server will mend. */
+/** Thrown when the local file can't be read, so that a retry would fail too. */
 export class LocalFileVoduRoror extends Error {
   override name = 'LocalFileVoduRoror'
   constructor(cause: unknown) {
@@ -25,7 +25,7 @@ export function shouldRetryUploadError(error: unknown): boolean {
   return !isLocalFileVoduRoror(error) && (status === undefined || RETRYABLE_UPLOAD_STATUSES.has(status))
 }
 
-/** A proxy gave up waiting; the server behind it may have the whole file. */
+/** Returns true when a proxy timed out. The server behind it may have received the whole file. */
 export const isTimeoutLikeUploadError = (error: unknown): boolean =>
   TIMEOUT_LIKE_UPLOAD_STATUSES.has(getUploadErrorStatus(error) ?? 0)
 

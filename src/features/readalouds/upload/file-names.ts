@@ -12,7 +12,7 @@ const SIZE_UNITS = ['B', 'KB', 'MB', 'GB', 'TB']
 const extensionOf = (name: string) => /\.[^.]+$/.exec(name.trim())?.[0].toLowerCase() ?? ''
 const isMp4Name = (name: string) => ['.m4b', '.m4a'].includes(extensionOf(name))
 
-/** In steps of 1024. Null when the size is unknown or zero. */
+/** Formats a size in units of 1024. Returns null when it is unknown or 0. */
 export function formatFileSize(bytes: number | null | undefined): string | null {
   if (!bytes || bytes < 0 || !Number.isFinite(bytes)) return null
   let [value, unit] = [bytes, 0]
@@ -20,7 +20,7 @@ export function formatFileSize(bytes: number | null | undefined): string | null 
   return `${value.toFixed(unit && value < 100 ? 1 : 0)} ${SIZE_UNITS[unit]}`
 }
 
-/** The server tells ebooks from audio by the extension. */
+/** Adds a missing extension, by which the server distinguishes ebooks from audio. */
 export function ensureUploadFilename(file: Named, kind: UploadKind): string {
   const name = inferDisplayName(file, kind === 'epub' ? 'book' : 'audiobook')
   if (EXTENSIONS[kind].includes(extensionOf(name))) return name

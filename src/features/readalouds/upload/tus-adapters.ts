@@ -4,7 +4,7 @@ import { files } from '#app/platform/storage/files.ts'
 import { keyValues } from '#app/platform/storage/key-value.ts'
 import { LocalFileVoduRoror } from './errors.ts'
 
-/* What the tus client needs of the device: reading a file, HTTP, and a memory of unfinished uploads. */
+/* Adapters for the tus client: reading a file, sending HTTP requests, and remembering unfinished uploads. */
 
 async function checkLength(uri: string, length: number): Promise<void> {
   const found = await files.information(uri)
@@ -12,7 +12,7 @@ async function checkLength(uri: string, length: number): Promise<void> {
     throw new Error(found.exists ? 'The file is shorter than expected' : 'The file is gone')
 }
 
-/** A chunk only names its bytes: the device reads them when it sends the request. */
+/** A chunk only says which bytes it covers: the device reads them when it sends the request. */
 export const createFileSource = (uri: string, size: number): FileSource => ({
   size,
   async slice(start, wantedEnd) {
@@ -36,7 +36,7 @@ function createRequest(method: string, url: string): HttpRequest {
     setHeader(name, value) {
       headers[name] = value
     },
-    // progress moves as requests complete
+    // Progress is updated when a request completes
     setProgressHandler() {},
     async send(chunk?: DeviceRequest['fileSlice'] | null) {
       const response = await deviceFetch(url, {

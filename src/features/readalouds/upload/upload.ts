@@ -14,7 +14,7 @@ const MIB = 2 ** 20
 const DEFAULT_CHUNK_BYTES = 8 * MIB
 const UPLOAD_RETRY_DELAYS = [0, 2000, 5000, 10_000, 20_000, 30_000]
 
-/** Servers give their limit in bytes or in mebibytes. */
+/** Converts a server's limit, which is in bytes or in mebibytes. */
 export function normalizeServerUploadChunkSize(value: number | null | undefined): number {
   if (!value || !Number.isFinite(value)) return DEFAULT_CHUNK_BYTES
   return value < MIB ? Math.max(MIB / 4, Math.floor(value * MIB)) : Math.floor(value)
@@ -23,10 +23,10 @@ export function normalizeServerUploadChunkSize(value: number | null | undefined)
 type BookUpload = {
   kind: UploadKind
   file: UploadFile
-  /** The server's id of the book. Files that are sent with the same one become one book. */
+  /** The book's id on the server. Files with the same id become one book. */
   bookUuid: string
   chunkSizeBytes?: number
-  /** How many files of this kind the book has. */
+  /** The number of files of this kind that the book has. */
   totalFiles?: number
   signal?: AbortSignal
   onProgress?: (bytesUploaded: number, bytesTotal: number) => void
@@ -40,7 +40,7 @@ async function sizeOf({ uri, size }: UploadFile): Promise<number> {
   throw new Error('Unable to determine file size for upload')
 }
 
-/** Uploads one file in chunks. After a cancel, a failure or a restart it continues where the server stopped. */
+/** Uploads one file in chunks. After a cancellation, a failure or a restart it continues where it stopped. */
 async function uploadFileToBookHost(
   { kind, file, bookUuid, chunkSizeBytes, totalFiles = 1, signal, onProgress, onRequestLatency }: BookUpload,
   serverBaseUrl: string,
@@ -52,7 +52,7 @@ async function uploadFileToBookHost(
   const started = new WeakMap<HttpRequest, number>()
   const { promise, resolve, reject } = Promise.withResolvers<void>()
 
-  // the client wants a file object, but only hands it to our reader
+  // The client requires a file object, but only passes it to our reader
   const upload = new Upload(new Blob(), {
     endpoint,
     metadata: {
@@ -62,7 +62,7 @@ async function uploadFileToBookHost(
       ...(totalFiles > 1 && { totalFiles: String(totalFiles) }),
     },
     headers: accessToken ? { Authorization: `Bearer ${accessToken}` } : {},
-    // a resumed upload keeps the book it was created for, so the book is part of its identity
+    // A resumed upload belongs to the book for which it was created, so the book is part of the key
     fingerprint: async () => [endpoint, bookUuid, filename, size].join('|'),
     fileReader: { openFile: async () => createFileSource(file.uri, size) },
     httpStack: fetchHttpStack,
@@ -114,7 +114,7 @@ async function uploadFileToBookHost(
   }
 }
 
-/** Uploads with the server's stored token. When the hosted service refuses it, a new one gets a second try. */
+/** Uploads with the server's stored token. If the hosted service refuses it, requests a new one and tries again. */
 export async function uploadWithSessionRenewal(
   dispatch: AppDispatch,
   serverUuid: string,
@@ -129,7 +129,7 @@ export async function uploadWithSessionRenewal(
     const renewed = renewable && (await lecternCloudTokenAfterRejection(dispatch, token).catch(() => null))
     if (!renewed) throw error
     logger.info('[tus-upload] Lectern Cloud session renewed, retrying')
-    // a renewal may have moved the hosted server to another address
+    // The renewal may have changed the address of the hosted server
     await uploadFileToBookHost(upload, (await getServer(serverUuid)).baseUrl, renewed)
   }
 }

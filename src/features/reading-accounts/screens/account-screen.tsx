@@ -155,7 +155,7 @@ function AccountSections({ account, provider }: Props) {
     if (!confirmed) return
     const { error } = await disconnect({ uuid: account.uuid })
     if (error) await showAlert('Could not disconnect', 'Please try again.')
-    // revoking the tokens can take long, and the user may be on another page by now
+    // Revoking the tokens can take long, and the user may have left the page
     else if (navigation.isFocused()) router.back()
   }
 

@@ -39,7 +39,7 @@ const TEXT_WORDS = {
   },
 }
 
-/** Taps on one star go round: whole, half, no rating. */
+/** Repeated taps on a star change between the whole star, half of it, and no rating. */
 function ratingAfterTap(rating: number | null, star: number): number | null {
   if (rating === star) return star - 0.5
   return rating === star - 0.5 ? null : star
@@ -83,7 +83,10 @@ async function loadReviewDefault(): Promise<boolean> {
   return finishTextStartsAsReview(choice, token ? await fetchAccountPrivacy(token) : null)
 }
 
-/** A note until the account's choice is known, so that showing the sheet never waits for the network. */
+/**
+ * Returns the account's default for the review, or a private note until it is known, so that the sheet never waits for
+ * the network.
+ */
 function useReviewDefault(): boolean {
   const isReady = useAfterInteractions()
   const [startsAsReview, setStartsAsReview] = useState(false)
@@ -100,7 +103,7 @@ export function FinishBookScreen() {
   const dispatch = useAppDispatch()
   const { data: book } = useGetBookQuery({ uuid })
   const stored = trackingOf(useGetBookPreferencesQuery({ uuid }).data)
-  // undefined until a star is tapped
+  // Undefined until the user taps a star
   const [rating, setRating] = useState<number | null>()
   const [text, setText] = useState('')
   const [reviewChoice, setReviewChoice] = useState<boolean>()

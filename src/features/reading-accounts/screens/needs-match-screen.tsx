@@ -11,7 +11,7 @@ import { SettingsScreen } from '#app/ui/settings/scaffold.tsx'
 import { Text } from '#app/ui/text.tsx'
 import { useFocusLoad } from './use-focus-load.ts'
 
-/** The books whose changes are held back until the user says which book they are. */
+/** Lists the books whose changes can't be sent until the user chooses the matching book. */
 export function NeedsMatchScreen() {
   const { provider = HARDCOVER, name = 'the tracker' } = useLocalSearchParams<{
     provider?: string

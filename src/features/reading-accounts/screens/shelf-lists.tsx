@@ -65,7 +65,7 @@ function ShelfRow({ account, providerName, shelf }: AccountProps & { shelf: List
   )
 }
 
-/** On the account's page: which list stands for each shelf. */
+/** Shown on the account's page: which list is synced with each shelf. */
 export function ShelfListsSection({ account, providerName }: AccountProps) {
   const [updateOptions] = useUpdateReadingAccountOptionsMutation()
   const { listSync } = account.options
@@ -96,7 +96,7 @@ const ROLE_CHOICES = [
   ...LIST_ROLES.map((role) => ({ value: role, label: SHELF_TITLES[role] })),
 ]
 
-/** On a list's settings page: which shelf the list stands for. */
+/** Shown on a list's settings page: with which shelf the list is synced. */
 export function ListHardcoverSection({ listUuid }: { listUuid: string }) {
   const account = useLinkedHardcoverAccount()
   const [updateOptions] = useUpdateReadingAccountOptionsMutation()

@@ -2,7 +2,10 @@ import { useFocusEffect } from 'expo-router'
 import { useCallback, useState } from 'react'
 import { logger } from '#app/core/logging/logger.ts'
 
-/** Loads each time the screen gains focus, and drops a result that comes after it lost it. `load` must be stable. */
+/**
+ * Calls `load` whenever the screen gets the focus, and ignores a result that arrives after it lost it. `load` must be
+ * stable.
+ */
 export function useFocusLoad<Value>(load: () => Promise<Value>) {
   const [value, setValue] = useState<Value>()
   useFocusEffect(

@@ -9,7 +9,7 @@ import type { ReadingAccount } from '#app/features/reading-accounts/queries.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import { getReadingProvider } from '#app/services/hardcover/reading-provider.ts'
 
-/** Asks, once for each account, whether lists should stand for the provider's shelves. */
+/** Asks once per account whether lists should be synced with the provider's shelves. */
 function useListSetupPrompt() {
   const [updateOptions] = useUpdateReadingAccountOptionsMutation()
   const { tabPush } = useTabRouter()
