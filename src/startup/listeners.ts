@@ -48,6 +48,7 @@ import { startLaunchCacheListeners } from './launch-cache-validity.ts'
 import { startSourceListeners } from '#app/features/sources/listeners.ts'
 import { startBookOrbitListeners } from '#app/services/bookorbit/listeners.ts'
 import { startLecternCloudListeners } from '#app/services/lectern-cloud/listeners.ts'
+import { startOpdsListeners } from '#app/services/opds/listeners.ts'
 import { startPlexListeners } from '#app/services/plex/listeners.ts'
 import { startPatreonListeners } from '#app/services/patreon/listeners.ts'
 import { startRoyalRoadListeners } from '#app/services/royal-road/listeners.ts'
@@ -89,6 +90,7 @@ export function startListeners(dispatch: AppDispatch): void {
   startBookOrbitListeners()
   startAudiobookshelfListeners()
   startPlexListeners()
+  startOpdsListeners()
   startPodcastListeners()
   startPatreonListeners()
   startRoyalRoadListeners()

@@ -1,0 +1,16 @@
+import { whenSettled } from '#app/core/idle.ts'
+import { getServers } from '#app/database/servers/servers.ts'
+import { migrationsComplete } from '#app/store/actions.ts'
+import { startAppListening } from '#app/store/listening.ts'
+
+export function startOpdsListeners(): void {
+  // an index of a large catalog takes longer than many a visit, and no sync need follow at this start
+  startAppListening({
+    actionCreator: migrationsComplete,
+    async effect(_action, { dispatch }) {
+      await whenSettled()
+      if (!(await getServers()).some(({ provider }) => provider === 'opds_manual')) return
+      await (await import('./indexing/runs.ts')).resumeStalledOpdsIndexes(dispatch)
+    },
+  })
+}
