@@ -23,7 +23,7 @@ export async function isSerialBook(bookUuid: string): Promise<boolean> {
   return !!book?.isRoyalRoad || !!book?.patreonPostId?.startsWith('campaign:')
 }
 
-function locatorOrNull(stored: unknown): Locator | null {
+export function locatorOrNull(stored: unknown): Locator | null {
   const locator = decodeJsonObject(stored)
   return locator?.href && typeof locator.href === 'string' ? (locator as Locator) : null
 }

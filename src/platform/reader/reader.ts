@@ -392,14 +392,18 @@ export async function openReader(
       requested = locator
       if (!isShown(locator)) await goToLocator(locator)
     },
-    /** Reads a chapter's file again. If the chapter is shown, it is then shown from its start. */
+    /** Reads a chapter's file again. If the chapter is shown, the same words stay on the page. */
     async reload(href: string, newFiles: readonly string[]) {
       files.add(newFiles)
       const chapter = readingOrder.findIndex((link) => link.href === href)
       const section = sectionWith(chapter)
+      const page = current?.documents[0]
+      const character = page?.chapter === chapter ? current!.pageStart() : 0
+      const text = page && { highlight: page.text.text.slice(character, character + 60) }
+      const place = locatorAt(book, chapter, page?.text, character, { text })
       const old = section && (await panes.detach(section))
       if (!old) return
-      if (old === current) await goTo(section, chapter, () => 0)
+      if (old === current) await goToLocator(place)
       else turner.stop()
       old.close()
       openNeighboursSoon()

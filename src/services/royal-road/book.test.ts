@@ -1,6 +1,8 @@
-import { afterAll, expect, test, vi } from 'vitest'
+import { afterAll, expect, onTestFinished, test, vi } from 'vitest'
+import { getBookPosition, upsertBookPosition } from '#app/database/positions/positions.ts'
 import { updatePreference } from '#app/database/preferences.ts'
 import { contentFile, listContentFiles } from '#app/features/serials/epub-folder.ts'
+import { readChapter } from '#app/lib/publication/chapter-text.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { png } from '../../../test/media.ts'
@@ -8,7 +10,7 @@ import { startRoyalRoad } from '../../../test/servers/royal-road.ts'
 import { openRoyalRoadChapter } from './book.ts'
 import { fetchFeed } from './feed.ts'
 import { parsePageMessage } from './page-script.ts'
-import { followRoyalRoadFiction, unfollowRoyalRoadFiction } from './queries.ts'
+import { followRoyalRoadFiction, recordRoyalRoadFeed, unfollowRoyalRoadFiction } from './queries.ts'
 
 await openLibrary()
 const site = await startRoyalRoad()
@@ -70,5 +72,52 @@ test(
     await unfollowRoyalRoadFiction('42')
     await followRoyalRoadFiction('42', await fetchFeed('42'))
     expect(await openRoyalRoadChapter('42', '4')).toMatchObject({ bookUuid })
+  },
+)
+
+test(
+  'a chapter that its author rewrites is read again a day later, and one that is taken away stays',
+  { timeout: 60_000 },
+  async () => {
+    const sentences = Array.from({ length: 60 }, (_, number) => `Step ${number} creaks under her foot.`)
+    const paragraphs = (lines: string[]) => lines.map((line) => `<p>${line}</p>`).join('')
+    site.publish('Stairs', paragraphs(sentences))
+    const chapter = site.chapters.at(-1)!
+    const id = String(chapter.id)
+    await recordRoyalRoadFeed('42', await fetchFeed('42'))
+    const { bookUuid, href } = await openRoyalRoadChapter('42', id)
+    const shown = () =>
+      files.readText(contentFile(bookUuid, `rr-${id}.xhtml`)).then((markup) => readChapter(markup).text)
+    const words = await shown()
+    const progression = words.indexOf('Step 40') / words.length
+    await upsertBookPosition(
+      bookUuid,
+      JSON.stringify({ href, type: 'text/html', locations: { progression } }),
+      5,
+    )
+    const rewrite = async (html: string) => {
+      chapter.html = html
+      vi.setSystemTime(Date.now() + 2 * 86_400_000)
+      await openRoyalRoadChapter('42', id)
+    }
+    onTestFinished(() => void vi.useRealTimers())
+
+    await rewrite(paragraphs(['A new beginning, told at length. '.repeat(9), ...sentences]))
+    await expect.poll(shown, { timeout: 20_000 }).toContain('A new beginning')
+    const at = async () => {
+      const { locator } = (await getBookPosition(bookUuid))!
+      return (await shown()).slice(Number(locator.locations?.character)).slice(0, 7)
+    }
+    await expect.poll(at).toBe('Step 40')
+
+    const asked = site.received('/fiction/42/story/chapter/:id/name').length
+    await rewrite('<p>Now on sale elsewhere.</p>')
+    await expect
+      .poll(() => site.received('/fiction/42/story/chapter/:id/name').length, { timeout: 20_000 })
+      .toBeGreaterThan(asked)
+    const noted = async () =>
+      JSON.parse(await files.readText(contentFile(bookUuid, 'lectern-royal-road.json'))).loadedAt[id]
+    await expect.poll(noted, { timeout: 20_000 }).toBeGreaterThan(Date.now() - 60_000)
+    expect(await shown()).toContain('Step 40')
   },
 )

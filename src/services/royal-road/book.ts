@@ -18,6 +18,7 @@ import {
 } from '#app/features/serials/epub-folder.ts'
 import { completeChapter } from '#app/features/serials/pictures.ts'
 import { reconcileSerialProgress } from '#app/features/serials/progress.ts'
+import { keepPlaceInChapter } from '#app/features/serials/rewritten-chapters.ts'
 import {
   ROYAL_ROAD_IDENTIFIER_PREFIX,
   sourceLinkParagraph,
@@ -25,6 +26,8 @@ import {
 } from '#app/features/serials/serial-kinds.ts'
 import { wrapInDocument } from '#app/features/serials/xhtml.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { isRecord } from '#app/lib/is-record.ts'
+import { chapterWords } from '#app/lib/publication/chapter-text.ts'
 import { createSerializer } from '#app/lib/serialized.ts'
 import { createKeyedSingleFlight } from '#app/lib/single-flight.ts'
 import { emitNativeEvent } from '#app/platform/bridge/native-events.ts'
@@ -54,6 +57,8 @@ import {
 /* A story's book has a file for every known chapter. It holds a placeholder until the chapter's page is loaded. */
 
 const STATE_FILE = 'lectern-royal-road.json'
+/** The site doesn't say when an author has rewritten a chapter, so it is read again when the reader is near it. */
+const READ_AGAIN_MS = 86_400_000
 
 /** Else a placeholder could replace a chapter that has just loaded, or two loads lose each other's id. */
 const withFolderLock = createSerializer()
@@ -62,13 +67,29 @@ const lastSeenChapters = new Map<string, string>()
 
 const hrefInBook = (chapterId: string) => `OEBPS/${chapterHref(chapterId)}`
 
-async function readLoadedIds(bookUuid: string): Promise<Set<string>> {
-  const loaded = (await readStateFile(bookUuid, STATE_FILE))?.loaded
-  return new Set(Array.isArray(loaded) ? loaded.filter((id) => typeof id === 'string') : [])
+/** By the id of each loaded chapter, when its page was last read. */
+async function readLoadTimes(bookUuid: string): Promise<Map<string, number>> {
+  const { loaded, loadedAt } = (await readStateFile(bookUuid, STATE_FILE)) ?? {}
+  const times = isRecord(loadedAt) ? loadedAt : {}
+  const ids = Array.isArray(loaded) ? loaded.filter((id) => typeof id === 'string') : []
+  return new Map(ids.map((id) => [id, Number(times[id]) || 0]))
 }
+async function noteLoaded(bookUuid: string, chapterId: string): Promise<void> {
+  const times = (await readLoadTimes(bookUuid)).set(chapterId, Date.now())
+  const state = { loaded: [...times.keys()], loadedAt: Object.fromEntries(times) }
+  await files.writeText(contentFile(bookUuid, STATE_FILE), JSON.stringify(state))
+}
+const currentIds = (times: ReadonlyMap<string, number>): Set<string> =>
+  new Set([...times].flatMap(([id, at]) => (at + READ_AGAIN_MS > Date.now() ? id : [])))
 
 const writeChapter = (bookUuid: string, { id, title }: RoyalRoadChapter, body: string) =>
   files.writeText(contentFile(bookUuid, chapterHref(id)), wrapInDocument(body, title))
+
+/** Authors who sell a story elsewhere leave a few lines in place of its chapters. Who has one keeps it. */
+function isRewritten(before: string, after: string): boolean {
+  const [old, next] = [chapterWords(before), chapterWords(after)]
+  return old !== next && next.length * 2 > old.length
+}
 
 /** The feed lists only recent chapters; the story's page is read once for all of them. */
 async function ensureStory(follow: RoyalRoadFollow): Promise<RoyalRoadFollow> {
@@ -154,38 +175,49 @@ const buildBook = (
 /** Opening a chapter and the reader arriving in it ask for the same pages; each is requested once. */
 const loadChapter = (bookUuid: string, chapter: RoyalRoadChapter) =>
   joinChapterLoad(`${bookUuid} ${chapter.id}`, async () => {
-    if ((await readLoadedIds(bookUuid)).has(chapter.id)) return
+    const times = await readLoadTimes(bookUuid)
+    if (currentIds(times).has(chapter.id)) return
+    const isLoaded = times.has(chapter.id)
     const address = chapterPageUrl(chapter)
-    const page = await loadChapterPage(address).catch((error: unknown) => {
+    const page = await loadChapterPage(address, { mayAsk: !isLoaded }).catch((error: unknown) => {
       if (error instanceof RoyalRoadPageError && error.reason === 'missing') return null
       throw error
     })
-    const pictures = await withFolderLock(bookUuid, async () => {
+    const written = await withFolderLock(bookUuid, async () => {
       if (!(await getBookRow(bookUuid))) throw new Error('The book was removed from the library.')
       await createContentFolder(bookUuid)
       if (!page) {
         // it isn't loaded: should it come back, it is read like any other
-        await writeChapter(bookUuid, chapter, removedBody(chapter))
-        return []
+        if (!isLoaded) await writeChapter(bookUuid, chapter, removedBody(chapter))
+        return isLoaded ? null : []
+      }
+      const body = chapterBody(chapter, page)
+      const file = contentFile(bookUuid, chapterHref(chapter.id))
+      const before = isLoaded ? await files.readText(file) : null
+      if (before !== null && !isRewritten(before, wrapInDocument(body, chapter.title))) {
+        await noteLoaded(bookUuid, chapter.id)
+        return null
       }
       const complete = await completeChapter(bookUuid, {
         id: fileSafeId(chapter.id),
-        body: chapterBody(chapter, page),
+        body,
         page: address,
         existing: await listContentFiles(bookUuid),
       })
       await writeChapter(bookUuid, chapter, complete.body)
+      if (before !== null)
+        await keepPlaceInChapter(bookUuid, hrefInBook(chapter.id), before, await files.readText(file))
       await addPicturesToPackage(bookUuid, complete.pictures)
-      const loaded = [...(await readLoadedIds(bookUuid)).add(chapter.id)]
-      await files.writeText(contentFile(bookUuid, STATE_FILE), JSON.stringify({ loaded }))
+      await noteLoaded(bookUuid, chapter.id)
       return complete.pictures
     })
     // the reader lays out the next chapter ahead, and may hold its placeholder
-    emitNativeEvent('chapterRewritten', {
-      bookUuid,
-      href: hrefInBook(chapter.id),
-      newFiles: pictures.map((name) => `OEBPS/${name}`),
-    })
+    if (written)
+      emitNativeEvent('chapterRewritten', {
+        bookUuid,
+        href: hrefInBook(chapter.id),
+        newFiles: written.map((name) => `OEBPS/${name}`),
+      })
   })
 
 /** Stops at the first chapter that fails. Never rejects. */
@@ -219,8 +251,9 @@ export async function openRoyalRoadChapter(fictionId: string, chapterId: string 
   const target = chapterId ?? saved ?? plan[0]?.id
   if (!target) throw new Error('This story has no chapters yet.')
 
-  const wanted = chaptersToLoad(plan, target, await readLoadedIds(bookUuid))
-  if (wanted[0]?.id === target) await loadChapter(bookUuid, wanted[0])
+  const times = await readLoadTimes(bookUuid)
+  const wanted = chaptersToLoad(plan, target, currentIds(times))
+  if (wanted[0]?.id === target && !times.has(target)) await loadChapter(bookUuid, wanted[0])
   await buildBook(bookUuid, story, plan)
   await markRoyalRoadChapterOpened(fictionId, target)
   void readAhead(bookUuid, wanted)
@@ -243,6 +276,6 @@ export async function loadAheadOfVoduro(
   onOpened()
   await readAhead(
     bookUuid,
-    chaptersToLoad(storyOrder(follow.chapters), chapterId, await readLoadedIds(bookUuid)),
+    chaptersToLoad(storyOrder(follow.chapters), chapterId, currentIds(await readLoadTimes(bookUuid))),
   )
 }

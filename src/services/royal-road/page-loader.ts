@@ -48,8 +48,17 @@ function subscribeToCheck(notify: () => void) {
 }
 export const useRoyalRoadCheck = () => useSyncExternalStore(subscribeToCheck, getRoyalRoadCheck)
 
-/** Loads the page in a hidden web view. If the site shows its check, the user gets the same page in a visible one. */
-async function readPage(url: string, kind: PageKind): Promise<RoyalRoadPageMessage> {
+type PageOptions = {
+  /** If the site shows its check, the user gets the same page in a visible web view. Else the load fails. */
+  mayAsk?: boolean
+}
+
+/** Loads the page in a hidden web view. */
+async function readPage(
+  url: string,
+  kind: PageKind,
+  { mayAsk = true }: PageOptions,
+): Promise<RoyalRoadPageMessage> {
   const { promise, resolve, reject } = Promise.withResolvers<RoyalRoadPageMessage>()
   const cancel = () => reject(new RoyalRoadPageError(CANCELLED, 'unavailable'))
   const timer = setTimeout(
@@ -63,6 +72,7 @@ async function readPage(url: string, kind: PageKind): Promise<RoyalRoadPageMessa
     onMessage({ data }) {
       const message = parsePageMessage(data)
       if (message.type !== 'challenge') return resolve(message)
+      if (!mayAsk) return cancel()
       if (checkRaised) return
       checkRaised = true
       clearTimeout(timer)
@@ -84,12 +94,12 @@ async function readPage(url: string, kind: PageKind): Promise<RoyalRoadPageMessa
 }
 
 /** One page at a time in the whole app, with a pause between two. */
-const loadPage = (url: string, kind: PageKind) =>
+const loadPage = (url: string, kind: PageKind, options: PageOptions = {}) =>
   queue('page', async () => {
     await delay(Math.min(PAGE_GAP_MS, Math.max(0, state.lastEndedAt + PAGE_GAP_MS - Date.now())))
     if (!(await getPreferences()).showRoyalRoad)
       throw new RoyalRoadPageError("Royal Road reading isn't on. Turn it on in Lectern Labs.", 'unavailable')
-    return readPage(url, kind)
+    return readPage(url, kind, options)
   })
 
 const failureOf = (message: RoyalRoadPageMessage) =>
@@ -97,8 +107,8 @@ const failureOf = (message: RoyalRoadPageMessage) =>
     ? new RoyalRoadPageError(message.message, 'error')
     : new RoyalRoadPageError("Royal Road didn't show this page. It may have been removed.", 'missing')
 
-export async function loadChapterPage(url: string): Promise<RoyalRoadChapterPage> {
-  const message = await loadPage(url, 'chapter')
+export async function loadChapterPage(url: string, options?: PageOptions): Promise<RoyalRoadChapterPage> {
+  const message = await loadPage(url, 'chapter', options)
   if (message.type !== 'chapter') throw failureOf(message)
   return message.page
 }

@@ -43,7 +43,8 @@ export function bookFiles(book: OpenPublication) {
     fileAddress(book.folder + (find(href) ?? href).split('/').map(encodeURIComponent).join('/'))
   async function bytes(href: string): Promise<Blob> {
     if (find(href) === undefined) throw new Error(`The book has no file ${href}`)
-    const answer = await fetch(address(href))
+    // a new edition lies under the same address, and the browser would go on showing the old one for days
+    const answer = await fetch(address(href), { cache: 'no-cache' })
     if (!answer.ok) throw new Error(`${href} could not be read: ${answer.status}`)
     return answer.blob()
   }

@@ -1,0 +1,51 @@
+import { minBy } from 'es-toolkit/array'
+import { db } from '#app/database/handles.ts'
+import { announcePlaces, getBookPosition } from '#app/database/positions/positions.ts'
+import { readChapter } from '#app/lib/publication/chapter-text.ts'
+import { extractPath } from '#app/lib/publication/hrefs.ts'
+import { findWords, lettersOf } from '#app/lib/publication/text-writer.ts'
+import { locatorOrNull } from './progress.ts'
+
+const QUOTE_LENGTH = 60
+const QUOTES_TRIED = 20
+/** Where the words that stood at a share of the old text, or the next that are left of them, stand in the new one. */
+function shareInNewText(share: number, before: string, after: string): number | null {
+  const at = Math.round(share * before.length)
+  const letters = lettersOf(after)
+  for (let tried = 0; tried < QUOTES_TRIED; tried++) {
+    const quote = before.slice(at + tried * QUOTE_LENGTH, at + (tried + 1) * QUOTE_LENGTH)
+    const places = [...findWords(letters, quote)].map(([from]) => from)
+    const nearest = minBy(places, (from) => Math.abs(from - share * after.length))
+    if (nearest !== undefined) return nearest / after.length
+  }
+  return null
+}
+
+/** An author has rewritten the chapter: the stored place stays at its words. The markup is from before and after. */
+export async function keepPlaceInChapter(
+  bookUuid: string,
+  href: string,
+  before: string,
+  after: string,
+): Promise<void> {
+  const row = await getBookPosition(bookUuid)
+  const [old, next] = [readChapter(before).text, readChapter(after).text]
+  function moved(stored: unknown): string | undefined {
+    const locator = locatorOrNull(stored)
+    if (!locator || extractPath(locator.href) !== extractPath(href)) return undefined
+    const progression = shareInNewText(locator.locations?.progression ?? 0, old, next)
+    if (progression === null) return undefined
+    const character = Math.round(progression * next.length)
+    return JSON.stringify({ ...locator, locations: { ...locator.locations, progression, character } })
+  }
+  const [locator, settledLocator] = [moved(row?.locator), moved(row?.settledLocator)]
+  if (!row || !(locator ?? settledLocator)) return
+  await db
+    .updateTable('position')
+    .set({ ...(locator && { locator }), ...(settledLocator && { settledLocator }) })
+    .where('bookUuid', '=', bookUuid)
+    // a page turned meanwhile is newer
+    .where('timestamp', '=', row.timestamp)
+    .execute()
+  await announcePlaces([bookUuid])
+}
