@@ -13,23 +13,25 @@ import type { AppDispatch } from '#app/store/types.ts'
 
 export type SyncOptions = {
   force?: boolean
-  /** The longest wait until a fetched book list is stored, for sources that store it afterwards. It is stored in any case. */
+  /**
+   * For sources that store the book list after reading it: the longest time to wait for that. It is stored in any case.
+   */
   reconcileWaitMs?: number
 }
 
 export type StreamRequest = { server: Server; book: EntryBook; format: 'audiobook' | 'readaloud' }
 export type OpenedStream = {
   status: 'ready'
-  /** For a readaloud, its remote publication is open as well. */
+  /** For a readaloud, its publication on the server has been opened as well. */
   manifest: AudiobookManifest
-  /** The manifest was written to the book's row just now, so the cached book is stale. */
+  /** The manifest has just been stored, so the cached book is outdated. */
   updated?: boolean
-  /** The address of a reading-order href. Without it the href is the address. */
+  /** Returns the address for a reading-order href. Without this function, the href is the address. */
   trackUri?: (href: string) => string
 }
 export type StreamOpening =
   | OpenedStream
-  /** The server has nothing to stream for this book: it must be downloaded. */
+  /** The book can't be streamed and must be downloaded. */
   | { status: 'unavailable' }
   /** Shown as the alert "Couldn't reach the server"; the message is for the log. */
   | { status: 'unreachable'; message: string }
@@ -46,50 +48,54 @@ export type NewHighlight = {
 }
 export type HighlightChange = { color?: string; note?: string | null; deleted?: true }
 export type UnplacedHighlight = { uuid: string; text: string; note: string | null }
-/** For a source whose servers keep highlights. Edits are queued on the device and sent by `sync`. */
+/** Implemented by sources whose servers store highlights. Edits are queued on the device and sent by `sync`. */
 export type HighlightSync = {
   /** Returns false when the book isn't of this source. */
   queueNew: (highlight: NewHighlight) => Promise<boolean>
-  /** Returns the book's uuid, or null when the server doesn't know of the highlight. */
+  /** Returns the book's uuid, or null when the server doesn't know the highlight. */
   queueChange: (highlightId: string, change: HighlightChange) => Promise<string | null>
   sync: (bookUuid: string) => Promise<void>
-  /** The server's highlights whose place wasn't found in these books. */
+  /** Returns the server's highlights whose text wasn't found in these books. */
   unplaced: (bookUuids: readonly string[]) => Promise<UnplacedHighlight[]>
 }
 
-/** For a source on whose servers a book's details can be edited. */
+/** Implemented by sources that can change a book's details on their server. */
 export type MetadataSource = {
   adapter: (server: Server, book: EntryBook) => Promise<MetadataEditAdapter | Refusal>
-  /** For a source whose server row doesn't tell whether the account may edit. */
+  /** Checks whether the account may edit. Needed when the server row doesn't say that. */
   checkAccess?: (server: Server, bookUuid: string, dispatch: AppDispatch) => Promise<AccessChecks>
 }
 
-/** What the app can ask of a source. Features name no source: they load its provider and use what it has. */
+/**
+ * What a source supports. Features don't name sources: they load the provider of a server and use what it implements.
+ */
 export type Provider = {
   /** Reads the server's books into the library and dispatches `sourceSynced`. Rejects when the sync failed. */
   sync: (serverUuid: string, dispatch: AppDispatch, options?: SyncOptions) => Promise<unknown>
-  /** False while the source can't sync for want of a sign-in. Without it a source always can. */
+  /** Returns false while the source needs a sign-in before it can sync. Without this function it always can. */
   canSync?: () => Promise<boolean>
-  /** Starts what a refresh of all sources does for a source that indexes in the background. */
+  /** Starts the indexing of a source that indexes in the background. Called when all sources are refreshed. */
   startIndexing?: (server: Server, dispatch: AppDispatch) => Promise<void>
-  /** Reads the whole library again, whatever earlier syncs remembered. */
+  /** Reads the whole library again, even if it hasn't changed since the last sync. */
   reindex?: (server: Server, dispatch: AppDispatch) => Promise<unknown>
 
-  /** For the add-server and sign-in forms. Without it a server is added as it was typed. */
+  /** Checks the forms for adding a server and signing in. Without it, a server is added as typed. */
   signIn?: SourceSignIn
-  /** Runs once a new server has its address and its default library. */
+  /** Called once a new server has its address and its default library. */
   afterCreate?: (server: Server) => Promise<void>
-  /** Runs while the server and its books are still there. */
+  /** Called before the server and its books are deleted. */
   beforeDelete?: (server: Server) => Promise<void>
 
-  /** A token that can be used now, for sources that renew theirs. The others keep theirs under `serverTokenKey`. */
+  /**
+   * Returns a valid token, for sources that renew theirs. The token of other sources is stored under `serverTokenKey`.
+   */
   accessToken?: (serverUuid: string) => Promise<string>
-  /** Whether an error of this source means that the user must sign in again. */
+  /** Returns whether an error means that the user must sign in again. */
   needsSignIn?: (error: unknown) => boolean
 
-  /** Fetches a format of one of its books. Without it they can't be downloaded. */
+  /** Downloads a book. Without it, the source's books can't be downloaded. */
   download?: SourceDownloader
-  /** Reads and writes the server's reading place. Its label goes into `PROGRESS_SYNC_LABELS`. */
+  /** Reads and writes the reading position on the server. Its label must be in `PROGRESS_SYNC_LABELS`. */
   progress?: ProgressSource
   highlights?: HighlightSync
   metadata?: MetadataSource
@@ -101,28 +107,28 @@ export type Provider = {
     options?: { force?: boolean },
   ) => Promise<{ updated: boolean }>
   /**
-   * Makes a format that isn't downloaded playable; called at most once for each open. Without it the stored manifest
-   * is played as it is. A rejection is diagnosed and shown as a playback issue.
+   * Prepares a format that isn't downloaded for streaming. Called at most once per opening. Without it, the stored
+   * manifest is used. A rejection is examined and shown as a playback issue.
    */
   openStream?: (request: StreamRequest, dispatch: AppDispatch) => Promise<StreamOpening>
-  /** Fetches and stores the episode list of a show that has no manifest yet. */
+  /** Reads and stores the episodes of a show that has no manifest yet. */
   podcastManifest?: (server: Server, book: EntryBook) => Promise<AudiobookManifest | null>
-  /** Returns the function that gives the address from which the player streams an episode. */
+  /** Returns a function that converts an episode's href to the address for streaming. */
   episodeAddresses?: (server: Server) => (href: string) => string
-  /** Runs once one of its books is queued in the player. Nothing waits for it, and its failure is ignored. */
+  /** Called once a book is queued in the player. Nothing waits for it, and its failure is ignored. */
   afterAudioOpen?: (book: EntryBook, dispatch: AppDispatch) => Promise<void>
-  /** Told why one of its books failed to open. */
+  /** Called when a book failed to open. */
   afterOpenFailure?: (error: unknown, server: Server, dispatch: AppDispatch) => void
-  /** Reads one book's title, cover, description and authors again. Returns false when the server has none for it. */
+  /** Reads a book's title, cover, description and authors again. Returns false when the server doesn't have it. */
   refreshBook?: (server: Server, book: { bookUuid: string; serverBookUuid: string }) => Promise<boolean>
-  /** Looks up an author's picture and biography. `serverBookKey` is one of their books on that server. */
+  /** Returns an author's picture and biography. `serverBookKey` is one of their books on that server. */
   authorInfo?: (
     server: Server,
     author: { name: string; serverBookKey: string | null },
   ) => Promise<AuthorInfo | null>
 }
 
-/** A source's code loads when it is first needed. Each module exports its `provider`. */
+/** The code of a source is loaded when it is first needed. Each module exports its `provider`. */
 const providers: Partial<Record<ServerProvider, () => Promise<{ provider: Provider }>>> = {
   storyteller_manual: () => import('./storyteller/provider.ts'),
   audiobookshelf_manual: () => import('./audiobookshelf/provider.ts'),

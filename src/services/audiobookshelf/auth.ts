@@ -16,7 +16,7 @@ import type { AppDispatch } from '#app/store/types.ts'
 import { type AbsAuth, absAuthorize, absLogin, absStatusOf } from './client.ts'
 import type { AbsPermissions } from './records.ts'
 
-/** Null when the user isn't signed in. */
+/** Returns null when the user isn't signed in. */
 export async function findAbsAuth({ uuid, baseUrl }: Server): Promise<AbsAuth | null> {
   const token = await readServerToken(uuid)
   return token ? { baseUrl, token } : null
@@ -39,7 +39,7 @@ export const recordAbsPermissions = (serverUuid: string, permissions?: AbsPermis
 
 const readingPermissions = new Set<string>()
 
-/** Reads whether the user may edit books, unless that was read lately. Never rejects. */
+/** Updates whether the user may edit books, unless that was read recently. Never rejects. */
 export async function refreshAbsPermissions(server: Server, dispatch: AppDispatch): Promise<void> {
   const { uuid: serverUuid, userPermissions, userPermissionsCheckedAt } = server
   if (readingPermissions.has(serverUuid)) return
@@ -64,7 +64,7 @@ const SIGN_IN_REFUSALS: Partial<Record<number, string>> = {
   429: 'Too many sign-in attempts. Try again in ten minutes.',
 }
 
-/** The first of these tokens that the server doesn't refuse. */
+/** Returns the first of these tokens that the server accepts. */
 async function firstAccepted(baseUrl: string, tokens: readonly string[]): Promise<string | undefined> {
   for (const token of tokens) {
     const isRefused = await absAuthorize({ baseUrl, token }).then(
@@ -76,7 +76,7 @@ async function firstAccepted(baseUrl: string, tokens: readonly string[]): Promis
   return undefined
 }
 
-/** Proves the credentials, and returns the step that stores the session. */
+/** Checks the credentials, and returns a function that stores the session. */
 async function signIn(
   { uuid, baseUrl }: Pick<Server, 'uuid' | 'baseUrl'>,
   { username, password }: SignInForm,

@@ -31,7 +31,7 @@ export async function refreshAbsBook(
 
 const comparable = (name: string) => name.trim().toLowerCase()
 
-/** Null when no library of the server has an author of that name. */
+/** Returns null when no library of the server has an author with this name. */
 export async function absAuthorInfo(server: Server, { name }: { name: string }): Promise<AuthorInfo | null> {
   const auth = await findAbsAuth(server)
   if (!auth) return null

@@ -24,7 +24,7 @@ type OfServer = { serverUuid: string }
 export type OfAbsLibrary = OfServer & { libraryId: string }
 type AbsDownload = OfServer & { absItemId: string; title: string; author: string; coverUrl: string | null }
 
-/** A query function that signs in, reads, and logs and reports its failure. */
+/** Returns a query function that reads with the server's login, and logs and reports a failure. */
 const browse =
   <Args extends OfServer, Data>(
     endpoint: string,
@@ -42,7 +42,7 @@ const browse =
     }
   }
 
-/** The book has no change stamp, so the next sync completes it. */
+/** Returns the item's book, which is created if necessary. It has no change stamp, so the next sync completes it. */
 async function ensureBook({ serverUuid, absItemId, title, author, coverUrl }: AbsDownload): Promise<string> {
   const known = await getBookByOpdsEntryId(serverUuid, absItemId)
   if (known?.audiobook) return known.uuid
@@ -72,7 +72,7 @@ async function downloadItem(download: AbsDownload, dispatch: AppDispatch) {
   return error ? { error: { error: syncErrorMessage(error) } } : { data: { bookUuid: book.data } }
 }
 
-/** The server's catalog as it is now, without the library sync. */
+/** Reads the server's current catalog, independent of the library sync. */
 export const absBrowseEndpoints = localApi.injectEndpoints({
   endpoints: (build) => ({
     getAbsLibraries: build.query<AbsLibrary[], OfServer>({
@@ -94,7 +94,7 @@ export const absBrowseEndpoints = localApi.injectEndpoints({
     getAbsFilterData: build.query<AbsFilterData, OfAbsLibrary>({
       queryFn: browse('getAbsFilterData', 'filter-data', (call) => absGetFilterData(call)),
     }),
-    /** Takes an item into the library, if it isn't there yet, and queues its audio. */
+    /** Adds an item to the library, if it isn't there yet, and queues the download of its audio. */
     downloadAbsBook: build.mutation<{ bookUuid: string }, AbsDownload>({
       queryFn: (download, { dispatch }) => downloadItem(download, dispatch),
       invalidatesTags: ['Books'],

@@ -22,7 +22,7 @@ const SYNC_PAGE_SIZE = 100
 
 export class AbsFetchError extends Error {
   override name = 'AbsFetchError'
-  /** Null when no answer arrived, or its body is not JSON. */
+  /** Null when no answer arrived, or its body isn't JSON. */
   readonly statusCode: number | null
   readonly url: string
 
@@ -52,7 +52,7 @@ function requestUrl(baseUrl: string, path: string, query: Query = {}): string {
 const httpError = ({ status, statusText }: Response, url: string) =>
   new AbsFetchError(`HTTP ${status}: ${statusText}`, status, url)
 
-/** One attempt. The time limit goes on while the caller reads the body. */
+/** Sends one request. The time limit includes reading the body. */
 async function send(
   { baseUrl, token, timeoutMs = DEFAULT_TIMEOUT_MS, signal }: Call,
   path: string,
@@ -114,8 +114,8 @@ export function absGetLibraryItems(call: OfLibrary & AbsItemsQuery): Promise<Abs
 }
 
 /**
- * The items of a library of books or of podcasts. `isWhole` is false when the count isn't the server's: an item that
- * leaves between two requests moves the next page's first item onto the page that was read already.
+ * Returns the items of a library of books or of podcasts. `isWhole` is false when the number of items differs from the
+ * server's total: an item that is removed between two requests moves another onto a page that was read already.
  */
 export async function absGetAllItems(call: OfLibrary): Promise<{ items: AbsItem[]; isWhole: boolean }> {
   const items = new Map<string, AbsItem>()
@@ -125,7 +125,7 @@ export async function absGetAllItems(call: OfLibrary): Promise<{ items: AbsItem[
     totals.add(total)
     const before = items.size
     for (const item of results) items.set(item.id, item)
-    // a proxy that drops the query would answer the same page for ever
+    // A proxy that removes the query would return the same page for ever
     if (results.length < SYNC_PAGE_SIZE || items.size === before)
       return { items: [...items.values()], isWhole: totals.size === 1 && totals.has(items.size) }
   }
@@ -155,7 +155,7 @@ export const absGetAuthor = (call: Call & { authorId: string }) =>
 
 const progressPath = (itemId: string) => `/api/me/progress/${encodeURIComponent(itemId)}`
 
-/** Null when the user has no progress on the item. */
+/** Returns null when the user has no progress on the item. */
 export const absGetProgress = (call: OfItem): Promise<AbsProgress | null> =>
   get<AbsProgress>(call, progressPath(call.itemId)).catch((error: unknown) => {
     if (absStatusOf(error) === 404) return null
@@ -169,7 +169,7 @@ export async function absUpdateProgress(call: OfItem & { progress: AbsProgress }
 export const absUpdateMedia = (call: OfItem & { payload: object }): Promise<unknown> =>
   requestOnce(call, `${itemPath(call.itemId)}/media`, { method: 'PATCH', body: call.payload })
 
-/** The server takes a file only when its name has an image extension. */
+/** The server accepts only files whose name has an image extension. */
 type CoverSource = { url: string } | { file: { uri: string; name: string; type: string } }
 
 export async function absUploadCover({

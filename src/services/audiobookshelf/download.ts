@@ -58,7 +58,7 @@ export const absDownloader: SourceDownloader = {
   logPrefix: '[absDownloadListener]',
   async accept({ bookUuid }) {
     const book = await getBookServerFields(bookUuid)
-    // the server gives its files to such accounts too, and leaves it to the app to respect the right
+    // The server sends files even to accounts without the right to download, and expects the app to check it
     const server = book?.serverUuid ? await findServer(book.serverUuid) : null
     if (decodeJsonObject(server?.userPermissions)?.['download'] === false) return { error: NO_DOWNLOAD_RIGHT }
     if (book && absItemIdOf(book)) return { format: 'audiobook' }

@@ -8,13 +8,16 @@ import { absAudioFileUrl } from './urls.ts'
 
 type HrefFor = (file: AbsAudioFile) => string
 
-/** A chapter that begins this close before a file's start belongs to that file. */
+/** A chapter that begins at most this long before a file's start belongs to that file. */
 const BOUNDARY_TOLERANCE_SECONDS = 0.001
 
 export const sortedAbsAudioFiles = ({ media }: AbsItem): AbsAudioFile[] =>
   (media.audioFiles ?? []).filter(({ exclude }) => !exclude).toSorted((a, b) => a.index - b.index)
 
-/** The server times chapters in the whole book; a table of contents times them within their file. */
+/**
+ * Converts the chapters to a table of contents. The server counts their times from the start of the book, a table of
+ * contents from that of their file.
+ */
 export function absChapterToc(
   chapters: readonly AbsChapter[] | undefined,
   files: readonly AbsAudioFile[],
@@ -67,8 +70,8 @@ export const absStreamingManifest = (item: AbsItem, baseUrl: string): AudiobookM
   buildManifest(item, ({ ino }) => absAudioFileUrl(baseUrl, item.id, ino), { detailed: false })
 
 /**
- * Returns the function that names a file in the book's folder. Files of several disc folders often share a name, and
- * then get their place in the book in front of it. "#" and "?" go on every platform, since the name is an href too.
+ * Returns a function that names the book's files. Files of several disc folders often have the same name, and are then
+ * numbered. "#" and "?" are removed on every platform, because the name is used as an href too.
  */
 export function absLocalNames(item: AbsItem): HrefFor {
   const files = sortedAbsAudioFiles(item)

@@ -21,7 +21,7 @@ async function storeAbsPodcast(
 ): Promise<AudiobookManifest> {
   const now = Date.now()
   const show = absPodcastShow(item)
-  // the saved place and the player name an episode by its address, which must outlast a move of the server
+  // Saved positions and the player identify an episode by its address, so it must stay the same when the server moves
   const [known] = await getPodcastEpisodes(bookUuid)
   await writePodcastShow(bookUuid, show, now)
   await replacePodcastEpisodes(
@@ -33,7 +33,7 @@ async function storeAbsPodcast(
   return writePodcastManifest(bookUuid, show, now)
 }
 
-/** Fetches and stores the shows that changed. Returns the uuids of those written; a show that fails is skipped. */
+/** Reads and stores the shows that changed. Returns the uuids of the stored ones; a show that fails is skipped. */
 export async function syncAbsPodcastEpisodes({
   serverUuid,
   shows,
@@ -50,7 +50,7 @@ export async function syncAbsPodcastEpisodes({
   const bookUuids = new Map(books.map(({ uuid, opdsEntryId }) => [opdsEntryId, uuid]))
   const stamps = await getPodcastStamps([...bookUuids.values()])
 
-  // all at once and before any fetch: without its row a show would be listed as an audiobook
+  // All shows first, because one without a row would be listed as an audiobook
   for (const show of shows) {
     const bookUuid = bookUuids.get(show.id)
     if (bookUuid && !stamps.has(bookUuid)) await writePodcastShow(bookUuid, absPodcastShow(show), Date.now())
@@ -73,7 +73,10 @@ export async function syncAbsPodcastEpisodes({
   return written
 }
 
-/** The stored manifest, else one of the stored episodes, else the server's. Null for a book that is no such show. */
+/**
+ * Returns the stored manifest, else one built from the stored episodes, else the server's. Returns null for a book that
+ * isn't a podcast of this source.
+ */
 export async function ensureAbsPodcastManifest(
   bookUuid: string,
   { force = false, ...call }: AbsAuth & { itemId: string; force?: boolean },

@@ -32,8 +32,8 @@ export function absPlaceFromProgress(
 }
 
 /**
- * An audio place never says `isFinished: false`: the server would reset a finished item to 0 and ignore `progress`.
- * Without the flag it reopens the item at the time sent.
+ * Never sends `isFinished: false` with a position in the audio: the server would reset a finished item to 0 and ignore
+ * `progress`. Without the field, it reopens the item at the sent time.
  */
 export function absUpdateBody(
   fraction: number,
@@ -52,7 +52,7 @@ export function absUpdateBody(
   }
 }
 
-/** The server keeps progress for each episode, and refuses a place for a whole show. */
+/** The server stores progress per episode, and refuses a position for a whole show. */
 const NO_PLACE = { read: async () => null, write: async () => false }
 
 export const absProgress: ProgressSource = async ({ bookUuid, server, serverBookUuid: itemId, book }) => {
@@ -62,7 +62,7 @@ export const absProgress: ProgressSource = async ({ bookUuid, server, serverBook
 
   async function describeCopy(): Promise<[CopyKind, number]> {
     const row = await book()
-    // a book that was never opened has no manifest, and the server reads `progress` only along with a time
+    // A book that was never opened has no manifest, and the server ignores `progress` without a time
     const seconds =
       getTotalDuration(ownManifest(row, 'audio')?.readingOrder) || row.audiobook?.durationSeconds
     return [row.audiobook ? 'audio' : 'text', seconds ?? 0]
@@ -70,7 +70,7 @@ export const absProgress: ProgressSource = async ({ bookUuid, server, serverBook
   return {
     async read() {
       const record = await absGetProgress({ ...auth, itemId })
-      // a place can only be taken into known tracks, and on a first open they may not be stored yet
+      // A position can only be applied to known tracks, which may not be stored yet when a book is first opened
       if (record) await updateAbsManifest(bookUuid, false).catch(noop)
       return record && absPlaceFromProgress(record, ...(await describeCopy()))
     },

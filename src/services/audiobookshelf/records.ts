@@ -1,4 +1,4 @@
-/* What an Audiobookshelf server answers, as far as the app reads it. An absent value can be missing, null or "". */
+/* The parts of an Audiobookshelf server's answers that the app reads. A missing value can be absent, null or "". */
 
 type Maybe<T> = T | null | undefined
 
@@ -20,7 +20,7 @@ export type AbsAudioFile = {
   ino: string
   mimeType?: Maybe<string>
   duration?: Maybe<number>
-  /** The server's owner left the file out of the book. */
+  /** The server's owner has excluded the file from the book. */
   exclude?: boolean
   metadata: { filename: string; ext?: Maybe<string>; size?: Maybe<number> }
 }
@@ -40,12 +40,12 @@ type TextMember =
   | 'seriesName'
   | 'isbn'
   | 'asin'
-  // of podcasts
+  // For podcasts
   | 'author'
   | 'feedUrl'
   | 'type'
 export type AbsMetadata = { [Member in TextMember]?: Maybe<string> } & {
-  /** One record in place of a list when the items were filtered by series. */
+  /** One record instead of a list when the items were filtered by series. */
   series?: Maybe<AbsSeriesEntry[] | AbsSeriesEntry>
   explicit?: boolean
 }
@@ -64,13 +64,13 @@ export type AbsEpisode = {
   chapters?: Maybe<AbsChapter[]>
 }
 
-/** A book or a podcast show. Files, chapters and episodes come only with the expanded item. */
+/** A book or a podcast show. Files, chapters and episodes are included only in the expanded item. */
 export type AbsItem = {
   id: string
   mediaType?: string
   updatedAt?: number
   addedAt?: number
-  /** Its folder is gone from the server's disk. */
+  /** Its folder is missing on the server's disk. */
   isMissing?: boolean
   media: {
     metadata: AbsMetadata

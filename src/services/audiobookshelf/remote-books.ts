@@ -8,7 +8,7 @@ import { absCoverUrl } from './urls.ts'
 
 export const absItemTitle = ({ media }: AbsItem): string => media.metadata.title || 'Unknown Title'
 
-/** The server lists a bare ebook like any other book. */
+/** Returns true for an ebook without audio, which the server lists like any other book. */
 export const lacksAudio = ({ media }: AbsItem): boolean => media.numAudioFiles === 0 && !media.duration
 
 export const absItemCoverUrl = ({ id, updatedAt, media }: AbsItem, baseUrl: string): string | null =>
@@ -16,7 +16,7 @@ export const absItemCoverUrl = ({ id, updatedAt, media }: AbsItem, baseUrl: stri
 
 const credit = (name: string | null | undefined, role: 'aut' | 'nrt') => (name ? [{ name, role }] : [])
 
-/** The stamp covers the server's address, which is part of the cover's. */
+/** The change stamp includes the server's address, which is part of the cover's. */
 const commonFields = (item: AbsItem, baseUrl: string, stampVersion: string) => ({
   remoteId: item.id,
   audiobookCoverUrl: absItemCoverUrl(item, baseUrl),

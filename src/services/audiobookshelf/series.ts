@@ -7,13 +7,13 @@ function parseSequence(text: string | null | undefined): number | null {
   return /^\d+(\.\d+)?$/.test(sequence) ? Number(sequence) : null
 }
 
-/** "Saga #2". */
+/** Reads an entry such as "Saga #2". */
 function parseEntry(text: string): SeriesEntry {
   const [, name = text, sequence] = /^(.*?)(?<!\s)\s+#([^\s#]+)$/.exec(text.trim()) ?? []
   return { name: name.trim(), position: parseSequence(sequence) }
 }
 
-/** A name can hold commas, so the longest run of pieces that is a known name wins. */
+/** Splits a text at its commas. A name can contain commas too, so the longest part that is a known name is used. */
 function splitAtKnownNames(text: string, knownNames: ReadonlySet<string>): SeriesEntry[] {
   const pieces = text.split(', ').filter((piece) => piece.trim())
   const entryOf = (start: number, end: number) => parseEntry(pieces.slice(start, end).join(', '))
@@ -27,7 +27,7 @@ function splitAtKnownNames(text: string, knownNames: ReadonlySet<string>): Serie
   return entries
 }
 
-/** Lists give all series of a book as one text: "Saga #1, Other #2". */
+/** Reads the series of a book, which lists contain as one text: "Saga #1, Other #2". */
 export function parseAbsSeriesName(
   seriesName: string | null | undefined,
   knownNames?: ReadonlySet<string>,

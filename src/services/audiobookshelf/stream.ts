@@ -21,7 +21,7 @@ import { ensureAbsPodcastManifest } from './podcast-sync.ts'
 import type { AbsItem } from './records.ts'
 import { absStreamUrl, storedBaseUrl } from './urls.ts'
 
-/** With a stored manifest to fall back on, a slow server must not hold up the start. */
+/** A short time limit when a stored manifest can be used instead, so that a slow server doesn't delay playback. */
 const RECHECK_TIMEOUT_MS = 3000
 
 const failed = (cause: string, message: string) => ({ status: 'failed', cause, message }) as const
@@ -38,7 +38,7 @@ export const absItemIdOf = (book: Pick<EntryBook, 'opdsEntryId' | 'serverBookUui
 const stampChapters = (bookUuid: string) =>
   db.updateTable('audiobook').set({ chaptersSyncedAt: Date.now() }).where('bookUuid', '=', bookUuid).execute()
 
-/** A running download stores its own manifest just before the row says so, and that one must not be replaced. */
+/** Stores a manifest unless a download has just finished and stored its own. */
 async function storeManifest(bookUuid: string, manifest: AudiobookManifest, { local }: { local: boolean }) {
   const { numUpdatedRows } = await db
     .updateTable('audiobook')
@@ -55,7 +55,10 @@ async function storeManifest(bookUuid: string, manifest: AudiobookManifest, { lo
 
 const hrefsOf = (manifest: AudiobookManifest | null) => manifest?.readingOrder?.map(({ href }) => href)
 
-/** The hrefs keep the address that they were first stored with, so that saved places match them after a move. */
+/**
+ * The hrefs keep the address with which they were first stored, so that saved positions still match after the server
+ * has moved.
+ */
 const streamingManifest = (item: AbsItem, stored: AudiobookManifest | null | undefined, baseUrl: string) =>
   absStreamingManifest(item, storedBaseUrl(stored?.readingOrder?.[0]?.href) ?? baseUrl)
 
@@ -86,7 +89,7 @@ export async function updateAbsManifest(bookUuid: string, force: boolean): Promi
   const item = await absGetItem({ ...auth, itemId })
   const local = row?.downloadStatus === 'DOWNLOADED'
   const manifest = local ? absDownloadedManifest(item) : streamingManifest(item, stored, auth.baseUrl)
-  // a downloaded book takes new chapters only while they are of the files on this device
+  // A downloaded book gets new chapters only if they belong to the files on this device
   if (manifest.readingOrder?.length && (!local || isEqual(hrefsOf(manifest), hrefsOf(stored))))
     return storeManifest(bookUuid, manifest, { local })
   await stampChapters(bookUuid)
@@ -107,7 +110,7 @@ export async function synthesizeAbsManifest(
   return { updated }
 }
 
-/** Asks the server at every open, since a file that was replaced there has a new address. */
+/** Asks the server whenever the book is opened, because a file that was replaced there has a new address. */
 export async function openAbsStream({ server, book }: StreamRequest): Promise<StreamOpening> {
   const itemId = absItemIdOf(book)
   if (!itemId) return { status: 'unavailable' }

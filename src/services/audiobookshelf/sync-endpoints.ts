@@ -15,7 +15,7 @@ const NOTHING_SYNCED: AbsSyncResult = { synced: 0, changed: false }
 
 export const absSyncEndpoints = localApi.injectEndpoints({
   endpoints: (build) => ({
-    /** Answers at once for a server whose sync is running. */
+    /** Resolves at once for a server that is being synced. */
     syncAbsBooks: build.mutation<AbsSyncResult, { serverUuid: string; force?: boolean }>({
       async queryFn({ serverUuid, force = false }, { dispatch }) {
         if (absSyncInProgress.has(serverUuid)) return { data: NOTHING_SYNCED }

@@ -92,7 +92,7 @@ export async function syncAbsLibrary(
   const newCovers = records.flatMap(({ remoteId, audiobookCoverUrl }) =>
     audiobookCoverUrl && !knownIds.has(remoteId) ? [audiobookCoverUrl] : [],
   )
-  // a cover that fails here is fetched again when it is shown
+  // A cover that can't be loaded now is requested again when it is shown
   if (newCovers.length) prefetch(newCovers, bearerHeader(auth.token)).catch(() => {})
   await setServerLastSyncedAt(serverUuid)
 

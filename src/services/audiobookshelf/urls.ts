@@ -1,8 +1,8 @@
 import { withoutTrailingSlashes } from '#app/lib/trailing-slashes.ts'
 
 /*
- * Addresses on an Audiobookshelf server. Stored ones never hold the token: they reach positions, backups and other
- * devices. Covers, the player and downloads send it as a header.
+ * Builds addresses on an Audiobookshelf server. Stored ones never contain the token, because they become part of
+ * positions and backups and reach other devices. Covers, the player and downloads send it as a header.
  */
 
 export const itemPath = (itemId: string): string => `/api/items/${encodeURIComponent(itemId)}`
@@ -21,16 +21,16 @@ export const absAuthorImageUrl = (baseUrl: string, authorId: string): string =>
 
 const FILE_PATH = /\/api\/items\/[^/?#]+\/file\/[^/?#]+/
 
-/** A stored audio address at the server's present address. Null for an address that is no file of an item. */
+/** Returns a stored audio address at the server's current address, or null if it isn't a file of an item. */
 export function rehostAudioUrl(href: string, baseUrl: string): string | null {
   const path = FILE_PATH.exec(href)?.[0]
   return path ? withoutTrailingSlashes(baseUrl) + path : null
 }
 
-/** What the player opens for a stored audio address. */
+/** Returns the address that the player opens for a stored audio address. */
 export const absStreamUrl = (href: string, baseUrl: string): string => rehostAudioUrl(href, baseUrl) ?? href
 
-/** The base address under which an audio address was stored. Null for any other href. */
+/** Returns the server address with which an audio address was stored, or null for any other href. */
 export function storedBaseUrl(href = ''): string | null {
   const at = href.search(FILE_PATH)
   return at > 0 ? href.slice(0, at) : null

@@ -69,7 +69,7 @@ test('another account is refused and signed out again; an unreadable session is 
 
 test('the session follows the server only to an address that somebody gave it here', async () => {
   await updateServer(serverUuid, { baseUrl: 'https://elsewhere.invalid' })
-  // as a restored backup could
+  // As a restored backup could add
   await createServerConnection({ serverUuid, url: 'https://elsewhere.invalid/' })
   await expect((await bookOrbitClient(serverUuid)).accessToken()).rejects.toThrow(
     'this BookOrbit address again',
@@ -81,7 +81,7 @@ test('the session follows the server only to an address that somebody gave it he
 test('a provider that knows the server by another address is not shown, but that address is asked for', async () => {
   addSingleSignOn(peer)
   const { providers } = await client.loginOptions()
-  // the same server, by a name that the provider doesn't know
+  // The same server, by a name that its identity provider doesn't know
   const elsewhere = new BookOrbitClient(peer.url.replace('127.0.0.1', 'localhost'), client.store)
   await expect(signInWithBookOrbitSso(elsewhere, providers[0]!)).rejects.toThrow(
     'the one that you open it with in a browser',

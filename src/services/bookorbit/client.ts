@@ -19,7 +19,7 @@ import {
 import { array, fail, isCount, record, string } from './validators.ts'
 
 export type BookOrbitSessionStore = {
-  /** Clients whose stores have the same key share one renewal and one write queue. */
+  /** Clients whose stores have the same key share one token renewal and one write queue. */
   key: string
   load: () => Promise<BookOrbitSession | null>
   save: (session: BookOrbitSession) => Promise<void>
@@ -43,9 +43,9 @@ const PAGE_SIZE = 100
 const MAX_PAGE_INDEX = 100_000
 const DEVICE = { clientKind: 'native', deviceLabel: 'Lectern Voduro' }
 
-/** A refresh token works once, so all callers wait for the same renewal. */
+/** A refresh token can be used only once, so all callers wait for the same renewal. */
 const renewOnce = createKeyedSingleFlight<BookOrbitSession>()
-/** Every read-compare-write of a stored session runs alone. */
+/** Runs changes of a stored session one after another. */
 export const mutateSession = createSerializer()
 
 export const withBody = (method: string, body: unknown): RequestOptions => ({
@@ -57,12 +57,14 @@ export const post = (body?: unknown): RequestOptions => withBody('POST', body)
 const sameAccount = (a: BookOrbitSession, b: BookOrbitSession) =>
   a.userId === b.userId && a.baseUrl === b.baseUrl
 
-/** By address, how far the server's clock is ahead of this device's. It orders places by their times. */
+/** How far the server's clock is ahead of this device's, by address. Needed to compare the times of positions. */
 const clockLeads = new Map<string, number>()
-/** The header has whole seconds, and answers take their time. */
+/** The "Date" header has only whole seconds, and answers take time. */
 const CLOCK_TOLERANCE_MS = 5000
 
-/** Has no state, so each caller can create one. Paths are relative to "/api/v1". */
+/**
+ * The client of a BookOrbit server. It has no state, so each caller can create one. Paths are relative to "/api/v1".
+ */
 export class BookOrbitClient {
   readonly baseUrl: string
   readonly store: BookOrbitSessionStore
@@ -72,7 +74,7 @@ export class BookOrbitClient {
     this.store = store
   }
 
-  /** One request, anonymous without a token. Returns null for 204. */
+  /** Sends one request, anonymously without a token. Returns null for status 204. */
   async send(path: string, options: RequestOptions = {}, token?: string): Promise<unknown> {
     const response = await deviceFetch(bookOrbitUrl(this.baseUrl, path), {
       ...options,
@@ -95,7 +97,7 @@ export class BookOrbitClient {
     return clockLeads.get(this.baseUrl) ?? 0
   }
 
-  /** A signed-in request. A refused token is renewed and tried once more. */
+  /** Sends a request with the session's token. If it is refused, renews it and tries again. */
   async json(path: string, options?: RequestOptions): Promise<unknown> {
     const token = await this.accessToken()
     try {
@@ -118,7 +120,7 @@ export class BookOrbitClient {
     return (isDue ? await this.refresh(session) : session).accessToken
   }
 
-  /** Renews only when no other caller has replaced the refused token yet. */
+  /** Returns a new token. Renews it only if no other caller has done so. */
   async tokenAfterRejection(token: string | null): Promise<string> {
     const session = await this.session()
     return (session.accessToken === token ? await this.refresh(session) : session).accessToken
@@ -182,7 +184,7 @@ export class BookOrbitClient {
     const user = parseUser(record(answer).user)
     const session = parseSession(answer, this.baseUrl, user.id)
     await mutateSession(this.store.key, async () => {
-      // signing in is the user's only way to replace a session that can't be read
+      // A new sign-in must also work when the stored session can't be read
       const stored = await this.store.load().catch(() => null)
       if (!stored || sameAccount(stored, session)) return this.store.save(session)
       await this.revoke(session)
@@ -197,7 +199,7 @@ export class BookOrbitClient {
     return this.send('/auth/logout', post({ refreshToken }), accessToken)
   }
 
-  /** The session stays stored when the server can't be told. */
+  /** The session stays stored when the server can't be reached. */
   logout(): Promise<void> {
     return mutateSession(this.store.key, async () => {
       await this.revoke(await this.session())
@@ -229,7 +231,10 @@ export class BookOrbitClient {
     return parseBook(await this.json(`/books/${bookId}`))
   }
 
-  /** A library's books, oldest first. Throws rather than end early, since a sync deletes what wasn't listed. */
+  /**
+   * Yields a library's books, oldest first. Throws instead of ending early, because a sync deletes the books that
+   * weren't listed.
+   */
   async *books(libraryId: number): AsyncGenerator<BookOrbitBook[]> {
     const seen = new Set<number>()
     let firstTotal: number | undefined

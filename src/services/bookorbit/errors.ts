@@ -3,7 +3,7 @@ import { textOrNull } from '#app/lib/loose-json.ts'
 
 export const SIGN_IN_AGAIN = 'Sign in to BookOrbit again.'
 
-/** Its message can be shown to the user as it is. Status 401 also stands for a session that is missing or expired. */
+/** An error whose message can be shown to the user. Status 401 also means that the session is missing or expired. */
 export class BookOrbitError extends Error {
   override name = 'BookOrbitError'
   readonly status: number
@@ -26,7 +26,7 @@ export class BookOrbitError extends Error {
   }
 }
 
-/** The server has merged, moved or deleted the book: only a library sync can tell which. */
+/** Thrown when the server has merged, moved or deleted the book. Only a library sync can find out which. */
 export class BookOrbitBookMovedError extends Error {
   override name = 'BookOrbitBookMovedError'
   /** For the log. */

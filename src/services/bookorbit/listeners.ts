@@ -11,7 +11,10 @@ export const bookOrbitSyncCompleted = createAction<{ serverUuid: string; changed
 const LAUNCH_SYNC_INTERVAL_MS = 900_000
 const SYNC_INTERVAL_MS = 120_000
 
-/** A request that names a server always syncs it; one for all servers skips those that synced lately. */
+/**
+ * Returns whether to sync a server. A request for this server always syncs it; one for all servers skips it if it was
+ * synced recently.
+ */
 function isBookOrbitSyncDue(
   server: Pick<Server, 'uuid' | 'provider' | 'enabled' | 'lastSyncedAt'>,
   { serverUuid, reason }: { serverUuid?: string; reason?: string },
@@ -31,7 +34,7 @@ export function startBookOrbitListeners(): void {
           await (await import('./library/sync.ts')).runBookOrbitSync(dispatch, server.uuid)
     },
   })
-  // a session that was restored at launch plays without having been opened
+  // A book that was restored at launch plays without having been opened
   startAppListening({
     actionCreator: isPlayingChanged,
     async effect({ payload }, store) {

@@ -20,7 +20,10 @@ export function createOidcAttempt(): OidcAttempt {
   return { codeVerifier, codeChallenge, nonce: randomText(16) }
 }
 
-/** A page of the BookOrbit server itself. The sign-in window is stopped before it loads it. */
+/**
+ * Returns the address to which the identity provider redirects, a page of the BookOrbit server. The sign-in window
+ * stops before it loads that.
+ */
 export const oidcRedirectUri = (baseUrl: string): string =>
   `${withoutTrailingSlashes(baseUrl)}/oauth2-callback`
 
@@ -51,7 +54,7 @@ export function buildAuthorizeUrl(
   return url.href
 }
 
-/** Returns null when the address isn't the redirect URI: the page may go on loading. */
+/** Reads the provider's answer from an address. Returns null for any other address, which may be loaded. */
 export function readOidcCallback(address: string, redirectUri: string): OidcCallback | null {
   const url = URL.parse(address)
   const expected = URL.parse(redirectUri)

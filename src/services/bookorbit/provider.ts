@@ -25,7 +25,7 @@ export const provider: Provider = {
   reindex: ({ uuid }, dispatch) => syncServerByProvider(dispatch, 'bookorbit_manual', uuid, true),
   async beforeDelete({ uuid }) {
     const client = await bookOrbitClient(uuid)
-    // a server that can't be reached must still be removable
+    // It must be possible to remove a server that can't be reached
     await client.logout().catch(() => {})
     await client.forget()
   },

@@ -15,7 +15,10 @@ import {
   trimmedOrNull,
 } from './validators.ts'
 
-/* The order of members is part of the format: access snapshots and change stamps are compared as JSON text. */
+/*
+ * Parses the server's records. The order of the properties must not change: access snapshots and change stamps are
+ * compared as JSON text.
+ */
 
 export type BookOrbitUser = ReturnType<typeof parseUser>
 export function parseUser(value: unknown) {
@@ -94,7 +97,7 @@ function parseMembership({ seriesName, seriesIndex }: Record<string, unknown>) {
 }
 
 export type BookOrbitBook = ReturnType<typeof parseBook>
-/** Items of a catalogue page may lack their library: `libraryId` is the one that was asked for. */
+/** Items of a catalogue page may lack their library: `libraryId` is the one that was requested. */
 export function parseBook(value: unknown, libraryId?: number) {
   const book = record(value)
   const audio = record(book.audioMetadata ?? {})
@@ -138,7 +141,7 @@ function parseAccess(value: unknown) {
   }
 }
 
-/** Reads a server row's `userPermissions`. Null, which allows nothing, when it is missing or unreadable. */
+/** Reads a server row's `userPermissions`. Returns null, which allows nothing, when it is missing or unreadable. */
 export function storedAccess(snapshot: unknown): BookOrbitAccess | null {
   try {
     return parseAccess(typeof snapshot === 'string' ? JSON.parse(snapshot) : snapshot)

@@ -29,7 +29,7 @@ export function bookOrbitSessionStore(serverUuid: string): BookOrbitSessionStore
   }
 }
 
-/** A client that keeps its session in memory, to sign in before the server's row exists. */
+/** Returns a client that keeps its session in memory, to sign in before the server's row exists. */
 export function pendingBookOrbit(address: string, key: string): BookOrbitClient {
   let held: BookOrbitSession | null = null
   const hold = async (session: BookOrbitSession | null) => {
@@ -46,7 +46,9 @@ function normalizedOrNull(address: string): string | null {
   }
 }
 
-/** A session follows its server only to addresses that its login belongs to. Null when it stays as it is. */
+/**
+ * Returns the session for the server's current address, if its login may be sent there, or null when nothing changes.
+ */
 function rebasedBookOrbitSession(
   session: BookOrbitSession,
   address: string,
@@ -57,7 +59,7 @@ function rebasedBookOrbitSession(
   return isLoginAddress(baseUrl) ? { ...session, baseUrl } : null
 }
 
-/** The client of a saved server, at its current address. */
+/** Returns the client of a saved server, at its current address. */
 export async function bookOrbitClient(serverUuid: string): Promise<BookOrbitClient> {
   const { provider, baseUrl } = await getServer(serverUuid)
   if (provider !== 'bookorbit_manual') fail('This is not a BookOrbit connection.')
@@ -68,7 +70,7 @@ export async function bookOrbitClient(serverUuid: string): Promise<BookOrbitClie
   if (!loaded || loaded.baseUrl === client.baseUrl) return client
 
   const isLoginAddress = await loginAddressTest(serverUuid)
-  // read again in the queue, or the move could put back a refresh token that a renewal has just used up
+  // Read again within the queue: otherwise this could restore a refresh token that a renewal has just used
   await mutateSession(store.key, async () => {
     const session = await load()
     const moved = session && rebasedBookOrbitSession(session, baseUrl, isLoginAddress)

@@ -35,7 +35,7 @@ function ProviderPage({ authorizeUrl, redirectUri, finish }: BookOrbitSsoRequest
   )
 }
 
-/** Shows the identity provider's page for the pending single sign-on, and closes when that has ended. */
+/** Shows the identity provider's page for the current single sign-on, and closes when that has ended. */
 export function BookOrbitSignInScreen() {
   const request = useBookOrbitSsoRequest()
   const hadRequest = useRef(false)

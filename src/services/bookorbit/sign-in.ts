@@ -10,7 +10,7 @@ import type { BookOrbitUser } from './records.ts'
 import { bookOrbitClient, bookOrbitSessionStore, pendingBookOrbit } from './session.ts'
 import { fail } from './validators.ts'
 
-/** Returns null when the user cancelled the single sign-on. */
+/** Signs in with a password or single sign-on. Returns null when the user cancelled. */
 async function signIn(
   client: BookOrbitClient,
   { username, password, ssoSlug }: SignInForm,

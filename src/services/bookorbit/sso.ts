@@ -7,7 +7,7 @@ import { buildAuthorizeUrl, createOidcAttempt, oidcRedirectUri } from './oidc.ts
 import type { BookOrbitSsoProvider, BookOrbitUser } from './records.ts'
 import { fail } from './validators.ts'
 
-/** The user closed the sign-in, or a newer one replaced it. Never shown or reported. */
+/** Thrown when the user closed the sign-in, or a newer one replaced it. Never shown or reported. */
 export class BookOrbitSsoCancelled extends Error {
   override name = 'BookOrbitSsoCancelled'
   constructor() {
@@ -22,7 +22,7 @@ export type BookOrbitSsoRequest = {
   authorizeUrl: string
   redirectUri: string
   providerName: string
-  /** Does nothing once the request is no longer the pending one. */
+  /** Does nothing once another sign-in has replaced this one. */
   finish: (result: Grant | Error) => void
 }
 
@@ -66,25 +66,31 @@ function failForAddress(right?: string): never {
   )
 }
 
-/** The server takes the provider's answer only at the address that its admin has set, and says so as "redirect". */
+/**
+ * Explains an error about "redirect". The server accepts the provider's answer only at the address that its admin has
+ * set.
+ */
 function explainRefusedRedirect(error: unknown): never {
   if (!hasStatus(error, 400) || !/redirect/i.test(error.message)) throw error
   const address = /https?:\/\/[^\s"',]+/.exec(error.message)?.[0]
   return failForAddress(address ? URL.parse(address)?.origin : undefined)
 }
-/** The provider knows that address too. It refuses any other on a page of its own, which says nothing of BookOrbit. */
+/**
+ * Returns whether the provider refuses the address too. It shows that on a page of its own, which doesn't mention
+ * BookOrbit.
+ */
 async function isRefusedByProvider(authorizeUrl: string): Promise<boolean> {
   try {
     const signal = AbortSignal.timeout(PROVIDER_TIMEOUT_MS)
     const response = await deviceFetch(authorizeUrl, { redirect: 'manual', signal })
     return response.status >= 400 && /redirect/i.test(await response.text())
   } catch {
-    // the sheet says what is wrong
+    // The sign-in sheet shows the error
     return false
   }
 }
 
-/** Signs the client in through one of its server's OIDC providers, in the sign-in sheet. */
+/** Signs in with one of the server's identity providers, in the sign-in sheet. */
 export async function signInWithBookOrbitSso(
   client: BookOrbitClient,
   provider: BookOrbitSsoProvider,

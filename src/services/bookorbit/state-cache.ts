@@ -2,13 +2,13 @@ import { sql } from 'kysely'
 import { insertIfParentsExist } from '#app/database/guarded-writes.ts'
 import { db } from '#app/database/handles.ts'
 
-/* Small JSON values for each server and remote book. Book id 0 stands for the whole server. */
+/* Stores small JSON values for each server and remote book. Book id 0 is the whole server. */
 
 /** Returns null when there is no entry. */
 export async function readOrbitCache(serverUuid: string, bookId: number, kind: string): Promise<unknown> {
   const row = await db
     .selectFrom('bookorbitState')
-    // rows are converted from JSON only for lists and objects, so a number is wrapped in a list
+    // Only lists and objects are converted from JSON, so the value is wrapped in a list
     .select(sql<[unknown]>`'[' || data || ']'`.as('wrapped'))
     .where('serverUuid', '=', serverUuid)
     .where('bookId', '=', bookId)

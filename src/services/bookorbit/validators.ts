@@ -1,7 +1,7 @@
 import { isRecord } from '#app/lib/is-record.ts'
 import { textOrNull } from '#app/lib/loose-json.ts'
 
-/* Strict validators return the value or throw a message for the user. The `…OrNull` readers never throw. */
+/* The strict validators return the value or throw a message for the user. The `…OrNull` ones never throw. */
 
 export function fail(message: string): never {
   throw new Error(message)

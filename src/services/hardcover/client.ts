@@ -21,7 +21,7 @@ type ErrorDetails = { rateLimit?: RateLimitInfo | null; graphqlErrors?: string[]
 
 export class HardcoverError extends Error {
   override name = 'HardcoverError'
-  /** 0 when no answer came. */
+  /** 0 when there was no answer. */
   readonly status: number
   readonly rateLimit: RateLimitInfo | null
   readonly graphqlErrors: string[]
@@ -44,13 +44,13 @@ export class HardcoverError extends Error {
   }
 }
 
-/** Null for anything but a finite number or its text. */
+/** Returns null unless the value is a finite number or its text. */
 export function finiteNumber(value: unknown): number | null {
   const number = typeof value === 'string' && value.trim() ? Number(value) : value
   return typeof number === 'number' && Number.isFinite(number) ? number : null
 }
 
-/** Of the policies in a header such as `"minute";r=5;t=30, "day";r=900;t=8000`, the one closest to its limit. */
+/** Returns the policy that is closest to its limit, from a header such as `"minute";r=5;t=30, "day";r=900;t=8000`. */
 export function parseRateLimitHeader(header: string | null, retryAfter: string | null): RateLimitInfo | null {
   const retryAfterSeconds = finiteNumber(retryAfter)
   if (!header)
@@ -69,7 +69,7 @@ export function parseRateLimitHeader(header: string | null, retryAfter: string |
   return minBy(policies, ({ remaining }) => remaining) ?? null
 }
 
-/** Null when the server asks for a longer wait than is worth making. */
+/** Returns null when the server demands a longer wait than is useful. */
 function retryDelayMs(retriesMade: number, rateLimit: RateLimitInfo | null): number | null {
   const askedSeconds = rateLimit?.retryAfterSeconds ?? null
   if (askedSeconds === null) return retriesMade === 0 ? 500 : 1500
@@ -79,7 +79,9 @@ function retryDelayMs(retriesMade: number, rateLimit: RateLimitInfo | null): num
 
 const isMutation = (query: string) => /^\s*mutation\b/.test(query)
 
-/** The time limit covers the body too, so that an answer that stalls half-way can't hold the outbox for ever. */
+/**
+ * Sends one request. The time limit includes the body, so that an interrupted answer can't block the queue for ever.
+ */
 async function sendOnce(token: string, body: string, timeoutMs: number) {
   const controller = new AbortController()
   const timer = setTimeout(() => controller.abort(), timeoutMs)
@@ -142,7 +144,7 @@ export const isTokenRejected = (error: unknown): boolean =>
   error instanceof HardcoverError &&
   (error.unauthorized || /jwt|unauthori[sz]ed/i.test(error.graphqlErrors.join(' ')))
 
-/** The one sentence that the user sees of a failure. */
+/** Returns the message of a failure for the user. */
 export function hardcoverErrorText(error: unknown): string {
   if (error instanceof SignInRequiredError || isTokenRejected(error)) return HARDCOVER_SIGN_IN_TEXT
   if (!(error instanceof HardcoverError))

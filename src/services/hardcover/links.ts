@@ -6,14 +6,14 @@ import { db } from '#app/database/handles.ts'
 import { ownKeyOf } from '#app/database/links/book-keys.ts'
 import type { TableRow } from '#app/database/schema.ts'
 
-/** Says which of a provider's books a book is. A link without `confirmedAt` counts as no match. */
+/** Links a book with one of the provider's books. Without `confirmedAt`, it isn't a match. */
 export type BookProviderLink = TableRow<'bookProviderLink'>
 type LinkFields = Pick<
   BookProviderLink,
   'bookKey' | 'providerBookId' | 'providerEditionId' | 'matchedBy' | 'title'
 >
 
-/** Null for a book imported from the device, which can't be matched or sent. */
+/** Returns null for a book imported from the device, which can't be matched or sent. */
 export const readingBookKey = ownKeyOf
 
 export async function getBookProviderLink(
@@ -29,7 +29,7 @@ export async function getBookProviderLink(
   return link ?? null
 }
 
-/** Saves a confirmed match. The user's entry is forgotten when the match moves to another book. */
+/** Saves a confirmed match. The id of the user's entry is removed when the match changes to another book. */
 export function upsertBookProviderLink(
   provider: string,
   { bookKey, providerBookId, providerEditionId, matchedBy, title }: LinkFields,
@@ -52,7 +52,7 @@ export function upsertBookProviderLink(
     .executeTakeFirstOrThrow()
 }
 
-/** Remembers the user's entry, and whether this app created it: only such an entry is ever removed again. */
+/** Stores the id of the user's entry, and whether this app created it: only such an entry may be deleted. */
 export async function setBookProviderUserBookId(
   bookKey: string,
   provider: string,
@@ -83,10 +83,10 @@ export async function deleteBookProviderLink(bookKey: string, provider: string):
 }
 
 export type Identifiers = { asins: string[]; isbns: string[] }
-/** A book with its linked copies. The first key is that of the book asked about, when it has one. */
+/** A book with its linked copies. The first key is that of the requested book, if it has one. */
 export type MatchableEntry = Identifiers & { keys: [string, ...string[]]; title: string; authors: string[] }
 
-/** Null when the book is gone, or none of its copies has a reading key. */
+/** Returns null when the book doesn't exist, or none of its copies has a reading key. */
 export async function loadMatchableEntry(bookUuid: string): Promise<MatchableEntry | null> {
   const book = await getBookMatchFields(bookUuid)
   if (!book) return null

@@ -34,13 +34,13 @@ async function confirmedLink(key: string): Promise<BookProviderLink | null> {
   return link?.confirmedAt ? link : null
 }
 
-/** The confirmed link of any of these keys. The user's own choice holds over an automatic match. */
+/** Returns the confirmed link of any of these keys. The user's own choice takes precedence over an automatic match. */
 export async function existingLink(keys: readonly string[]): Promise<BookProviderLink | null> {
   const links = compact(await Promise.all(keys.map(confirmedLink)))
   return links.find(isUserChoice) ?? links[0] ?? null
 }
 
-/** Gives the match to every copy, but for those that have it already or that the user matched otherwise. */
+/** Copies the match to all copies, except those that have it already or that the user matched differently. */
 async function spreadLink(link: BookProviderLink, keys: readonly string[]): Promise<Matched> {
   for (const bookKey of keys) {
     const own = await confirmedLink(bookKey)
@@ -50,7 +50,7 @@ async function spreadLink(link: BookProviderLink, keys: readonly string[]): Prom
   return { kind: 'matched', link }
 }
 
-/** The editions that really carry one of the identifiers, ASIN hits first. */
+/** Returns the editions that contain one of the identifiers, those found by ASIN first. */
 function identifierMatches({ asins, isbns }: Identifiers, { byAsin, byIsbn }: EditionHits) {
   const hits = (editions: EditionHits['byAsin'], matchedBy: string) =>
     editions.map((edition) => ({ ...edition, matchedBy }))
@@ -66,7 +66,7 @@ function identifierMatches({ asins, isbns }: Identifiers, { byAsin, byIsbn }: Ed
   ]
 }
 
-/** A stored link answers without a request. */
+/** Returns a stored link without a request. */
 export async function matchEntryByIdentifiers(
   token: string,
   entry: MatchableEntry,
@@ -102,7 +102,7 @@ function isPlainlySameBook(entry: Named, candidate: Named): boolean {
   return candidate.authors.some((name) => authors.has(normalizeAuthor(name)))
 }
 
-/** Matches every key to the candidate, whatever it had. Returns the first key's link. */
+/** Matches every key to the candidate and replaces existing matches. Returns the first key's link. */
 export async function confirmMatch(
   [firstKey, ...otherKeys]: MatchableEntry['keys'],
   { bookId, title }: Pick<HardcoverCandidate, 'bookId' | 'title'>,
@@ -121,7 +121,7 @@ export async function confirmMatch(
   return link
 }
 
-/** By identifiers, then by title. A book without identifiers, or whose identifiers disagree, is left to the user. */
+/** Matches a book by its identifiers, then by its title. If it has none, or they disagree, the user must choose. */
 export async function matchEntry(token: string, entry: MatchableEntry): Promise<HardcoverMatchResult> {
   const byIdentifiers = await matchEntryByIdentifiers(token, entry)
   if (byIdentifiers.kind === 'matched') return byIdentifiers

@@ -122,8 +122,8 @@ async function hardcoverFillStep(
 }
 
 /**
- * Hardcover's details of a book, which is matched first where it has no link. Null when the user closed the match
- * screen without choosing. Rejects with a message for the user.
+ * Returns Hardcover's details of a book, which is matched first if necessary. Returns null when the user closed the
+ * match screen without choosing. Rejects with a message for the user.
  */
 export async function findHardcoverFill(request: FillRequest): Promise<MetadataFill | null> {
   const result = await hardcoverFillStep(request, false).catch((error: unknown) => {

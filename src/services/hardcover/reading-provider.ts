@@ -5,7 +5,7 @@ export type ReadingProvider = {
   id: string
   name: string
   profileUrl: (username: string) => string
-  /** A function, since the settings come with the device's session. */
+  /** A function, because the settings are loaded with the device's session. */
   oauth: () => { issuer: string; clientId: string; redirectUri: string; scopes: string[] }
   fetchProfile: (accessToken: string) => Promise<ReadingProfile>
 }

@@ -21,7 +21,7 @@ export const HARDCOVER_STATUS = { wantToRead: 1, reading: 2, read: 3, paused: 4,
 const MAX_ATTEMPTS = 8
 const BACKOFF_BASE_MS = 30_000
 const BACKOFF_CAP_MS = 6 * 3_600_000
-/** Rounding to pages alone can put Hardcover this far ahead. */
+/** Because of rounding to pages, Hardcover can be this far ahead without a newer position. */
 const BACKWARD_TOLERANCE = 0.005
 const PRIVATE_PRIVACY_ID = 3
 
@@ -41,7 +41,7 @@ export function localDateString(time: number): string {
     .join('-')
 }
 
-/** Null when the change has used its attempts. */
+/** Returns null when the change has used all its attempts. */
 export function nextAttemptDelayMs(attempts: number, rateLimit: RateLimitInfo | null): number | null {
   if (attempts + 1 >= MAX_ATTEMPTS) return null
   if (rateLimit && rateLimit.retryAfterSeconds !== null)
@@ -53,7 +53,7 @@ export function nextAttemptDelayMs(attempts: number, rateLimit: RateLimitInfo | 
 export const shouldPauseForRateLimit = (rateLimit: RateLimitInfo | null): boolean =>
   !!rateLimit && rateLimit.remaining <= 2
 
-/** Only an entry that this app created, and that holds no more than a start, may be deleted. */
+/** Returns whether the entry may be deleted: only one that this app created, and that contains no more than a start. */
 export const mayRevertUserBook = (entry: UserBookRevertFacts & { origin: string | null }): boolean =>
   entry.origin === 'app' &&
   entry.statusId === HARDCOVER_STATUS.reading &&
@@ -67,7 +67,7 @@ const isUsable = (measure: number | null): measure is number =>
 const scale = (fraction: number, measure: number | null) =>
   isUsable(measure) && Number.isFinite(fraction) ? Math.round(clamp(fraction, 0, 1) * measure) : null
 
-/** Pages for text and seconds for audio, or the other measure when Hardcover knows only that. */
+/** Returns pages for text and seconds for audio, or the other unit when Hardcover knows only that. */
 export function progressFields(
   { progression, seconds, medium }: SessionProgress,
   basis: ProgressBasis,

@@ -162,7 +162,7 @@ export const readingAccountTokens = createTokenManager({
   },
 })
 
-/** Null without a linked account. May refresh, and throws when that fails. */
+/** Returns null without a linked account. May refresh the token, and throws when that fails. */
 export async function hardcoverAccessToken(): Promise<string | null> {
   const account = await linkedHardcoverAccount()
   return account && readingAccountTokens.getAccessToken(account.uuid)
@@ -179,7 +179,7 @@ async function revokeTokens(accountUuid: string) {
   })
 }
 
-/** Book matches and queued changes stay, for the next time the account is connected. */
+/** Removes the account. Book matches and queued changes stay for the next sign-in. */
 export async function disconnectReadingAccount(accountUuid: string): Promise<void> {
   await revokeTokens(accountUuid).catch((error: unknown) =>
     logger.warn('[reading-accounts] revoke skipped', { accountUuid, error: syncErrorMessage(error) }),

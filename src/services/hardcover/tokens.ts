@@ -37,7 +37,7 @@ export async function readTokens(accountUuid: string): Promise<ReadingTokens | n
 export async function writeTokens(accountUuid: string, tokens: ReadingTokens): Promise<void> {
   const store = (key: string, value: string | null | undefined) =>
     value ? secureStore.write(key, value) : secureStore.remove(key)
-  // the refresh token goes first: the old one is spent, so an interrupted write must not lose the new one
+  // The refresh token is stored first: the old one can't be used again, so an interruption must not lose the new one
   await store(keyOf(accountUuid, 'refresh'), tokens.refreshToken)
   await store(keyOf(accountUuid, 'access'), tokens.accessToken)
   await store(keyOf(accountUuid, 'expiresAt'), tokens.expiresAt?.toString())
@@ -57,7 +57,7 @@ type TokenManagerPorts = {
   refresh: (accountUuid: string, refreshToken: string) => Promise<ReadingTokens>
 }
 
-/** Hands out access tokens. Calls for one account share one operation, since a refresh token works only once. */
+/** Returns access tokens. Calls for one account share one renewal, because a refresh token can be used only once. */
 export function createTokenManager(ports: TokenManagerPorts) {
   const single = createKeyedSingleFlight<string>()
 
@@ -89,7 +89,7 @@ export function createTokenManager(ports: TokenManagerPorts) {
         accountUuid,
         ({ expiresAt }) => expiresAt === null || expiresAt - Date.now() > REFRESH_LEEWAY_MS,
       ),
-    /** Refreshes whatever the expiry. */
+    /** Refreshes even if the token hasn't expired. */
     refreshAccessToken: (accountUuid: string) => accessToken(accountUuid, () => false),
   }
 }

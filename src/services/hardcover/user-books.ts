@@ -126,7 +126,7 @@ type EntryAnswer = {
   user_book_reads?: unknown[]
 }
 
-/** Null when the entry is gone. */
+/** Returns null when the entry doesn't exist any more. */
 export async function userBookRevertFacts(token: string, id: number): Promise<UserBookRevertFacts | null> {
   const { data } = await hardcoverQuery<Me<EntryAnswer>>(
     token,
@@ -152,7 +152,7 @@ type ReadAnswer = {
   finished_at: string | null
 }
 
-/** The newest unfinished read, else the newest. */
+/** Returns the newest unfinished reading, else the newest. */
 export async function latestUserBookRead(token: string, entryId: number) {
   const { data, rateLimit } = await hardcoverQuery<{ user_book_reads?: ReadAnswer[] }>(
     token,
@@ -171,7 +171,7 @@ export async function latestUserBookRead(token: string, entryId: number) {
 
 type Measures = { pages?: number | null; audio_seconds?: number | null }
 
-/** The edition's length, or the book's when the edition has none. */
+/** Returns the edition's length, or the book's when the edition has none. */
 export async function progressBasis(token: string, bookId: number, editionId?: number) {
   if (editionId !== undefined) {
     const { data, rateLimit } = await hardcoverQuery<{ editions_by_pk: Measures | null }>(

@@ -33,7 +33,7 @@ test('the hosted service, from the first connect to a lost session', async () =>
     { uuid: serverUuid, managed: 'true', baseUrl: cloud.bookhost.url },
   ])
 
-  // requests that are refused together share one renewal, and a fresh token that is refused gets none
+  // Refused requests share one renewal, and a new token that is refused isn't renewed again
   cloud.bookhost.tokens.expire()
   expect((await Promise.all([askUser(), askUser()])).map(({ error }) => error)).toEqual([
     undefined,

@@ -34,7 +34,7 @@ import {
 import { createSessionRenewal, renewAtFor } from './token-renewal.ts'
 
 export type CloudConnectResult = {
-  /** "active" once a book server is assigned. Until then its address, user name and slug are null. */
+  /** "active" once a book server is assigned. Until then, its address, user name and slug are null. */
   status: string
   storytellerUrl: string | null
   username: string | null
@@ -44,7 +44,7 @@ export type CloudConnectResult = {
   correlationId: string | null
 }
 
-/** Makes the book server that the orchestrator handed out a server of the library. */
+/** Adds the assigned book server to the library's servers. */
 async function saveBookhost(dispatch: AppDispatch, grant: BookhostGrant): Promise<void> {
   const uuid = LECTERN_CLOUD_SERVER_UUID
   const { error } = await dispatch(
@@ -130,23 +130,23 @@ async function renewLecternCloudToken(dispatch: AppDispatch): Promise<CloudConne
     await saveBookhost(dispatch, answer.bookhost)
     return null
   }
-  // a request that was on its way when the user deleted the account must not make a new one
+  // A request that was running when the user deleted the account must not create a new one
   return (await wasLecternCloudDeleted()) ? null : bootstrapLecternCloud(dispatch)
 }
 
-/** Shared, so that only one operation writes the session at a time. */
+/** Shared by all operations, so that only one writes the session at a time. */
 const sessionWork = createSingleFlight<CloudConnectResult | null>()
 
-/** Returns null when it joined a renewal that was running. */
+/** Returns null when it joined a running renewal. */
 export const connectLecternCloud = (dispatch: AppDispatch): Promise<CloudConnectResult | null> =>
   sessionWork.run(() => bootstrapLecternCloud(dispatch))
-/** Connects anew when the session is lost, and then returns that result. */
+/** Renews the session. If it is lost, connects again and returns that result. */
 export const renewLecternCloud = (dispatch: AppDispatch): Promise<CloudConnectResult | null> =>
   sessionWork.run(() => renewLecternCloudToken(dispatch))
 
 const renewal = createSessionRenewal({ readToken: getBookhostToken, renew: renewLecternCloud })
 
-/** After a 401 from the hosted book server: a token for one more try, or null. */
+/** Called after a 401 from the hosted book server. Returns a token for another attempt, or null. */
 export const lecternCloudTokenAfterRejection = (
   dispatch: AppDispatch,
   sentToken: string | null,

@@ -12,9 +12,9 @@ import { KEYS_CLEARED_ON_DELETE, markLecternCloudDeleted } from './session-store
 
 export type DeletionOutcome = { kind: 'deleted'; booksDeleted: number } | { kind: 'nothing' }
 
-/** Books that were downloaded stay, as books of the device. */
+/** Removes the hosted server from this device. Downloaded books stay, as books of the device. */
 async function forgetLecternCloud(dispatch: AppDispatch): Promise<void> {
-  // first, so that a request that is refused meanwhile doesn't set up a new account
+  // First, so that a refused request doesn't create a new account
   await markLecternCloudDeleted()
   const uuid = LECTERN_CLOUD_SERVER_UUID
   if (await findServer(uuid)) {
@@ -27,7 +27,7 @@ async function forgetLecternCloud(dispatch: AppDispatch): Promise<void> {
 
 export async function deleteLecternCloudAccount(dispatch: AppDispatch): Promise<DeletionOutcome> {
   const config = clientConfig()
-  // the token is the only proof of identity here: sent without it, the service would find "nothing to delete"
+  // The token is the only proof of identity. Without it, the service would answer that there is nothing to delete
   const accessToken = await orchestratorAccessToken(clientConfig())
   const { deleted, booksDeleted, correlationId } = await deleteAccount(config, { accessToken })
   await forgetLecternCloud(dispatch)

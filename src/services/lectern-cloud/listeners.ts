@@ -14,23 +14,23 @@ import {
 } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
 
-/** Whether this platform keeps the hosted session up by itself. */
+/** Returns whether this platform keeps the hosted session signed in automatically. */
 export const osSupportsLecternCloud = (): boolean => !IS_ANDROID
 
 const START_DELAY_MS = 1500
-/** Timers stand still while a device sleeps, so the clock is read again at least this often. */
+/** Timers stop while a device sleeps, so the time is checked at least this often. */
 const LONGEST_TIMER_MS = 6 * 3_600_000
 const AUTH_FAILURE_GAP_MS = 60_000
 
 export function startLecternCloudListeners(): void {
   if (!LECTERN_CLOUD_ENABLED || !osSupportsLecternCloud()) return
 
-  // renews the token before it expires; saving the new one starts the next wait
+  // Renews the token before it expires. Saving the new one starts the next wait
   startAppListening({
     matcher: isAnyOf(lecternCloudSessionSaved, migrationsComplete, appForegrounded),
     async effect(action, api) {
       api.cancelActiveListeners()
-      // a grant that is due as it arrives (the device's clock is ahead) must not be renewed in a loop
+      // A new token that is already due, because the device's clock is ahead, must not be renewed in a loop
       if (lecternCloudSessionSaved.match(action) && (action.payload.renewAt ?? 0) <= Date.now()) return
       if (migrationsComplete.match(action)) await api.delay(START_DELAY_MS)
       if (!(await findServer(LECTERN_CLOUD_SERVER_UUID))) return

@@ -5,11 +5,17 @@ import { textOrNull } from '#app/lib/loose-json.ts'
 import { deviceFetch } from '#app/platform/network.ts'
 import { randomUUID } from '#app/platform/random.ts'
 
-/* The hosted service's own API. It issues the device's session and hands out a book server with a token for it. */
+/*
+ * The client of the hosted service's API, which creates the device's session and assigns a book server with a token for
+ * it.
+ */
 
 export type LecternCloudConfig = { baseUrl: string; correlationId: string | null }
 
-/** One for each operation, so that its requests can be found together in the service's log. */
+/**
+ * Returns a configuration with a new correlation id. Use one per operation, so that its requests can be found together
+ * in the service's log.
+ */
 export function clientConfig(): LecternCloudConfig {
   const baseUrl = lecternCloudUrl().trim()
   if (!baseUrl) throw new Error('Lectern Cloud is not configured: set LECTERN_CLOUD_URL.')
@@ -18,9 +24,9 @@ export function clientConfig(): LecternCloudConfig {
 
 export class LecternCloudApiError extends Error {
   override name = 'LecternCloudApiError'
-  /** 0 when no answer came. */
+  /** 0 when there was no answer. */
   readonly status: number
-  /** "network_error", "bad_response" or the orchestrator's own. */
+  /** "network_error", "bad_response" or a code of the orchestrator. */
   readonly code: string
   readonly correlationId: string | null
 
@@ -52,7 +58,7 @@ type BootstrapAnswer = {
 
 const TIMEOUT_MS = 20_000
 
-/** With a body it is a POST. */
+/** Sends a POST if there is a body, else a GET. */
 async function request<Answer>(
   { baseUrl, correlationId }: LecternCloudConfig,
   path: string,

@@ -5,7 +5,7 @@ import { randomUUID } from '#app/platform/random.ts'
 import { secureStore } from '#app/platform/storage/secure-store.ts'
 import type { OrchestratorSession } from './orchestrator.ts'
 
-/* The hosted session lives in the secure store alone. */
+/* Stores the hosted session, in the secure store only. */
 
 const DEVICE_KEY = 'lectern.device.uuid'
 const REFRESH_KEY = 'lectern.orchestrator.refresh'
@@ -14,7 +14,7 @@ const USER_KEY = 'lectern.user.uuid'
 const RENEW_AT_KEY = 'lectern.bookhost.renewAt'
 const DELETED_AT_KEY = 'lectern.cloud.deletedAt'
 export const CLOUD_SERVER_TOKEN_KEY = serverTokenKey(LECTERN_CLOUD_SERVER_UUID)
-/** All but the device's own id. */
+/** All keys except the device's own id. */
 export const KEYS_CLEARED_ON_DELETE = [
   REFRESH_KEY,
   ACCESS_KEY,
@@ -23,10 +23,10 @@ export const KEYS_CLEARED_ON_DELETE = [
   CLOUD_SERVER_TOKEN_KEY,
 ]
 
-/** A token in its last minute may expire on its way. */
+/** A token that expires this soon counts as expired, because it may expire before it arrives. */
 const EXPIRY_MARGIN_MS = 60_000
 
-/** Names this installation at the orchestrator. It outlives the account. */
+/** Returns the id of this installation at the orchestrator. It is kept when the account is deleted. */
 export async function getDeviceUuid(): Promise<string> {
   const stored = await secureStore.read(DEVICE_KEY)
   if (stored) return stored
@@ -63,7 +63,7 @@ export async function getBookhostRenewAt(): Promise<number | null> {
   return stored && Number.isFinite(Number(stored)) ? Number(stored) : null
 }
 
-/** While the mark is set, only the user connects again. */
+/** Marks the account as deleted. From then on, only the user can connect again. */
 export const markLecternCloudDeleted = (): Promise<void> =>
   saveCredential(DELETED_AT_KEY, new Date().toISOString())
 export const wasLecternCloudDeleted = async (): Promise<boolean> =>

@@ -1,6 +1,6 @@
 const RENEWAL_COOLDOWN_MS = 60_000
 
-/** A token is renewed halfway through its life. Returns null when its expiry is unknown. */
+/** Returns when to renew a token: after half of its lifetime. Returns null when its expiry is unknown. */
 export function renewAtFor(expiresAt: string | null | undefined, now: number): number | null {
   const expiry = Date.parse(expiresAt ?? '')
   return Number.isNaN(expiry) ? null : now + Math.floor(Math.max(0, expiry - now) / 2)
@@ -15,11 +15,11 @@ type Renewal<Dispatch> = {
 export function createSessionRenewal<Dispatch>({ readToken, renew, now = Date.now }: Renewal<Dispatch>) {
   let last: { token: string; at: number } | undefined
   return {
-    /** Returns a token that is worth a second try, or null. */
+    /** Returns a token for another attempt, or null. */
     async tokenAfterRejection(dispatch: Dispatch, sentToken: string | null): Promise<string | null> {
       const stored = await readToken()
       if (stored && stored !== sentToken) return stored
-      // a server that refuses fresh tokens would keep us renewing for ever
+      // A server that refuses new tokens must not cause endless renewals
       if (last?.token === sentToken && now() - last.at < RENEWAL_COOLDOWN_MS) return null
       await renew(dispatch)
       const token = await readToken()

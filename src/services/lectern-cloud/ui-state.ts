@@ -43,7 +43,7 @@ function describeSession({ hasServerRecord, hasAccessToken }: CloudSession) {
   return { statusBadge: 'Session required', primaryActionLabel: `Sync Lectern Cloud access (${host})` }
 }
 
-/** The hosted service as screens show it. Finding its server without a token, it tries once to connect. */
+/** Returns the state of the hosted service for screens. If there is a server but no token, it tries once to connect. */
 export function useLecternCloudUiState() {
   const dispatch = useAppDispatch()
   const { data: servers } = useListServersQuery()
@@ -56,7 +56,7 @@ export function useLecternCloudUiState() {
   )
   const session = { hasServerRecord: Boolean(server), hasAccessToken: Boolean(token) }
   const isConnected = session.hasServerRecord && session.hasAccessToken
-  // a token that is still being read isn't missing
+  // A token that is still being read isn't missing
   const needsAuth = session.hasServerRecord && token === null && !isFetching
 
   const [isBootstrapping, setBootstrapping] = useState(false)

@@ -52,7 +52,7 @@ const PICKERS = {
 export type SelectedFile = { file: PickedDocument; percent: number; uploaded: boolean }
 type FlowState = Partial<Record<UploadKind, SelectedFile>> & {
   stage: UploadAlignStage
-  /** Chosen by the first upload; files that are sent with it become one book. */
+  /** Set by the first upload. Files with the same uuid become one book. */
   serverBookUuid?: string
   serverBook?: StorytellerBook
   localBookUuid?: string
@@ -60,7 +60,10 @@ type FlowState = Partial<Record<UploadKind, SelectedFile>> & {
   alignError?: string
 }
 
-/** Sends picked files to the hosted server and follows their alignment. The state lives as long as the screen. */
+/**
+ * Uploads the chosen files to the hosted server and watches their alignment. The state is lost when the screen is
+ * closed.
+ */
 export function useUploadAlignFlow(serverUuid: string | undefined) {
   const dispatch = useAppDispatch()
   const startDownload = useDownloadStarter()
@@ -92,7 +95,7 @@ export function useUploadAlignFlow(serverUuid: string | undefined) {
     if (!book) return
     const local = await getBookByServerBookUuid(serverUuid, bookUuid)
     const aligned = book.readaloud?.status === 'ALIGNED'
-    // an answer may arrive after the flow was reset
+    // An answer may arrive after the upload was reset
     setState((before) =>
       before.serverBookUuid === bookUuid
         ? { ...before, serverBook: book, localBookUuid: local?.uuid, ...(aligned && { stage: 'download' }) }
@@ -174,7 +177,7 @@ export function useUploadAlignFlow(serverUuid: string | undefined) {
   const refreshQuietly = () =>
     void refresh().catch((error: unknown) => logger.warn('Failed to poll alignment status', error))
   const poll = useEffectEvent(refreshQuietly)
-  // a server takes a moment to make a book of the files, and may take in one long after the other
+  // The server needs some time to create the book, and may add one file long after the other
   const awaitsFiles =
     !serverBook || (!!state.epub && !serverBook.ebook) || (!!state.audio && !serverBook.audiobook)
   const polls =

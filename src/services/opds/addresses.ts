@@ -8,7 +8,7 @@ const NAMED_ENTITIES = [
   ['&quot;', '"'],
 ] as const
 
-/** Many servers escape titles and links twice, so entities remain after the XML has been read. */
+/** Decodes entities that remain after the XML has been parsed, because many servers escape titles and links twice. */
 export function decodeEntities(text: string): string {
   if (!text.includes('&')) return text
   return NAMED_ENTITIES.reduce(
@@ -27,7 +27,7 @@ export function resolveUrl(href: string, baseUrl: string): string {
 
 export const isSearchTemplate = (href: string): boolean => /\{searchTerms\??\}/.test(href)
 
-/** Resolving percent-encodes the braces of a path, which are part of the template. */
+/** Resolves a template. Braces in the path would be percent-encoded, but are part of the template. */
 export const resolveSearchTemplate = (template: string, baseUrl: string): string =>
   resolveUrl(template, baseUrl).replace(/%7B([\w:]+\??)%7D/gi, '{$1}')
 
@@ -45,7 +45,7 @@ export const buildSearchUrl = (template: string, terms: string): string =>
     name === 'searchTerms' ? encodeURIComponent(terms) : (SEARCH_DEFAULTS[name] ?? ''),
   )
 
-/** A login belongs to the origin of the catalog it was given for: a feed may link anywhere. */
+/** Returns the login if the address has the same origin as the catalog: a feed may link to any host. */
 export function loginFor(
   url: string,
   catalogUrl: string,

@@ -37,7 +37,7 @@ const DC_ELEMENTS = ['http://purl.org/dc/elements/1.1/', 'dc']
 export const atomChildren = (parent: XmlElement, name: string, namespaces = ATOM): XmlElement[] =>
   parent.children.filter((child) => child.name === name && namespaces.includes(child.namespace))
 
-/** Of an "xhtml" construct, the markup inside its wrapping div. */
+/** For an element of type "xhtml", returns the markup inside its div. */
 function textOf(element: XmlElement): string {
   const [first] = element.children
   const content = element.attributes.type === 'xhtml' && first?.name === 'div' ? first : element

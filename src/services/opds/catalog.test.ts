@@ -92,7 +92,7 @@ describe('indexing', () => {
     const { uuid } = (await getBookByOpdsEntryId(catalog.serverUuid, 'urn:book:Cedar'))!
     await db.updateTable('ebook').set({ downloadStatus: 'DOWNLOADED' }).where('bookUuid', '=', uuid).execute()
     const gate = Promise.withResolvers<void>()
-    // the search for the list of all books reads its first page too
+    // The search for the list of all books reads its first page too
     peer.fail('GET /opds/titles', { skip: 2, times: 1, until: gate.promise })
     const asked = peer.received('GET /opds/titles').length
     const reading = index()
@@ -207,7 +207,7 @@ describe('indexing', () => {
     const server = await getServer(uuid)
     expect(await readBasicCredentials(server)).toEqual({ username: 'reader', password: 'secret' })
     expect(JSON.stringify([server, await listServerConnections(uuid)])).not.toContain('secret')
-    // checked with that login, as the list of servers may have asked before it was stored
+    // Checked with that login, because the list of servers may have asked before it was stored
     await expect
       .poll(async () => (await listServerConnections(uuid))[0]!.lastStatus, patiently)
       .toBe('connected')

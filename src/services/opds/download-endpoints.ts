@@ -19,9 +19,9 @@ export type OpdsDownload = {
   jumpQueue?: boolean
 }
 
-/** The address that the catalogue gave just now: an index that runs meanwhile may write another into the row. */
+/** The address in the feed that the user sees. An index run may replace the one in the row meanwhile. */
 const opdsAcquisitionUrls = new Map<string, string>()
-/** Returns it once. */
+/** Returns the address once. */
 export function getOpdsAcquisitionUrl(target: DownloadTarget): string | null {
   const url = opdsAcquisitionUrls.get(targetKey(target)) ?? null
   opdsAcquisitionUrls.delete(targetKey(target))
@@ -29,8 +29,8 @@ export function getOpdsAcquisitionUrl(target: DownloadTarget): string | null {
 }
 
 /**
- * Takes an entry of a catalogue into the library, if it isn't there yet. Returns the book's uuid, which a loan that is
- * borrowed again had before. As one transaction, so that an entry that is asked for twice is still one book.
+ * Adds an entry of a catalogue to the library, if it isn't there yet. Returns the book's uuid; a loan that is borrowed
+ * again gets its former one. Runs in one transaction, so that two requests for an entry create one book.
  */
 async function takeOpdsBook(download: OpdsDownload): Promise<string> {
   const { serverUuid, opdsEntryId, title, author, coverUrl, acquisitionUrl: sourceUrl, format } = download
@@ -52,7 +52,7 @@ async function takeOpdsBook(download: OpdsDownload): Promise<string> {
         transaction,
       )
     }
-    // a book that came as the one format may lack the other's row, and a loan's earlier address ended with that loan
+    // The book may lack the row of this format, and an earlier loan's address is no longer valid
     await transaction
       .insertInto(format as 'ebook')
       .values({ uuid: randomUUID(), bookUuid, sourceUrl })

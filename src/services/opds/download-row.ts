@@ -3,9 +3,9 @@ import { DOWNLOAD_STATUS_WORDS } from '#app/features/library/download-status.ts'
 
 /** One format row of a catalog entry. */
 export type OpdsDownloadRowState = {
-  /** This row's download start is in flight. */
+  /** The download of this row is being started. */
   isPending: boolean
-  /** This row's link is the one last started for its format; only then are status and progress given. */
+  /** This link was the last one started for its format. Only then are status and progress given. */
   isActive: boolean
   status?: DownloadStatus | null
   progress?: number | null

@@ -20,7 +20,7 @@ import { type BearerToken, LCP_NOT_YET_MESSAGE, looksLikeLcpLicense, parseBearer
 type LoanHandoff = { kind: 'bearer'; token: BearerToken } | { kind: 'lcp' }
 const MAX_HANDOFF_BYTES = 65_536
 
-/** A library may send a small JSON document in place of the book. Null when the file is no such thing. */
+/** A library may send a small JSON document instead of the book. Returns null when the file is something else. */
 async function readLoanHandoff(path: string): Promise<LoanHandoff | null> {
   if (((await fileSize(path)) ?? Infinity) > MAX_HANDOFF_BYTES) return null
   const text = await files.readText(path).catch(() => '')

@@ -12,7 +12,7 @@ type Failure = 'network' | 'http' | 'parse' | 'body'
 export class OpdsFetchError extends Error {
   override name = 'OpdsFetchError'
   readonly statusCode: number | null
-  /** As requested, not where a redirect led. */
+  /** The requested address, not that of a redirect. */
   readonly url: string
   readonly failure: Failure
   constructor(message: string, statusCode: number | null, url: string, failure?: Failure) {
@@ -25,7 +25,7 @@ export class OpdsFetchError extends Error {
 
 export class OpdsNotAFeedError extends OpdsFetchError {
   override name = 'OpdsNotAFeedError'
-  /** The feeds that the web page announced. */
+  /** The addresses of the feeds to which the web page links. */
   readonly alternates: string[]
   constructor(url: string, alternates: string[]) {
     super(OPDS_NOT_A_FEED_MESSAGE, null, url, 'parse')
@@ -47,7 +47,9 @@ export class OpdsNoFeedFoundError extends OpdsFetchError {
   }
 }
 
-/** The page at the typed address names a catalog of another server, which the login wasn't meant for. */
+/**
+ * Thrown when the page at the typed address links to a catalog on another server, for which the login wasn't entered.
+ */
 export class OpdsElsewhereError extends OpdsFetchError {
   override name = 'OpdsElsewhereError'
   constructor(url: string, catalogUrl: string) {

@@ -49,7 +49,7 @@ type Book = { raw: OpdsRawEntry; links: OpdsAcquisitionLink[] }
 const addressOf = (link: OpdsLink | undefined, baseUrl: string) =>
   link?.href ? resolveUrl(link.href, baseUrl) : undefined
 const hasRel = (name: string) => (link: OpdsLink) => link.rel === name
-/** The first name that has a link counts. */
+/** Returns the links with the first of these names that has any. */
 const findRel = (links: OpdsLink[], names: readonly string[]) =>
   names.map((name) => links.find(hasRel(name))).find(Boolean)
 const linkKey = ({ href, type }: OpdsAcquisitionLink) => `${href}|${type}`
@@ -60,7 +60,7 @@ const isSubsectionLink = ({ rel, type = '' }: OpdsLink) =>
     type.startsWith('application/atom+xml') &&
     type.includes('profile=opds-catalog'))
 
-/** Catalogs older than the OPDS profile link their sections this way. */
+/** Catalogs that are older than the OPDS profile link their sections like this. */
 const isPlainFeedLink = ({ rel, type }: OpdsLink) => !rel && type === 'application/atom+xml'
 
 function readAcquisitionLinks(entry: OpdsRawEntry, baseUrl: string): OpdsAcquisitionLink[] {
@@ -134,7 +134,7 @@ function readPageLinks(links: OpdsLink[], baseUrl: string) {
   }
 }
 
-/** A page with any book on it is a page of books, and its sections are dropped. */
+/** Converts a feed. A page that contains a book is a list of books, and its sections are dropped. */
 export function adaptFeedToResult(input: OpdsFeedInput, baseUrl: string): OpdsFeedResult {
   const page = { id: input.id, title: decodeEntities(input.title), ...readPageLinks(input.links, baseUrl) }
   const books = input.entries

@@ -31,7 +31,7 @@ export const opdsFeedEndpoints = localApi.injectEndpoints({
         { type: 'OpdsFeed', id: `${serverUuid}:${feedUrl}` },
       ],
     }),
-    /** With the login, since a catalog behind a password guards its search description too. */
+    /** Sent with the login, because a catalog with a password protects its search description too. */
     getOpdsSearchTemplate: build.query<string, { serverUuid: string; url: string }>({
       queryFn: ({ serverUuid, url }) =>
         attempt(async () =>

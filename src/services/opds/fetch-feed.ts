@@ -20,7 +20,7 @@ export function looksLikeHtml(body: string, contentType: string): boolean {
   return !/^(<\?xml|<feed)/i.test(start) && /text\/html/i.test(contentType)
 }
 
-/** The OPDS feeds that a web page announces in its link tags. */
+/** Returns the OPDS feeds to which a web page links in its header. */
 export function discoverFeedLinks(html: string, baseUrl: string): string[] {
   const found = new Set<string>()
   new Parser({
@@ -43,7 +43,7 @@ function attachLoanInfo(feed: OpdsFeedResult, root: XmlElement, url: string): Op
   }
 }
 
-/** The time limit covers the body too, and `deviceFetch` gives up the moment it is reached. */
+/** The time limit includes the body, and `deviceFetch` stops as soon as it is reached. */
 async function fetchText({ url, basicAuth, timeoutMs = DEFAULT_TIMEOUT_MS }: FeedRequest) {
   const headers = { Accept: 'application/atom+xml, application/xml, text/xml' }
   const signal = AbortSignal.timeout(timeoutMs)

@@ -6,10 +6,10 @@ export type OpdsFormat = 'ebook' | 'audiobook'
 export const isKepubLink = ({ type, href }: FileLink): boolean =>
   /kepub|kobo/i.test(type) || /[./]kepub(\.epub)?([/?#]|$)/i.test(href)
 
-/** Leads to a shop, whatever type of file the shop sells. */
+/** Returns whether the link leads to a shop, whatever its file type. */
 export const isForSale = ({ rel }: FileLink): boolean => rel === 'buy' || rel === 'subscribe'
 
-/** Whether the app can download and open what the link delivers. */
+/** Returns whether the app can download and open the link's file. */
 export function isSupportedAcquisition(link: FileLink): boolean {
   if (isForSale(link)) return false
   if (/epub|cbz|comicbook\+zip|audiobook/i.test(link.type) || isKepubLink(link)) return true
@@ -31,7 +31,7 @@ const LABELS: [type: RegExp, label: string][] = [
 export const formatLabel = (link: FileLink): string =>
   isKepubLink(link) ? 'KEPUB' : (LABELS.find(([type]) => type.test(link.type))?.[1] ?? link.type)
 
-/** What to say of the links that the app can't open; undefined when there are none. */
+/** Returns a note about the links that the app can't open, or undefined when there are none. */
 export function otherFormatsNote(links: readonly FileLink[]): string | undefined {
   const others = links.filter((link) => !isSupportedAcquisition(link) && !isForSale(link))
   const labels = [...new Set(others.map(formatLabel))]

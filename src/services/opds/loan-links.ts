@@ -78,7 +78,7 @@ function readLoanLink(link: XmlElement, baseUrl: string): LoanLink | null {
   }
 }
 
-/** A plain download link has none of these signs. */
+/** Returns whether the link belongs to a loan. A normal download link has none of these properties. */
 const isFulfillment = ({ rel, indirect, availability, type }: LoanLink) =>
   rel !== 'borrow' && (indirect.length > 0 || !!availability || HANDOFF_TYPES.has(normalizeMimeType(type)))
 
@@ -107,7 +107,7 @@ export function readFeedLoanInfo(root: XmlElement, baseUrl: string): FeedLoanInf
   }
 }
 
-/** Every path of types from the outermost wrapper to the content. */
+/** Returns every sequence of types from the outermost container to the content. */
 const chainsOf = ({ type, children }: IndirectAcquisition): string[][] =>
   children.length ? children.flatMap(chainsOf).map((chain) => [type, ...chain]) : [[type]]
 
@@ -128,9 +128,9 @@ function planForChain(chain: string[]): DeliveryPlan {
 const PLAN_RANK = { direct: 0, 'bearer-token': 1, lcp: 2, unsupported: 3 }
 const deliversEbook = (plan: DeliveryPlan) => plan.kind !== 'unsupported' && plan.content === 'ebook'
 
-/** The best way in which the link delivers; of two equal ones, the ebook. */
+/** Returns the best format that the link offers; of two equal ones, the ebook. */
 export function deliveryPlan({ rel, type, indirect }: LoanLink): DeliveryPlan {
-  // a borrow link's own type is that of the library's answer, not of the book
+  // The type of a borrow link is that of the library's answer, not of the book
   const chains = rel === 'borrow' ? indirect.flatMap(chainsOf) : chainsOf({ type, children: indirect })
   const best = minBy(
     chains.map(planForChain),

@@ -10,7 +10,7 @@ export const LCP_NOT_YET_MESSAGE =
   "This loan is protected with library DRM (Readium LCP). Lectern Voduro can borrow it but can't open protected copies yet."
 const PROBLEM_DETAIL_TYPE = 'application/api-problem+json'
 const ACCEPT_ENTRY = `application/atom+xml;type=entry;profile=opds-catalog, application/atom+xml, ${PROBLEM_DETAIL_TYPE};q=0.9, */*;q=0.1`
-/** Generous, since a library may have to ask its distributor. */
+/** Long, because a library may have to ask its distributor. */
 const TIMEOUT_MS = 60_000
 
 export type BorrowResult = { revokeHref?: string } & (

@@ -4,7 +4,7 @@ import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { resolveSearchTemplate } from './addresses.ts'
 import { DEFAULT_TIMEOUT_MS, type FeedRequest } from './fetch-feed.ts'
 
-/** Prefers a template that answers with a feed: Project Gutenberg lists its web page first. */
+/** Prefers a template for a feed, because Project Gutenberg lists the one for its web page first. */
 function findTemplate(description: string): string | undefined {
   const urls: { template: string; type: string }[] = []
   const onopentag = (name: string, { template, type = '' }: Record<string, string>) => {

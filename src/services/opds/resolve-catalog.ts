@@ -14,12 +14,12 @@ import {
 import type { OpdsFeedResult } from './feed-adapter.ts'
 import { fetchOpdsFeed } from './fetch-feed.ts'
 
-/** The addresses to try after `url` turned out to be no feed. */
+/** Returns the addresses to try when `url` isn't a feed. */
 export function opdsCandidateUrls(url: string, alternates: readonly string[] = []): string[] {
   const { origin, pathname = '' } = URL.parse(url) ?? {}
   const inFolder = `${withoutTrailingSlashes(url)}/opds`
   const guesses = origin ? [inFolder, `${origin}/opds`, `${origin}/opds/v1.2/catalog`] : [inFolder]
-  // an address that names a feed is what the user wants, so only what lies below it is looked at
+  // If the address looks like a feed, only addresses below it are tried
   const isFeedAddress = /\/opds\b|\.(xml|atom)$/i.test(pathname)
   const nearby = isFeedAddress
     ? guesses.filter((guess) => guess.startsWith(`${withoutTrailingSlashes(url)}/v`))
@@ -32,7 +32,7 @@ const worthLookingNearby = (error: unknown): error is OpdsFetchError =>
   !(error instanceof Opds2OnlyError) &&
   (error.failure === 'parse' || error.statusCode === 404 || error.statusCode === 405)
 
-/** People type the address of their server, not of its feed. Returns the address at which a feed answers. */
+/** Returns the address of the feed. Users often type the address of their server instead. */
 export async function resolveOpdsCatalog(
   url: string,
   { basicAuth }: { basicAuth?: Credentials | null } = {},

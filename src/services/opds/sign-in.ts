@@ -46,22 +46,22 @@ async function moveConnection({ uuid: serverUuid, baseUrl }: Server, url: string
 export const opdsSignIn: SourceSignIn = {
   async connect({ uuid, baseUrl }, { username, password }) {
     return {
-      // a catalog that is out of reach just now is added all the same
+      // A catalog that can't be reached now is added anyway
       baseUrl: await findFeedUrl(baseUrl, username, password).catch((error: unknown) => {
         logger.warn(`[ServerScreen] OPDS check before add failed: ${syncErrorMessage(error)}`)
         const refusals = [OpdsNoFeedFoundError, OpdsElsewhereError, Opds2OnlyError, WrongLoginError]
         if (refusals.some((kind) => error instanceof kind)) throw error
-        // where this server asks for a login, there is its feed
+        // The address at which this server asks for a login is its feed
         const asks = isOpdsSignInFailure(error) && loginFor(error.url, baseUrl, { username, password })
         return asks ? error.url : baseUrl
       }),
       username: username || undefined,
       async finish(dispatch) {
-        // also an empty one: a library card may have no PIN
+        // An empty password is stored too, because a library card may have no PIN
         if (username || password) {
           await allowLoginAt(uuid, [(await getServer(uuid)).baseUrl], username || null)
           await saveCredential(serverPasswordKey(uuid), password)
-          // the list of servers checks a new one at once, and may have done so before the password was stored
+          // The list of servers checks a new one at once, possibly before the password was stored
           void dispatch(
             connectionEndpoints.endpoints.checkServerConnectionsHealth.initiate(
               { serverUuid: uuid },
@@ -69,7 +69,7 @@ export const opdsSignIn: SourceSignIn = {
             ),
           )
         }
-        // forced, since a refresh may have begun its index before the password was stored
+        // Forced, because a refresh may have started the index before the password was stored
         await restartOpdsIndexesForServer(uuid, dispatch)
         void resumeStalledOpdsIndexes(dispatch)
       },

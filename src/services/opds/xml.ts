@@ -2,20 +2,20 @@ import { delay } from 'es-toolkit/promise'
 import { Parser } from 'htmlparser2'
 
 export type XmlElement = {
-  /** Without its prefix. */
+  /** The name without its prefix. */
   name: string
-  /** The namespace's address; the prefix itself where the document doesn't declare it. */
+  /** The namespace's address, or the prefix if the document doesn't declare it. */
   namespace: string
   attributes: Record<string, string | undefined>
   children: XmlElement[]
-  /** The character data directly inside it. */
+  /** The text directly inside the element. */
   text: string
-  /** The markup between its tags, as written. Kept only for elements that have children. */
+  /** The markup between its tags. Stored only for elements that have children. */
   markup: string
 }
 type OpenElement = { element: XmlElement; tag: string; tagEnd: number; namespaces: Record<string, string> }
 
-/** About 20 ms of work. */
+/** How much to parse before other work gets a turn, about 20 ms. */
 const CHARACTERS_PER_TURN = 250_000
 const MAX_DEPTH = 200
 

@@ -29,18 +29,18 @@ export type SyncState = {
   postIds: string[]
   postDates: number[]
   checkedAt: number | null
-  /** The reading position has been rebased onto this list of chapters. */
+  /** The reading position has been converted for this list of chapters. */
   progressReconciled: boolean
   chapterFormat: number | null
   stamps: Record<string, unknown> | null
-  /** Files were rewritten, and the ebook row's manifest and positions don't show that yet. */
+  /** Files were rewritten, but the manifest and positions of the ebook row haven't been updated yet. */
   manifestStale: boolean
 }
 type BuildKind = 'download' | 'update'
 
 const STATE_FILE = 'lectern-sync.json'
 
-/** A download, an update and a refresh of one book run one after another. */
+/** Runs downloads, updates and refreshes of a book one after another. */
 export const withBookLock = createSerializer()
 
 export async function readSyncState(bookUuid: string): Promise<SyncState | null> {
@@ -73,7 +73,10 @@ export async function stampPosts(posts: readonly PatreonPost[]): Promise<Record<
   return stamps
 }
 
-/** The user may cancel or remove the download during a build. What was written for nothing is deleted. */
+/**
+ * Returns whether the user still wants the book, and deletes what was written otherwise. The download can be cancelled
+ * or removed during a build.
+ */
 async function isStillWanted(bookUuid: string, kind: BuildKind): Promise<boolean> {
   const status = await readEbookStatus(bookUuid)
   if (status !== 'DOWNLOADED' && status !== 'DOWNLOADING')
@@ -81,7 +84,7 @@ async function isStillWanted(bookUuid: string, kind: BuildKind): Promise<boolean
   return status === (kind === 'download' ? 'DOWNLOADING' : 'DOWNLOADED')
 }
 
-/** Writes the chapters that changed, then the sync state. Returns that state, or null when the build was refused. */
+/** Writes the changed chapters, then the sync state. Returns that state, or null when the book is no longer wanted. */
 export async function writeCampaignBook(
   { bookUuid, campaignId, title }: CampaignBook,
   {
@@ -106,7 +109,7 @@ export async function writeCampaignBook(
       const { id, href, title: heading } = chapterEntry(post)
       const chapter = { id, body: postChapterBody(post), page: post.url, existing }
       const { body, isComplete } = await completeChapter(bookUuid, chapter)
-      // written once more with the next new post
+      // It is written again with the next new post
       if (!isComplete) delete written[post.id]
       await files.writeText(contentFile(bookUuid, href), wrapInDocument(body, heading))
     }
@@ -116,7 +119,7 @@ export async function writeCampaignBook(
       contentsHeading: 'Table of Contents',
       chapters: posts.map(chapterEntry),
     })
-    // only now that the package no longer names them, so that an interrupted build leaves a whole book
+    // Only now that the package document no longer lists them, so that an interrupted build leaves a complete book
     for (const name of remove) await files.deleteAsync(contentFile(bookUuid, name), { idempotent: true })
     if (!(await isStillWanted(bookUuid, kind))) return null
     logger.info(

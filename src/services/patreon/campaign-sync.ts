@@ -18,7 +18,10 @@ export function isPaidMembership(status: PatreonMembershipStatus): boolean {
   return status.isFreeTrial || (status.currentlyEntitledAmountCents ?? 1) > 0
 }
 
-/** A campaign that is no longer listed counts as unpaid. An answer without any membership is not trusted with that. */
+/**
+ * Marks campaigns that are no longer listed as unpaid, unless the answer contains no membership at all, which is
+ * probably an error.
+ */
 function membershipRowsForSync(decided: MembershipRow[], idsWithBooks: readonly string[]): MembershipRow[] {
   if (!decided.length) return []
   const ended = idsWithBooks.filter((id) => !decided.some(({ campaignId }) => campaignId === id))
@@ -61,10 +64,10 @@ async function syncCampaignBook(serverUuid: string, campaign: PatreonCampaign): 
   return true
 }
 
-/** Two overlapping syncs would each create a book for a new campaign. */
+/** Runs syncs one after another, because two would each create a book for a new campaign. */
 const oneAtATime = createSerializer()
 
-/** Gives each campaign a book and records which are paid for. Returns the number of changes. */
+/** Creates a book for each campaign and stores which are paid for. Returns the number of changes. */
 export const syncCampaigns = (serverUuid: string): Promise<number> =>
   oneAtATime(serverUuid, async () => {
     const campaigns = await getCampaigns()

@@ -6,12 +6,12 @@ import { type ChapterEntry, chapterOfPicture, fileSafeId } from '#app/features/s
 import { convertContentToHtml, escapeXml } from '#app/features/serials/xhtml.ts'
 import type { PatreonPost } from './client.ts'
 
-/** Part of every stamp: raising it rewrites all chapters. */
+/** Part of every change stamp, so increasing it rewrites all chapters. */
 export const CHAPTER_FORMAT_VERSION = 3
 
 export function chapterEntry({ id: postId, title }: PatreonPost): ChapterEntry {
   const id = `post-${fileSafeId(postId)}`
-  // an empty title would be an invisible line in the contents, and is invalid there
+  // An empty title is invalid in a table of contents
   return { id, href: `${id}.xhtml`, title: title.trim() ? title : 'Untitled' }
 }
 
@@ -32,13 +32,13 @@ export function postChapterBody(post: PatreonPost): string {
   return `${postHeading(post)}${text}<p class="patreon-link"><a href="${escapeXml(post.url)}">View on Patreon</a></p>`
 }
 
-/** Changes whenever the post's chapter would. */
+/** Returns a text that changes whenever the post's chapter would. */
 export function postStamp({ title, publishedAt, currentUserCanView, url, content }: PatreonPost): string {
   const source = [CHAPTER_FORMAT_VERSION, title, publishedAt, currentUserCanView ? 1 : 0, url, content ?? '']
   return bytesToHex(sha1(utf8ToBytes(source.join('\0'))))
 }
 
-/** A first build announces nothing. */
+/** Returns the posts to announce; none for a first build. */
 export function newViewablePosts(posts: readonly PatreonPost[], storedIds: readonly string[] | undefined) {
   const known = new Set(storedIds)
   return storedIds ? posts.filter(({ id, currentUserCanView }) => currentUserCanView && !known.has(id)) : []
@@ -60,7 +60,7 @@ export function planRebuild({
   posts: readonly PatreonPost[]
   stamps: Record<string, string>
   stored: { postIds: readonly string[]; stamps: Record<string, unknown> | null } | null
-  /** The names in the content folder. */
+  /** The names of the files in the content folder. */
   existing: ReadonlySet<string>
 }) {
   const ids = new Set(posts.map((post) => chapterEntry(post).id))
@@ -81,6 +81,6 @@ export function planRebuild({
   }
 }
 
-/** Fetching fills the progress bar up to 90 %. */
+/** Loading the posts fills the progress bar up to 90 %. */
 export const fetchProgress = (fetched: number, total: number | null): number =>
   total && total > 0 ? clamp(Math.round((fetched / total) * 90), 0, 90) : 0

@@ -51,7 +51,7 @@ export type PatreonMembershipStatus = ReturnType<typeof resolveMembership>
 export type PatreonCampaign = ReturnType<typeof toCampaign>
 export type PatreonPost = ReturnType<typeof normalisePost>
 
-/** Patreon no longer accepts the session: callers stop syncing until the next sign-in. */
+/** Thrown when Patreon no longer accepts the session. Callers stop syncing until the next sign-in. */
 export class PatreonAuthError extends Error {
   override name = 'PatreonAuthError'
   statusCode: number
@@ -64,7 +64,7 @@ export class PatreonAuthError extends Error {
 async function makeRequest<Body>(url: string, cancel?: AbortSignal): Promise<Body> {
   const cookie = await getToken()
   if (!cookie) throw new Error('Not authenticated with Patreon')
-  // the addresses of further pages come from the answers, and the session must go to no other site
+  // The addresses of further pages come from the answers, and the session must not be sent to another site
   if (URL.parse(url)?.origin !== URL.parse(PATREON_CONFIG.API_BASE_URL)?.origin)
     throw new Error('Patreon sent a link to another site')
   const timeout = new AbortController()
@@ -127,8 +127,8 @@ const postsUrl = (campaignId: string, count: number) =>
   `${PATREON_CONFIG.API_BASE_URL}/posts?filter[campaign_id]=${encodeURIComponent(campaignId)}&filter[contains_exclusive_posts]=true&sort=-published_at&${POST_FIELDS}&page[count]=${count}`
 
 /**
- * Returns a campaign's 1,000 newest posts, oldest first. It reaches further back only for `knownIds` (oldest first), so
- * that a book that grows past that number doesn't lose its first chapters.
+ * Returns a campaign's 1,000 newest posts, oldest first. Includes older ones only if they are in `knownIds` (oldest
+ * first), so that a growing book doesn't lose its first chapters.
  */
 export async function getPosts(
   campaignId: string,
@@ -154,7 +154,7 @@ export async function getPosts(
   }
   const known = new Set(knownIds)
   const count = Math.max(MAX_PAGES * PAGE_SIZE, posts.findLastIndex(({ id }) => known.has(id)) + 1)
-  // a post published between two requests pushes another onto the next page too
+  // A post that is published between two requests moves another onto the next page too
   return uniqBy(posts.slice(0, count), ({ id }) => id).toReversed()
 }
 

@@ -18,7 +18,7 @@ import { getPosts } from './client.ts'
 import { LOG_PREFIX } from './open-books.ts'
 import { getCampaignIdOfBook } from './queries.ts'
 
-/** The files of an interrupted build are reused. */
+/** Builds a campaign's book. Uses the files of an interrupted build. */
 async function buildCampaignBook(job: DownloadJob): Promise<void> {
   const { bookUuid, book, signal } = job
   const campaignId = await getCampaignIdOfBook(bookUuid)
@@ -50,7 +50,7 @@ export const patreonDownloader: SourceDownloader = {
   logPrefix: LOG_PREFIX,
   accept: async ({ format }) =>
     format === 'ebook' ? { jumpQueue: true } : { error: 'Patreon books are text only.' },
-  // a retry would fetch every page of posts again, so that is left to the user
+  // Failures aren't retried automatically, because a retry reads every page of posts again
   fetch: (job) =>
     withBookLock(job.bookUuid, () => buildCampaignBook(job)).catch((cause: unknown) => {
       throw new PermanentDownloadError(syncErrorMessage(cause), { cause })

@@ -70,7 +70,7 @@ export const patreonEndpoints = localApi.injectEndpoints({
           await logout()
           const server = await findPatreonServer()
           if (!server) return
-          // or the next sync would bring it back
+          // Otherwise the next sync would bring it back
           await recordServerDeletion(server.uuid)
           await deleteServerWithDownloads(server.uuid)
         }),

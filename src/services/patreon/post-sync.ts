@@ -29,7 +29,7 @@ type DueTest = (postDates: readonly number[], checkedAt: number | null) => boole
 
 const invalidateBooks = (dispatch: AppDispatch) => dispatch(localApi.util.invalidateTags(['Books']))
 
-/** Brings the ebook row and the reading position up to the rebuilt files. Call it under the book's lock. */
+/** Updates the ebook row and the reading position to the rebuilt files. Call it within `withBookLock`. */
 async function refreshIfStale(bookUuid: string, dispatch: AppDispatch): Promise<void> {
   const state = await readSyncState(bookUuid)
   staleWhileOpen.delete(bookUuid)
@@ -115,6 +115,6 @@ async function runPostSync(
 
 const pass = createSingleFlight<CampaignPostUpdate[]>()
 
-/** Brings the server's downloaded books up to date. A call during a pass joins that pass. */
+/** Updates the server's downloaded books. A call during a run joins it. */
 export const syncPatreonPosts = (serverUuid: string, dispatch: AppDispatch, isDue?: DueTest) =>
   pass.run(() => runPostSync(serverUuid, dispatch, isDue))

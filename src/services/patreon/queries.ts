@@ -5,7 +5,7 @@ import { db } from '#app/database/handles.ts'
 export type MembershipRow = { campaignId: string; paid: boolean }
 
 const CAMPAIGN_PREFIX = 'campaign:'
-/** What a campaign's book has in `patreonPostId`. */
+/** Returns the value of `patreonPostId` for a campaign's book. */
 export const campaignKey = (campaignId: string): string => CAMPAIGN_PREFIX + campaignId
 const campaignIdOf = (key: string | null | undefined): string | null =>
   (key?.startsWith(CAMPAIGN_PREFIX) && key.slice(CAMPAIGN_PREFIX.length)) || null
@@ -29,7 +29,7 @@ export async function getCampaignIdOfBook(bookUuid: string): Promise<string | nu
   return campaignIdOf(book?.patreonPostId)
 }
 
-/** The downloaded campaign books that the library shows. */
+/** Returns the downloaded campaign books that the library shows. */
 export async function booksToKeepUpToDate(serverUuid: string) {
   const books = await campaignBooks()
     .innerJoin('ebook', 'ebook.bookUuid', 'book.uuid')

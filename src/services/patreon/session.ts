@@ -2,7 +2,7 @@ import { patreonSite } from '#app/core/build-flags.ts'
 import { deviceFetch } from '#app/platform/network.ts'
 import { secureStore } from '#app/platform/storage/secure-store.ts'
 
-/* Patreon grants no token: the app borrows the session cookie of its web site. */
+/* Stores the session. Patreon issues no token, so the app uses the session cookie of its web site. */
 
 export const PATREON_CONFIG = {
   get API_BASE_URL() {
@@ -30,7 +30,7 @@ export const sessionHeaders = (cookie: string) => ({
   'User-Agent': PATREON_CONFIG.USER_AGENT,
 })
 
-/** Stores the session if the site accepts it. Never rejects; a refusal leaves the earlier session as it was. */
+/** Stores the session if the site accepts it. Never rejects. After a refusal, the earlier session is kept. */
 export async function login(cookie: string): Promise<{ success: boolean }> {
   try {
     const response = await deviceFetch(

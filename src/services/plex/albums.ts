@@ -15,7 +15,7 @@ export function plexAlbumAsin({ guid = '' }: Pick<PlexMetadata, 'guid'>): string
 export const plexAlbumCoverUrl = (baseUrl: string, { thumb, parentThumb }: PlexMetadata): string | null =>
   plexPictureUrl(baseUrl, thumb || parentThumb)
 
-/** The columns of a book that follow its album. */
+/** Returns the columns of a book that come from its album. */
 export const plexAlbumFields = (album: PlexMetadata, baseUrl: string) => ({
   title: album.title || 'Unknown Title',
   description: album.summary || null,
@@ -33,7 +33,7 @@ export function plexAudioFacts(tracks: readonly PlexMetadata[]) {
   return {
     fileSizeBytes: sum(parts.map(({ size = 0 }) => size)) || null,
     durationSeconds: sum(tracks.map(({ duration = 0 }) => duration)) / 1000 || null,
-    // a server on Windows separates with backslashes
+    // A server on Windows uses backslashes
     sourceFilename: parts.map(({ file }) => file?.split(/[/\\]/).at(-1)).find(Boolean) ?? null,
   }
 }

@@ -48,7 +48,7 @@ async function updateBooks(handle: Kysely<Database>, books: readonly AlbumWrite[
     where book.uuid = value ->> 'uuid'`.execute(handle)
   const uuids = valueList(books.map(({ uuid }) => uuid))
   await handle.deleteFrom('bookToCreator').where('bookUuid', 'in', uuids).where('role', '=', 'aut').execute()
-  // a replaced file has a new address, so the stream's manifest must be built again
+  // A replaced file has a new address, so the manifest for streaming must be built again
   await handle
     .updateTable('audiobook')
     .set({ manifest: null, chaptersSyncedAt: null })
@@ -61,7 +61,7 @@ async function updateBooks(handle: Kysely<Database>, books: readonly AlbumWrite[
     .execute()
 }
 
-/** One transaction. A book that has a status keeps it. */
+/** Writes the albums in one transaction. A book that has a status keeps it. */
 export async function writeAlbums(
   serverUuid: string,
   books: readonly AlbumWrite[],

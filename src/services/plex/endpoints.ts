@@ -26,7 +26,7 @@ type PlexName = { key: string; title: string; count?: number }
 const SERVER_LIST = { type: 'Servers', id: 'LIST' } as const
 const RESOURCES = { type: 'Servers', id: 'PLEX_RESOURCES' } as const
 
-/** A query function that reads from a row's server, and logs and reports its failure. */
+/** Returns a query function that reads from a server, and logs and reports a failure. */
 const browse =
   <Args extends OfServer, Data>(
     endpoint: string,
@@ -108,7 +108,7 @@ export const plexEndpoints = localApi.injectEndpoints({
     getPlexItem: build.query<PlexMetadata & { coverUri: string | null }, OfServer & { ratingKey: string }>({
       queryFn: browse('getPlexItem', 'browse-item', async (client, { ratingKey }) => {
         const item = await client.getMetadata(ratingKey)
-        // an album's parent picture is its author's, a track's is the book's cover
+        // The parent picture is the author's for an album, and the book's cover for a track
         const picture =
           (item.type === 'album' && item.thumb) || item.parentThumb || item.grandparentThumb || item.thumb
         return { ...item, coverUri: buildPlexCoverUrl(client, picture) }

@@ -13,7 +13,10 @@ import { allowLoginAt, readServerToken, saveServerToken } from '#app/features/so
 import { randomUUID } from '#app/platform/random.ts'
 import { parsePlexConnections, type PlexDevice } from './account/records.ts'
 
-/* Each library ever chosen is a server row, and one at most is on. The others keep their books, hidden. */
+/*
+ * Each library that was ever chosen has a server row, of which at most one is switched on. The books of the others are
+ * hidden.
+ */
 
 const PLEX_DEFAULT_CAPABILITIES: ServerCapabilities = {
   offlineLocalRead: false,
@@ -38,7 +41,7 @@ export type PlexLibraryChoice = {
 
 export const isPlexRow = ({ provider }: Pick<Server, 'provider'>): boolean => provider === 'plex_manual'
 
-/** Switches the chosen library on, creating its row the first time, and every other one off. */
+/** Switches the chosen library on and all others off. Creates its row the first time. */
 export async function setActivePlexLibrary(choice: PlexLibraryChoice) {
   const { switched, ...result } = await db.transaction().execute(async (transaction) => {
     const rows = await transaction
@@ -108,7 +111,7 @@ export async function backfillPlexServerNames(servers: readonly PlexDevice[]): P
       .execute()
 }
 
-/** Gives the rows of these machines their current token and addresses. Returns those whose token changed. */
+/** Updates the tokens and addresses of these machines' rows. Returns those whose token changed. */
 export async function adoptPlexTokens(servers: readonly PlexDevice[]): Promise<Server[]> {
   const renewed: Server[] = []
   for (const row of (await getServers()).filter(isPlexRow)) {

@@ -52,7 +52,7 @@ function startSessionListeners(): void {
     actionCreator: discoverServers.fulfilled,
     effect: async ({ payload }, { dispatch }) => (await session()).storeDiscoveredServers(payload, dispatch),
   })
-  // removing Plex leaves no token of it on the device
+  // Removing the last Plex server deletes all Plex tokens on the device
   startAppListening({
     matcher: serversEndpoints.endpoints.deleteServer.matchFulfilled,
     async effect({ payload: { server } }, { dispatch }) {

@@ -25,15 +25,18 @@ function extensionOf(track: PlexMetadata): string {
   return names.find((name) => name && /^\w+$/.test(name))?.toLowerCase() ?? 'mp3'
 }
 
-/** Track numbers begin again on each disc. */
+/** Sorts by disc first, because track numbers start again on each. */
 export const inPlayOrder = (tracks: readonly PlexMetadata[]): PlexMetadata[] =>
   tracks.toSorted((a, b) => (a.parentIndex ?? 1) - (b.parentIndex ?? 1) || (a.index ?? 0) - (b.index ?? 0))
 
-/** Such as "007_5123.m4b". Every piece comes from the server, so none may lead out of the folder. */
+/**
+ * Returns a name such as "007_5123.m4b". Its parts come from the server, so characters that could leave the folder are
+ * removed.
+ */
 export const plexTrackFilename = (track: PlexMetadata, position: number): string =>
   `${`${String(track.index ?? position).padStart(3, '0')}_${track.ratingKey}`.replace(/[^\w-]/g, '_')}.${extensionOf(track)}`
 
-/** One entry for each chapter mark, and one for each track that has none. */
+/** Returns one entry for each chapter mark, and one for each track without any. */
 export function tocWithChapters(
   readingOrder: readonly AudioTrack[],
   marksByTrack: ReadonlyMap<string | undefined, readonly PlexChapter[] | undefined>,
@@ -81,7 +84,9 @@ export function buildPlexManifest(
   }
 }
 
-/** For streaming. A track without a file keeps its place, under an address that can't be played. */
+/**
+ * Builds the manifest for streaming. A track without a file stays in the list, with an address that can't be played.
+ */
 export const synthesizePlexManifest = (album: Album, tracks: readonly PlexMetadata[], baseUrl: string) =>
   buildPlexManifest(album, tracks, (track) => {
     const part = firstPart(track)

@@ -25,7 +25,7 @@ import { getPlexResource } from './account/resources.ts'
 import { plexResourcesRefreshRequested } from './account/slice.ts'
 import { plexAlbumAsin } from './albums.ts'
 
-// Plex has no fields for books: genres stand for tags, styles for narrators, and prefixed moods for series.
+// Plex has no fields for books: genres are used for tags, styles for narrators, and moods with a prefix for series.
 
 type Parameter = [name: string, value: string]
 const PLEX_SERIES_PREFIX = 'Series: '
@@ -59,7 +59,7 @@ export function draftFromPlexAlbum(answer: unknown): MetadataDraft {
   })
 }
 
-/** Empty when nothing that Plex can hold has changed. Throws an `InvalidDraftError`. */
+/** Returns the changes, none if nothing that Plex can store has changed. Throws an `InvalidDraftError`. */
 export function buildPlexUpdate(original: MetadataDraft, draft: MetadataDraft): Parameter[] {
   const changed = changeTest(original, draft)
   const parameters: Parameter[] = []

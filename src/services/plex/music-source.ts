@@ -18,9 +18,9 @@ import { buildPlexCoverUrl, buildPlexStreamUrl } from './urls.ts'
 const METADATA_BATCH = 50
 const AUDIO_STREAM = 2
 
-/** Asks each machine once. One that doesn't answer offers none. */
+/** Lists the music libraries of each machine. One that doesn't answer has none. */
 export async function findPlexMusicLibraries(): Promise<PlexMusicLibrary[]> {
-  // only the row that is on has its address kept current
+  // Only the address of the row that is switched on is kept up to date
   const rows = (await getServers())
     .filter(isPlexRow)
     .toSorted((a, b) => Number(b.enabled === 'true') - Number(a.enabled === 'true'))
@@ -52,7 +52,7 @@ function plexLoudness({ Stream: streams = [] }: PlexPart): TrackLoudness {
   }
 }
 
-/** An empty list for a track without a file. */
+/** Returns an empty list for a track without a file. */
 function plexTrack(client: PlexClient, track: PlexMetadata): SourceTrack | [] {
   const part = firstPart(track)
   if (!part?.key) return []
@@ -104,7 +104,10 @@ export function plexMusicSource(client: PlexClient, sectionKey: string): MusicSo
     artists: async () => toItems('artist', await client.getSectionArtists(sectionKey)),
     artistAlbums: async (id) => toItems('album', await client.getChildren(id)),
 
-    /** Lists leave out the loudness. Songs whose full record can't be had are measured as they play. */
+    /**
+     * Reads the full records, because lists don't contain the loudness. Songs whose record can't be read are measured
+     * while they play.
+     */
     async tracks(item) {
       const listed = await listTracks(item)
       const full = new Map<string, PlexMetadata>()

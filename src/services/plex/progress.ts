@@ -13,7 +13,7 @@ const FINISHED_FRACTION = 0.999
 const totalDuration = (tracks: readonly { duration?: number }[]) =>
   sumBy(tracks, ({ duration = 0 }) => duration)
 
-/** Plex keeps a place for each track. The book's place is in the one that was heard last. */
+/** Returns the position in the book. Plex stores one for each track, and the latest is the book's. */
 export function plexPlaceFromTracks(unordered: readonly PlexMetadata[]): SyncPlace | null {
   const tracks = inPlayOrder(unordered)
   const last = maxBy(tracks, ({ lastViewedAt = 0 }) => lastViewedAt)
@@ -44,7 +44,7 @@ export const plexProgress: ProgressSource = async ({ bookUuid, server, serverBoo
   return {
     async read() {
       const place = plexPlaceFromTracks(await client.getAlbumTracks(ratingKey))
-      // a place can only be taken into known tracks, and on a first open they aren't stored yet
+      // A position can only be applied to known tracks, which may not be stored yet when a book is first opened
       if (place) await readManifest().catch(noop)
       return place
     },

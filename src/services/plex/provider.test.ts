@@ -93,7 +93,7 @@ test('a sync finds the address that answers, reads every page, and prunes only a
   expect(await heldKeys()).not.toContain('book-1')
   expect(await readBook('heard')).toMatchObject({ title: 'Renamed', status: { name: 'Completed' } })
 
-  // the user goes on after the end
+  // The user continues after the end
   await upsertBookStatus((await readBook('heard')).uuid, (await getStatusByName('Reading')).uuid)
   peer.put({ ratingKey: 'heard', title: 'Renamed again' })
   await sync()

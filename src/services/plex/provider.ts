@@ -27,7 +27,7 @@ export const provider: Provider = {
   audioManifest: queryPlexChapters,
   openStream: openPlexStream,
 
-  /** Unlike those of other sources, Plex downloads go with their server. */
+  /** Deletes the downloads. Unlike those of other sources, they don't stay when their server is removed. */
   async beforeDelete({ uuid }) {
     const books = await db
       .selectFrom('book')
@@ -57,7 +57,7 @@ export const provider: Provider = {
     return true
   },
 
-  /** From the artist of one of the author's albums. */
+  /** Reads the artist of one of the author's albums. */
   async authorInfo(server, { serverBookKey }) {
     const client = await findPlexClient(server)
     if (!client || !serverBookKey) return null

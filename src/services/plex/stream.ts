@@ -24,7 +24,7 @@ const SIGNED_OUT: StreamOpening = {
   message: 'Sign in to Plex again to stream this book.',
 }
 
-/** Null for a book of another source, and for a server without a token. */
+/** Returns null for a book of another source, and for a server without a token. */
 export async function findPlexBook(bookUuid: string): Promise<PlexBook | null> {
   const book = await getBookServerFields(bookUuid)
   const server = book?.serverUuid ? await findServer(book.serverUuid) : undefined
@@ -39,7 +39,7 @@ export const readAudiobookRow = (bookUuid: string) =>
     .where('bookUuid', '=', bookUuid)
     .executeTakeFirst()
 
-/** Writes only over the manifest that was read: a download that ended meanwhile has stored its own. */
+/** Replaces only the manifest that was read, because a download that has finished meanwhile has stored its own. */
 async function updateRow(
   bookUuid: string,
   read: AudiobookManifest | null | undefined,
@@ -54,7 +54,7 @@ async function updateRow(
   return numUpdatedRows > 0
 }
 
-/** The stored manifest, built and stored first when there is none. */
+/** Returns the stored manifest. Builds and stores it first when there is none. */
 export async function ensurePlexManifest({
   bookUuid,
   ratingKey,
@@ -71,7 +71,7 @@ export async function ensurePlexManifest({
   return manifest
 }
 
-/** Null when no track has chapter marks. */
+/** Returns null when no track has chapter marks. */
 async function withChapterMarks({ client, ratingKey }: PlexBook, manifest: AudiobookManifest) {
   let { readingOrder = [] } = manifest
   if (!readingOrder.some((item) => item.ratingKey)) {
@@ -103,7 +103,7 @@ async function pullChapters(bookUuid: string, force: boolean): Promise<boolean> 
   return written && !!rebuilt
 }
 
-/** Plex tells chapter marks only track by track, so they are read once for each book. Never rejects. */
+/** Reads the chapter marks, once per book, because Plex sends them only track by track. Never rejects. */
 export async function queryPlexChapters(
   bookUuid: string,
   dispatch: AppDispatch,
@@ -117,7 +117,7 @@ export async function queryPlexChapters(
   return { updated }
 }
 
-/** The hrefs stay as stored, so that chapters and saved places still match them after the server has moved. */
+/** The stored hrefs are kept, so that chapters and saved positions still match after the server has moved. */
 export async function openPlexStream(
   { server, book }: StreamRequest,
   dispatch: AppDispatch,
@@ -130,7 +130,7 @@ export async function openPlexStream(
   if (stored?.readingOrder?.length) return { status: 'ready', manifest: stored, trackUri }
   try {
     const manifest = await ensurePlexManifest({ bookUuid: book.uuid, ratingKey: book.serverBookUuid, client })
-    // a book of one file is nearly always an M4B, whose chapters take one more request
+    // A book with a single file is nearly always an M4B, whose chapters need one more request
     const hasMarks =
       manifest.readingOrder?.length === 1 && (await queryPlexChapters(book.uuid, dispatch)).updated
     const rebuilt = hasMarks ? (await readAudiobookRow(book.uuid))?.manifest : null

@@ -23,7 +23,7 @@ const NOTHING_SYNCED: PlexSyncResult = { synced: 0, changed: false }
 
 const plexSyncEndpoints = localApi.injectEndpoints({
   endpoints: (build) => ({
-    /** Answers at once for a server whose sync is running. The error's code is "auth-expired" for a refused token. */
+    /** Resolves at once for a server that is being synced. The error's code is "auth-expired" for a refused token. */
     syncPlexBooks: build.mutation<PlexSyncResult, { serverUuid: string; force?: boolean }>({
       async queryFn({ serverUuid, force = false }, { dispatch }) {
         if (plexSyncInProgress.has(serverUuid)) return { data: NOTHING_SYNCED }

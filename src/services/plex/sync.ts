@@ -36,8 +36,8 @@ const LISTINGS = {
 }
 
 /**
- * `isWhole` is false when the count isn't the server's: an item that leaves between two requests moves the next page's
- * first item onto the page that was read already.
+ * Returns all items. `isWhole` is false when their number differs from the server's total: an item that is removed
+ * between two requests moves another onto a page that was read already.
  */
 async function listAll(
   { client, sections }: Library,
@@ -54,7 +54,8 @@ async function listAll(
       const before = found.size
       for (const item of items) if (!found.has(item.ratingKey)) found.set(item.ratingKey, item)
       offset += items.length
-      // a page with nothing new ends it too: a server that ignores the offset would never run out
+      // A page without new items ends the list too, because a server that ignores the offset would send the same one
+      // for ever
       if (found.size === before || (items.length < limit && offset >= (total ?? 0))) {
         isWhole &&= total === undefined || total === inSection.size
         break
@@ -64,7 +65,7 @@ async function listAll(
   return { items: [...found.values()].filter((item) => item.type === kind), isWhole }
 }
 
-/** One small request for each section, in place of the whole listing. */
+/** Checks each section with a small request, to avoid reading the whole list. */
 async function isUnchanged(
   { client, sections }: Library,
   stamp: number,
@@ -107,7 +108,7 @@ export async function syncPlexLibrary(
   let held = await readHeld()
   if (stamp && (await isUnchanged(library, stamp, held.size))) return { synced: 0, changed: false }
 
-  // from before the listing, so that an album edited meanwhile is read again next time
+  // From before the listing, so that an album that is edited meanwhile is read again next time
   const newStamp = Math.floor(Date.now() / 1000) - 1
   const { items: albums, isWhole } = await listAll(library, 'album')
   logger.warn(`[Plex Sync] total albums found: ${albums.length}`)
@@ -148,7 +149,7 @@ export async function syncPlexLibrary(
   for (const [at, batch] of chunk(writes, WRITE_BATCH).entries()) {
     if (at) await delay(BATCH_PAUSE_MS)
     await writeAlbums(server.uuid, batch, client.baseUrl)
-    // batch by batch: building thousands of addresses at once would block the screen
+    // In batches, because building thousands of addresses at once would block the screen
     for (const { album } of batch) {
       const cover = resizeCoverUrl(plexAlbumCoverUrl(client.baseUrl, album), COVER_WIDTH_LIST, 1)
       if (cover) covers.push(cover)
@@ -167,7 +168,7 @@ export async function syncPlexLibrary(
   const stale = [...held].flatMap(([key, { uuid }]) => (canPrune && !listed.has(key) ? [uuid] : []))
   await removeUnlistedBooks(server.uuid, stale)
   await updateServer(server.uuid, {
-    // without a saved time, the next sync lists everything again
+    // Without a saved time, the next sync lists everything again
     plexLastSyncedAt: isWhole && allTracks.isWhole ? newStamp : null,
     lastSyncedAt: Date.now(),
   })
@@ -177,7 +178,7 @@ export async function syncPlexLibrary(
     logger.warn(`[Plex Sync] finished-book repair failed: ${syncErrorMessage(error)}`)
     return []
   })
-  // a cover that fails here is fetched again when it is shown
+  // A cover that can't be loaded now is requested again when it is shown
   if (covers.length) prefetch(covers, tokenHeader('plex', client.token)).catch(() => {})
 
   const updatedUuids = [

@@ -4,15 +4,18 @@ import type { AudioTrack } from '#app/lib/publication/manifests.ts'
 import type { PlexPlayState } from './account/client.ts'
 import { findPlexBook, readAudiobookRow } from './stream.ts'
 
-/* Tells the server what is playing, for its own "now playing" and "continue listening". */
+/* Reports to the server what is playing, for its own "now playing" and "continue listening". */
 
 const MAX_FAILURES = 5
 const BACKOFF_BASE_MS = 2000
 
-/** Begins anew with each opened book. */
+/** Reset for each opened book. */
 export type TimelineBackoff = { failures: number; quietUntil: number }
 
-/** A book that finished downloading while it streams has other hrefs than the player, but the same order. */
+/**
+ * Returns the key of the playing track. If the book was downloaded while it is streamed, its hrefs differ from the
+ * player's, but the order is the same.
+ */
 export function playingTrackKey(readingOrder: readonly AudioTrack[], relativeUri: string, index: number) {
   const item =
     readingOrder.find(({ href }) => href === relativeUri) ??
@@ -27,7 +30,7 @@ async function describePlayback(bookUuid: string, trackIndex: number) {
     Storyteller.getPosition(),
     Storyteller.getCurrentTrack(),
   ])
-  // while a book opens, the player may still hold the one before
+  // While a book opens, the player may still have the previous one
   if (!book || track?.bookUuid !== bookUuid || !Number.isFinite(position)) return null
   const readingOrder = (await readAudiobookRow(bookUuid))?.manifest?.readingOrder ?? []
   return {

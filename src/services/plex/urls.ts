@@ -3,8 +3,8 @@ import { buildPlexUrl } from './account/protocol.ts'
 import type { PlexPart } from './account/records.ts'
 
 /*
- * Addresses on a Plex server. Stored ones never hold the token, since they reach places, backups, logs and other
- * devices: covers, the player and downloads send it as a header.
+ * Builds addresses on a Plex server. Stored ones never contain the token, because they become part of positions,
+ * backups and logs and reach other devices. Covers, the player and downloads send it as a header.
  */
 
 export const plexPictureUrl = (baseUrl: string, path: string | undefined): string | null =>
@@ -22,12 +22,12 @@ export const plexPictureUrl = (baseUrl: string, path: string | undefined): strin
 export const plexPartUrl = (baseUrl: string, { key }: PlexPart): string =>
   `${baseUrl}/${key.replace(/^\/+/, '')}?download=1`
 
-/** With the token, for what is shown straight from the server and never stored. */
+/** Contains the token. For pictures that are shown directly from the server and never stored. */
 export function buildPlexCoverUrl({ baseUrl, token }: PlexAuth, path: string | undefined): string | null {
   const url = plexPictureUrl(baseUrl, path)
   return url && buildPlexUrl(url, { 'X-Plex-Token': token })
 }
 
-/** With the token, for music, whose queue is never stored. */
+/** Contains the token. For music, whose queue is never stored. */
 export const buildPlexStreamUrl = ({ baseUrl, token }: PlexAuth, part: PlexPart): string =>
   buildPlexUrl(plexPartUrl(baseUrl, part), { 'X-Plex-Token': token })

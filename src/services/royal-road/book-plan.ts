@@ -10,11 +10,11 @@ export const chapterIdFromHref = (href: string): string | null =>
   /(?:^|\/)rr-(\d+)\.xhtml/.exec(href)?.[1] ?? null
 
 const timeOf = ({ publishedAt }: RoyalRoadChapter) => publishedAt ?? Number.MAX_SAFE_INTEGER
-/** Oldest first; chapters without a time come last. */
+/** Returns the oldest chapter first. Chapters without a time come last. */
 export const storyOrder = (chapters: readonly RoyalRoadChapter[]): RoyalRoadChapter[] =>
   chapters.toSorted((a, b) => timeOf(a) - timeOf(b) || Number(a.id) - Number(b.id))
 
-/** The chapter and the few after it, unless they are loaded. */
+/** Returns those of this chapter and the few after it that aren't loaded yet. */
 export function chaptersToLoad(
   plan: readonly RoyalRoadChapter[],
   chapterId: string,
@@ -46,7 +46,7 @@ export const removedBody = (chapter: RoyalRoadChapter): string =>
     `<p>${link(chapter, 'Look for it on Royal Road')}</p>`,
   ].join('\n')
 
-/** The page's markup is cleaned again here, since any script of the page can post a message. */
+/** Cleans the page's markup again, because any script of the page could have sent the message. */
 export const chapterBody = (chapter: RoyalRoadChapter, page: RoyalRoadChapterPage): string =>
   [
     heading(chapter),

@@ -57,10 +57,15 @@ import {
 /* A story's book has a file for every known chapter. It holds a placeholder until the chapter's page is loaded. */
 
 const STATE_FILE = 'lectern-royal-road.json'
-/** The site doesn't say when an author has rewritten a chapter, so it is read again when the reader is near it. */
+/**
+ * How long a loaded chapter is used. The site doesn't say when an author has rewritten a chapter, so it is then read
+ * again when the user gets near it.
+ */
 const READ_AGAIN_MS = 86_400_000
 
-/** Else a placeholder could replace a chapter that has just loaded, or two loads lose each other's id. */
+/**
+ * Runs changes of a book one after another. Otherwise a placeholder could replace a chapter that has just been loaded.
+ */
 const withFolderLock = createSerializer()
 const joinChapterLoad = createKeyedSingleFlight<void>()
 const lastSeenChapters = new Map<string, string>()
@@ -85,20 +90,25 @@ const currentIds = (times: ReadonlyMap<string, number>): Set<string> =>
 const writeChapter = (bookUuid: string, { id, title }: RoyalRoadChapter, body: string) =>
   files.writeText(contentFile(bookUuid, chapterHref(id)), wrapInDocument(body, title))
 
-/** Authors who sell a story elsewhere leave a few lines in place of its chapters. Who has one keeps it. */
+/**
+ * Returns whether the author has rewritten the chapter. A much shorter text doesn't count: authors who sell a story
+ * elsewhere often replace its chapters by a few lines, and the user keeps the old text.
+ */
 function isRewritten(before: string, after: string): boolean {
   const [old, next] = [chapterWords(before), chapterWords(after)]
   return old !== next && next.length * 2 > old.length
 }
 
-/** The feed lists only recent chapters; the story's page is read once for all of them. */
+/** Reads the story's page once, because the feed lists only recent chapters. */
 async function ensureStory(follow: RoyalRoadFollow): Promise<RoyalRoadFollow> {
   if (follow.tocLoadedAt) return follow
   await recordRoyalRoadStory(follow.fictionId, await loadStoryPage(fictionUrl(follow.fictionId)))
   return (await getRoyalRoadFollow(follow.fictionId)) ?? follow
 }
 
-/** Unfollowing leaves the book in the library. When the story is followed again, it is found by its source link. */
+/**
+ * Finds the book of a story that was followed before, by its source link. Unfollowing keeps the book in the library.
+ */
 async function findEarlierBook(fictionId: string): Promise<string | null> {
   const [link = ''] = sourceLinkParagraph(fictionUrl(fictionId), '').split('</a>')
   const book = await db
@@ -172,7 +182,7 @@ const buildBook = (
     await reconcileSerialProgress(bookUuid, positions)
   })
 
-/** Opening a chapter and the reader arriving in it ask for the same pages; each is requested once. */
+/** Loads a chapter once, even if opening it and the reader showing it both request it. */
 const loadChapter = (bookUuid: string, chapter: RoyalRoadChapter) =>
   joinChapterLoad(`${bookUuid} ${chapter.id}`, async () => {
     const times = await readLoadTimes(bookUuid)
@@ -187,7 +197,7 @@ const loadChapter = (bookUuid: string, chapter: RoyalRoadChapter) =>
       if (!(await getBookRow(bookUuid))) throw new Error('The book was removed from the library.')
       await createContentFolder(bookUuid)
       if (!page) {
-        // it isn't loaded: should it come back, it is read like any other
+        // Not marked as loaded, so that it is read if it appears again
         if (!isLoaded) await writeChapter(bookUuid, chapter, removedBody(chapter))
         return isLoaded ? null : []
       }
@@ -211,7 +221,7 @@ const loadChapter = (bookUuid: string, chapter: RoyalRoadChapter) =>
       await noteLoaded(bookUuid, chapter.id)
       return complete.pictures
     })
-    // the reader lays out the next chapter ahead, and may hold its placeholder
+    // The reader prepares the next chapter in advance, and may have its placeholder
     if (written)
       emitNativeEvent('chapterRewritten', {
         bookUuid,
@@ -220,7 +230,7 @@ const loadChapter = (bookUuid: string, chapter: RoyalRoadChapter) =>
       })
   })
 
-/** Stops at the first chapter that fails. Never rejects. */
+/** Loads the following chapters, up to the first that fails. Never rejects. */
 async function readAhead(bookUuid: string, chapters: readonly RoyalRoadChapter[]): Promise<void> {
   for (const chapter of chapters) {
     try {
@@ -238,8 +248,8 @@ async function savedChapterId(bookUuid: string): Promise<string | null> {
 }
 
 /**
- * Makes the story's book ready at a chapter: the given one, else the saved one, else the first. Unless `resume` is
- * true, the caller moves the reader to `href`.
+ * Prepares the story's book for reading at the given chapter, else at the saved one, else at the first. Unless `resume`
+ * is true, the caller must move the reader to `href`.
  */
 export async function openRoyalRoadChapter(fictionId: string, chapterId: string | null) {
   const follow = await getRoyalRoadFollow(fictionId)

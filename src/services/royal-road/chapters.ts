@@ -5,7 +5,7 @@ export const MAX_KEPT_CHAPTERS = 5000
 
 const timeOf = ({ publishedAt }: RoyalRoadChapter) => publishedAt ?? 0
 
-/** Newest first. An incoming chapter replaces the stored one of its id. */
+/** Merges chapters, newest first. A new chapter replaces the stored one with its id. */
 export const mergeChapters = (
   stored: readonly RoyalRoadChapter[],
   incoming: readonly RoyalRoadChapter[],

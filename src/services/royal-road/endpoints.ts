@@ -26,7 +26,7 @@ export const royalRoadEndpoints = localApi.injectEndpoints({
       queryFn: (fictionId) => attempt(() => getRoyalRoadFollow(fictionId)),
       providesTags: (_follow, _error, id) => [ROYAL_ROAD_LIST_TAG, { type: 'RoyalRoad', id }],
     }),
-    /** By what was pasted: a link, or the story's number. */
+    /** Takes a link or the story's number. */
     followRoyalRoadFiction: build.mutation<{ fictionId: string }, string>({
       async queryFn(pasted) {
         const fictionId = parseFictionId(pasted)
@@ -41,7 +41,7 @@ export const royalRoadEndpoints = localApi.injectEndpoints({
     }),
     unfollowRoyalRoadFiction: build.mutation<null, string>({
       queryFn: (fictionId) => attemptWrite(() => unfollowRoyalRoadFiction(fictionId)),
-      // its book is no longer a serial
+      // Its book is no longer a serial
       invalidatesTags: [ROYAL_ROAD_LIST_TAG, 'Books'],
     }),
     markRoyalRoadChapterOpened: build.mutation<null, { fictionId: string; chapterId: string }>({

@@ -15,7 +15,7 @@ export class RoyalRoadFeedError extends Error {
   }
 }
 
-/** The story and its latest chapters, in the order of the feed. */
+/** Returns the story and its latest chapters, in the order of the feed. */
 export function parseFeed(text: string): RoyalRoadFeed {
   const feed = parseAnyFeed(text)
   if (feed?.type !== 'rss') throw new Error('Invalid feed format')
@@ -24,7 +24,7 @@ export function parseFeed(text: string): RoyalRoadFeed {
     const url = item.link?.trim()
     const id = (url && /\/chapter\/(\d+)/.exec(url)?.[1]) ?? item.id
     if (!url || !id) return []
-    // the blank that the parser took away
+    // The parser removes the space at the end
     const named = `${item.title ?? ''} `
     const own = (named.startsWith(`${title} - `) ? named.slice(title.length + 3) : named).trim()
     return { id, title: own || 'Untitled chapter', url, publishedAt: item.pubDate?.getTime() || null }

@@ -7,7 +7,7 @@ import { ROYAL_ROAD_LIST_TAG } from './endpoints.ts'
 import { getRoyalRoadFictionIdForBook } from './queries.ts'
 
 export function startRoyalRoadListeners(): void {
-  // by book uuid, so that turning the pages of any other book costs no query
+  // By book uuid, so that turning the pages of other books causes no query
   const fictionIds = new Map<string, string | null>()
 
   startAppListening({

@@ -15,7 +15,7 @@ import {
 const PAGE_GAP_MS = 2000
 const PAGE_TIMEOUT_MS = 30_000
 const ROYAL_ROAD_PAGE_ROUTE = '/royal-road-page'
-/** The message of a load whose check the user closed. No alert is shown for it. */
+/** The message when the user closed the site's check. No alert is shown for it. */
 export const CANCELLED = 'Cancelled'
 
 export class RoyalRoadPageError extends Error {
@@ -27,7 +27,10 @@ export class RoyalRoadPageError extends Error {
   }
 }
 
-/** A load that waits for the user to pass the site's check. `view` are the options for the visible web view. */
+/**
+ * A page load that waits until the user has passed the site's check. `view` contains the options for the visible web
+ * view.
+ */
 type RoyalRoadCheck = {
   view: { url: string; script: string } & Pick<WebViewHandlers, 'onMessage' | 'onError' | 'onClosed'>
   cancel: () => void
@@ -93,7 +96,7 @@ async function readPage(
   }
 }
 
-/** One page at a time in the whole app, with a pause between two. */
+/** Loads one page at a time in the whole app, with a pause between two. */
 const loadPage = (url: string, kind: PageKind, options: PageOptions = {}) =>
   queue('page', async () => {
     await delay(Math.min(PAGE_GAP_MS, Math.max(0, state.lastEndedAt + PAGE_GAP_MS - Date.now())))

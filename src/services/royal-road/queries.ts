@@ -34,7 +34,7 @@ async function updateFiction(fictionId: string, change: FictionChange, handle = 
   await handle.updateTable('royalRoadFiction').set(change).where('fictionId', '=', fictionId).execute()
 }
 
-/** Reads and writes in one transaction, so that a feed check and a page load can't drop each other's chapters. */
+/** Changes a story in one transaction, so that a feed check and a page load can't overwrite each other's chapters. */
 const changeFiction = (
   fictionId: string,
   change: (follow: RoyalRoadFollow, row: FictionRow) => FictionChange | null,
@@ -53,7 +53,7 @@ export async function getRoyalRoadFollow(fictionId: string): Promise<RoyalRoadFo
   return row ? toFollow(row) : null
 }
 
-/** The chapters published so far count as read and announced. A story that is followed already stays as it is. */
+/** Follows a story. The chapters so far count as read and announced. Does nothing if it is followed already. */
 export async function followRoyalRoadFiction(
   fictionId: string,
   { title, chapters }: RoyalRoadFeed,
@@ -75,12 +75,12 @@ export async function followRoyalRoadFiction(
     .execute()
 }
 
-/** The generated book stays in the library. */
+/** The story's book stays in the library. */
 export async function unfollowRoyalRoadFiction(fictionId: string): Promise<void> {
   await db.deleteFrom('royalRoadFiction').where('fictionId', '=', fictionId).execute()
 }
 
-/** Returns the chapters to announce. They count as announced from now on, whether or not the caller does. */
+/** Returns the chapters to announce, and marks them as announced. */
 export async function recordRoyalRoadFeed(
   fictionId: string,
   feed: RoyalRoadFeed,

@@ -53,7 +53,7 @@ const failed = (message: string): DownloadOutcome => ({
   message,
 })
 
-/** What a site sends in place of a file when the user is not signed in. */
+/** Returns whether this is a web page, which a site sends instead of the file when the user isn't signed in. */
 export const isWebPageType = (mimeType: string | null | undefined): boolean =>
   ['text/html', 'application/json'].includes(normalizeMimeType(mimeType))
 
@@ -68,7 +68,7 @@ export function downloadNameFor({
   url,
 }: Pick<DownloadedFile, 'suggestedName' | 'mimeType'> & { url: string }): string {
   const suggested = suggestedName?.trim()
-  // in a file's name these two signs end nothing
+  // In a file's name, these two characters don't end anything
   const own = extensionOf(suggested?.replace(/[?#]/g, '_'))
   const ofLink = extensionOf(url)
   const ofType = Object.entries(MIME_TYPES).find(([, types]) =>
@@ -106,7 +106,7 @@ async function importDownloadedFile(
   return { kind: 'imported', as: kind }
 }
 
-/** Fetches a store's download with `download` and hands it to the import. Of a refused file nothing stays behind. */
+/** Downloads a file with `download` and imports it. Deletes a refused file. */
 export async function importBrowserDownload(
   { id, url }: { id: string; url: string },
   download: () => Promise<DownloadedFile>,

@@ -2,7 +2,7 @@ import { type Storefront, STOREFRONT_PROVIDERS } from './store-table.ts'
 
 export type StoreAction = 'browse' | 'library' | 'help'
 
-/** Apart from the table, so that a link edited to another host is not opened by accident. */
+/** Not part of the table, so that a link that is edited to another host isn't opened by accident. */
 const ALLOWED_HOSTS = new Set([
   'libro.fm',
   'support.libro.fm',
@@ -53,7 +53,7 @@ export function storefrontActionUrl(
   return url.href
 }
 
-/** The address to open for what the user typed: any web site, unlike the table's links. */
+/** Returns the address for what the user typed: any web site, unlike the table's links. */
 export function siteUrlFromInput(input: string): string | undefined {
   const text = input.trim()
   const url = /\s/.test(text) ? null : URL.parse(/^[a-z][a-z\d+.-]*:/i.test(text) ? text : `https://${text}`)
@@ -64,7 +64,7 @@ export function siteUrlFromInput(input: string): string | undefined {
 export const siteName = (url: string): string | undefined =>
   URL.parse(url)?.hostname.replace(/^www\./, '') || undefined
 
-/** Stands for the typed site in a route. The address stays out of the route, so that no link can open a site here. */
+/** Identifies the typed site in a route. Its address isn't in the route, so that no link can open a site here. */
 export const TYPED_SITE_ID = 'web'
 let typedSite: string | undefined
 export const getTypedSite = (): string | undefined => typedSite

@@ -11,7 +11,7 @@ import type { AppDispatch } from '#app/store/types.ts'
 import { upsertServerBooks } from './book-import.ts'
 import type { StorytellerBook } from './book-record.ts'
 
-/** Writes one book of a server into the library and tells the screens. */
+/** Stores one book of a server in the library and updates the screens. */
 export async function adoptServerBook(
   book: StorytellerBook,
   serverUuid: string,
@@ -21,7 +21,10 @@ export async function adoptServerBook(
   dispatch(localApi.util.invalidateTags(['Books']))
 }
 
-/** Downloaded books stay, as books of this device. The merged book takes over what the reader made of the others. */
+/**
+ * Stores a merged book, which takes over the user data of the merged ones. Downloaded books stay, as books of this
+ * device.
+ */
 async function adoptMergedBook(
   book: StorytellerBook,
   serverUuid: string,
@@ -30,14 +33,14 @@ async function adoptMergedBook(
 ): Promise<void> {
   const held = await getBooksByServerBookUuids(serverUuid, mergedAway)
   const { downloaded, rest } = await partitionDownloadedBooks([...held.values()].map(({ uuid }) => uuid))
-  // first: the import would take their files' rows for the merged book
+  // First, because the import would assign their files' rows to the merged book
   await markRemovedFromServer(downloaded, getServerDisplayName(await getServer(serverUuid)))
   await adoptServerBook(book, serverUuid, dispatch)
   const merged = await getBookByServerBookUuid(serverUuid, book.uuid)
   await removeDepartedBooks(rest, merged?.uuid)
 }
 
-/** For side effects of a request that succeeded: the next sync makes up for a failure here. */
+/** Does the same after a successful request, which must not fail because of this. The next sync repeats it. */
 export async function adoptServerBookQuietly(
   book: StorytellerBook,
   serverUuid: string,

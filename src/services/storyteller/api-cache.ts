@@ -4,5 +4,5 @@ import type { ServerError, ServerRequest } from './request.ts'
 const baseQuery: BaseQueryFn<ServerRequest, unknown, ServerError> = async (request, { dispatch, signal }) =>
   (await import('./request.ts')).requestServer(request, dispatch, signal)
 
-/** What the store mounts of `serverApi`. The endpoints stand apart, since they need the store's own types. */
+/** The part of `serverApi` that the store needs. The endpoints are separate because they use the store's types. */
 export const serverApiCache = createApi({ reducerPath: 'serverApi', baseQuery, endpoints: () => ({}) })

@@ -7,12 +7,12 @@ type Person = Named & { fileAs?: string | null }
 
 export type StorytellerAsset = {
   uuid: string
-  /** Numbers can come as text. */
+  /** Numbers may be sent as text. */
   fileSize?: number | string | null
   duration?: number | string | null
   filepath?: string | null
   identifiers?: unknown
-  /** The server knows of the file but can't find it. */
+  /** The server has a record of the file but can't find it. */
   missing?: boolean | number | null
 }
 export type StorytellerReadaloud = StorytellerAsset & {
@@ -26,7 +26,7 @@ export type StorytellerReadaloud = StorytellerAsset & {
 /** One book as a Storyteller server or the hosted service describes it. */
 export type StorytellerBook = {
   uuid: string
-  /** What older servers knew the book by. */
+  /** The book's id on older servers. */
   id?: number | null
   title: string
   subtitle?: string | null
@@ -52,7 +52,7 @@ export type StorytellerBook = {
 }
 
 const RELATION_LISTS = ['authors', 'narrators', 'creators', 'series', 'tags']
-/** Checks what the import can't do without. */
+/** Checks the fields that the import needs. */
 export const isStorytellerBook = (value: unknown): value is StorytellerBook =>
   isRecord(value) &&
   typeof value.uuid === 'string' &&
@@ -80,7 +80,7 @@ function identifierKind(identifier: Record<string, unknown>): unknown {
 }
 
 let warnedOfShape = false
-/** The first valid ISBN and ASIN of the book or, failing that, of one of its files. */
+/** Returns the first valid ISBN and ASIN of the book or else of one of its files. */
 export function storytellerIdentifiers(book: StorytellerBook): {
   isbn13: string | null
   asin: string | null
@@ -106,7 +106,7 @@ export function storytellerIdentifiers(book: StorytellerBook): {
 export const hasStorytellerIdentifier = (book: StorytellerBook): boolean =>
   Object.values(storytellerIdentifiers(book)).some(Boolean)
 
-/** Whether the record tells the size or the length of any of its files. */
+/** Returns whether the record contains the size or the length of any of its files. */
 export const hasArtifactFacts = ({ ebook, audiobook, readaloud }: StorytellerBook): boolean =>
   [ebook?.fileSize, audiobook?.fileSize, audiobook?.duration, readaloud?.fileSize, readaloud?.duration].some(
     positiveNumber,

@@ -7,13 +7,13 @@ import { valueList } from '#app/database/value-list.ts'
 import { randomUUID } from '#app/platform/random.ts'
 import type { StorytellerBook } from './book-record.ts'
 
-/* The creators, series and tags of a server's books. */
+/* Stores the creators, series and tags of a server's books. */
 
 export type ImportedBook = { record: StorytellerBook; bookUuid: string }
 type NamedTable = 'creator' | 'series' | 'tag'
 type Named = { uuid: string; name: string; fileAs?: string | null }
 
-/** Authors first: a book links a person once, and one who narrates their own book must stay its author. */
+/** Authors first, because a book links a person only once, and one who narrates their own book must stay its author. */
 const creditsOf = ({ authors, narrators, creators }: StorytellerBook) => [
   ...authors.map((person) => ({ ...person, role: 'aut' })),
   ...narrators.map((person) => ({ ...person, role: 'nrt' })),
@@ -21,8 +21,8 @@ const creditsOf = ({ authors, narrators, creators }: StorytellerBook) => [
 ]
 
 /**
- * Gives the server a row for each name, following its renames. Returns by name the row that books link to: the
- * library's first of that name, so that an author has one page whichever sources have their books.
+ * Creates or renames the server's row for each name. Returns the row to which books link, by name. That is the
+ * library's first one with the name, so that an author has one page for the books of all sources.
  */
 async function resolveNames(
   handle: Kysely<Database>,
@@ -44,7 +44,7 @@ async function resolveNames(
     .filter(({ name }) => !ownNames.has(name))
     .map(({ uuid: given, name, fileAs }) => {
       const holder = byUuid.get(given)
-      // the same server may have been added twice, and each has rows of its own
+      // The same server may have been added twice, and each has its own rows
       const uuid = !given || (holder && holder.serverUuid !== serverUuid) ? randomUUID() : given
       byUuid.set(uuid, { uuid, name, serverUuid })
       return { uuid, name, serverUuid, fileAs: table === 'creator' ? (fileAs ?? name) : undefined }
@@ -121,7 +121,7 @@ const NAMED_IN: [NamedTable, (record: StorytellerBook) => Named[]][] = [
   ['tag', ({ tags }) => tags],
 ]
 
-/** Deletes the server's creators, series and tags that its list no longer names. Those that a book still has stay. */
+/** Deletes the server's creators, series and tags that its list no longer contains, except those of existing books. */
 export const trimDeletedServerBooks = (
   records: readonly StorytellerBook[],
   serverUuid: string,

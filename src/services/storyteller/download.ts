@@ -7,7 +7,7 @@ import { type BearerAuth, bearerHeader } from '#app/features/downloads/runners/t
 import { readServerToken } from '#app/features/sources/server-credentials.ts'
 import { getDownloadUrl } from './urls.ts'
 
-/** Downloads a format from any server of this interface. `renew` is for those that can renew a refused token. */
+/** Downloads a format from any server with this API. `renew` is for servers whose tokens can be renewed. */
 export async function fetchStorytellerBook(job: DownloadJob, renew?: BearerAuth['renew']) {
   const { book, server, format } = job
   const { serverBookUuid } = book

@@ -4,9 +4,9 @@ import type { BookFormat } from '#app/database/schema.ts'
 import { isRecord } from '#app/lib/is-record.ts'
 import { recordsOf } from '#app/lib/loose-json.ts'
 
-/** A local copy that supplied a format of the server's book. */
+/** A local copy from which a format was uploaded. */
 export type IdentifierHolder = { format: BookFormat; isbn13: string | null; asin: string | null }
-/** In a plan, `format` is the level at which it is written: null for the book itself. */
+/** `format` is where it is stored on the server: null means the book itself. */
 export type IdentifierAddition = { kind: string; value: string; format: BookFormat | null }
 type IdentifierRelation = { identifierTypeUuid: string; value: string } & Partial<
   Record<`${BookFormat}Uuid`, string>
@@ -29,7 +29,10 @@ function normalizeValue(kind: string, value: string): string {
   return value.trim()
 }
 
-/** The server replaces a book's whole list, so the plan repeats all that is there and only ever adds to it. */
+/**
+ * Plans the identifiers to send. The server replaces a book's whole list, so the plan contains all existing ones and
+ * only adds to them.
+ */
 export function planIdentifierWrite(
   book: unknown,
   types: unknown,

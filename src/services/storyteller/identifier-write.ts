@@ -70,7 +70,7 @@ async function writeStorytellerIdentifiers({
   }
 }
 
-/** Adds the ISBN and ASIN of local copies to the server's book that was made from them. Never rejects. */
+/** Adds the ISBN and ASIN of local copies to the server's book to which they were uploaded. Never rejects. */
 export async function sendUploadIdentifiers({
   serverUuid,
   serverBookUuid,

@@ -2,10 +2,10 @@ import { createTimeSlicer } from '#app/core/idle.ts'
 import { isRecord } from '#app/lib/is-record.ts'
 import type { StorytellerBook } from './book-record.ts'
 
-/** What is remembered of a listed book: enough to tell next time whether it has changed. */
+/** What is stored of a listed book, to find out next time whether it has changed. */
 export type ListedBook = { uuid: string; digest: string }
 
-/** 64 bits from two multiplicative hashes. It tells versions of one record apart, and guards nothing. */
+/** Returns a hash of 64 bits from two multiplicative ones. It only detects changes and isn't secure. */
 function digestOf(text: string): string {
   let low = 0x811c9dc5
   let high = text.length
@@ -28,20 +28,23 @@ export async function digestBookList(records: readonly StorytellerBook[]): Promi
   return list
 }
 
-/** Earlier versions stored the records themselves. */
+/** Reads a stored list. Earlier versions stored the records themselves. */
 export const readStoredBookList = (stored: readonly unknown[]): ListedBook[] =>
   stored.filter(isRecord).map((entry) => ({
     uuid: String(entry.uuid),
     digest: typeof entry.digest === 'string' ? entry.digest : digestOf(JSON.stringify(entry)),
   }))
 
-/** With the count, a book that the user deleted here comes back though the server's answer is the same. */
+/**
+ * Includes the number of local books, so that a book that the user deleted here comes back even if the server's answer
+ * is the same.
+ */
 export const listBooksFingerprint = (list: readonly ListedBook[], localBookCount: number): string =>
   `${localBookCount}\n${list.map(({ digest }) => digest).join()}`
 
 /**
- * Compares a list with the one before. `held` maps the server's book uuids to the library's. A book that is in neither
- * list is left alone: it was adopted on its own, and the list may be older than that.
+ * Compares a list with the previous one. `held` maps the server's book uuids to the library's. A book that is in
+ * neither list stays: it was imported individually, possibly after the list was made.
  */
 export function reconcileListBooksDelta(
   current: readonly ListedBook[],

@@ -19,7 +19,7 @@ import { serverApi } from './server-api.ts'
 
 const runningReconciles = new Map<string, Promise<void>>()
 
-/** Settles when the server's running reconcile and the chain that follows it have ended. */
+/** Settles when the current import of the server's book list, and the steps after it, have ended. */
 export const currentReconcile = (serverUuid: string): Promise<void> =>
   runningReconciles.get(serverUuid) ?? Promise.resolve()
 
@@ -38,7 +38,7 @@ async function reconcile(
     if (!server || (server.managed === 'true' && !LECTERN_CLOUD_ENABLED)) return
     const changed = await (await import('./reconcile.ts')).reconcileBookList(server, records, dispatch)
     dispatch(clearServerSyncError(serverUuid))
-    // screens ask for the list every few seconds, and linking and cloud sync must not run each time
+    // Screens request the list every few seconds, and linking and cloud sync must not run each time
     if (changed) await (await import('./post-sync-chain.ts')).runPostSyncChain(server, dispatch)
   } catch (error) {
     dispatch(markServerSyncError({ serverUuid, message: syncErrorMessage(error) }))
@@ -52,7 +52,7 @@ async function reconcile(
   }
 }
 
-/** Stores every book list that a server returns, whatever screen or sync requested it. */
+/** Imports every book list that a server returns, whichever screen or sync requested it. */
 export function startStorytellerListeners(): void {
   const { listBooks } = serverApi.endpoints
   startAppListening({
@@ -64,11 +64,11 @@ export function startStorytellerListeners(): void {
   startAppListening({
     matcher: listBooks.matchRejected,
     effect({ meta, payload, error }, { dispatch }) {
-      // the caller was given the cached list, or joined a request that goes on
+      // The caller got the cached list, or joined a running request
       if (meta.condition) return
       const { serverUuid } = meta.arg.originalArgs
       if (!runningReconciles.has(serverUuid)) dispatch(serverSyncFinished(serverUuid))
-      // a refused sign-in shows as the server's health
+      // A refused sign-in is shown in the server's status
       if (!meta.aborted && payload?.status !== 401)
         dispatch(markServerSyncError({ serverUuid, message: syncErrorMessage(payload ?? error) }))
     },

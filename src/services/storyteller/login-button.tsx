@@ -6,7 +6,10 @@ import { Button } from '#app/ui/button.tsx'
 import { Text } from '#app/ui/text.tsx'
 import { signInToStoryteller } from './sign-in.ts'
 
-/** The sign-in returns whether it succeeded, and then opens the servers page unless `stayOnScreen` is set. */
+/**
+ * Returns a function that signs in and returns whether it succeeded. It then opens the servers page unless
+ * `stayOnScreen` is set.
+ */
 export function useStorytellerSignIn({ stayOnScreen = false } = {}) {
   const dispatch = useAppDispatch()
   const { router, tab } = useTabRouter()
@@ -29,11 +32,11 @@ export function LoginButton({
   ref,
 }: {
   serverUrl: string
-  /** Returns the address to sign in at, in place of `serverUrl`. */
+  /** Returns the address at which to sign in, which replaces `serverUrl`. */
   complete?: () => Promise<string>
   serverUuid?: string
   disabled?: boolean
-  /** Called in place of opening the servers page. */
+  /** Called instead of opening the servers page. */
   onSignedIn?: () => void
   /** Lets Enter in an address field press the button. */
   ref?: Ref<{ press: () => void }>

@@ -72,7 +72,7 @@ const NORMALIZE: Record<IdentifierKind, (text: string) => string | null> = {
   'hardcover-edition-id': (text) => text,
 }
 
-/** The server replaces all identifiers at once, so those that aren't edited are sent back as they are. */
+/** Returns all identifiers, because the server replaces them at once. Those that aren't edited are sent unchanged. */
 function allIdentifiers(
   original: MetadataDraft,
   draft: MetadataDraft,
@@ -119,10 +119,10 @@ export function buildStorytellerUpdate(
   if (changed('description')) set('description', [trimmedOrNull(descriptionToHtml(draft.description))])
   if (changed('language')) set('language', [trimmedOrNull(draft.language)])
   if (changed('publicationDate')) set('publicationDate', [midnightOf(draft.publicationDate)])
-  // the server replaces all creators at once, so both lists travel together
+  // The server replaces all creators at once, so both lists are sent
   if (changed('authors') || changed('narrators')) {
     const lists = ['authors', 'narrators'] as const
-    // the untouched list goes back as it came: splitting it would make two people of "Martin King, Jr."
+    // The unedited list is sent as it was received, because splitting it would make two people of "Martin King, Jr."
     for (const list of changed('authors') ? lists : lists.toReversed())
       set(list, changed(list) ? splitNames(draft[list]) : namesOf(recordOf(book)[list]))
     set('creators', [])

@@ -38,7 +38,9 @@ import { bookPath, storytellerApiUrl } from './urls.ts'
 type StorytellerSession = { serverUuid: string; baseUrl: string; token: string }
 type CoverPart = [name: string, file: ReturnType<typeof coverFormPart>]
 
-/** After any update the server rewrites the book's files. A second rename in that time can lose them. */
+/**
+ * After an update, the server rewrites the book's files for up to this time. Another rename meanwhile can lose them.
+ */
 const STORYTELLER_REWRITE_SETTLE_MS = 600_000
 const RENAME_CHECK_DELAY_MS = 45_000
 const savedAt = new Map<string, number>()
@@ -139,7 +141,7 @@ function storytellerAdapter(
       { serverUuid, bookUuid: bookId },
       { forceRefetch: true, subscribe: false },
     )
-    // the query itself stores only its first answer in the library
+    // The query imports only its first answer into the library
     await adoptServerBookQuietly(await dispatch(reread).unwrap(), serverUuid, dispatch)
   }
 

@@ -8,7 +8,7 @@ import { serverApi } from './server-api.ts'
 
 const refreshesInFlight = new Set<string>()
 
-/** Reads again what the user may do on a self-hosted server, when what is stored is stale. Never rejects. */
+/** Updates the user's rights on a self-hosted server when the stored ones are old. Never rejects. */
 export async function refreshPermissions(serverUuid: string, dispatch: AppDispatch): Promise<void> {
   if (refreshesInFlight.has(serverUuid)) return
   refreshesInFlight.add(serverUuid)

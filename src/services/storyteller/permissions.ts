@@ -5,7 +5,7 @@ import { isRecord } from '#app/lib/is-record.ts'
 
 export type StorytellerPermissions = { bookCreate: boolean; bookUpdate: boolean; bookProcess: boolean }
 
-/** Takes a user record or its JSON text, with the flags at its top or under `permissions`. */
+/** Reads the rights from a user record or its JSON text, where they are at the top level or under `permissions`. */
 export function parseStorytellerPermissions(value: unknown): StorytellerPermissions | null {
   const user = decodeJsonObject(value)
   if (!user) return null
@@ -34,7 +34,7 @@ export function canCreateReadaloudOn(server: Candidate): boolean {
 export const readaloudCreateServers = <Row extends Candidate>(servers: readonly Row[]): Row[] =>
   servers.filter(canCreateReadaloudOn)
 
-/** The servers that can make a readaloud, and the one to use: the user's choice, else the first. */
+/** Returns the servers that can make a readaloud, and the one to use: the user's choice, else the first. */
 export function createTargetServer<Row extends Candidate>(
   servers: readonly Row[],
   preferences: { readaloudCreateServerUuid?: string | null } | undefined,

@@ -8,7 +8,7 @@ import { sourceSynced } from '#app/store/actions.ts'
 import { localApi, type Tag } from '#app/store/local-api.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 
-/** Measures a step. One that fails gives null, so that the later ones still run. */
+/** Runs and measures a step. Returns null when it fails, so that the later ones still run. */
 async function runStep<Result>(
   name: string,
   step: () => Promise<Result>,
@@ -29,7 +29,7 @@ async function keepUpOpdsIndexes(dispatch: AppDispatch): Promise<void> {
   await resumeStalledOpdsIndexes(dispatch)
 }
 
-/** The work that depends on which books exist, after a sync has changed that. The order of its steps matters. */
+/** Runs the steps that are necessary after a sync has changed the library. Their order matters. */
 export async function runPostSyncChain(
   { uuid: serverUuid, provider }: Server,
   dispatch: AppDispatch,
@@ -43,7 +43,7 @@ export async function runPostSyncChain(
     '[BookSync] reattaching links failed',
   )
 
-  // cloud sync, linking, notifications and the clean-up go on from here, and need the places back first
+  // Triggers cloud sync, linking, notifications and the clean-up, which need the restored positions
   dispatch(sourceSynced({ serverUuid, provider }))
   void runStep('opdsIndexUpkeep', () => keepUpOpdsIndexes(dispatch))
 

@@ -50,7 +50,7 @@ function setReachable(reachable: boolean) {
 
 type Engine = typeof import('#app/features/positions/server-sync/sync-engine.ts')
 let starts = 0
-/** Loads the engine anew: of all it knew, only the database is left. */
+/** Loads the sync engine again, as after a restart: only the database is kept. */
 const startEngine = (): Promise<Engine> =>
   import(
     /* @vite-ignore */ `${join(import.meta.dirname, '../../features/positions/server-sync/sync-engine.ts')}?start=${starts++}`
@@ -178,13 +178,13 @@ test(
       const copy = `${uuid} aloud`
       await addBooks({
         [uuid]: { on: serverUuid, serverBookUuid: peer.addBook({ uuid, title: uuid }).uuid, ebook: 'NONE' },
-        // an audiobook of this device
+        // An audiobook of this device
         [copy]: { audiobook: 'NONE' },
       })
       await addChapters([1000])
       await linkBooks(uuid, copy)
       let saves = 0
-      // every save is at a spot of its own, ten minutes after the one before
+      // Each position differs and is saved ten minutes after the previous one
       const nextSave = () => {
         const fraction = (10 + random(80)) / 100 + ++saves * 0.003
         const at = firstSave + saves * 600_000
@@ -224,7 +224,7 @@ test(
       for (let step = 0; step < 10; step++) {
         const event = random(9)
         if (event === 8) {
-          // the app ends as it sends its place: the server has it, and the device never hears so
+          // The app ends while it sends its position: the server has it, but the device never gets the answer
           const mend = peer.fail('POST /api/v2/books/:id/positions', { cutAfter: 0 })
           await sync(true, false)
           mend()

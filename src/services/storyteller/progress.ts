@@ -47,7 +47,7 @@ export const storytellerProgress: ProgressSource = async ({ server, serverBookUu
         headers: { ...authorization, 'Content-Type': 'application/json' },
         body: JSON.stringify({ locator, timestamp: at }),
       })
-      // 409: the server holds a newer place
+      // 409 means that the server has a newer position
       if (!response.ok && response.status !== 409) throw new Error(`Storyteller ${response.status}`)
       return response.ok
     },

@@ -43,12 +43,12 @@ import {
 } from './list-delta.ts'
 import { sendChangedStatuses } from './status-push.ts'
 
-/** By server: the last list that left nothing to do. */
+/** By server, the last list that required no changes. */
 const settledFingerprints = new Map<string, string>()
-/** By server: the length of a list that lacked most of the library, and that the next list must confirm. */
+/** By server, the length of a list that lacked most of the library, and that the next list must confirm. */
 const doubtedListLengths = new Map<string, number>()
 
-/** Makes the next list of this server write every book again. */
+/** Makes the next import of this server write every book again. */
 export async function forgetLastBookList(serverUuid: string): Promise<void> {
   settledFingerprints.delete(serverUuid)
   await setLastListBooksResponse(serverUuid, null)
@@ -80,7 +80,10 @@ async function fingerprintOf(serverUuid: string, list: ListedBook[]): Promise<st
   return listBooksFingerprint(list, count)
 }
 
-/** A server that is still scanning its folders lists a part of its books. */
+/**
+ * Returns whether missing books may be removed. A server that is still scanning its folders lists only some of its
+ * books.
+ */
 function mayRemoveBooks(serverUuid: string, heldCount: number, listLength: number): boolean {
   const confirmed = doubtedListLengths.get(serverUuid) === listLength
   doubtedListLengths.delete(serverUuid)
@@ -92,7 +95,10 @@ function mayRemoveBooks(serverUuid: string, heldCount: number, listLength: numbe
   return false
 }
 
-/** Downloaded books stay as books of this device. The others leave their positions and links for their return. */
+/**
+ * Removes the books, but keeps their positions and links in case they come back. Downloaded books stay, as books of
+ * this device.
+ */
 async function removeBooks(server: Server, bookUuids: string[]): Promise<number> {
   const { downloaded, rest } = await partitionDownloadedBooks(bookUuids)
   if (rest.length) {
@@ -106,7 +112,7 @@ async function removeBooks(server: Server, bookUuids: string[]): Promise<number>
   return rest.length
 }
 
-/** Books from before servers had uuids are known by a number. They take the uuid in place, with all that they have. */
+/** Older servers identified books by a number. Gives these books the server's uuid and keeps everything else. */
 async function rekeyLegacyBooks(serverUuid: string, records: readonly StorytellerBook[]): Promise<void> {
   const ids = records.flatMap(({ id, uuid }) => (id ? [{ id, uuid }] : []))
   if (!ids.length) return
@@ -117,7 +123,7 @@ async function rekeyLegacyBooks(serverUuid: string, records: readonly Storytelle
   )
 }
 
-/** Books that an earlier version imported without facts that their record has. */
+/** Returns the books that an earlier version imported without some details of their record. */
 async function selectBackfill(serverUuid: string, records: StorytellerBook[]): Promise<StorytellerBook[]> {
   if (!records.length) return []
   const withoutFacts = await getServerBooksMissingArtifactFacts(serverUuid)
@@ -140,7 +146,7 @@ async function prefetchCovers({ uuid, baseUrl }: Server, records: readonly Story
         .filter((format) => record[format] || record.readaloud)
         .map((format) => getCoverUrl(baseUrl, record.uuid, KEPT_COVER_SIZES[format])),
     )
-    // a server that was removed meanwhile is asked no more
+    // Stops when the server has been removed meanwhile
     const token = await readServerToken(uuid)
     if (!token) return
     await prefetch(addresses, { Authorization: `Bearer ${token}` })
@@ -154,7 +160,7 @@ const listedBook = (record: StorytellerBook) => ({
   formats: (['ebook', 'audiobook', 'readaloud'] as const).filter((format) => record[format]),
 })
 
-/** Writes what differs from the previous list; without one, everything. Returns the cache tags of what changed. */
+/** Stores what differs from the previous list, or everything without one. Returns the cache tags of the changes. */
 async function applyBookList(
   server: Server,
   records: readonly StorytellerBook[],
@@ -206,7 +212,7 @@ async function applyBookList(
   return [...books, 'Creators', 'Series', 'Tags']
 }
 
-/** Brings a server's books in the library into line with its list. Returns whether the library changed. */
+/** Updates a server's books in the library to match its list. Returns whether the library changed. */
 export async function reconcileBookList(
   server: Server,
   records: readonly StorytellerBook[],

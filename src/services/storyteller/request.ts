@@ -17,17 +17,17 @@ import { storytellerApiUrl } from './urls.ts'
 
 export type ServerRequest = {
   serverUuid: string
-  /** The path below "/api/v2", with its query. */
+  /** The path after "/api/v2", with its query. */
   url: string
   method?: 'POST' | 'PUT' | 'PATCH' | 'DELETE'
   body?: object
-  /** What goes into the library is checked first. */
+  /** Set for answers that are imported into the library, which are checked first. */
   expects?: 'book' | 'books'
 }
 export type ServerError = {
   /** The HTTP status, when the server refused. */
   status: number | 'CUSTOM_ERROR' | 'FETCH_ERROR' | 'PARSING_ERROR'
-  /** For the user. */
+  /** The message for the user. */
   error: string
   /** The body of the refusal. */
   data?: unknown
@@ -93,7 +93,7 @@ async function send(
 
 const signedOutReports = new Map<string, number>()
 
-/** Makes the server screens show "Sign in again". */
+/** Marks the server as signed out, so that its screens show "Sign in again". */
 async function reportSignedOut(
   { uuid, name, provider }: Server,
   reason: string,
@@ -114,7 +114,9 @@ async function reportSignedOut(
 
 const isRejected = ({ error }: Answer) => error?.status === 401
 
-/** Sends a request with the server's token. After a 401 the hosted server gets a new token and a second try. */
+/**
+ * Sends a request with the server's token. After a 401 from the hosted server, requests a new token and tries again.
+ */
 export async function requestServer(
   request: ServerRequest,
   dispatch: AppDispatch,
@@ -134,7 +136,7 @@ export async function requestServer(
   let token: string | null = null
   const run = async () => {
     token = await readServerToken(serverUuid)
-    // a renewal may have moved the hosted server to another address
+    // The renewal may have changed the address of the hosted server
     return send((await findServer(serverUuid)) ?? server, request, token, signal)
   }
   if (isLecternCloudServer(server))

@@ -14,7 +14,7 @@ type Merge = OfServer & {
   relations: Record<string, unknown>
 }
 
-/** Puts a book into its server's cached list, if there is one, and takes others out. */
+/** Adds a book to its server's cached list, if there is one, and removes others. */
 export function patchBookList(
   dispatch: AppDispatch,
   serverUuid: string,
@@ -31,14 +31,14 @@ export function patchBookList(
 }
 
 /**
- * Talks to Storyteller servers and the hosted service. It has no cache tags: an answer is read again only when a
- * caller forces it. Every book list that arrives is reconciled with the library (`listeners.ts`).
+ * Endpoints of Storyteller servers and the hosted service. There are no cache tags: an answer is read again only when a
+ * caller forces it. Every book list is imported into the library (`listeners.ts`).
  */
 export const serverApi = serverApiCache.injectEndpoints({
   endpoints: (build) => ({
     listBooks: build.query<StorytellerBook[], OfServer>({
       query: ({ serverUuid }) => ({ serverUuid, url: '/books', expects: 'books' }),
-      // comparing two lists of ten thousand books would hold up the screen
+      // Comparing two lists of ten thousand books would block the screen
       structuralSharing: false,
     }),
     getBook: build.query<StorytellerBook, OfBook>({
@@ -77,7 +77,7 @@ export const serverApi = serverApiCache.injectEndpoints({
       keepUnusedDataFor: 0,
     }),
 
-    /** Starts building the readaloud on the server. */
+    /** Starts making the readaloud on the server. */
     processBook: build.mutation<unknown, OfBook & { restart?: boolean | string }>({
       query: ({ serverUuid, bookUuid, restart }) => ({
         serverUuid,

@@ -11,11 +11,11 @@ import { openWebSignIn } from '#app/platform/web/web-sign-in.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 
 const SIGN_IN_PATH = '/api/v2/token/app'
-/** Where the server's page sends the browser, with the short-lived token. */
+/** The address to which the server's page redirects, with the short-lived token. */
 const REDIRECT_URL = 'storyteller://settings'
 const EXCHANGE_TIMEOUT_MS = 30_000
 
-/** The `sub` claim of a JSON Web Token. It isn't verified here: the server does that in the exchange. */
+/** Returns the `sub` claim of a JSON Web Token. It isn't verified here, because the server does that. */
 function subjectOf(token: string): string | null {
   const payload = (token.split('.')[1] ?? '').replaceAll('-', '+').replaceAll('_', '/')
   const bytes = Uint8Array.from(atob(payload), (character) => character.charCodeAt(0))
@@ -34,7 +34,7 @@ async function askBrowserForToken(signInUrl: string): Promise<string> {
   logger.info(`LoginButton: token extracted: ${Boolean(token)}`)
   if (token) return token
   logger.error('LoginButton: Server did not return an auth token')
-  // the query could hold a secret under another name
+  // The query could contain a secret under another name
   logger.info(`LoginButton: result.url=${result.url.split(/[?#]/)[0]}`)
   throw new Error('Server did not return an auth token')
 }
@@ -57,7 +57,7 @@ async function exchangeToken(signInUrl: string, token: string): Promise<{ access
   return { access_token: accessToken }
 }
 
-/** The old refusal must not linger in the server's status, its book list or its downloads. */
+/** Updates the server's status, its book list and its downloads after a sign-in. */
 async function resumeAfterSignIn(serverUuid: string, dispatch: AppDispatch): Promise<void> {
   const { checkServerConnectionsHealth } = connectionEndpoints.endpoints
   await dispatch(checkServerConnectionsHealth.initiate({ serverUuid, forceActive: true }))
@@ -68,8 +68,8 @@ async function resumeAfterSignIn(serverUuid: string, dispatch: AppDispatch): Pro
 }
 
 /**
- * Signs in on the server's own page, and adds the server unless it is known by `serverUuid` or its address.
- * Shows every failure as an alert, and returns whether it succeeded.
+ * Signs in on the server's own page. Adds the server unless `serverUuid` or its address is known. Shows every failure
+ * as an alert, and returns whether it succeeded.
  */
 export async function signInToStoryteller(
   { serverUrl, serverUuid }: { serverUrl: string; serverUuid?: string },

@@ -13,16 +13,16 @@ import { localStatusName } from './book-import.ts'
 import type { StorytellerBook } from './book-record.ts'
 import { serverApi } from './server-api.ts'
 
-/** A status that is unsent for longer comes from a version that sent none. */
+/** A status that hasn't been sent for longer than this comes from an earlier version, which sent none. */
 const UNSENT_AT_MOST_MS = 7 * 86_400_000
-/** Whoever has just set a status knows what the server has. */
+/** If the status was set more recently than this, the user knew the server's status. */
 const JUST_SET_MS = 3_600_000
-/** By then, the device on which a status was set has told the server, or never will. */
+/** After this time, the device on which a status was set has sent it, or never will. */
 const LEFT_TO_OTHERS_MS = 86_400_000
-/** When it is unknown which side was set last, the later one in this order wins. */
+/** If it is unknown which side was changed last, the later status in this order wins. */
 const FURTHEST_LAST = ['Unread', 'Reading', 'Completed']
 
-/** Servers that refused a status. They aren't asked again before the app's next start. */
+/** Servers that refused a status. They are skipped until the app's next start. */
 const refusing = new Set<string>()
 const atOnce = pLimit(4)
 
@@ -64,8 +64,8 @@ async function takeFromServer(changed: readonly Changed[], name: string, dispatc
 }
 
 /**
- * Sends the reading statuses that were changed here to their server, whose list `records` is. Until it has them, imports
- * leave them alone. The server doesn't say when a status was set there.
+ * Sends the statuses that were changed here to their server. `records` is the server's current list. Until a status has
+ * been sent, imports don't overwrite it. The server doesn't say when a status was set there.
  */
 export async function sendChangedStatuses(
   { uuid: serverUuid, lastSyncedAt }: Pick<Server, 'uuid' | 'lastSyncedAt'>,
@@ -80,13 +80,13 @@ export async function sendChangedStatuses(
     const theirs = held.get(serverBookUuid) ?? ''
     if (FURTHEST_LAST.indexOf(theirs) <= FURTHEST_LAST.indexOf(name)) return false
     if (!theirsBefore) return setAt + UNSENT_AT_MOST_MS < (lastSyncedAt ?? now)
-    // "Reading" may only say that this device has sent a place
+    // "Reading" on the server may only mean that this device has sent a position
     return theirs === 'Completed' && theirsBefore !== theirs && setAt + JUST_SET_MS < now
   }
   const [outdated, unsent] = partition(changed, isOutdated)
   for (const [name, rows] of Map.groupBy(outdated, ({ serverBookUuid }) => held.get(serverBookUuid)!))
     await takeFromServer(rows, name, dispatch)
-  // two devices that each sent what the other has replaced would do so for ever
+  // Otherwise two devices could replace each other's status for ever
   const isLeftToOthers = ({ dirty, setAt, name, serverBookUuid }: Changed) =>
     dirty === 'elsewhere' && setAt + LEFT_TO_OTHERS_MS > now && held.get(serverBookUuid) !== name
   const due = refusing.has(serverUuid) ? [] : unsent.filter((row) => !isLeftToOthers(row))
@@ -100,7 +100,7 @@ export async function sendChangedStatuses(
       if (!theirs) return
       if (held.get(bookUuid) !== name)
         await dispatch(updateStatus.initiate({ serverUuid, bookUuid, statusUuid: theirs.uuid })).unwrap()
-      // unless the reader has changed it again meanwhile
+      // Unless the user has changed it again meanwhile
       await db
         .updateTable('bookToStatus')
         .set({ dirty: 'false' })

@@ -13,11 +13,11 @@ import { localApi } from '#app/store/local-api.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { storytellerListenUrl } from './urls.ts'
 
-/** Marks a stored manifest whose tracks lie on the server. */
+/** Marks a stored manifest whose tracks are on the server. */
 const STORYTELLER_STREAM_REL = 'lectern:storyteller-stream'
 const TIMEOUT_MS = 30_000
 
-/** Returns null for a link that could lead away from the book's stream, where the token must not go. */
+/** Returns null for a link that isn't part of the book's stream, to which the token must not be sent. */
 function cleanLink(link: unknown) {
   if (!isRecord(link) || typeof link.href !== 'string') return null
   const href = link.href.replace(/^\.\//, '')
@@ -32,7 +32,7 @@ function cleanLink(link: unknown) {
 }
 const cleanLinks = (links: unknown) => (Array.isArray(links) ? links.map(cleanLink) : [])
 
-/** Returns null when the server's manifest has no tracks, or one that can't be used. */
+/** Returns null when the server's manifest has no tracks, or an invalid one. */
 function normalizeStorytellerStreamManifest(source: unknown): AudiobookManifest | null {
   if (!isRecord(source)) return null
   const tracks = cleanLinks(source.readingOrder)
@@ -58,7 +58,7 @@ const isStorytellerStreamManifest = (manifest: AudiobookManifest | null | undefi
 
 export type StreamManifestResult =
   | { status: 'ready'; manifest: AudiobookManifest; updated: boolean }
-  /** Without an HTTP status, the audiobook is downloaded. */
+  /** Without an HTTP status, the audiobook is already downloaded. */
   | { status: 'unavailable'; httpStatus: number | null }
   | { status: 'error'; message: string }
 
@@ -70,7 +70,7 @@ type StreamedBook = {
   force?: boolean
 }
 
-/** Makes sure that the book's audiobook row holds the manifest of its stream. */
+/** Stores the manifest for streaming in the book's audiobook row, if necessary. */
 export async function ensureStorytellerStreamManifest({
   bookUuid,
   serverUuid,
@@ -116,7 +116,7 @@ export async function ensureStorytellerStreamManifest({
     .updateTable('audiobook')
     .set({ manifest: JSON.stringify(manifest), chaptersSyncedAt: Date.now() })
     .where('bookUuid', '=', bookUuid)
-    // a download that finished meanwhile keeps its own
+    // A download that finished meanwhile has stored its own manifest
     .where('downloadStatus', '<>', 'DOWNLOADED')
     .execute()
   return { status: 'ready', manifest, updated: true }

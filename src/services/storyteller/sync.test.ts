@@ -118,7 +118,7 @@ test.each([
   await sync()
   const { uuid } = await local(record)
   await upsertBookStatus(uuid, (await getStatusByName(ours)).uuid)
-  // as an earlier version left it: synced many times since, and never sent
+  // As an earlier version left it: synced many times since, and never sent
   await updateServer(server.uuid, { lastSyncedAt: Date.now() + 30 * 86_400_000 })
   await db.updateTable('bookToStatus').set({ serverStatusUuid: null }).where('bookUuid', '=', uuid).execute()
   record.status = { name: theirs }
@@ -130,7 +130,7 @@ test.each([
 
 test.each([
   ['Reading', 'Read', 48, 'Completed'],
-  // "reading again", said just now
+  // Just changed to reading it again
   ['Reading', 'Read', 0, 'Reading'],
   ['Unread', 'Reading', 48, 'Unread'],
 ] as const)(
@@ -328,7 +328,7 @@ test('a kept download keeps its cover, whether the first sync fetched it or a sc
   await imageAddress(shown, { Authorization: `Bearer ${peer.tokens.issue()}` })
   const uuids = [(await local(first)).uuid, (await local(later)).uuid]
   for (const uuid of uuids) await markDownloaded(uuid)
-  // not by the mutation: cloud sync also deletes servers
+  // Not by the mutation, because cloud sync deletes servers like this
   await deleteServer(server.uuid)
   const withCover = db
     .selectFrom('book')

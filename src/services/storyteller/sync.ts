@@ -5,7 +5,7 @@ import type { AppDispatch } from '#app/store/types.ts'
 import { currentReconcile } from './listeners.ts'
 import { serverApi } from './server-api.ts'
 
-/** Asks for the server's books, and ends when they are in the library. */
+/** Requests the server's books, and resolves when they are in the library. */
 export async function syncStorytellerBooks(
   serverUuid: string,
   dispatch: AppDispatch,
@@ -15,7 +15,7 @@ export async function syncStorytellerBooks(
     reconcileWaitMs === undefined
       ? currentReconcile(serverUuid)
       : Promise.race([currentReconcile(serverUuid), delay(reconcileWaitMs)])
-  // a list that arrives during a reconcile is dropped
+  // A list that arrives during an import is ignored
   await reconciled().catch(() => {})
   await dispatch(
     serverApi.endpoints.listBooks.initiate({ serverUuid }, { forceRefetch: true, subscribe: false }),

@@ -1,17 +1,19 @@
 import type { BookFormat } from '#app/database/schema.ts'
 
-/* A Storyteller server lies at the root of its origin, whatever path its base address has. Covers: `getCoverUrl`. */
+/*
+ * A Storyteller server is at the root of its origin, whatever path its base address has. For covers, see `getCoverUrl`.
+ */
 
 export const storytellerApiUrl = (baseUrl: string, path: string): string =>
   new URL(`/api/v2${path}`, baseUrl).href
 
-/** The uuid comes from the server: encoded, it can't reach another path. */
+/** The uuid comes from the server, and is encoded so that it can't lead to another path. */
 export const bookPath = (serverBookUuid: string): string => `/books/${encodeURIComponent(serverBookUuid)}`
 
 export const getDownloadUrl = (baseUrl: string, serverBookUuid: string, format: BookFormat): string =>
   storytellerApiUrl(baseUrl, `${bookPath(serverBookUuid)}/files?format=${format}`)
 
-/** A file of the book's stream. `path` may be percent-encoded already. */
+/** Returns the address of a file of the book's stream. `path` may be percent-encoded already. */
 export function storytellerListenUrl(
   baseUrl: string,
   serverBookUuid: string,

@@ -24,7 +24,7 @@ export type SubsonicSong = Entry & {
 export type SubsonicAlbum = Entry & { title?: string; artist?: string; year?: number; song?: SubsonicSong[] }
 export type SubsonicArtist = Entry & { albumCount?: number; album?: SubsonicAlbum[] }
 export type SubsonicPlaylist = Entry & { songCount?: number; changed?: string; entry?: SubsonicSong[] }
-/** Servers leave out empty lists. */
+/** Empty lists are missing. */
 type Answer = {
   status?: string
   error?: { code?: number; message?: string }
@@ -36,7 +36,7 @@ type Answer = {
   searchResult3?: { artist?: SubsonicArtist[]; album?: SubsonicAlbum[]; song?: SubsonicSong[] }
 }
 
-/** Its message is for the user. */
+/** An error with a message for the user. */
 export class SubsonicError extends Error {
   override name = 'SubsonicError'
   readonly code: number | null
@@ -48,7 +48,7 @@ export class SubsonicError extends Error {
 }
 
 function failUnreachable(error: unknown): never {
-  // a failure can quote the address, whose query is the login
+  // An error can quote the address, whose query contains the login
   throw new SubsonicError(`Could not reach the server: ${syncErrorMessage(error).replace(/\?u=\S*/g, '')}`)
 }
 
@@ -78,7 +78,7 @@ export class SubsonicClient {
 
   async #call(method: string, params?: Record<string, string>): Promise<Answer> {
     const url = this.#endpointUrl(method, params)
-    // the limit ends with the status: a large library's list can take longer to arrive
+    // The time limit applies only until the status arrives, because a large library's list can take longer
     const limit = new AbortController()
     const timer = setTimeout(() => limit.abort(new Error('The request timed out')), TIMEOUT_MS)
     const response = await deviceFetch(url, { headers: { Accept: 'application/json' }, signal: limit.signal })
@@ -106,7 +106,7 @@ export class SubsonicClient {
     return (await this.#call('getArtists')).artists?.index?.flatMap(({ artist = [] }) => artist) ?? []
   }
 
-  /** The artist's albums. */
+  /** Returns the artist's albums. */
   async getArtist(id: string) {
     return (await this.#call('getArtist', { id })).artist?.album ?? []
   }
@@ -137,7 +137,7 @@ export class SubsonicClient {
     return { artists: artist, albums: album, songs: song.filter(isPlayableSong) }
   }
 
-  /** The file as stored, not transcoded. */
+  /** Returns the address of the original file, which isn't transcoded. */
   streamUrl(id: string): string {
     return this.#endpointUrl('stream', { id, format: 'raw' })
   }

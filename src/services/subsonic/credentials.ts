@@ -11,7 +11,7 @@ export type SubsonicLogin = { baseUrl: string; username: string; password: strin
 const NAVIDROME_KEY = 'music.navidrome.credentials'
 const SALT_BYTES = 6
 
-/** People paste the address of the server's web pages or of its API. */
+/** Cleans a typed address, because users also paste that of the server's web pages or of its API. */
 export function normalizeSubsonicBaseUrl(typed: string): string {
   const text = typed.trim()
   const [, scheme = 'https://', host = '', path = ''] = /^(https?:\/\/)?([^/]*)(.*)$/is.exec(text) ?? []

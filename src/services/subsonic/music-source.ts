@@ -24,7 +24,7 @@ import {
 
 const ROW_COVER_SIZE = 300
 
-/** Stores the login only once the server has accepted it. Fails with a message for the user. */
+/** Stores the login after the server has accepted it. Rejects with a message for the user. */
 export async function signInToNavidrome(login: SubsonicLogin): Promise<void> {
   const credentials = credentialsFromPassword(login)
   if (!credentials.baseUrl) throw new Error("Enter the server's address.")
@@ -93,7 +93,7 @@ export function navidromeSource(client: SubsonicClient): MusicSourceAdapter {
   const toPlaylist = (playlist: SubsonicPlaylist) =>
     toItem('playlist', playlist, playlist.name || 'Playlist', countLabel(playlist.songCount, 'song', 'songs'))
 
-  // the server's search leaves out playlists, so they are read once and searched here
+  // The server's search doesn't include playlists, so they are read once and searched here
   let playlists: Promise<SubsonicPlaylist[]> | undefined
   const readPlaylists = () =>
     (playlists ??= client.getPlaylists().catch((error: unknown) => {

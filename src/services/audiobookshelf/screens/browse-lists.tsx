@@ -30,7 +30,7 @@ export const LoadFailed = ({ error, refetch }: { error?: unknown; refetch: () =>
   />
 )
 
-/** For pictures on screen only: this address is never stored. */
+/** The address contains the token, so use it only for pictures on the screen and never store it. */
 export function browseCoverUrl(item: AbsItem, { baseUrl, token }: AbsAuth): string | null {
   const url = absItemCoverUrl(item, baseUrl)
   return url && `${url}&token=${encodeURIComponent(token)}`
@@ -38,7 +38,7 @@ export function browseCoverUrl(item: AbsItem, { baseUrl, token }: AbsAuth): stri
 
 type PageQuery = { isFetching: boolean; isError: boolean; refetch: () => unknown }
 
-/** At the list's end: asks for a failed page again, else for the next. */
+/** Called at the end of the list: requests a failed page again, else the next. */
 function loadMore(query: PageQuery, hasMore: boolean, nextPage: () => void) {
   if (query.isFetching) return
   if (query.isError) void query.refetch()

@@ -13,8 +13,9 @@ import { findOrbitCopy, type OrbitCopy } from './queries.ts'
 import { orbitReadaloudStream } from './readaloud-stream.ts'
 
 /*
- * One mirror row for each annotation, under the uuid of its highlight. The user can change a highlight while a sync
- * waits for the server, so each of the sync's statements tests again that the row is unchanged or has no pending edit.
+ * Stores one row for each annotation on the server, with the uuid of its highlight. The user can change a highlight
+ * while a sync waits for the server, so each statement of the sync checks again that the row is unchanged or has no
+ * pending edit.
  */
 
 export type OrbitAnnotationEdit = {
@@ -51,7 +52,7 @@ export async function booksWithPendingAnnotations(serverUuid: string): Promise<s
   return rows.map(({ bookUuid }) => bookUuid)
 }
 
-/** The server's id of the file in which the highlight was made: the downloaded one, or the one that streams. */
+/** Returns the server's id of the file in which the highlight was made: the downloaded or the streamed one. */
 async function openFileId({ bookUuid, format }: NewHighlight, { serverUuid, remoteId }: OrbitCopy) {
   if (!format) return null
   const downloaded = idOrNull(await readOrbitCache(serverUuid, remoteId, `download-file:${format}`))
@@ -80,7 +81,7 @@ export async function queueOrbitHighlight(highlight: NewHighlight): Promise<bool
 
 const heldColor = (remoteJson: unknown) => textOrNull(decodeJsonObject(remoteJson)?.['color']) ?? undefined
 
-/** Returns the book's uuid, or null when the highlight has no mirror row. */
+/** Queues a change of a highlight. Returns the book's uuid, or null when the server doesn't know the highlight. */
 export const queueOrbitAnnotation = (
   uuid: string,
   { color, note, deleted }: HighlightChange,
@@ -129,7 +130,7 @@ export async function deletePushedRow({ uuid, version }: AnnotationRow): Promise
   await db.deleteFrom('bookorbitAnnotation').where('uuid', '=', uuid).where('version', '=', version).execute()
 }
 
-/** Stores the server's version, and gives its colour to the highlight if there is one. */
+/** Stores the server's version, and applies its colour to the highlight if there is one. */
 export async function recordPulled(
   uuid: string,
   bookUuid: string,
@@ -172,14 +173,14 @@ export async function importResolvedOrbitHighlight(
     on conflict do nothing`.execute(db)
 }
 
-/** For an annotation that was deleted on the server. */
+/** Deletes the highlight of an annotation that was deleted on the server. */
 export const deleteMirroredHighlight = (uuid: string): Promise<void> =>
   db.transaction().execute(async (transaction) => {
     for (const table of ['highlight', 'bookorbitAnnotation'] as const)
       await transaction.deleteFrom(table).where('uuid', '=', uuid).where(hasNoPendingEdit(uuid)).execute()
   })
 
-/** The server's annotations whose place wasn't found in this copy of the book. */
+/** Returns the server's annotations whose text wasn't found in this copy of the book. */
 export async function unplacedOrbitHighlights(bookUuids: readonly string[]): Promise<UnplacedHighlight[]> {
   if (!bookUuids.length) return []
   const rows = await selectRows()

@@ -32,7 +32,7 @@ import {
 import { findOrbitCopy } from './queries.ts'
 import { orbitReadaloudStream } from './readaloud-stream.ts'
 
-/** Whether the server holds what the patch asks for, as after a request whose answer was lost. */
+/** Returns whether the server already has the changes, such as after a request whose answer was lost. */
 const isApplied = (patch: OrbitAnnotationEdit['patch'], annotation: BookOrbitAnnotation) =>
   isEqual({ ...annotation, ...patch }, annotation)
 
@@ -43,7 +43,7 @@ async function pushRow(
 ): Promise<void> {
   const { create, patch, deleted } = row.pending ?? {}
   const path = annotationsPath(row.remoteBookId)
-  // a create whose answer was lost is found by its place and words, and not sent twice
+  // An annotation whose answer was lost is found by its position and text, and not sent twice
   const found = listed.find(({ id, cfi, text }) =>
     row.remoteId === null ? cfi === create?.cfi && text === create.text : id === row.remoteId,
   )
@@ -67,7 +67,7 @@ async function pushRow(
   if (create) await recordPushed(row, parseAnnotation(await client.json(path, post({ ...create, ...patch }))))
 }
 
-/** Finds the annotation's words in its chapter of the open publication. Null unless they stand there exactly once. */
+/** Finds the annotation's text in its chapter of the open publication. Returns null unless it occurs exactly once. */
 async function locate(
   bookUuid: string,
   { cfi, text, positionStatus }: BookOrbitAnnotation,
@@ -94,7 +94,7 @@ async function pull(
   for (const annotation of listed) {
     const row = byRemoteId.get(annotation.id)
     if (row?.pending) continue
-    // our own create, whose answer was lost a moment ago: the next push takes it over
+    // Created by this device, but the answer was lost. The next push assigns it to its highlight
     if (!row && unconfirmed.some(({ cfi, text }) => cfi === annotation.cfi && text === annotation.text))
       continue
     const uuid = row?.uuid ?? randomUUID()
@@ -128,8 +128,8 @@ const oncePerBook = createKeyedSingleFlight<void>()
 const askedAgain = new Set<string>()
 
 /**
- * Pushes a book's queued edits, then pulls the server's annotations. Rejects only when the server can't be listed.
- * A call during a run shares it and makes it go round once more, for the edit or the open book that the call is about.
+ * Sends a book's queued edits, then reads the server's annotations. Rejects only when the server can't list them. A
+ * call during a run joins it and makes it run once more, for the changes since it began.
  */
 export function syncOrbitAnnotations(bookUuid: string): Promise<void> {
   askedAgain.add(bookUuid)

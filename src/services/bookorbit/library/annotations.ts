@@ -12,7 +12,7 @@ import {
   string,
 } from '#app/services/bookorbit/validators.ts'
 
-/* BookOrbit's annotations as the server sends them. */
+/* Reads and writes annotations in BookOrbit's format. */
 
 const PAGE_SIZE = 100
 const MAX_PAGES = 10_000
@@ -34,7 +34,10 @@ export function parseAnnotation(value: unknown) {
 
 export const annotationsPath = (bookId: number): string => `/books/${bookId}/annotations`
 
-/** Throws rather than return a partial list, since a sync deletes the highlights that aren't listed. */
+/**
+ * Returns all annotations of a book. Throws instead of returning a part of them, because a sync deletes the highlights
+ * that aren't listed.
+ */
 export async function listAnnotations(
   client: BookOrbitClient,
   bookId: number,
@@ -61,7 +64,7 @@ export async function listAnnotations(
   return fail('BookOrbit annotation listing is too large.')
 }
 
-/** The index of the chapter that a CFI, a range too, points into. */
+/** Returns the index of the chapter to which a CFI or a range of them refers. */
 export function annotationSpine(cfi: string | null): number | null {
   const step = Number(/^epubcfi\(\/6\/(\d+)(?:\[(?:\^.|[^\]^])*\])?!/.exec(cfi ?? '')?.[1])
   return step >= 2 && step % 2 === 0 ? step / 2 - 1 : null
@@ -75,14 +78,14 @@ function distance(a: string, b: string): number {
   const others = channels(b)
   return sum(channels(a).map((value, at) => (value - others[at]!) ** 2))
 }
-/** The server has names for some colours, and any other as "#38BDF8". */
+/** Converts the server's colour, which is a name or a value such as "#38BDF8". */
 export function toLocalColor(color: string): string {
   if (color === 'purple') return 'magenta'
   if (/^#[\da-f]{6}$/i.test(color))
     return minBy(HIGHLIGHT_COLORS, ({ swatch }) => distance(swatch, color))!.key
   return HIGHLIGHT_COLORS.find(({ key }) => key === color)?.key ?? 'yellow'
 }
-/** A colour that shows the same here as `held`, the server's own, is sent back as the server has it. */
+/** Converts a colour for the server. If `held`, the server's colour, looks the same here, it is sent back unchanged. */
 export function toServerColor(color: string, held?: string): string {
   if (held && toLocalColor(held) === color) return held
   return color === 'magenta' ? 'purple' : color

@@ -35,7 +35,7 @@ function parseAssets(value: unknown): Asset[] {
   for (const asset of records(value)) {
     const assetId = string(asset.assetId)
     const fileId = id(asset.fileId)
-    // the id becomes a file name
+    // The id becomes part of a file name
     if (
       !/^[\w-]+$/.test(assetId) ||
       assets.some((other) => other.assetId === assetId || other.fileId === fileId)
@@ -70,7 +70,7 @@ function parseChapter(chapter: Record<string, unknown>, assets: readonly Asset[]
 }
 
 export type BookOrbitAudioManifest = ReturnType<typeof parseAudioManifest>
-/** Assets and chapters come out in play order. */
+/** Returns the files and chapters in play order. */
 function parseAudioManifest(value: unknown, bookId: number) {
   const manifest = record(value)
   const book = record(manifest.book)
@@ -114,7 +114,7 @@ export const audioFilename = ({ assetId, format }: Asset): string => `${assetId}
 const audioAssetUrl = (baseUrl: string, bookId: number, assetId: string) =>
   bookOrbitUrl(baseUrl, `/audiobooks/${bookId}/assets/${encodeURIComponent(assetId)}/content`)
 
-/** The tracks are the downloaded files' names when `local`, else the server's addresses. */
+/** With `local`, the tracks are the downloaded files, else the server's addresses. */
 export function readiumAudioManifest(
   baseUrl: string,
   { book, assets, chapters, totalDurationMs }: BookOrbitAudioManifest,

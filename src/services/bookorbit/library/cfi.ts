@@ -5,12 +5,15 @@ import { followLink } from '#app/lib/publication/hrefs.ts'
 import type { Resource } from '#app/lib/publication/locator-fractions.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 
-/* Points in an EPUB as BookOrbit writes them (EPUB CFI), mapped to and from locators. Every refusal is null. */
+/*
+ * Converts between locators and EPUB CFIs, with which BookOrbit names points in an EPUB. Returns null for whatever
+ * can't be converted.
+ */
 
 export type EpubFiles = {
-  /** The text of a file by its path in the book, or null. */
+  /** Returns the text of a file by its path in the book, or null. */
   read: (path: string) => Promise<string | null>
-  /** The bytes of each reading-order item; null for a missing file. */
+  /** The size of each reading-order item in bytes; null for a missing file. */
   sizes: readonly (number | null)[]
 }
 type Step = { index: number; id?: string }
@@ -20,7 +23,7 @@ type Element = ReturnType<typeof DomUtils.findAll>[number]
 type Text = Extract<Node, { nodeType: 3 }>
 
 export const MAX_CFI_LENGTH = 2000
-/** The plain form that BookOrbit accepts in a write. */
+/** Returns whether this is the simple form that BookOrbit accepts in a write. */
 export const isPointCfi = (cfi: unknown): cfi is string =>
   typeof cfi === 'string' && cfi.length <= MAX_CFI_LENGTH && /^epubcfi\(\/6\/\d+!(?:\/\d+)+:\d+\)$/.test(cfi)
 
@@ -42,7 +45,7 @@ export function parsePointCfi(cfi: string): ParsedCfi | null {
 
 export const bookPath = (href: string, from = ''): string => followLink(from, href)?.href ?? href
 
-/** XHTML may use HTML's named entities, which the XML mode leaves as they are. */
+/** Also decodes HTML's named entities, which are allowed in XHTML but unknown to the XML mode. */
 const parse = (xml: string) =>
   parseDocument(
     xml.replace(/&(?!(?:amp|lt|gt|quot|apos);)[a-z][a-z\d]*;/gi, (entity) =>
@@ -55,7 +58,7 @@ const isText = (node: Node): node is Text => node.nodeType === 3
 const named = (name: string) => (element: Element) => element.name.split(':').at(-1)?.toLowerCase() === name
 const findAll = (name: string, nodes: Node[]) => DomUtils.findAll(named(name), nodes)
 
-/** The book paths of the spine. Empty when the package is missing or names an item that it lacks. */
+/** Returns the paths of the spine's files. Empty when the package document is missing or names an unknown item. */
 async function spinePaths({ read }: EpubFiles): Promise<string[]> {
   const rootFile = findAll('rootfile', parse((await read('META-INF/container.xml')) ?? ''))[0]?.attribs[
     'full-path'
@@ -90,7 +93,7 @@ function readChapter(xhtml: string) {
   return text ? { html, body, starts, text } : null
 }
 
-/** Elements take the even indexes, and the runs of text around them the odd ones. */
+/** Returns the text nodes at an index: in a CFI, elements have even indexes and the text between them odd ones. */
 function textRun(parent: Element, index: number): Text[] {
   let run = 1
   return parent.children.flatMap((child) => {
@@ -99,7 +102,7 @@ function textRun(parent: Element, index: number): Text[] {
   })
 }
 
-/** The text node and the offset in it at which the steps end. */
+/** Returns the text node to which the steps lead, and the offset in it. */
 function walk(html: Element, steps: readonly Step[], offset: number): [Text | undefined, number] | null {
   let element = html
   for (const [depth, { index, id }] of steps.entries()) {
@@ -139,7 +142,10 @@ function spotInDocument(xhtml: string, steps: readonly Step[], offset: number | 
 
 const PICTURES = ['img', 'svg', 'video', 'audio', 'math', 'hr']
 
-/** A chapter as our reader measures its progression: blank text counts for nothing, and a picture for one character. */
+/**
+ * Returns the parts of a chapter with their lengths as our reader counts them: blank text as 0, and a picture as one
+ * character.
+ */
 function readerUnits(node: Node): { node: Node; length: number }[] {
   if (isText(node))
     return node.data.trim() ? [{ node, length: node.data.replaceAll('\u00AD', '').length }] : []
@@ -147,7 +153,7 @@ function readerUnits(node: Node): { node: Node; length: number }[] {
   return 'children' in node && !isUnread(node) ? node.children.flatMap(readerUnits) : []
 }
 
-/** The content path, such as "/4/10/1:25", of the point at a share of a chapter. */
+/** Returns the content path, such as "/4/10/1:25", at a fraction of a chapter. */
 function pathAtProgression(xhtml: string, progression: number): string | null {
   const chapter = readChapter(xhtml)
   if (!chapter) return null
@@ -166,7 +172,7 @@ function pathAtProgression(xhtml: string, progression: number): string | null {
     if (!isElement(parent)) continue
     const elementsBefore = parent.children.slice(0, parent.children.indexOf(child)).filter(isElement).length
     const index = elementsBefore * 2 + (isElement(child) ? 2 : 1)
-    // a comment can split a run of text into several nodes
+    // A comment can divide a text into several nodes
     if (!isElement(child))
       offset += sum(takeWhile(textRun(parent, index), (text) => text !== node).map(({ data }) => data.length))
     steps.unshift(index)
@@ -187,7 +193,7 @@ const locatorIn = (
   locations: { progression, totalProgression },
 })
 
-/** Weighs the chapters by their bytes, as BookOrbit's reader does. */
+/** Returns the locator at a fraction of the book. Chapters count by their size in bytes, as in BookOrbit's reader. */
 export function sizedLocatorAtFraction(
   fraction: number,
   readingOrder: readonly Resource[],
@@ -223,7 +229,7 @@ export async function locatorAtCfi(
   return { ...locatorIn(item, progression, bytesBefore / sum(sizes)), text }
 }
 
-/** The point CFI of a locator, with its chapter counted by the EPUB's own spine. */
+/** Returns the CFI of a locator. Its chapter number is the one in the EPUB's spine. */
 export async function cfiAtLocator({ href, locations }: Locator, files: EpubFiles): Promise<string | null> {
   const path = bookPath(href)
   const spineIndex = (await spinePaths(files)).indexOf(path)

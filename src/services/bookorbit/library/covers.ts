@@ -17,14 +17,14 @@ const BATCH_SIZE = 40
 const fullyWarmed = new Set<string>()
 const warming = new Set<string>()
 
-/** The token is read for each batch: it can expire during a long warm-up. */
+/** Reads the token for each batch, because it can expire while many covers are loaded. */
 async function prefetchBatch(serverUuid: string, urls: string[]): Promise<boolean> {
   const auth = await readCoverAuth(serverUuid)
   const own = urls.filter((url) => coverAuthHeaders(url, auth))
   return prefetch(own, coverAuthHeaders(own[0], auth)).catch(() => false)
 }
 
-/** Fills the cover cache: with all of a server's covers once in a run, then with those of the given books. Never rejects. */
+/** Loads covers into the cache: once per run all of the server's, then those of the given books. Never rejects. */
 export async function warmBookOrbitCovers(
   serverUuid: string,
   bookUuids: readonly string[] = [],

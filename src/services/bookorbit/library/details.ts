@@ -12,7 +12,10 @@ import { cachedBookOrbitBook, findOrbitCopy, rememberBookOrbitBooks } from './qu
 const DETAIL_LOADED_AT = 'detail-loaded-at'
 const DETAIL_FRESH_MS = 300_000
 
-/** Unlike a catalogue item, a detail is complete: a description or subtitle that it lacks is cleared. */
+/**
+ * Stores a book's details. Unlike an item of the catalogue they are complete, so a missing description or subtitle is
+ * removed.
+ */
 async function applyBookOrbitDetail(
   serverUuid: string,
   baseUrl: string,
@@ -52,7 +55,7 @@ export async function refreshBookOrbitBook(
 }
 
 const oncePerBook = createKeyedSingleFlight<boolean>()
-/** Reads a book's detail at most once in five minutes. Returns whether it did. */
+/** Reads a book's details at most once in five minutes. Returns whether it did. */
 export const ensureBookOrbitBookDetails = (bookUuid: string): Promise<boolean> =>
   oncePerBook(bookUuid, async () => {
     const copy = await findOrbitCopy(bookUuid)
@@ -63,7 +66,7 @@ export const ensureBookOrbitBookDetails = (bookUuid: string): Promise<boolean> =
     return true
   })
 
-/** By the rights that the last sync stored. Never rejects. */
+/** Returns whether the account may edit the book, according to the last sync. Never rejects. */
 export async function bookOrbitEditAllowed(bookUuid: string): Promise<boolean> {
   try {
     const copy = await findOrbitCopy(bookUuid)

@@ -15,7 +15,7 @@ export const requireServer = async (serverUuid: string): Promise<Server> =>
 export const accessDiffers = ({ userPermissions }: Server, access: BookOrbitAccess): boolean =>
   JSON.stringify(userPermissions) !== JSON.stringify(access)
 
-/** A library is switched on when it is first seen; after that the user's choice stays. */
+/** Stores the server's libraries. A new one is switched on; after that the user's choice is kept. */
 async function mirrorLibraries(serverUuid: string, libraries: readonly BookOrbitLibrary[]): Promise<void> {
   const stored = await listServerLibraries(serverUuid)
   for (const { id, name: label } of libraries) {
@@ -35,7 +35,7 @@ async function mirrorLibraries(serverUuid: string, libraries: readonly BookOrbit
   if (gone.length) await db.deleteFrom('serverLibrary').where('uuid', 'in', valueList(gone)).execute()
 }
 
-/** Reads what the account may do and which libraries it sees, and stores both. */
+/** Reads and stores the account's rights and libraries. */
 export async function discoverBookOrbitLibraries(serverUuid: string): Promise<BookOrbitAccess> {
   const client = await bookOrbitClient(serverUuid)
   const [user, libraries, { version, instanceId }] = await Promise.all([

@@ -21,7 +21,7 @@ async function fetchEpub(job: DownloadJob, client: BookOrbitClient, remoteId: nu
   const { server, format } = job
   const fileId = fileFor(await client.book(remoteId), format).id
   const attempt = `download-attempt:${format}`
-  // what is on disk came from another file and can't be continued
+  // The partial file belongs to another file of the server and can't be continued
   if ((await readOrbitCache(server.uuid, remoteId, attempt)) !== fileId) await deleteArchive(job)
   await writeOrbitCache(server.uuid, remoteId, attempt, fileId)
   await downloadArchive(job, { url: fileDownloadUrl(client.baseUrl, fileId), auth: await bearerAuth(client) })

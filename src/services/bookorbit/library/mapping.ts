@@ -33,7 +33,10 @@ export function fileKind({ role, format, mediaOverlay }: BookOrbitFile): BookFor
 const filesOf = (book: BookOrbitBook, kind: BookFormat) =>
   book.files.filter((file) => fileKind(file) === kind)
 
-/** The server lists files in no order, so the lowest id is the one. Throws when the book has none of the kind. */
+/**
+ * Returns the file of a format. The server lists files in no order, so the lowest id is chosen. Throws when there is
+ * none.
+ */
 export const fileFor = (book: BookOrbitBook, kind: BookFormat): BookOrbitFile =>
   minBy(filesOf(book, kind), ({ id }) => id) ??
   fail(`This BookOrbit book no longer has a ${kind} file. Refresh the library.`)

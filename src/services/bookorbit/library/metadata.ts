@@ -27,7 +27,7 @@ import { discoverBookOrbitLibraries } from './discovery.ts'
 import { bookOrbitSeries, canEditLibrary, fileKind } from './mapping.ts'
 
 const NOT_ALLOWED = 'Your account cannot edit metadata in this library.'
-/** A key that isn't listed locks the field of its own name. */
+/** The fields to lock for an edited key. Keys that aren't listed lock the field with the same name. */
 const LOCKS_OF_KEY: Record<string, string[]> = {
   audioMetadata: ['narrators'],
   seriesMemberships: ['seriesName', 'seriesIndex'],
@@ -41,7 +41,7 @@ const COVER_SLOTS = {
 const COVER_LOCKS = Object.values(COVER_SLOTS).map(({ lock }) => lock)
 
 type Patch = (body: { metadata?: Record<string, unknown>; lockedFields: string[] }) => Promise<unknown>
-/** Releases before late 2026 take a series' position only as a number, and have one cover for both formats. */
+/** Releases before late 2026 accept a series' position only as a number, and have one cover for both formats. */
 const withOlderForm =
   (patch: Patch): Patch =>
   async (body) => {
@@ -105,7 +105,7 @@ export function bookOrbitMetadataPatch(
   return patch
 }
 
-/** A locked field keeps its value when the server refreshes its metadata. */
+/** Returns the locked fields after an edit. The server doesn't overwrite them when it refreshes its metadata. */
 export const bookOrbitLocksAfterEdit = (locked: readonly string[], patch: object): string[] =>
   union(
     locked,
@@ -123,7 +123,7 @@ function remoteCoverFormats({ files }: BookOrbitBook) {
 
 function bookOrbitAdapter(book: EntryBook, serverUuid: string): MetadataEditAdapter {
   const id = Number(book.opdsEntryId)
-  /** Rights can change at any time, so each step asks again. */
+  /** Checks the rights before each step, because they can change at any time. */
   async function authorize() {
     const client = await bookOrbitClient(serverUuid)
     const [remote, access] = await Promise.all([client.book(id), discoverBookOrbitLibraries(serverUuid)])
@@ -176,7 +176,7 @@ function bookOrbitAdapter(book: EntryBook, serverUuid: string): MetadataEditAdap
         await upload()
         if (lockedFields.length > remote.lockedFields.length) await patch({ lockedFields })
       } catch (error) {
-        // a server may refuse to replace a locked cover, which every cover uploaded here is
+        // A server may refuse to replace a locked cover, and covers uploaded by this app are locked
         if (!hasStatus(error, 409) || !remote.lockedFields.length) throw error
         await patch({ lockedFields: difference(remote.lockedFields, COVER_LOCKS) })
         await upload().finally(() => patch({ lockedFields }))

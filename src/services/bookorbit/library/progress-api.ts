@@ -23,7 +23,7 @@ import { fileFor } from './mapping.ts'
 export type TextFormat = 'ebook' | 'readaloud'
 type AudioBaseline = { kind: 'audio'; revision: number; manifest: BookOrbitAudioManifest }
 type TextBaseline = { kind: 'text'; format: TextFormat; fileId: number }
-/** What a read learned and a write must quote. */
+/** What reading a position returns and writing one requires. */
 export type OrbitBaseline = AudioBaseline | TextBaseline
 export type OrbitProgress = { place: SyncPlace | null; baseline: OrbitBaseline; cfi?: string }
 
@@ -36,13 +36,13 @@ function placeOf({ clockLeadMs }: BookOrbitClient, percentage: unknown, stamp: u
 
 async function readAudioProgress(client: BookOrbitClient, bookId: number): Promise<OrbitProgress> {
   const manifest = await audioManifest(client, bookId)
-  // servers answer "no state yet" with 404 or with null
+  // Without a state, servers answer with 404 or with null
   const answer = await client.json(`/audiobooks/${bookId}/playback-state`).catch((error: unknown) => {
     if (hasStatus(error, 404)) return null
     throw error
   })
   if (answer === null) return { place: null, baseline: { kind: 'audio', revision: 0, manifest } }
-  // the audio may have changed since that place was written: a share of the book still names it
+  // The audio may have changed since the position was stored, but the fraction of the book is still valid
   const { revision, percentage, capturedAt } = record(answer)
   if (!isCount(revision)) fail('Invalid BookOrbit playback revision.')
   return { place: placeOf(client, percentage, capturedAt), baseline: { kind: 'audio', revision, manifest } }
@@ -78,7 +78,9 @@ function assetAt(fraction: number, { assets, totalDurationMs }: BookOrbitAudioMa
   return null
 }
 
-/** Returns false when the server refused the place or it can't be written. `cfi` is a point in the baseline's file. */
+/**
+ * Returns false when the server refused the position or it can't be written. `cfi` is a point in the baseline's file.
+ */
 export async function writeProgress(
   client: BookOrbitClient,
   baseline: OrbitBaseline,
@@ -113,7 +115,7 @@ export async function writeProgress(
     await client.json(`/audiobooks/${manifest.book.id}/playback-state`, withBody('PUT', state))
     return true
   } catch (error) {
-    // the server holds a newer state (409) or other audio (412)
+    // The server has a newer state (409) or other audio (412)
     if (hasStatus(error, 409, 412)) return false
     throw error
   }

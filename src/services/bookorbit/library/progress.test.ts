@@ -50,7 +50,7 @@ test('a place gets through with changed audio, with one format failing, and from
   expect(there()).toEqual([30, 40])
   mend()
 
-  // the server's clock is an hour ahead
+  // The server's clock is an hour ahead
   peer.fail('/api/v1/*path', { clockAheadMs: 3_600_000 })
   await readTo(0.5, hourAgo + 360_000)
   expect(there()).toEqual([50, 50])

@@ -16,7 +16,7 @@ import { fileKind } from './mapping.ts'
 import { type OrbitBaseline, type OrbitProgress, readProgress, writeProgress } from './progress-api.ts'
 import { openOrbitReadaloudStream, orbitReadaloudStream } from './readaloud-stream.ts'
 
-/** The downloaded EPUB, when it is the very file of which the server speaks. */
+/** Returns the downloaded EPUB's files, if it is the same file as the server's. */
 async function localBookFiles(copy: ServerCopy, baseline: OrbitBaseline) {
   if (baseline.kind !== 'text') return null
   const { format, fileId } = baseline
@@ -36,7 +36,10 @@ async function localBookFiles(copy: ServerCopy, baseline: OrbitBaseline) {
   }
 }
 
-/** A readaloud that only streams has no stored chapters, so a fraction can be placed only in its open publication. */
+/**
+ * Returns the locator at a fraction of a streamed readaloud. It has no stored chapters, so its publication must be
+ * open.
+ */
 async function streamedPlace(
   copy: ServerCopy,
   baseline: OrbitBaseline,
@@ -59,7 +62,7 @@ async function streamedPlace(
 
 const percent = (fraction: number) => Math.round(fraction * 100)
 
-/** Gives the server's place an exact locator in the downloaded file where it can. */
+/** Converts the server's position to an exact locator in the downloaded file, if possible. */
 async function bookOrbitTextPlace(
   copy: ServerCopy,
   place: SyncPlace,
@@ -85,7 +88,7 @@ async function bookOrbitTextPlace(
   }
 }
 
-/** The CFI of the copy's live place, when that is the place being sent and lies in the baseline's file. */
+/** Returns the CFI of the copy's current position, if that is the one being sent and it is in the baseline's file. */
 async function bookOrbitSpot(
   copy: ServerCopy,
   baseline: OrbitBaseline,
@@ -97,7 +100,7 @@ async function bookOrbitSpot(
   return local && cfiAtLocator(copy.current, local)
 }
 
-/** What fails for one format stops no other. Rejects only when all of them fail. */
+/** Calls `run` for each format. Rejects only when it fails for all of them. */
 async function forEachFormat<Item, Result>(
   label: string,
   items: readonly Item[],
@@ -111,7 +114,7 @@ async function forEachFormat<Item, Result>(
   return settled.flatMap((each) => (each.status === 'fulfilled' ? [each.value] : []))
 }
 
-/** BookOrbit keeps a place for each file of a book: the newest is read, and all are written. */
+/** BookOrbit stores a position for each file of a book: the newest is read, and all are written. */
 export const bookOrbitProgress: ProgressSource = async (copy) => {
   const client = await bookOrbitClient(copy.server.uuid)
   if (!(await client.store.load())) return null

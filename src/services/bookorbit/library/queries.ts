@@ -4,7 +4,7 @@ import { type BookOrbitBook, parseBook } from '#app/services/bookorbit/records.t
 
 export type OrbitCopy = { serverUuid: string; remoteId: number }
 
-/** Where a local book lives on BookOrbit. Null for a book of any other source. */
+/** Returns the server and the remote id of a local book, or null for a book of another source. */
 export async function findOrbitCopy(bookUuid: string): Promise<OrbitCopy | null> {
   const row = await db
     .selectFrom('book')
@@ -26,7 +26,7 @@ export async function localBookForRemote(serverUuid: string, remoteId: number): 
   return book?.uuid ?? null
 }
 
-/** Caches the server's records, in one statement. Writes nothing when the server was deleted meanwhile. */
+/** Caches the server's records in one statement. Writes nothing when the server was deleted meanwhile. */
 export async function rememberBookOrbitBooks(
   serverUuid: string,
   books: readonly BookOrbitBook[],
@@ -52,7 +52,10 @@ export async function cachedBookOrbitBook(
   return row ? parseBook(row.data) : null
 }
 
-/** Books that a sync keeps although it doesn't list them: those of libraries that are off or gone, and annotated ones. */
+/**
+ * Returns the books that a sync keeps although it doesn't list them: those of libraries that are off or removed, and
+ * those with annotations.
+ */
 export async function unlistedIdsToKeep(serverUuid: string): Promise<string[]> {
   const { rows } = await sql<{ opdsEntryId: string }>`select opds_entry_id from book
     where server_uuid = ${serverUuid} and opds_entry_id <> '' and (

@@ -11,7 +11,10 @@ import { bookOrbitClient } from '#app/services/bookorbit/session.ts'
 import { array, record, records, trimmedOrNull } from '#app/services/bookorbit/validators.ts'
 import { fileFor } from './mapping.ts'
 
-/* A readaloud that isn't downloaded: the device fetches the EPUB's text entry by entry, and the player streams its audio. */
+/*
+ * Opens a readaloud that isn't downloaded: the device loads the text files of the EPUB one by one, and the player
+ * streams its audio.
+ */
 
 export type OrbitStreamRequest = {
   bookUuid: string
@@ -70,7 +73,7 @@ async function readSource({ serverUuid, remoteBookId }: OrbitStreamRequest): Pro
   }
 }
 
-/** Remembered for each address, since a server can move to another of its connections during the run. */
+/** Cached by address too, because a server can change to another of its addresses during the run. */
 const lookupKey = ({ bookUuid, serverBaseUrl }: OrbitStreamRequest) => `${bookUuid} ${serverBaseUrl}`
 
 function lookUpSource(request: OrbitStreamRequest): Promise<OrbitEpubSource> {
@@ -87,7 +90,7 @@ function lookUpSource(request: OrbitStreamRequest): Promise<OrbitEpubSource> {
 
 const tokenFor = async (serverUuid: string) => (await bookOrbitClient(serverUuid)).accessToken()
 
-/** Fetches the text in the background, once for each book, so that opening it is quick. */
+/** Loads the text in the background, once for each book, so that it opens quickly. */
 export function prepareOrbitReadaloudStream(request: OrbitStreamRequest): void {
   const { bookUuid, serverUuid } = request
   if (prepared.has(bookUuid)) return
@@ -143,7 +146,7 @@ export async function openOrbitReadaloudStream(request: OrbitStreamRequest): Pro
   return stream
 }
 
-/** The stream that was opened for a book in this run. */
+/** Returns the stream that was opened for a book in this run. */
 export const orbitReadaloudStream = (bookUuid: string): OrbitReadaloudStream | null =>
   streams.get(bookUuid) ?? null
 

@@ -32,7 +32,7 @@ async function storeStreamManifest(
     .updateTable('audiobook')
     .set({ manifest: JSON.stringify(manifest), chaptersSyncedAt: Date.now() })
     .where('bookUuid', '=', bookUuid)
-    // a download that finished meanwhile keeps its own
+    // A download that finished meanwhile has stored its own manifest
     .where('downloadStatus', '<>', 'DOWNLOADED')
     .execute()
   return manifest
@@ -124,7 +124,10 @@ export async function openBookOrbitStream({ server, book, format }: StreamReques
 const STREAM_TOKEN_CHECK_MS = 20_000
 let streamTokenTimer: ReturnType<typeof setInterval> | undefined
 
-/** An access token lasts minutes and a book hours: hands the player a fresh one for as long as it holds the server's tracks. */
+/**
+ * Passes a new access token to the player before the old one expires, as long as it plays the server's tracks. A token
+ * is valid for minutes, and a book lasts hours.
+ */
 export function keepStreamSignedIn(serverUuid: string, dispatch: AppDispatch): void {
   clearInterval(streamTokenTimer)
   streamTokenTimer = setInterval(() => {

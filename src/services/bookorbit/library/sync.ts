@@ -30,7 +30,7 @@ import { accessDiffers, discoverBookOrbitLibraries, requireServer } from './disc
 import { mapBook } from './mapping.ts'
 import { rememberBookOrbitBooks, unlistedIdsToKeep } from './queries.ts'
 
-/** Each write looks through all of the server's books, so it takes several pages at once. */
+/** How many books to write at once. Each write searches all of the server's books, so this is several pages. */
 const BOOKS_PER_WRITE = 500
 
 export type BookOrbitSyncResult = { report: ImportReport; removed: number; accessChanged: boolean }
@@ -54,7 +54,7 @@ async function pushPendingAnnotations(serverUuid: string): Promise<void> {
   for (const bookUuid of await booksWithPendingAnnotations(serverUuid)) await syncOrbitAnnotations(bookUuid)
 }
 
-/** Writes each batch while the next one is listed. What was listed before a failure is still written. */
+/** Writes each batch while the next one is read. Books that were read before a failure are still written. */
 async function writeWhileListing(
   pages: AsyncIterable<BookOrbitBook[]>,
   write: (books: BookOrbitBook[]) => Promise<void>,
@@ -66,7 +66,7 @@ async function writeWhileListing(
       if (listed.push(...page) < BOOKS_PER_WRITE) continue
       await writing
       writing = write(listed.splice(0))
-      // its failure is thrown where it is awaited
+      // Its failure is thrown where it is awaited
       writing.catch(() => {})
     }
   } finally {
@@ -79,7 +79,8 @@ async function syncPass(serverUuid: string, force: boolean): Promise<BookOrbitSy
   const server = await getServer(serverUuid)
   const client = await bookOrbitClient(serverUuid)
   const accessChanged = accessDiffers(server, await discoverBookOrbitLibraries(serverUuid))
-  // read together with the libraries: a switch flipped during the pass must not make its books look deleted
+  // Read together with the libraries. Otherwise, if the user switches a library off during the sync, its books would
+  // look deleted
   const hiddenBefore = await unlistedIdsToKeep(serverUuid)
   const libraries = (await listServerLibraries(serverUuid)).filter(({ enabled }) => enabled === 'true')
   const keep = new Set(hiddenBefore)
@@ -100,7 +101,7 @@ async function syncPass(serverUuid: string, force: boolean): Promise<BookOrbitSy
   for (const remoteId of await unlistedIdsToKeep(serverUuid)) keep.add(remoteId)
   const removed = await trimServerLibraryBooks(serverUuid, keep)
   await setServerLastSyncedAt(serverUuid)
-  // the edits stay queued for the next sync
+  // The edits stay queued for the next sync
   await pushPendingAnnotations(serverUuid).catch(() => {})
   logger.info(
     `[BookOrbit] Library sync completed: libraries=${libraries.length} created=${report.created.length} updated=${report.updated.length} removed=${removed}`,
@@ -109,11 +110,13 @@ async function syncPass(serverUuid: string, force: boolean): Promise<BookOrbitSy
 }
 
 const oncePerServer = createKeyedSingleFlight<BookOrbitSyncResult>()
-/** A caller that arrives during a pass shares it. */
+/** Syncs a server. A call during a sync joins it. */
 export const syncBookOrbit = (serverUuid: string, force = false): Promise<BookOrbitSyncResult> =>
   oncePerServer(serverUuid, () => syncPass(serverUuid, force))
 
-/** Syncs a server and tells the store. Never rejects: returns false after a failure, which the server's page shows. */
+/**
+ * Syncs a server and updates the store. Never rejects: returns false after a failure, which the server's page shows.
+ */
 export async function runBookOrbitSync(
   dispatch: AppDispatch,
   serverUuid: string,
@@ -132,7 +135,7 @@ export async function runBookOrbitSync(
   } catch (error) {
     const message = syncErrorMessage(error)
     logger.warn(`[BookOrbit] Library sync failed for ${obfuscateId(serverUuid)}: ${message}`)
-    // the pages before the failure were written
+    // The pages before the failure were written
     dispatch(localApi.util.invalidateTags(['Books', 'Creators']))
     if (bookOrbitNeedsSignIn(error)) dispatch(markServerNeedsReauth(serverUuid))
     dispatch(markServerSyncError({ serverUuid, message }))
@@ -146,7 +149,7 @@ export async function runBookOrbitSync(
   }
 }
 
-/** Requests a sync when the error says that the book has moved on its server. Returns whether it did. */
+/** Requests a sync when the error says that the book has been moved on its server. Returns whether it did. */
 export function syncAfterBookOrbitMove(
   dispatch: AppDispatch,
   serverUuid: string | null,

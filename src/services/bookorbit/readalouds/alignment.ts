@@ -79,7 +79,7 @@ export const orbitCanStart = (capability: BookOrbitReadaloudCapability): boolean
   capability.audioFiles.length > 0 &&
   !orbitJobIsActive(capability.latestJob)
 
-/** Only what the user has seen aligned may be added to the book. */
+/** A readaloud can be added to the book only after the user has seen the result of its alignment. */
 export const canPublishReadAloud = (
   job: BookOrbitReadaloudJob,
   report: { jobId: string } | undefined,

@@ -220,7 +220,7 @@ function Combine({
   )
 }
 
-/** The step that a BookOrbit book is at on its way to a readaloud. */
+/** Shows the current step of making a readaloud from a BookOrbit book. */
 export function BookOrbitReadaloudCreate({ entry, onClose }: StepProps) {
   const { capability, serverName, combine } = entry
   const job = capability.latestJob

@@ -49,7 +49,7 @@ async function ask<T>(
   return answer.error && !answer.error.error ? { error: { error: fallback } } : answer
 }
 
-/** Runs on after the screen has closed, so that the library learns how the merge ended. */
+/** Waits for the merge to end, even after the screen is closed, so that the library is updated. */
 async function followMerge(dispatch: AppDispatch, serverUuid: string, jobId: number): Promise<void> {
   logger.info(`[BookOrbit] following combine job ${jobId} on ${obfuscateId(serverUuid)}`)
   const read = async () => mergeJob(await bookOrbitClient(serverUuid), jobId)
@@ -91,7 +91,7 @@ const bookOrbitReadaloudEndpoints = localApi.injectEndpoints({
       queryFn: (job) =>
         ask(job, "BookOrbit didn't send the chapter report.", (client) => readAloudReport(client, job.jobId)),
       providesTags: [ORBIT_TAG],
-      // aligning again changes the report under the same job id
+      // A new alignment changes the report but keeps the job's id
       keepUnusedDataFor: 0,
     }),
     startBookOrbitReadaloud: build.mutation<BookOrbitReadaloudJob, OfEntry & AlignmentRequest>({
@@ -123,7 +123,10 @@ export const {
   useBookOrbitReadaloudActionMutation,
 } = bookOrbitReadaloudEndpoints
 
-/** The alignment state of an entry's BookOrbit copies: read once the screen has settled, and polled while a job runs. */
+/**
+ * Returns the alignment state of an entry's BookOrbit copies. It is read once the screen is idle, and polled while a
+ * job runs.
+ */
 export function useEntryOrbitReadaloud(sources: readonly EntrySource[] = []): BookOrbitReadaloudEntry | null {
   const { getBookOrbitReadaloud } = bookOrbitReadaloudEndpoints.endpoints
   const memberUuids = sources

@@ -20,14 +20,14 @@ import { MERGE_PERMISSION } from './merge.ts'
 const GENERATE_PERMISSION = 'library_generate_read_aloud'
 const CACHE_KIND = 'readaloud'
 
-/** The one of an entry's BookOrbit copies that a readaloud is, or would be, made from. */
+/** The BookOrbit copy of an entry from which a readaloud is or would be made. */
 export type BookOrbitReadaloudEntry = {
   serverUuid: string
   serverName: string
   copyUuid: string
   remoteId: number
   capability: BookOrbitReadaloudCapability
-  /** When the server keeps the audio in another book. */
+  /** Set when the server has the audio in another book. */
   combine?: { ebookRemoteId: number; audioRemoteId: number; mayMerge: boolean }
 }
 
@@ -36,7 +36,7 @@ function mayDo(server: Server | null | undefined, permission: string): boolean {
   return !!access && hasPermission(access, permission)
 }
 
-/** Falls back on the last answer while the server can't be reached. */
+/** Returns the last answer while the server can't be reached. */
 async function capabilityFor(serverUuid: string, bookId: number, onBookChanged: () => void) {
   const cached = await readOrbitCache(serverUuid, bookId, CACHE_KIND)
     .then(parseCapability)
@@ -44,7 +44,7 @@ async function capabilityFor(serverUuid: string, bookId: number, onBookChanged: 
   try {
     const capability = await readAloudCapability(await bookOrbitClient(serverUuid), bookId)
     const [before, now] = [cached?.latestJob, capability.latestJob]
-    // before the cache is replaced, so that a failed refresh is tried again
+    // Before the cache is replaced, so that a failed refresh is repeated
     if (orbitJobIsActive(before) && before?.id === now?.id && orbitJobIsCompleted(now)) {
       await refreshBookOrbitBook(serverUuid, bookId)
       onBookChanged()
@@ -97,7 +97,7 @@ export async function readAlignmentEntry(
   }
 }
 
-/** Remembers a job that the server answered with, and fetches the book once the job has added to it. */
+/** Stores a job from the server's answer, and reads the book again once the job has added to it. */
 export async function saveJob(
   { serverUuid, remoteId, capability }: BookOrbitReadaloudEntry,
   job: BookOrbitReadaloudJob,

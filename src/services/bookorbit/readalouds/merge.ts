@@ -99,7 +99,7 @@ const pairBody = ({ targetBookId, sourceBookId }: MergePair) => ({
 export const previewMerge = async (client: BookOrbitClient, pair: MergePair) =>
   parseMergePreview(await client.json('/books/merge/preview', post(pairBody(pair))))
 
-/** Starts with a fresh preview, since its token expires. Returns the job's id. */
+/** Requests a new preview first, because its token expires. Returns the job's id. */
 export async function startMerge(client: BookOrbitClient, pair: MergePair): Promise<number> {
   const { eligible, previewToken, blockers, accessNarrows } = await previewMerge(client, pair)
   if (!eligible || !previewToken) fail(blockers[0] ?? CANNOT_MERGE)
@@ -111,7 +111,7 @@ export async function startMerge(client: BookOrbitClient, pair: MergePair): Prom
 export const mergeJob = async (client: BookOrbitClient, jobId: number) =>
   parseMergeJob(await client.json(`/books/merge/jobs/${jobId}`))
 
-/** Reads a job until it ends, can't be read any more ("lost") or has run for too long ("running"). */
+/** Polls a job until it ends, can't be read any more ("lost") or has run for too long ("running"). */
 export async function followMergeJob({
   read,
   wait,

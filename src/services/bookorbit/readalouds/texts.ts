@@ -63,7 +63,7 @@ export const orbitFailureText = (failure: unknown): string =>
   (isRecord(failure) && (textOrNull(failure.error) || textOrNull(failure.message))) ||
   'Try again in a moment.'
 
-/** How a job shows in the book's readaloud row. Null when there is nothing to tell. */
+/** Returns what the book's readaloud row shows of a job, or null for nothing. */
 export function orbitCreationView(job: BookOrbitReadaloudJob | null, server: string): CreationView | null {
   if (!job) return null
   const view = (
@@ -105,7 +105,7 @@ export function orbitCreationView(job: BookOrbitReadaloudJob | null, server: str
   }
 }
 
-/** Tells a server's job from those that this device runs. */
+/** Returns an id that distinguishes a server's job from those of this device. */
 export const orbitRowJobId = (serverUuid: string, job: { id: string }): string =>
   `bookorbit:${serverUuid}:${job.id}`
 export const isOrbitRowJobId = (text: string): boolean => /^bookorbit:[^:]+:./.test(text)

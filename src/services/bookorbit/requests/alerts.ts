@@ -1,12 +1,12 @@
 import { isRecord } from '#app/lib/is-record.ts'
 import type { BookOrbitRequest, RequestMedium, RequestStatus } from './request.ts'
 
-/* Which changes of requests deserve a notification. A fence is the highest request id seen so far. */
+/* Decides which changes of requests cause a notification. A fence is the highest request id seen so far. */
 
 const raisedFence = (requests: readonly BookOrbitRequest[], fence = 0) =>
   Math.max(fence, ...requests.map(({ id }) => id))
 
-/** Without a fence nothing is fresh: the first check only sets the baseline. */
+/** Without a fence, no request is new: the first check only records the current state. */
 export const pickNewRequests = (requests: readonly BookOrbitRequest[], fence: number | null) => ({
   fresh: requests.filter(({ id }) => fence !== null && id > fence).toSorted((a, b) => b.id - a.id),
   newFence: raisedFence(requests, fence ?? 0),
@@ -41,7 +41,7 @@ function alertKind({ id, status, selfServe }: BookOrbitRequest, { fence, statuse
 const arePair = (a: BookOrbitRequest, b: BookOrbitRequest) =>
   a.companionRequestId === b.id || b.companionRequestId === a.id
 
-/** Arrivals first, then the newest. The two requests of a pair make one alert. */
+/** Returns available books first, then the newest. Two requests for the formats of one book cause one notification. */
 export function findMyRequestAlerts(
   requests: readonly BookOrbitRequest[],
   previous: MyRequestSnapshot | null,

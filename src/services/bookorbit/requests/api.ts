@@ -16,7 +16,7 @@ export const ADMIN_PATH = '/admin/book-requests'
 export const NOTE_MAX_LENGTH = 2000
 const PAGE_SIZE = 100
 
-/** Undefined, which JSON leaves out, for a blank note. */
+/** Returns undefined for a blank note, so that JSON leaves it out. */
 export const noteOf = (note: string | undefined): string | undefined =>
   note?.trim().slice(0, NOTE_MAX_LENGTH) || undefined
 
@@ -42,7 +42,7 @@ async function listPages(
   return [...requests.values()]
 }
 
-/** Those that the user made or joined, newest first. */
+/** Returns the requests that the user made or joined, newest first. */
 export const listMyRequests = (client: BookOrbitClient, { includeHidden = false, maxPages = 10 } = {}) =>
   listPages(
     client,
@@ -62,7 +62,7 @@ export async function listAdminRequests(
   try {
     return await listPages(client, ADMIN_PATH, { view, sortDir }, 5)
   } catch (error) {
-    // older servers know no views
+    // Older servers don't know `view`
     if (!hasStatus(error, 400)) throw error
     const lists = await Promise.all(
       REQUEST_VIEW_STATUSES[view].map((status) => listPages(client, ADMIN_PATH, { status, sortDir }, 5)),
@@ -97,7 +97,7 @@ export async function runRequestAction(
   await client.json(`/book-requests/${id}/${route}`, options)
 }
 
-/** Without a library an approved book lands in the server's default one. */
+/** Approves or declines a request. Without a library, the book is added to the server's default one. */
 export async function decideRequest(
   client: BookOrbitClient,
   id: number,

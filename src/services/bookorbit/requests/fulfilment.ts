@@ -6,7 +6,7 @@ import { idOrNull, record, records, trimmedOrNull } from '#app/services/bookorbi
 import { ADMIN_PATH } from './api.ts'
 import { parseRequest, percentOrZero, type RequestStatus } from './request.ts'
 
-/* What an approver does to get a requested book: find a release, download it, check the import. */
+/* Requests with which an approver gets a requested book: find a release, download it, check the import. */
 
 type Wire = Record<string, unknown>
 const admin = (id: number, route = '') => `${ADMIN_PATH}/${id}${route}`
@@ -33,7 +33,7 @@ function parseAttempt(attempt: Wire) {
   }
 }
 
-/** A request, with the details that lists leave out. */
+/** Reads a request with the details that lists leave out. */
 export async function requestFacts(client: BookOrbitClient, id: number) {
   const answer = record(await client.json(`/book-requests/${id}`))
   const facts = {
@@ -90,7 +90,7 @@ function parseReleaseSearch(value: unknown) {
   }
 }
 
-/** The server's last search, unless `refresh` makes it search again. */
+/** Returns the results of the server's last search, or of a new one with `refresh`. */
 export const listReleases = async (client: BookOrbitClient, id: number, refresh = false) =>
   parseReleaseSearch(await client.json(admin(id, refresh ? '/releases?refresh=true' : '/releases')))
 
@@ -141,7 +141,7 @@ export const deleteRequest = (client: BookOrbitClient, id: number) =>
   client.json(admin(id), { method: 'DELETE' })
 
 export type ImportReview = Awaited<ReturnType<typeof getReview>>
-/** The server's check of a download that it holds back. */
+/** Returns the problems that the server found in a download, which it holds back until somebody reviews it. */
 export async function getReview(client: BookOrbitClient, id: number) {
   const review = record(await client.json(admin(id, '/review')))
   const verification = record(review.verification ?? {})
@@ -174,7 +174,7 @@ export async function getReview(client: BookOrbitClient, id: number) {
 }
 
 export type LocalBookMatch = { uuid: string; bookOrbitId: number; title: string; author: string | null }
-/** The server's books in the library with every word in their title or first author. */
+/** Returns the server's books in the library that have every word in their title or first author. */
 export async function findBookOrbitMatches(
   serverUuid: string,
   text: string,
@@ -182,7 +182,7 @@ export async function findBookOrbitMatches(
 ): Promise<LocalBookMatch[]> {
   const words = text.split(/\s+/).filter(Boolean)
   if (!words.length) return []
-  // SQLite folds the case of ASCII letters only, so a word is also tried as it was typed
+  // SQLite ignores the case of ASCII letters only, so a word is also searched as it was typed
   const conditions = words.map(
     (word) => sql`(instr(lower(haystack), ${word.toLowerCase()}) or instr(haystack, ${word}))`,
   )

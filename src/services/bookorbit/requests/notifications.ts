@@ -55,7 +55,7 @@ const CHECKS = [
   { name: 'my-requests', preference: 'bookOrbitMyRequests', right: 'allowed', announce: announceMyRequests },
 ] as const
 
-/** Checks of one server that overlapped would announce a change twice. */
+/** Runs the checks of a server one after another, because overlapping ones would announce a change twice. */
 const serialized = createSerializer()
 
 /** Notifies of what has changed among a server's requests since the last check. Never rejects. */

@@ -40,7 +40,7 @@ export const REQUEST_VIEW_STATUSES: Record<RequestView, RequestStatus[]> = {
 export const viewOf = (status: RequestStatus): RequestView =>
   ADMIN_VIEWS.find((view) => REQUEST_VIEW_STATUSES[view].includes(status)) ?? 'closed'
 
-/** A failed request is both: it can be tried again, or tidied away. */
+/** Returns whether a request is open. A failed one is both open and closed: it can be repeated or removed. */
 export const isOpenStatus = (status: RequestStatus): boolean =>
   !['rejected', 'cancelled', 'available'].includes(status)
 export const isClosedStatus = (status: RequestStatus): boolean => status === 'failed' || !isOpenStatus(status)
@@ -99,7 +99,10 @@ export type RequestAccess = {
   userId: number | null
   username: string | null
 }
-/** The account's rights by a server row's `userPermissions`. The wildcard doesn't grant requesting. */
+/**
+ * Returns the account's rights from a server row's `userPermissions`. The wildcard doesn't include the right to request
+ * books.
+ */
 export function storedRequestAccess(snapshot: unknown): RequestAccess {
   const user = storedAccess(snapshot)?.user
   if (!user) return { allowed: false, approver: false, userId: null, username: null }

@@ -47,7 +47,10 @@ export function readSseEvents(buffer: string): { candidates: RequestCandidate[];
 
 type Search = { signal: AbortSignal; onCandidates: (candidates: RequestCandidate[]) => void }
 
-/** Returns the HTTP status. A cancel or the time limit ends the search quietly, with what has arrived. */
+/**
+ * Reads the answer as it arrives. Returns the HTTP status. A cancellation or the time limit ends the search without an
+ * error, and keeps what has arrived.
+ */
 async function readStream(
   url: string,
   token: string,
@@ -75,7 +78,7 @@ async function readStream(
   return 200
 }
 
-/** Searches the server's metadata sources, and hands over the candidates as they arrive. */
+/** Searches the server's metadata sources, and calls back with the candidates as they arrive. */
 export async function streamRequestSearch(
   client: BookOrbitClient,
   text: string,
@@ -88,7 +91,7 @@ export async function streamRequestSearch(
   const token = await client.accessToken()
   let status = await readStream(url, token, search)
   if (status === 400) {
-    // older servers refuse members that they don't know
+    // Older servers refuse unknown parameters
     url = bookOrbitUrl(client.baseUrl, path)
     status = await readStream(url, token, search)
   }
@@ -98,7 +101,7 @@ export async function streamRequestSearch(
   if (status !== 200) fail(`BookOrbit search failed (${status}).`)
 }
 
-/** Asks whether the server holds each work already, or has a request for it. */
+/** Asks whether the server already has each work, or a request for it. */
 export async function checkAvailability(
   client: BookOrbitClient,
   works: readonly RequestWork[],

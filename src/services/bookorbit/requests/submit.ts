@@ -10,12 +10,12 @@ type Work = {
   lead: Pick<RequestCandidate, 'title' | 'authors'> & Partial<RequestCandidate>
   sources: readonly RequestCandidate[]
 }
-/** `joined`: the server added the user to somebody else's request. */
+/** `joined` means that the server added the user to somebody else's request. */
 export type SubmitResult = { requests: BookOrbitRequest[]; joined: boolean }
 
 const cut = (text: string | null | undefined, length: number) => text?.slice(0, length) || undefined
 
-/** Within the server's limits, which refuses the whole request for one long member. JSON leaves out the undefined ones. */
+/** Returns the request's body. Texts are cut to the server's limits, because it refuses the whole request otherwise. */
 function workBody({ lead, sources }: Work) {
   const { seriesIndex, publishedYear, coverUrl } = lead
   return {
@@ -65,7 +65,7 @@ export async function submitRequest(
   return resultOf(pair.ebook, pair.audiobook)
 }
 
-/** Asks for the format that a library book lacks. A server that can adds it to that very book. */
+/** Requests the format that a library book lacks. A server that supports it adds the format to the same book. */
 export async function requestMissingFormat({
   serverUuid,
   copyBookUuid,

@@ -75,7 +75,7 @@ const REFUSALS = new Map([
   ['SUBMIT_TARGET_BOOK_HAS_MEDIUM', 'That book already has this format.'],
 ])
 
-/** Why a request couldn't be sent. */
+/** Returns why a request couldn't be sent. */
 export function submitErrorMessage(error: unknown): string {
   if (!(error instanceof BookOrbitError)) return syncErrorMessage(error)
   const { status, errorCode, errorMeta, message } = error

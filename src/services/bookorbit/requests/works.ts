@@ -3,7 +3,10 @@ import { numberOrNull, stringsOf } from '#app/lib/loose-json.ts'
 import { idOrNull, trimmedOrNull, webUrlOrNull } from '#app/services/bookorbit/validators.ts'
 import type { RequestMedium, RequestStatus } from './request.ts'
 
-/* Search results: one candidate for each metadata source's hit, one work for each book. */
+/*
+ * Groups search results: a candidate is a result of one metadata source, and a work combines all candidates for one
+ * book.
+ */
 
 export type MediumChoice = 'ebook' | 'audiobook' | 'both'
 export const choiceKinds = (choice: MediumChoice): RequestMedium[] =>
@@ -56,7 +59,7 @@ const FILLED_FIELDS = [
   'subtitle',
 ] as const
 
-/** The first candidate of a work leads; later ones fill in what it lacks. */
+/** The first candidate provides a work's details; later ones add what it lacks. */
 export function groupCandidates(candidates: readonly RequestCandidate[]): RequestWork[] {
   const works = new Map<string, RequestWork>()
   for (const candidate of candidates) {
@@ -86,7 +89,7 @@ export type AvailabilityMap = Partial<Record<string, RequestAvailability>>
 export const availabilityKey = (key: string, medium: RequestMedium): string => `${medium}|${key}`
 
 export type RequestWorkState = 'owned' | 'requested' | 'joinable' | 'open'
-/** Null until the server has answered for every medium. */
+/** Returns null until the server has answered for every format. */
 export function workState(
   key: string,
   media: readonly RequestMedium[],

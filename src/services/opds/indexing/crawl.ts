@@ -7,9 +7,9 @@ import { fetchOpdsFeed } from '#app/services/opds/fetch-feed.ts'
 
 export type OpdsCrawlCheckpoint = { queue: string[]; visited: string[]; failedPasses?: number }
 export type OpdsCrawlResult = {
-  /** Every page was read, so a book that wasn't seen is gone. */
+  /** All pages were read, so a book that wasn't found has been removed. */
   complete: boolean
-  /** Only when pages are left for a later run. */
+  /** Set only when pages remain for a later run. */
   remaining?: OpdsCrawlCheckpoint
   failedRetryable: number
 }
@@ -40,7 +40,7 @@ export function isRetryableCrawlFailure(error: unknown): boolean {
   return failure !== 'parse' && (statusCode === null || statusCode >= 500 || [408, 429].includes(statusCode))
 }
 
-/** Undefined for a stored value that is no checkpoint, or one with nothing left to fetch. */
+/** Returns undefined for an invalid checkpoint, or one without remaining pages. */
 export function readCheckpoint(stored: unknown): OpdsCrawlCheckpoint | undefined {
   const { queue, visited, failedPasses } = isRecord(stored) ? stored : {}
   if (!Array.isArray(queue) || !queue.length || !Array.isArray(visited)) return undefined
@@ -49,13 +49,13 @@ export function readCheckpoint(stored: unknown): OpdsCrawlCheckpoint | undefined
 
 type FullCrawl = CrawlStart & {
   resume?: OpdsCrawlCheckpoint
-  /** Calls for the pages of one batch overlap. A failure counts as a failure of the page. */
+  /** Called for several pages at the same time. A rejection counts as a failure of the page. */
   onBatch: (entries: OpdsEntry[]) => Promise<void>
   onCheckpoint?: (checkpoint: OpdsCrawlCheckpoint) => Promise<void>
   maxPages?: number
 }
 
-/** Visits the catalog breadth first. Rejects only when it is cancelled or the login is refused. */
+/** Reads the catalog breadth first. Rejects only when it is cancelled or the login is refused. */
 export async function crawlOpdsLibraryFull(crawl: FullCrawl): Promise<OpdsCrawlResult> {
   const { rootUrl, basicAuth, signal, resume, onBatch, onCheckpoint, maxPages = MAX_PAGES } = crawl
   const visited = new Set(resume?.visited)
@@ -88,7 +88,7 @@ export async function crawlOpdsLibraryFull(crawl: FullCrawl): Promise<OpdsCrawlR
       queue.delete(url)
       visited.add(url)
     }
-    // all of them, so that nothing is written after the run's failure has been recorded
+    // Waits for all of them, so that nothing is written after the run has been recorded as failed
     const outcomes = await Promise.allSettled(batch.map(visit))
     throwIfCancelled(signal)
     for (const [index, outcome] of outcomes.entries()) {

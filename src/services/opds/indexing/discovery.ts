@@ -18,13 +18,13 @@ const EXCLUDED =
 const isAllLettersSection = ({ title, href }: OpdsNavigationEntry) =>
   /^all\b/i.test(title) || /\/all\b|letter\/0+([/?]|$)/i.test(href)
 
-/** The all-books section may itself be a list of initial letters, with one entry for all of them. */
+/** The section with all books may itself be a list of initial letters, with one entry for all of them. */
 function startOfAllBooks(page: OpdsFeedResult, url: string): string {
   const allLetters = page.kind === 'navigation' ? page.entries.find(isAllLettersSection) : undefined
   return page.crawlableHref ?? allLetters?.href ?? url
 }
 
-/** Finds the pages to index. Few catalogs offer a crawlable feed, so the rest are judged by their sections' titles. */
+/** Finds the pages to index. Few catalogs have a feed for crawlers, so others are chosen by their sections' titles. */
 export async function discoverOpdsFeeds(
   rootUrl: string,
   basicAuth?: Credentials,

@@ -35,7 +35,7 @@ async function assertIndexable({ serverUuid, rootUrl }: Catalog): Promise<void> 
   if (!feeds?.fullUrl) throw new Error(OPDS_UNINDEXABLE)
 }
 
-/** A mutation answers as soon as its run has started; the outcome arrives in the index row. */
+/** Mutations resolve as soon as the run has started. Its result is in the index row. */
 export const opdsIndexEndpoints = localApi.injectEndpoints({
   endpoints: (build) => ({
     getOpdsLibraryIndex: build.query<OpdsLibraryIndex, IndexedLibrary>({
@@ -64,7 +64,7 @@ export const opdsIndexEndpoints = localApi.injectEndpoints({
       queryFn: (catalog, { dispatch }) =>
         attempt(async () => {
           const { libraryUuid, rootUrl } = catalog
-          // first, or the old run could write its checkpoint over the reset
+          // First, because the old run could write its checkpoint after the reset
           cancelOpdsIndex(libraryUuid)
           await resetOpdsLibraryIndexProgress(libraryUuid)
           await updateOpdsLibraryIndex(libraryUuid, { rootUrl })

@@ -22,9 +22,9 @@ export type IndexStore = {
   setState: (changes: OpdsIndexChange) => Promise<void>
 }
 
-/** After so many runs in a row that left pages to retry, the index counts as failed. */
+/** After this many consecutive runs with failed pages, the index counts as failed. */
 const OPDS_MAX_FAILED_PASSES = 5
-/** A crawlable feed may hold a whole catalog on one page. */
+/** A feed for crawlers may contain the whole catalog on one page. */
 const ENTRIES_PER_WRITE = 500
 
 const ready = () => ({ status: 'READY', lastIndexedAt: new Date().toISOString(), lastError: null }) as const
@@ -41,7 +41,7 @@ function outcomeOf(
   return { ...unfinished, status: 'ERROR', lastError }
 }
 
-/** Writes every book of the catalog. Only a run that saw all pages itself removes the books that were not on them. */
+/** Writes every book of the catalog. Removes missing books only if this run has read all pages itself. */
 export async function runOpdsFullIndex(
   store: IndexStore,
   {
@@ -76,7 +76,8 @@ export async function runOpdsFullIndex(
     onCheckpoint: (checkpoint) => store.setState({ nextUrl: JSON.stringify(checkpoint) }),
   })
   if (result.complete && !resume && (await store.findUnlisted(seen)).length) {
-    // a book that leaves during the crawl moves another onto a page that was read already: look at all pages again
+    // A book that is removed during the crawl moves another onto a page that was read already, so all pages are read
+    // again
     const { complete } = await crawlOpdsLibraryFull({ ...crawl, onBatch })
     if (complete) await store.remove(await store.findUnlisted(seen))
   }

@@ -43,7 +43,7 @@ export const NO_PROGRESS = { progress: 0, entriesIndexed: 0, entriesTotal: 0, ne
 export const resetOpdsLibraryIndexProgress = (libraryUuid: string): Promise<void> =>
   updateOpdsLibraryIndex(libraryUuid, { ...NO_PROGRESS, status: 'NONE', lastError: null })
 
-/** A row that this creates is switched on. Throws `OpdsLibraryGoneError`. */
+/** Returns the index row. A new one is switched on. Throws `OpdsLibraryGoneError`. */
 export async function ensureOpdsLibraryIndex({
   libraryUuid,
   serverUuid,
@@ -64,8 +64,8 @@ export async function ensureOpdsLibraryIndex({
 }
 
 /**
- * Of these books, those that an index once listed, and those without a download. The others were taken from a page that
- * no index reads, such as the reader's loans.
+ * Returns the books that an index has listed, and those without a download. The others were added from a page that no
+ * index reads, such as the user's loans.
  */
 export async function withoutTakenBooks(bookUuids: readonly string[]): Promise<string[]> {
   if (!bookUuids.length) return []
@@ -76,13 +76,13 @@ export async function withoutTakenBooks(bookUuids: readonly string[]): Promise<s
     .selectFrom('book')
     .select('uuid')
     .where('uuid', 'in', valueList(bookUuids))
-    // only the index gives a catalog's books a stamp
+    // Only books from an index have a stamp
     .where(sql<boolean>`(server_updated_at is not null or uuid not in (${downloads}))`)
     .execute()
   return books.map(({ uuid }) => uuid)
 }
 
-/** Starts and cancels nothing. */
+/** Only changes the setting, without starting or cancelling a run. */
 export async function setOpdsIndexEnabled({
   enabled,
   ...library

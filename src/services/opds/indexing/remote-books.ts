@@ -11,7 +11,7 @@ import {
   opdsFormatFromMime,
 } from '#app/services/opds/link-formats.ts'
 
-/** A plain EPUB is better than a Kobo one, and that is better than any other file. */
+/** Ranks a link: a normal EPUB first, then a Kobo one, then any other file. */
 function rankEbook(link: OpdsAcquisitionLink): number {
   if (isKepubLink(link)) return 2
   if (/epub/i.test(link.type) || /\.epub([/?#]|$)/i.test(link.href)) return 3
@@ -55,13 +55,13 @@ export function opdsEntryToRemoteBook(entry: OpdsEntry): RemoteBook {
   }
 }
 
-/** The import skips a book whose stamp it has stored, so an unchanged entry costs no write. */
+/** Adds a change stamp. The import skips a book whose stamp is unchanged. */
 const withOpdsChangeStamp = (book: RemoteBook): RemoteBook => ({
   ...book,
   changeStamp: `opds1:${obfuscateId(JSON.stringify(book))}`,
 })
 
-/** Leaves out the entries that offer nothing the app can open. */
+/** Returns the entries that contain a format that the app can open. */
 export const indexableBooks = (entries: readonly OpdsEntry[]): RemoteBook[] =>
   entries
     .map(opdsEntryToRemoteBook)

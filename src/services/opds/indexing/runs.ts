@@ -30,12 +30,12 @@ import {
 type RunRequest = IndexedLibrary & {
   rootUrl: string
   mode: 'full' | 'delta'
-  /** Replaces a run in progress. */
+  /** Replaces a running one. */
   force?: boolean
 }
 type BookCounts = { written: number; removed: number }
 
-/** The run in progress, by library. */
+/** The current run of each library. */
 const runs = new Map<string, AbortController>()
 
 export const isOpdsIndexRunning = (libraryUuid: string): boolean => runs.has(libraryUuid)
@@ -60,7 +60,7 @@ const bindStore = (
   },
   filterKnown: (ids) => filterKnownServerBookIds(serverUuid, ids),
   async setState(changes) {
-    // the row now belongs to the run that replaced this one
+    // The run that replaced this one is responsible for the row now
     if (!signal.aborted) await updateOpdsLibraryIndex(libraryUuid, changes)
   },
 })
@@ -73,7 +73,8 @@ async function indexCatalog(request: RunRequest, store: IndexStore, signal: Abor
   try {
     const { fullUrl, deltaUrl } = await discoverOpdsFeeds(rootUrl, basicAuth)
     isDiscovered = true
-    // catching up crawls all books: a crawl of the recent ones alone would prune the rest
+    // If there may be more new books than the recent ones, all books are read, because a full run also removes missing
+    // books
     if (mode === 'delta' && (!deltaUrl || (await runOpdsDeltaIndex(store, startAt(deltaUrl))) === 'done'))
       return
     if (!fullUrl) throw new Error('This server has no indexable catalog feed.')
@@ -84,13 +85,13 @@ async function indexCatalog(request: RunRequest, store: IndexStore, signal: Abor
   } catch (error) {
     const needsSignIn = isOpdsSignInFailure(error, { orForbidden: true })
     const lastError = needsSignIn ? OPDS_SIGN_IN_REQUIRED_MESSAGE : syncErrorMessage(error)
-    // a catalog that is merely out of reach leaves its index as it is
+    // A catalog that can't be reached keeps the state of its index
     if (isDiscovered || needsSignIn) await store.setState({ status: 'ERROR', lastError })
     throw error
   }
 }
 
-/** Never rejects: the outcome is in the index row and the log. */
+/** Never rejects: the result is in the index row and the log. */
 async function run(request: RunRequest, signal: AbortSignal, dispatch: AppDispatch): Promise<void> {
   const { libraryUuid, serverUuid, mode } = request
   const counts = { written: 0, removed: 0 }
@@ -110,7 +111,7 @@ async function run(request: RunRequest, signal: AbortSignal, dispatch: AppDispat
     if (!signal.aborted)
       logger.warn(`[OPDS index] ${mode} run failed for ${libraryUuid}: ${syncErrorMessage(error)}`)
   }
-  // also after a failure: the books written until then are in the library
+  // After a failure too, because the books before it have been written
   if (counts.written || counts.removed) dispatch(localApi.util.invalidateTags(['Books', 'Creators']))
   dispatch(localApi.util.invalidateTags(['OpdsIndex']))
 }
@@ -130,7 +131,7 @@ export function startOpdsIndexRun(request: RunRequest, dispatch: AppDispatch): v
 export const isIndexFinished = ({ status, nextUrl }: OpdsLibraryIndex): boolean =>
   status === 'READY' && !nextUrl
 
-/** After the user has signed in again. Never rejects. */
+/** Restarts the indexes after the user has signed in again. Never rejects. */
 export async function restartOpdsIndexesForServer(serverUuid: string, dispatch: AppDispatch): Promise<void> {
   try {
     for (const { libraryUuid, rootUrl, ...index } of await listEnabledOpdsLibraryIndexes())
@@ -141,7 +142,7 @@ export async function restartOpdsIndexesForServer(serverUuid: string, dispatch: 
   }
 }
 
-/** Starts the indexes that are new or were cut short. Never rejects. */
+/** Starts the indexes that are new or were interrupted. Never rejects. */
 export async function resumeStalledOpdsIndexes(dispatch: AppDispatch): Promise<void> {
   try {
     for (const index of await listEnabledOpdsLibraryIndexes()) {

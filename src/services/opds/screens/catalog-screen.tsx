@@ -21,11 +21,11 @@ import { LoadingView } from '#app/ui/settings/cards.tsx'
 import { EntryDetailView } from './entry-detail.tsx'
 import { AcquisitionFeedView, CatalogSearchField, NavigationFeedView } from './feed-views.tsx'
 
-/** A detail route carries only its entry's id; the entries that were opened in this run are kept here. */
+/** The opened entries. The route of a book contains only the entry's id. */
 const openedEntries = new Map<string, OpdsEntry>()
 const entryKey = (serverUuid: string, entryId: string) => `${serverUuid}:${entryId}`
 
-/** A feed with the books of all its pages loaded so far. */
+/** Returns a feed with the books of all pages loaded so far. */
 function usePagedFeed(serverUuid: string, startUrl: string) {
   const [paging, setPaging] = useState({ urls: [startUrl], earlier: [] as OpdsEntry[] })
   const { urls, earlier } = paging
@@ -42,11 +42,11 @@ function usePagedFeed(serverUuid: string, startUrl: string) {
   }, [page, earlier])
   const next = page?.pagination.nextHref
   const isLoadingMore = isFetching && urls.length > 1
-  // some catalogs page in a circle
+  // In some catalogs, the last page links to the first
   const canLoadMore = next && (isLoadingMore || !urls.includes(next))
   const loadNext = canLoadMore ? () => setPaging({ urls: [...urls, next], earlier: books ?? [] }) : undefined
   const failure = isFetching ? undefined : error
-  // what a failed further page leaves on the screen stays there
+  // After a failed page, the earlier ones stay visible
   const hasFailedMore = !!failure && earlier.length > 0
   return {
     page,
@@ -88,7 +88,7 @@ function FeedView({ server, startUrl, isSearch }: { server: Server; startUrl: st
   )
 
   function renderBody() {
-    // calibre answers a search without matches with 404
+    // calibre answers a search without results with 404
     const foundNothing = error
       ? !page && 'code' in error && error.code === FEED_NOT_FOUND
       : page && !(books ?? page.entries).length
@@ -132,7 +132,7 @@ function FeedView({ server, startUrl, isSearch }: { server: Server; startUrl: st
   )
 }
 
-/** Every level of a catalog, every search and every book is another instance of this route. */
+/** Shows one level, search or book of a catalog. Each of them is an instance of this route. */
 export function OpdsCatalogScreen() {
   const { uuid, feedUrl, entryId, mode } = useRouteParams()
   const { data: servers } = useListServersQuery()

@@ -104,7 +104,7 @@ function BookItem({
   coverAuth,
   onPress,
 }: Cell & { list: string; entry: OpdsEntry; onPress: () => void }) {
-  // a request without the login would fail, and the failure would stick to the cell
+  // A request without the login would fail, and the cell would remember that
   const coverUri = coverAuth && (entry.thumbnailUrl ?? entry.imageUrl)
   const coverHeaders = useMemo(() => coverAuthHeaders(coverUri, coverAuth), [coverUri, coverAuth])
   const formats = entry.acquisitionLinks
@@ -141,7 +141,7 @@ export function AcquisitionFeedView({
   header: ReactNode
   onBookPress: (entry: OpdsEntry) => void
   onLoadMore?: () => void
-  /** Why the next page isn't there. */
+  /** Why the next page couldn't be loaded. */
   loadError?: string
   isLoadingMore: boolean
 }) {

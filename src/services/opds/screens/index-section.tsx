@@ -38,7 +38,7 @@ const opdsIndexCountLabel = ({ status, entriesIndexed, nextUrl }: OpdsLibraryInd
 function IndexStatus({ index, onReindex }: { index: OpdsLibraryIndex; onReindex: () => void }) {
   const { status, enabled, entriesIndexed, lastError } = index
   const hasFailed = status === 'ERROR'
-  // a run that was switched off leaves its status behind
+  // A run that was switched off keeps its last status
   if (enabled !== 'true' && !hasFailed) return null
   if (status === 'INDEXING')
     return (
@@ -72,7 +72,7 @@ export function OpdsIndexSection({ serverUuid, rootUrl }: { serverUuid: string; 
   if (!libraryUuid || !rootUrl) return null
   const catalog = { libraryUuid, serverUuid, rootUrl }
 
-  /** False puts the switch back. */
+  /** Returns false to flip the switch back. */
   async function switchIndex(enabled: boolean): Promise<boolean> {
     const question =
       'This indexes the whole catalog so its books show up in your Library, Authors, and search. The first index can take a while for large catalogs.'

@@ -12,7 +12,7 @@ const UNSUPPORTED_WORDS: Record<UnsupportedReason, string> = {
   format: "Lectern Voduro can't open the format this library lends.",
 }
 
-/** Why the app can't open what a link delivers; undefined when it can. */
+/** Returns why the app can't open what a link offers, or undefined when it can. */
 export function deliveryObstacle(link: LoanLink): string | undefined {
   const plan = deliveryPlan(link)
   if (plan.kind === 'unsupported') return UNSUPPORTED_WORDS[plan.reason]

@@ -43,7 +43,7 @@ function useLoanActions({ serverUuid, startDownload }: Props) {
   const [state, setState] = useState<LoanSectionState>({ kind: 'idle' })
   const returnTexts = RETURN_TEXTS[state.kind === 'hold' ? 'hold' : 'loan']
 
-  /** The lists that led here would offer the book as it was, to somebody who comes back to return or borrow it. */
+  /** Reloads the lists, which would still show the book's state before it was borrowed or returned. */
   const readListsAgain = () => dispatch(localApi.util.invalidateTags(['OpdsFeed']))
 
   async function offerSignIn(title: string, message: string, decline: string, accept: string) {
@@ -51,7 +51,7 @@ function useLoanActions({ serverUuid, startDownload }: Props) {
     if (confirmed) tabPush(`server-signin/${serverUuid}`)
   }
 
-  /** Null when there is no library card; the user is then asked for one. */
+  /** Returns the library card. Asks the user for one and returns null when there is none. */
   async function libraryCardFor(url: string) {
     const server = await getServer(serverUuid)
     const { username, baseUrl } = server
@@ -119,7 +119,7 @@ function useLoanActions({ serverUuid, startDownload }: Props) {
   return { state, returnLabel: returnTexts.action, openFulfill, borrow, giveBack }
 }
 
-/** Borrows, holds and returns. Nothing is stored: opened again, it shows what the feed says. */
+/** Borrows and returns a book, and places and cancels holds. Nothing is stored: it shows the state from the feed. */
 export function LibraryLoanSection(props: Props) {
   const { state, returnLabel, openFulfill, borrow, giveBack } = useLoanActions(props)
   const { borrowLinks, fulfillLinks } = props.loan

@@ -114,7 +114,7 @@ export function PatreonCatalogScreen() {
   const [sync, { isLoading: isSyncing }] = useSyncPatreonCampaignsMutation()
   const pull = usePullRefresh(() => sync({ serverUuid }))
   useInScreenSystemBack(depth > 0, pop)
-  // again on the way back from signing in
+  // Read again after signing in
   const isFocused = useIsFocused()
   useEffect(() => {
     if (!isFocused || campaigns || selected) return

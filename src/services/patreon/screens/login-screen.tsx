@@ -31,7 +31,7 @@ function WebSignIn({ signIn, switchMode }: ModeProps) {
   async function capture(mayRetry: boolean) {
     try {
       const cookie = (await webCookies.read(patreonSite())).session_id
-      // tested after the read: one page reports several navigations at once
+      // Checked after reading the cookie, because one page reports several navigations at once
       if (captured.current) return
       clearTimeout(retry.current)
       if (cookie) {

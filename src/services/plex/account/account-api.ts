@@ -40,7 +40,7 @@ export async function pollPin(pinId: number, signal?: AbortSignal): Promise<stri
   const start = Date.now()
   while (Date.now() - start < PLEX_PIN_POLL_TIMEOUT) {
     if (signal?.aborted) throw new Error('Plex PIN polling cancelled')
-    // without the PIN's id, which is half of what it takes to collect the token
+    // Without the PIN's id, which is one of the two values needed to get the token
     logger.warn(`[Plex] polling PIN, elapsed: ${Math.round((Date.now() - start) / 1000)}s`)
     const pin = await readPin(pinId)
     if (pin !== 'rate-limited' && pin.authToken) return pin.authToken
@@ -49,7 +49,7 @@ export async function pollPin(pinId: number, signal?: AbortSignal): Promise<stri
   throw new Error('Plex authentication timeout - PIN was not confirmed')
 }
 
-/** Only the fields that are shown: the whole record also holds the token. */
+/** Returns only the fields that are shown, because the whole record contains the token. */
 export async function fetchUserInfo(token: string): Promise<PlexUser & { id: number }> {
   const user = await plexRequest<PlexUser>(PLEX_API_ENDPOINTS.USER(), token)
   if (!user?.id) throw new Error('Failed to fetch user info: the answer names no user')

@@ -18,7 +18,7 @@ export type PlexAuth = { baseUrl: string; token: string }
 export type PlexPage = { offset?: number; limit?: number; sort?: string; type?: number; filter?: PlexQuery }
 export type PlexPlayState = 'playing' | 'paused' | 'stopped'
 
-/** One Plex media server at one address. It keeps no state, so each piece of work makes its own. */
+/** The client of one Plex media server at one address. It has no state. */
 export class PlexClient {
   readonly baseUrl: string
   readonly token: string
@@ -30,7 +30,7 @@ export class PlexClient {
     this.#signal = signal
   }
 
-  /** An answer without a container is a failure: taken as an empty page, it would end a listing early. */
+  /** Throws for an answer without a container: as an empty page, it would end a listing too early. */
   async #read(address: string, query?: PlexQuery): Promise<PlexContainer> {
     const answer = await plexRequest<{ MediaContainer?: PlexContainer }>(
       buildPlexUrl(address, query),
@@ -49,7 +49,7 @@ export class PlexClient {
     return (await this.#read(PLEX_API_ENDPOINTS.SECTIONS(this.baseUrl))).Directory ?? []
   }
 
-  /** `total` is missing when the server doesn't tell. */
+  /** `total` is undefined when the server doesn't send it. */
   async getLibraryItems(sectionKey: string, { offset = 0, limit, sort, type, filter }: PlexPage = {}) {
     const { Metadata: items = [], totalSize: total } = await this.#read(
       SECTION_ALL(this.baseUrl, sectionKey),
@@ -87,7 +87,7 @@ export class PlexClient {
     return collections.filter(({ childCount = 0 }) => childCount > 0)
   }
 
-  /** With its chapter marks. */
+  /** Returns the record with its chapter marks. */
   async getMetadata(ratingKey: string): Promise<PlexMetadata> {
     const [item] = await this.#list(PLEX_API_ENDPOINTS.METADATA(this.baseUrl, ratingKey))
     if (!item) throw new Error(`Metadata not found for ${ratingKey}`)
@@ -126,7 +126,7 @@ export class PlexClient {
     await plexRequest(buildPlexUrl(PLEX_API_ENDPOINTS.PROGRESS(this.baseUrl), query), this.token)
   }
 
-  /** Sent once: the next report is more current than a second try of this one. */
+  /** Never repeated, because the next report is more current. */
   async reportPlaybackProgress(ratingKey: string, state: PlexPlayState, time: number, duration: number) {
     const key = `/library/metadata/${ratingKey}`
     const query = { ratingKey, key, identifier: PLEX_LIBRARY_IDENTIFIER, state, time, duration }
@@ -137,7 +137,7 @@ export class PlexClient {
     if (!response.ok) throw new Error(`Plex timeline error: ${statusLine(response)}`)
   }
 
-  /** A field's name may repeat. */
+  /** The same field name may occur several times. */
   async editMetadata(ratingKey: string, fields: readonly (readonly [string, string])[]): Promise<void> {
     const query = new URLSearchParams([['id', ratingKey], ...fields.map((field) => [...field])])
     await plexRequest(`${ITEM(this.baseUrl, ratingKey)}?${query}`, this.token, { method: 'PUT' })
@@ -160,7 +160,7 @@ export class PlexClient {
   }
 }
 
-/** Null without a token, and for a row that isn't Plex's. */
+/** Returns null without a token, and for a server that isn't a Plex server. */
 export async function findPlexClient(
   server: Server | undefined,
   signal?: AbortSignal,

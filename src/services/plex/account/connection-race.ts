@@ -6,12 +6,15 @@ import { probeConnection } from '#app/features/sources/health/probe.ts'
 import { parsePlexConnections, type PlexContainer, type PlexDirectory } from './records.ts'
 import { plexFetch } from './transport.ts'
 
-/* A Plex server has several addresses, and which of them work depends on where the device is. */
+/*
+ * Finds the address at which a Plex server can be reached. It has several, and which of them work depends on the
+ * device's network.
+ */
 
 const PROBE_TIMEOUT_MS = 5000
 const SECTIONS_TIMEOUT_MS = 6000
 
-/** The first address that answers well, else the first that answers slowly, else null. */
+/** Returns the first address that answers normally, else the first that answers slowly, else null. */
 async function resolveConnection(
   connections: readonly PlexConnection[],
   server: Server,
@@ -35,7 +38,7 @@ async function resolveConnection(
   return fastest?.uri ?? degraded[0] ?? null
 }
 
-/** Returns the row at the address that answers now, or as it is when none does. A pinned address is tried first. */
+/** Returns the row with the address that answers now, or unchanged when none does. A pinned address is tried first. */
 export async function resolveAndPersist(server: Server, token: string): Promise<Server> {
   const isLoginAddress = await loginAddressTest(server.uuid)
   const connections = parsePlexConnections(server.plexConnections).filter(({ uri }) => isLoginAddress(uri))
@@ -54,7 +57,7 @@ export async function resolveAndPersist(server: Server, token: string): Promise<
   return { ...server, baseUrl }
 }
 
-/** Asks all addresses at once. Null when none returns the list. */
+/** Requests the list from all addresses at once. Returns null when none sends it. */
 export async function fetchLibrarySectionsRacing(
   connections: readonly PlexConnection[],
   token: string,

@@ -5,7 +5,7 @@ import { randomUUID } from '#app/platform/random.ts'
 import { secureStore } from '#app/platform/storage/secure-store.ts'
 import { IS_ANDROID } from '#app/platform/system.ts'
 
-/* What every request to Plex is made of: addresses, the installation's identity, headers. */
+/* What every request to Plex needs: addresses, the installation's identity, headers. */
 
 export const PLEX_REQUEST_TIMEOUT = 30_000
 export const PLEX_PAGINATION = { DEFAULT_LIMIT: 50, MAX_LIMIT: 250 }
@@ -54,7 +54,10 @@ async function loadClientId(): Promise<string> {
   return identity.clientId
 }
 
-/** Awaited before each request: with a new identifier in every run, Plex would list a new device each time. */
+/**
+ * Called before each request. The identifier is stored, because with a new one in every run Plex would list new
+ * devices.
+ */
 export const initPlexClientId = async (): Promise<string> =>
   identity.clientId ?? (identity.loading ??= loadClientId().catch(getPlexClientId))
 

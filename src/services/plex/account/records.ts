@@ -1,7 +1,7 @@
 import type { PlexConnection } from '#app/database/schema.ts'
 import { stringOf, recordsOf } from '#app/lib/loose-json.ts'
 
-/* What Plex answers, as far as the app reads it. */
+/* The parts of Plex's answers that the app reads. */
 
 export type PlexPin = { id: number; code: string; clientIdentifier?: string; authToken?: string | null }
 export type PlexUser = { id?: number; username: string; email?: string }
@@ -9,7 +9,7 @@ export type PlexHomeUser = {
   id: number
   title: string
   thumb?: string
-  /** Switching to this member takes their PIN. */
+  /** Switching to this member requires their PIN. */
   protected?: boolean
   restricted?: boolean
 }
@@ -17,7 +17,7 @@ export type PlexDevice = {
   name: string
   clientIdentifier: string
   owned: boolean
-  /** For this server alone. Empty when the account service gave none. */
+  /** The token for this server. Empty when the account service sent none. */
   accessToken: string
   connections: PlexConnection[]
 }
@@ -87,7 +87,7 @@ export type PlexContainer = {
 
 export const isMusicSection = ({ type }: PlexDirectory): boolean => type === 'artist' || type === 'music'
 
-/** Takes anything, also a stored column that isn't valid JSON, and keeps the entries that have an address. */
+/** Accepts any value, even a stored column that isn't valid JSON, and returns the entries that have an address. */
 export const parsePlexConnections = (value: unknown): PlexConnection[] =>
   recordsOf(value)
     .map(({ protocol, address, port, uri, local, relay, IPv6 }) => ({
@@ -109,7 +109,7 @@ const parsePlexResource = (resource: Record<string, unknown>): PlexDevice => ({
   connections: parsePlexConnections(resource.connections),
 })
 
-/** The servers among an account's resources, which include its players too. */
+/** Returns the servers among an account's resources, which include its players too. */
 export const parsePlexServers = (answer: unknown): PlexDevice[] =>
   recordsOf(answer)
     .filter(({ provides }) => stringOf(provides).split(',').includes('server'))

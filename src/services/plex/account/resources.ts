@@ -4,13 +4,13 @@ import { saveCredential } from '#app/features/sources/server-credentials.ts'
 import { secureStore } from '#app/platform/storage/secure-store.ts'
 import { parsePlexConnections, type PlexDevice } from './records.ts'
 
-/* The server machines that discovery has seen. A row stays when the account loses access to its machine. */
+/* Stores the server machines of the account. A row is kept when the account loses access to its machine. */
 
 export type PlexResource = Omit<TableRow<'plexResource'>, 'accessToken'>
 
 export const machineTokenKey = (machine: string): string => `plex.machine.${machine}.token`
 
-/** The token of this discovery, else the one stored at the last. Empty when there is none. */
+/** Returns the token from this search for servers, else the stored one. Empty when there is none. */
 export const readMachineToken = async ({ accessToken, clientIdentifier }: PlexDevice): Promise<string> =>
   accessToken || ((await secureStore.read(machineTokenKey(clientIdentifier))) ?? '')
 
@@ -44,7 +44,7 @@ export async function upsertPlexResources(servers: readonly PlexDevice[], lastSe
     .execute()
 }
 
-/** Without its token: see `readMachineToken`. */
+/** The result has no token: see `readMachineToken`. */
 export const plexResourceToDevice = (resource: PlexResource): PlexDevice => ({
   name: resource.name,
   clientIdentifier: resource.machineIdentifier,

@@ -20,7 +20,7 @@ import { deletePlexResources, getPlexResource, upsertPlexResources } from './res
 import { logout, restoreSession } from './slice.ts'
 import { moveStoredPlexTokens } from './stored-tokens.ts'
 
-/* Keeps the sign-in across runs, and the list of the account's servers fresh. */
+/* Stores the sign-in, and updates the list of the account's servers. */
 
 type PlexSavedSession = { accessToken: string; userId: number; clientId?: string }
 
@@ -46,7 +46,10 @@ export async function storeSession({ accessToken, userId }: RootState['plexAuth'
   )
 }
 
-/** Forgets the session only when Plex refuses it: a launch without a network must not sign the user out. */
+/**
+ * Restores the sign-in. Deletes it only when Plex refuses it, because a launch without a network must not sign the user
+ * out.
+ */
 export async function restorePlexSessionOnAppLaunch(dispatch: AppDispatch): Promise<void> {
   if (await moveStoredPlexTokens().catch(logFailure('Failed to move stored tokens', 'restore-session')))
     dispatch(localApi.util.invalidateTags(['Servers', 'ServerAccessTokens', 'Books', 'Creators']))
@@ -59,14 +62,14 @@ export async function restorePlexSessionOnAppLaunch(dispatch: AppDispatch): Prom
     if (!restoreSession.rejected.match(outcome) || outcome.error.name !== 'PlexAuthenticationError') return
     logger.warn('[PlexAuth] Session restore failed, clearing storage')
   } catch (error) {
-    // not the error itself: a parser quotes the text that it failed on, which holds the token
+    // Not the error itself, because a parser quotes the text, which contains the token
     const cause = error instanceof SyntaxError ? 'The saved session is not JSON' : error
     logFailure('Error restoring session', 'restore-session')(cause)
   }
   await clearSession()
 }
 
-/** Libraries of these machines take the tokens that came with them, so that signing in again mends an expired one. */
+/** Updates the tokens of these machines' libraries, so that a new sign-in replaces expired ones. */
 export async function storeDiscoveredServers(servers: readonly PlexDevice[], dispatch: AppDispatch) {
   try {
     await upsertPlexResources(servers)
@@ -86,7 +89,7 @@ export async function storeDiscoveredServers(servers: readonly PlexDevice[], dis
   }
 }
 
-/** At most once a day, whichever server asks. */
+/** Searches for servers at most once a day, whichever server needs it. */
 export async function rediscoverServers(
   serverUuid: string,
   accountToken: string | null,

@@ -1,7 +1,7 @@
 import { createAction, createAsyncThunk, createSlice, isAnyOf } from '@reduxjs/toolkit'
 import type { PlexDevice, PlexDirectory, PlexHomeUser, PlexUser } from './records.ts'
 
-/** The music libraries of one server, and the address that gave them. */
+/** The music libraries of one server, and the address from which they were read. */
 export type ServerLibraries = {
   status: 'loading' | 'failed' | 'known'
   sections?: PlexDirectory[]
@@ -9,7 +9,7 @@ export type ServerLibraries = {
 }
 type PlexAuthState = {
   isAuthenticated: boolean
-  /** After a switch, the chosen member's. */
+  /** That of the chosen member after a switch. */
   accessToken: string | null
   userId: number | null
   user: PlexUser | null
@@ -85,7 +85,7 @@ export const resolveServerLibraries = operation(
   },
 )
 
-/** The libraries arrive afterwards, server by server. */
+/** The libraries are loaded afterwards, server by server. */
 export const discoverServers = operation(
   'plexAuth/discoverServers',
   async (_: void, { getState, dispatch }) => {
@@ -100,7 +100,7 @@ export const plexResourcesRefreshRequested = createAction<{ serverUuid: string }
   'plexAuth/resourcesRefreshRequested',
 )
 
-/** The Plex sign-in of this run. What lasts is in the server rows and the saved session. */
+/** The Plex sign-in of this run. The server rows and the saved session are permanent. */
 export const plexAuthSlice = createSlice({
   name: 'plexAuth',
   initialState,
@@ -153,6 +153,6 @@ export const plexAuthSlice = createSlice({
 
 export const { logout, clearServerLibraries } = plexAuthSlice.actions
 
-/** The chosen Home member, else the account. */
+/** Returns the name of the chosen Home member, else that of the account. */
 export const selectPlexUserName = ({ plexAuth: { homeUsers, selectedHomeUserId, user } }: WithAuth) =>
   homeUsers.find(({ id }) => id === selectedHomeUserId)?.title ?? user?.username

@@ -7,8 +7,8 @@ const TOKEN_PARAMETER = '&X-Plex-Token='
 const PICTURE_COLUMNS = { book: 'audiobook_cover_url', creator: 'image_url' }
 
 /**
- * Earlier versions kept Plex tokens in the database: in the rows of servers and machines, and at the end of every
- * picture's address. Moves them to the secure store. Returns whether there were any.
+ * Moves Plex tokens to the secure store. Earlier versions had them in the database: in the rows of servers and
+ * machines, and at the end of every picture's address. Returns whether there were any.
  */
 export async function moveStoredPlexTokens(): Promise<boolean> {
   const [servers, machines] = await Promise.all([

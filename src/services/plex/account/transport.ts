@@ -4,7 +4,7 @@ import { retryTransientNetworkError } from '#app/lib/transient-retry.ts'
 import { type DeviceRequest, deviceFetch } from '#app/platform/network.ts'
 import { getPlexHeaders, initPlexClientId, PLEX_REQUEST_TIMEOUT } from './protocol.ts'
 
-/** Plex refused the token or the PIN. */
+/** Thrown when Plex refuses the token or the PIN. */
 export class PlexAuthenticationError extends Error {
   override name = 'PlexAuthenticationError'
 }
@@ -12,13 +12,13 @@ export class PlexAuthenticationError extends Error {
 export type PlexRequest = Pick<DeviceRequest, 'method' | 'body'> & {
   headers?: Record<string, string>
   signal?: AbortSignal
-  /** Covers the body too, so that a server that stops halfway can't hang a sync. */
+  /** Includes the body, so that an interrupted answer can't block a sync. */
   timeoutMs?: number
 }
 
 export const statusLine = ({ status, statusText }: Response): string => `${status} ${statusText}`
 
-/** A `catch` handler that puts the operation's name before the cause. */
+/** Returns a `catch` handler that adds the operation's name to the error. */
 export const failAs =
   (prefix: string) =>
   (cause: unknown): never => {
@@ -55,7 +55,7 @@ async function requestOnce<Answer>(url: string, token: string, options: PlexRequ
   }
 }
 
-/** Returns the parsed answer, or nothing for an empty one. Only a GET is sent again after a dropped connection. */
+/** Returns the parsed answer, or undefined for an empty one. Only a GET is repeated after a lost connection. */
 export async function plexRequest<Answer>(
   url: string,
   token: string | null,

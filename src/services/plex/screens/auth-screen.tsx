@@ -28,7 +28,7 @@ export function PlexAuthenticationScreen() {
   const run = useEffectEvent(async (signal: AbortSignal) => {
     const isSignedIn = await signIn(signal)
     if (signal.aborted) return
-    // replaced, so that going back from the next page doesn't land on a spinner
+    // Replaced, so that Back on the next page doesn't lead to a spinner
     if (isSignedIn) router.replace('/plex/select-user')
     else leave()
   })

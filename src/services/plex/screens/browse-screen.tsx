@@ -36,7 +36,7 @@ const CATEGORIES: (Level & { icon: string })[] = [
   { icon: 'clock', kind: 'albums', title: 'Recently Added', sort: 'addedAt:desc' },
   { icon: 'books.vertical', kind: 'albums', title: 'All Books', sort: 'titleSort' },
   { icon: 'person.2', kind: 'names', title: 'Authors', names: 'artists' },
-  // audiobook agents put the narrators into an album's style tags
+  // Audiobook agents store the narrators in an album's style tags
   { icon: 'mic', kind: 'names', title: 'Narrators', names: 'style' },
   { icon: 'tag', kind: 'names', title: 'Genres', names: 'genre' },
 ]
@@ -63,7 +63,7 @@ export function AlbumGrid({
   const items = useMemo(() => rows.map((album) => ({ ...album, formats: AUDIO_ONLY })), [rows])
   function loadMore() {
     if (query.isFetching) return
-    // else one failed page would end the list for good
+    // Otherwise one failed page would end the list
     if (query.isError) void query.refetch()
     else if (hasMore) setPage(page + 1)
   }

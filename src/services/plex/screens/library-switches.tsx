@@ -15,12 +15,12 @@ import { ListRow } from '#app/ui/lists/list-row.tsx'
 
 type Library = { key: string; title: string; row?: Server }
 
-/** The libraries used before, then those that the server lists now. */
+/** Returns the libraries that were used before, then the others on the server. */
 function mergeLibraries(rows: readonly Server[], sections: readonly PlexDirectory[]): Library[] {
   const libraries = new Map<string, Library>()
   for (const row of rows) {
     const { plexSectionId: key, plexLibraryTitle, name } = row
-    // early versions named a row "<machine> - <library>"
+    // Early versions named a row "<machine> - <library>"
     const title = plexLibraryTitle || name?.split(' - ').slice(1).join(' - ') || 'Library'
     if (key) libraries.set(key, { key, title, row })
   }
@@ -28,7 +28,7 @@ function mergeLibraries(rows: readonly Server[], sections: readonly PlexDirector
   return [...libraries.values()]
 }
 
-/** `status` is missing until somebody has asked the server. */
+/** `status` is undefined until the server has been asked. */
 export function useServerLibraries({ clientIdentifier }: PlexDevice) {
   const live = useAppSelector(({ plexAuth }) => plexAuth.librariesByServer[clientIdentifier])
   const { data: servers = [] } = useListServersQuery()

@@ -23,7 +23,7 @@ import { Text } from '#app/ui/text.tsx'
 import { AlbumGrid, LoadFailed } from './browse-screen.tsx'
 import { findOrSyncBook, RetryCard, Waiting } from './shared.tsx'
 
-/* The sections of the server whose library is on, their albums, and one album. Links open these pages. */
+/* Screens for the libraries of the current server, their albums, and one album. Links can open them. */
 
 const COVER_SIZE = 240
 

@@ -51,7 +51,7 @@ export function PlexServerSelectionScreen() {
   const dispatch = useAppDispatch()
   const { accessToken, discoveredServers, isDiscovering } = useAppSelector(({ plexAuth }) => plexAuth)
   const userName = useAppSelector(selectPlexUserName)
-  // once for each token: an account without servers must not be asked again and again
+  // Once per token, so that an account without servers isn't asked again and again
   useEffect(() => {
     if (accessToken) void dispatch(discoverServers())
   }, [accessToken, dispatch])

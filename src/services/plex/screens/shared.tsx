@@ -34,7 +34,7 @@ export const RetryCard = ({ title, hint, onRetry }: { title: string; hint: strin
   </GlassCard>
 )
 
-/** The library's book for an album, after a sync when it isn't there yet. */
+/** Returns the library's book for an album. Syncs first when it isn't there yet. */
 export async function findOrSyncBook(serverUuid: string, ratingKey: string, dispatch: AppDispatch) {
   const book = await getBookByServerBookUuid(serverUuid, ratingKey)
   if (book) return book

@@ -8,7 +8,10 @@ import { pollPlexPin } from '#app/services/plex/account/slice.ts'
 import { PlexAuthenticationError } from '#app/services/plex/account/transport.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 
-/** People close the page as soon as it says "thanks", which is before the next poll has brought the token. */
+/**
+ * How long to wait for the token after the user has closed the page. Users close it as soon as it says "thanks", before
+ * the next poll has received the token.
+ */
 const CANCEL_DELAY_MS = IS_ANDROID ? 8000 : 3000
 
 const isRefused = (token: string) =>
@@ -17,7 +20,10 @@ const isRefused = (token: string) =>
     (error: unknown) => error instanceof PlexAuthenticationError,
   )
 
-/** Returns false when the user closed the page or the signal fired. A token that Plex still accepts needs no PIN. */
+/**
+ * Signs in to Plex. Returns false when the user closed the page or the signal was aborted. If Plex still accepts the
+ * token, no PIN is needed.
+ */
 export async function signInToPlex(
   heldToken: string | null,
   dispatch: AppDispatch,

@@ -15,7 +15,7 @@ import { leave, RetryCard, Waiting } from './shared.tsx'
 
 const PIN_LENGTH = 4
 const AVATAR_SIZE = 88
-/** The sign-in page has given up its place, so this one has no back button. */
+/** This screen replaces the sign-in page, so it has no back button. */
 const header = {
   unstable_headerLeftItems: () => [{ type: 'button' as const, label: 'Close', onPress: leave }],
 }
@@ -97,7 +97,7 @@ function MemberChoice() {
   async function offer(members: readonly PlexHomeUser[] | null) {
     const [only, second] = members ?? []
     if (only && !second && !only.protected) return choose(only)
-    // an account outside any Plex Home has nobody to choose
+    // An account without Plex Home has no members to choose from
     if (members && !only) router.replace('/plex/select-server')
     setWaitingFor(null)
   }

@@ -102,7 +102,7 @@ function useReadChapter(fictionId: string) {
   const [markOpened] = useMarkRoyalRoadChapterOpenedMutation()
 
   async function open(chapterId: string | null) {
-    // even a failed open may have created the book
+    // The book may exist even after a failure
     const { bookUuid, href, resume } = await openRoyalRoadChapter(fictionId, chapterId).finally(() =>
       dispatch(localApi.util.invalidateTags([ROYAL_ROAD_LIST_TAG, 'Books', 'Creators'])),
     )

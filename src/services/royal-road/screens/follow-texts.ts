@@ -18,7 +18,7 @@ export function followSubtitle({ checkError, unreadCount, chapters, checkedAt }:
     : `Up to date · checked ${ageText(checkedAt)}`
 }
 
-/** Where the story's own pages open. */
+/** Where the story's web pages are opened. */
 export const BROWSER_NAME = IN_BROWSER ? 'a new tab' : 'Safari'
 export const OPEN_OUTSIDE = `Open in ${BROWSER_NAME}`
 

@@ -7,7 +7,7 @@ import { SettingsScreen } from '#app/ui/settings/scaffold.tsx'
 
 export const UNREAD_ICON = { icon: 'circle.fill', iconColor: '#0a84ff' }
 
-/** A page on which a pull checks every serial now. */
+/** A page that checks every serial when it is pulled down. */
 export function SerialsPage({ children }: { children: ReactNode }) {
   const dispatch = useAppDispatch()
   const pull = usePullRefresh(() => runSerialsCheck('manual', dispatch))

@@ -12,7 +12,7 @@ export const libraryDataPath = (cursor?: string | null): string =>
   cursor ? `/library.data?cursor=${encodeURIComponent(cursor)}` : '/library.data'
 export const itemDataPath = (id: string): string | null =>
   /^[\w-]{1,100}$/.test(id) ? `/library/${id}.data` : null
-/** Nothing else may be requested with the user's cookies. */
+/** Returns whether the path may be requested with the user's cookies. */
 export const isAllowedDataPath = (path: string): boolean =>
   /^\/library(\.data(\?cursor=[\w%.~-]{1,400})?|\/[\w-]{1,100}\.data)$/.test(path)
 
@@ -41,7 +41,7 @@ export function isCuriosDownload(address: string): boolean {
   )
 }
 
-/** Without its dot; null when the answer doesn't show it to be a book. */
+/** Returns the file extension without its dot, or null when the answer doesn't seem to be a book. */
 export function downloadExtension(url: string, headers: Headers): string | null {
   const type = normalizeMimeType(headers.get('content-type'))
   if (isWebPageType(type)) return null

@@ -2,7 +2,7 @@ import { attempt } from 'es-toolkit/util'
 import { isRecord } from '#app/lib/is-record.ts'
 import { isAllowedDataPath, isCuriosPage } from './addresses.ts'
 
-/** Status 0: the request failed inside the page. */
+/** Status 0 means that the request failed inside the page. */
 export type BridgeReply = { status: number; text: string }
 export type FetchText = (path: string) => Promise<BridgeReply>
 
@@ -16,7 +16,7 @@ const requestScript = (id: number, path: string) => `(() => {
     .catch(() => post(0, ''))
 })(); true`
 
-/** Runs requests inside the store's page, so that its cookies go with them and the app never holds a credential. */
+/** Sends requests inside the store's page, so that its cookies are used and the app never has a credential. */
 export function createCuriosBridge(inject: (script: string) => Promise<unknown>) {
   const pending = new Map<number, PromiseWithResolvers<BridgeReply>>()
   let lastId = 0
@@ -34,7 +34,7 @@ export function createCuriosBridge(inject: (script: string) => Promise<unknown>)
     })
   }
 
-  /** True when the message answered a pending request. */
+  /** Returns true when the message answered a pending request. */
   function handleMessage({ data, url }: { data: string; url: string }): boolean {
     const [, message] = attempt((): unknown => JSON.parse(data))
     if (!isCuriosPage(url) || !isRecord(message)) return false

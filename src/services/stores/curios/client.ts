@@ -28,10 +28,10 @@ export class CuriosApiError extends Error {
 }
 export const failureKind = (error: unknown) => (error instanceof CuriosApiError ? error.kind : undefined)
 
-/** The encoding of the route data of the store's web framework. Undefined for any other text. */
+/** Decodes the route data of the store's web framework. Returns undefined for any other text. */
 async function decodeTurboStream(text: string): Promise<unknown> {
   try {
-    // values of the framework's own types, such as a redirect, are of no interest beyond their key
+    // Values of the framework's own types, such as a redirect, aren't needed
     const { value, done } = await decode(new Response(text).body!, { plugins: [() => ({ value: null })] })
     done.catch(() => {})
     return value

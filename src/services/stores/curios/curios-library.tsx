@@ -54,7 +54,7 @@ function useCuriosAccount({ client, hasPageFailed, onSignOut }: Props) {
       ? known.account
       : undefined
 
-  /** `work` returns what the list shows next. */
+  /** Runs `work`, which returns the new state of the list. */
   async function perform(failure: string, work: (current: CuriosWebClient) => Promise<Account | void>) {
     if (!client || isBusy) return
     setBusy(true)

@@ -17,7 +17,7 @@ export type CuriosSyncReport = Record<Outcome, CuriosBook[]>
 const IMPORTED_KEY = 'curios.imported'
 const AUDIO_EXTENSIONS = ['mp3', 'm4b', 'm4a']
 
-/** Empty when the entry is missing or damaged. */
+/** Returns an empty set when the entry is missing or damaged. */
 export async function loadImportedCuriosIds(): Promise<Set<string>> {
   try {
     const ids: unknown = JSON.parse((await keyValues.get(IMPORTED_KEY)) ?? '[]')
@@ -36,7 +36,7 @@ function assetKind({ extension, url }: CuriosAsset): 'epub' | 'audio' | null {
   return AUDIO_EXTENSIONS.includes(own) ? 'audio' : null
 }
 
-/** Returns the address of a file in the cache folder, or null when the asset can't be had. */
+/** Downloads a file into the cache folder. Returns its address, or null when it isn't available. */
 async function downloadCuriosAsset(asset: CuriosAsset): Promise<string | null> {
   if (!isCuriosDownload(asset.url)) return null
   const stem = `${cacheDirectory}curios-${randomUUID()}`
@@ -55,7 +55,7 @@ async function downloadCuriosAsset(asset: CuriosAsset): Promise<string | null> {
   }
 }
 
-/** All of them, or none: an audiobook with a hole is not imported. */
+/** Downloads all files or none: an incomplete audiobook isn't imported. */
 async function downloadAll(assets: CuriosAsset[]): Promise<string[]> {
   const uris: string[] = []
   for (const asset of assets) {
@@ -85,7 +85,10 @@ async function importAudio(assets: CuriosAsset[], title: string, { dispatch, sou
   return importAudiobook({ mode: 'files', urls, title, source }, dispatch)
 }
 
-/** The store's id is remembered only once all that it has of the book is in the library: what fails is tried again next time. */
+/**
+ * Imports a book. Its store id is saved only after everything has been imported, so that a failed part is tried again
+ * next time.
+ */
 async function addBook(
   client: CuriosWebClient,
   { id, title }: CuriosBook,
@@ -105,7 +108,10 @@ async function addBook(
   return added.some(Boolean) ? 'added' : 'failed'
 }
 
-/** Imports the owned books that weren't added before. A lost sign-in ends it; other failures count against one book. */
+/**
+ * Imports the bought books that haven't been imported yet. Ends when the user is signed out; other failures only affect
+ * one book.
+ */
 export async function syncCuriosLibrary(
   client: CuriosWebClient,
   dispatch: AppDispatch,

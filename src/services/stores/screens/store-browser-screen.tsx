@@ -34,7 +34,7 @@ function progressText(progress: Progress): string {
   return `Downloading from ${progress.host}${progress.percent === undefined ? '…' : ` · ${progress.percent}%`}`
 }
 
-/** One download at a time; leaving the screen cancels it. */
+/** Allows one download at a time. Leaving the screen cancels it. */
 function useStoreDownload() {
   const dispatch = useAppDispatch()
   const activeId = useRef<string>(null)

@@ -49,7 +49,7 @@ const ADMIN_VIEW_TITLES = {
   finished: 'Finished',
   closed: 'Closed',
 }
-/** Those with a warning ask first. */
+/** Actions with a warning ask for confirmation. */
 const ACTIONS = {
   approve: { verb: 'Approve', symbol: 'checkmark.circle', warning: null },
   reject: {
@@ -119,7 +119,7 @@ function RequesterRow({
   const people = uniqBy(requests, ({ userId }) => userId)
     .map(({ userId, requesterName }) => ({ userId, title: requesterName || 'Someone' }))
     .toSorted((a, b) => a.title.localeCompare(b.title))
-  // stays while it filters, or the filter could never be taken off
+  // Stays visible while it filters, so that the filter can be removed
   if (people.length < 2 && chosenId === null) return null
   const actions = [{ userId: null, title: 'Everyone' }, ...people].map(({ userId, title }) => ({
     title,
@@ -183,7 +183,7 @@ function SelectionSection({
   )
 }
 
-/** Everyone's requests on one server, for those who manage them. */
+/** Shows all users' requests on one server, for those who manage them. */
 export function BookOrbitRequestsAdminScreen() {
   const { uuid: serverUuid } = useLocalSearchParams<{ uuid: string }>()
   const { tabPush } = useTabRouter()
@@ -193,11 +193,11 @@ export function BookOrbitRequestsAdminScreen() {
   const [counts, setCounts] = useState<Record<RequestView, number>>()
   const [search, setSearch] = useState('')
   const [requesterId, setRequesterId] = useState<number | null>(null)
-  /** Null outside selecting. */
+  /** Null outside selection mode. */
   const [selectedIds, setSelectedIds] = useState<number[] | null>(null)
   const read = useCallback(
     async (client: BookOrbitClient) => {
-      // the chips keep their earlier counts
+      // After a failure, the chips keep their earlier counts
       adminViewCounts(client).then(setCounts, () => {})
       return { view, requests: await listAdminRequests(client, view) }
     },

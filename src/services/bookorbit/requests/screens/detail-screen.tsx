@@ -35,7 +35,7 @@ import { confirmAction, useFocusedLoad, useServerAction } from './server-calls.t
 const FAILED = "BookOrbit didn't do it"
 const IN_LIBRARY = 'Already in the Library…'
 
-/** The request still shows when one of the later reads fails. */
+/** Reads a request. It is shown even if one of the later requests fails. */
 async function readRequest(client: BookOrbitClient, id: number) {
   const { request, facts } = await requestFacts(client, id)
   const [review, attempts, libraries] = await Promise.all([
@@ -272,7 +272,7 @@ function RequestPage({
   )
 }
 
-/** One request as its approver sees it. The server refuses what the account may not do. */
+/** Shows one request to its approver. The server refuses actions that the account may not do. */
 export function BookOrbitRequestDetailScreen() {
   const { uuid: serverUuid, id } = useLocalSearchParams<{ uuid: string; id: string }>()
   const read = useCallback((client: BookOrbitClient) => readRequest(client, Number(id)), [id])

@@ -13,7 +13,7 @@ import { useLoaded } from '#app/ui/use-loaded.ts'
 import { TextRow } from './rows.tsx'
 import { useServerAction } from './server-calls.ts'
 
-/** Closes a request with a book that the server already holds. */
+/** Closes a request with a book that the server already has. */
 export function BookOrbitRequestMatchScreen() {
   const { uuid: serverUuid, id, q = '' } = useLocalSearchParams<{ uuid: string; id: string; q?: string }>()
   const [query, setQuery] = useState(q)

@@ -51,7 +51,7 @@ function sourcesFooter({ sources, enabledSourceCount }: ReleaseSearch): string |
     : "This BookOrbit has no sources to search. Add them in BookOrbit's settings."
 }
 
-/** Lets an approver pick the release that the server downloads for a request. */
+/** Lets an approver choose the release that the server downloads for a request. */
 export function BookOrbitReleasePickerScreen() {
   const params = useLocalSearchParams<{ uuid: string; id: string }>()
   const id = Number(params.id)

@@ -23,7 +23,7 @@ const REASON_TEXTS = new Map(
 )
 const percent = (fraction: number | null) => `${Math.round((fraction ?? 0) * 100)}%`
 
-/** A download that the server holds back until somebody has looked at it. */
+/** Shows a download that the server holds back until somebody reviews it. */
 export function ReviewSection({
   review,
   isBusy,

@@ -19,7 +19,7 @@ import { EllipsisMenu } from '#app/ui/menus/ellipsis-menu.tsx'
 import { systemIcon } from '#app/ui/menus/menu-config.ts'
 import { SettingsScreen } from '#app/ui/settings/scaffold.tsx'
 
-/* What the request screens share. */
+/* Components that the request screens share. */
 
 export function RefreshablePage({
   refresh,
@@ -86,7 +86,7 @@ export type MenuAction = {
   checked?: boolean
   run: () => unknown
 }
-/** Draws nothing without actions. */
+/** Renders nothing without actions. */
 export function ActionMenu({
   label,
   title = '',
@@ -141,7 +141,7 @@ export function RequestNotificationsSection({
     if (on) setRefused(!isAllowed)
     if (!isAllowed) return false
     await updatePreference({ name: 'notifications', value: { ...notifications, [preference]: on } })
-    // takes the baseline now, or whatever happens before the next sync would never be announced
+    // Records the current state now: changes before the next sync would otherwise never be announced
     if (on) void checkRequestNotifications(serverUuid)
     return true
   }

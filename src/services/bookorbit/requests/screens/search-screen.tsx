@@ -42,7 +42,7 @@ function emptyText(query: string, isSearching: boolean, error: string | undefine
   return error ?? 'Nothing found. Try the title alone, or another spelling.'
 }
 
-/** Finds a book in the server's metadata sources and asks for it. */
+/** Searches the server's metadata sources for a book and requests it. */
 export function BookOrbitRequestSearchScreen() {
   const { uuid: serverUuid } = useLocalSearchParams<{ uuid: string }>()
   const sideInsets = useSideInsetPadding()

@@ -8,7 +8,7 @@ import { bookOrbitClient } from '#app/services/bookorbit/session.ts'
 type Call<Result> = (client: BookOrbitClient) => Promise<Result>
 type Loaded<Data> = { data?: Data; error?: unknown; isLoading: boolean }
 
-/** Holds the result of the newest load. A failure keeps the data that was loaded before. */
+/** Returns the result of the latest load. A failure keeps the data that was loaded before. */
 export function useServerLoad<Data>(serverUuid: string) {
   const [state, setState] = useState<Loaded<Data>>({ isLoading: false })
   const newest = useRef(0)
@@ -33,7 +33,7 @@ export function useServerLoad<Data>(serverUuid: string) {
 export function useFocusedLoad<Data>(serverUuid: string, read: Call<Data>) {
   const { load, ...state } = useServerLoad<Data>(serverUuid)
   useFocusEffect(useCallback(() => void load(read), [load, read]))
-  // an action reloads when it ends, and by then the user may have switched to another view
+  // An action reloads when it ends, and the user may have switched to another view by then
   const latestRead = useRef(read)
   useEffect(() => {
     latestRead.current = read
@@ -41,7 +41,10 @@ export function useFocusedLoad<Data>(serverUuid: string, read: Call<Data>) {
   return { ...state, reload: () => load(latestRead.current) }
 }
 
-/** `run` makes a call and returns whether it worked. A failure is shown in an alert with the given title. */
+/**
+ * Returns `run`, which makes a call and returns whether it succeeded. A failure is shown in an alert with the given
+ * title.
+ */
 export function useServerAction(serverUuid: string) {
   const [running, setRunning] = useState(0)
   async function run(

@@ -35,9 +35,9 @@ async function runSearch(
       const fresh = works.slice(checkedCount)
       checkedCount = works.length
       checks = checks.then(async () => {
-        // without an answer a work keeps its plain button
+        // Without an answer, the work shows its normal button
         const found = await checkAvailability(client, fresh, choiceKinds(choice)).catch(() => ({}))
-        // a request that was sent meanwhile is newer than this answer
+        // A request that was sent meanwhile is newer than this answer
         update(({ availability }) => ({ availability: { ...found, ...availability } }))
       })
     }
@@ -49,7 +49,7 @@ async function runSearch(
   }
 }
 
-/** Searches whenever the search changes, and ends the one before it. */
+/** Searches whenever `search` changes, and cancels the previous search. */
 export function useRequestSearch(search: Search | null) {
   const [state, setState] = useState<{ search: Search | null; results: Results }>({
     search,
