@@ -1,6 +1,7 @@
 import { onNativeEvent } from '#app/platform/bridge/native-events.ts'
 import { publications } from '#app/platform/storage/publications.ts'
 import { sayFailure } from './failure-message.ts'
+import { type IdleKeys, idleKeys } from './input/idle-keys.ts'
 import type { Reader, ReaderEvents, ReaderState } from './reader.ts'
 import { typefaceOf } from './document/typefaces.ts'
 
@@ -20,6 +21,7 @@ type PooledReader = {
   element: HTMLElement
   events: ReaderEvents | null
   reader: Promise<Reader | null>
+  keys: IdleKeys
   released: boolean
 }
 
@@ -33,7 +35,8 @@ function open(bookUuid: string, container: HTMLElement, state: () => ReaderState
   const element = document.createElement('div')
   element.style.cssText = 'position:absolute;inset:0;overflow:hidden'
   container.append(element)
-  const pooled: PooledReader = { element, events: null, reader: Promise.resolve(null), released: false }
+  const keys = idleKeys(element)
+  const pooled: PooledReader = { element, events: null, reader: Promise.resolve(null), keys, released: false }
   // the view that shows the book, and with it the listeners, can change
   const events = new Proxy({} as ReaderEvents, {
     get:
@@ -51,7 +54,7 @@ function open(bookUuid: string, container: HTMLElement, state: () => ReaderState
       publications.describePublication(bookUuid),
     ])
     if (pooled.released) return null
-    const reader = await openReader(element, book, state(), events)
+    const reader = await openReader(element, book, state(), events, keys)
     if (!pooled.released) return reader
     reader.close()
     return null
@@ -86,16 +89,18 @@ export function holdReader(
   }
   if (prewarm) prewarmed.set(bookUuid, pooled)
   else pooled.events = events
-  if (ready)
-    void pooled.reader.then(async (reader) => {
-      if (!reader || pooled.released) return
-      reader.reportAgain()
-      const { settings, marks, menusUp, locator } = state()
-      reader.setMenusUp(menusUp)
-      await reader.setSettings(settings)
-      reader.setMarks(marks)
-      if (locator) await reader.show(locator)
-    })
+  async function takeOver(reader: Reader | null) {
+    if (!reader || pooled.released) return null
+    reader.reportAgain()
+    const { settings, marks, menusUp, locator } = state()
+    reader.setMenusUp(menusUp)
+    await reader.setSettings(settings)
+    reader.setMarks(marks)
+    if (locator) await reader.show(locator)
+    return reader
+  }
+  // the view waits for that: a page that it turned before would be turned back
+  const taken = ready ? pooled.reader.then(takeOver) : pooled.reader
 
   const rewrites = onNativeEvent('chapterRewritten', (chapter) => {
     if (chapter.bookUuid === bookUuid)
@@ -107,7 +112,7 @@ export function holdReader(
 
   return {
     with: (use) =>
-      void pooled.reader.then((reader) => {
+      void taken.then((reader) => {
         if (reader && !pooled.released && !isTakenOver()) use(reader)
       }),
     release() {
@@ -115,6 +120,7 @@ export function holdReader(
       if (isTakenOver()) return
       prewarmed.delete(bookUuid)
       pooled.released = true
+      pooled.keys.end()
       void pooled.reader.then((reader) => {
         reader?.close()
         pooled.element.remove()

@@ -7,6 +7,7 @@ import { chapterLoader } from './document/chapter-loader.ts'
 import { beginsWithCover } from './document/front-cover.ts'
 import { typefaceOf } from './document/typefaces.ts'
 import { orientationHint } from './input/orientation-hint.ts'
+import type { IdleKeys } from './input/idle-keys.ts'
 import { pageButton } from './input/page-buttons.ts'
 import { type Box, listenToChapter, type PageListener, type Press } from './input/page-events.ts'
 import { pageGestures, type Step } from './input/page-gestures.ts'
@@ -62,6 +63,7 @@ export async function openReader(
   book: OpenPublication,
   first: ReaderState,
   events: ReaderEvents,
+  keys: IdleKeys,
 ) {
   const files = bookFiles(book)
   const loader = chapterLoader(book, files)
@@ -378,9 +380,8 @@ export async function openReader(
     ribbon,
   )
   const hint = orientationHint(root)
-  const listeners = new AbortController()
   gestures.listen(root)
-  gestures.listenToIdleKeys(root, listeners.signal)
+  keys.answerWith((event) => gestures.answerIdleKey(event))
   root.addEventListener('click', onMarginClick)
   sizeObserver.observe(root)
   if (requested) await goToLocator(requested)
@@ -444,7 +445,6 @@ export async function openReader(
       turner.stop()
       panes.closeAll()
       loader.close()
-      listeners.abort()
     },
   }
 }

@@ -267,19 +267,13 @@ export function pageGestures(needs: Needs) {
 
   return {
     listen,
-    /** Keys that are pressed while nothing has the focus turn the pages, as long as the book is in front. */
-    listenToIdleKeys(root: HTMLElement, signal: AbortSignal): void {
-      const isInFront = () => root.checkVisibility() && !root.closest('[inert], [aria-hidden=true]')
-      const answer = (event: KeyboardEvent) => {
-        const target = event.target as Element
-        if (root.contains(target) || target.closest('[role=dialog], [role=menu]') || !isInFront()) return
-        // A toolbar button keeps the focus after a press, and has no use for arrows
-        const step = keyStep(event, direction)
-        if (step && event.key !== ' ' && !event.defaultPrevented && target.matches('button, [role=button]'))
-          key(step)
-        else answerKey(event)
-      }
-      document.addEventListener('keydown', answer, { signal })
+    /** A key that was pressed outside of the text. */
+    answerIdleKey(event: KeyboardEvent): void {
+      // A toolbar button keeps the focus after a press, and has no use for arrows
+      const step = keyStep(event, direction)
+      const isOnButton = (event.target as Element).matches('button, [role=button]')
+      if (step && event.key !== ' ' && !event.defaultPrevented && isOnButton) key(step)
+      else answerKey(event)
     },
   }
 }
