@@ -21,7 +21,8 @@ import { addBooks } from '../../../test/small-library.ts'
 import { narrationVoicing } from './characters/narration-voicing.ts'
 import { characterVoicePrefs } from './characters/roles.ts'
 import { coordinatorFor, queueNarration } from './generation.ts'
-import { getNarrationJob } from './jobs.ts'
+import { getNarrationJob, upsertNarrationJob } from './jobs.ts'
+import { getStreamedNarrationJobs } from './queries.ts'
 import { streamNarration } from './stream.ts'
 
 // there is no screen to open
@@ -210,6 +211,12 @@ test('a stopped recording goes on where it was, and only its listener hasn’t f
   }
   expect(await hear('readaloud')).not.toBe('Completed')
   expect(await hear('audiobook')).toBe('Completed')
+
+  // closed in the middle, the app goes on with it where it can be heard, not in the queue of whole books
+  await upsertNarrationJob('growing', voice)
+  expect(await getStreamedNarrationJobs()).toEqual([request])
+  await coordinatorFor(store.dispatch).pump()
+  expect(await lecternNarration.status()).toBeNull()
 
   let recorded = 0
   onTestFinished(() => interceptDeviceCalls())

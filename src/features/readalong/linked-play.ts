@@ -5,6 +5,7 @@ import { logger } from '#app/core/logging/logger.ts'
 import { Storyteller } from '#app/core/native/storyteller.ts'
 import { anonId, trail } from '#app/core/reporting/repro-trail.ts'
 import { getBookPosition } from '#app/database/positions/positions.ts'
+import { narrationLacksEnd } from '#app/features/narration/queries.ts'
 import {
   playFromHereRequested,
   speakRequested,
@@ -101,7 +102,8 @@ async function findPlaceToPlay(store: Store): Promise<SeekTarget | null> {
   const from = await readPlayerBookSeconds(bookUuid, tracks)
   const length = getBookDuration(state)
   // At its end, the book starts again from the beginning
-  if (from !== null && length > 0 && length - from < END_SECONDS)
+  const isOver = from !== null && length > 0 && length - from < END_SECONDS
+  if (isOver && !(format === 'readaloud' && (await narrationLacksEnd(bookUuid))))
     return tracks[0] ? { relativeUri: tracks[0].relativeUri, seconds: 0 } : null
   const [audioSettledAt, ebookSettledAt] = [audio.settledAt ?? 0, ebook?.settledAt ?? 0]
   // The listener moved while paused: that position hasn't been stored yet, and is where they want to start

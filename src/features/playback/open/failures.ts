@@ -62,6 +62,15 @@ export const recordingsMissing = (bookUuid: string) =>
     serverUuid: null,
   })
 
+/** Until playback reaches another track. */
+export const chapterUnrecorded = (bookUuid: string) =>
+  playbackIssueRaised({
+    bookUuid,
+    message: 'The chapter that you are reading isn’t recorded yet.',
+    cause: 'player-growing',
+    serverUuid: null,
+  })
+
 /** Resets a download whose files are gone from the disk. Returns whether it did. */
 export async function condemnMissingDownload(
   book: EntryBook,

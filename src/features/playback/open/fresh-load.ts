@@ -17,7 +17,7 @@ import { hasPlayableReadingOrder } from '#app/lib/publication/audio-toc.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { loadProvider, type OpenedStream } from '#app/services/providers.ts'
 import type { AppDispatch } from '#app/store/types.ts'
-import { bookOpenFailed, raisePlaybackIssue, recordingsMissing } from './failures.ts'
+import { bookOpenFailed, chapterUnrecorded, raisePlaybackIssue, recordingsMissing } from './failures.ts'
 import { backfillReadaloudToc, repairPersistedManifest } from './manifests.ts'
 import {
   type AudioOpenContext,
@@ -32,6 +32,7 @@ import {
 } from './open-context.ts'
 import {
   findResumePoint,
+  isPlaceUnrecorded,
   seedFromLinkedCopy,
   seedVoduroFromDurablePosition,
   writeFirstTextPosition,
@@ -205,7 +206,8 @@ export async function loadFresh(
   if (track)
     dispatch(audioTrackChanged({ track, position: position || 0, index: indexOfTrack(tracks, track) }))
   dispatch(playerQueued({ tracks }))
-  if (open.autoPlay) {
+  if (format === 'readaloud' && (await isPlaceUnrecorded(open, book))) dispatch(chapterUnrecorded(bookUuid))
+  else if (open.autoPlay) {
     openLog.info('auto-playing (fresh load)')
     await Storyteller.play(false)
   }

@@ -16,6 +16,7 @@ import {
   type ResumeSeek,
 } from '#app/features/positions/start-places.ts'
 import { enrichLocatorWithAudioCoords } from '#app/lib/publication/audio-coordinates.ts'
+import { withoutFragment } from '#app/lib/publication/hrefs.ts'
 import { type Locator, parseLocator } from '#app/lib/publication/locator.ts'
 import { isAudioLocator } from '#app/lib/publication/locator-fractions.ts'
 import { onVoduroScale } from '#app/lib/publication/pages.ts'
@@ -129,12 +130,25 @@ export async function writeOriginPosition(
   invalidateBook(dispatch, bookUuid)
 }
 
+/** Whether the reader's place is in a chapter that this device's narration still lacks. */
+export async function isPlaceUnrecorded(
+  { bookUuid, seekToHref }: Opened & { seekToHref?: string },
+  book: EntryBook,
+): Promise<boolean> {
+  const missing = book.readaloud?.audioManifest?.metadata?.unfinished?.missing
+  if (!missing || seekToHref) return false
+  const row = await getBookPosition(bookUuid)
+  return row !== undefined && missing.includes(withoutFragment(row.locator.href))
+}
+
 /** The place at which the book's audio goes on. Read from the database, as the cached book may lack a newer place. */
 export async function findResumePoint(
   open: Opened & { seekToHref?: string },
   book: EntryBook,
   tracks: readonly PlayerTrack[],
 ): Promise<ResumeSeek | null> {
+  // any sentence that is recorded would be a wrong place
+  if (open.format === 'readaloud' && (await isPlaceUnrecorded(open, book))) return null
   const stored = parseLocator((await getBookPosition(open.bookUuid))?.locator)
   const locator = stored && placeIn(book, stored, open.format)
   const positions = await streamAwarePositions(open, book)
