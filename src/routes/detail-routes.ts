@@ -1,6 +1,6 @@
 import type { Routes } from './route.ts'
 
-/** Every tab has its own copy of these, so that a page opens in the tab that the reader is in. */
+/** Every tab has its own copy of these routes, so that a page opens in the current tab. */
 export const detailRoutes: Routes = {
   'book/[uuid]': { title: '', load: async () => (await import('./book/book-screen.tsx')).BookDetailsRoute },
   'browse/authors': {

@@ -26,7 +26,7 @@ export const RootTagForward = () => <HomeTabForward route="tag" />
 
 const first = (given: string | string[] | undefined) => (Array.isArray(given) ? given[0] : given)
 
-/** A shared server opens the form that adds it, filled in. */
+/** Opens the form that adds a shared server, with its values filled in. */
 export function AddServerRoute() {
   const params = useLocalSearchParams()
   const [provider, url, name] = [first(params.provider), first(params.url), first(params.name)]
@@ -42,7 +42,7 @@ export function AddServerRoute() {
   return <Redirect href={usable ? form : '/'} />
 }
 
-/** A notification that names no book is about the one that plays. */
+/** A notification without a book is about the one that is playing. */
 export function NotificationClickRedirect() {
   const uuid = useAppSelector((state) => state.bookshelf.currentlyPlayingBookUuid)
   const format = useAppSelector((state) => state.bookshelf.currentlyPlayingFormat)

@@ -59,7 +59,10 @@ function ImportingFile({ url }: { url: string }) {
   )
 }
 
-/** Takes only files that reached the app in this run: a link on any page could lead here with the name of another. */
+/**
+ * Imports only files that were passed to the app in this run, because a link on any web page could lead here with the
+ * name of another file.
+ */
 export function ImportFileRoute() {
   const { url } = useLocalSearchParams<{ url?: string }>()
   const router = useRouter()

@@ -17,10 +17,10 @@ import {
 } from '#app/store/preference-endpoints.ts'
 import { useAppSelector } from '#app/store/hooks.ts'
 
-/** Landing never waits longer for a decision. */
+/** The longest time that the app waits before it decides. */
 const guardMs = 8000
 
-/** Takes the landing page away, which uncovers the tabs below it. */
+/** Returns a function that removes the landing page, under which the tabs are. */
 function useLandingMove() {
   const navigation = useNavigation()
   const router = useRouter()
@@ -34,7 +34,7 @@ function useLandingMove() {
         router.replace(href)
         return
       }
-      // before the tabs are seen, and without a step back to the one that they begin with
+      // Before the tabs are visible, and without a step back to their first one
       const tabs = state.routes[0]!.state?.key
       if (index === state.index && href === LIBRARY_HREF && tabs)
         navigation.dispatch({ type: 'REPLACE', payload: { name: 'library' }, target: tabs })
@@ -55,7 +55,7 @@ function LandOnExistingTabs({ href }: { href: string }) {
   return null
 }
 
-/** Where the app opens: decides once which tab comes, and whether the last book is opened again. */
+/** The start page: decides once which tab to open, and whether to open the last book again. */
 export function RootIndex() {
   const onTop = useIsFocused()
   const navigation = useNavigation()

@@ -2,8 +2,8 @@ import { LocalRouteParamsContext } from 'expo-router/build/Route'
 import { use } from 'react'
 
 /**
- * Stands in for the router's own hook (see metro.config.cjs), which decodes once more what was decoded when the address
- * was read: a search for "50%25" would become one for "50%", and a book whose id holds "%20" would not be found.
+ * Replaces the router's own hook (see metro.config.cjs), which decodes values a second time: a search for "50%25" would
+ * become one for "50%", and a book whose id contains "%20" wouldn't be found.
  */
 export const useLocalSearchParams = (): Record<string, string | string[]> =>
   Object.fromEntries(

@@ -6,7 +6,7 @@ import { claimDeadRouteRedirect, deadRouteError } from '#app/features/navigation
 import { HOME_HREF } from '#app/features/navigation/landing-choice.ts'
 import { PageMessage } from '#app/ui/page-message.tsx'
 
-/** For an address that leads nowhere: goes home by itself, or offers the way. */
+/** Shown for an unknown address: redirects to the home screen, or offers a link to it. */
 export function NotFoundScreen() {
   const path = usePathname()
   const router = useRouter()
@@ -16,7 +16,7 @@ export function NotFoundScreen() {
     if (claimDeadRouteRedirect(Date.now())) router.replace(HOME_HREF)
   }, [path, router])
   return (
-    // most are gone before it shows
+    // Delayed, because most redirects happen before it is visible
     <View className="flex-1 transition-opacity delay-300 duration-200 starting:opacity-0">
       <PageMessage
         title="That page isn't here"

@@ -9,10 +9,10 @@ const forwarders = () => import('./forwarders.tsx')
 const sheet = { sheet: [1] }
 const titledSheet = { ...sheet, headerShown: true }
 const playerSheet = { sheet: 'content', headerShown: !IS_ANDROID } as const
-/** Lets the page below show through, and draws its own entrance. */
+/** The page below stays visible, and the page animates its own entrance. */
 const over = { transparent: true, animated: false }
 
-/** Pages above the tabs, in the order in which the root stack knows them. A page that says nothing covers all, without a header. */
+/** The pages above the tabs, in the order of the root stack. By default a page covers everything and has no header. */
 export const rootRoutes: Routes = {
   'podcast-settings/[uuid]': {
     title: 'Podcast Settings',
@@ -85,7 +85,7 @@ export const rootRoutes: Routes = {
     load: async () =>
       (await import('#app/features/reading-accounts/screens/match-screen.tsx')).ReadingMatchScreen,
   },
-  // a stack of its own
+  // A stack of its own
   'book-edit/[uuid]': {
     of: 'book',
     ...sheet,

@@ -25,7 +25,7 @@ async function findShared({ title, author, sbu, oid }: Params): Promise<LibraryE
   }
 }
 
-/** A shared book opens when the library has it. */
+/** Opens a shared book if it is in the library. */
 export function ShareRoute() {
   const params = useLocalSearchParams<Params>()
   const router = useRouter()

@@ -6,7 +6,7 @@ type Options = { screens: Screens }
 /** Groups such as "(tabs)" may be left out of an address. */
 const stepsOf = (path = '') => path.split('/').filter((step) => step && !step.startsWith('('))
 
-/** Leaves out the screens whose address begins otherwise. */
+/** Returns the screens whose path can match the start of the address. */
 function screensOn(steps: string[], screens: Screens): Screens {
   const kept: Screens = {}
   for (const [name, screen] of Object.entries(screens)) {
@@ -19,8 +19,8 @@ function screensOn(steps: string[], screens: Screens): Screens {
 }
 
 /**
- * Stands in for the router's own function (see metro.config.cjs), which prepares every address of the app anew at each
- * step that the reader takes: with eight tabs of a hundred pages that is felt.
+ * Replaces the router's own function (see metro.config.cjs), which processes all paths of the app again for each
+ * navigation. With eight tabs of a hundred pages, that is noticeable.
  */
 export function getStateFromPath(address: string, options?: Options, segments?: string[]) {
   const steps = stepsOf(address.replace(/[?#].*$/s, ''))
@@ -32,8 +32,8 @@ export function getStateFromPath(address: string, options?: Options, segments?: 
 
 type State = { routes: { name: string; params?: object; state?: State }[] }
 /**
- * What an address says is for the screen in front, yet the router tells it to those around and below it as well: they
- * would show it in their own addresses on the way back.
+ * Keeps the address's parameters for the screen in front only. The router also passes them to the screens around and
+ * below it, which would then show them in their own addresses.
  */
 function tellOnlyTheFront(state: State | undefined) {
   for (const route of state?.routes ?? []) {

@@ -18,7 +18,7 @@ type TabStack = {
   indexLargeTitle?: boolean
   /** The tab's first screen. */
   load: LoadScreen
-  /** Before those that every tab has. */
+  /** Routes of this tab, which precede those of all tabs. */
   routes?: Routes
 }
 export const tabStacks: Record<TabName, TabStack> = {
@@ -70,7 +70,7 @@ export const tabStacks: Record<TabName, TabStack> = {
   },
 }
 
-/** All pages of a tab but its first. Its own come first, and hold over those that every tab has. */
+/** Returns all pages of a tab except its first. Its own ones come first and take precedence over those of all tabs. */
 export function routesOfTab(tab: TabName): Routes {
   const own = tabStacks[tab].routes
   return { ...own, ...detailRoutes, ...own }

@@ -33,18 +33,18 @@ const layout = (component: ComponentType, anchor?: string): Load => {
   return () => module
 }
 
-/** By their loaders: all tabs share their detail screens, and so what was loaded for them. */
+/** Lazy components by their loader, so that all tabs share their detail screens. */
 const lazyScreens = new Map<LoadScreen, ReturnType<typeof lazyComponent>>()
 const lazyScreen = (load: LoadScreen) => {
   if (!lazyScreens.has(load)) lazyScreens.set(load, lazyComponent(load))
   return lazyScreens.get(load)!
 }
 
-/** Each screen fails alone. */
+/** Adds an error boundary, so that an error in one screen doesn't affect the others. */
 const screen = (route: Route): Load => {
   const { load, sheet } = route
   const module = {
-    // a sheet opens only once it has its content, which may give it its height
+    // A sheet opens after its content has loaded, because that may determine its height
     default:
       load && sheet
         ? lazyComponent(async () => inSheet(route, ownedPage(route, await load())))
@@ -96,7 +96,7 @@ export async function preloadCommonScreens(): Promise<void> {
   ]
   for (const route of common) {
     await whenSettled()
-    // opening the screen tries again, and reports a failure
+    // Opening the screen tries again, and reports a failure
     if (route?.load)
       await lazyScreen(route.load)
         .preload()
@@ -104,7 +104,7 @@ export async function preloadCommonScreens(): Promise<void> {
   }
 }
 
-/** The router takes any function that loads a module by its path and knows all paths. */
+/** The router accepts any function that loads a module by its path and has a list of all paths. */
 export const routeTable = Object.assign((path: string) => table[path]!(), {
   keys: () => Object.keys(table),
   resolve: (path: string) => path,

@@ -149,7 +149,7 @@ function BookDetailsScreen({ book, tab, copy }: Omit<Params, 'uuid'> & { book: P
     <>
       {settled && readOpenFormat && state.downloadedFormats.includes(readOpenFormat) && book.position && (
         <BookVoduroPrewarm
-          // a serial that grows while its page is open is laid out again
+          // Rendered again when a serial gets chapters while its page is open
           key={serialChapterCounts(book)?.total}
           bookUuid={uuid}
           format={readOpenFormat}
@@ -198,7 +198,7 @@ function usePlaybackRate(uuid: string): number {
   return resolveEffectiveAudio(global?.audio, own?.audio).speed
 }
 
-/** Only for a book without format rows; for all others the Formats tab says more. */
+/** Returns the download card, only for a book without format rows. For all others, the Formats tab shows more. */
 function downloadCardOf(state: BookState, serverUnreachable: boolean): DownloadCardInfo | null {
   if (state.formatRows.length) return null
   if (state.hasActiveDownload) return { status: 'DOWNLOADING', progress: state.activeDownloadProgress }
@@ -207,7 +207,7 @@ function downloadCardOf(state: BookState, serverUnreachable: boolean): DownloadC
     : { status: 'NONE', progress: 0, serverUnreachable }
 }
 
-/** The hero shows the copy that stands for the entry in the library, whichever copy's page this is. */
+/** Shows the copy that represents the entry in the library, whichever copy's page this is. */
 function EntryHero({ book }: { book: PageBook }) {
   const { width, height } = useWindowDimensions()
   const { currentData: links } = useGetBookLinkStateQuery(

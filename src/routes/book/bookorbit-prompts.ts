@@ -4,7 +4,7 @@ import { showAlert, showConfirmation } from '#app/platform/display/dialogs.ts'
 
 type Kind = MissingFormatRequest['kind']
 
-/** The half that the book itself lacks. A readaloud holds both. */
+/** Returns the format that the book lacks. A readaloud contains both. */
 export function missingFormatOf({
   ebook,
   audiobook,
@@ -14,7 +14,10 @@ export function missingFormatOf({
   return ebook ? 'audiobook' : 'ebook'
 }
 
-/** Asks before `send` requests the format from the server, and tells the user when it was requested already or failed. */
+/**
+ * Asks the user before `send` requests the format from the server. Tells them when it was requested before, or the
+ * request failed.
+ */
 export async function promptFormatRequest({
   kind,
   serverName,
@@ -48,6 +51,6 @@ export async function promptFormatRequest({
   }
 }
 
-/** For the readaloud row, when the server keeps the two formats as separate books. */
+/** Returns the note for the readaloud row when the server has the two formats as separate books. */
 export const combineNote = (serverName: string | null | undefined, mayMerge: boolean): string =>
   `On ${serverName ?? 'BookOrbit'} the ebook and audiobook are two books. ${mayMerge ? 'Create combines them first' : 'A BookOrbit admin can merge them'}`

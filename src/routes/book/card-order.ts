@@ -24,7 +24,7 @@ export const isMetadataCardId = (value: unknown): value is MetadataCardId =>
 export const DEFAULT_METADATA_CARD_ORDER: readonly MetadataCardId[] =
   Object.keys(METADATA_CARD_META).filter(isMetadataCardId)
 
-/** Completes a stored order: each missing card goes after the last card that precedes it by default. */
+/** Adds missing cards to a stored order, each after the last card that precedes it by default. */
 export function normalizeMetadataCardOrder(stored?: readonly unknown[] | null): MetadataCardId[] {
   const order = uniq((stored ?? []).filter(isMetadataCardId))
   for (const [defaultIndex, id] of DEFAULT_METADATA_CARD_ORDER.entries()) {

@@ -28,7 +28,7 @@ export type MetadataCard = {
 }
 type Formats = Pick<BookState, 'formatRows' | 'availableFormats' | 'downloadedFormats'>
 
-/** Which formats are on the device and which only on a server, as words. */
+/** Returns the names of the formats on the device, and of those that are only on a server. */
 export function formatWords({ formatRows, availableFormats, downloadedFormats }: Formats) {
   const { downloaded, cloud } = formatRows.length
     ? summarizeEntryFormats(formatRows)
@@ -42,7 +42,7 @@ export function formatWords({ formatRows, availableFormats, downloadedFormats }:
   return { downloaded: toWords(downloaded), cloud: toWords(cloud) }
 }
 
-/** The book's own manifest describes the audio only when the audio isn't taken from a linked copy. */
+/** Returns the length of the audio. Uses the book's own manifest only if the audio isn't a linked copy's. */
 function measureAudio(book: PageBook, manifest: AudiobookManifest | null, row: EntryFormatRow | null) {
   const tracks = manifest?.readingOrder
   const ownSeconds = getTotalDuration(tracks)

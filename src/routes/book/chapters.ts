@@ -25,7 +25,7 @@ export type ChapterOrder = 'oldest' | 'newest'
 export type ChapterLocators = { readLocator: Locator | null; listenLocator: Locator | null }
 export type ChapterList = {
   flattenedChapters: { link: { href: string; title?: string }; depth: number }[]
-  /** By href: where a tap on the chapter opens. */
+  /** The locators that a tap on a chapter opens, by href. */
   chapterLocatorMap: ReadonlyMap<string, ChapterLocators>
   totalAudioDuration: number
 }
@@ -34,7 +34,7 @@ export function buildChapterList(
   tracks: ReadingOrder,
   opens: Record<OpenMode, boolean>,
 ): ChapterList {
-  // An entry without an href only heads others, and opens nothing
+  // An entry without an href is only a heading, and opens nothing
   const flattenedChapters = flattenToc(toc).map(({ link, depth }) => ({
     link: { ...link, href: link.href ?? '' },
     depth,
@@ -59,7 +59,7 @@ export type ChapterSource =
   | { kind: 'own' }
   | { kind: 'sibling'; bookUuid: string; mode: OpenMode; format: BookFormat }
 
-/** A book that can't be opened itself lists the chapters of the linked copy that can. */
+/** Returns the copy whose chapters are listed: a linked one when the book itself can't be opened. */
 export function chapterSourceFor({
   ownCanOpen,
   read,
@@ -85,7 +85,7 @@ export function chapterSourceLabel(
   return `From the ${format} on ${server ? getServerDisplayName(server) : 'this device'}`
 }
 
-/** The index of the chapter that holds the place, or -1. */
+/** Returns the index of the chapter that contains the position, or -1. */
 export function locateCurrentChapter(
   { flattenedChapters, totalAudioDuration }: Omit<ChapterList, 'chapterLocatorMap'>,
   place: Locator | null | undefined,

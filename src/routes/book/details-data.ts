@@ -47,7 +47,7 @@ const PRIMARY_LABELS = {
   read: { start: 'Start Reading', resume: 'Resume Reading', again: 'Read Again' },
 }
 
-/** Everything that the page shows as text, cards and chapters. */
+/** Returns everything that the page shows as text, cards and chapters. */
 export function buildBookDetailsData(
   book: PageBook,
   state: BookState,
@@ -107,7 +107,7 @@ export function buildBookDetailsData(
     metadataCards: buildMetadataCards(book, state, { audioManifest, textManifest, totalPages }),
     historyRows,
     resolvedDescription: descriptions.find((text) => typeof text === 'string' && text.trim()) ?? null,
-    /** For placing the book at its start or its end. */
+    /** Needed to move to the book's start or end. */
     locatorInputs: {
       fallbackHref: places.find((place) => place?.href)?.href ?? '/',
       fallbackType: places.find((place) => place?.type)?.type ?? 'application/octet-stream',
@@ -131,7 +131,7 @@ export const useBookDetailsData = (
     [book, state, textPositions, playbackRate],
   )
 
-/** Rows for bookmarks or highlights. */
+/** Returns rows for bookmarks or highlights. */
 export function buildBookmarkRows(
   book: PageBook,
   notes: readonly { uuid: string; locator: Locator }[],

@@ -35,11 +35,11 @@ import { useAppDispatch } from '#app/store/hooks.ts'
 import { combineNote } from './bookorbit-prompts.ts'
 import type { FormatRowHandlers, CreationActionKey } from './sections/formats-card.tsx'
 
-/** What the row for making a readaloud needs to know: who can make one, and how the entry's latest job stands. */
+/** Returns what the row for making a readaloud needs: who can make one, and the state of the entry's latest job. */
 export function useCreationInput({ sources }: EntryBook, servers: readonly Server[]): CreationInput {
   const memberUuids = sources.map((copy) => copy.bookUuid)
   const { data } = useGetCreateJobForEntryQuery(memberUuids.length ? { memberUuids } : skipToken)
-  // stays while another copy joins the entry, or the row would lose its menu for that moment
+  // Kept while another copy is added to the entry; otherwise the row would lose its menu for a moment
   const job = data && memberUuids.includes(data.entryBookUuid) ? data : null
   const { isSuccess: serverQueue } = useListBookJobsQuery(
     job?.state === 'aligning'
@@ -69,7 +69,7 @@ export const confirmStopCreating = (message: string): Promise<boolean> =>
     cancel: 'Keep Going',
   })
 
-/** What the buttons of the Formats tab do. */
+/** Returns the actions of the buttons in the Formats tab. */
 export function useFormatRowHandlers(book: EntryBook): FormatRowHandlers {
   const dispatch = useAppDispatch()
   const startDownload = useDownloadStarter()
@@ -79,7 +79,7 @@ export function useFormatRowHandlers(book: EntryBook): FormatRowHandlers {
   const [sendOrbitAction] = useBookOrbitReadaloudActionMutation()
 
   function openCreateSheet() {
-    // combining removes the audiobook's book, so the page and the sheet move to the copy that remains
+    // Combining removes the audiobook's book, so the page and the sheet continue with the remaining copy
     const uuid = orbit?.combine ? orbit.copyUuid : book.uuid
     if (uuid !== book.uuid) router.setParams({ uuid })
     router.push(`/readaloud-create/${uuid}`)

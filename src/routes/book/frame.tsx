@@ -96,7 +96,9 @@ export const BookDetailsTabs = ({
   </View>
 )
 
-/** Header options outlive the component that set them, and a deleted book has no menu. */
+/**
+ * Removes the menu when the book is deleted, because header options stay when the component that set them is unmounted.
+ */
 const WITHOUT_MENU = { headerRight: () => null }
 
 export const BookNotFoundView = ({ onGoBack }: { onGoBack: () => void }) => (

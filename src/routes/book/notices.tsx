@@ -11,7 +11,7 @@ import { NarrationJobCard } from './sections/narration-cards.tsx'
 import { ReadaloudProcessingBanner, ReadaloudSwapBanner } from './sections/readaloud-banners.tsx'
 import { useServerReadaloud } from './use-server-readaloud.ts'
 
-/** What the user should know before opening the book; for most books, nothing. */
+/** Notices about the book, such as a missing file. Empty for most books. */
 export function BookNotices({
   book,
   settled,

@@ -27,14 +27,17 @@ export type OpenAtLocatorRequest = {
   bookUuid?: string
 }
 
-/** A chapter's locator names only its file. Bookmarks and spots know their place, which resolving the file would lose. */
+/**
+ * Returns whether a locator contains only a chapter's file. Those of bookmarks are exact, which resolving the file
+ * would lose.
+ */
 const namesOnlyChapter = ({ locations, text }: Locator) =>
   !text &&
   !locations?.progression &&
   !locations?.fragments?.length &&
   locations?.totalProgression === undefined
 
-/** The ways from the book's page into the reader and the player. */
+/** Returns the functions with which the book's page opens the reader and the player. */
 export function createOpenActions(
   book: EntryBook,
   { readOpenFormat, listenOpenFormat }: Pick<BookState, 'readOpenFormat' | 'listenOpenFormat'>,
@@ -87,15 +90,18 @@ export function createOpenActions(
   }
 
   /**
-   * Opens the book itself where it was left, which the opening finds out: this page may not have heard yet of a newer
-   * place. Does nothing when the book has no format for the mode.
+   * Opens the book at its latest position. That is determined while opening, because this page may not know a newer one
+   * yet. Does nothing when the book has no format for the mode.
    */
   function resume(mode: OpenMode): void {
     const format = mode === 'read' ? readOpenFormat : listenOpenFormat
     if (format) void openAtLocator({ mode, format, locator: null })
   }
 
-  /** Reads the chapter when it can be read, else plays it. `copy` is given when the chapter is a linked copy's. */
+  /**
+   * Opens a chapter in the reader if possible, else in the player. `copy` is set when the chapter belongs to a linked
+   * copy.
+   */
   async function openChapter(
     locators: ChapterLocators | undefined,
     copy?: { bookUuid: string; format: BookFormat },

@@ -2,7 +2,7 @@ import type { OpenMode } from '#app/features/library/action-model.ts'
 import type { DownloadItem, ModeDownload } from '#app/features/library/open-targets.ts'
 import type { BookState } from './book-state.ts'
 
-/** Which form the main buttons take. `ownLabel` is the label for the book's own formats. */
+/** Returns which main buttons to show. `ownLabel` is the label for the book's own formats. */
 export function planPrimaryActions(state: BookState, ownLabel: string | null) {
   const { readOpenFormat, listenOpenFormat, primaryMode, siblings, readDownload, listenDownload } = state
   const showDualModeActions = !!(readOpenFormat ?? siblings.read) && !!(listenOpenFormat ?? siblings.listen)
@@ -26,12 +26,12 @@ export const dualActionLabels = ({ isAudioPlaying }: { isAudioPlaying: boolean }
   listen: isAudioPlaying ? 'Pause' : 'Listen',
 })
 
-/** What a press on Read or Listen does: open now or once the download is done, and what to download. */
+/** Returns what a press on Read or Listen does: open now or after the download, and what to download. */
 export function planPress(mode: OpenMode, state: BookState): { open: 'now' | 'later'; fetch?: DownloadItem } {
   const { readOpenFormat, readDownload, siblings } = state
   const download = mode === 'read' ? readDownload : state.listenDownload
   if (download.kind === 'here') {
-    // The text comes along with the audio, so that the listener can switch to it
+    // The text is downloaded with the audio, so that the listener can switch to it
     const wantsEbook =
       mode === 'listen' &&
       readDownload.kind === 'needs' &&
@@ -47,7 +47,10 @@ export function planPress(mode: OpenMode, state: BookState): { open: 'now' | 'la
     : { open: 'later', fetch: download.item }
 }
 
-/** What becomes of a press that waits for its download. A download that ran and is needed again has failed. */
+/**
+ * Decides what happens after a press that waits for its download. If the download ran and is still necessary, it has
+ * failed.
+ */
 export function pendingOpenStep(download: ModeDownload, seenRunning: boolean): 'wait' | 'open' | 'drop' {
   if (download.kind === 'here') return 'open'
   return download.kind === 'needs' && seenRunning ? 'drop' : 'wait'

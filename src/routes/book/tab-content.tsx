@@ -57,11 +57,11 @@ type TabProps = {
   data: BookDetailsData
   actions: OpenActions
   servers: readonly Server[]
-  /** The linked copy whose format rows are tinted. */
+  /** The linked copy whose format rows are highlighted. */
   highlightUuid: string | null
 }
 
-/** Each tab makes its own reads, so they start with its first visit. */
+/** The tabs of a book's page. Each reads its own data when it is first opened. */
 export const BOOK_TABS: readonly { key: string; label: string; Content: ComponentType<TabProps> }[] = [
   { key: 'about', label: 'About', Content: About },
   { key: 'formats', label: 'Formats', Content: Formats },
@@ -70,7 +70,7 @@ export const BOOK_TABS: readonly { key: string; label: string; Content: Componen
   { key: 'history', label: 'History', Content: History },
 ]
 
-/** A tab is built on its first visit, and afterwards only hidden. */
+/** Renders a tab when it is first opened, and hides it later. */
 export function DetailTabContent({ selectedIndex, ...props }: TabProps & { selectedIndex: number }) {
   const [visited, setVisited] = useState([selectedIndex])
   if (!visited.includes(selectedIndex)) setVisited([...visited, selectedIndex])
@@ -120,10 +120,12 @@ function Formats({ book, state, servers, highlightUuid }: TabProps) {
   )
 }
 
-/** The next screen takes a moment to cover this one; taps in that time would open a second chapter. */
+/**
+ * How long further taps are ignored: the next screen takes a moment to appear, and they would open a second chapter.
+ */
 const CHAPTER_TAP_HOLD_MS = 1000
 
-/** `textFormat`: of a list of chapters in the text. */
+/** `textFormat` is set for a list of chapters in the text. */
 function useCurrentChapter(
   book: Pick<EntryBook, 'uuid' | 'position' | 'ebook' | 'audiobook' | 'readaloud'> | null,
   list: ChapterList,
@@ -138,7 +140,7 @@ function useCurrentChapter(
   )
   return useMemo(() => {
     const stored = book?.position?.locator
-    // a book with text and audio may have been heard last
+    // A book with text and audio may have been played last
     const place = stored && format ? onVoduroScale(placeIn(book, stored, format), positions) : stored
     return locateCurrentChapter(list, place, pages)
   }, [book, format, list, pages, positions])
@@ -206,7 +208,7 @@ function Chapters({ book, state: { chapterSource, readOpenFormat }, data, action
   )
 }
 
-/** Asks the server for the chapters of the book's audiobook. Returns true while that runs. */
+/** Reads the chapters of the book's audiobook from its server. Returns true meanwhile. */
 function useHydratedAudiobook(book: PageBook | null | undefined): boolean {
   const { hydrate, isLoading } = useHydrateAudioManifest()
   const bookUuid = book?.audiobook ? book.uuid : null

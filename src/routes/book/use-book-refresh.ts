@@ -14,7 +14,10 @@ import { useAppDispatch } from '#app/store/hooks.ts'
 const statusOf = (error: unknown) =>
   typeof error === 'object' && error !== null && 'status' in error ? error.status : undefined
 
-/** Reads a book from its server again, on a pull and when the server comes back, and watches whether it can be reached. */
+/**
+ * Reads a book from its server again when the page is pulled down or the server comes back, and checks whether the
+ * server can be reached.
+ */
 export function useBookRefresh(book: EntryBook, serverName: string) {
   const { uuid: bookUuid, serverUuid, serverProvider } = book
   const dispatch = useAppDispatch()
@@ -41,10 +44,10 @@ export function useBookRefresh(book: EntryBook, serverName: string) {
         contentChanged,
         downloadedFormats,
       })
-      // An audiobook is too large to fetch again unasked
+      // An audiobook is too large to be downloaded again without asking
       for (const format of contentChanged ? downloadedFormats.filter((each) => each !== 'audiobook') : []) {
         logger.warn('[book-refresh] re-downloading changed content', { bookUuid, format })
-        // else the download would unpack the old one again
+        // Otherwise the download would unpack the old one again
         await (await import('#app/features/downloads/runners/archive.ts')).deleteArchive({ bookUuid, format })
         void dispatch(
           bookDownloadEndpoints.endpoints.downloadBook.initiate({ bookUuid, format }, { track: false }),

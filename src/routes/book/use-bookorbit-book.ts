@@ -20,7 +20,7 @@ const orbitCopiesOf = ({ uuid, serverUuid, serverProvider, sources }: EntryBook)
     (copy) => copy.serverProvider === 'bookorbit_manual',
   )
 
-/** Once the page has settled: reads the details and highlights of the entry's BookOrbit copies, and prepares its stream. */
+/** Once the page is idle, reads the details and highlights of the entry's BookOrbit copies, and prepares its stream. */
 export function useBookOrbitBook(
   book: EntryBook,
   server: Server | undefined,
@@ -28,7 +28,7 @@ export function useBookOrbitBook(
 ): void {
   const dispatch = useAppDispatch()
   const { uuid, opdsEntryId } = book
-  // as one text, so that a new book record with the same copies starts nothing
+  // As one text, so that a new book object with the same copies has no effect
   const copyUuids = orbitCopiesOf(book)
     .map(({ bookUuid }) => bookUuid)
     .join()
@@ -38,7 +38,7 @@ export function useBookOrbitBook(
       for (const copyUuid of copyUuids.split(',')) {
         ensureBookOrbitBookDetails(copyUuid).then(
           (refreshed) => refreshed && dispatch(localApi.util.invalidateTags(bookTags([uuid, copyUuid]))),
-          // the page keeps what it shows
+          // The page keeps its current content
           () => {},
         )
         void syncHighlights(copyUuid, dispatch)
@@ -58,7 +58,7 @@ export function useBookOrbitBook(
   }, [streamsReadaloud, uuid, serverUuid, serverBaseUrl, opdsEntryId])
 }
 
-/** The offer to ask a BookOrbit server for the ebook or audiobook that the book lacks. */
+/** Returns the offer to request the missing ebook or audiobook from a BookOrbit server. */
 export function useMissingFormatRequest(
   book: EntryBook,
   servers: readonly Server[],

@@ -12,7 +12,10 @@ import type { BookState } from './book-state.ts'
 import type { OpenActions } from './open-actions.ts'
 import { dualActionLabels, pendingOpenStep, planPress, planPrimaryActions } from './primary-plan.ts'
 
-/** The main buttons of a book's page. A press on a format that isn't here downloads it, and opens it if the user stays. */
+/**
+ * Returns the main buttons of a book's page. A press on a format that isn't on the device downloads it, and opens it if
+ * the user stays on the page.
+ */
 export function usePrimaryActions(
   bookUuid: string,
   state: BookState,
@@ -27,13 +30,13 @@ export function usePrimaryActions(
   )
 
   function open(mode: OpenMode) {
-    // A linked copy is a target only when the book's own format is missing or overridden
+    // A linked copy is opened only when the book's own format is missing or overridden
     const linked = siblings[mode]
     if (!linked) return resume(mode)
     const path = `/${mode}/${linked.bookUuid}?format=${linked.format}${mode === 'listen' ? '&autoPlay=true' : ''}`
     if (claimNavigation(path)) router.push(path)
   }
-  // What was downloaded can belong to a linked copy
+  // The downloaded format can belong to a linked copy
   const openDownloaded = useEffectEvent(open)
 
   const pending = useRef<{ mode: OpenMode; seenRunning: boolean } | null>(null)

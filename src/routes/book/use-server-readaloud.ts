@@ -10,11 +10,11 @@ import { isUnaligned } from './sections/readaloud-status.ts'
 const POLL_MS = 10_000
 const RETRYABLE_STATUSES = ['ERROR', 'STOPPED']
 
-/** How a Storyteller server is getting on with the book's readaloud, and the way to ask it for one. */
+/** Returns the state of the book's readaloud on a Storyteller server, and the function that requests one. */
 export function useServerReadaloud(book: EntryBook, settled: boolean) {
   const { serverUuid, serverBookUuid } = book
   const [processBook] = useProcessBookMutation()
-  // `queued` bridges the time until the server reports a status of its own
+  // `queued` is used until the server reports a status
   const [watched, setWatched] = useState<{ status?: string | null; queued: boolean }>({ queued: false })
   const polls = watched.queued || isUnaligned(watched.status) || isUnaligned(book.readaloud?.status)
   const { record, refetch } = useListBooksQuery(

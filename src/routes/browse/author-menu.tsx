@@ -17,7 +17,7 @@ import { DropdownMenu } from '#app/ui/menus/dropdown-menu.tsx'
 
 const logFailure = (error: unknown) => logger.warn('[notifications] author follow failed', error)
 
-/** The bell that follows an author for new books. */
+/** The button with which the user follows an author's new books. */
 export function AuthorHeaderMenu({ authorName }: { authorName: string }) {
   // Undefined while the author isn't followed; null for any format
   const [followed, setFollowed] = useState<NotificationFormat>()

@@ -90,7 +90,8 @@ export function CreatorShelvesScreen({ kind, uuid, creator, headerTitle, headerR
       const { name, seriesUuid, entries } = item.shelf
       const books = item.ids.flatMap((id) => booksByUuid.get(id) ?? [])
       return (
-        // A shelf that isn't loaded yet keeps about its height, or the list would count dozens of them as visible
+        // A shelf that isn't loaded yet keeps its approximate height; otherwise the list would count dozens of them as
+        // visible
         <View
           key={item.key}
           style={{

@@ -15,7 +15,7 @@ type CreatorShelves = { series: CreatorShelf[]; rest: string[] }
 const SHELF_LIMIT = 25
 const names = new Intl.Collator(undefined, { sensitivity: 'base' })
 
-/** One shelf for each series, however its sources spell it, and the books that are in none. */
+/** Returns one shelf for each series, however its sources spell it, and the books without a series. */
 export function groupCreatorShelves(
   bookUuids: readonly string[],
   memberships: readonly SeriesMembership[],
@@ -45,7 +45,7 @@ export function groupCreatorShelves(
   }
 }
 
-/** `start` is the place of the first of `ids` in the display order. */
+/** `start` is the index of the first of `ids` in the display order. */
 type Span = { ids: string[]; start: number }
 export type CreatorItem = { key: string } & (
   | ({ type: 'shelf'; shelf: CreatorShelf } & Span)
@@ -53,7 +53,7 @@ export type CreatorItem = { key: string } & (
   | ({ type: 'row' } & Span)
 )
 
-/** The list's items, and the uuids of their books in display order. */
+/** Returns the list's items, and the uuids of their books in display order. */
 export function layOutCreatorShelves({ series, rest }: CreatorShelves, numColumns: number) {
   const items: CreatorItem[] = []
   const order: string[] = []

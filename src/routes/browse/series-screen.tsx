@@ -51,7 +51,7 @@ function UpNextRow({ entry }: { entry: SeriesRunEntry }) {
 type PageProps = {
   uuid: string
   identity: SeriesIdentity
-  /** Draws what goes under the shelf. */
+  /** Renders what is below the shelf. */
   below?: (booksByUuid: ReadonlyMap<string, EntryBook>) => ReactNode
 }
 
@@ -93,7 +93,7 @@ function SeriesPage({ uuid, identity: { name, seriesUuids }, below }: PageProps)
   )
 }
 
-/** The page once the series is known, and until then its loading or not-found state. */
+/** Shows the page of the series, or a message while it loads or doesn't exist. */
 function SeriesContent({
   identity,
   isLoading,
@@ -133,7 +133,7 @@ function PlainSeriesScreen({ uuid }: { uuid: string }) {
 
 function StoryLecternSeriesScreen({ uuid }: { uuid: string }) {
   const [showSpoilers, setShowSpoilers] = useState(false)
-  // The page stays mounted under the reader, so the story is read again whenever it comes back to the front
+  // The page stays mounted under the reader, so the story is read again when it comes to the front
   const isFocused = useIsFocused()
   const {
     data: story,
@@ -141,7 +141,7 @@ function StoryLecternSeriesScreen({ uuid }: { uuid: string }) {
     isUninitialized,
   } = useGetSeriesLecternQuery({ uuid, showSpoilers }, { refetchOnMountOrArgChange: true, skip: !isFocused })
   const [refreshRecap] = useRefreshSeriesRecapMutation()
-  // Follows every new story, such as after a book was indexed. A refresh that finds no change ends the cycle
+  // Runs after every change of the story, such as after a book was indexed. It ends when a refresh finds no change
   useEffect(
     () => (isFocused && story ? deferUntilSettled(() => refreshRecap({ uuid })) : undefined),
     [isFocused, story, uuid, refreshRecap],

@@ -16,9 +16,9 @@ export type SourceAction = {
   title: string
   subtitle: string
   icon: string
-  /** Inside the tab. "{uuid}" stands for the source's uuid. */
+  /** Relative to the tab. "{uuid}" is replaced by the source's uuid. */
   path: string
-  /** The row shows no number of books. */
+  /** The row doesn't show the number of books. */
   uncounted?: boolean
 }
 export type SourceLayout = {
@@ -116,7 +116,7 @@ const LAYOUTS: Record<ServerProvider | 'local', SourceLayout> = {
         icon: 'books.vertical',
         path: 'opds-catalog/{uuid}',
       },
-      // the total also counts what is only indexed
+      // The total includes books that are only indexed
       { ...all, title: 'Downloaded Books', uncounted: true },
     ],
   },
@@ -167,7 +167,7 @@ const STORAGE_LABELS: readonly [BookFormat, string][] = [
   ['ebook', 'Ebooks'],
 ]
 
-/** The formats that take any room, largest first. */
+/** Returns the formats that use storage, largest first. */
 export function sourceStorageParts(storage: SourceShelves['storage']) {
   const total = storage.ebook + storage.audiobook + storage.readaloud
   const parts = STORAGE_LABELS.filter(([key]) => storage[key] > 0)
@@ -176,7 +176,7 @@ export function sourceStorageParts(storage: SourceShelves['storage']) {
   return { total, parts }
 }
 
-/** Of the first and the last word. Spread by code point, so that a character outside the BMP stays whole. */
+/** Returns the initials of the first and the last word. Characters outside the BMP aren't cut. */
 export function nameInitials(name: string): string {
   const [first = '', ...others] = name
     .split(/\s+/)

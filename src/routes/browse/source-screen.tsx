@@ -80,7 +80,10 @@ const sectionsOf = (
   genres: <SourceGenreChips label="Genres" genres={shelves.genres} />,
 })
 
-/** What the route names: a server, this device, or this device's books in the layout of a provider (`preview`). */
+/**
+ * Returns the source that the route names: a server, this device, or this device's books in the layout of a provider
+ * (`preview`).
+ */
 function useRouteSource() {
   const params = useLocalSearchParams<{ uuid: string; preview?: string }>()
   const { server, isLoading } = useRouteServer()

@@ -68,7 +68,7 @@ function UniverseMenu({
 export function UniverseScreen() {
   const { uuid = '', name } = useRouteParams()
   const router = useRouter()
-  // Its tag knows nothing of reading progress, so it is read again on every visit
+  // Its tag isn't invalidated by reading progress, so it is read again on every visit
   const { currentData: universe, isFetching } = useGetUniverseLecternQuery(
     { uuid },
     { refetchOnMountOrArgChange: true },

@@ -119,7 +119,7 @@ export function UniverseSeriesList({ universe }: Props) {
   )
 }
 
-/** Keeps the dragged order for as long as it is shown, whatever is read meanwhile. */
+/** Keeps the order that the user has dragged while it is shown, even if the universe is read again. */
 export function UniverseOrderEditor({ universe }: Props) {
   const [items, setItems] = useState(universe.run.series)
   const [setOrder] = useSetUniverseSeriesOrderMutation()

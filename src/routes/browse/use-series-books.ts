@@ -16,7 +16,7 @@ function commonAuthor(books: readonly EntryBook[]): string | null {
   return maxBy([...Map.groupBy(names, (name) => name)], ([, times]) => times.length)?.[0] ?? null
 }
 
-/** The books of all the series rows that are one series, in reading order. */
+/** Returns the books of a series, which can have several rows, in reading order. */
 export function useSeriesBooks(uuid: string, seriesUuids: readonly string[]) {
   const { currentData: index } = useListLibraryBookIndexQuery({
     relation: { kind: 'series', uuid, seriesUuids },
@@ -26,7 +26,7 @@ export function useSeriesBooks(uuid: string, seriesUuids: readonly string[]) {
   const { data } = useGetBooksByUuidsQuery({ uuids }, { skip: !uuids.length })
   const rows = (uuids.length && data) || EMPTY_BOOKS
   return useMemo(() => {
-    // The index has each entry's lowest position among all its copies and all spellings of the series
+    // The index contains each entry's lowest position among all its copies and all spellings of the series
     const positions = new Map(index?.map((row) => [row.uuid, row.seriesPosition]))
     const byUuid = new Map(rows.map((book) => [book.uuid, book]))
     const run = buildSeriesRun(rows.map((book) => entryFactsFromBook(book, positions.get(book.uuid) ?? null)))

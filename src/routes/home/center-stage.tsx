@@ -32,7 +32,7 @@ import { StageCarousel } from './stage-carousel.tsx'
 const MOST_BOOKS = 25
 const BLURB_SETTLE_MS = 350
 
-/** Keyed by its book, so that only a book on which the carousel rests is read. */
+/** Keyed by its book, so that a book is read only if the carousel stops at it. */
 function StageBlurb({ uuid, lines }: { uuid: string; lines: number }) {
   const [settled, setSettled] = useState(false)
   useEffect(() => {
@@ -118,9 +118,9 @@ function Stage({ books }: { books: readonly EntryBook[] }) {
   const reserve = miniPlayer ? miniPlayerReserve(miniPlayerHeight, MINI_PLAYER_RESERVED_HEIGHT) : 16
 
   function measure({ nativeEvent: { layout } }: LayoutChangeEvent) {
-    // A screen that lies under another one has no size
+    // A screen under another one has no size
     if (!layout.height) return
-    // It only grows: otherwise the covers would change size with the length of every title
+    // Only increased: otherwise the size of the covers would change with the length of every title
     const below = Math.ceil(layout.height - centerHeight)
     if (measuredBelow === undefined || below > measuredBelow + 1) setMeasuredBelow(below)
     block.current?.measureInWindow((_x, y) => {
@@ -162,7 +162,7 @@ function Stage({ books }: { books: readonly EntryBook[] }) {
   )
 }
 
-/** One shelf at a time, chosen by tabs, with one of its books large in the middle. */
+/** Shows one shelf at a time, chosen by tabs, with one of its books large in the middle. */
 export const HomeCenterStage = memo(function HomeCenterStage({ shelves }: { shelves: readonly HomeShelf[] }) {
   const [selectedKey, setSelectedKey] = useState(shelves[0]?.key)
   const shown = shelves.find(({ key }) => key === selectedKey) ?? shelves[0]

@@ -21,7 +21,7 @@ type Props = {
   onEndReached?: () => void
 }
 
-/** Books that are loaded already, as a grid. A pull syncs their sources. */
+/** A grid of loaded books. Pulling it down syncs their sources. */
 export function CoverGrid({ label, books, header, empty, onEndReached }: Props) {
   const { numColumns, coverWidth, horizontalPadding } = useBookGridGeometry()
   const sides = useSideInsetPadding()

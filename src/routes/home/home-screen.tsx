@@ -37,7 +37,7 @@ import { useHomeShelvesProgressRefresh } from './use-progress-refresh.ts'
 import { useUnavailableShelves } from './use-unavailable-shelves.ts'
 import { useWelcome } from './use-welcome.ts'
 
-/** With its share of the header and the tab bar. */
+/** Includes the header and the tab bar. */
 const LEAST_SHELF_HEIGHT = 430
 
 function buildHomeShelfRows(
@@ -121,7 +121,7 @@ function HomeShelves() {
     servers,
   )
   const { dark } = useColorTheme()
-  // With empty shelves there are no books to name the sources, and a pull is how a new server fills them
+  // With empty shelves there are no books whose sources could be synced, and the user pulls to load a new server
   const allSources = useListAllServerBooks()
   const shelfSources = useScopedRefresh(() => shelves.flatMap(({ books }) => books.map(({ uuid }) => uuid)))
   const { refreshing, onRefresh } = usePullRefresh(
@@ -129,7 +129,7 @@ function HomeShelves() {
     shelfSources.isLoading,
   )
 
-  // The first frame draws only the shelves that can be in view; the others follow without blocking it
+  // The first frame renders only the shelves that may be visible, the others follow
   const drawsAll = useDeferredValue(ready, false)
   const shelvesInView = Math.ceil(useWindowDimensions().height / LEAST_SHELF_HEIGHT)
   const layout = homeLayoutOf(home?.layout)

@@ -9,7 +9,7 @@ import {
   resolveShelfOrder,
 } from '#app/features/shelves/shelf-order.ts'
 
-/** `count` can be more than the books that are drawn. */
+/** `count` is the number of all books, including those that aren't rendered. */
 export type HomeShelf = {
   key: string
   label: string
@@ -20,7 +20,7 @@ export type HomeShelf = {
 
 type Input = {
   shelfBooks: HomeShelfBooks
-  /** Of shelves of which only the first books are loaded. */
+  /** The number of books on the shelves of which only the first are loaded. */
   totals: Partial<Record<string, number>>
   lists: readonly { uuid: string; name: string; showOnHome: number; sortOrder: number }[]
   listShelves: HomeListShelves
@@ -29,7 +29,7 @@ type Input = {
   hidden: readonly string[]
 }
 
-/** The shelves to draw, in their order, without the hidden and the empty ones. */
+/** Returns the shelves to show, in order, without hidden and empty ones. */
 export function buildHomeShelves({
   shelfBooks,
   totals,

@@ -20,7 +20,7 @@ import { cn } from '#app/ui/variants.ts'
 
 const counted = (count: number, noun: string) => `${count} ${noun}${count === 1 ? '' : 's'}`
 
-/** Keeps the line's height. */
+/** Keeps the height of the line. */
 const NOT_KNOWN_YET = '\u00a0'
 
 function useLibraryStats() {

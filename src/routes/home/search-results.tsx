@@ -6,7 +6,7 @@ import { GlassCard } from '#app/ui/glass.tsx'
 import { Text } from '#app/ui/text.tsx'
 import { CoverGrid } from './cover-grid.tsx'
 
-/** One letter can match thousands of books, so their rows are read as the user scrolls. */
+/** Rows are read as the user scrolls, because one letter can match thousands of books. */
 const PAGE_SIZE = 90
 
 const noMatch = (

@@ -14,7 +14,7 @@ import { PageMessage } from '#app/ui/page-message.tsx'
 
 const SHELF_PAGE_LIMIT = 51
 
-/** Next Up has no limit, so its rows are read as they scroll into view. */
+/** Reads the rows of Next Up as they scroll into view, because it has no limit. */
 function NextUpGrid() {
   const uuids = useGetHomeSeriesShelvesQuery().data?.nextUpUuids
   const { booksByUuid, setVisibleRange } = useWindowedBooks(uuids)

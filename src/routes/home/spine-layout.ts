@@ -13,12 +13,12 @@ export const SPINE = {
 }
 export const SLIP_WIDTH = 3 * SPINE.slipWall + 2 * SPINE.slipVolume
 
-/** Spines differ from book to book, but one title always has the same. */
+/** Returns the width of a spine, which depends only on the title. */
 export const standWidthFor = (title: string): number =>
   SPINE.standWidths[title.length % SPINE.standWidths.length]!
 
 const MOST_PER_STACK = 3
-/** Sizes differ by at most one, the larger first. */
+/** Divides books into stacks whose sizes differ by at most one, the larger first. */
 function evenStackSizes(count: number): number[] {
   const stacks = Math.ceil(count / MOST_PER_STACK)
   return Array.from(
@@ -29,7 +29,7 @@ function evenStackSizes(count: number): number[] {
 
 type SpineGroup = { type: 'stand'; index: number } | { type: 'stack'; indices: number[] }
 
-/** Neighbouring audiobooks lie in stacks; every other book stands. */
+/** Groups neighbouring audiobooks into lying stacks. Every other book stands. */
 export function spineGroups(kinds: readonly HomeBookKind[]): SpineGroup[] {
   const groups: SpineGroup[] = []
   const run: number[] = []
@@ -48,7 +48,7 @@ export function spineGroups(kinds: readonly HomeBookKind[]): SpineGroup[] {
   return groups
 }
 
-/** Null when a single word is too wide. */
+/** Returns null when a single word is too wide. */
 function wrapEstimate(text: string, fontSize: number, maxWidth: number): string[] | null {
   const fits = (line: string) => line.length * 0.6 * fontSize <= maxWidth
   const lines: string[] = []
@@ -60,7 +60,7 @@ function wrapEstimate(text: string, fontSize: number, maxWidth: number): string[
   return lines
 }
 
-/** The largest type in which the title takes at most two lines; null when there is none. */
+/** Returns the largest font size with which the title fits in two lines, or null when there is none. */
 export function spineTitleFit(text: string, length: number, thickness: number, z: number) {
   for (const fontSize of [12 * z, 11 * z, 10 * z]) {
     const allowed = Math.min(2, Math.max(1, Math.floor((thickness - 6) / Math.round(fontSize * 1.15))))

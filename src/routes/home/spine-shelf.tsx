@@ -20,7 +20,9 @@ const MOST_BOOKS = 25
 const lightWood = { backgroundColor: '#d3b083', borderTopColor: '#e4c9a4', borderBottomColor: '#ac8556' }
 const darkWood = { backgroundColor: '#4a3625', borderTopColor: '#6f543a', borderBottomColor: '#2f2116' }
 
-/** A wooden shelf: the first book faces out, the others stand, lie or sit in slipcases beside it. */
+/**
+ * Shows books on a wooden shelf: the first with its cover, the others as standing spines, lying stacks or slipcases.
+ */
 export const HomeSpineShelf = memo(function HomeSpineShelf({ label, href, books, count }: ShelfProps) {
   const metrics = useHomeShelfMetrics()
   const fontScale = useFontScale()

@@ -16,10 +16,13 @@ import { Text } from '#app/ui/text.tsx'
 import { cn } from '#app/ui/variants.ts'
 import { SLIP_WIDTH, SPINE, spineTitleFit, standWidthFor } from './spine-layout.ts'
 
-/** `z` is the art scale. Titles on the pieces follow it rather than the system's text size. */
+/** `z` is the scale of the drawing. Titles on the spines follow it and not the system's text size. */
 type PieceProps = { book: EntryBook; z: number }
 
-/** Fills its parent with the middle of the cover. The slight blur keeps the cover's own lettering from fighting the title. */
+/**
+ * Fills its parent with the middle of the cover, slightly blurred so that the cover's own text doesn't compete with the
+ * title.
+ */
 const CoverCrop = (props: { book: CoverBook; kind: CoverKind; displayWidth: number }) => (
   <View pointerEvents="none" className="absolute -inset-2">
     <BookCover {...props} blurRadius={3} />
@@ -59,7 +62,7 @@ function FittedTitle({
   )
 }
 
-/** The cover, a shade that rounds it, and the title running downwards over the band from `top` to `top + length`. */
+/** Shows the cover with a shade that makes it look round, and the vertical title between `top` and `top + length`. */
 const SpineFace = ({
   book,
   title,

@@ -17,14 +17,17 @@ type SlotProps = Cover & {
   book: EntryBook
   index: number
   active: number
-  /** The width of a slot; covers are wider, and overlap. */
+  /** The distance between two covers, which are wider and overlap. */
   step: number
-  /** How many slots from the middle a cover has faded out. */
+  /** The distance from the middle, in covers, at which a cover has faded out. */
   reach: number
   scrollX: SharedValue<number>
 }
 
-/** By itself the browser only scrolls until the cover shows, which leaves the book before it in the middle. */
+/**
+ * Centres a focused cover. The browser itself only scrolls until it is visible, which leaves the previous one in the
+ * middle.
+ */
 const followingFocus: object = {
   onFocus: ({ target, currentTarget }: { target: Element; currentTarget: Element }) => {
     if (target.matches(':focus-visible')) currentTarget.scrollIntoView({ inline: 'center', block: 'nearest' })
@@ -48,7 +51,7 @@ const StageSlot = memo(function StageSlot({
     return {
       opacity: interpolate(distance, [0, 1, reach - 1, reach], [1, 1, 0.7, 0], 'clamp'),
       transform: [
-        // Shifted before the perspective applies, or far covers would be seen edge-on
+        // Moved before the perspective applies, because distant covers would be seen from the side
         { translateX: Math.sign(offset) * Math.max(0, distance - 1) * 0.62 * step },
         { perspective: 800 },
         { rotateY: `${interpolate(offset, [-1, 1], [-50, 50], 'clamp')}deg` },
@@ -57,7 +60,7 @@ const StageSlot = memo(function StageSlot({
     }
   })
   return (
-    // The slot stays where it is while its cover moves over the others, so it must not take their presses
+    // The container doesn't move with its cover, so it must not take the presses of others
     <View
       {...followingFocus}
       pointerEvents="box-none"

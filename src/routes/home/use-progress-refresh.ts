@@ -4,7 +4,7 @@ import { getNewestProgressChangeAt } from '#app/database/positions/positions.ts'
 import { errorText } from '#app/lib/error-text.ts'
 import { useIsFocused, useIsNotBackground } from '#app/ui/layout/focus-hooks.ts'
 
-/** The player writes its place shortly after it starts or stops. */
+/** The player stores its position shortly after it starts or stops. */
 const PLAYBACK_SETTLE_MS = 1000
 
 type Options = {
@@ -13,7 +13,7 @@ type Options = {
   listeningBookUuid?: string | null
 }
 
-/** Reading writes positions without invalidating the shelves, so they catch up whenever they come into view. */
+/** Reads the shelves again whenever they come into view, because reading stores positions without invalidating them. */
 export function useHomeShelvesProgressRefresh({ shelvesReadAt, refetch, listeningBookUuid }: Options): void {
   const isFocused = useIsFocused()
   const inView = useIsNotBackground() && isFocused

@@ -1,7 +1,7 @@
 import { useMemo } from 'react'
 import { useLabsExperiment } from '#app/store/labs.ts'
 
-/** The keys of the shelves whose experiment is switched off. */
+/** Returns the keys of the shelves whose experiment is switched off. */
 export function useUnavailableShelves(): string[] {
   const series = useLabsExperiment('showStoryLectern')
   const patreon = useLabsExperiment('showPatreon')

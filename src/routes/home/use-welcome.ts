@@ -11,13 +11,16 @@ import { sharedValue } from '#app/ui/shared-value.ts'
 
 const SEEN_AFTER_MS = 1000
 
-/** Lasts as long as the app runs, however often the screen is made again. */
+/** Kept for the run of the app, even if the screen is created again. */
 const visit = sharedValue<{ recorded: boolean; dismissed: boolean; previousOpenedAt?: number }>({
   recorded: false,
   dismissed: false,
 })
 
-/** The welcome card shows during the first visit to Home in a run, and tells what happened since the run before. */
+/**
+ * Returns the welcome card, which is shown during the first visit to Home in a run, and says what has happened since
+ * the previous run.
+ */
 export function useWelcome(home: GlobalPreferences['home'] | undefined, hasBooks: boolean) {
   const navigation = useNavigation()
   const [updatePreference] = useUpdateGlobalPreferenceMutation()
@@ -27,7 +30,7 @@ export function useWelcome(home: GlobalPreferences['home'] | undefined, hasBooks
   useEffect(() => {
     if (!isDue || visit.read().recorded) return
     visit.set({ ...visit.read(), recorded: true, previousOpenedAt: home.lastHomeOpenedAt })
-    // This early, `home` can come from the launch cache: writing it back could undo a newer choice
+    // `home` can still come from the launch cache, and writing that back could undo a newer change
     getPreferences()
       .then((stored) =>
         updatePreference({ name: 'home', value: { ...stored.home, lastHomeOpenedAt: Date.now() } }),
@@ -43,7 +46,7 @@ export function useWelcome(home: GlobalPreferences['home'] | undefined, hasBooks
     })
   }, [isDue, navigation])
 
-  // The first answer stays: a card that counted along with a running sync would keep changing
+  // Only the first answer is used, so that the card doesn't change during a sync
   const [signals, setSignals] = useState<WelcomeSignalCounts>()
   const { data } = useGetWelcomeSignalCountsQuery(
     previousOpenedAt && !signals ? { sinceIso: new Date(previousOpenedAt).toISOString() } : skipToken,

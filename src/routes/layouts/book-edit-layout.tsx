@@ -8,7 +8,10 @@ import { stackOf } from './screen-options.tsx'
 type FlowParams = { uuid?: string; copy?: string; root?: string; device?: string; all?: string }
 const EditStack = stackOf(bookEditRoutes)
 
-/** Those of the flow's front page. They stay while another sheet covers the flow, or the draft would be dropped. */
+/**
+ * Returns the parameters of the front page. They are kept while another sheet covers it, because the draft would
+ * otherwise be deleted.
+ */
 function useFlowParams(): FlowParams {
   const current = useGlobalSearchParams<FlowParams>()
   const inFront = usePathname().startsWith('/book-edit/')

@@ -6,7 +6,7 @@ import { Button } from '#app/ui/button.tsx'
 import { PageMessage } from '#app/ui/page-message.tsx'
 import { Text } from '#app/ui/text.tsx'
 
-/** In place of a screen that failed to draw. The others go on. */
+/** Replaces a screen that failed to render. The others keep working. */
 export function ErrorScreen({ error, retry }: ErrorBoundaryProps) {
   const router = useRouter()
   const canGoBack = useCanGoBack()

@@ -17,7 +17,7 @@ const labels: Record<ImportStage, string> = {
   db: 'Adding to your library',
 }
 
-/** A pill that says how far an import is: of several books how many are in the library, of one how much is done. */
+/** Shows the progress of an import: the number of imported books, or for a single book its percentage. */
 export function ImportProgressHost() {
   const single = useSyncExternalStore(subscribeImportProgress, getImportProgress)
   const batch = useBatchProgress()

@@ -7,7 +7,7 @@ import type { Route } from '#app/routes/route.ts'
 import { ServerNotFound } from '#app/routes/servers/detail/server-not-found.tsx'
 import { useRouteServer } from '#app/routes/servers/use-route-server.ts'
 
-/** Says so when the book or server that the page belongs to isn't there (any more). */
+/** Shows a message instead of the page when its book or server doesn't exist. */
 export function ownedPage<Props extends object>({ of }: Route, Page: ComponentType<Props>) {
   if (of === 'book')
     return function PageOfBook(props: Props) {

@@ -22,11 +22,11 @@ export function usePageTitle(): void {
   }, [container])
 }
 
-/** For what may have changed the screen's title: looks again after each render. */
+/** Updates the title after each render of a component that may change the screen's title. */
 export function usePageTitleAgain(): void {
   const container = useNavigationContainerRef()
   useEffect(() => {
-    // the container learns of a screen's options after the screen
+    // The container gets a screen's options after the screen has rendered
     const timer = setTimeout(showPageTitle, 0, container)
     return () => clearTimeout(timer)
   })

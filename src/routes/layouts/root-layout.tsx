@@ -33,7 +33,7 @@ function NavArrivalTiming() {
   return null
 }
 
-/** Everything that all screens stand on. */
+/** The providers and the root stack, which all screens need. */
 export function RootLayout() {
   useEffect(() => perfSince('boot', 'boot: app root layout mounts'), [])
   return (

@@ -17,7 +17,7 @@ import { usePageTitle } from './page-title.ts'
 import { BrowserHeader, inBrowser, screenOptions } from './screen-options.tsx'
 import { UndoToastHost } from './undo-toast-host.tsx'
 
-/** Gives links their way to the tabs, and notes in the log how the screens come up. */
+/** Makes links open in the tabs, and logs how long screens take to appear. */
 function useTabLinks() {
   const router = useRouter()
   const container = useNavigationContainerRef()
@@ -48,7 +48,7 @@ function useTabLinks() {
 /** The reader and the player show toasts themselves, below their header. */
 const BottomToastHost = () => (usePathname().startsWith('/media/') ? null : <UndoToastHost />)
 
-/** Above the tabs: the reader, the player, sheets that open from anywhere. */
+/** The stack above the tabs, for the reader, the player and sheets that open from anywhere. */
 export function ModalLayout() {
   useTabLinks()
   useScreenFocus()
@@ -64,7 +64,7 @@ export function ModalLayout() {
       headerShown: false,
       contentStyle: { backgroundColor: background },
       ...(reducedMotion && { animation: 'none' as const }),
-      // the browser has no bar of its own to hide
+      // The browser has no status bar that could be hidden
       ...(inBrowser ? { header: BrowserHeader } : { statusBarHidden }),
     }),
     [background, reducedMotion, statusBarHidden],

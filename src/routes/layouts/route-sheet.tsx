@@ -6,12 +6,12 @@ import { TrueSheet, type TrueSheetHandle } from '#app/ui/sheets/true-sheet.tsx'
 import { nameOf, type Route } from '#app/routes/route.ts'
 import { inBrowser, OptionsHeader } from './screen-options.tsx'
 
-/** A page of a stack as a sheet, in the browser. */
+/** Shows a page of a stack in a sheet, in the browser. */
 function RouteSheet({ sheet, children }: { sheet: NonNullable<Route['sheet']>; children: ReactNode }) {
   const navigation = useNavigation()
   const route = useRoute()
   const { background } = useColorTheme()
-  // as the page itself has set them meanwhile
+  // With the changes that the page itself has made
   const { options } = use(DescriptorsContext)[route.key]!
   const ref = useRef<TrueSheetHandle>(null)
   useEffect(() => ref.current?.present(), [])
@@ -25,7 +25,7 @@ function RouteSheet({ sheet, children }: { sheet: NonNullable<Route['sheet']>; c
       scrollable={sheet !== 'content'}
       header={options.headerShown && <OptionsHeader options={options} />}
       onDidDismiss={() => {
-        // a page with unsaved work asks before it goes, and must still be there when the answer is no
+        // A page with unsaved changes asks before it closes, and must stay if the user declines
         if (options.gestureEnabled === false) ref.current?.present()
         navigation.goBack()
       }}
@@ -35,7 +35,7 @@ function RouteSheet({ sheet, children }: { sheet: NonNullable<Route['sheet']>; c
   )
 }
 
-/** What the route opens: the page as it is, or in a sheet where the platform doesn't make one by itself. */
+/** Returns the page itself, or the page in a sheet on platforms whose stack can't show sheets. */
 export const inSheet = <Props extends object>(
   { sheet }: Route,
   Page: ComponentType<Props>,

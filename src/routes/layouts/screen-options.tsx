@@ -11,7 +11,7 @@ type HeaderProps = Parameters<NonNullable<ScreenOptions['header']>>[0]
 
 export const inBrowser = Platform.OS === 'web'
 
-/** The browser has no sheets of its own: there the page below stays visible, and `RouteSheet` draws the rest. */
+/** The browser's stack has no sheets: the page below stays visible, and `RouteSheet` renders the sheet. */
 const sheetOptions = (sheet: NonNullable<Route['sheet']>): ScreenOptions =>
   inBrowser
     ? {
@@ -25,7 +25,7 @@ const sheetOptions = (sheet: NonNullable<Route['sheet']>): ScreenOptions =>
         sheetGrabberVisible: true,
       }
 
-/** The stack's way of saying what a route says. */
+/** Converts a route's options to those of the stack. */
 export function screenOptions({
   title,
   largeTitle,
@@ -58,7 +58,7 @@ type NativeItem = Omit<HeaderAction, 'icon'> & { icon?: { name: string } }
 const actionsOf = (items: unknown) =>
   ((items ?? []) as NativeItem[]).map(({ icon, ...item }): HeaderAction => ({ ...item, icon: icon?.name }))
 
-/** What a native header would draw from the same options. */
+/** Renders the header that a native stack would show for the same options. */
 export function OptionsHeader({ options, onBack }: { options: ScreenOptions; onBack?: () => void }) {
   const { headerTitle, title = '', headerSearchBarOptions: search } = options
   usePageTitleAgain()
@@ -87,12 +87,12 @@ export const BrowserHeader = ({ back, options, navigation }: HeaderProps) => (
   <OptionsHeader options={options} onBack={back && (() => navigation.goBack())} />
 )
 
-/** The first page of an inner stack leads back to what lies below the stack. */
+/** On the first page of an inner stack, Back leaves the inner stack. */
 const InnerStackHeader = ({ options, navigation }: HeaderProps) => (
   <OptionsHeader options={options} onBack={navigation.canGoBack() ? () => navigation.goBack() : undefined} />
 )
 
-/** For pages that belong together and lie outside the tabs. */
+/** A stack for related pages outside the tabs. */
 export const stackOf = (routes: Routes) => () => (
   <Stack screenOptions={{ title: '', ...(inBrowser && { header: InnerStackHeader }) }}>
     {Object.entries(routes).map(([path, route]) => (

@@ -5,7 +5,7 @@ import { resolveVisibleTabs, type TabFeatures } from '#app/core/preferences/tab-
 import { useGetGlobalPreferencesQuery } from '#app/store/preference-endpoints.ts'
 import { AppTabs } from '#app/ui/tabs/app-tabs.tsx'
 
-/** The opt-in tabs whose feature is on. */
+/** Returns the optional tabs whose feature is switched on. */
 export function useTabFeatures(): TabFeatures {
   const { data } = useGetGlobalPreferencesQuery()
   return {
@@ -14,7 +14,7 @@ export function useTabFeatures(): TabFeatures {
   }
 }
 
-/** The tabs of the reader's choice. */
+/** Shows the tabs that the user has chosen. */
 export function TabLayout() {
   const { data: preferences } = useGetGlobalPreferencesQuery()
   const visible = resolveVisibleTabs(preferences?.tabs, useTabFeatures())
@@ -24,6 +24,6 @@ export function TabLayout() {
     () => perfSince('boot', `boot: tabs layout renders [${names}]`, { hasPreferences }),
     [names, hasPreferences],
   )
-  // never a bar that changes a moment later
+  // Nothing until then, so that the bar doesn't change a moment later
   return preferences ? <AppTabs onTabPress={() => navTapped()} visible={visible} /> : null
 }

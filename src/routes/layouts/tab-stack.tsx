@@ -18,7 +18,7 @@ import { TabNameProvider } from '#app/ui/tabs/current-tab.tsx'
 import { routesOfTab, tabStacks } from '#app/routes/tab-routes.ts'
 import { BrowserHeader, inBrowser, screenOptions, type ScreenOptions } from './screen-options.tsx'
 
-/** What every screen of every tab begins with. */
+/** Returns the options that all screens of all tabs share. */
 export function useSharedScreenOptions(): ScreenOptions {
   const { foreground, background } = useColorTheme()
   return useMemo(
@@ -62,7 +62,7 @@ function TabScreens({ tab }: { tab: TabName }) {
   )
 }
 
-/** The tab knows its name on every screen, and keeps one search for them. */
+/** Provides the tab's name and one search to all its screens. */
 export function CatalogTabStack({ tab }: { tab: TabName }) {
   const screens = <TabScreens tab={tab} />
   return (

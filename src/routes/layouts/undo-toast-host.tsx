@@ -7,7 +7,7 @@ import { forgetUndo, runUndo, undoToastDismissed } from '#app/store/undo-toast.t
 import { Toast } from '#app/ui/toast.tsx'
 import { useOverlayInsets } from '#app/features/navigation/overlay-insets.ts'
 
-/** Shows the one toast there is: above the bars at the bottom, or below the header. */
+/** Shows the current toast, above the bars at the bottom or below the header. */
 export function UndoToastHost({ placement = 'bottom' }: { placement?: 'bottom' | 'top' }) {
   const toast = useAppSelector((state) => state.undoToast.current)
   const dispatch = useAppDispatch()
@@ -28,7 +28,7 @@ export function UndoToastHost({ placement = 'bottom' }: { placement?: 'bottom' |
 
   const atTop = placement === 'top'
   return (
-    // screen readers tell of what comes into a place that was there before
+    // Always rendered, because screen readers announce only changes in an existing element
     <View
       accessibilityLiveRegion="polite"
       pointerEvents="box-none"

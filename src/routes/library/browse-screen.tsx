@@ -34,7 +34,7 @@ function BrowseFrame({ title, searchPlaceholder, children }: Props) {
   )
 }
 
-/** Shows the first screen of another tab inside this one. With a placeholder it has a search of its own. */
+/** Shows the first screen of another tab inside this one. With a placeholder, it has its own search. */
 export function BrowseScreen(props: Props) {
   const frame = <BrowseFrame {...props} />
   return props.searchPlaceholder ? <HomeSearchProvider>{frame}</HomeSearchProvider> : frame

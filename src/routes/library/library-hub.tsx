@@ -20,7 +20,7 @@ function LibrarySources() {
   return <ServersPage offersImport={false} />
 }
 
-/** The library tab begins with where the books come from, and turns into their list once something is searched. */
+/** Shows the sources of the books, or the list of books during a search. */
 export function LibraryHubScreen() {
   const searched = useHomeSearchInput().trim()
   return SOURCE_HOMES_ENABLED && !searched ? <LibrarySources /> : <LibraryScreen />
@@ -29,7 +29,7 @@ export function LibraryHubScreen() {
 function AllBooksHeader() {
   const setSearch = useHomeSearchDispatch()
   const items = useHeaderRightItems({ addBooks: true })
-  // Drawn here, since the stack would draw it outside the route's own search context
+  // Rendered here, because the stack would render it outside the route's search context
   if (IS_ANDROID)
     return (
       <>

@@ -11,7 +11,7 @@ import type { CoverKind } from '#app/ui/covers/cover-view.tsx'
 import { ignoreRelease } from '#app/ui/long-press.ts'
 import { Text } from '#app/ui/text.tsx'
 
-/** At the usual text size. Larger text makes rows taller. */
+/** At the default text size. Larger text makes rows taller. */
 export const LIBRARY_ROW_HEIGHT = 80
 const SLOT = 64
 const PORTRAIT_WIDTH = coverWidthForHeight(SLOT)

@@ -50,7 +50,7 @@ function EmptyCard({
   narrowed: boolean
 }) {
   const { indexLoaded, sourcesLoaded, hasSources } = library
-  // The empty answer of the previous search says nothing about the one that is running
+  // The empty result of the previous search isn't valid for the current one
   const loaded = indexLoaded && !library.isUpdating
   switch (emptyLibraryState({ loaded, isEmpty: true, narrowed, sourcesLoaded, hasSources })) {
     case 'none':
@@ -84,14 +84,14 @@ function EmptyCard({
   }
 }
 
-/** Every book of the library as a row, under the filter bar. Its search text is that of the enclosing search context. */
+/** Shows every book of the library as a row, below the filter bar. The search text comes from the search context. */
 export function LibraryScreen() {
   const library = useLibraryFilters()
   const { bookIndex, setQuery } = library
   const typed = useHomeSearchInput()
-  // The first letters don't wait for the debounce: the library tab would load and flash every book meanwhile
+  // The first letters aren't delayed: the library tab would load and show every book meanwhile
   const search = useHomeSearch() || typed
-  // On focus too: several tabs can show this screen, and the store holds one query for all of them
+  // On focus too, because several tabs can show this screen, and the store has one query for all of them
   useFocusEffect(useCallback(() => void setQuery(search), [search, setQuery]))
 
   const uuids = useMemo(() => bookIndex.map(({ uuid }) => uuid), [bookIndex])

@@ -30,7 +30,7 @@ export function useCreateList(pathOf: (uuid: string, name: string) => string): O
   }
 }
 
-/** Half an emoji at the cut is dropped. */
+/** Shortens the name without cutting an emoji in half. */
 const shorten = (name: string) =>
   name
     .trim()
@@ -40,7 +40,7 @@ const shorten = (name: string) =>
 export function CreateListSheet({ ref, onCreate }: { ref: Ref<SheetHandle>; onCreate: OnCreate }) {
   const sheet = useRef<SheetHandle>(null)
   const [name, setName] = useState('')
-  // Null until it is edited: so long it follows the name
+  // Null until the user edits it. Until then, it is derived from the name
   const [ownShortName, setOwnShortName] = useState<string | null>(null)
   const dismiss = async () => sheet.current?.dismiss()
   useImperativeHandle(ref, () => ({

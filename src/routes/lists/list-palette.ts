@@ -18,7 +18,7 @@ const LIST_ICON_GROUPS = {
   Objects:
     'briefcase.fill gift.fill cup.and.saucer.fill cart.fill bag.fill music.note film.fill gamecontroller.fill paintbrush.fill camera.fill trash trash.fill trash.circle.fill toilet.fill',
 }
-/** An icon can stand in two groups, so each option has a key of its own. */
+/** An icon can be in two groups, so each option has its own key. */
 export const LIST_ICON_OPTIONS = Object.entries(LIST_ICON_GROUPS).flatMap(([group, names]) =>
   names.split(' ').map((name) => ({ key: `${group}:${name}`, name })),
 )

@@ -7,7 +7,10 @@ type ListedBook = Pick<EntryBook, 'title' | 'createdAt'> & {
   lists: readonly { uuid: string; addedAt: string | null }[]
 }
 
-/** Each list with its books, the last added first. A list whose name matches the search keeps all its books. */
+/**
+ * Returns each list with its books, the last added first. If a list's name matches the search, all its books are
+ * included.
+ */
 export function buildListShelves<List extends Pick<ReadingListRow, 'uuid' | 'name'>, Book extends ListedBook>(
   lists: readonly List[],
   books: readonly Book[],

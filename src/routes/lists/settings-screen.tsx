@@ -160,7 +160,7 @@ function ListSettings({ list }: { list: ReadingListRow }) {
           }
           icon="trash"
           on={autoDelete}
-          // With both flags stored this switch stays usable, or neither could ever be turned off
+          // If both settings are stored, this switch stays enabled; otherwise neither could be switched off
           disabled={autoDownload}
           onChange={setAutoDelete}
         />

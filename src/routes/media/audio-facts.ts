@@ -13,7 +13,7 @@ const codecs = [
   ['aac', 'AAC'],
 ] as const
 
-/** What the media information sheet says of an audiobook's files. Empty without any. */
+/** Returns what the media information sheet shows of an audiobook's files. Empty without any. */
 export function audioFacts(
   readingOrder: readonly AudioTrack[] | undefined,
   downloaded: boolean,
@@ -25,7 +25,7 @@ export function audioFacts(
   const facts = {
     Location: downloaded ? 'On This Device' : 'Streaming',
     Codec: type ? (codecs.find(([mark]) => type.includes(mark))?.[1] ?? type) : 'Unknown',
-    // by the file's name alone: a stream's address can end in its token
+    // Only from the file's name, because a stream's address can end with its token
     Container: extensionOf(href)?.slice(1).toUpperCase(),
     Bitrate: bitrate > 0 && `${bitrate > 1000 ? Math.round(bitrate / 1000) : bitrate} kbps`,
     Channels: 'Stereo',

@@ -3,7 +3,7 @@ import { useEffect, useState } from 'react'
 import { logger } from '#app/core/logging/logger.ts'
 import { type MediaSessionParams, routesWithOneMediaView } from '#app/features/navigation/open-media.ts'
 
-/** Replaces a forwarding route by the media route, so that the stack never holds two media views. */
+/** Replaces a redirecting route by the media route, so that the stack never contains two of them. */
 function MediaForward({ params }: { params: MediaSessionParams }) {
   const navigation = useNavigation()
   const { key } = useRoute()

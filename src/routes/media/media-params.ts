@@ -13,7 +13,7 @@ import { projectDecel } from '#app/ui/motion.ts'
 
 const formats = ['readaloud', 'audiobook', 'ebook'] as const
 
-/** The asked-for format, else the richest one that the book has. A link may ask for anything. */
+/** Returns the requested format if the book has it, else the best one. A link may request anything. */
 export const resolveFormat = (
   asked: string | undefined,
   book: EntryBook | null | undefined,
@@ -34,7 +34,7 @@ export function resolveInitialMode({
   return hasReader && startAt !== 'listen' ? 'read' : 'listen'
 }
 
-/** Opens something better than what was asked for where the entry has it: a readaloud, or an ebook with its audiobook. */
+/** Replaces the requested format by a better one if the entry has it: a readaloud, or an ebook with its audiobook. */
 export function resolveMediaParams(
   params: MediaSessionParams,
   book: EntryBook,
@@ -82,6 +82,6 @@ export function resolveMediaParams(
   }
 }
 
-/** Where a released drag of the split comes to rest: 0 is the listen pane, 1 the read pane. */
+/** Returns where the split moves after a drag: 0 is the listen pane, 1 the read pane. */
 export const settleTarget = (pos: number, velocity: number, screenHeight: number): 0 | 1 =>
   projectDecel(pos * screenHeight, -velocity) > screenHeight / 2 ? 1 : 0

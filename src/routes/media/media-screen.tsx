@@ -57,7 +57,7 @@ function reportSurfaceReady() {
   signalMediaReady()
 }
 
-/** Remembers the open session for as long as the screen lives, so that a cold start can resume it. */
+/** Stores the open session while the screen is mounted, so that the next start of the app can resume it. */
 function useRememberedSession(bookUuid: string, format: BookFormat, enabled: boolean) {
   const store = useStore<RootState>()
   const dispatch = useAppDispatch()
@@ -76,14 +76,14 @@ function useRememberedSession(bookUuid: string, format: BookFormat, enabled: boo
   }, [bookUuid, format, enabled, store, dispatch])
 }
 
-/** Opens the session, and says so when there is nothing on the device to open. */
+/** Opens the session, and shows a message when there is nothing on the device to open. */
 function useOpenSession(
   request: MediaSessionOpenRequest | null,
   bookUuid: string,
   onNothingToOpen: () => void,
 ) {
   const dispatch = useAppDispatch()
-  // until the request is sent, the playback state still describes the session before
+  // Until the request is sent, the playback state describes the previous session
   const [sent, setSent] = useState(false)
   function open(sending: MediaSessionOpenRequest) {
     dispatch(bookOpened(sending))
@@ -101,12 +101,12 @@ function useOpenSession(
   return { sent, failed: error !== null, retry: () => request && open(request) }
 }
 
-/** How long the screen may stay away for the sake of the sound. */
+/** How long the screen may stay hidden so that the sound starts sooner. */
 const AUDIO_HEAD_START_MS = 200
 
 /**
- * True while a book that is to play at once is being loaded. Each of that load's steps would wait behind a redraw of
- * the player, which on a slow device adds half a second of silence.
+ * Returns true while a book loads that is to play at once. Each step of loading would wait until the player has
+ * rendered, which on a slow device delays the sound by half a second.
  */
 function useAudioHeadStart(wanted: boolean, sent: boolean): boolean {
   const sounds = useAppSelector((state) => wanted && getIsPlaying(state) && !getIsAudioLoading(state))
@@ -207,7 +207,7 @@ function MediaScreenContent({
     />
   )
   const isSplit = Boolean(player && (reader || transcript))
-  // a reader without its chrome keeps downward drags for itself
+  // A reader without its controls uses downward drags itself
   const dragDownEnabled = mode === 'listen' || chromeShown || failed || transcribes || (isSplit && isPlaying)
   return (
     <TallSessionContext value={isSplit ? session : null}>
@@ -232,14 +232,14 @@ function MediaScreenContent({
   )
 }
 
-/** The route's parameters, resolved once for the life of the screen. Null until the book has loaded. */
+/** Resolves the route's parameters once. Returns null until the book has loaded. */
 function useResolvedParams(route: MediaSessionParams) {
   const [resolved, setResolved] = useState(route.format === 'readaloud' ? route : null)
   const { currentData: book } = useGetBookQuery(resolved ? skipToken : { uuid: route.uuid })
   if (!resolved && book)
     setResolved(resolveMediaParams(route, book, !IS_ANDROID && Boolean(linkedReadalongNative)))
 
-  /** An ebook is read without its audiobook when that can't be opened. */
+  /** Shows the ebook alone when its audiobook can't be opened. */
   function giveUp() {
     if (!resolved?.readEbookUuid) return closeMediaScreen()
     const { readEbookUuid: uuid, seekToHref } = resolved
@@ -267,7 +267,7 @@ function MediaScreenRoute() {
         />
       </View>
     )
-  // the book is a local read away: the page beneath stays in view rather than a flash of a loading screen
+  // Reading the book from the database is fast, so the page below stays visible instead of a loading screen
   if (!params || !book || !format) return null
   return (
     <>

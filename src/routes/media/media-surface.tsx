@@ -45,11 +45,11 @@ export function MediaSurface({ children, onDismiss, onReady, dragDownEnabled = t
   const headerHidden = useSharedValue(false)
   const dragGeneration = useSharedValue(0)
   useEffect(() => {
-    // clamped: an overshoot would show the page beneath at the bottom
+    // Clamped, because an overshoot would reveal the page below at the bottom
     if (slidesIn) translateY.set(withSpring(0, { ...RISE_SPRING, overshootClamping: true }))
   }, [slidesIn, translateY])
 
-  /** The end of an older drag must not show the header during a newer one. */
+  /** Shows the header again, unless a newer drag has begun. */
   function restoreHeader(generation: number) {
     if (generation !== dragGeneration.get() || !headerHidden.get()) return
     headerHidden.set(false)
@@ -91,7 +91,7 @@ export function MediaSurface({ children, onDismiss, onReady, dragDownEnabled = t
         )
       } else {
         translateY.set(withSpring(0, { ...RISE_SPRING, velocity: velocityY, overshootClamping: true }))
-        // the drag may have come all the way from the read pane, so the split must learn where it stands
+        // The drag may have started in the read pane, so the split must be updated
         scheduleOnRN(settleThenRestore, 0, generation)
       }
     },

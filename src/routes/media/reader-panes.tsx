@@ -24,7 +24,7 @@ import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
 import { useIsFocused, useIsNotBackgroundWithGrace } from '#app/ui/layout/focus-hooks.ts'
 import { LoadingView } from '#app/ui/settings/cards.tsx'
 
-/** A reader is expensive, so it is dropped when the app has been in the background this long. */
+/** A reader needs much memory, so it is closed when the app has been in the background for this long. */
 const backgroundGraceMs = 10_000
 
 /** The book's own text: an ebook, or a readaloud's. */
@@ -41,7 +41,7 @@ export function OwnReaderPane({
   onRetry: () => void
   onClose: () => void
 }) {
-  // Something else can be opened while this text shows: its audiobook by "Play from here", or a book on top of it
+  // Something else can be opened while this text is shown: its audiobook by "Play from here", or another book over it
   const isOpenBook = useAppSelector(
     ({ bookshelf }) =>
       bookshelf.currentlyPlayingBookUuid === book.uuid && bookshelf.currentlyPlayingFormat === format,
@@ -59,13 +59,13 @@ export function OwnReaderPane({
     if (!wasMounted) setWasMounted(true)
     return <Epub key={book.uuid} book={book} format={format} locator={locator} visible={visible} />
   }
-  // With its files gone, the screen closes itself
+  // When its files are missing, the screen closes itself
   if (error && error !== OPEN_FAILED_MISSING_DOWNLOAD)
     return <VoduroOpenFailedView reason={error} onRetry={onRetry} onClose={onClose} />
   return <LoadingView label={(format === 'ebook' && ebookOpenLoadingLabel(book.ebook)) || undefined} />
 }
 
-/** The ebook to show beside an audiobook. Once there is one, it stays for the life of the screen. */
+/** Returns the ebook to show beside an audiobook. It doesn't change while the screen is mounted. */
 export function useLinkedEbookUuid(
   book: EntryBook,
   format: BookFormat,
@@ -88,7 +88,7 @@ export function useLinkedEbookUuid(
   return kept ?? found
 }
 
-/** Opens the linked ebook's publication after the delay. Returns its state, and the way to try again. */
+/** Opens the linked ebook's publication after the delay. Returns its state, and a function that tries again. */
 function useLinkedEbookOpening(bookUuid: string, delayMs: number) {
   const dispatch = useAppDispatch()
   const [attempt, setAttempt] = useState(0)
@@ -132,14 +132,14 @@ export function LinkedEbookVoduro({
   ebookUuid: string
   audioBookUuid: string
   visible: boolean
-  /** Otherwise the player gets its first frames before the ebook is opened. */
+  /** If false, the player renders first and the ebook is opened later. */
   startsInFront: boolean
   onClose: () => void
 }) {
   const { opened, error, retry } = useLinkedEbookOpening(ebookUuid, startsInFront ? 0 : 600)
   const { currentData: book } = useGetBookQuery({ uuid: ebookUuid })
   const stored = book?.position?.locator
-  // a book with both formats may have been heard last
+  // A book with both formats may have been played last
   const saved = useMemo(() => stored && book && placeIn(book, stored, 'ebook'), [book, stored])
   const { currentData: positions } = useGetBookPositionsQuery(
     opened && book && !saved ? { bookUuid: ebookUuid, format: 'ebook' } : skipToken,

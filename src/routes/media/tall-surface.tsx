@@ -14,7 +14,7 @@ import { settleTarget } from './media-params.ts'
 
 const handoverSpring = { damping: 26, stiffness: 240, mass: 1, overshootClamping: true }
 
-/** The split between the two panes. The mode changes only when a move to a pane has finished. */
+/** Returns the state of the split between the two panes. The mode changes only after the move to a pane has ended. */
 export function useSplit(startMode: MediaSurfaceKind): { mode: MediaSurfaceKind; session: TallSession } {
   const screenHeight = useWindowDimensions().height
   const reducedMotion = useReducedMotion()
@@ -50,7 +50,7 @@ export function useSplit(startMode: MediaSurfaceKind): { mode: MediaSurfaceKind;
   return { mode, session }
 }
 
-/** Two panes of one screen each, the player above. Only the one in front takes presses and focus. */
+/** Two panes, each as high as the screen, with the player above. Only the visible one can be pressed and focused. */
 export function TallSurface({
   pos,
   screenHeight,

@@ -50,7 +50,7 @@ function ServerConnectCard({
   const cannotAdd = disabled || isAdding || !baseUrl
   const takesPassword = options?.passwordLoginEnabled ?? true
 
-  /** Shows the whole address, once it is known, and a login that was typed into it in the login's own fields. */
+  /** Completes the address, and moves a login that was typed into it to the fields for that. */
   async function complete(): Promise<string> {
     const address = await completeAddress(url)
     if (address !== baseUrl || readSourceUrl(url).login) setUrl(address)
@@ -66,13 +66,13 @@ function ServerConnectCard({
     setAdding(true)
     const address = await complete()
     const offered = await loadOptions(address)
-    // the single sign-on buttons may only just have appeared: the user chooses first
+    // The buttons for single sign-on may have appeared just now, so the user must choose first
     const mustChoose = !sso && offered?.providers.length && !(offered.passwordLoginEnabled && given.password)
     const form = { ...given, username: given.username.trim(), provider, baseUrl: address, name, sso }
     const uuid = mustChoose ? null : await addServer(form, dispatch)
     setAdding(false)
     if (!uuid) return
-    // its libraries are chosen on its own page
+    // Its libraries are chosen on its own page
     if (provider === 'bookorbit_manual') tabReplace(`server-detail/${uuid}`)
     else router.dismissTo(`/${tab}/servers`)
   }

@@ -1,5 +1,5 @@
 type ProviderTexts = {
-  /** Its row under "Add a Server". */
+  /** The row under "Add a Server". */
   row: { icon: string; title: string; subtitle: string }
   /** Follows "Connect" in the form's heading and "Add" on its button. */
   noun: string
@@ -47,7 +47,7 @@ export type AddableProvider = keyof typeof TEXTS
 export const PROVIDER_TEXTS: Record<AddableProvider, ProviderTexts> = TEXTS
 
 const isAddable = (name: string): name is AddableProvider => Object.hasOwn(TEXTS, name)
-/** In the order of their rows. */
+/** In the order of the rows. */
 export const ADDABLE_PROVIDERS = Object.keys(TEXTS).filter(isAddable)
 export const toAddableProvider = (name = ''): AddableProvider =>
   isAddable(name) ? name : 'storyteller_manual'

@@ -12,7 +12,7 @@ const TITLES: Partial<Record<Server['provider'], string>> = {
 }
 
 function ServerBooks({ server }: { server: Server }) {
-  // a catalog can list far more books than its user has, so only the downloaded ones show
+  // A catalog can contain far more books than the user has, so only the downloaded ones are shown
   const isCatalog = server.provider === 'opds_manual'
   const filters = useBookScopeFilters({
     serverUuid: server.uuid,

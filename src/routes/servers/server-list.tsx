@@ -32,7 +32,10 @@ const PULSE = {
   animationTimingFunction: 'ease-in-out',
 } as const
 
-/** A Storyteller server's own list, read again while the screen is in front. Each answer also syncs the library. */
+/**
+ * Returns a Storyteller server's list, read again periodically while the screen is in front. Each answer also updates
+ * the library.
+ */
 export function usePolledServerBooks(serverUuid: string | undefined) {
   const pollingInterval = useForegroundPollInterval(BOOK_LIST_POLL_MS)
   return useListBooksQuery(serverUuid ? { serverUuid } : skipToken, { pollingInterval }).currentData

@@ -95,7 +95,7 @@ function LocalLibrarySection() {
 
 function AddServerList({ hasPlex }: { hasPlex: boolean }) {
   const { router, tabPush } = useTabRouter()
-  // one Plex account brings all of its servers
+  // One Plex account provides all of its servers
   const providers = ADDABLE_PROVIDERS.filter(
     (provider) => canAddServerOf(provider) && !(provider === 'plex_manual' && hasPlex),
   )
@@ -117,7 +117,7 @@ function AddServerList({ hasPlex }: { hasPlex: boolean }) {
   )
 }
 
-/** Checks the servers while the screen is in front. A pull checks them all, and then syncs them. */
+/** Checks the servers while the screen is in front. Pulling it down checks all of them and then syncs them. */
 function useServerHealth(servers: readonly Server[]) {
   const dispatch = useAppDispatch()
   const { data: summaries = [] } = useListServerHealthQuery()
@@ -139,7 +139,7 @@ function useServerHealth(servers: readonly Server[]) {
   return { pull, healthOf: (uuid: string) => summaries.find(({ serverUuid }) => serverUuid === uuid) }
 }
 
-/** The library tab shows it too, and has the way to add books in its header. */
+/** Also used by the library tab, which has the button to add books in its header. */
 export function ServersPage({ offersImport = true }: { offersImport?: boolean }) {
   const { router, tab, tabPush } = useTabRouter()
   const { data: allServers = [], isLoading } = useListServersQuery()

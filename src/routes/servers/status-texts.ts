@@ -29,7 +29,7 @@ export function lastCheckedText(checkedAt: string | null, now = Date.now()): str
   return seconds < 3600 ? `${Math.floor(seconds / 60)} min ago` : `${Math.floor(seconds / 3600)}h ago`
 }
 
-/** Such as "Transcribing 42% (+2) · Queue: 3". */
+/** Returns a text such as "Transcribing 42% (+2) · Queue: 3". */
 export function buildServerProcessingSummary(
   books: readonly { readaloud?: ServerReadaloud | null }[] = [],
 ): string | undefined {

@@ -7,8 +7,8 @@ import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { loadProvider } from '#app/services/providers.ts'
 
 /**
- * The ways to sign in that the server at `url` offers, once `load` has asked it. They stay unknown for a source that
- * has only one way, and when the server can't tell.
+ * Returns the ways to sign in that the server at `url` offers, after `load` has been called. Undefined for a source
+ * that has only one way, and when the server can't be asked.
  */
 export function useLoginOptions(provider: ServerProvider, url: string, logPrefix: string) {
   const [loaded, setLoaded] = useState<{ url: string; options?: LoginOptions }>()

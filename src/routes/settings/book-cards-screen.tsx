@@ -18,7 +18,7 @@ import { ReorderableList } from '#app/ui/lists/reorderable-list.tsx'
 import { Text } from '#app/ui/text.tsx'
 
 export function BookMetadataCardOrderScreen() {
-  // from a book's page: the cards that have something to say about that book
+  // Set by a book's page: the cards with content for that book
   const { available } = useLocalSearchParams<{ available?: string }>()
   const { preferences, loaded, update } = useSettings()
   const [saveFailed, setSaveFailed] = useState(false)

@@ -33,7 +33,7 @@ async function describeCloudStatus(): Promise<string> {
   }
 }
 
-/** For builds that have cloud sync but don't run it. */
+/** Shown in builds with cloud sync while it isn't running. */
 export function CloudStatusRow() {
   const [status, setStatus] = useState('Tap to check CloudKit availability')
   async function check() {

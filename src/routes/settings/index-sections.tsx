@@ -21,7 +21,7 @@ const BROWSE_TABS = ['library', 'authors', 'lists', 'stats'] as const
 
 export const lecternCloudRoute = LECTERN_CLOUD_ENABLED ? 'lectern-cloud' : 'settings/lectern-cloud'
 
-/** Read again and again only while an index is being built. */
+/** Returns the indexes, and polls them only while one is being built. */
 function useOpdsIndexes() {
   const [polling, setPolling] = useState(false)
   const { data } = opdsIndexEndpoints.useListOpdsLibraryIndexesQuery(undefined, {
@@ -85,7 +85,7 @@ export function LecternCloudSourceRow() {
   )
 }
 
-/** The way to the pages of tabs that aren't in the bar. */
+/** Links to the tabs that aren't in the bar. */
 export function BrowseHiddenTabsSection() {
   const visible = resolveVisibleTabs(useSettings().preferences.tabs, useTabFeatures())
   return (

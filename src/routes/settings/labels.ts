@@ -1,4 +1,4 @@
-/** "None", "1 book", "2 books". */
+/** Returns "None", "1 book" or "2 books". */
 export const countLabel = (count: number, noun: string): string =>
   count ? `${count} ${noun}${count === 1 ? '' : 's'}` : 'None'
 

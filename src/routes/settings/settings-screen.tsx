@@ -101,7 +101,7 @@ function SettingsIndex() {
   )
 }
 
-/** Android has no folder import, so there the row opens the file picker at once. */
+/** On Android, folders can't be imported, so the row opens the file picker directly. */
 function ImportFromDeviceRow({
   subtitle,
   onChosen,

@@ -15,7 +15,7 @@ export type SyncStatusRow = {
   indexedCount?: number
 }
 
-/** The hosted service has a row of its own. */
+/** The hosted service isn't here, because it has its own row. */
 const LISTED_PROVIDERS: readonly ServerProvider[] = [
   'storyteller_manual',
   'bookorbit_manual',

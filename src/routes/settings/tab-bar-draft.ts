@@ -9,14 +9,16 @@ import {
 } from '#app/core/preferences/tab-model.ts'
 
 type StoredTabs = GlobalPreferences['tabs']
-/** What the editor changes until "Done". `hidden` is always in the sequence of `order`. */
+/** The draft that the editor changes until "Done". `hidden` is always in the order of `order`. */
 export type TabBarWorkingCopy = {
   order: TabName[]
   hidden: TabName[]
   headerRightAction: StoredTabs['headerRightAction']
 }
 
-/** Tabs whose feature is off are left out; those that the bar has no room for count as hidden. */
+/**
+ * Returns the stored tabs. Tabs whose feature is off are left out; those for which the bar has no room count as hidden.
+ */
 export function savedTabBar(tabs: StoredTabs, features: TabFeatures): TabBarWorkingCopy {
   const order = normalizeTabOrder(tabs.order).filter((tab) => isTabAvailable(tab, features))
   const visible = resolveVisibleTabs(tabs, features)
@@ -32,7 +34,7 @@ export function editTabBar(copy: TabBarWorkingCopy, change: Partial<TabBarWorkin
   return { ...next, hidden: next.order.filter((tab) => next.hidden.includes(tab)) }
 }
 
-/** Tabs that the editor didn't show keep what was stored for them. */
+/** Returns the preference to store. Tabs that the editor didn't show keep their stored state. */
 export const tabsPreferenceOf = (
   copy: TabBarWorkingCopy,
   stored: StoredTabs,

@@ -31,7 +31,7 @@ const HEADER_ACTIONS = [
   { value: 'servers', title: 'Servers', subtitle: 'Jump to your connected sources' },
 ] as const
 
-/** Why the tab's switch can't be turned, if so. */
+/** Returns why the tab's switch is disabled, or null. */
 function lockReason(tab: TabName, visible: TabName[]): string | null {
   if (!isHideable(tab)) return 'Always shown'
   if (!canHideTab(tab, visible)) return `Keep at least ${MIN_VISIBLE_TABS} tabs`
@@ -53,7 +53,7 @@ function useDiscardGuard(dirty: boolean) {
   })
 }
 
-/** Changes are applied all at once, since the bar reloads its tabs for each. */
+/** Changes are stored all at once, because each one makes the bar load its tabs again. */
 export function TabBarSettings() {
   const { preferences, loaded, update } = useSettings()
   const features = useTabFeatures()

@@ -121,7 +121,7 @@ const TEXT_REPLACEMENTS = [
   [/\n{3,}/g, '\n\n'],
 ] as const
 
-/** Feed markup as plain text that keeps its paragraphs. Null when nothing is left. */
+/** Converts the markup of a feed to plain text with paragraphs. Returns null for an empty text. */
 export const plainEpisodeText = (markup: string | null): string | null =>
   TEXT_REPLACEMENTS.reduce(
     (text, [pattern, replacement]) => text.replace(pattern, replacement),

@@ -66,7 +66,7 @@ export function PodcastDetailScreen({ book }: { book: EntryBook }) {
   const [rowCount, setRowCount] = useState(FIRST_ROWS)
 
   const downloading = ['DOWNLOADING', 'QUEUED'].includes(book.audiobook?.downloadStatus ?? '')
-  // the rows below the fold follow in a render of their own
+  // The rows outside the window are rendered later
   const drawnCount = Math.max(ROWS_IN_VIEW, useDeferredValue(episodes.length && rowCount, 0))
   const rows = useMemo(
     () => buildRows(episodes.slice(0, drawnCount), downloading),

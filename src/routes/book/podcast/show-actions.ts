@@ -25,7 +25,7 @@ const idsOf = (episodes: readonly ShownEpisode[]) => episodes.map(({ episodeId }
 export const isUnplayed = ({ finishedAt }: ShownEpisode): boolean => finishedAt === null
 export const isDownloaded = ({ downloadStatus }: ShownEpisode): boolean => downloadStatus === 'DOWNLOADED'
 
-/** What the buttons and menus of a show's page do. */
+/** Returns the actions of the buttons and menus on a show's page. */
 export function createShowActions({ book, episodes, isCurrent }: Show, dispatch: AppDispatch) {
   const { uuid: bookUuid } = book
   const {
@@ -57,7 +57,7 @@ export function createShowActions({ book, episodes, isCurrent }: Show, dispatch:
       downloadPodcastEpisodes.initiate({ bookUuid, episodeIds: [episodeId] }, untracked),
     )
     const message = error && syncErrorMessage(error)
-    // the download request has its own alert for that
+    // The download request shows its own alert in this case
     if (message && !message.includes('Wi-Fi is required')) await showAlert("Couldn't download", message)
   }
 
@@ -91,7 +91,7 @@ export function createShowActions({ book, episodes, isCurrent }: Show, dispatch:
 
   return {
     refresh,
-    /** Resumes at the saved place, else starts the first unplayed episode. */
+    /** Continues at the saved position, or starts the first unplayed episode. */
     play() {
       const episode = episodes.find(isUnplayed) ?? episodes[0]
       if (book.position?.locator) listen()

@@ -45,13 +45,13 @@ export function ChapterOrderMenu({
 }
 
 export type ChaptersProps = ChapterList & {
-  /** Of the chapter that holds the book's place, or -1. */
+  /** The index of the current chapter, or -1. */
   currentIndex: number
   isLoadingChapters: boolean
   /** Set when the chapters are those of a linked copy. */
   chaptersFromLabel: string | null
   chapterOrder?: ChapterOrder
-  /** Given for serials only. */
+  /** Set only for serials. */
   onChangeChapterOrder?: (order: ChapterOrder) => void
   isBookCompleted: boolean
   navigatingChapterHref: string | null
@@ -135,7 +135,7 @@ const ChapterRow = memo(function ChapterRow({
       aria-current={selected}
       disabled={!openable || busy}
       onPress={() => onOpen(href)}
-      // Serials have thousands of chapters: the browser lays out only those in view
+      // Serials have thousands of chapters, so the browser lays out only the visible ones
       className={cn(
         'min-h-12 flex-row items-center gap-2 py-2.5 pe-4 -outline-offset-2 [contain-intrinsic-size:auto_48px] [content-visibility:auto]',
         selected && 'bg-primary/10',

@@ -11,13 +11,13 @@ export type DescriptionNode = { type: 'text'; text: string } | DescriptionElemen
 const TAG = /<(\/?)([a-z][\w-]*)([^>]*)>/gi
 const ATTRIBUTE = /(\w[\w-]*)(?:\s*=\s*(?:"([^"]*)"|'([^']*)'|(\S+)))?/g
 const EMPTY_TAGS = new Set(['br', 'hr', 'img'])
-/** Deeper elements are flattened, so that no description can exhaust the stack when it is drawn. */
+/** Deeper elements are flattened, so that no description can exceed the stack when it is rendered. */
 const MAX_DEPTH = 40
 
 const characterOf = (reference: string, code: number) =>
   code <= 0x10ffff ? String.fromCodePoint(code) : reference
 
-/** "&amp;" goes early on purpose: servers often deliver markup that was escaped once too often. */
+/** "&amp;" is decoded first on purpose, because servers often send text that was escaped twice. */
 const decodeReferences = (text: string) =>
   text
     .replaceAll('&nbsp;', ' ')
@@ -38,7 +38,7 @@ const parseAttributes = (text: string): Record<string, string> =>
     ]),
   )
 
-/** Reads the light markup of a description into plain data. A closing tag closes the innermost element, whatever its name. */
+/** Parses the simple markup of a description. A closing tag closes the innermost element, whatever its name. */
 export function parseDescription(description: string): DescriptionNode[] {
   const [source, rest] = splitAfterTags(withoutCode(decodeReferences(description)))
   const root: DescriptionNode[] = []
@@ -68,7 +68,10 @@ export function parseDescription(description: string): DescriptionNode[] {
   return root
 }
 
-/** A link's address when it leads to a web page or an e-mail; other schemes could run code or act inside the app. */
+/**
+ * Returns a link's address if it is a web page or an e-mail address. Other schemes could run code or act inside the
+ * app.
+ */
 export function safeLinkAddress(href: string | undefined): string | null {
   const address = href?.trim() ?? ''
   return /^(https?:\/\/|mailto:)/i.test(address) ? address : null

@@ -67,7 +67,7 @@ function renderBlock(node: DescriptionNode, key: number): ReactNode {
   return children.map(renderBlock)
 }
 
-/** Draws a description as the app's own text elements: its markup never reaches the page. */
+/** Renders a description with the app's own text components: its markup never reaches the page. */
 export const BookDescription = memo(function BookDescription({
   description,
 }: {

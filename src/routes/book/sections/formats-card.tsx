@@ -22,14 +22,14 @@ export type FormatRowHandlers = {
   onRemove: (row: EntryFormatRow) => void
   onCancel: (row: EntryFormatRow) => void
   onCreate: (row: EntryFormatRow) => void
-  /** Without it, a row that could be requested shows no button. */
+  /** Without this, no row has a button to request its format. */
   onRequest?: (row: EntryFormatRow) => void
   onCreationAction: (row: EntryFormatRow, key: CreationActionKey) => void
   onChooseCopy: (row: EntryFormatRow, holderUuid: string) => void
 }
 type LineProps = { row: EntryFormatRow; handlers: FormatRowHandlers }
 
-/** One line for each format: where it comes from, how it stands, and the one thing to do with it. */
+/** Shows one line for each format: its source, its status and the most useful action. */
 export function EntryFormatsCard({
   rows,
   highlightUuid = null,
@@ -64,7 +64,7 @@ const FORMAT_ICONS = { ebook: 'book.closed', audiobook: 'headphones', readaloud:
 
 function FormatLine({ row, handlers }: LineProps) {
   const exists = row.state !== 'not-created'
-  // The status line of a file on the device says that already
+  // For a file on the device, the status line says that already
   const showsSource = !!row.sourceLine && !(row.sourceLine === THIS_DEVICE && row.state === 'on-device')
   const progress = row.progress ?? row.creation?.progress ?? null
   return (

@@ -5,7 +5,7 @@ export const heroSeriesLine = ({ name, position }: { name: string; position?: nu
 
 const lettersAndDigits = (text: string) => text.toLowerCase().replace(/[^a-z0-9]/g, '')
 
-/** Stores often put the series and its number into the subtitle, where it would stand twice. */
+/** Returns whether the subtitle only repeats the series and its number, as in many stores. */
 export function subtitleRepeatsSeries(subtitle: string, seriesName: string | undefined): boolean {
   const series = lettersAndDigits(seriesName ?? '')
   return series !== '' && lettersAndDigits(subtitle).includes(series)

@@ -12,7 +12,7 @@ import { BookThumbnailImage } from '#app/features/shelves/book-thumbnail.tsx'
 import { HomeMetaRow } from '#app/features/shelves/marks.tsx'
 
 const DOUBLE_TAP_MS = 400
-/** A longer title is set smaller and folded, so that the buttons below it stay in view. */
+/** A longer title is smaller and shortened, so that the buttons below stay visible. */
 const LONG_TITLE_LENGTH = 90
 
 export const BookHeroSection = memo(function BookHeroSection({
@@ -69,7 +69,7 @@ function HeroCover({ book, width }: { book: EntryBook; width: number }) {
   const close = useCallback(() => setPoster('closed'), [setPoster])
   const lastTapAt = useRef(-Infinity)
   const onPress = ({ nativeEvent, timeStamp }: GestureResponderEvent) => {
-    // Keys and screen readers count no clicks, and open it with one press
+    // The keyboard and screen readers report no clicks, and open it with one press
     const byPointer = !('detail' in nativeEvent) || nativeEvent.detail !== 0
     if (!byPointer || timeStamp - lastTapAt.current < DOUBLE_TAP_MS) setPoster('open')
     lastTapAt.current = timeStamp

@@ -29,7 +29,7 @@ import type { HistoryRow } from '#app/routes/book/details-data.ts'
 type SourceLabels = Readonly<Record<string, string | undefined>>
 export type HistoryProps = {
   sessionHistory: BookSessionHistory
-  /** By copy; empty unless the copies come from different sources. */
+  /** The source of each copy. Empty unless they come from different sources. */
   sessionSourceLabels: SourceLabels
   historyRows: readonly HistoryRow[]
   spots: readonly SpotRow[]

@@ -16,7 +16,7 @@ import type { MetadataCard } from '#app/routes/book/card-values.ts'
 export type DownloadCardInfo = {
   status: 'NONE' | 'QUEUED' | 'DOWNLOADING' | 'DOWNLOADED' | 'ERROR'
   progress: number
-  /** The words of the formats on the device. */
+  /** The names of the formats on the device. */
   formats?: string[]
   serverUnreachable?: boolean
 }
@@ -37,7 +37,7 @@ export function BookMetadataCards({
   hardcoverCard?: HardcoverCardInfo | null
   hasGeneratedNarration?: boolean
   narrationPoster?: ReactNode
-  /** Gets the ids of all cards that this book could show. */
+  /** Called with the ids of all cards that this book could show. */
   onCustomize?: (available: MetadataCardId[]) => void
 }) {
   const { data: preferences } = useGetGlobalPreferencesQuery()
@@ -54,7 +54,7 @@ export function BookMetadataCards({
       horizontal
       directionalLockEnabled
       alwaysBounceVertical={false}
-      // A mouse has no other way to the cards beyond the edge
+      // A mouse needs the scrollbar to reach the cards beyond the edge
       className="-mx-5 -mt-2 mb-1 grow-0 [scrollbar-width:none] pointer-fine:[scrollbar-width:thin] pointer-fine:[scrollbar-color:var(--color-border)_transparent]"
       contentContainerClassName="grow gap-3 px-5 pt-2 pb-4"
     >

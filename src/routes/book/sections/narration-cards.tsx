@@ -16,7 +16,7 @@ export function narrationProgressLine(job: EntryNarrationJob, generation: Genera
   return chaptersTotal ? `Chapter ${chaptersDone ?? 0} of ${chaptersTotal}` : 'Preparing chapters…'
 }
 
-/** How far the audio that this device generates has come, or why it failed. */
+/** Shows the progress of a narration that this device generates, or why it failed. */
 export function NarrationJobCard({ job, onRetry }: { job: EntryNarrationJob; onRetry?: () => void }) {
   const dispatch = useAppDispatch()
   const progressLine = useAppSelector((state) => narrationProgressLine(job, selectTtsGeneration(state)))

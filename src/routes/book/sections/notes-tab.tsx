@@ -10,7 +10,7 @@ import type { BookmarkRow } from '#app/routes/book/details-data.ts'
 export type NotesProps = {
   bookmarkRows: readonly BookmarkRow[]
   highlightRows: readonly BookmarkRow[]
-  /** Highlights from BookOrbit that have no place in this copy. */
+  /** Highlights from BookOrbit whose text wasn't found in this copy. */
   orbitHighlights?: readonly { uuid: string; text: string; note: string | null }[]
   canOpenReadAnnotations: boolean
   onOpenReadLocator: (locator: Locator) => void

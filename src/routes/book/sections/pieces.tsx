@@ -14,7 +14,7 @@ export const IconHeading = ({ icon, title }: { icon: string; title: string }) =>
   </View>
 )
 
-/** What a section says while it has no rows. */
+/** The text of an empty section. */
 export const EmptyNote = ({ children }: { children: string }) => (
   <Text variant="muted" className="px-5 py-4 text-sm">
     {children}

@@ -3,7 +3,7 @@ import { COVER_ASPECT_RATIO } from '#app/ui/covers/cover-metrics.ts'
 import { projectDecel } from '#app/ui/motion.ts'
 
 export const FULL_SCREEN_POSTER_MARGIN = 16
-/** How far two fanned covers reach beyond the poster on each side, as a share of its width. */
+/** How far two fanned covers extend beyond the poster on each side, as a fraction of its width. */
 export const FAN_OVERHANG = 0.05
 
 export function fullScreenPosterWidth({
@@ -27,7 +27,7 @@ export function fullScreenPosterWidth({
   return Math.max(0, Math.floor(Math.min(byHeight, byWidth)))
 }
 
-/** True when the dragged poster would come to rest beyond half of `travel`. */
+/** Returns true when a released poster would move beyond half of `travel`. */
 export function posterReleaseCloses(offset: number, velocity: number, travel: number): boolean {
   'worklet'
   return travel > 0 && projectDecel(Math.max(0, offset), velocity) > travel / 2

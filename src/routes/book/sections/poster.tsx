@@ -19,7 +19,7 @@ import { BookThumbnailImage, type CoverShape } from '#app/features/shelves/book-
 const DRAG_THRESHOLD = 10
 const LEAVING = { duration: 220, easing: Easing.out(Easing.quad) }
 
-/** The cover alone. A tap or a drag downwards closes it. */
+/** Shows the cover in full screen. A tap or a drag downwards closes it. */
 export function FullScreenPoster({
   book,
   shape,

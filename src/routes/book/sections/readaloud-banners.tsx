@@ -54,7 +54,7 @@ export function ReadaloudSwapBanner({ book }: { book: EntryBook }) {
   if (!eligible || !holderUuid) return null
 
   if (isDownloadActive(readaloudDownloadStatus)) {
-    // A download that the user started in the Formats tab shows there
+    // A download that was started in the Formats tab is shown there
     if (!(linkedHolder ?? book).readaloud?.swapRequestedAt) return null
     const percent = clamp(readaloudDownloadProgress, 0, 100)
     return (

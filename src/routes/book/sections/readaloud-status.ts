@@ -46,7 +46,7 @@ const percentText = (progress: number) => `${(Math.round(toExactPercent(progress
 export const getReadaloudVariant = (status: Status): ReadaloudVariant =>
   STATUSES.get(status)?.variant ?? 'none'
 
-/** The server has a readaloud, and it isn't finished. */
+/** Returns whether the server has an unfinished readaloud. */
 export const isUnaligned = (status: Status): boolean => !!status && status !== 'ALIGNED'
 
 export function getStatusLabel(status: Status, readaloud?: ServerReadaloud | null): string {

@@ -23,7 +23,7 @@ export const formatLine = (copy: LinkedCopy): string =>
     .map((format) => FORMAT_WORD[format])
     .join(' · ') || 'No formats'
 
-/** Such as "ebook and audiobook from Plex". */
+/** Returns a text such as "ebook and audiobook from Plex". */
 export function versionPhrase(copy: LinkedCopy): string {
   const formats = formatsOf(copy)
   const words = [formats.slice(0, -1).join(', '), formats.at(-1)].filter(Boolean).join(' and ')

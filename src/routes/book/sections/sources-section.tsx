@@ -32,7 +32,7 @@ const ROW =
   'hover:bg-foreground/5 min-h-12 flex-row items-center gap-3 px-4 py-2.5 -outline-offset-2 active:opacity-60'
 const memberUuidsOf = ({ members }: BookLinkState) => members.map((member) => member.bookUuid)
 
-/** The book's linked copies as rows for the formats card, or with `suggestionsOnly` a card of the proposals alone. */
+/** Shows the book's linked copies as rows of the formats card, or with `suggestionsOnly` only a card with proposals. */
 export function BookSourcesSection({
   bookUuid,
   suggestionsOnly = false,

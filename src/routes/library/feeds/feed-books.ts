@@ -33,7 +33,7 @@ const filters: Record<FeedFilter, (book: FeedBook) => boolean> = {
 }
 const titles = new Intl.Collator(undefined, { sensitivity: 'base' })
 
-/** The books arrive in the order of the "recent" sort. */
+/** The books must be sorted by "recent". */
 export function feedPageBooks<Book extends FeedBook>(
   books: readonly Book[],
   { sort, filter, search }: { sort: FeedSort; filter: FeedFilter; search: string },

@@ -14,7 +14,7 @@ function kindMark({ podcast, serverProvider, isRoyalRoad }: EntryBook) {
   return isRoyalRoad ? { name: 'doc.text', accessibilityLabel: 'Royal Road' } : null
 }
 
-/** How far a serial is read, or how many episodes of a show are new. */
+/** Shows the progress of a serial, or the number of new episodes of a show. */
 export function FeedMetaRow({ book }: { book: EntryBook }) {
   const fontScale = useFontScale()
   const scale = homeMarkScale(fontScale)

@@ -72,7 +72,10 @@ function ContributionGrid({ weeks, todayStartMs, color = '#5856d6', mutedColor =
   )
 }
 
-/** One square for each day, the current week at the right. The oldest weeks drop off where there is no room. */
+/**
+ * Shows one square for each day, with the current week at the right. The oldest weeks are left out where there is no
+ * room.
+ */
 export const StatsContributionGrid = withUniwind(ContributionGrid, {
   color: { fromClassName: 'className', styleProperty: 'color' },
   mutedColor: { fromClassName: 'mutedClassName', styleProperty: 'color' },

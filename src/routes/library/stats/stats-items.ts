@@ -9,7 +9,7 @@ import { hasLocatorProgress } from '#app/lib/publication/locator-fractions.ts'
 
 export type StatItem = { label: string; value: string }
 
-/** Rows in the order given, without those that have no value. */
+/** Returns rows in the given order, without those that have no value. */
 const rows = (values: Record<string, string | false | null | undefined>): StatItem[] =>
   Object.entries(values).flatMap(([label, value]) => (value ? { label, value } : []))
 const timeAbove = (least: number, seconds = 0) => seconds > least && formatTimeHuman(seconds)

@@ -76,7 +76,7 @@ const TimeCharts = ({ stats }: { stats: SessionStats }) => (
   </>
 )
 
-/** These reads carry no cache tag: they are read again each time the screen comes into view. */
+/** These queries have no cache tag, so they run again each time the screen comes into view. */
 function useStats() {
   const [shownAt, setShownAt] = useState(0)
   const options = { skip: !shownAt, refetchOnMountOrArgChange: true }

@@ -42,7 +42,7 @@ export const InsecureLabel = () => (
   <Text className="text-xs text-orange-700 dark:text-orange-400">Insecure</Text>
 )
 
-/** Mounted anew each time that its sheet opens. A refused address keeps the sheet open, with the reason. */
+/** Mounted again each time its sheet opens. If the address is refused, the sheet stays open and shows the reason. */
 function ConnectionForm({
   server,
   editing,
@@ -135,7 +135,10 @@ function ConnectionForm({
   )
 }
 
-/** The screen places `sheet`; `edit` opens it on an address, or empty to add one. */
+/**
+ * Returns `sheet`, which the screen renders, and `edit`, which opens it for an address, or without one to add an
+ * address.
+ */
 export function useConnectionEditor(server: Server) {
   const ref = useRef<SheetHandle>(null)
   const [opened, setOpened] = useState<{ count: number; editing?: ServerConnectionView }>({ count: 0 })
@@ -156,7 +159,7 @@ export function useConnectionEditor(server: Server) {
   return { edit, sheet }
 }
 
-/** Shows a remove button when it is swiped aside. A server's only address has none. */
+/** Shows a remove button when it is swiped. A server's only address can't be removed. */
 export function RemovableConnection({
   connection,
   isOnlyOne,
@@ -165,9 +168,9 @@ export function RemovableConnection({
 }: {
   connection: ServerConnectionView
   isOnlyOne: boolean
-  /** Ends the question. */
+  /** The end of the question. */
   consequence: string
-  /** Gets the same action, for a button that a mouse or keyboard can reach. */
+  /** Called with a button for the same action, which mouse and keyboard can reach. */
   children: (removeButton: ReactNode) => ReactNode
 }) {
   const [deleteConnection] = useDeleteServerConnectionMutation()

@@ -34,7 +34,9 @@ import { shareServer, useServerActions } from './server-actions.ts'
 import { ServerNotFound } from './server-not-found.tsx'
 import { HostedQueue } from './storyteller-content.tsx'
 
-/** A server that has no address yet gets one from its first health check, which is asked for once in a visit. */
+/**
+ * Returns the server's addresses. If there are none yet, requests a health check, which creates one, once per visit.
+ */
 function useConnections(serverUuid: string) {
   const { data: connections = [], isFetching } = useListServerConnectionsQuery({ serverUuid })
   const [checkHealth] = useCheckServerConnectionsHealthMutation()
@@ -158,7 +160,7 @@ function ServerDetail({ server }: { server: Server }) {
   const Body = PROVIDER_BODIES[provider]
 
   const [refreshing, setRefreshing] = useState(false)
-  // the page's own sync shows as the refresh spinner instead
+  // The page's own sync is shown by the refresh spinner
   const syncing = useAppSelector(({ library }) => library.serversSyncing.includes(uuid)) && !refreshing
   const syncError = useAppSelector(({ library }) => library.serverSyncErrors[uuid]?.message)
   async function sync(force: boolean) {

@@ -27,7 +27,7 @@ export function ServerNotifySection({
   serverUuid: string
   serverLabel: string
 }) {
-  // undefined: not subscribed; null: any format
+  // Undefined means not subscribed, null means any format
   const [format, setFormat] = useState<NotificationFormat | undefined>()
   useFocusEffect(
     useCallback(() => void getServerSubscriptionFormat(serverUuid).then(setFormat), [serverUuid]),

@@ -36,7 +36,7 @@ export function useServerActions(server: Server) {
         ))
     if (!confirmed) return
     for (const { uuid } of rows) await deleteServer({ uuid }).unwrap()
-    // the page below is usually the removed server's own
+    // The page below is usually that of the removed server
     router.dismissTo(`/${tab}/servers`)
   }
 

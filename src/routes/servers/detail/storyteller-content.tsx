@@ -136,7 +136,7 @@ export function StorytellerContent({ server: { uuid, username, baseUrl }, connec
   )
 }
 
-/** All that the hosted server's page shows: the rest of it is managed by the service. */
+/** The whole page of the hosted server, whose other settings are managed by the service. */
 export function HostedQueue({ serverUuid }: { serverUuid: string }) {
   const books = usePolledServerBooks(serverUuid)
   return (

@@ -2,7 +2,7 @@ type Credit = { name: string; role: string; license: string; url?: string; note?
 
 const OFL = 'SIL Open Font License 1.1'
 
-/** Kept by hand: only what the app really uses or speaks to. The list of every package is generated. */
+/** Maintained by hand, and contains only what the app uses or connects to. The list of all packages is generated. */
 export const ATTRIBUTIONS: readonly { id: string; title: string; items: readonly Credit[] }[] = [
   {
     id: 'storyteller',

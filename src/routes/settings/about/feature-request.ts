@@ -9,7 +9,7 @@ const featureRequestMailto = (): string =>
 
 let opening = false
 
-/** Rejects when no mail app takes the link. A second tap meanwhile does nothing. */
+/** Opens the mail app. Rejects when there is none. A second tap meanwhile does nothing. */
 export async function requestFeature(): Promise<void> {
   if (opening) return
   opening = true

@@ -18,7 +18,7 @@ const TIP_TIERS = {
 
 export type TipRow = { key: string; title: string; price: string; icon: string; pkg: StorePackage }
 
-/** Cheapest first. */
+/** Returns the cheapest first. */
 export const tipRowsFromPackages = (packages?: readonly StorePackage[] | null): TipRow[] =>
   (packages ?? [])
     .filter(({ product }) => product.priceString.trim())
@@ -45,7 +45,7 @@ function store(): PurchaseService {
   return purchaseService
 }
 
-/** Null without a store, and on any failure. */
+/** Returns null without a store, and after any failure. */
 export async function getTipOffering() {
   try {
     return (await store().getOfferings()).find(({ identifier }) => identifier === TIP_OFFERING_ID) ?? null
@@ -54,7 +54,7 @@ export async function getTipOffering() {
   }
 }
 
-/** Null when the user cancels. */
+/** Returns null when the user cancels. */
 async function purchase(
   buy: (service: PurchaseService) => Promise<CustomerInfo>,
 ): Promise<CustomerInfo | null> {
