@@ -8,7 +8,7 @@ import type { Quotation } from './word-alignment.ts'
 
 type Book = { publication: Publication; clips: () => Clips; sentences: () => SentenceAlignment }
 
-/** Everything that can be asked about an opened book. */
+/** The questions that the app can ask about an opened book. */
 export const answers = {
   manifest: ({ publication }: Book) => publication.manifest,
   description: ({ publication }: Book) => publication.describe(),

@@ -5,13 +5,13 @@ import type { ContentsEntry } from './manifest.ts'
 import { mediaTypeOf } from './media-types.ts'
 import type { Publication } from './publication.ts'
 
-/** Only asked about files whose narration runs to their end: the book itself says how long the others are. */
+/** Returns the length of a file whose narration continues to its end. For the others, the book itself says it. */
 const lengthOf = async (path: string) => {
   const { secondsOf } = await import('../audio/audio-length.ts')
   return secondsOf(path).catch(() => undefined)
 }
 
-/** A book's narration as an audiobook of its own, with the contents of its text. */
+/** Returns a readaloud's narration as an audiobook, with the table of contents of its text. */
 export async function audiobookOf(
   { manifest, files, locate }: Publication,
   narration: NarrationClip[],
@@ -24,7 +24,7 @@ export async function audiobookOf(
       .get(place?.href ?? '')
       ?.find(({ locator }) => locator.locations!.progression! >= place!.locations!.progression!)
   }
-  // a heading without narration is replaced by the entries below it
+  // A heading without narration is replaced by the entries below it
   const spoken = (entries: ContentsEntry[]): AudioContentsEntry[] =>
     entries.flatMap(({ title, href, children }) => {
       const below = spoken(children ?? [])

@@ -4,21 +4,21 @@ import { isOnTheWay, type Narrated, readNarration } from './narration.ts'
 import type { Publication } from './publication.ts'
 import { searchable } from './search.ts'
 
-/** A sentence of the text, as the player and the reader step through them. */
+/** A sentence of the text. The player and the reader move from one to the next. */
 export type SpokenFragment = { fragment: string | undefined; href: string; locator: Locator }
 
-/** A clip that is tied to the text. */
+/** An audio clip with its position in the text. */
 export type NarrationClip = Clip & { textResource: string; locator: Locator }
 
 export type Clips = ReturnType<typeof clipsOf>
 
-/** What a book's narration says about its text, and the other way round. */
+/** Finds the text for a position in the narration, and the narration for a position in the text. */
 export function clipsOf(publication: Publication) {
   const { files, textOf, atOffset, chapterOf, places, searchChapter } = publication
   const { readingOrder } = publication.manifest
   const narrated = readNarration(files, readingOrder)
   const recorded = narrated.filter(({ silent }) => !silent)
-  // a place in the text leads to the nearest sentence with sound, if the book has any sound
+  // A position in the text leads to the nearest sentence with audio, if the book has any audio
   const sought = recorded.length ? recorded : narrated
   const byAudio = Map.groupBy(recorded, ({ audio }) => audio)
   const byText = Map.groupBy(sought, ({ text }) => text)
@@ -59,7 +59,7 @@ export function clipsOf(publication: Publication) {
     return sentences?.findLast(({ start }) => start <= seconds) ?? sentences?.[0]
   }
 
-  /** Where in the chapter's text a locator points: the quoted words tell it best. */
+  /** Returns the offset in the chapter's text to which a locator points. The quoted text is the most exact. */
   function offsetIn(chapter: number, { locations = {}, text }: Locator): number {
     const { text: whole, places: ids } = textOf(chapter)
     const about = (locations.progression ?? 0) * whole.length
@@ -97,7 +97,7 @@ export function clipsOf(publication: Publication) {
   function neighbour(locator: Locator, step: 1 | -1) {
     const from = sentenceAt(locator)
     if (!from) return null
-    // one sentence may be spoken in several pieces
+    // One sentence may consist of several clips
     const isPassedOver = ({ chapter, fragment }: Narrated) =>
       chapter === from.chapter ? fragment === from.fragment : !isOnTheWay(readingOrder[chapter]!)
     let index = sought.indexOf(from)

@@ -5,7 +5,7 @@ import type { PackageDocument } from './package-document.ts'
 import { words } from './package-items.ts'
 import { all, childrenOf, first, oneLine, parseXml, type Tag, textOf } from './xml.ts'
 
-/** Also what a picture stands for: some contents are drawn. */
+/** Returns the text of an entry, or the description of a picture, which some tables of contents use. */
 const labelOf = (tag: Tag): string =>
   oneLine(
     tag.children
@@ -48,11 +48,11 @@ function navigationEntries(
   })
 }
 
-/** With all that stands below them, in the order of the list. */
+/** Returns the entries with everything below them, in order. */
 export const flat = <E extends { children?: E[] }>(entries: E[]): E[] =>
   entries.flatMap((one) => [one, ...flat(one.children ?? [])])
 
-/** What a book says of its parts. */
+/** The lists with which a book describes its parts. */
 export type Contents = Pick<Manifest, 'toc' | 'pageList' | 'landmarks' | 'otherLists'>
 
 function navigationContents(root: Tag, from: string, link: Link): Contents {
@@ -95,7 +95,7 @@ function ncxContents(root: Tag, from: string, link: Link): Contents {
   return { toc: entriesOf(first(root, 'navMap'), 'navPoint'), ...(pageList.length && { pageList }) }
 }
 
-/** The table of contents, from whichever of the two documents has one, and the book's other lists. */
+/** Reads the table of contents from the first of the two documents that has one, and the book's other lists. */
 export function readContents(
   files: BookFiles,
   { navigation, ncx, replaced }: Pick<PackageDocument, 'navigation' | 'ncx' | 'replaced'>,
@@ -110,7 +110,7 @@ export function readContents(
     try {
       return href ? contentsOf(parseXml(files.text(href)), href, link) : { toc: [] }
     } catch {
-      // the other document may be sound, and a book without contents can still be read
+      // The other document may be valid, and a book without a table of contents can still be read
       return { toc: [] }
     }
   }

@@ -6,7 +6,7 @@ import { all, first, parseXml, type Tag } from './xml.ts'
 
 const pictureStart = /^(\xff\xd8\xff|\x89PNG|GIF8|BM|RIFF....WEBP|....ftyp(avi|hei|mif))/s
 
-/** The picture itself, or the one on the page; nothing where the file is missing, empty or no picture at all. */
+/** Returns the picture itself, or the one on the page. Undefined when the file is missing, empty or not a picture. */
 function pictureIn(files: BookFiles, { href, type }: Resource): string | undefined {
   if (!files.sizes.get(href)) return
   if (type === 'image/svg+xml' || pictureStart.test(files.start(href, 12).toString('latin1'))) return href
@@ -16,7 +16,7 @@ function pictureIn(files: BookFiles, { href, type }: Resource): string | undefin
   return target && files.sizes.get(target.href) ? target.href : undefined
 }
 
-/** Books name their cover in many ways, and not every way leads to one. */
+/** Finds the cover. Books name it in many ways, some of which are wrong. */
 export function findCover(files: BookFiles, packageHref: string, packageTag: Tag, items: Items) {
   const listed = [...items.values()]
   const at = (link = '') => {
@@ -39,6 +39,6 @@ export function findCover(files: BookFiles, packageHref: string, packageTag: Tag
       const picture = item && pictureIn(files, item)
       if (picture) return picture
     } catch {
-      // a page that can't be read names no picture
+      // An unreadable page names no picture
     }
 }

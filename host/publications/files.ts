@@ -6,10 +6,10 @@ import { decodeText } from '#app/lib/decode-text.ts'
 import type { listSafely } from '../files/unpack.ts'
 import { packedSizesFile, packedSizesIn } from './packed-sizes.ts'
 
-/** Larger texts are no chapters, and a string can't hold much more. */
-const largestText = 200 << 20
+/** Larger files aren't chapters, and a string can't be much longer. */
+const MAX_TEXT_BYTES = 200 << 20
 
-/** Links are passed over: they could lead out of the book. */
+/** Yields all files below a folder. Symbolic links are skipped, because they could lead out of the book. */
 function* filesBelow(folder: string, prefix = ''): Generator<string> {
   for (const entry of readdirSync(join(folder, prefix), { withFileTypes: true }))
     if (entry.isDirectory()) yield* filesBelow(folder, `${prefix}${entry.name}/`)
@@ -17,12 +17,12 @@ function* filesBelow(folder: string, prefix = ''): Generator<string> {
 }
 
 type Source = {
-  /** Of all files, by path. */
+  /** The size of each file, by path. */
   sizes: Map<string, number>
   read: (path: string) => Buffer
-  /** The first bytes. */
+  /** Returns the first bytes. */
   start: (path: string, length: number) => Buffer
-  /** How large a text is in the archive. */
+  /** Returns the compressed size of a text. */
   packedSize: (path: string) => number
 }
 
@@ -31,7 +31,7 @@ export type BookFiles = ReturnType<typeof bookFiles>
 function bookFiles(folder: string, { sizes, read, start, packedSize }: Source) {
   const similar = new Map([...sizes.keys()].map((path) => [forgiving(path), path]))
 
-  /** The file's true path; books get letter case and accents wrong. */
+  /** Returns the file's real path, because books often have the wrong case or accents. */
   const find = (path: string) => (sizes.has(path) ? path : similar.get(forgiving(path)))
 
   return {
@@ -40,11 +40,11 @@ function bookFiles(folder: string, { sizes, read, start, packedSize }: Source) {
     start,
     read,
     packedSize,
-    /** What a link in the file `from` names, there or not; null for what lies outside the book. */
+    /** Returns the target of a link in the file `from`, even if it doesn't exist; null if it is outside the book. */
     resolve(from: string, link: string): LinkTarget | null {
       const target = followLink(from, link)
       if (!target) return null
-      // some books name their files "a%20b.xhtml"
+      // Some books name their files "a%20b.xhtml"
       const href = find(target.href) ?? find(followLink(from, link.replaceAll('%', '%25'))!.href)
       return { ...target, href: href ?? target.href }
     },
@@ -52,13 +52,13 @@ function bookFiles(folder: string, { sizes, read, start, packedSize }: Source) {
     text(path: string): string {
       const size = sizes.get(path)
       if (size === undefined) throw new Error(`The book has no file ${path}`)
-      if (size > largestText) throw new Error(`${path} is too large to be read`)
+      if (size > MAX_TEXT_BYTES) throw new Error(`${path} is too large to be read`)
       return decodeText(read(path))
     },
   }
 }
 
-/** The unpacked book. Only what lies in its folder can be read, whatever name is asked for. */
+/** Reads an unpacked book. Only files in its folder can be read, whatever path is requested. */
 export function filesIn(folder: string): BookFiles {
   const sizes = new Map<string, number>()
   for (const href of filesBelow(folder))
@@ -79,7 +79,7 @@ export function filesIn(folder: string): BookFiles {
   })
 }
 
-/** The book while it is packed. Its files will lie in the folder. */
+/** Reads a book that is still packed. `folder` is where its files will be unpacked. */
 export function filesInArchive(
   folder: string,
   entries: Awaited<ReturnType<typeof listSafely>>['entries'],
@@ -88,7 +88,7 @@ export function filesInArchive(
   const byPath = new Map(entries.map(({ path, entry }) => [path, entry]))
   function readFile(path: string): Buffer {
     const entry = byPath.get(path)!
-    if (!entry.canDecodeFileData() || entry.uncompressedSize > largestText)
+    if (!entry.canDecodeFileData() || entry.uncompressedSize > MAX_TEXT_BYTES)
       throw new Error(`${path} can't be read`)
     return read(entry)
   }

@@ -2,11 +2,14 @@ import { hash } from 'node:crypto'
 import type { BookFiles } from './files.ts'
 import type { Chapter } from './manifest.ts'
 
-/** Where narration made on this device keeps a chapter's audio and media overlay, without the ending. */
+/** Returns the path, without the extension, of the audio and media overlay that this device generates for a chapter. */
 export const generatedNarrationPath = (chapterHref: string): string =>
   `lectern-narration/${hash('sha256', chapterHref).slice(0, 16)}`
 
-/** The package document doesn't list these overlays: they arrive one by one, while the book is already played. */
+/**
+ * Adds the generated overlays to their chapters. The package document doesn't list them, because they are added one by
+ * one while the book is already being played.
+ */
 export const withGeneratedOverlays = (files: BookFiles, readingOrder: Chapter[]): Chapter[] =>
   readingOrder.map((chapter) => {
     const mediaOverlay = `${generatedNarrationPath(chapter.href)}.smil`

@@ -1,11 +1,11 @@
-/** One text, or one for each language tag, the book's own language first. */
+/** One text, or one for each language, the book's own language first. */
 export type Localized = string | Record<string, string>
 
 export type Contributor = { name: Localized; sortAs?: string; role?: string | string[] }
 
 /**
- * How pages are laid out. A chapter names only what differs from the book's own `presentation`.
- * `spread`: when two pages stand side by side.
+ * The layout of the pages. A chapter contains only the values that differ from the book's. `spread` says when two pages
+ * are shown side by side.
  */
 export type Presentation = {
   layout?: 'reflowable' | 'fixed'
@@ -14,46 +14,46 @@ export type Presentation = {
   orientation?: 'auto' | 'landscape' | 'portrait'
 }
 
-/** A file of the book. Every `href` is decoded and relative to the book's folder, whatever the book itself wrote. */
+/** A file of the book. Every `href` is decoded and relative to the book's folder. */
 export type Resource = {
   href: string
-  /** By the package, or by the file's name where the package is plainly wrong. */
+  /** The type from the package document, or from the file's name if that is obviously wrong. */
   type: string
-  /** "cover", "contents". */
+  /** Such as "cover" or "contents". */
   rel?: string[]
-  /** What to show in place of a file that no browser can show. */
+  /** What to show instead of a file that browsers can't show. */
   fallback?: string
 }
 
-/** One place in the reading order. The same document may stand in it twice. */
+/** An item in the reading order. The same document may occur twice. */
 export type Chapter = Resource & {
   title?: string
-  /** The narration, for those who look for it here; `properties.mediaOverlay` says the same. */
+  /** The media overlay. `properties.mediaOverlay` contains it too. */
   alternate?: { href: string; type: string }[]
-  /** Encrypted for the reader of one shop: nobody else can show it. */
+  /** Encrypted by a shop, so it can't be shown. */
   protected?: true
   properties?: Presentation & {
     mediaOverlay?: string
-    /** The side of a spread that the page asks for. */
+    /** The side of a spread on which the page must be. */
     page?: 'left' | 'right' | 'center'
-    /** What is narrower than the page stands in its middle. */
+    /** Narrower content is centred on the page. */
     centered?: true
-    /** False: passed over when paging, reached by links only. */
+    /** False means that paging skips it, and only links lead to it. */
     linear?: false
   }
 }
 
-/** An entry of the table of contents; a mere heading has no `href`. */
+/** An entry of the table of contents. One without `href` is only a heading. */
 export type ContentsEntry = { title: string; href?: string; children?: ContentsEntry[] }
 
-/** A further list of the book, as of its pictures or tables; without a `title` where the book gives none. */
+/** Another list of the book, such as of its pictures or tables. Without a `title` if the book has none. */
 export type ContentsList = { title?: string; entries: ContentsEntry[] }
 
 export type Manifest = {
   metadata: {
     /**
-     * White space collapsed. Where the book gives a text a direction that its first letter doesn't show, the text begins
-     * with an invisible direction mark, so that every label with automatic direction shows it right.
+     * The title with white space collapsed. If the book sets a text direction that the first letter doesn't show, the
+     * title begins with an invisible direction mark, so that labels with automatic direction show it correctly.
      */
     title: Localized
     subtitle?: Localized
@@ -69,36 +69,39 @@ export type Manifest = {
     contributor?: Contributor[]
     subject?: string[]
     belongsTo?: { series?: { name: string; position?: number }[] }
-    /** Of the printed edition, where the manifest declares it. */
+    /** The number of pages of the printed edition, if the book contains it. */
     numberOfPages?: number
-    /** Seconds of narration. */
+    /** The length of the narration in seconds. */
     duration?: number
-    /** The way pages follow each other: as the book says, else by its language. */
+    /** The direction of the pages, from the book, else from its language. */
     readingProgression: 'ltr' | 'rtl'
     presentation: Presentation & { viewport?: { width: number; height: number } }
-    /** The book's own style classes for the narrated sentence, and for the whole page while narration plays. */
+    /** The book's CSS classes for the spoken sentence, and for the whole page while narration plays. */
     mediaOverlay?: { activeClass?: string; playbackActiveClass?: string }
   }
   readingOrder: Chapter[]
-  /** All other files that the package names. */
+  /** All other files in the package document. */
   resources: Resource[]
   toc: ContentsEntry[]
-  /** Where the pages of the printed book begin, by their numbers. */
+  /** Where the pages of the printed book begin. */
   pageList?: ContentsEntry[]
-  /** The main parts of the book, as its cover and the start of its text. */
+  /** The main parts of the book, such as its cover and the start of its text. */
   landmarks?: ContentsEntry[]
   otherLists?: ContentsList[]
 }
 
-/** What the reader view asks for by the book's uuid. Not for keeping: the folder can move. */
+/** What the reader gets when it opens a book by its uuid. Don't store it, because the folder can move. */
 export type OpenPublication = {
   manifest: Manifest
-  /** The unpacked book: `folder + href`, each part of the path encoded, is a file's address. Ends with "/". */
+  /**
+   * The unpacked book's folder, which ends with "/". `folder + href` is the address of a file, with each part of the
+   * path encoded.
+   */
   folder: string
-  /** The package document's path in it. */
+  /** The path of the package document in the folder. */
   packageHref: string
-  /** Size in bytes of every file that is really there, by its href. */
+  /** The size in bytes of every existing file, by its href. */
   files: Record<string, number>
-  /** How many of the book's positions lie in each chapter of the reading order. */
+  /** The number of positions in each chapter of the reading order. */
   positions: number[]
 }

@@ -5,12 +5,12 @@ export const isPicture = (type: string) => /^image\/(jpeg|png|gif|webp|svg\+xml|
 
 const kindOf = (type: string) => /^(image|audio|video)\//.exec(type)?.[1]
 
-/** The type that the package states, unless the file's name says that it's another kind of thing altogether. */
+/** Returns the type from the package document, unless the file's name shows that it is a different kind of file. */
 export function mediaTypeOf(href: string, stated = ''): string {
   const type = stated.split(';')[0]!.trim().toLowerCase().replace('image/jpg', 'image/jpeg')
   const named = lookup(href)
   if (!type || !named) return type || named || 'application/octet-stream'
   if (isPage(named)) return isPage(type) ? type : named
-  // one name can mean a film or its sound alone
+  // Some extensions are used for both video and audio
   return kindOf(type)?.replace('video', 'audio') === kindOf(named)?.replace('video', 'audio') ? type : named
 }

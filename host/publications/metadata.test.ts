@@ -105,7 +105,7 @@ describe('Search finds what a reader means', () => {
     expect(text.slice(...match!)).toBe(found)
   })
   test.each([
-    // other marks make other words
+    // These marks make a different word
     ['かき', 'がき'],
     ['각', '가'],
     ['lighthouse', 'lighthouses'],

@@ -7,11 +7,14 @@ const rightToLeftLanguage = /^(ar|arc|ckb|dv|fa|he|iw|ks|ps|sd|syr|ug|ur|yi|ji)\
 const rightToLeftLetter =
   /(?=\p{L})[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc\u{10800}-\u{10fff}\u{1e800}-\u{1efff}]/u
 
-/** Nothing in such a text changes its place with the direction: only signs at its ends or letters of the other kind would. */
+/**
+ * Returns whether a text looks the same in both directions: only punctuation at its ends or letters of the other
+ * direction would move.
+ */
 const looksTheSame = (text: string) =>
   /^\p{L}(.*[\p{L}\p{M}\p{N}])?$/su.test(text) && !rightToLeftLetter.test(text)
 
-/** Labels find their direction by the first letter; where the book says otherwise, a mark goes before it. */
+/** Adds a direction mark if the book's direction differs from that of the first letter, which labels use. */
 export function withDirection(text: string, direction: string | undefined): string {
   const letter = /\p{L}/u.exec(text)?.[0]
   if (!letter || looksTheSame(text)) return text
@@ -21,7 +24,7 @@ export function withDirection(text: string, direction: string | undefined): stri
   return text
 }
 
-/** What the package's `metadata` says, in both generations of the format. */
+/** Reads the metadata of the package document, in both versions of the format. */
 export function readMetadata(packageTag: Tag, metadata: Tag | undefined, spine: Tag): Metadata {
   const tags = metadata ? [...all(metadata, 'meta', ...described)] : []
   const metas = tags.filter(({ name }) => name === 'meta')
@@ -32,7 +35,7 @@ export function readMetadata(packageTag: Tag, metadata: Tag | undefined, spine: 
       ? (refining.get(tag.attributes.id) ?? []).filter(({ attributes }) => attributes.property === property)
       : []
   const refined = (tag: Tag, property: string) => textOf(refinements(tag, property)[0])
-  /** Statements about the whole book. */
+  /** Properties of the whole book. */
   const allStated = (property: string) =>
     (refining.get('') ?? []).filter(({ attributes }) => attributes.property === property).map(textOf)
   const stated = (property: string) => allStated(property)[0] ?? ''
@@ -41,7 +44,7 @@ export function readMetadata(packageTag: Tag, metadata: Tag | undefined, spine: 
   const languages = named('language').map(textOf)
   function text(tag: Tag): string {
     const plain = textOf(tag)
-    // some packages state the direction of their pages, and mean no text by it
+    // Some packages contain the direction of their pages, which isn't meant for texts
     const general = rightToLeftLetter.test(plain) ? packageTag.attributes.dir : undefined
     return withDirection(plain, tag.attributes.dir ?? general)
   }
@@ -56,7 +59,7 @@ export function readMetadata(packageTag: Tag, metadata: Tag | undefined, spine: 
     }
   }
 
-  // the format wants the first, whatever is said about the others
+  // According to the format, the first is the main title, whatever is said about the others
   const [title, ...otherTitles] = named('title')
   const otherTitle = (type: string) => otherTitles.find((tag) => refined(tag, 'title-type') === type)
   const subtitle = otherTitle('subtitle') ?? otherTitle('main')
@@ -80,7 +83,7 @@ export function readMetadata(packageTag: Tag, metadata: Tag | undefined, spine: 
   const others = people.filter(
     (one) => !authors.includes(one) && !one.roles.includes('nrt') && !one.roles.includes('trl'),
   )
-  // an anthology may name its editor alone
+  // An anthology may have only an editor
   const fallbackAuthors = authors.length ? [] : others.filter(({ creator }) => creator)
 
   const series = named('meta')
@@ -174,21 +177,21 @@ const allowed = {
   spread: ['auto', 'none', 'landscape', 'both'],
   orientation: ['auto', 'landscape', 'portrait'],
 }
-/** For the whole book or for one chapter: both name the same properties. */
+/** Reads the layout of the whole book or of one chapter, which have the same properties. */
 export function presentationOf(valueOf: (property: string) => string | undefined): Presentation {
   const layout = valueOf('layout')
   const found: Record<string, string> = {}
   if (layout === 'pre-paginated') found.layout = 'fixed'
   if (layout === 'reflowable') found.layout = 'reflowable'
   for (const [property, values] of Object.entries(allowed)) {
-    // two pages in portrait alone is no longer a choice
+    // A spread in portrait orientation only is no longer supported by the format
     const value = valueOf(property)?.replace(/^portrait$/, property === 'spread' ? 'both' : 'portrait')
     if (value && values.includes(value)) found[property] = value
   }
   return found
 }
 
-/** "0:12:30.5", "12.5s", "200ms", "1.5min", "2h" or plain seconds. */
+/** Reads times such as "0:12:30.5", "12.5s", "200ms", "1.5min", "2h" or plain seconds. */
 export function clockSeconds(text: string | undefined): number | undefined {
   const clock = text?.trim().replace(/^npt=/, '')
   if (!clock) return undefined

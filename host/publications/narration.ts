@@ -4,27 +4,27 @@ import { clockSeconds } from './metadata.ts'
 import { words } from './package-items.ts'
 import { first, parseXml, type Tag } from './xml.ts'
 
-/** What the narration says about a sentence, besides its sound. */
+/** What the narration says about a sentence, besides its audio. */
 type Standing = { types: string[]; within: string[] }
 
-/** A sentence and where it is spoken, not yet tied to a place on the pages. */
+/** A sentence and its time in the audio. Its position in the text isn't known yet. */
 export type Narrated = Standing & {
   chapter: number
-  /** The chapter's file. */
+  /** The path of the chapter. */
   text: string
   fragment?: string
   audio: string
   start: number
-  /** Missing: until the next sentence, or the file's end. */
+  /** Undefined if it ends with the next sentence or the file. */
   end?: number
-  /** Nothing is recorded: `audio` and `start` tell where the sound goes on after it. */
+  /** There is no recording: `audio` and `start` say where the audio continues after it. */
   silent?: true
 }
 
-/** What a listener may want to leave in the middle. */
+/** Parts that a listener may want to leave before their end. */
 const leavable = new Set(['table', 'list', 'figure', 'aside', 'sidebar'])
 
-/** Every narrated sentence of the book, in reading order. Chapters may share one narration file. */
+/** Returns every narrated sentence of the book, in reading order. Chapters may share an overlay file. */
 export function readNarration(files: BookFiles, readingOrder: Chapter[]): Narrated[] {
   let parts = 0
   function visit(tag: Tag, { types, within }: Standing, meet: (pair: Tag, standing: Standing) => void) {
@@ -62,7 +62,7 @@ export function readNarration(files: BookFiles, readingOrder: Chapter[]): Narrat
           found.push({ ...sentence, audio: audio.href, start, end })
       })
     } catch {
-      // a narration that can't be read leaves its chapters silent
+      // The chapters of an unreadable overlay stay without audio
     }
     return found
   }
@@ -78,7 +78,7 @@ export function readNarration(files: BookFiles, readingOrder: Chapter[]): Narrat
   return narrated
 }
 
-/** A sentence without sound stands before the next one that has some, or else at the end of the last. */
+/** Assigns a time to sentences without audio: that of the next one with audio, or else the end of the last. */
 function placeSilentOnes(narrated: Narrated[], readingOrder: Chapter[]) {
   const last = narrated.findLast(({ silent, chapter }) => !silent && isOnTheWay(readingOrder[chapter]!))
   let ahead = last && { audio: last.audio, start: last.end ?? last.start }
@@ -93,5 +93,5 @@ function placeSilentOnes(narrated: Narrated[], readingOrder: Chapter[]) {
     }
 }
 
-/** Other chapters are reached by links only: paging and the narration pass over them. */
+/** Returns whether paging and the narration include the chapter. Others are only reached by links. */
 export const isOnTheWay = ({ properties }: Chapter) => properties?.linear !== false

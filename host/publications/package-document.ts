@@ -13,10 +13,10 @@ import { all, first, parseXml, type Tag } from './xml.ts'
 export type PackageDocument = {
   href: string
   manifest: Omit<Manifest, keyof Contents>
-  /** The two kinds of contents that a book can have. */
+  /** The two kinds of tables of contents that a book can have. */
   navigation?: string
   ncx?: string
-  /** Documents that no browser shows, and what stands in the reading order for them. */
+  /** Documents that no browser can show, with their replacements in the reading order. */
   replaced: Map<string, string>
 }
 
@@ -49,7 +49,7 @@ function chapterOf(item: Item, items: Items, itemref: Tag['attributes'] = {}): C
   }
 }
 
-/** As the spine says; where that leads nowhere, all pages that the package lists, else all that lie in the folder. */
+/** Returns the reading order from the spine. If that is empty, all listed pages, or else all pages in the folder. */
 function readingOrderOf(
   files: BookFiles,
   spine: Tag,
@@ -84,7 +84,7 @@ function resourcesOf(items: Items, readingOrder: Chapter[], navigation?: string,
       const fallback = pictureFor(item, items)?.href
       return { href, type, ...(rel.length && { rel }), ...(fallback && { fallback }) }
     })
-  // found on a page, but not listed
+  // Found on a page, but not in the list
   if (cover && !resources.some(({ href }) => href === cover))
     resources.push({ href: cover, type: mediaTypeOf(cover), rel: ['cover'] })
   return resources

@@ -27,7 +27,7 @@ export function readItems(files: BookFiles, packageHref: string, list: Tag): Ite
   return items
 }
 
-/** The item and the replacements that the book names for it, one after the other. */
+/** Returns the item and its fallbacks, one after another. */
 function chainOf(item: Item, items: Items): Item[] {
   const chain = new Set<Item>()
   for (let next: Item | undefined = item; next && !chain.has(next); next = items.get(next.fallbackId ?? ''))
@@ -35,15 +35,15 @@ function chainOf(item: Item, items: Items): Item[] {
   return [...chain]
 }
 
-/** What stands in the reading order for an item that no browser shows; the item itself where nothing does. */
+/** Returns what to show instead of an item that browsers can't show, or the item itself. */
 export function shownFor(item: Item, items: Items): Item {
   const chain = chainOf(item, items)
-  // scripts never run, so a page that does without them is the better one
+  // Scripts never run, so a page without them is better
   if (item.properties.includes('scripted')) return chain.slice(1).find(({ type }) => isPage(type)) ?? item
   if (isPage(item.type) || isPicture(item.type)) return item
   return chain.find(({ type }) => isPage(type)) ?? chain.find(({ type }) => isPicture(type)) ?? item
 }
-/** The picture to show for a file in a format that browsers may not know. */
+/** Returns the picture to show for a file whose format browsers may not support. */
 export function pictureFor(item: Item, items: Items): Item | undefined {
   const isForeign = /^(image|audio|video)\//.test(item.type) && !isPicture(item.type)
   return isForeign ? chainOf(item, items).find(({ type }) => isPicture(type)) : undefined

@@ -1,16 +1,19 @@
 import type { Locator } from '#app/lib/publication/locator.ts'
 import type { Chapter, Manifest } from './manifest.ts'
 
-/** A position is a stretch of so many packed bytes, whatever the letter size: the same for everybody who has the book. */
+/**
+ * The number of compressed bytes per position. Positions don't depend on the text size, so they are the same for
+ * everybody.
+ */
 const positionBytes = 1024
 const positionsAtMost = 20_000
-/** 15 / 22 * 22 is less than 15. */
+/** Corrects rounding errors: 15 / 22 * 22 is less than 15. */
 const rounding = 1e-6
 
 const isFlowing = ({ type, properties }: Chapter, { metadata }: Pick<Manifest, 'metadata'>) =>
   /html/.test(type) && (properties?.layout ?? metadata.presentation.layout) !== 'fixed'
 
-/** The book's positions and the locators of places between them. */
+/** Computes the book's positions, and locators between them. */
 export function placesIn(
   manifest: Pick<Manifest, 'metadata' | 'readingOrder'>,
   packedSizeOf: (href: string) => number,
@@ -50,7 +53,7 @@ export function placesIn(
       counts.flatMap((count, chapter) =>
         Array.from({ length: count }, (_, index) => at(chapter, index / count)),
       ),
-    /** Of a document that stands in the book more than once, the occurrence that holds the position. */
+    /** Returns the chapter of a document. If it occurs several times, the one that contains the position. */
     chapterAt(href: string, position?: number): number | undefined {
       const found = indexes.get(href)
       return (
@@ -59,7 +62,7 @@ export function placesIn(
         ) ?? found?.[0]
       )
     },
-    /** For places of other copies of the book, whose files have other names. */
+    /** Returns the place at a fraction of the book. For positions of other copies, whose files have other names. */
     atShare(share: number): { chapter: number; progression: number } {
       const place = Math.min(1, Math.max(0, share)) * total
       const chapter = Math.max(

@@ -11,10 +11,10 @@ import { placesIn } from './places.ts'
 import { matches, type Searchable, searchable } from './search.ts'
 
 /** The search stops after this many hits. */
-const hitsAtMost = 2000
+const MAX_HITS = 2000
 const contextLength = 60
 
-/** Why a book can't be opened, in the words that a download looks for before it gives up. */
+/** Returns the error for a book that can't be opened. Downloads recognise its text, and don't try again. */
 const refusal = (kind: 'openFailed' | 'publicationIsNotValid', cause: unknown) =>
   new Error(`book_error_${kind}: ${(cause as Error).message}`, { cause })
 
@@ -43,7 +43,7 @@ function describe(files: BookFiles) {
   }
 }
 
-/** Each chapter with the heading that its text stands under, which may be in an earlier file. */
+/** Adds the title to each chapter. The heading may be in an earlier file. */
 function withTitles(readingOrder: Chapter[], toc: ContentsEntry[]): Chapter[] {
   const titled = flat(toc).filter(({ title }) => title)
   const headings = Map.groupBy(titled, ({ href }) => withoutFragment(href))
@@ -58,7 +58,7 @@ function withTitles(readingOrder: Chapter[], toc: ContentsEntry[]): Chapter[] {
 
 export type Publication = ReturnType<typeof readPublication>
 
-/** An opened book. Its chapters are read only once something asks about their text. */
+/** Opens a book. Its chapters are read only when something needs their text. */
 export function readPublication(folder: string, files = filesOf(folder)) {
   const { manifest, packageHref, replaced } = describe(files)
   const { readingOrder } = manifest
@@ -72,7 +72,7 @@ export function readPublication(folder: string, files = filesOf(folder)) {
       try {
         text = readChapter(isProtected ? '' : files.text(href))
       } catch {
-        // missing or unreadable: the rest of the book still answers
+        // Missing or unreadable: the rest of the book still works
         text = { text: '', places: new Map() }
       }
       texts.set(href, text)
@@ -100,7 +100,7 @@ export function readPublication(folder: string, files = filesOf(folder)) {
     })
   }
 
-  /** Also for links of other systems: still encoded, or counted from another folder. */
+  /** Finds a chapter, even by links of other systems, which may still be encoded or relative to another folder. */
   function chapterOf(href: string, position?: number): number | undefined {
     const { href: file } = files.resolve('', href) ?? { href }
     const exact = places.chapterAt(replaced.get(file) ?? file, position)
@@ -139,7 +139,7 @@ export function readPublication(folder: string, files = filesOf(folder)) {
       const offset = fragment ? textOf(chapter).places.get(fragment) : undefined
       return atOffset(chapter, offset ?? 0, offset === undefined ? undefined : fragment)
     },
-    /** Every place in a chapter where exactly these words stand, however another system has written their blanks. */
+    /** Returns every place in a chapter with exactly these words, whatever the spaces between them. */
     quotations({ href }: { href: string }, words: string): Locator[] {
       const chapter = chapterOf(href)
       if (chapter === undefined) return []
@@ -156,7 +156,7 @@ export function readPublication(folder: string, files = filesOf(folder)) {
         searched.add(href)
         for (const [start, end] of searchChapter(chapter, sought)) {
           hits.push(quoted(chapter, start, end))
-          if (hits.length === hitsAtMost) return hits
+          if (hits.length === MAX_HITS) return hits
         }
       }
       return hits

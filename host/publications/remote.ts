@@ -10,7 +10,7 @@ import { mediaTypeOf } from './media-types.ts'
 
 export type RemoteBook = {
   uuid: string
-  /** Each entry is at this address, the entry's path and the file's id. */
+  /** The address of an entry is this, followed by its path and the file's id. */
   fileBase: string
   fileId: number
   entries: string[]
@@ -22,7 +22,7 @@ const timeLimit = 60_000
 
 const home = () => join(folders.cache, 'remote-publications')
 const isSafe = (entry: string) => !/^[/\\]|(^|[/\\])\.\.([/\\]|$)|\0/.test(entry)
-/** The player streams the sound. */
+/** Returns whether the file is needed here. The player streams the audio. */
 const isNeeded = (entry: string) => isSafe(entry) && !/^(audio|video)\//.test(mediaTypeOf(entry))
 
 async function fetchEntry(
@@ -47,7 +47,7 @@ async function fetchEntry(
       status: answer.status,
     })
   }).catch((error: Error & { status?: number }) => {
-    // servers list files that the book lacks; it can be read without them
+    // Servers also list missing files; the book can be read without them
     if (error.status !== 404) throw error.status ? error : inNetworkWords(error)
   })
 }
@@ -79,7 +79,7 @@ async function fetchBook(folder: string, book: RemoteBook, token: string | null)
 }
 
 const underWay = new Map<string, Promise<string>>()
-/** Brings the text of a server's book here, once, and gives its folder. What an earlier try fetched is kept. */
+/** Downloads the text of a server's book once, and returns its folder. Continues an earlier download. */
 export function fetchRemoteBook(book: RemoteBook, token: string | null): Promise<string> {
   const name = `${book.uuid}-${book.fileId}`
   if (!/^[\w-]+$/.test(name)) throw new Error('Not a book: ' + book.uuid)

@@ -1,4 +1,4 @@
-/** Marks that readers leave out when they type; those of other scripts change the word. */
+/** Accents and vowel marks that users leave out when they type. Marks of other scripts change the word. */
 const optionalMarks = /[\u0300-\u036f\u0591-\u05c7\u0610-\u061a\u064b-\u065f\u0670]/g
 const invisible = /[\u00ad\u200b-\u200f\u2060\ufeff\ufffc]/
 const plain: Record<string, string> = {
@@ -27,12 +27,12 @@ function fold(character: string): string {
   return found
 }
 
-/** A text without case, accents and line breaks, and where each of its letters stands in the original. */
+/** A text without case, accents and line breaks, and the original position of each letter. */
 export type Searchable = { letters: string; places: Uint32Array }
 
 const blank = 32
 export function searchable(text: string): Searchable {
-  // a few characters stand for several letters, hence room to grow
+  // A few characters become several letters, so there is some extra room
   let codes = new Uint16Array(text.length + 64)
   let places = new Uint32Array(text.length + 64)
   let length = 0
@@ -64,7 +64,7 @@ export function searchable(text: string): Searchable {
   return { letters, places: places.subarray(0, length + 1) }
 }
 
-/** Start and end of every match in the original text. */
+/** Yields the start and end of every match in the original text. */
 export function* matches({ letters, places }: Searchable, sought: string): Generator<[number, number]> {
   if (!sought) return
   for (let at = letters.indexOf(sought); at >= 0; at = letters.indexOf(sought, at + sought.length)) {

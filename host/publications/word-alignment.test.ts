@@ -3,14 +3,14 @@ import { expect, test } from 'vitest'
 import type { TranscriptWord } from '#app/platform/speech/recognition.ts'
 import { alignMinute, indexWords } from './word-alignment.ts'
 
-/** The same numbers for the same seed, from 0 up to 1. */
+/** Returns a random function from 0 to 1 that always has the same results for a seed. */
 function createRandom(seed: number) {
   let state = seed
   return () => (state = (state * 48_271) % 2_147_483_647) / 2_147_483_647
 }
 
 const SYLLABLES = 'ba de fi go lu ma ne pi ro su ta ve wi yo zu kel dran mor sil tam'.split(' ')
-/** Sentences of made-up words, of which a few are much more common than the others. */
+/** Returns sentences of invented words, of which a few are much more common than the others. */
 function write(seed: number, count: number): string[] {
   const random = createRandom(seed)
   const syllable = () => SYLLABLES[Math.floor(random() ** 2 * SYLLABLES.length)]!
@@ -25,7 +25,7 @@ function write(seed: number, count: number): string[] {
   )
 }
 
-/** What a recogniser hears of these sentences, with one wrong word in ten, and when each of them began. */
+/** Returns the recognised words of these sentences, of which one in ten is wrong, and when each sentence began. */
 function read(sentences: string[]) {
   const random = createRandom(7)
   const words: TranscriptWord[] = []
@@ -43,7 +43,7 @@ function read(sentences: string[]) {
   return { words, starts }
 }
 
-/** Minute by minute, each with 15 seconds of its neighbours, as they are recognised. */
+/** Aligns the words minute by minute, each with 15 seconds of its neighbours, as in the app. */
 function align(book: string[], words: TranscriptWord[]) {
   const index = indexWords(book)
   const placed = new Map<number, number>()
@@ -60,11 +60,11 @@ function align(book: string[], words: TranscriptWord[]) {
   return placed
 }
 
-/** The page with the copyright, at the end, has it too. */
+/** The copyright page at the end contains the title too. */
 const title = 'The harbour of lost lanterns by Ada Maria Lind'
 const book = [...write(1, 400), title]
 const credits = [title, ...write(2, 4)]
-/** The narrator names the book and himself first, and leaves out ten sentences here and there. */
+/** The narrator first reads the title and his own name, and skips ten sentences several times. */
 const spoken = range(400).filter((sentence) => sentence % 100 < 90)
 const { words, starts } = read([...credits, ...spoken.map((sentence) => book[sentence]!)])
 

@@ -1,30 +1,33 @@
 import { DomUtils, Parser, parseDocument } from 'htmlparser2'
 
-/** Names come without their prefix: books mix them up. */
+/** Names have no prefix, because books mix them up. */
 export type Tag = { name: string; attributes: Record<string, string>; children: (Tag | string)[] }
 
-/** Deeper than any honest book; the parser's time grows with the square of the depth. */
-const deepest = 500
-/** Characters: four times the package of a book with 50,000 files. */
-const longest = 20_000_000
+/** The greatest allowed depth, more than any real book has. The parser's time grows with the square of the depth. */
+const MAX_DEPTH = 500
+/** The maximum length in characters, four times the package document of a book with 50,000 files. */
+const MAX_LENGTH = 20_000_000
 
 const withoutPrefix = (name: string) => name.slice(name.indexOf(':') + 1)
 
-/** Entities that only HTML knows are common in packages, where nothing declares them. Those that a book declares stay as text. */
+/**
+ * Replaces HTML's named entities, which many package documents use without declaring them. Entities that a book
+ * declares are kept as text.
+ */
 const withCharacters = (text: string) =>
   text.replace(/&(?!(?:amp|lt|gt|quot|apos);)[a-z]\w{1,30};/gi, (entity) =>
     DomUtils.textContent(parseDocument(entity)),
   )
 
-/** Reads whatever can be read of XML, well formed or not, and never loads or expands anything. */
+/** Parses XML, even if it isn't well-formed, and never loads or expands anything. */
 export function parseXml(text: string): Tag {
-  if (text.length > longest) throw new Error('The document is too large')
+  if (text.length > MAX_LENGTH) throw new Error('The document is too large')
   const root: Tag = { name: '', attributes: {}, children: [] }
   const open = [root]
   const parser = new Parser(
     {
       onopentag(name, given) {
-        if (open.length > deepest) throw new Error('Tags are nested too deeply')
+        if (open.length > MAX_DEPTH) throw new Error('Tags are nested too deeply')
         const attributes: Tag['attributes'] = Object.create(null)
         for (const [key, value] of Object.entries(given)) attributes[withoutPrefix(key)] ??= value.trim()
         const tag = { name: withoutPrefix(name), attributes, children: [] }
@@ -40,9 +43,9 @@ export function parseXml(text: string): Tag {
   return root
 }
 
-/** Every tag of that name below, in the document's order. */
+/** Yields all descendants with one of these names, in the document's order. */
 export function* all(tag: Tag, ...names: string[]): Generator<Tag> {
-  // one generator for the whole tree: one for each tag takes ten times as long
+  // One generator for the whole tree, because one for each tag takes ten times as long
   const waiting: { children: Tag['children']; at: number }[] = [{ children: tag.children, at: 0 }]
   for (let level = waiting.at(-1); level; level = waiting.at(-1)) {
     const child = level.children[level.at++]

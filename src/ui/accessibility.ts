@@ -1,8 +1,8 @@
 import type { AccessibilityProps } from 'react-native'
 
 /**
- * The browser's half of React Native reads these two records only under their aria names,
- * which the phones understand as well.
+ * Converts these two properties to aria properties. React Native for the browser understands only those, and phones
+ * understand both.
  */
 export function ariaProps({ accessibilityState: state, accessibilityValue: value }: AccessibilityProps) {
   return {
@@ -22,5 +22,5 @@ export function ariaProps({ accessibilityState: state, accessibilityValue: value
   }
 }
 
-/** Spread into a view that is drawn but takes no presses, no focus and no screen reader. */
+/** Properties for a view that is visible but can't be pressed, focused or read by a screen reader. */
 export const unreachable = (hidden: boolean): object => (hidden ? { 'aria-hidden': true, inert: true } : {})

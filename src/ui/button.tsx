@@ -30,7 +30,7 @@ const standardContainer = cva('group shrink-0 flex-row items-center justify-cent
   },
   defaultVariants: defaults,
 })
-/** A word that is longer than its button breaks. */
+/** Breaks a word that is wider than the button. */
 const label = 'min-w-0 text-sm font-medium'
 const standardLabel = cva(label, {
   variants: {

@@ -1,10 +1,10 @@
 export type ChartBar = {
   seconds: number
-  /** Empty for none. */
+  /** Empty for a bar without a label. */
   label: string
 }
 
-/** One bar for each day, of which only the first and the last are labelled. */
+/** Returns one bar for each day. Only the first and the last have a label. */
 export const daysToBars = (
   days: readonly { seconds: number; dayStartMs: number }[],
   formatLabel: (dayStartMs: number) => string,
@@ -14,7 +14,7 @@ export const daysToBars = (
     label: index === 0 || index === days.length - 1 ? formatLabel(dayStartMs) : '',
   }))
 
-/** The top of the axis, in seconds: whole steps of a size that fits the largest bar. */
+/** Returns the top of the axis in seconds: a multiple of a step size that suits the largest bar. */
 export function axisTop(peakSeconds: number) {
   const minutes = peakSeconds / 60
   const step = minutes > 240 ? 120 : minutes > 120 ? 60 : minutes > 60 ? 30 : 15

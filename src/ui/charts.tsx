@@ -18,7 +18,7 @@ type Props = {
   data: readonly ChartBar[]
   color?: string
   mutedColor?: string
-  /** Shows only the labels of bars whose place is a multiple of it. */
+  /** Shows only the label of every nth bar. */
   labelEvery?: number
   highlightPeak?: boolean
 }
@@ -96,13 +96,13 @@ function BarChart({
   )
 }
 
-/** A bar on the baseline whose top corners alone are rounded. */
+/** Returns the path of a bar whose upper corners are rounded. */
 function risingBar(x: number, width: number, height: number) {
   const radius = Math.min(2, width / 2)
   return `M${x} ${BASELINE}v${radius - height}q0 ${-radius} ${radius} ${-radius}h${width - 2 * radius}q${radius} 0 ${radius} ${radius}v${height - radius}z`
 }
 
-/** Bars of reading time; `className` and `mutedClassName` colour it by their text colours. */
+/** A bar chart of reading times, coloured by the text colours of `className` and `mutedClassName`. */
 export const StatsBarChart = withUniwind(BarChart, {
   color: { fromClassName: 'className', styleProperty: 'color' },
   mutedColor: { fromClassName: 'mutedClassName', styleProperty: 'color' },

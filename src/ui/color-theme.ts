@@ -3,7 +3,9 @@ import { useCSSVariable, useUniwind } from 'uniwind'
 
 const names = ['--color-foreground', '--color-background', '--color-muted-foreground']
 
-/** The colours that are shown now, for what can't take them by a class. The same record until one of them changes. */
+/**
+ * Returns the current colours, for components that can't use classes. The object stays the same until a colour changes.
+ */
 export function useColorTheme() {
   const [foreground, background, mutedForeground] = useCSSVariable(names) as [string, string, string]
   const dark = useUniwind().theme === 'dark'

@@ -5,7 +5,10 @@ import { useColorTheme } from './color-theme.ts'
 import { sharedValue } from './shared-value.ts'
 import { cn } from './variants.ts'
 
-/** What a surface is for: a card on the page, one above it, one that floats over content, a bar, a well. */
+/**
+ * What a surface is used for: a card on the page, a raised card, one that floats over content, a bar, or a recessed
+ * area.
+ */
 export type GlassTone = 'base' | 'raised' | 'floating' | 'glass' | 'inset'
 
 export const GLASS_PANEL_RADIUS = 16
@@ -19,11 +22,11 @@ if (asked) {
   asked.addEventListener('change', follow)
 }
 
-/** For platforms whose glass must be drawn anew after the app comes back to the front. */
+/** Increased when the app comes to the front, on platforms whose glass must then be rendered again. */
 export const foregroundEpoch = sharedValue(0)
 export const useForegroundEpoch = foregroundEpoch.use
 
-/** A hexadecimal colour with an alpha; `fallback` for any other text. */
+/** Returns a hex colour with an alpha value, or `fallback` for any other text. */
 export function toRgba(color: string, alpha: number, fallback: string) {
   const digits = color.replace('#', '').replace(/^(.)(.)(.)$/, '$1$1$2$2$3$3')
   if (!/^[0-9a-f]{6}$/i.test(digits)) return fallback
@@ -35,7 +38,7 @@ export function toRgba(color: string, alpha: number, fallback: string) {
 
 type Mode = 'dark' | 'light'
 type Tone = {
-  /** Of the surface, and where the reader wants little transparency. */
+  /** The opacity of the surface, and its value when the user prefers reduced transparency. */
   opacity: Record<Mode, [usual: number, reduced: number]>
   border: Record<Mode, number>
   shadow: Record<Mode, number>
@@ -132,7 +135,7 @@ export function useGlassCardBorderStyle(tone: GlassTone = 'base') {
 
 export type GlassCardProps = ViewProps & {
   tone?: GlassTone
-  /** These four are for a platform's own glass view; no other view knows them. */
+  /** These four are for the platform's own glass view and have no effect elsewhere. */
   liquidGlassVariant?: string
   liquidGlassBackground?: string
   liquidGlassInteractive?: boolean
@@ -150,7 +153,7 @@ export function GlassCard({
   return IS_ANDROID ? <MaterialCard {...props} /> : <BlurredCard {...props} />
 }
 
-/** These lie over other content; cards that lie on the page have nothing behind them to blur. */
+/** Returns whether the surface is over other content. Cards on the page have nothing behind them to blur. */
 const floats = (tone: GlassTone) => tone === 'floating' || tone === 'glass'
 
 function MaterialCard({ tone = 'base', className, style, ...rest }: GlassCardProps) {
@@ -161,7 +164,7 @@ function MaterialCard({ tone = 'base', className, style, ...rest }: GlassCardPro
       className={cn(
         'overflow-hidden rounded-2xl',
         low ? 'bg-m3-surface-container' : 'bg-m3-surface-container-high',
-        // The browser knows no elevation
+        // `elevation` doesn't work in the browser
         floats(tone) && 'web:shadow-md',
         className,
       )}
@@ -170,9 +173,9 @@ function MaterialCard({ tone = 'base', className, style, ...rest }: GlassCardPro
   )
 }
 
-/** Text on what stands above the page can be read whatever lies below. */
+/** High enough that text is readable on a surface over any content. */
 const OPACITY_ABOVE = 0.93
-/** In the dark a card stands out by being lighter than the page, where a full edge would draw a frame. */
+/** In dark mode, a card is lighter than the page, and a full border would look like a frame. */
 const DARK_EDGE = 1 / 3
 
 function BlurredCard({ tone = 'base', className, style, ...rest }: GlassCardProps) {
@@ -188,7 +191,7 @@ function BlurredCard({ tone = 'base', className, style, ...rest }: GlassCardProp
   return (
     <View
       {...rest}
-      // Values go through variables, as a class of the caller's can't win over a style
+      // The values are passed as variables, because a caller's class can't override a style
       className={cn(
         'overflow-hidden rounded-2xl border-(--glass-edge) bg-(--glass) shadow-(--glass-shadow)',
         className,

@@ -10,8 +10,8 @@ export function resolveImpactHaptic(style: ImpactStyle, reduced: boolean): Hapti
 }
 
 /**
- * The preference `haptics.reduced`, told by whoever reads the preferences: a list holds hundreds of rows,
- * and each would otherwise ask for them.
+ * The preference `haptics.reduced`. Set by the code that reads the preferences, because a list has hundreds of rows
+ * that would each have to read it.
  */
 export const hapticsReduced = sharedValue(false)
 

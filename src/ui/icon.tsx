@@ -7,11 +7,11 @@ type IconProps = {
   size?: number
   color?: ColorValue
   className?: string
-  /** Forces the filled or the outlined drawing, whatever the name says. */
+  /** Uses the filled or the outlined symbol, whatever the name says. */
   filled?: boolean
-  /** For a symbol that says something by itself: that a book is finished, say. */
+  /** For a symbol with a meaning of its own, such as that a book is finished. */
   accessibilityLabel?: string
-  /** These three are for a platform's own symbol view; a font has no use for them. */
+  /** These three are for the platform's own symbol view and have no effect with a font. */
   symbolType?: string
   weight?: string
   animationSpec?: object
@@ -23,7 +23,7 @@ const unread = {
   importantForAccessibility: 'no-hide-descendants',
 } as const
 
-/** A symbol in a square that never grows with the text size. The control around it carries the label. */
+/** A symbol in a square that doesn't grow with the text size. The control around it has the label. */
 export function Icon({ name, size = 16, color, className, filled, accessibilityLabel }: IconProps) {
   return (
     <Text

@@ -1,9 +1,9 @@
 import { useEffect, useState, type ComponentType, type ReactNode } from 'react'
 
 /**
- * A component whose code is loaded when it is first rendered. Unlike `React.lazy` it doesn't suspend: once React has
- * shown a Suspense fallback it keeps it for 300 ms, several times as long as the loading takes. A failed load is thrown
- * to the nearest error boundary, and tried again by the next mount.
+ * Returns a component whose code is loaded when it is first rendered. Unlike `React.lazy`, it doesn't suspend, because
+ * React shows a Suspense fallback for at least 300 ms, much longer than loading takes. A failure is thrown to the
+ * nearest error boundary, and the next mount tries again.
  */
 export function lazyComponent<Props extends object>(
   load: () => Promise<ComponentType<Props>>,

@@ -1,6 +1,6 @@
 /**
- * Call this when a long press fires. A finger that lifts before the browser's own, longer hold has passed ends in a
- * click, which would land on whatever the long press has opened.
+ * Call this when a long press is detected. If the finger is lifted before the browser's own, longer delay has passed,
+ * the browser sends a click, which would hit what the long press has opened.
  */
 export function ignoreRelease() {
   const listening = new AbortController()

@@ -4,7 +4,7 @@ import { beforeAll, expect, test, vi } from 'vitest'
 import { connect, facts, type Device } from '#app/platform/bridge/device.ts'
 import { renderPages } from '../../test/pages.tsx'
 
-// The look is chosen once, when its modules load
+// The look is chosen once, when its modules are loaded
 beforeAll(() =>
   connect({ facts: { ...facts(), system: 'android' }, call: async () => undefined } as unknown as Device),
 )
@@ -23,7 +23,7 @@ test('the page title moves into the header once it has scrolled away', async () 
   const titles = () => screen.getAllByText('Reading').length
   scrollTo(41)
   await waitFor(() => expect(titles()).toBe(2))
-  // within one frame scrolling is told once, so the last offset can come a little later
+  // Scrolling is reported once per frame, so the last offset can arrive a little later
   scrollTo(40)
   await waitFor(() => expect(titles()).toBe(1))
   expect(scrolled).toHaveBeenCalled()

@@ -3,7 +3,7 @@ import { View } from 'react-native'
 import { Button } from './button.tsx'
 import { Text } from './text.tsx'
 
-/** A whole page that only has something to say, and a way on. */
+/** A page that only shows a message and a button to continue. */
 export const PageMessage = ({
   title,
   text,
@@ -13,7 +13,7 @@ export const PageMessage = ({
   title: string
   text?: string
   button?: { label: string; press: () => void; testID?: string }
-  /** Other ways on, below the first. */
+  /** Further buttons, below the first. */
   children?: ReactNode
 }) => (
   <View className="bg-background flex-1 items-center justify-center gap-4 p-6">
@@ -21,7 +21,7 @@ export const PageMessage = ({
       {title}
     </Text>
     {text && (
-      // a text with a most number of lines takes no width of its own
+      // A text with a maximum number of lines has no width of its own
       <View className="max-w-120">
         <Text variant="muted" selectable numberOfLines={8} className="text-center text-sm">
           {text}

@@ -20,7 +20,7 @@ type Props = {
     | 'accessibilityValueText'
   >
 > & {
-    /** Given: the bar can be dragged. */
+    /** When set, the bar can be dragged. */
     onProgressChange?: (progress: number) => void
     onProgressCommit?: (progress: number) => void
   }

@@ -1,12 +1,12 @@
 import { Path, Svg } from 'react-native-svg'
 import { withUniwind } from 'uniwind'
 
-/** A drawing of lines in the text colour of its classes. */
+/** A line drawing in the text colour of its classes. */
 export const LineDrawing = withUniwind(Svg)
 
 type Props = { size?: number; color?: string; className?: string }
 
-/** An open book that sounds. */
+/** An open book with sound waves. */
 export const ReadaloudIcon = ({
   size = 16,
   className = '',

@@ -1,6 +1,6 @@
 import { useSyncExternalStore } from 'react'
 
-/** One value for the whole app. What reads it by `use` draws again when it changes. */
+/** Creates a value for the whole app. Components that read it with `use` render again when it changes. */
 export function sharedValue<T>(value: T) {
   const listeners = new Set<() => void>()
   const read = () => value

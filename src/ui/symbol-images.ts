@@ -1,7 +1,7 @@
 import { renderGlyph, type GlyphImage } from '#app/platform/display/glyph-image.ts'
 import { ANDROID_SYMBOL_FONT, ANDROID_SYMBOL_FONT_FILLED, androidSymbolGlyph } from './symbols.ts'
 
-/** Gives a native tab bar its icons. Each is drawn once; one that can't be drawn is null. */
+/** Returns the icons for a native tab bar. Each is rendered once; one that can't be rendered is null. */
 export function symbolImages(font: string, render = renderGlyph) {
   const images = new Map<string, Promise<GlyphImage | null>>()
   return {

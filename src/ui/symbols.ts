@@ -1,4 +1,4 @@
-/** Each glyph of the symbol fonts: its code point there, and the symbol names that it draws. */
+/** The glyphs of the symbol fonts: their code points, and the symbol names for which they are used. */
 const glyphs = {
   ac_unit: [0xeb3b, 'snowflake'],
   account_circle: [0xf20b, 'person.crop.circle'],
@@ -193,7 +193,7 @@ export const ANDROID_SYMBOL_FONT = 'LecternSymbols'
 export const ANDROID_SYMBOL_FONT_FILLED = 'LecternSymbolsFilled'
 export const MATERIAL_SYMBOL_FALLBACK = 'help'
 
-/** From the name that screens use to the name of the glyph. */
+/** The glyph names by the symbol names that screens use. */
 export const MATERIAL_SYMBOL_MAP: Readonly<Record<string, string | undefined>> = Object.assign(
   Object.create(null) as object,
   Object.fromEntries(
@@ -206,11 +206,11 @@ export const androidSymbolName = (name: string) => MATERIAL_SYMBOL_MAP[name] ?? 
 export const androidSymbolGlyph = (name: string) =>
   String.fromCodePoint(glyphs[androidSymbolName(name) as keyof typeof glyphs][0])
 
-/** Whether `fill` is one of the name's words; `filled` is another word. */
+/** Returns whether `fill` is one of the name's words; `filled` doesn't count. */
 export const isFilledSfName = (name: string) => /\.fill(\.|$)/.test(name)
 
 export const androidSymbolFont = (name: string, filled = isFilledSfName(name)) =>
   filled ? ANDROID_SYMBOL_FONT_FILLED : ANDROID_SYMBOL_FONT
 
-/** All that the symbol fonts must hold. */
+/** All characters that the symbol fonts must contain. */
 export const allSymbolGlyphs = String.fromCodePoint(...Object.values(glyphs).map(([code]) => code))

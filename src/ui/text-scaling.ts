@@ -1,12 +1,15 @@
 import { StyleSheet, type StyleProp, type TextProps, type TextStyle } from 'react-native'
 
-/** The size of the browser's own text, which readers enlarge in its settings, as far as this text follows it. */
+/** Returns the browser's text size, which users can change in its settings, as far as this text follows it. */
 export function textUnit({ allowFontScaling, maxFontSizeMultiplier: most }: TextProps) {
   if (allowFontScaling === false) return '16px'
   return most ? `min(1rem, ${16 * most}px)` : undefined
 }
 
-/** A phone enlarges a text's sizes by itself. In the browser numbers are pixels, which stay as they are. */
+/**
+ * Makes sizes follow the browser's text size. On a phone that happens automatically, but in the browser, numbers are
+ * fixed pixels.
+ */
 export function followTextSize(style: StyleProp<TextStyle>) {
   const flat = StyleSheet.flatten(style)
   if (flat?.fontSize === undefined && flat?.lineHeight === undefined) return style
@@ -15,10 +18,10 @@ export function followTextSize(style: StyleProp<TextStyle>) {
   return { ...flat, fontSize: size(flat.fontSize), lineHeight: size(flat.lineHeight) } as TextStyle
 }
 
-/** Shrinks an element's text until all of it shows, down to `least` of its size. */
+/** Shrinks an element's text until it fits, to at least `least` of its size. */
 export function shrinkToFit(element: HTMLElement, unit = '1rem', least = 0.5) {
   for (let scale = 1; ; scale = Math.max(least, scale - 0.05)) {
-    // A write forces a layout for the read below, so a text that fits at full size is left untouched
+    // Writing causes a layout before the next read, so a text that fits isn't changed
     if (scale < 1 || element.style.getPropertyValue('--text-unit').startsWith('calc('))
       element.style.setProperty('--text-unit', scale < 1 ? `calc(${unit} * ${scale})` : unit)
     const fits =

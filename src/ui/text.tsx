@@ -15,9 +15,9 @@ const variants = {
 
 export type TextProps = PlatformTextProps & { variant?: keyof typeof variants }
 
-/** Classes for every text below; a text's own classes win over them. */
+/** Classes for every text inside. A text's own classes take precedence. */
 export const TextClassContext = createContext('')
-/** A text inside a text goes on in its look, and changes only what it says itself. */
+/** A text within another text inherits its style. */
 const InsideText = createContext(false)
 
 const holdsElements = (children: ReactNode) =>
@@ -43,8 +43,8 @@ export function Text({ variant, className, children, ...rest }: TextProps) {
 }
 
 /**
- * A single line is cut where it ends on the screen, and that is where the first words of Arabic or Hebrew after Latin ones
- * stand. Where lines are broken instead, the last words go.
+ * Cuts a text after one line if it mixes Arabic or Hebrew with Latin words. A single line is cut at its end on the
+ * screen, where the first words of the right-to-left part are. A text with several lines loses its last words.
  */
 const brokenAfterOneLine = ({
   numberOfLines,
@@ -59,13 +59,13 @@ const brokenAfterOneLine = ({
     style: [style, { WebkitLineClamp: 1, wordBreak: 'break-all' } as object],
   }
 
-/** Adds what React Native promises of every text and its browser half leaves out. */
+/** Adds properties that React Native supports on phones but not in the browser. */
 function BrowserText({ adjustsFontSizeToFit, ...given }: PlatformTextProps) {
   const props = { ...given, ...brokenAfterOneLine(given) }
   const { style, onPress, role, accessibilityRole } = props
   const unit = textUnit(props)
   const drawn = {
-    // The first level is that of a page's own title, which says so
+    // Level 1 is the page's own title, which sets it itself
     ...((role === 'heading' || accessibilityRole === 'header') && { 'aria-level': 2 }),
     ...props,
     ...ariaProps(props),
@@ -85,7 +85,7 @@ function FittingText({ unit, ...props }: PlatformTextProps & { unit?: string }) 
   const element = useRef<HTMLElement>(null)
   const least = props.minimumFontScale
   useLayoutEffect(() => {
-    // Its first call comes between the next layout and the paint. Measuring here would force a layout for each text.
+    // First called between the next layout and the paint. Measuring here would cause a layout for each text.
     const observer = new ResizeObserver(() => element.current && shrinkToFit(element.current, unit, least))
     observer.observe(element.current!.parentElement!)
     return () => observer.disconnect()

@@ -2,7 +2,7 @@ import { Pressable, View } from 'react-native'
 import { GlassCard } from './glass.tsx'
 import { Text } from './text.tsx'
 
-/** A short message above the screens. With an action label the whole toast is that action's button. */
+/** A short message over the screens. With an action label, the whole toast is a button. */
 export function Toast({
   message,
   actionLabel,

@@ -4,5 +4,5 @@ import { extendTailwindMerge } from 'tailwind-merge'
 export { cva } from 'class-variance-authority'
 
 const merge = extendTailwindMerge({ extend: { theme: { radius: ['card'], font: ['display'] } } })
-/** Joins class names; where two conflict the later one holds. */
+/** Joins class names. Of two conflicting ones, the last is used. */
 export const cn = (...classes: ClassValue[]) => merge(clsx(classes))

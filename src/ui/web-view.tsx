@@ -8,7 +8,7 @@ type Status = { kind: 'open' | 'closed' } | { kind: 'unavailable'; description: 
 
 /**
  * Keeps a web view open while it is mounted, and opens a new one when `url`, `hidden`, `script` or `userAgent` changes.
- * A visible view is a window of its own, so its place on the screen only points there. A hidden one draws nothing.
+ * A visible web view is a separate window, so this component only shows a hint. A hidden one renders nothing.
  */
 export function WebView(props: Props) {
   const [attempt, setAttempt] = useState(0)

@@ -11,18 +11,18 @@ const pages = Object.fromEntries(
 ) as Record<string, LazyExoticComponent<ComponentType>>
 const first = Object.keys(pages)[0]!
 
-/** Each choice stands in the address, so that a script or a link can ask for it. */
+/** The options are part of the address, so that scripts and links can set them. */
 const switches = {
   theme: ['light', 'dark'],
   text: ['100', '130', '200'],
   direction: ['ltr', 'rtl'],
   width: ['full', '390', '768'],
-  // Fixed when the app starts, so choosing it loads the page again
+  // Only read at start, so changing it reloads the page
   system: ['browser', 'android'],
 } as const
 type Choices = { [K in keyof typeof switches]?: string } & { page?: string; bare?: string }
 
-/** The interface kit, each component in each of its states: `/gallery?page=Buttons&theme=dark`. */
+/** Shows each component of `src/ui` in each of its states: `/gallery?page=Buttons&theme=dark`. */
 export function Gallery() {
   const choices = useLocalSearchParams<Choices>()
   const router = useRouter()

@@ -33,7 +33,7 @@ async function paintCovers() {
   return addresses
 }
 
-/** Ten thousand books, for the measurements and for the eye. */
+/** A list of ten thousand books, for measurements and manual tests. */
 export function LongList() {
   const [covers, setCovers] = useState<string[]>()
   useEffect(() => void paintCovers().then(setCovers), [])

@@ -8,7 +8,7 @@ export const SpecimenPage = ({ children }: { children: ReactNode }) => (
   </ScrollView>
 )
 
-/** One component in one state, under its name. */
+/** Shows a component in one state, with a label. */
 export const Specimen = ({
   name,
   children,
@@ -16,7 +16,7 @@ export const Specimen = ({
 }: {
   name: string
   children: ReactNode
-  /** One below the other, each as wide as the page. */
+  /** Each uses the width of the page, one below another. */
   wide?: boolean
 }) => (
   <View className="gap-2">

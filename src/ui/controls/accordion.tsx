@@ -12,7 +12,7 @@ const Open = createContext<{ value?: string; toggle: (value: string) => void }>(
 const Item = createContext({ value: '', open: false })
 type PartProps = { className?: string; children?: ReactNode }
 
-/** Foldable sections, of which at most one is open. */
+/** Sections that can be opened, one at a time. */
 export function Accordion({ children }: { type?: 'single'; collapsible?: boolean; children?: ReactNode }) {
   const [value, setValue] = useState<string>()
   const toggle = (asked: string) => setValue((open) => (open === asked ? undefined : asked))
@@ -34,7 +34,7 @@ export function AccordionItem({ value, className, children }: PartProps & { valu
   )
 }
 
-/** Uncovers what it holds. A layout transition would do the same, but squeezes the texts in the browser. */
+/** Animates the height of its content. A layout transition would squeeze the texts in the browser. */
 function Unfolding({ children }: { children?: ReactNode }) {
   const height = useSharedValue<number | undefined>(undefined)
   const style = useAnimatedStyle(() => ({ height: height.get() }))

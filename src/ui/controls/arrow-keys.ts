@@ -4,13 +4,13 @@ type KeyEvent = {
   currentTarget: unknown
 }
 /**
- * Lets the arrow keys move among the options of a radio group or tab list, as a browser's own do:
- * the focus goes along, and the option is chosen.
+ * Returns a key handler for a radio group or tab list: the arrow keys move the focus and choose the option, as in a
+ * browser's own controls.
  */
 export const arrowKeys = (selected: number, count: number, choose: (index: number) => void): object => ({
   onKeyDown: (event: KeyEvent) => {
     const row = event.currentTarget as HTMLElement
-    // Where none is selected, the focus stands on the first
+    // If none is selected, the first has the focus
     const at = Math.max(selected, 0)
     const forwards = getComputedStyle(row).direction === 'rtl' ? 'ArrowLeft' : 'ArrowRight'
     const steps: Record<string, number> = {

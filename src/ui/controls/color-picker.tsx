@@ -9,17 +9,19 @@ import { lazyComponent } from '#app/ui/lazy-component.tsx'
 import { Text } from '#app/ui/text.tsx'
 import type { SheetHandle } from '#app/ui/sheets/true-sheet.tsx'
 
-/** Keeps the sheet at its height until the panel is there. */
+/** The height of the sheet until the panel has loaded. */
 const PANEL_HEIGHT = 500
 const Panel = lazyComponent(
   async () => (await import('./color-picker-panel.tsx')).default,
   <View style={{ height: PANEL_HEIGHT }} />,
 )
 
-/** The six digits without an alpha; a colour that was given by its name keeps it. */
+/** Returns a hex colour without its alpha value. A named colour is returned unchanged. */
 const savedColor = (working: string) => (working.startsWith('#') ? working.slice(0, 7) : working)
 
-/** A swatch that opens a sheet to choose a colour. Key it by the stored colour, so that a change starts it anew. */
+/**
+ * A button that opens a sheet to choose a colour. Use the stored colour as its key, so that it is reset by a change.
+ */
 export function ColorPickerDialog({
   initialValue,
   onSave,

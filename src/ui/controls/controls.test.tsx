@@ -45,7 +45,7 @@ test('a switch shows a tap at once and falls back when the change is refused', a
   await act(async () => refuse())
   expect(isOn()).toBe(false)
 
-  // The refusal comes after the value has changed elsewhere: the newest value holds
+  // The change is refused after the value has changed elsewhere: the newest value is shown
   fireEvent.click(screen.getByRole('switch'))
   view.rerender(<Switch checked onCheckedChange={change} />)
   fireEvent.click(screen.getByRole('switch'))

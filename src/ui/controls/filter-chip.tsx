@@ -20,7 +20,7 @@ export const FilterChip = ({
     onPress={onPress}
     className={cn(
       'bg-secondary min-h-8 max-w-full items-center justify-center rounded-full px-3.5 active:opacity-60',
-      // The browser knows no hitSlop
+      // hitSlop doesn't work in the browser
       'after:absolute after:inset-x-0 after:-inset-y-1.5',
       selected && 'bg-foreground',
     )}

@@ -3,7 +3,7 @@ import { Button } from '#app/ui/button.tsx'
 import { Text } from '#app/ui/text.tsx'
 import { cn } from '#app/ui/variants.ts'
 
-/** The one main action at the foot of a form. */
+/** The main button at the end of a form. */
 export const FormPrimaryButton = ({
   title,
   onPress,
@@ -28,7 +28,7 @@ export const FormPrimaryButton = ({
   </View>
 )
 
-/** The pair of text buttons that ends an Android dialog or sheet. */
+/** The two text buttons at the end of an Android dialog or sheet. */
 export const AndroidDialogActions = ({
   confirmLabel,
   onConfirm,

@@ -1,9 +1,9 @@
 import { useLayoutEffect, useRef, useState } from 'react'
 
 /**
- * Shows a change at once, before the stored value has caught up. The caller's value wins as soon as
- * it changes, and again when its handler fails or resolves to false, as after a declined confirmation.
- * Reporting a failure is the caller's business.
+ * Returns a value that changes at once, before the stored one does. The caller's value is used again when it changes,
+ * and when the handler fails or resolves to false, such as after a declined confirmation. The caller must report
+ * failures.
  */
 export function useImmediateValue<T>(current: T, onChange?: (next: T) => unknown) {
   const [shown, setShown] = useState(current)

@@ -22,7 +22,10 @@ function withSpan(spans: readonly (Span | undefined)[], index: number, { x, widt
   return next
 }
 
-/** A browser counts the offsets of a right-to-left row from its right end. */
+/**
+ * Returns the offset of a row's left end, because a browser counts the offsets of a right-to-left row from its right
+ * end.
+ */
 function offsetOfLeftEnd(row: unknown) {
   if (Platform.OS !== 'web') return 0
   const { clientWidth, scrollWidth } = row as HTMLElement

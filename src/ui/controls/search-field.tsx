@@ -4,7 +4,7 @@ import { AndroidHeaderIconButton } from '#app/ui/layout/header-icon-button.tsx'
 import { Icon } from '#app/ui/icon.tsx'
 import { cn } from '#app/ui/variants.ts'
 
-/** The search bar in a screen's content, where the platform has none in its header. */
+/** The search field within a screen, for platforms without one in the header. */
 export const AndroidSearchField = ({
   value,
   onChangeText,
@@ -18,7 +18,7 @@ export const AndroidSearchField = ({
   placeholder: string
   className?: string
   onSubmitEditing?: TextInputProps['onSubmitEditing']
-  /** Stands at the end while the field is empty. */
+  /** Shown at the end while the field is empty. */
   children?: ReactNode
 }) => (
   <View

@@ -10,11 +10,11 @@ type Props<Value> = {
   onChange: (value: Value) => void
   accessibilityLabel?: string
   accessibilityHint?: string
-  /** Stretches across the available width (not in the Material look). */
+  /** Uses the available width (not in the Material look). */
   fill?: boolean
 }
 
-/** One value out of a short list. */
+/** Lets the user choose one value from a short list. */
 export function NativeSegmentedControl<Value extends string | number | boolean | null>({
   value,
   options,
@@ -40,7 +40,7 @@ export function NativeSegmentedControl<Value extends string | number | boolean |
           ? 'min-h-11 flex-row items-center gap-0.5'
           : cn(
               'bg-secondary min-h-11 flex-row rounded-xl p-1',
-              // by the size of the browser's text: large words need a second row on a phone
+              // Relative to the browser's text size: large text needs a second row on a phone
               fill ? 'max-[21rem]:flex-wrap' : 'self-start',
             )
       }
@@ -60,9 +60,9 @@ export function NativeSegmentedControl<Value extends string | number | boolean |
             aria-checked={selected}
             accessibilityLabel={option.label}
             tabIndex={selected ? 0 : -1}
-            // An unknown value shows the first option as chosen; only the standard look can then pick it
+            // For an unknown value, the first option looks chosen, and only the standard look can then choose it
             onPress={() => !(IS_ANDROID && selected) && choose(index)}
-            // Where room is short, the long labels give way
+            // If there isn't enough room, long labels shrink
             style={{ flexShrink: option.label.length < meanLength ? 0 : 1 }}
             className={IS_ANDROID ? materialOption(shape) : standardOption(selected, fill)}
           >
@@ -90,7 +90,7 @@ export function NativeSegmentedControl<Value extends string | number | boolean |
 const standardOption = (selected: boolean, fill: boolean) =>
   cn(
     'min-h-9 items-center justify-center rounded-lg px-3.5 active:opacity-70',
-    // Takes a press on the frame as well
+    // Makes the frame pressable as well
     'after:absolute after:inset-x-0 after:-inset-y-1',
     fill && 'grow px-1',
     selected && 'bg-background dark:bg-ring/40 shadow-sm',

@@ -19,7 +19,7 @@ type TrackProps = {
   panning: SharedValue<boolean>
   thumbVisibility: SharedValue<number>
   bufferedPercent?: number
-  /** False where the slider has no range: nothing to take hold of. */
+  /** False when the slider has an empty range and can't be moved. */
   showsThumb: boolean
 }
 
@@ -103,7 +103,7 @@ const MATERIAL_SIZES = {
 }
 const MATERIAL_HANDLE_WIDTH = 4
 const MATERIAL_HANDLE_PRESSED_WIDTH = 2
-/** The gap from the handle's centre line to each segment of the track. */
+/** The distance from the handle's centre to the track on each side. */
 const MATERIAL_REACH = 8
 
 export function MaterialTrack({

@@ -14,7 +14,7 @@ import { MaterialTrack, StandardTrack } from './slider-tracks.tsx'
 import { percentOfRange, valueAtShare } from './slider-scale.ts'
 import { cn } from '#app/ui/variants.ts'
 
-/** How long the finger must rest before the caller hears of a change during a drag. */
+/** How long the finger must rest before `onValueChange` is called during a drag. */
 const CHANGE_DEBOUNCE_MS = 50
 const THUMB_REVEAL_MS = 120
 const THUMB_HIDE_MS = 180
@@ -22,18 +22,18 @@ const THUMB_HIDE_MS = 180
 export type SliderProps = {
   start: number
   stop: number
-  /** Dragged values are whole multiples of it. */
+  /** Dragged values are multiples of it. */
   step: number
   value: number
-  /** How far the medium is loaded, in the same units. */
+  /** How much has been loaded, in the same unit. */
   buffered?: number
   onValueChange: (value: number) => void
-  /** Called with the value that a drag or a step ends on. */
+  /** Called with the value at the end of a drag or a key press. */
   onValueCommit?: (value: number) => void
   onPanStart?: () => void
   onPanStop?: () => void
   disabled?: boolean
-  /** "ios": a media scrubber whose thumb shows only while it is dragged. */
+  /** "ios" is the media player's slider, whose thumb is visible only during a drag. */
   variant?: 'default' | 'ios'
   androidCompact?: boolean
   className?: string
@@ -42,7 +42,7 @@ export type SliderProps = {
   accessibilityValueText?: string
 }
 
-/** The thumb follows the finger without a render; the caller hears of it once the finger rests. */
+/** A slider whose thumb follows the finger without rendering. The caller is notified once the finger rests. */
 export function Slider({
   start,
   stop,
@@ -73,7 +73,7 @@ export function Slider({
   const panning = useSharedValue(false)
   const thumbVisibility = useSharedValue(hidesThumb ? 0 : 1)
 
-  // After every change of the value, even one too small to move the thumb: a drag may have left it elsewhere
+  // After every change of the value, even a tiny one, because a drag may have moved the thumb
   useLayoutEffect(() => {
     const rest = (percentOfRange(value, { start, stop, step }) / 100) * trackWidth
     if (trackWidth && !panning.get() && translateX.get() !== rest) translateX.set(rest)
@@ -139,7 +139,7 @@ export function Slider({
     onValueCommit?.(next)
     onPanStop?.()
   }
-  // A finger only drags, so that a stray touch loses no place; a mouse is expected to jump
+  // Touch can only drag, so that an accidental touch doesn't change the position. With a mouse, a click jumps
   const click = useTapGesture({
     enabled,
     runOnJS: true,
@@ -167,7 +167,7 @@ export function Slider({
     <GestureDetector gesture={gesture} touchAction="pan-y">
       <View
         className={cn(
-          // The detector's own `touchAction` gets lost, and a finger on the slider could not scroll the page
+          // The gesture detector's `touchAction` has no effect, and a finger on the slider couldn't scroll the page
           'min-h-11 w-full cursor-pointer touch-pan-y! justify-center rounded-lg',
           disabled && 'opacity-50',
           className,

@@ -13,7 +13,7 @@ type Further = Pick<AccessibilityProps, 'accessibilityLabel' | 'accessibilityHin
 export type SwitchLookProps = Further & { value: boolean; onValueChange?: (next: boolean) => void }
 const SwitchLook = IS_ANDROID ? MaterialSwitch : StandardSwitch
 
-/** An on/off switch that shows a tap at once. */
+/** A switch that changes at once when tapped. */
 export function Switch({
   checked,
   onCheckedChange,
@@ -23,7 +23,7 @@ export function Switch({
   return <SwitchLook value={shown} onValueChange={set} {...further} />
 }
 
-/** The same switch under the names of the platform's own. */
+/** The same switch with the property names of the platform's own. */
 export const AccentSwitch = ({
   value,
   onValueChange,

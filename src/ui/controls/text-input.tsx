@@ -7,7 +7,7 @@ import { cn } from '#app/ui/variants.ts'
 
 type InputProps = ComponentProps<typeof TextInput>
 
-/** Lines that can be told apart, in a field that the mouse can make higher. */
+/** For several lines of text, in a field that the mouse can enlarge. */
 const paragraph = 'leading-[1.4] web:resize-y'
 
 export const Input = IS_ANDROID ? MaterialInput : StandardInput
@@ -48,7 +48,7 @@ function MaterialInput({ className, onFocus, onBlur, ...props }: InputProps) {
       }}
       className={cn(
         'bg-background text-foreground min-h-14 w-full rounded-md font-sans text-base',
-        // The thicker border takes the point that the inner space gives up, so the text stays where it is
+        // The thicker border replaces a point of the padding, so that the text doesn't move
         focused ? 'border-primary border-2 px-[15px]' : 'border-m3-outline border px-4',
         props.multiline && cn(paragraph, 'py-4'),
         props.editable === false && 'opacity-50',
@@ -58,10 +58,10 @@ function MaterialInput({ className, onFocus, onBlur, ...props }: InputProps) {
   )
 }
 
-/** The primary colour at 40 %, where it is written with six digits. */
+/** Returns the primary colour with 40 % opacity, if it has six digits. */
 const selectionHighlight = (primary: string) => (/^#[0-9a-f]{6}$/i.test(primary) ? `${primary}66` : primary)
 
-/** A field for secrets: the eye at its end alone decides whether the text shows. */
+/** A password field with a button that shows the text. */
 export function PasswordInput({ className, ...props }: InputProps) {
   const [revealed, setRevealed] = useState(false)
   return (

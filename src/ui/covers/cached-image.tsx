@@ -6,14 +6,14 @@ import { forgetImageAddress, knownImageAddress } from '#app/platform/display/ima
 
 type Props = Omit<ImageViewProps, 'address' | 'onError'> & {
   uri: string
-  /** For the server that has the picture. */
+  /** Sent to the picture's server. */
   headers?: Record<string, string>
-  /** There is none, or it can't be shown. */
+  /** Called when the picture is missing or can't be shown. */
   onError?: () => void
   style?: StyleProp<ViewStyle>
 }
 
-/** A picture from a file or a server. What a server gave once is on the device from then on. */
+/** A picture from a file or a server. Pictures from servers are cached on the device. */
 export function CachedImage({ uri, headers, onError, style, ...look }: Props) {
   const asked = JSON.stringify([uri, headers])
   type Shown = { asked: string; address?: string; again?: boolean; isGivenUp?: boolean }

@@ -1,14 +1,14 @@
 export const COVER_ASPECT_RATIO = 1.5
 export const BOOK_THUMBNAIL_WIDTH = 96
 export const BOOK_THUMBNAIL_HEIGHT = 144
-/** A badge's share of its cover's height. */
+/** The height of a badge as a fraction of its cover's. */
 export const COVER_BADGE_RATIO = 0.1
-/** The share of a badge that reaches past the cover's side. */
+/** The fraction of a badge that is outside the cover. */
 export const BADGE_OVERHANG_RATIO = 2 / 3
-/** The share of a badge kept free between the badges of two neighbouring covers. */
+/** The distance between the badges of two neighbouring covers, as a fraction of a badge. */
 export const BADGE_CLEARANCE_RATIO = 0.5
 export const FAN_SCALE = 0.9
-/** How far a card fanned behind a cover is shifted, as a share of the cover's width. */
+/** How far a cover behind another is shifted, as a fraction of its width. */
 export const FAN_SHIFT = 0.1
 
 export const coverHeightForWidth = (width: number) => Math.round(width * COVER_ASPECT_RATIO)
@@ -18,12 +18,12 @@ export const badgeSizeForHeight = (coverHeight: number) => Math.round(coverHeigh
 const badgeSizeForWidth = (coverWidth: number) => badgeSizeForHeight(coverHeightForWidth(coverWidth))
 export const badgeOverhangForWidth = (coverWidth: number) =>
   Math.round(badgeSizeForWidth(coverWidth) * BADGE_OVERHANG_RATIO)
-/** The room that a cell keeps free on each side of its cover for the badge. */
+/** Returns the space for the badge on each side of a cover. */
 export const badgeGutterForWidth = badgeOverhangForWidth
 export const badgeClearanceForWidth = (coverWidth: number) =>
   Math.round(badgeSizeForWidth(coverWidth) * BADGE_CLEARANCE_RATIO)
 export const fanOverhangForWidth = (coverWidth: number) =>
   Math.round(coverWidth * (FAN_SHIFT - (1 - FAN_SCALE) / 2))
-/** All that may stick out on one side of a cover. */
+/** Returns the space for everything outside one side of a cover. */
 export const badgeReachForWidth = (coverWidth: number) =>
   badgeOverhangForWidth(coverWidth) + fanOverhangForWidth(coverWidth)

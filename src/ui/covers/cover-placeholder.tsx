@@ -27,14 +27,14 @@ const glyphs = {
     </>
   ),
 }
-/** Clear of the spine and the waveform. */
+/** The area without the spine and the waveform. */
 const contentArea = {
   ebook: { left: '11.5%', bottom: 0 },
   readaloud: { left: '11.5%', bottom: '22%' },
   audiobook: { left: 0, bottom: '28%' },
 } as const
 
-/** What stands where a cover will be, or would be. */
+/** The placeholder for a cover that is loading or missing. */
 export const CoverPlaceholder = ({
   type,
   title,

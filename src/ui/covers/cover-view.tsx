@@ -8,29 +8,29 @@ import { WholeImage } from './whole-image.tsx'
 /** The ebook's cover, or the square one of the audiobook. */
 export type CoverKind = 'ebook' | 'audio'
 
-/** The cover of an audiobook is never cut, except for a backdrop. */
+/** The cover of an audiobook is never cropped, except as a background. */
 export const coverContentFit = (kind: CoverKind, isBlurred: boolean) =>
   kind === 'audio' && !isBlurred ? 'contain' : 'cover'
 
 type Props = {
   kind: CoverKind
   picture: { uri: string; headers?: Record<string, string> } | null
-  /** Without a picture: whether one may still come. If not, a cover is made up. */
+  /** Whether a picture may still be loading. If not, a cover is generated. */
   isPending?: boolean
   hasReadaloud?: boolean
   title: string
   author?: string
   showText?: boolean
-  /** All of the picture, with corners of its own. */
+  /** Shows the whole picture, with rounded corners. */
   fitWhole?: boolean
   radius?: number
-  /** For a backdrop: it fills its box, and nothing stands behind it. */
+  /** Blurs the picture for a background, which fills its container. */
   blurRadius?: number
   onError?: () => void
   style?: StyleProp<ViewStyle>
 }
 
-/** A book's cover, or what stands for it. */
+/** A book's cover, or its placeholder. */
 export function CoverView({
   kind,
   picture,
@@ -47,7 +47,7 @@ export function CoverView({
 }: Props) {
   const isBackdrop = blurRadius !== undefined
   const type = kind === 'audio' ? 'audiobook' : hasReadaloud ? 'readaloud' : 'ebook'
-  // A file shows within a frame or two, and the drawn placeholder costs more to make than the cover itself
+  // A file appears within a frame or two, and drawing the placeholder takes longer than that
   const isBrief = picture?.uri.startsWith('file:') && (fitWhole || showText === false)
   const placeholder = isBackdrop ? null : isBrief ? (
     <View className="bg-secondary absolute inset-0" />
@@ -59,7 +59,7 @@ export function CoverView({
     return <WholeImage {...image} radius={radius} placeholder={placeholder} style={style} />
 
   const fit = coverContentFit(kind, isBackdrop)
-  // a blurred picture is pale along its edges: they lie outside
+  // A blurred picture is pale at its edges, which are moved outside
   const edge = -2 * (blurRadius ?? 0)
   return (
     <View

@@ -3,10 +3,10 @@ import { View, type ViewProps } from 'react-native'
 import { Text } from '#app/ui/text.tsx'
 import { cn } from '#app/ui/variants.ts'
 
-/** Part of the picture: they fit it, whatever text size the reader has set. */
+/** The text is part of the picture, so it fits the cover whatever text size the user has set. */
 const fitting = { adjustsFontSizeToFit: true, minimumFontScale: 0.6, allowFontScaling: false }
 
-/** What is written on a cover, in its middle. */
+/** The text in the middle of a cover. */
 export const CoverWords = ({
   title,
   author,
@@ -22,10 +22,10 @@ export const CoverWords = ({
   titleLines?: number
   titleClassName: string
   authorClassName: string
-  /** Stands above the words. */
+  /** Shown above the text. */
   children?: ReactNode
 }) => (
-  // What finds no room wraps into a second column, out of sight: nothing is cut through
+  // Text that doesn't fit moves to a hidden second column, so that no line is cut in half
   <View
     aria-hidden
     {...rest}

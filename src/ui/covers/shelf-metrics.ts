@@ -6,7 +6,7 @@ import {
   coverHeightForWidth,
 } from './cover-metrics.ts'
 
-/** Up to this screen width a density's books per row apply as they stand. */
+/** Up to this screen width, a density's number of books per row is used unchanged. */
 export const HOME_SHELF_REFERENCE_WIDTH = 430
 export const HOME_SHELF_SCREEN_HORIZONTAL_PADDING = 32
 export const MIN_THUMBNAIL_WIDTH = 44
@@ -38,20 +38,20 @@ export function shelfChromeFor(fontScale: number): typeof SHELF_CHROME {
   }
 }
 
-/** A stored density that this version doesn't know counts as the default one. */
+/** An unknown density counts as the default one. */
 export function metricsFor(density: string | undefined, fontScale = 1): ShelfMetrics {
   const known =
     density && Object.hasOwn(SHELF_POSTER_DENSITY, density) ? density : defaultPreferences.home.density
   return { ...SHELF_POSTER_DENSITY[known as HomeDensity], ...shelfChromeFor(fontScale) }
 }
 
-/** The widest cover at which the density's number of books still shows across the screen. */
+/** Returns the largest cover with which the density's number of books fits on the screen. */
 export function homeShelfCoverSize(screenWidth: number, density: string | undefined) {
   const metrics = metricsFor(density)
   // Wider screens show more books, not larger covers
   const books = metrics.visibleBooksPerRow * Math.max(1, screenWidth / HOME_SHELF_REFERENCE_WIDTH)
   const available = screenWidth - HOME_SHELF_SCREEN_HORIZONTAL_PADDING - metrics.leadingInset
-  // The badges and fanned cards of two neighbours must never meet
+  // The badges and shifted covers of two neighbours must not touch
   const gapBeside = (width: number) =>
     Math.max(metrics.gap, 2 * badgeReachForWidth(width) + badgeClearanceForWidth(width))
   const fits = (width: number) => (available + gapBeside(width)) / (width + gapBeside(width)) >= books
@@ -67,7 +67,7 @@ export function homeShelfCoverSize(screenWidth: number, density: string | undefi
   }
 }
 
-/** The insets of a shelf's scrolling content, given the overhang that each cell already keeps free. */
+/** Returns the padding of a shelf's content, minus the space that each cell already has for its badge. */
 export function shelfContentInsets(
   metrics: Pick<ShelfMetrics, 'gap' | 'leadingInset' | 'trailingInset'>,
   cellOverhang: number,
@@ -81,7 +81,7 @@ export function shelfContentInsets(
   }
 }
 
-/** The scroll offset at which each tile of a row starts. */
+/** Returns the scroll offsets at which the tiles of a row start. */
 export function posterSnapOffsets(tileWidths: readonly number[], gap: number): number[] {
   let next = 0
   return tileWidths.map((width) => {

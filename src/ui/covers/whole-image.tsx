@@ -4,20 +4,20 @@ import { CachedImage } from './cached-image.tsx'
 
 type Size = { width: number; height: number }
 
-/** As large as it can be without being cut. Undefined while one of the two has no size. */
+/** Returns the largest size that fits into the box. Undefined while one of the two has no size. */
 export function fitInside(box: Size | undefined, natural: Size | undefined): Size | undefined {
   if (!box || !natural?.width || !natural.height) return undefined
   const scale = Math.min(box.width / natural.width, box.height / natural.height)
   return { width: Math.round(natural.width * scale), height: Math.round(natural.height * scale) }
 }
 
-/** Keeps a white cover apart from a white page, and a black one from a dark page. */
+/** Separates a white cover from a white page, and a black one from a dark page. */
 const EDGE = { borderWidth: StyleSheet.hairlineWidth, borderColor: '#80808040' }
 
 const replaced = (next: Size) => (now: Size | undefined) =>
   now?.width === next.width && now.height === next.height ? now : next
 
-/** All of a picture, with rounded corners of its own: not those of its box. */
+/** Shows a whole picture, with rounded corners that follow the picture and not its box. */
 export function WholeImage({
   radius,
   placeholder,
@@ -25,7 +25,7 @@ export function WholeImage({
   ...image
 }: ComponentProps<typeof CachedImage> & {
   radius: number
-  /** Fills the box until the picture is there. */
+  /** Shown until the picture has loaded. */
   placeholder: ReactNode
 }) {
   const [box, setBox] = useState<Size>()

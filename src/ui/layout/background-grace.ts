@@ -1,8 +1,8 @@
 type Timer = ReturnType<typeof setTimeout>
 
 /**
- * Overlooks short stays in the background. After a longer one it reports false and then true again,
- * so that a view shown only meanwhile is built afresh.
+ * Ignores short periods in the background. After a longer one, calls `setPresent` with false and then with true, so
+ * that the view is created again.
  */
 export function createBackgroundGrace({
   graceMs,
@@ -38,11 +38,11 @@ export function createBackgroundGrace({
         if (backgroundedAt !== undefined) report(false)
       }, graceMs)
     },
-    /** Returns whether the stay went unnoticed. */
+    /** Returns whether the period was short enough to be ignored. */
     foreground(nowMs: number) {
       cancel(hideTimer)
       hideTimer = undefined
-      // The timer may have slept along with the app, so the measured time decides
+      // The timer may have been paused with the app, so the measured time decides
       const elapsed = backgroundedAt === undefined ? 0 : nowMs - backgroundedAt
       backgroundedAt = undefined
       if (elapsed < graceMs && present) return true

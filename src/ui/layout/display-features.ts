@@ -22,7 +22,7 @@ export const activeDivision = ({ regions }: DisplayFeatures) =>
 export const divisionAxis = ({ frame }: DisplayRegion) =>
   frame.height >= frame.width ? 'vertical' : 'horizontal'
 
-/** How far the reader's text must move down to stay clear of a camera. */
+/** Returns how far the reader's text must move down so that the camera doesn't cover it. */
 export function duoCameraClearance(page: {
   fullWidth: boolean
   closedScreen: boolean
@@ -37,7 +37,7 @@ export function duoCameraClearance(page: {
   return Math.max(0, camera.frame.y + camera.frame.height + DUO_CAMERA_TEXT_GAP - page.textTop)
 }
 
-/** A window that covers only part of the screen is laid out as one screen. */
+/** For a window that covers only a part of the display, returns the layout for a single screen. */
 export function singleScreenView(
   features: DisplayFeatures,
   { windowWidth, screenWidth }: { windowWidth: number; screenWidth: number },
@@ -48,7 +48,7 @@ export function singleScreenView(
   return { ...features, hinge: { ...hinge, status: 'closed' } }
 }
 
-/** What the display says of itself, from the first subscription on. */
+/** Keeps the display's properties up to date from the first subscription on. */
 export function followDisplay(display: DisplayModule | undefined) {
   const features = sharedValue(EMPTY_DISPLAY_FEATURES)
   const take = (reported: DisplayFeatures) => {

@@ -4,11 +4,11 @@ import { deferUntilSettled } from '#app/core/idle.ts'
 import { appState, onAppState } from '#app/platform/app-state.ts'
 import { createBackgroundGrace } from './background-grace.ts'
 
-/** Polls only what can be seen: 0 means no polling. */
+/** Returns the interval only while the screen is visible, else 0, which means no polling. */
 export const foregroundPollInterval = (intervalMs: number, focused: boolean, active: boolean) =>
   focused && active ? intervalMs : 0
 
-/** Whether the screen is in front; true from its first render on. */
+/** Returns whether the screen is in front. True for its first render. */
 export function useIsFocused() {
   const [focused, setFocused] = useState(true)
   useFocusEffect(
@@ -28,14 +28,14 @@ export const useForegroundPollInterval = (intervalMs: number) =>
 
 export const useIsNotBackground = () => useSyncExternalStore(onAppState, isNotBackground)
 
-/** Like `useIsNotBackground`, but overlooks stays shorter than the grace; see `createBackgroundGrace`. */
+/** Like `useIsNotBackground`, but ignores periods shorter than the grace; see `createBackgroundGrace`. */
 export function useIsNotBackgroundWithGrace(graceMs: number) {
   const [present, setPresent] = useState(isNotBackground)
   useEffect(() => {
     const grace = createBackgroundGrace({ graceMs, setPresent })
     const follow = () => {
       if (!isNotBackground()) grace.background(Date.now())
-      // Of a screen that opened in the background nobody has said yet that it is seen
+      // A screen that opened in the background hasn't been reported as visible yet
       else if (grace.foreground(Date.now())) setPresent(true)
     }
     if (!isNotBackground()) grace.background(Date.now())
@@ -48,7 +48,7 @@ export function useIsNotBackgroundWithGrace(graceMs: number) {
   return present
 }
 
-/** False until the script thread has first been idle: the moment for a screen's costly parts. */
+/** Returns false until the script thread has first been idle. Render expensive parts of a screen after that. */
 export function useAfterInteractions() {
   const [idle, setIdle] = useState(false)
   useEffect(() => deferUntilSettled(() => setIdle(true), { minDelayMs: 0 }), [])

@@ -3,7 +3,7 @@ import { BackHandler, Pressable } from 'react-native'
 import { IN_BROWSER, IS_ANDROID } from '#app/platform/system.ts'
 import { Icon } from '#app/ui/icon.tsx'
 
-/** The way back inside a screen that keeps a stack of views of its own. */
+/** The back button of a screen that has several views of its own. */
 export const InScreenBackButton = ({ onPress }: { onPress: () => void }) => (
   <Pressable
     role="button"
@@ -14,7 +14,7 @@ export const InScreenBackButton = ({ onPress }: { onPress: () => void }) => (
     {IS_ANDROID ? (
       <Icon name="arrow.left" size={24} className="rtl:-scale-x-100" />
     ) : (
-      // as the header around it draws its own
+      // Like that of the header around it
       <Icon
         name="chevron.left"
         size={22}
@@ -25,7 +25,7 @@ export const InScreenBackButton = ({ onPress }: { onPress: () => void }) => (
   </Pressable>
 )
 
-/** While active, Android's back button steps back inside the screen instead of leaving it. */
+/** While active, Android's back button returns to the previous view and doesn't leave the screen. */
 export function useInScreenSystemBack(active: boolean, onBack: () => void) {
   useEffect(() => {
     if (!IS_ANDROID || !active) return

@@ -5,7 +5,7 @@ export const COVER_WIDTH_MAX = 152
 
 const NARROW = 440
 const WIDE = 1032
-/** From `least` in narrow windows to `most` in wide ones. */
+/** Returns a value between `least` for narrow and `most` for wide windows. */
 function growing(width: number, least: number, most: number) {
   if (width <= NARROW) return least
   if (width >= WIDE) return most

@@ -9,12 +9,12 @@ export const Group = ({ style, ...props }: ViewProps) => (
   <View {...props} style={[style, { flexDirection: 'row' }]} />
 )
 
-/** Keeps content readable on wide screens: as wide as CONTENT_COLUMN_MAX_WIDTH, in the middle. */
+/** Centres content on wide screens, with at most CONTENT_COLUMN_MAX_WIDTH. */
 export const ContentColumn = ({ className, ...props }: ViewProps) => (
   <View {...props} className={cn('mx-auto w-full max-w-[700px] self-center', className)} />
 )
 
-/** The window's width without the notches and system bars at its sides. */
+/** Returns the window's width without notches and system bars at its sides. */
 export function useContentAreaWidth() {
   const { width } = useWindowDimensions()
   const { left, right } = useSafeAreaInsets()

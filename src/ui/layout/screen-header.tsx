@@ -9,7 +9,7 @@ import { ContentColumn } from './layout.tsx'
 
 export type HeaderAction = {
   label: string
-  /** Without one the label itself is the button. */
+  /** Without an icon, the button shows the label. */
   icon?: string
   accessibilityLabel?: string
   accessibilityHint?: string
@@ -41,7 +41,7 @@ const HeaderButton = ({ label, icon, accessibilityLabel = label, ...rest }: Head
   </Pressable>
 )
 
-/** Above a screen where the platform draws no header of its own: the browser. */
+/** The header of a screen on platforms that have none of their own, such as the browser. */
 export function ScreenHeader({
   title,
   titleElement,
@@ -55,11 +55,11 @@ export function ScreenHeader({
   search,
 }: {
   title: string
-  /** Drawn where the title would be. Pass an empty title with it. */
+  /** Replaces the title. Pass an empty title with it. */
   titleElement?: ReactNode
-  /** Begins with a large title, which shrinks once the content scrolls. */
+  /** Has a large title, which shrinks once the content scrolls. */
   large?: boolean
-  /** The content fills the window's width. Otherwise the large title stands above the centred content column. */
+  /** The content uses the window's width. Otherwise the large title is above the centred content column. */
   wide?: boolean
   onBack?: () => void
   left?: ReactNode
@@ -174,10 +174,12 @@ function SearchField({ placeholder, onChangeText }: HeaderSearch) {
   )
 }
 
-/** How far the content must reach below its frame, or folding the title would end the scrolling that folded it. */
+/**
+ * How much the content must exceed its frame. With less, the shrinking title would end the scrolling that caused it.
+ */
 const leastOverflow = 120
 
-/** Whether what scrolls below a header has left its beginning. */
+/** Returns whether the content below a header has been scrolled from its top. */
 function useScrolledBelow(header: { current: HTMLElement | null }, watch: boolean) {
   const [scrolled, setScrolled] = useState(false)
   useEffect(() => {

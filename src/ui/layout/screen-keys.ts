@@ -2,14 +2,14 @@ import { useEffect, useEffectEvent } from 'react'
 import { dialogInFront } from '#app/ui/sheets/dialog-in-front.ts'
 import { useIsFocused } from './focus-hooks.ts'
 
-/** Whether the focused control has its own use for the key. */
+/** Returns whether the focused control uses the key itself. */
 function isTaken({ key, target }: KeyboardEvent): boolean {
   if (!(target instanceof HTMLElement)) return false
   if (target.closest('input, textarea, [role=menu]')) return true
   return key === ' ' && target.closest('button, [role=button], [role=tab], [role=switch]') !== null
 }
 
-/** Keyboard shortcuts of the focused screen, by `KeyboardEvent.key`. They rest while a dialog is in front. */
+/** Sets keyboard shortcuts for the focused screen, by `KeyboardEvent.key`. Inactive while a dialog is open. */
 export function useScreenKeys(shortcuts: Record<string, (() => void) | undefined>, enabled = true): void {
   const isFocused = useIsFocused()
   const onKeyDown = useEffectEvent((event: KeyboardEvent) => {

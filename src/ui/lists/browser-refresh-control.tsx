@@ -4,8 +4,8 @@ import { createPull } from './pull-gesture.ts'
 import { Text } from '#app/ui/text.tsx'
 
 /**
- * React Native's browser half has no pull to refresh. A scroll view hands itself over as the child of
- * its control; a recycling list draws the control inside, above its rows.
+ * Adds pull to refresh, which React Native lacks in the browser. A scroll view is the child of its control; a recycling
+ * list renders the control inside, above its rows.
  */
 export function BrowserRefreshControl({
   refreshing,

@@ -2,8 +2,9 @@ import { useLayoutEffect, useRef } from 'react'
 import { Platform, View, type HostInstance, type ViewProps } from 'react-native'
 
 /**
- * An item of a long list, which is called `list`. Headers and messages stand within the list's box too, where a list may
- * hold nothing but items. So the box around the items alone becomes the list: it is the one that is placed by itself.
+ * An item of a long list with the label `list`, for screen readers. The list's own element also contains headers and
+ * messages, which a list may not. So the element that contains only the items, the one with a relative position, gets
+ * the role of the list.
  */
 export function ListItem({ list, ...props }: ViewProps & { list?: string }) {
   const self = useRef<HostInstance>(null)

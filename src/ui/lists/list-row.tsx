@@ -42,11 +42,11 @@ export function listRowShowsChevron(row: {
   return row.chevron ?? (row.pressable && !row.disabled && !row.hasTrailing)
 }
 
-/** A badge's own colour stays when the theme changes, and so does what can be seen on it. */
+/** Returns a symbol colour that is visible on the badge, whose colour doesn't depend on the theme. */
 const symbolClass = (badge: string) =>
   parseHex(badge) && contrast(badge, '#ffffff') < 3 ? 'text-black' : 'text-white'
 
-/** A link around a row hands it the press under both names. */
+/** A link around a row passes the press handler under both names. */
 const withoutClick: object = { onClick: undefined }
 
 export function ListRow({
@@ -98,7 +98,7 @@ export function ListRow({
           <Icon
             name={icon}
             size={iconSize}
-            // a filled circle would look like the chosen one of a group
+            // A filled circle would look like a selected option
             filled={icon !== 'circle'}
             className={cn(
               iconColor ? symbolClass(iconColor) : IS_ANDROID && 'text-m3-on-secondary-container',
@@ -138,7 +138,7 @@ export function ListRow({
         hasTrailing,
         isAndroid: IS_ANDROID,
       }) && (
-        // In a frame, as a symbol has its own direction
+        // In a view, because a symbol sets its own direction
         <View className="ms-2 -me-1">
           <Icon name="chevron.right" size={16} className="text-muted-foreground rtl:-scale-x-100" />
         </View>
@@ -156,7 +156,7 @@ export function ListRow({
       </View>
     )
   return (
-    // The whole line takes the press. The button is only its content, as it can't hold the controls at the end
+    // The whole line can be pressed. The button is only its content, because it can't contain the controls at the end
     <Pressable
       accessible={false}
       tabIndex={-1}
@@ -181,9 +181,9 @@ export function ListRow({
       <View
         role="button"
         tabIndex={disabled ? -1 : 0}
-        // A browser reads no value of a button, so it belongs to the label
+        // Browsers don't read the value of a button, so it is part of the label
         accessibilityLabel={accessibilityValueText ? `${title}, ${accessibilityValueText}` : title}
-        // The label hides all other texts of a button
+        // The label replaces all other texts of a button
         aria-describedby={subtitle ? subtitleId : undefined}
         {...ariaProps({ accessibilityState: { disabled } })}
         {...rest}

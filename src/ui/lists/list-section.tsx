@@ -7,7 +7,7 @@ import { cn } from '#app/ui/variants.ts'
 
 type ListSectionProps = ViewProps & {
   header?: ReactNode
-  /** Stands at the end of the header's line. */
+  /** Shown at the end of the header. */
   headerAccessory?: ReactNode
   footer?: string
   tone?: GlassTone

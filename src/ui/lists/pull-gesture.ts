@@ -1,11 +1,11 @@
 const TOUCH_DISTANCE = 90
-/** Three notches of a mouse wheel: more than a hand does by accident. */
+/** Three steps of a mouse wheel, so that it doesn't happen by accident. */
 const WHEEL_DISTANCE = 300
 const WHEEL_PAUSE_MS = 250
 
 /**
- * Reports when somebody pulls a scrolled element down past its top, by touch or wheel. `onPull` gets the
- * share of the way (0 to 1). Returns the function that stops listening.
+ * Detects that a scrolled element is pulled down beyond its top, by touch or wheel. `onPull` gets the progress from 0
+ * to 1. Returns a function that stops listening.
  */
 export function createPull(scroller: HTMLElement, onPull: (share: number) => void, onRelease: () => void) {
   let startY: number | null = null
@@ -31,7 +31,7 @@ export function createPull(scroller: HTMLElement, onPull: (share: number) => voi
   let wheeled = 0
   let wheelEnd: ReturnType<typeof setTimeout> | undefined
   const onWheel = (event: WheelEvent) => {
-    // Only a movement that begins at the top counts, not the end of a scroll towards it
+    // Only a movement that starts at the top counts, not the end of a scroll towards it
     if (wheelEnd === undefined) wheeled = scroller.scrollTop <= 0 ? 0 : Number.NEGATIVE_INFINITY
     clearTimeout(wheelEnd)
     wheelEnd = setTimeout(() => {

@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react'
 
-/** Keeps the spinner up from a pull until both the refresh and the work that it set off are done. */
+/** Shows the spinner until both the refresh and the work that it started are done. */
 export function usePullRefresh(refresh: () => Promise<unknown>, busy = false) {
   const [refreshing, setRefreshing] = useState(false)
   const finished = useRef(false)

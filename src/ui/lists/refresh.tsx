@@ -5,7 +5,7 @@ import { BrowserRefreshControl } from './browser-refresh-control.tsx'
 
 const names = ['--color-primary', '--color-muted-foreground', '--color-m3-surface-container-high']
 
-/** Pull to refresh, with one look everywhere: goes to a scroll view or list as its refresh control. */
+/** Pull to refresh in the app's style. Pass it to a scroll view or list as its refresh control. */
 export function SyncRefreshControl({
   progressViewOffset,
   ...props

@@ -7,9 +7,9 @@ import { cn } from '#app/ui/variants.ts'
 type Props<Item> = {
   items: readonly Item[]
   keyOf: (item: Item) => string
-  /** Tells the handles apart for screen readers. */
+  /** Labels the handles for screen readers. */
   labelOf?: (item: Item) => string
-  /** The row without its drag handle, which the list puts at the end. */
+  /** Renders the row without its drag handle, which the list adds at the end. */
   renderItem: (item: Item) => ReactNode
   onReorder: (items: Item[]) => void
 }
@@ -17,7 +17,10 @@ type Drag = { from: number; startY: number; offset: number }
 
 const arrowSteps: Partial<Record<string, number>> = { ArrowUp: -1, ArrowDown: 1 }
 
-/** Rows of about equal height, moved by dragging their handle or with the arrow keys while it has the focus. */
+/**
+ * Rows that the user can move by dragging their handle, or with the arrow keys while it has the focus. They should be
+ * about equally high.
+ */
 export function ReorderableList<Item>({ items, keyOf, labelOf, renderItem, onReorder }: Props<Item>) {
   const [drag, setDrag] = useState<Drag | null>(null)
   const [height, setHeight] = useState(0)
@@ -55,7 +58,7 @@ export function ReorderableList<Item>({ items, keyOf, labelOf, renderItem, onReo
             aria-label={labelOf ? `Drag to reorder ${labelOf(item)}` : 'Drag to reorder'}
             className="flex cursor-grab touch-none items-center self-stretch px-4"
             ref={(handle) => {
-              // The browser drops the focus of an element that is moved
+              // An element loses the focus when it is moved
               if (focusAfterMove.current === keyOf(item)) handle?.focus()
             }}
             onPointerDown={({ currentTarget, pointerId, clientY }) => {

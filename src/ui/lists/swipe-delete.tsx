@@ -6,7 +6,7 @@ import { Button } from '#app/ui/button.tsx'
 import { Icon } from '#app/ui/icon.tsx'
 import { ignoreClick } from '#app/ui/sheets/vertical-drag.ts'
 
-/** What a row shows behind it when it is swiped aside. */
+/** The button that is revealed when a row is swiped. */
 export const ToolbarSwipeDeleteAction = ({
   what = 'bookmark',
   ...handlers
@@ -27,13 +27,13 @@ export const ToolbarSwipeDeleteAction = ({
   </Button>
 )
 
-/** Most rows are translucent, and a closed one would show its actions through. */
+/** Hides the actions of a closed row, because most rows are translucent. */
 function HiddenWhileClosed({ progress, children }: { progress: SharedValue<number>; children: ReactNode }) {
   const style = useAnimatedStyle(() => ({ opacity: progress.get() > 0.01 ? 1 : 0 }))
   return <Animated.View style={style}>{children}</Animated.View>
 }
 
-/** A row that slides aside for its actions, without the swipe also pressing it. */
+/** A row that can be swiped to reveal its actions, which doesn't count as a press. */
 export function SwipeRow({
   actions,
   children,
@@ -45,13 +45,13 @@ export function SwipeRow({
   const startDrag = () => {
     dragging.current = true
   }
-  // A mouse ends its swipe with a click on the row
+  // With a mouse, a swipe ends with a click on the row
   const endDrag = () => {
     if (dragging.current) ignoreClick()
     dragging.current = false
   }
   return (
-    // The gesture library loses its own `pan-y` on the web, and a finger on a row could not scroll the list
+    // The gesture library's `pan-y` has no effect on the web, and a finger on a row couldn't scroll the list
     <View className="**:touch-pan-y!">
       <Swipeable
         onSwipeableOpenStartDrag={startDrag}
@@ -68,7 +68,7 @@ export function SwipeRow({
   )
 }
 
-/** A row that slides aside for its delete button: by a swipe, or when the keyboard reaches that button. */
+/** A row that reveals its delete button when it is swiped, or when the button gets the focus. */
 export const SwipeDeleteRow = ({
   onDelete,
   what,

@@ -14,7 +14,7 @@ export const ChoiceLabel = ({ text }: { text: string }) => (
   </View>
 )
 
-/** Opens a menu of options, the current one checked, from the control that it wraps. */
+/** Wraps a control that opens a menu of options, of which the current one is checked. */
 export const ChoiceMenu = <Value,>({
   options,
   selected,

@@ -25,7 +25,7 @@ import { MATERIAL_SYMBOL_MAP } from '#app/ui/symbols.ts'
 import { Text, TextClassContext } from '#app/ui/text.tsx'
 import { cn } from '#app/ui/variants.ts'
 
-/** Where the menu's control stands in the window. */
+/** The position of the menu's control in the window. */
 export type Opened = { control: DOMRect; byKey: boolean }
 type Menu = {
   opened: Opened | null
@@ -45,7 +45,7 @@ function Root({ children, __unsafeIosProps }: { children: ReactNode; __unsafeIos
   return <MenuContext value={menu}>{children}</MenuContext>
 }
 
-/** The root of a context menu: its owner says where it is open, as there is no trigger to press. */
+/** The root of a context menu. Its owner sets its position, because there is no button that opens it. */
 export function ContextMenuRoot({
   opened,
   onChange,
@@ -95,7 +95,7 @@ function Panel({ control, byKey, children }: Opened & { children: ReactNode }) {
   const { close } = useMenu()
   useFocusReturn()
   const panel = useRef<HTMLElement>(null)
-  // called like the control that opened it
+  // Has the label of the control that opened it
   const [label] = useState(() => document.activeElement?.getAttribute('aria-label') ?? 'Menu')
   const [place, setPlace] = useState<ReturnType<typeof placeMenu> | null>(null)
   useLayoutEffect(() => {
@@ -105,7 +105,7 @@ function Panel({ control, byKey, children }: Opened & { children: ReactNode }) {
     const chosen = panel.current!.querySelector<HTMLElement>('[aria-checked=true]')
     const first = chosen ?? panel.current!.querySelector<HTMLElement>('[role^=menuitem]')
     chosen?.scrollIntoView({ block: 'nearest' })
-    // A finger needs no mark of where the keys would begin
+    // With touch, no item is highlighted as focused
     ;((byKey && first) || panel.current!).focus({ preventScroll: true })
   }, [control, byKey])
   useEffect(() => {
@@ -142,7 +142,7 @@ type RowProps = {
   end?: ReactNode
 }
 
-/** The check mark, the texts under each other, then the icon, in whatever order they were given. */
+/** Arranges the parts of a row: the check mark, the texts below each other, then the icon. */
 function Row({ children, onPress, disabled, checked, end, ...rest }: RowProps & { role: string }) {
   const parts = Children.toArray(children)
   return (
@@ -154,7 +154,8 @@ function Row({ children, onPress, disabled, checked, end, ...rest }: RowProps & 
       className={cn(
         'hover:bg-foreground/5 focus-visible:bg-foreground/10 active:bg-foreground/10 min-h-11 flex-row items-center gap-3 px-4 py-2 outline-none',
         '[[role=group]+&]:border-border [[role=group]+&]:border-t',
-        // Stands under the texts of those with a check mark. A submenu's marks don't move the rows around it.
+        // Aligns the text with that of rows with a check mark. The check marks of a submenu don't affect the rows
+        // around it.
         checked === undefined &&
           '[[role=menu]:has([aria-checked]:not([data-submenu]_*))_&]:ps-11.5 [[data-submenu]:has([aria-checked])_&]:ps-11.5',
         disabled && 'opacity-50',
@@ -232,7 +233,7 @@ const ItemSubtitle = ({ children }: { children: ReactNode }) => (
     {children}
   </Text>
 )
-/** A symbol that no font has leaves its place empty here. */
+/** Leaves the space empty for a symbol that is in no font. */
 const ItemIcon = ({
   ios,
 }: {
@@ -250,7 +251,7 @@ const ItemIcon = ({
     />
   ) : null
 }
-/** A place that some platforms' own menus ask for. Here each checked row draws its mark. */
+/** Needed by the menus of other platforms. Here each checked row renders its own check mark. */
 const ItemIndicator = () => null
 
 const Group = ({ children }: { children: ReactNode }) => (
@@ -264,7 +265,7 @@ const Label = ({ children }: { children: ReactNode }) => (
   </Text>
 )
 
-/** A nested menu unfolds in its place: there is no room beside a menu on a phone. */
+/** A submenu opens within the menu, because there is no room beside it on a phone. */
 const SubContext = createContext({ open: false, toggle: () => {} })
 function Sub({ children }: { children: ReactNode }) {
   const [open, setOpen] = useState(false)

@@ -2,7 +2,7 @@ import type { ReactElement } from 'react'
 import { DropdownMenu } from './dropdown-menu.tsx'
 import type { MenuConfig, MenuItem, NestedMenu } from './menu-config.ts'
 
-/** Opens the menu that a configuration describes from the control inside. */
+/** Wraps a control that opens the configured menu. */
 export const AndroidMenuButton = ({
   menuConfig,
   onPressMenuItem,

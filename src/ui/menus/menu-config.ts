@@ -1,4 +1,4 @@
-/** The grey of an icon whose item has no effect. */
+/** The colour of an icon whose item has no effect. */
 export const MUTED_ICON_TINT = { light: '#8E8E93', dark: '#98989D' }
 export type IconTint = typeof MUTED_ICON_TINT
 
@@ -19,9 +19,9 @@ export type MenuConfig = {
 export type NestedMenu = MenuConfig &
   IconRecord & {
     type: 'menu'
-    /** "displayInline": a group in place rather than an entry that opens a submenu. */
+    /** "displayInline" shows the items as a group, not as a submenu. */
     menuOptions?: readonly 'displayInline'[]
   }
 
-/** Gives a menu item a symbol: spread it into the item. */
+/** Returns the properties that give a menu item a symbol. */
 export const systemIcon = (name: string) => ({ icon: { iconType: 'SYSTEM' as const, iconValue: name } })

@@ -1,6 +1,6 @@
 import { useEffect, useRef, type RefObject } from 'react'
 
-/** What a screen reader says of the control that opens a menu. */
+/** The accessibility properties of the control that opens a menu. */
 export type MenuControlProps = {
   accessible?: boolean
   accessibilityRole?: string
@@ -10,8 +10,8 @@ export type MenuControlProps = {
 }
 
 /**
- * Makes whatever stands inside an element open a menu: a button, a row that looks like one, or a card.
- * These know nothing of it, and their own press does not happen.
+ * Makes a press on the element's content, such as a button, a row or a card, open a menu. The content's own press
+ * handler isn't called.
  */
 export function useMenuControl(
   isOpen: boolean,
@@ -39,9 +39,9 @@ export function useMenuControl(
       event.preventDefault()
       event.stopPropagation()
       if (disabled) return
-      // The focus comes back to what has it now, and some browsers don't give it to a pressed button
+      // The focus returns to the element that has it now, and some browsers don't focus a pressed button
       control.focus({ preventScroll: true })
-      // A key's click counts no presses
+      // The click of a key has no `detail`
       open(outer.getBoundingClientRect(), !(event as MouseEvent).detail)
     }
     const pressByKey = (event: KeyboardEvent) => {

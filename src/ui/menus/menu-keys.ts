@@ -1,4 +1,4 @@
-/** Moves the focus through an open menu, as the keys do in a computer's own menus. */
+/** Moves the focus in an open menu, with the keys of desktop menus. */
 export function moveInMenu(event: KeyboardEvent & { currentTarget: EventTarget | null }) {
   const menu = event.currentTarget as HTMLElement
   const items = [...menu.querySelectorAll<HTMLElement>('[role^=menuitem]:not([aria-disabled=true])')]

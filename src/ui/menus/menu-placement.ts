@@ -5,22 +5,22 @@ const GAP = 6
 const EDGE = 8
 
 /**
- * Where a menu opens: under its control, or above it when there is more room, along the control's nearer edge,
- * and always inside the window. Distances are from the window's edges.
+ * Returns the position of a menu: below its control, or above it if there is more room, aligned with the control's
+ * nearer edge, and always inside the window. Distances are from the window's edges.
  */
 export function placeMenu(control: Box, menu: Size, window: Size, rightToLeft = false) {
   const below = window.height - control.bottom - GAP - EDGE
   const above = control.top - GAP - EDGE
   const opensUp = menu.height > below && above > below
   const aside = control.left + control.right - window.width
-  // Along the end of a control in the middle, where a row shows its value
+  // For a control in the middle, at its end, where a row shows its value
   const alongRight = aside === 0 ? !rightToLeft : aside > 0
   const left = alongRight ? control.right - menu.width : control.left
   return {
     left: Math.max(EDGE, Math.min(left, window.width - menu.width - EDGE)),
     ...(opensUp ? { bottom: window.height - control.top + GAP } : { top: control.bottom + GAP }),
     maxHeight: Math.max(opensUp ? above : below, 0),
-    // It grows out of its control
+    // The animation starts at the control
     transformOrigin: `${alongRight ? 'right' : 'left'} ${opensUp ? 'bottom' : 'top'}`,
   }
 }

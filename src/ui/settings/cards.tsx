@@ -23,7 +23,7 @@ export function SettingsCard({
   )
 }
 
-/** Covers a page while its data loads. */
+/** Shown instead of a page while its data loads. */
 export function LoadingView({ label }: { label?: string }) {
   const foreground = useCSSVariable('--color-foreground')
   return (

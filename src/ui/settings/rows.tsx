@@ -54,10 +54,10 @@ export function SettingsSwitchRow({
   if (!IS_ANDROID) return <SettingsRow density={density}>{content}</SettingsRow>
   return (
     <Pressable
-      // The switch inside speaks for the whole row
+      // The switch represents the whole row for screen readers
       accessible={false}
       tabIndex={-1}
-      // A refusal is the caller's to report, as after a tap on the switch
+      // The caller reports a failure, as after a tap on the switch
       onPress={() => void Promise.resolve(onCheckedChange(!checked)).catch(() => {})}
       android_ripple={{ color: 'rgba(128, 128, 128, 0.2)' }}
       className={cn(rowClass(density, 'row'), 'active:bg-secondary/60')}

@@ -15,7 +15,7 @@ import { ContentColumn, useSideInsetPadding } from '#app/ui/layout/layout.tsx'
 import { Text } from '#app/ui/text.tsx'
 import { cn } from '#app/ui/variants.ts'
 
-/** Beyond this scroll offset the large title is out of sight, and the header shows it. */
+/** Beyond this scroll offset, the large title isn't visible and the header shows it. */
 const LARGE_TITLE_THRESHOLD = 40
 
 type Props = Omit<ScrollViewProps, 'className' | 'contentContainerClassName'> & {
@@ -53,7 +53,7 @@ export function SettingsScreen({
   useEffect(() => {
     if (Platform.OS !== 'web') return
     const box = scroller.current as unknown as HTMLElement
-    // a page of mere text scrolls by keys as well
+    // A page with nothing but text can be scrolled with the keyboard as well
     const isMereText = !box.querySelector('button, input, textarea, a, [tabindex="0"]')
     box.toggleAttribute('tabindex', isMereText)
     if (isMereText) box.tabIndex = 0
@@ -86,7 +86,7 @@ export function SettingsScreen({
   )
 }
 
-/** Apart, so that pages without a large title leave their header alone. */
+/** A component of its own, so that pages without a large title don't change their header. */
 function HeaderTitle({ title }: { title: string }) {
   const navigation = useNavigation()
   useLayoutEffect(() => navigation.setOptions({ title }), [navigation, title])

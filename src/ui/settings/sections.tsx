@@ -80,7 +80,7 @@ export const SettingsControlRow = ({
 
 export type SettingsChoiceOption<Value> = { label: string; value: Value }
 
-/** On Android a menu of the options; elsewhere `onPressIOS` shows the page's own chooser. */
+/** On Android, opens a menu of the options. Elsewhere, `onPressIOS` opens the page's own list of choices. */
 export function SettingsChoiceRow<Value>({
   title,
   valueLabel,

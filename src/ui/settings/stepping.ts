@@ -7,13 +7,16 @@ export const formatNumber = (value: number, decimalPlaces: number) =>
 const decimalsOf = (step: number) => String(step).split('.')[1]?.length ?? 0
 export const roundToStep = (value: number, step: number) => round(value, decimalsOf(step))
 
-/** A value within a hair of its bound stands at it: sums of steps are never exact. */
+/**
+ * Returns whether another step is possible. A value that almost equals its limit counts as equal, because sums of steps
+ * are inexact.
+ */
 export function canStep(value: number, direction: -1 | 1, { min, max, step }: Range) {
   const tolerance = 10 ** -(decimalsOf(step) + 2)
   return direction < 0 ? value > min + tolerance : value < max - tolerance
 }
 
-/** One step from the nearest place of the grid that starts at the minimum. */
+/** Returns the value after one step, starting from the nearest multiple of the step above the minimum. */
 export function stepped(value: number, direction: -1 | 1, { min, max, step }: Range) {
   const snapped = roundToStep(min + Math.round((value - min) / step) * step, step)
   return roundToStep(Math.min(Math.max(snapped + direction * step, min), max), step)

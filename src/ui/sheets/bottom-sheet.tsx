@@ -1,11 +1,11 @@
 import type { Ref } from 'react'
 import { TrueSheet, useSheetSurfaceProps, type SheetHandle, type TrueSheetProps } from './true-sheet.tsx'
 
-/** A sheet as tall as its content, over a dimmed page. */
+/** A sheet that is as high as its content, over a dimmed page. */
 export const BottomSheet = (
   props: Pick<TrueSheetProps, 'children' | 'onDidDismiss'> & {
     ref?: Ref<SheetHandle>
-    /** What a screen reader calls it. */
+    /** The label for screen readers. */
     label?: string
     detents: readonly ['auto']
   },

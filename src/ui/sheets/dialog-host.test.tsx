@@ -31,7 +31,7 @@ test('questions wait their turn, and the focus comes back after the last', async
   press('OK')
   expect(await first.answer).toBe('OK')
   await screen.findByText('Second')
-  // What Enter would press must do no harm
+  // Enter must press a harmless button
   expect(document.activeElement?.textContent).toBe('No')
   escape()
   expect(await second.answer).toBe('No')

@@ -15,7 +15,7 @@ import { cn } from '#app/ui/variants.ts'
 
 type Of<Kind extends Dialog['kind']> = Extract<Dialog, { kind: Kind }>
 
-/** Shows the questions that the app asks through `platform/dialogs.ts`, one after the other. */
+/** Shows the dialogs that the app opens with `platform/display/dialogs.ts`, one after another. */
 export function DialogHost() {
   const dialog = useSyncExternalStore(onDialogChange, currentDialog)
   return (
@@ -33,7 +33,7 @@ function Question(dialog: Dialog) {
   return <ActionSheet {...dialog} />
 }
 
-/** Once the last question is answered, the focus goes back to what had it before the first. */
+/** Returns the focus to its previous element after the last dialog has closed. */
 function FocusReturn({ children }: { children: ReactNode }) {
   useFocusReturn()
   return children
@@ -130,7 +130,7 @@ const cancelLast = (buttons: readonly DialogButton[]) => [
   ...buttons.filter(isCancel),
 ]
 
-/** Both as wide, or below each other where large text leaves no room. */
+/** Two equally wide buttons, or below each other if large text needs more room. */
 const besideAnother = 'min-w-fit grow basis-5/12'
 const variants = { cancel: 'secondary', destructive: 'destructive', plain: 'outline' } as const
 
@@ -164,7 +164,9 @@ function Choice({
 
 const closedByBack = new Set<() => void>()
 if (Platform.OS === 'web') {
-  /** The router makes its steps by this function, and the browser follows later. The reader's Back doesn't call it. */
+  /**
+   * The router navigates with this function, and the browser follows later. The browser's Back button doesn't call it.
+   */
   const go = history.go.bind(history)
   let ownSteps = 0
   history.go = (steps) => {
@@ -177,7 +179,10 @@ if (Platform.OS === 'web') {
   })
 }
 
-/** The browser's Back leaves the page that the question was about. The app's own steps leave a message standing. */
+/**
+ * Closes the dialog when the user presses the browser's Back button, which leaves the page that the dialog was about.
+ * Navigation by the app doesn't close it.
+ */
 function useClosingByBack(close: () => void) {
   const follow = useEffectEvent(close)
   useEffect(() => {
@@ -197,7 +202,7 @@ function Frame({
   title: string
   message?: string
   onClose: () => void
-  /** For choices, which may be too many for the window: they scroll along with the title. */
+  /** For a list of choices, which may be higher than the window: they scroll with the title. */
   fromBottom?: boolean
   children: ReactNode
 }) {
@@ -215,7 +220,7 @@ function Frame({
     </View>
   )
   return (
-    // An animated Modal hears no keys until its animation ends
+    // An animated Modal gets no key events until its animation has ended
     <Modal visible transparent animationType="none" onRequestClose={onClose} aria-label={title}>
       <View
         className={cn(

@@ -1,10 +1,16 @@
 const dialogs = () => [...document.querySelectorAll<HTMLElement>('[aria-modal]')]
 
-/** The newest dialog that covers the page, if any. One that is closing, or leaves the page within reach, does not. */
+/**
+ * Returns the newest dialog that covers the page, if any. A closing dialog doesn't count, nor one beside which the page
+ * can be used.
+ */
 export const dialogInFront = () =>
   dialogs().findLast((dialog) => dialog.getAttribute('aria-modal') === 'true')
 
-/** What scrolls, or takes the presses beside a control, can have the focus too. */
+/**
+ * Returns whether the element only surrounds controls: a scroll view, or an element that handles presses beside a
+ * control, can get the focus too.
+ */
 const isFrame = (element: HTMLElement) =>
   element.getAttribute('tabindex') !== '0' &&
   !element.hasAttribute('role') &&
@@ -13,19 +19,19 @@ const isFrame = (element: HTMLElement) =>
 let lastInside: HTMLElement | undefined
 
 /**
- * Each of React Native's dialogs takes back every focus that leaves it. Where one opens over another, or while it
- * closes, they would fight: the reader's place in the newer one is lost, and Enter presses another button.
+ * Keeps the focus in the front dialog. Each of React Native's dialogs takes back any focus that leaves it, so two of
+ * them would compete: the focus would move within the newer one, and Enter would press another button.
  */
 function guard(event: FocusEvent) {
   const { target } = event
   if (!(target instanceof HTMLElement) || !dialogs().length) return
   const front = dialogInFront()
-  // Beside the dialog itself its layer holds the places by which the Tab key leaves it
+  // The layer of the dialog also contains elements at which the Tab key leaves it
   if (front?.closest('body > *')!.contains(target)) {
-    // A search for the first or last control must look inside what only frames them
+    // When the first or last control is searched, elements that only surround controls must be skipped
     if (isFrame(target)) return target.blur()
     if (front.contains(target)) lastInside = target
-    // Not ready yet: others would hear of it in its place
+    // Not open yet, but the older dialogs must not react to it
     if (front.getAttribute('role') !== 'dialog') event.stopPropagation()
   } else if (!front) event.stopPropagation()
   else if (front.contains(lastInside ?? null)) {
@@ -34,5 +40,5 @@ function guard(event: FocusEvent) {
   }
 }
 
-/** Once for the whole page, however often it is asked for. */
+/** Can be called several times, but the listener is added only once. */
 export const guardFocusInFront = () => window.addEventListener('focus', guard, true)

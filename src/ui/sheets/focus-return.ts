@@ -1,14 +1,14 @@
 import { useEffect, useLayoutEffect, useState } from 'react'
 import { dialogInFront, guardFocusInFront } from './dialog-in-front.ts'
 
-/** What had the focus before a layer opened. It may stand in the layer below, which can be gone by then. */
+/** The element that had the focus before a layer opened. It may be in the layer below, which may be closed by then. */
 type Place = { element?: Element | null; below?: Place; isLeft?: boolean }
 let newest: Place | undefined
 
 function giveBack(place: Place) {
   const front = dialogInFront()
   const { activeElement, body } = document
-  // The reader has gone on meanwhile
+  // The user has focused something else meanwhile
   if (!front && activeElement !== body) return
   for (let at: Place | undefined = place; at; at = at.below) {
     if (at.element === body || !at.element?.isConnected || (front && !front.contains(at.element))) continue
@@ -16,7 +16,7 @@ function giveBack(place: Place) {
   }
 }
 
-/** Gives the focus back to what had it before this appeared. */
+/** Returns the focus to its previous element when this component is unmounted. */
 export function useFocusReturn() {
   const [place] = useState<Place>(() => ({ element: globalThis.document?.activeElement, below: newest }))
   useLayoutEffect(guardFocusInFront, [])
@@ -25,7 +25,7 @@ export function useFocusReturn() {
     return () => {
       place.isLeft = true
       while (newest?.isLeft) newest = newest.below
-      // A moment later, as a dialog holds on to the focus until it is gone
+      // Delayed, because a dialog keeps the focus until it is removed
       setTimeout(() => giveBack(place))
     }
   }, [place])

@@ -69,7 +69,7 @@ test.each(Object.entries(kinds))(
       await waitFor(() => expect(dialog.contains(document.activeElement)).toBe(true))
       act(() => screen.getByText('Elsewhere').focus())
       expect(dialog.contains(document.activeElement)).toBe(true)
-      // What lies around it shows no focus, so it must not have it
+      // The area around it shows no focus, so it must not have it
       expect(document.activeElement!.matches('.cursor-default')).toBe(false)
       close(dialog)
       await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull())
@@ -149,6 +149,6 @@ test('a question that comes while a sheet closes keeps the harmless answer in fo
   fireEvent.click(screen.getByText('No'))
   expect(focused).not.toContain('Yes')
   document.removeEventListener('focusin', note)
-  // All that it came from is gone, but for the page
+  // All previously focused elements are gone, except the one on the page
   await waitFor(() => expect(document.activeElement).toBe(screen.getByText('Below')))
 })

@@ -1,8 +1,8 @@
 import { useEffect, useEffectEvent, useLayoutEffect, type RefObject } from 'react'
 
 /**
- * Leaves the page behind a dialog within reach: its taps and its focus. React Native's `Modal` always keeps
- * both to itself, and taking the sheet out of it would lose what it shows.
+ * Lets the user press and focus the page behind a dialog. React Native's `Modal` always prevents both, and moving the
+ * sheet out of it would reset its content.
  */
 export function usePageBehind(dialog: RefObject<HTMLElement | null>, reachable: boolean) {
   useLayoutEffect(() => {
@@ -19,7 +19,10 @@ export function usePageBehind(dialog: RefObject<HTMLElement | null>, reachable: 
   }, [dialog, reachable])
 }
 
-/** For a sheet beside which the page hears the keys too: Escape closes the sheet first, and only then leaves the page. */
+/**
+ * For a sheet beside which the page can be used: Escape closes the sheet first, and leaves the page only when pressed
+ * again.
+ */
 export function useEscapeBeforePage(close: () => void, enabled: boolean) {
   const onKey = useEffectEvent((event: KeyboardEvent) => {
     if (event.key !== 'Escape' || event.defaultPrevented) return

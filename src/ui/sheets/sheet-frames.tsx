@@ -13,7 +13,7 @@ export const SheetFrame = ({
 }: {
   children?: ReactNode
   maxHeight?: number
-  /** "none" for content that reaches the sheet's edges. */
+  /** "none" for content that extends to the sheet's edges. */
   edgeInset?: 'default' | 'none'
   className?: string
 }) => (

@@ -1,8 +1,8 @@
 import { projectDecel } from '#app/ui/motion.ts'
 
 /**
- * Where a dragged sheet comes to rest: the index of the height that a fling leads to, or -1 for closed.
- * Heights are in rising order; the speed is positive upwards.
+ * Returns where a dragged sheet stops: the index of the height that its speed leads to, or -1 for closed. Heights are
+ * in ascending order; the speed is positive upwards.
  */
 export function sheetRest(shown: number, speed: number, heights: readonly number[]) {
   const aim = projectDecel(shown, speed, 0.99)

@@ -21,33 +21,33 @@ import { TextClassContext } from '#app/ui/text.tsx'
 import { cn } from '#app/ui/variants.ts'
 import { useVerticalDrag } from './vertical-drag.ts'
 
-/** As long as the transitions below. */
+/** The same duration as the transitions below. */
 const DURATION = 300
-/** What stays free above a sheet at full height, so that it still looks like one. */
+/** The gap above a sheet at full height. */
 const TOP_GAP = 12
 
 export type SheetHandle = {
   present: () => void
-  /** Completes once the sheet has closed. */
+  /** Resolves once the sheet has closed. */
   dismiss: () => Promise<void>
 }
 export type TrueSheetHandle = SheetHandle & { resize: (index: number) => void }
 
 export type TrueSheetProps = {
   ref?: Ref<TrueSheetHandle>
-  /** What a screen reader calls it. */
+  /** The label for screen readers. */
   label?: string
-  /** Fractions of the window's height in rising order, or "auto" alone: as tall as the content. */
+  /** Fractions of the window's height in ascending order, or only "auto" for the height of the content. */
   detents: readonly number[] | readonly ['auto']
   initialDetentIndex?: number
-  /** From this detent on the page behind is dimmed; below it the page can be used. */
+  /** From this detent on, the page behind is dimmed. Below it, the page can be used. */
   dimmedDetentIndex?: number
-  /** False leaves the page its true colours; a tap on it still closes the sheet. */
+  /** False doesn't dim the page; a tap on it still closes the sheet. */
   dimmed?: boolean
   grabber?: boolean
   /** The content scrolls inside the sheet. */
   scrollable?: boolean
-  /** Stands above what scrolls. */
+  /** Shown above the scrolling content. */
   header?: ReactNode
   backgroundColor?: string
   onDidPresent?: () => void
@@ -55,10 +55,10 @@ export type TrueSheetProps = {
   children?: ReactNode
 }
 
-/** What a sheet is made of in the theme that is shown. */
+/** Returns the sheet's colours in the current theme. */
 export const useSheetSurfaceProps = () => ({ backgroundColor: useCSSVariable('--color-card') as string })
 
-/** Lets a toolbar elsewhere open a component's own sheet. */
+/** Registers a component's sheet, so that a toolbar elsewhere can open it. */
 export function useToolbarSheetHandle(
   controlRef: Ref<Pick<SheetHandle, 'present'>> | undefined,
   sheet: RefObject<SheetHandle | null>,
@@ -67,7 +67,7 @@ export function useToolbarSheetHandle(
 }
 
 const CLOSED = null
-/** On its way down. */
+/** The sheet is moving down. */
 const CLOSING = -1
 
 export function TrueSheet({ ref, initialDetentIndex = 0, onDidDismiss, ...rest }: TrueSheetProps) {
@@ -80,7 +80,7 @@ export function TrueSheet({ ref, initialDetentIndex = 0, onDidDismiss, ...rest }
   }, [])
   useEffect(() => {
     if (index !== CLOSING) return settle()
-    // A clock, not the end of the movement: nothing may keep the page locked
+    // A timer and not the end of the animation, so that the page is never blocked for ever
     const timer = setTimeout(() => {
       setIndex(CLOSED)
       dismissed()
@@ -147,13 +147,13 @@ function OpenSheet({
   const [entered, setEntered] = useState(false)
   useLayoutEffect(() => {
     if (entered) return
-    // The question also makes the browser take note of the sheet below the window, or it would not slide in
+    // Reading the height also makes the browser lay out the sheet below the window, without which it wouldn't slide in
     const { offsetHeight } = panel.current!
     if (tallest) setEntered(offsetHeight > 0)
     else setContentHeight(offsetHeight)
   }, [entered, tallest])
   useLayoutEffect(() => {
-    // Without a name of its own it has that of its first heading
+    // Without a label, it is named after its first heading
     if (!label) dialog.current!.ariaLabel = panel.current!.querySelector('h1, h2, h3')?.textContent ?? null
   }, [label])
   const presented = useEffectEvent(() => onDidPresent?.())
@@ -162,7 +162,7 @@ function OpenSheet({
     return () => clearTimeout(timer)
   }, [])
 
-  /** How much of the sheet shows while a finger moves it. */
+  /** The visible height while the user drags the sheet. */
   const [dragged, setDragged] = useState<number | null>(null)
   const shown = dragged ?? (entered ? height : 0)
   const dimmedFrom = heights[dimmedDetentIndex - 1] ?? 0

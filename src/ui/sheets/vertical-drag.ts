@@ -1,8 +1,8 @@
 import { useEffect, useEffectEvent, type RefObject } from 'react'
 
-/** Less than this is a press. */
+/** A shorter movement is a press. */
 const SLACK = 6
-/** A finger that rested this long before it left flings nothing. */
+/** If the finger rested this long before it was lifted, the speed is 0. */
 const REST_MS = 80
 
 type Drag = {
@@ -10,7 +10,10 @@ type Drag = {
   onEnd: (distance: number, speed: number) => void
 }
 
-/** Lets a finger or the mouse drag an element up and down. Distances are positive downwards, the speed is in points a second. */
+/**
+ * Makes an element draggable up and down, by touch or mouse. Distances are positive downwards, the speed is in points
+ * per second.
+ */
 export function useVerticalDrag(handle: RefObject<HTMLElement | null>, drag: Drag) {
   const onMove = useEffectEvent(drag.onMove)
   const onEnd = useEffectEvent(drag.onEnd)
@@ -40,7 +43,7 @@ export function useVerticalDrag(handle: RefObject<HTMLElement | null>, drag: Dra
         const rested = performance.now() - last.time > REST_MS
         onEnd(last.distance, rested ? 0 : last.speed)
       }
-      // On the window, as the pointer soon leaves the element
+      // On the window, because the pointer soon leaves the element
       window.addEventListener('pointermove', move)
       window.addEventListener('pointerup', end)
       window.addEventListener('pointercancel', end)
@@ -58,7 +61,7 @@ export function useVerticalDrag(handle: RefObject<HTMLElement | null>, drag: Dra
   }, [handle])
 }
 
-/** A browser ends a drag with a click on whatever it began on. */
+/** Ignores the click that a browser sends at the end of a drag. */
 export function ignoreClick() {
   const ignore = (event: Event) => event.stopPropagation()
   window.addEventListener('click', ignore, true)

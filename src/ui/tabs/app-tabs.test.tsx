@@ -50,7 +50,7 @@ test('a tab without a place in the bar can be reached, and a screen hides the ba
     ['Library', 'false'],
     ['Home', 'false'],
   ])
-  // The keys begin at the first tab, and lead round to the last
+  // From the first tab, the left arrow leads to the last one
   fireEvent.keyDown(screen.getByRole('tab', { name: 'Library' }), { key: 'ArrowLeft' })
   await screen.findByText('page home')
   expect(bar()[1]).toEqual(['Home', 'true'])

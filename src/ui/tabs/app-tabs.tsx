@@ -3,14 +3,14 @@ import { DEFAULT_TAB_ORDER, TAB_META, type TabName } from '#app/core/preferences
 import { useTabBarHidden } from './hidden-tab-bar.ts'
 import { TabBar } from './tab-bar.tsx'
 
-/** The main screens behind their bar. Tabs without a place in the bar are there as well: their pages stay within reach. */
+/** The main screens with their tab bar. Tabs that aren't in the bar exist too, so that their pages can be opened. */
 export function AppTabs({
   visible,
   onTabPress,
 }: {
   /** The tabs in the bar, in order. */
   visible: readonly TabName[]
-  /** For whoever times how soon a tap shows its screen. */
+  /** Called on each press, to measure how soon the screen appears. */
   onTabPress?: () => void
 }) {
   const barHidden = useTabBarHidden()
@@ -19,7 +19,7 @@ export function AppTabs({
     <Tabs
       screenOptions={{ headerShown: false }}
       screenListeners={{ tabPress: onTabPress }}
-      // A browser's Back leads to where one was: each change of the tab is a step
+      // Each change of the tab is a step in the browser's history
       backBehavior="history"
       tabBar={({ state, emitter, navigateToTab }) =>
         !barHidden && (
@@ -28,7 +28,7 @@ export function AppTabs({
             selected={state.routes[state.index]?.name as TabName}
             onPress={(tab) => {
               const route = state.routes.find(({ name }) => name === tab)!
-              // The stack of the tab in front answers this by going back to its first screen
+              // The stack of the current tab then returns to its first screen
               const pressed = emitter.emit({ type: 'tabPress', target: route.key, canPreventDefault: true })
               if (route !== state.routes[state.index] && !pressed.defaultPrevented) navigateToTab(route.key)
             }}

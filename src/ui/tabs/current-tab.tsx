@@ -2,17 +2,20 @@ import { createContext, use } from 'react'
 import type { TabName } from '#app/core/preferences/tab-model.ts'
 
 const TabNameContext = createContext<TabName | undefined>(undefined)
-/** Tells all screens of a tab stack its name: screens of other tabs stay mounted, so the address can't tell. */
+/**
+ * Provides the name of a tab to its screens. They can't use the address, because the screens of other tabs stay
+ * mounted.
+ */
 export const TabNameProvider = TabNameContext.Provider
-/** Undefined outside every tab stack. */
+/** Returns undefined outside of tabs. */
 export const useTabNameContext = () => use(TabNameContext)
 
-/** The tab of the current address, for what stands outside every tab stack. */
+/** The tab in the current address, for components outside of tabs. */
 export const SegmentsTabContext = createContext<TabName | undefined>(undefined)
-/** Undefined before the router knows the address. */
+/** Undefined until the router knows the address. */
 export const useSegmentsTab = () => use(SegmentsTabContext)
 
-/** The name of the tab that a screen belongs to. */
+/** Returns the name of the tab to which a screen belongs. */
 export function useCurrentTab(): TabName {
   const enclosing = useTabNameContext()
   const addressed = useSegmentsTab()

@@ -5,7 +5,7 @@ import { sharedValue } from '#app/ui/shared-value.ts'
 let holds = 0
 const hidden = sharedValue(false)
 
-/** Hides the tab bar until the given function is called. It shows again once nobody holds it hidden. */
+/** Hides the tab bar until the returned function is called. It is visible again after all callers have done so. */
 export function holdTabBarHidden() {
   let held = true
   hidden.set(++holds > 0)
@@ -18,8 +18,8 @@ export function holdTabBarHidden() {
 export const isTabBarHidden = hidden.read
 export const useTabBarHidden = hidden.use
 
-/** For a screen that needs the bar's place for a while, such as for the actions on what is selected. */
+/** Hides the tab bar while a screen needs its place, such as for actions on selected items. */
 export function useHideTabBar(hide: boolean) {
-  // Only in front: the screens of other tabs stay mounted
+  // Only while the screen is in front, because the screens of other tabs stay mounted
   useFocusEffect(useCallback(() => (hide ? holdTabBarHidden() : undefined), [hide]))
 }

@@ -7,7 +7,7 @@ import { Icon } from '#app/ui/icon.tsx'
 import { Text } from '#app/ui/text.tsx'
 import { cn } from '#app/ui/variants.ts'
 
-/** The bar at the foot of the main screens. None is selected while a tab without a place in the bar is open. */
+/** The tab bar. No tab is selected while one that isn't in the bar is open. */
 export function TabBar({
   tabs,
   selected,
