@@ -1,3 +1,4 @@
+import { once } from 'es-toolkit/function'
 import { sql } from 'kysely'
 import { logger } from '#app/core/logging/logger.ts'
 import { db } from '#app/database/handles.ts'
@@ -14,7 +15,12 @@ import { keyByUnique } from '#app/lib/key-by-unique.ts'
  * the library's row, so the row takes the new id, with its download and its links.
  */
 
-type ListedBook = { id: string; title: string; authors: readonly string[]; formats: readonly BookFormat[] }
+export type ListedBook = {
+  id: string
+  title: string
+  authors: readonly string[]
+  formats: readonly BookFormat[]
+}
 
 const nameOf = ({ title, authors, formats }: Omit<ListedBook, 'id'>): string =>
   JSON.stringify([
@@ -72,25 +78,59 @@ async function noteReturned(serverUuid: string, successors: ReadonlyMap<string, 
     )
 }
 
-/** Call with the server's whole list, before it is imported. Returns how many books took a new id. */
-export async function followChangedIds(
-  serverUuid: string,
-  column: 'serverBookUuid' | 'opdsEntryId',
-  list: readonly ListedBook[],
-): Promise<number> {
-  const held = await db
+type IdColumn = 'serverBookUuid' | 'opdsEntryId'
+const selectHeld = (serverUuid: string, column: IdColumn) =>
+  db
     .selectFrom('book')
     .select(['uuid', sql.ref<string>(column).as('id')])
     .where('serverUuid', '=', serverUuid)
     .where(column, 'is not', null)
     .execute()
+
+/**
+ * Finds, among listed books, new ones with the name of a book that the server has here or had: each may be that book under
+ * another id. Knows the library as it was at first.
+ */
+export async function openNamesakeSearch(serverUuid: string, column: IdColumn) {
+  const held = await selectHeld(serverUuid, column)
+  const ids = new Set(held.map(({ id }) => id))
+  const readNotes = once(async () => {
+    const books = await describeBooks(held.map(({ uuid }) => uuid))
+    const notes = Object.keys((await getPreferences()).orphanedPositionsByKey)
+    return new Set([...notes, ...books.map((book) => nameNote(serverUuid, nameOf(book)))])
+  })
+  return async (list: readonly ListedBook[]): Promise<Set<string>> => {
+    const unknown = list.filter(({ id }) => !ids.has(id))
+    if (!unknown.length) return new Set()
+    const notes = await readNotes()
+    return new Set(
+      unknown.filter((book) => notes.has(nameNote(serverUuid, nameOf(book)))).map(({ id }) => id),
+    )
+  }
+}
+
+export type ChangedId = { uuid: string; from: string; to: string }
+/**
+ * Call with the server's whole list, before it is imported. Where some of it is imported already, `list` has the rest,
+ * and `gone` the uuids of the books that the server no longer has. Returns the books that took a new id.
+ */
+export async function followChangedIds(
+  serverUuid: string,
+  column: IdColumn,
+  list: readonly ListedBook[],
+  gone?: readonly string[],
+): Promise<ChangedId[]> {
+  const held = await selectHeld(serverUuid, column)
   const [listed, known] = [new Set(list.map(({ id }) => id)), new Set(held.map(({ id }) => id))]
   const successors = keyByUnique(
     list.filter(({ id }) => !known.has(id)),
     nameOf,
   )
-  if (!successors.size) return 0
-  const lost = new Map(held.flatMap(({ uuid, id }) => (listed.has(id) ? [] : [[uuid, id]])))
+  if (!successors.size) return []
+  const left = gone && new Set(gone)
+  const lost = new Map(
+    held.flatMap(({ uuid, id }) => ((left ? left.has(uuid) : !listed.has(id)) ? [[uuid, id]] : [])),
+  )
   const moves = [...keyByUnique(await describeBooks([...lost.keys()]), nameOf)].flatMap(
     ([name, { uuid }]) => {
       const successor = successors.get(name)
@@ -129,5 +169,5 @@ export async function followChangedIds(
     })
   if (moves.length) logger.info(`[BookSync] ${moves.length} book(s) of ${serverUuid} have a new id`)
   await noteReturned(serverUuid, successors)
-  return moves.length
+  return moves
 }

@@ -10,6 +10,7 @@ import {
   type RemoteBook,
   upsertServerLibraryBooks,
 } from '#app/features/sources/catalog-import.ts'
+import { listedBook } from '#app/features/sources/changed-catalog-ids.ts'
 import { trimServerLibraryBooks } from '#app/features/sources/catalog-prune.ts'
 import { prefetch } from '#app/platform/display/images.ts'
 import { absAuth } from './auth.ts'
@@ -46,13 +47,6 @@ async function listCatalog(auth: AbsAuth) {
   }
   return { items: items.flat(), shows: shows.flat(), seriesNames, isWhole }
 }
-
-const listedBook = ({ remoteId, title, creators = [], formats }: RemoteBook) => ({
-  id: remoteId,
-  title,
-  authors: creators.flatMap(({ name, role }) => (role === 'aut' ? name : [])),
-  formats: formats.map(({ kind }) => kind),
-})
 
 /** Nothing is written or pruned unless the whole catalog could be listed. */
 export async function syncAbsLibrary(

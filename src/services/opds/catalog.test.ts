@@ -87,6 +87,25 @@ describe('indexing', () => {
     expect(await titles()).toBe('Birch Cedar Damson Elm Fir')
   })
 
+  test.each([{ full: true }, { full: false }])(
+    'a book that was added to the catalog again under another id stays the same book (%o)',
+    async (how) => {
+      await index()
+      const uuidOf = async (id: string) => (await getBookByOpdsEntryId(catalog.serverUuid, id))?.uuid
+      const cedar = await uuidOf('urn:book:Cedar')
+      const entries = ['Alder', 'Birch', 'Cedar', 'Damson', 'Elm'].map((title) => bookEntry(title))
+      entries[2] = entries[2]!.replace('urn:book:Cedar', 'urn:book:again')
+      const first = feedXml('All', `<link rel="next" href="/more"/>${entries.join('')}`)
+      for (const feed of ['titles', 'newest']) peer.route(`GET /opds/${feed}`, () => xml(first))
+      // a second edition beside the first is another book
+      const edition = bookEntry('Elm').replace('urn:book:Elm', 'urn:book:second')
+      peer.route('GET /more', () => xml(feedXml('More', edition)))
+      await index(how)
+      expect([await uuidOf('urn:book:Cedar'), await uuidOf('urn:book:again')]).toEqual([undefined, cedar])
+      expect(await titles()).toBe('Alder Birch Cedar Damson Elm Elm')
+    },
+  )
+
   test('a book that leaves while the pages are read takes no other along', async () => {
     await index()
     const { uuid } = (await getBookByOpdsEntryId(catalog.serverUuid, 'urn:book:Cedar'))!

@@ -56,16 +56,17 @@ export async function cachedBookOrbitBook(
  * Returns the books that a sync keeps although it doesn't list them: those of libraries that are off or removed, and
  * those with annotations.
  */
-export async function unlistedIdsToKeep(serverUuid: string): Promise<string[]> {
-  const { rows } = await sql<{ opdsEntryId: string }>`select opds_entry_id from book
-    where server_uuid = ${serverUuid} and opds_entry_id <> '' and (
-      exists (select 1 from bookorbit_annotation where book_uuid = book.uuid)
-      or exists (
+export async function unlistedIdsToKeep(
+  serverUuid: string,
+): Promise<{ hidden: string[]; annotated: string[] }> {
+  const { rows } = await sql<{ id: string; hidden: number; annotated: number }>`select opds_entry_id as id,
+      exists (select 1 from bookorbit_annotation where book_uuid = book.uuid) as annotated,
+      exists (
         select 1 from bookorbit_book known
         where known.server_uuid = book.server_uuid and known.remote_id = cast(book.opds_entry_id as integer)
           and cast(known.library_id as text) not in (
-            select key from server_library where server_uuid = ${serverUuid} and enabled = 'true')))`.execute(
-    db,
-  )
-  return rows.map(({ opdsEntryId }) => opdsEntryId)
+            select key from server_library where server_uuid = ${serverUuid} and enabled = 'true')) as hidden
+    from book where server_uuid = ${serverUuid} and opds_entry_id <> '' and (annotated or hidden)`.execute(db)
+  const idsOf = (reason: 'hidden' | 'annotated') => rows.filter((row) => row[reason]).map(({ id }) => id)
+  return { hidden: idsOf('hidden'), annotated: idsOf('annotated') }
 }

@@ -9,8 +9,13 @@ import {
   serverSyncFinished,
   serverSyncStarted,
 } from '#app/features/library/slice.ts'
-import { type ImportReport, upsertServerLibraryBooks } from '#app/features/sources/catalog-import.ts'
-import { trimServerLibraryBooks } from '#app/features/sources/catalog-prune.ts'
+import {
+  filterKnownServerBookIds,
+  type ImportReport,
+  upsertServerLibraryBooks,
+} from '#app/features/sources/catalog-import.ts'
+import { findUnlistedBooks, trimServerLibraryBooks } from '#app/features/sources/catalog-prune.ts'
+import { holdBackNamesakes } from '#app/features/sources/changed-catalog-ids.ts'
 import { connectionEndpoints } from '#app/features/sources/health/connection-endpoints.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { obfuscateId } from '#app/lib/redaction.ts'
@@ -28,6 +33,7 @@ import { syncOrbitAnnotations } from './annotation-sync.ts'
 import { warmBookOrbitCovers } from './covers.ts'
 import { accessDiffers, discoverBookOrbitLibraries, requireServer } from './discovery.ts'
 import { mapBook } from './mapping.ts'
+import { moveBookOrbitState } from './moved-state.ts'
 import { rememberBookOrbitBooks, unlistedIdsToKeep } from './queries.ts'
 
 /** How many books to write at once. Each write searches all of the server's books, so this is several pages. */
@@ -81,24 +87,35 @@ async function syncPass(serverUuid: string, force: boolean): Promise<BookOrbitSy
   const accessChanged = accessDiffers(server, await discoverBookOrbitLibraries(serverUuid))
   // Read together with the libraries. Otherwise, if the user switches a library off during the sync, its books would
   // look deleted
-  const hiddenBefore = await unlistedIdsToKeep(serverUuid)
+  const hiddenBefore = (await unlistedIdsToKeep(serverUuid)).hidden
   const libraries = (await listServerLibraries(serverUuid)).filter(({ enabled }) => enabled === 'true')
   const keep = new Set(hiddenBefore)
+  const missing = new Set<string>()
   const report: ImportReport = { created: [], updated: [] }
+  const namesakes = holdBackNamesakes(serverUuid)
 
   for (const { key } of libraries)
     await writeWhileListing(client.books(Number(key)), async (books) => {
       await requireServer(serverUuid)
+      const withoutFiles = books.flatMap(({ id, isMissing }) => (isMissing ? String(id) : []))
+      const heldWithoutFiles = await filterKnownServerBookIds(serverUuid, withoutFiles)
+      for (const id of withoutFiles) missing.add(id)
       for (const { id } of books) keep.add(String(id))
       await rememberBookOrbitBooks(serverUuid, books)
-      await upsertServerLibraryBooks(
-        serverUuid,
-        books.map((book) => mapBook(server.baseUrl, book, force)),
-        report,
-      )
+      const records = books
+        .filter(({ id, isMissing }) => !isMissing || heldWithoutFiles.has(String(id)))
+        .map((book) => mapBook(server.baseUrl, book, force))
+      await upsertServerLibraryBooks(serverUuid, await namesakes.sift(records), report)
     })
 
-  for (const remoteId of await unlistedIdsToKeep(serverUuid)) keep.add(remoteId)
+  const { hidden, annotated } = await unlistedIdsToKeep(serverUuid)
+  for (const remoteId of hidden) keep.add(remoteId)
+  const { books, changed } = await namesakes.release(
+    await findUnlistedBooks(serverUuid, keep.difference(missing)),
+  )
+  await upsertServerLibraryBooks(serverUuid, books, report)
+  for (const book of changed) await moveBookOrbitState(serverUuid, book)
+  for (const remoteId of annotated) keep.add(remoteId)
   const removed = await trimServerLibraryBooks(serverUuid, keep)
   await setServerLastSyncedAt(serverUuid)
   // The edits stay queued for the next sync

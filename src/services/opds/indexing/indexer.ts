@@ -14,7 +14,11 @@ import { indexableBooks } from './remote-books.ts'
 
 /** The books of one server, and the index row of one of its libraries. */
 export type IndexStore = {
+  /** Those that may be known books under another id wait for `release`. */
   upsert: (books: RemoteBook[]) => Promise<void>
+  isHoldingBack: () => boolean
+  /** Writes the books that waited. `gone`: the uuids of those that the catalog no longer has. */
+  release: (gone: string[]) => Promise<void>
   /** Returns the uuids of the books whose remote id is not among these. */
   findUnlisted: (remoteIds: ReadonlySet<string>) => Promise<string[]>
   remove: (bookUuids: string[]) => Promise<void>
@@ -73,14 +77,20 @@ export async function runOpdsFullIndex(
   const result = await crawlOpdsLibraryFull({
     ...crawl,
     onBatch,
-    onCheckpoint: (checkpoint) => store.setState({ nextUrl: JSON.stringify(checkpoint) }),
+    // a run that goes on from here would not see the books again that wait now
+    onCheckpoint: async (checkpoint) => {
+      if (!store.isHoldingBack()) await store.setState({ nextUrl: JSON.stringify(checkpoint) })
+    },
   })
+  let gone: string[] = []
   if (result.complete && !resume && (await store.findUnlisted(seen)).length) {
     // A book that is removed during the crawl moves another onto a page that was read already, so all pages are read
     // again
     const { complete } = await crawlOpdsLibraryFull({ ...crawl, onBatch })
-    if (complete) await store.remove(await store.findUnlisted(seen))
+    if (complete) gone = await store.findUnlisted(seen)
   }
+  await store.release(gone)
+  if (gone.length) await store.remove(await store.findUnlisted(seen))
   await store.setState({
     ...outcomeOf(result, resume?.failedPasses),
     entriesIndexed: count,
@@ -88,11 +98,15 @@ export async function runOpdsFullIndex(
   })
 }
 
-/** Adds the newest books. Returns "too-stale" when only a full run can catch up. */
+/**
+ * Adds the newest books. Returns "too-stale" when only a full run can catch up, or tell whether one of them is a known book
+ * under another id.
+ */
 export async function runOpdsDeltaIndex(store: IndexStore, start: CrawlStart): Promise<'done' | 'too-stale'> {
   const result = await crawlOpdsLibraryDelta(start, store.filterKnown)
   if (result.kind === 'delta') {
     await store.upsert(indexableBooks(result.newEntries))
+    if (store.isHoldingBack()) return 'too-stale'
     await store.setState(ready())
   }
   return result.kind === 'too-stale' ? 'too-stale' : 'done'

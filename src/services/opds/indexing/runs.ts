@@ -1,11 +1,16 @@
 import { logger } from '#app/core/logging/logger.ts'
 import { reattachOrphanedLinks } from '#app/database/links/orphan-links.ts'
-import { filterKnownServerBookIds, upsertServerLibraryBooks } from '#app/features/sources/catalog-import.ts'
+import {
+  filterKnownServerBookIds,
+  type RemoteBook,
+  upsertServerLibraryBooks,
+} from '#app/features/sources/catalog-import.ts'
 import {
   dedupeServerBooks,
   findUnlistedBooks,
   removeUnlistedBooks,
 } from '#app/features/sources/catalog-prune.ts'
+import { holdBackNamesakes } from '#app/features/sources/changed-catalog-ids.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { obfuscateId } from '#app/lib/redaction.ts'
 import { loginFor } from '#app/services/opds/addresses.ts'
@@ -45,25 +50,30 @@ export function cancelOpdsIndex(libraryUuid: string): void {
   runs.delete(libraryUuid)
 }
 
-const bindStore = (
+function bindStore(
   { libraryUuid, serverUuid }: IndexedLibrary,
   signal: AbortSignal,
   counts: BookCounts,
-): IndexStore => ({
-  async upsert(books) {
-    const written = await upsertServerLibraryBooks(serverUuid, books)
-    counts.written += written
-  },
-  findUnlisted: async (listed) => withoutTakenBooks(await findUnlistedBooks(serverUuid, listed)),
-  async remove(bookUuids) {
-    counts.removed = await removeUnlistedBooks(serverUuid, bookUuids)
-  },
-  filterKnown: (ids) => filterKnownServerBookIds(serverUuid, ids),
-  async setState(changes) {
-    // The run that replaced this one is responsible for the row now
-    if (!signal.aborted) await updateOpdsLibraryIndex(libraryUuid, changes)
-  },
-})
+): IndexStore {
+  const namesakes = holdBackNamesakes(serverUuid)
+  const write = async (books: readonly RemoteBook[]) => {
+    counts.written += await upsertServerLibraryBooks(serverUuid, books)
+  }
+  return {
+    upsert: async (books) => write(await namesakes.sift(books)),
+    isHoldingBack: namesakes.isWaiting,
+    release: async (gone) => write((await namesakes.release(gone)).books),
+    findUnlisted: async (listed) => withoutTakenBooks(await findUnlistedBooks(serverUuid, listed)),
+    async remove(bookUuids) {
+      counts.removed = await removeUnlistedBooks(serverUuid, bookUuids)
+    },
+    filterKnown: (ids) => filterKnownServerBookIds(serverUuid, ids),
+    async setState(changes) {
+      // The run that replaced this one is responsible for the row now
+      if (!signal.aborted) await updateOpdsLibraryIndex(libraryUuid, changes)
+    },
+  }
+}
 
 async function indexCatalog(request: RunRequest, store: IndexStore, signal: AbortSignal): Promise<void> {
   const { libraryUuid, serverUuid, rootUrl, mode } = request
@@ -77,6 +87,8 @@ async function indexCatalog(request: RunRequest, store: IndexStore, signal: Abor
     // books
     if (mode === 'delta' && (!deltaUrl || (await runOpdsDeltaIndex(store, startAt(deltaUrl))) === 'done'))
       return
+    // no list of all books tells what became of the known ones
+    if (!fullUrl && store.isHoldingBack()) return await store.release([])
     if (!fullUrl) throw new Error('This server has no indexable catalog feed.')
     await dedupeServerBooks(serverUuid)
     const row = await getOpdsLibraryIndex(libraryUuid)
