@@ -13,7 +13,7 @@ export const audio: Area = async function* ({ host, page }) {
   const times = await page.evaluate(async (all) => {
     const { player } = app
     const pause = (ms: number) => new Promise((done) => setTimeout(done, ms))
-    /** From a command to the first sound of that pitch. */
+    /** Returns the time from a command to the first sound with that frequency. */
     async function until(hertz: number, command: () => Promise<void>) {
       heard.length = 0
       const from = performance.now()

@@ -6,18 +6,18 @@ import { filledLibrary } from '../e2e/filled-library.ts'
 import { openBuiltApp, timeWithLongestBlock } from './built-app.ts'
 import type { Area } from './measure.ts'
 
-/** Longer than the delays of the work that follows a launch or a write. */
+/** Longer than the delays after which background work begins. */
 const REST_MS = 6000
 
 const shown = (page: Page, text: string | RegExp) => page.getByText(text).filter({ visible: true }).first()
 const button = (page: Page, name: string) =>
   page.getByRole('button', { name, exact: true }).filter({ visible: true }).last()
 
-/** Turns sync on, which runs every pass. Returns how many records and rows the passes wrote. */
+/** Switches sync on, which runs all passes. Returns how many records and rows they wrote. */
 async function countWritesOfPasses(page: Page, frames: string[]): Promise<number> {
   frames.length = 0
   await page.getByRole('switch', { name: 'Sync across my devices' }).click()
-  // the passphrase is offered to the cloud after the last pass
+  // The passphrase is written to the cloud after the last pass
   const last = () => frames.findIndex((frame) => frame.includes('EncryptionProbe'))
   while (last() < 0) await page.waitForTimeout(50)
   return frames

@@ -6,20 +6,20 @@ import { filledLibrary } from '../e2e/filled-library.ts'
 import { openBuiltApp, timeUntilShown } from './built-app.ts'
 import { type Area, compare, median } from './measure.ts'
 
-/** Lets the work that follows an action end before the next one is timed. */
+/** Lets the work after an action end before the next one is measured. */
 const REST_MS = 500
 const SCREENS_A_SECOND = 4
 
 declare global {
-  /** The label of the book that is drawn at this point of the window, once its cover has loaded. */
+  /** Returns the label of the book at this point of the window, once its cover has loaded. */
   var bookAt: (x: number, y: number) => string
-  /** When the first book with a loaded cover was on the screen. */
+  /** When the first book with a loaded cover became visible. */
   var firstCover: Promise<number>
 }
 
 function addPageHelpers() {
   globalThis.bookAt = (x, y) => {
-    // By their boxes: an open menu keeps what lies below it from being hit
+    // Found by their position, because an open menu covers the elements below it
     const cell = [
       ...document.querySelectorAll(
         ':is([aria-label="Library books"], [aria-label$=" grid"]) [role=listitem]',
@@ -45,7 +45,7 @@ function addPageHelpers() {
 async function openLibraryOf(browser: Browser, books: number) {
   const data = await filledLibrary(books)
   {
-    // Its servers don't exist, and a sync that fails makes every screen read again
+    // Its servers don't exist, and each failed sync makes all screens read again
     using library = new DatabaseSync(join(data, 'database/vuruzaviviv.ud'))
     library.exec(`update preferences set value = json_set(value, '$.autoSyncOnHomeOpen', json('false'))
       where name = 'network'`)
@@ -56,7 +56,10 @@ async function openLibraryOf(browser: Browser, books: number) {
 }
 type App = Awaited<ReturnType<typeof openLibraryOf>>
 
-/** The app looks through 10,000 new books for copies once, some seconds after its start. That has its own measurement. */
+/**
+ * Waits until the app has looked for copies among the 10,000 new books, which it does once after its start. That is
+ * measured separately.
+ */
 async function waitForLinking({ page, host }: App) {
   using library = new DatabaseSync(join(host.data, 'database/vuruzaviviv.ud'), { timeout: 30_000 })
   const passed = library.prepare('select 1 from link_input_stamp where pass_version = version')
@@ -64,7 +67,7 @@ async function waitForLinking({ page, host }: App) {
 }
 
 async function timeHome({ page, host }: App) {
-  // A start deletes the launch cache, and saves it anew once its own writes have ended
+  // The app deletes the launch cache at start, and saves a new one after its first writes
   while (!existsSync(join(host.data, 'cache/launch-cache-v1.json'))) await page.waitForTimeout(100)
   await page.goto('about:blank')
   await page.waitForTimeout(REST_MS)
@@ -81,11 +84,11 @@ const showsText = (text: string) =>
     (element) => element.textContent.includes(text) && element.checkVisibility(),
   )
 const showsRow = ([y, label]: readonly [number, string]) => new RegExp(label).test(bookAt(150, y))
-/** Below the filter bar, and below the header once the list has scrolled. */
+/** A point below the filter bar, and below the header once the list has scrolled. */
 const FIRST_ROW = 200
 const TOP_ROW = 130
 
-/** Scrolls the grid in front. Returns its longest frame, and in how many frames a cell in view had no book. */
+/** Scrolls the visible grid. Returns its longest frame, and in how many frames a visible cell had no book. */
 async function scrollGrid(speed: number) {
   const grid = [...document.querySelectorAll('div')].find(
     (element) => element.scrollHeight > 20_000 && /auto|scroll/.test(getComputedStyle(element).overflowY),
@@ -103,7 +106,7 @@ async function scrollGrid(speed: number) {
   return result
 }
 
-/** Home, the library and a book's page with 10,000 books, as a person uses them. */
+/** Measures Home, the library and a book's page with 10,000 books. */
 export const browsing: Area = async function* ({ browser }) {
   await using many = await openLibraryOf(browser, 10_000)
   {
@@ -161,10 +164,10 @@ export const browsing: Area = async function* ({ browser }) {
   yield row('a changed filter', 200, [...filters], ([name, label]) =>
     time(() => choice(name).click(), showsRow, [FIRST_ROW, label] as const),
   )
-  // A tap on a downloaded book can open it, in place of its page
+  // A tap on a downloaded book can open the book instead of its page
   await choice('Not Downloaded').click()
   await page.keyboard.press('Escape')
-  // Until then the rows are those of the filter before
+  // Until then, the rows are those of the previous filter
   await page.getByRole('status', { name: /updating$/ }).waitFor({ state: 'detached' })
   await page.waitForTimeout(REST_MS)
 
@@ -205,7 +208,7 @@ export const browsing: Area = async function* ({ browser }) {
   yield { name: 'scrolling the grid, the longest frame', measured: longest, atMost: 50, unit: 'ms' }
   yield { name: 'frames with a blank cell', measured: blank, atMost: 0, unit: '' }
 
-  // The search of a grid answers every key; that of a tab first waits 200 ms for the typing to rest
+  // The search of a grid reacts to every key; that of a tab first waits 200 ms
   const search = page.getByRole('searchbox', { name: 'Search Audiobookshelf' })
   yield row(
     'a key typed into the search',

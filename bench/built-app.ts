@@ -2,7 +2,7 @@ import type { Browser, Page } from 'playwright-core'
 import { startHost } from '../test/host-process.ts'
 import { buildIfStale } from '../tools/build.ts'
 
-/** Builds the app if needed. `DIST` and `DIST_QA` name builds that lie elsewhere. Returns the build's folder. */
+/** Builds the app if necessary. `DIST` and `DIST_QA` can name other builds. Returns the build's folder. */
 export async function ensureBuild(qa = false): Promise<string> {
   const elsewhere = process.env[qa ? 'DIST_QA' : 'DIST']
   if (elsewhere) return elsewhere
@@ -13,7 +13,7 @@ export async function ensureBuild(qa = false): Promise<string> {
 
 type HostOptions = Omit<NonNullable<Parameters<typeof startHost>[0]>, 'app'>
 
-/** The built app at a phone's size, on a host of its own: `await using app = await openBuiltApp(browser)`. */
+/** Opens the built app in the size of a phone, with its own host: `await using app = await openBuiltApp(browser)`. */
 export async function openBuiltApp(
   browser: Browser,
   { qa, ...options }: HostOptions & { qa?: boolean } = {},
@@ -33,7 +33,7 @@ export async function openBuiltApp(
   }
 }
 
-/** Runs the work. Returns its time, and the longest task of the page's script thread (0 if none took 50 ms). */
+/** Runs `work`. Returns its duration, and the longest task of the page's script thread (0 if none took 50 ms). */
 export async function timeWithLongestBlock(page: Page, work: () => Promise<unknown>) {
   const watch = await page.evaluateHandle(() => {
     const tasks: PerformanceEntry[] = []
@@ -52,8 +52,8 @@ export async function timeWithLongestBlock(page: Page, work: () => Promise<unkno
 }
 
 /**
- * The time from the first press or picked file in `act` to the first frame in which `isShown` is true. Both
- * ends are taken inside the page, so Playwright's round trips don't count. `isShown` runs there and sees only `given`.
+ * Returns the time from the first press or chosen file in `act` to the first frame in which `isShown` returns true.
+ * Both are measured inside the page, without Playwright's delays. `isShown` runs in the page and can only use `given`.
  */
 export async function timeUntilShown<Given = undefined>(
   page: Page,

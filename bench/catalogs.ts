@@ -92,7 +92,7 @@ async function* serial(browser: Browser): AsyncGenerator<Measurement> {
   if (before.size !== 1000) throw new Error(`The book has ${before.size} chapters`)
   campaign.publish('The newest')
   const asked = patreon.requests.length
-  // coming to the front an hour later starts a check, after a pause that isn't counted
+  // When the app comes to the front an hour later, it starts a check, after a delay that isn't measured
   await page.evaluate(`{
     const now = Date.now
     Date.now = () => now() + 3_600_000
@@ -108,7 +108,7 @@ async function* serial(browser: Browser): AsyncGenerator<Measurement> {
   await patreon.stop()
 }
 
-/** Catalogs and serials, in the built app. */
+/** Measures catalogs and serials in the built app. */
 export const catalogs: Area = async function* ({ browser }) {
   yield* catalog(browser)
   yield* serial(browser)

@@ -37,7 +37,7 @@ const booksOf = (count: number) =>
 const columns = ['id', 'uuid', 'title', 'sort', 'added', 'rating', 'kind', 'progress', 'cover', 'source']
 const named = ['author', 'series', 'tag']
 
-/** The rows travel once, into a table of their own; all others are filled from there. */
+/** The rows are sent once, to a table from which all others are filled. */
 const importSteps = (prefix = '') => [
   `create temp table given as select ${[...columns, ...named].map((name) => `value ->> '${name}' as ${name}`).join()} from json_each(?)`,
   `insert into ${prefix}book select ${columns.join()} from given`,

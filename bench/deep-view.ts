@@ -4,13 +4,13 @@ import { type Area, median } from './measure.ts'
 import { button, importByPicker, scratchFolder, timePageTurn } from './real-screens.ts'
 
 const SYLLABLES = ['or', 'van', 'tes', 'mil', 'dra', 'quen', 'bel', 'ash', 'ric', 'lo']
-/** One of a thousand names, the first ones far more often than the others. */
+/** Returns one of a thousand names, the first ones much more often than the others. */
 function nameFor(number: number): string {
   const index = Math.floor(((number * 0.618034) % 1) ** 4 * 1000)
   const name = [1, 10, 100].map((place) => SYLLABLES[Math.floor(index / place) % 10]).join('')
   return name[0]!.toUpperCase() + name.slice(1)
 }
-/** Fifty words, two of them names. */
+/** Returns fifty words, including two names. */
 const paragraph = (number: number) =>
   `<p>“The tide will turn before the bells ring,” said ${nameFor(number)}, who had carried the brass compass all winter.
   Nobody answered, and the boats lay on their sides in the mud until evening brought the water back. It was much the
@@ -26,7 +26,7 @@ const novelOf200000Words = () =>
     })),
   })
 
-/** Indexing from the reader's sheet, with the tagger not yet loaded, while pages are turned. */
+/** Measures indexing from the reader's sheet while pages are turned. The tagger isn't loaded yet. */
 export const deepView: Area = async function* ({ browser }) {
   using folder = scratchFolder()
   await packTo(folder.file('novel.epub'), novelOf200000Words())
@@ -53,7 +53,7 @@ export const deepView: Area = async function* ({ browser }) {
 
     await button(page, 'Close Deep View').click()
     await page.getByRole('dialog').waitFor({ state: 'detached' })
-    // The app holds this lock for as long as it indexes
+    // The app has this lock while it indexes
     const isIndexing = () =>
       page.evaluate(async () => (await navigator.locks.query()).held?.some(({ name }) => name === 'indexing'))
     const turns: number[] = []

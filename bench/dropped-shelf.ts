@@ -6,7 +6,7 @@ import { compare, type Measurement, median, timed } from './measure.ts'
 import { peakMemoryOf, scratchFolder, untilQuiet } from './real-screens.ts'
 import { writeShelf } from './shelf-of-books.ts'
 
-/** Drags the files over the page, and drops them. Returns the times from the drop to the first book and to the last. */
+/** Drags the files over the page and drops them. Returns the times from the drop to the first and to the last book. */
 async function drop(page: Page, files: string[], booksThen: number) {
   const shown = await page.evaluateHandle<{ times: Promise<{ first: number; last: number }> }>(
     `({ times: new Promise((done) => addEventListener('drop', ({ timeStamp }) => {
@@ -24,13 +24,13 @@ async function drop(page: Page, files: string[], booksThen: number) {
   const data = { items: [], files, dragOperationsMask: 1 }
   for (const type of ['dragEnter', 'dragOver'] as const)
     await browser.send('Input.dispatchDragEvent', { type, x: 200, y: 300, data })
-  // nobody lets go at once
+  // A person needs a moment before they drop the files
   await page.waitForTimeout(700)
   await browser.send('Input.dispatchDragEvent', { type: 'drop', x: 200, y: 300, data })
   return shown.evaluate(({ times }) => times)
 }
 
-/** Forty EPUBs of 80 MB, dropped on an empty library. */
+/** Measures forty EPUBs of 80 MB that are dropped on an empty library. */
 export async function* droppedShelf(browser: Browser): AsyncGenerator<Measurement> {
   using folder = scratchFolder()
   const files = await writeShelf(folder.file('books'), 40)

@@ -5,7 +5,7 @@ import { startHost } from '../test/host-process.ts'
 import { exportApp } from '../tools/build.ts'
 import { compare, type Area } from './measure.ts'
 
-/** The app itself with a route table of any length: `bench/routes/` is its second entry. */
+/** Measures the app with route tables of different lengths, using the entry `bench/routes/`. */
 export const firstPaint: Area = async function* ({ browser }) {
   const app = mkdtempSync(join(tmpdir(), 'lectern-routes-'))
   const built = await exportApp(app, { entry: 'bench/routes' })

@@ -18,7 +18,7 @@ async function* epubs(browser: Browser) {
   let count = 0
   async function importInto(page: Page) {
     const path = folder.file(`${count++}.epub`)
-    // a megabyte of text, which packs to little, and pictures, which don't
+    // A megabyte of text, which compresses well, and pictures, which don't
     await packTo(path, { ...novel(20, 125), 'EPUB/pic.png': randomBytes(1900 << 10) })
     const ms = await importByPicker(page, path)
     await page.goBack()
@@ -62,7 +62,7 @@ async function* audiobooks(browser: Browser) {
   yield { name: "the host's memory for it, to 100 MB", measured, yardstick, atMost: 1.3, unit: 'MB' }
 }
 
-/** From a picked file to its book's page, in the built app. */
+/** Measures the time from choosing a file to its book's page, in the built app. */
 export const importing: Area = async function* ({ browser }) {
   yield* epubs(browser)
   yield* droppedShelf(browser)

@@ -14,7 +14,7 @@ async function exported(what: Parameters<typeof exportApp>[1]) {
   return folder
 }
 
-/** What the scripts of the first load weigh on the wire. */
+/** Returns the transferred size of the first load's scripts. */
 async function firstLoad(wholeKit: 'yes' | 'no') {
   const folder = await exported({ entry: 'bench/kit', env: { EXPO_PUBLIC_WHOLE_KIT: wholeKit } })
   const page = readFileSync(join(folder, 'index.html'), 'utf8')
@@ -26,7 +26,7 @@ async function firstLoad(wholeKit: 'yes' | 'no') {
 
 type Traced = { name: string; pid: number; tid: number; tdur?: number; args: { name?: string } }
 
-/** The longest piece of work of the page's main thread, in its own time: that of other programs doesn't count. */
+/** Returns the longest task of the page's main thread, in its own CPU time, which other programs don't affect. */
 async function longestWork(session: CDPSession, run: () => Promise<unknown>) {
   const traced: Traced[] = []
   const collect = ({ value }: { value: object[] }) => void traced.push(...(value as Traced[]))
@@ -46,7 +46,7 @@ async function longestWork(session: CDPSession, run: () => Promise<unknown>) {
   return Math.max(...tasks.map((task) => task.tdur ?? 0)) / 1000
 }
 
-/** Scrolls on by so many screens a second; returns how many of the places it looked at held no row or no cover. */
+/** Scrolls by this many screens per second. Returns how many of the checked points had no row or cover. */
 const scrollList = (page: Page, screensPerSecond: number) =>
   page.evaluate(async (speed) => {
     let scroller: Element = document.querySelector('[data-testid=row]')!
@@ -57,7 +57,7 @@ const scrollList = (page: Page, screensPerSecond: number) =>
       scroller = scroller.parentElement!
     const { top, height } = scroller.getBoundingClientRect()
     const start = performance.now()
-    // A way back to the first row would be a jump, and no part of the scroll
+    // The way back to the first row would be a jump and isn't part of the measurement
     const from = scroller.scrollTop
     let blank = 0
     for (let now = start; now - start < 5000; now = await new Promise(requestAnimationFrame)) {
@@ -70,7 +70,7 @@ const scrollList = (page: Page, screensPerSecond: number) =>
     return blank
   }, screensPerSecond)
 
-/** From the finger's touch to the first frame that shows it. */
+/** Returns the time from a touch to the first frame that shows it. */
 const pressFeedback = async (page: Page) => {
   const button = page.getByRole('button', { name: 'default', exact: true }).first()
   const shown = button.evaluate(
@@ -97,7 +97,7 @@ const pressFeedback = async (page: Page) => {
   return took
 }
 
-/** The interface kit in its gallery. */
+/** Measures the components of `src/ui` in their gallery. */
 export const interfaceKit: Area = async function* ({ browser }) {
   const frame = await firstLoad('no')
   const withKit = await firstLoad('yes')

@@ -1,6 +1,6 @@
 import { medianOf } from './measure.ts'
 
-/** What works with the library opens it at once, so it only loads when it is measured. */
+/** Loaded only when it is measured, because these modules open the library at once. */
 export { db } from '#app/database/handles.ts'
 export { setLinkingMode } from '#app/database/links/linking-mode.ts'
 export { getEntryBook } from '#app/database/entries/entry-books.ts'
@@ -13,7 +13,9 @@ export { runAutoLinkPass } from '#app/features/linking/matching/pass-scheduling.
 export { fillWithCopies } from './linking-page.ts'
 export { fillLibrary, openLibrary } from '../test/library.ts'
 
-/** Of one run, in milliseconds. The page's clock is too coarse for less than a hundred. */
+/**
+ * Returns the time of one run in milliseconds. Measures a hundred at a time, because the page's clock is too coarse.
+ */
 export const medianOfHundreds = async (run: () => Promise<unknown>) =>
   (await medianOf(10, async () => {
     for (let time = 0; time < 100; time++) await run()

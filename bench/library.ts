@@ -1,7 +1,7 @@
 import type { LibraryFilter } from '#app/database/entries/library-filter.ts'
 import { compare, medianOf, type Area } from './measure.ts'
 
-/** Every sort, and the filters that ask most. */
+/** Every sort order, and the most expensive filters. */
 const indexes: Record<string, LibraryFilter> = {
   'by title': { feeds: 'none' },
   'by author': { feeds: 'none', sortBy: 'author' },
@@ -87,7 +87,7 @@ export const library: Area = async function* ({ host, page, mediaAddress }) {
             const { getLibraryBookIndex } = await app.libraryModules()
             return app.medianOf(5, () => getLibraryBookIndex(given))
           }, filter),
-        // each filter has to look at every book
+        // Each filter has to read every book
         yardstick: () =>
           page.evaluate(async () => {
             const { db } = await app.libraryModules()
@@ -95,7 +95,7 @@ export const library: Area = async function* ({ host, page, mediaAddress }) {
             return app.medianOf(5, () => plain.execute())
           }),
       },
-      // on a busy machine five differ by half
+      // On a busy machine, five measurements differ by half
       { rounds: 11 },
     )
 

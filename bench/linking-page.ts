@@ -5,14 +5,14 @@ import { db } from '#app/database/handles.ts'
 import { addServer } from '../test/small-library.ts'
 
 const SOURCES = ['storyteller_manual', 'audiobookshelf_manual', 'plex_manual'] as const
-/** Where the works stand, in turn. Of 5,000 works that makes 10,000 books, 8,000 of them in 3,000 groups. */
+/** The sources of the works, in turn. 5,000 works make 10,000 books, 8,000 of them in 3,000 groups. */
 const PLACES = [[0, 1, 2], [0, 1, 2], [0, 1], [0], [2]]
 const WORDS = 'Amber Salt Winter Iron Hidden Last River Crown Garden Letter Tide Glass Harbour Ember Night'
   .concat(' Ferry Lantern Orchard')
   .split(' ')
 const word = (at: number) => WORDS[Math.floor(at) % WORDS.length]
 
-/** The first source has ebooks; the others have the same recording, and each writes the title in its own way. */
+/** The first source has ebooks; the others have the same recording, and each spells the title differently. */
 function copyOf(work: number, source: number): NewBook {
   const uuid = `${work}-${source}`
   const title = `The ${word(work)} ${word(work / 18)} of ${word(work / 324)}`

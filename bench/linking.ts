@@ -6,14 +6,14 @@ import { openBarePage } from '../test/bare-page.ts'
 import { openBuiltApp, timeWithLongestBlock } from './built-app.ts'
 import { type Area, timed } from './measure.ts'
 
-/** The automatic pass over a library in which four books of five have a copy elsewhere. */
+/** Measures the automatic linking of a library in which four of five books have a copy. */
 export const linking: Area = async function* ({ browser }) {
   const bare = await openBarePage('bench/page.ts')
   const queries = await bare.page.evaluate(async () => {
     const { openLibrary, fillWithCopies, runAutoLinkPass, db } = await app.libraryModules()
     await openLibrary()
     await fillWithCopies(5000)
-    // a pass's own links count as a change, once
+    // The links of a pass count as a change once
     await runAutoLinkPass()
     await runAutoLinkPass()
     const count = await app.countQueries(runAutoLinkPass)
@@ -44,7 +44,7 @@ export const linking: Area = async function* ({ browser }) {
     measured = await timed(async () => {
       while (!read('select pass_version from link_input_stamp')) await delay(10)
     })
-    // the screens then read the library again, which must not block either
+    // The screens then read the library again, which must not block either
     await row(/^Linked Books/)
       .getByText('3,000')
       .waitFor()

@@ -13,7 +13,7 @@ type Fiber = {
   alternate: Fiber | null
 }
 declare global {
-  /** Each audio element that was told to play, with the second at which it stood. */
+  /** The audio elements that were started, with their position at that moment. */
   var started: Map<HTMLMediaElement, number>
   var redrawnControls: number
 }
@@ -27,7 +27,7 @@ export function watchPage() {
     return play.call(this)
   }
 
-  // React shows every commit to its developer tools. What it didn't draw again, it shares with the tree before.
+  // React reports every commit to its developer tools. Unchanged parts are shared with the previous tree
   globalThis.redrawnControls = 0
   function countRedrawn(parent: Fiber) {
     if (parent.child === parent.alternate?.child) return
@@ -44,7 +44,7 @@ export function watchPage() {
   })
 }
 
-/** Opens the book's page in a new start of the app, and taps Listen. */
+/** Starts the app on the book's page, and taps Listen. Returns the time until the sound. */
 export async function timeToSound(page: Page, address: string) {
   await page.goto(address)
   await page.waitForTimeout(2000)
@@ -55,14 +55,14 @@ export async function timeToSound(page: Page, address: string) {
   )
 }
 
-/** The player on the real screen of the built app. */
+/** Measures the player in the built app. */
 export const listening: Area = async function* ({ browser }) {
   using folder = scratchFolder()
   await using app = await openBuiltApp(browser)
   const { page } = app
   await page.addInitScript(watchPage)
   await page.getByRole('tab').first().waitFor()
-  // two books of an hour take turns, so that the player never holds the one that is opened
+  // Two books of an hour are opened in turn, so that the player never has the one that is opened
   const addresses: string[] = []
   for (const frames of [100_000, 100_001]) {
     writeFileSync(folder.file(`${frames}.mp3`), mp3(Array.from({ length: frames }, () => 32)))

@@ -3,10 +3,10 @@ import type { Host } from '../test/host-process.ts'
 
 const pause = (ms: number) => new Promise((done) => setTimeout(done, ms))
 
-/** Real models can't be part of the project: they are measured where they lie beside it. */
+/** The folder of real models, which can't be part of the project. */
 export const MODELS = process.env.LECTERN_MODELS || '../shared/models'
 
-/** What every area measures with: a host on an empty data folder, and a bare page that holds `bench/page.ts`. */
+/** What every area gets: a host with an empty data folder, and a bare page with `bench/page.ts`. */
 export type Stage = {
   host: Host
   page: Pick<Page, 'evaluate'>
@@ -14,10 +14,13 @@ export type Stage = {
   mediaAddress: (uri: string) => string
 }
 
-/** `yardstick` was measured in the same run: the ratio holds on every machine, the times do not. */
+/**
+ * `yardstick` is a reference that was measured in the same run: their ratio is similar on every machine, unlike the
+ * times.
+ */
 export type Measurement = { name: string; measured: number; yardstick?: number; atMost: number; unit: string }
 
-/** Yields its measurements as they come. */
+/** Yields its measurements one by one. */
 export type Area = (stage: Stage) => AsyncGenerator<Measurement>
 
 export const median = (all: number[]) => all.toSorted((a, b) => a - b)[all.length >> 1]!
@@ -33,7 +36,10 @@ export async function medianOf(times: number, run: (time: number) => unknown): P
   return median(all)
 }
 
-/** With a pause before each run, as between two calls of a page: a tight loop finds everything in the nearest cache. */
+/**
+ * Returns the median time, with a pause before each run as between two calls of a page. Without it, all data would be
+ * in the processor's cache.
+ */
 export async function medianWithPauses(times: number, run: (time: number) => unknown): Promise<number> {
   const all: number[] = []
   for (let time = 0; time < times; time++) {
@@ -43,7 +49,7 @@ export async function medianWithPauses(times: number, run: (time: number) => unk
   return median(all)
 }
 
-/** Both sides take turns, so that a machine that slows down slows both. The first rounds only warm up. */
+/** Measures both in turns, so that a slower machine affects both. The first rounds aren't counted. */
 export async function compare(
   name: string,
   atMost: number,

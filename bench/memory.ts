@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Area } from './measure.ts'
 
-/** Of the host that did all the work before. */
+/** Measures the memory of the host that did all the previous work. */
 export const memory: Area = async function* ({ host }) {
   await wait(30_000)
   const measured = Number(execFileSync('ps', ['-o', 'rss=', '-p', String(host.pid)])) / 1024

@@ -11,18 +11,18 @@ import { openBuiltApp } from './built-app.ts'
 import { type Area, median, MODELS } from './measure.ts'
 import { button, importByPicker, scratchFolder, timePageTurn } from './real-screens.ts'
 
-/** From the selection's menu to the press on "Play", for a person who knows where it is. */
+/** The time that a person needs from the selection's menu to the press on "Play". */
 const REACH_MS = 600
 
 type Voice = {
-  /** Of the measurements. */
+  /** The name in the measurements. */
   name: string
   choose?: (app: Awaited<ReturnType<typeof openBuiltApp>>) => Promise<void>
-  /** Until the first word, when the voice must be loaded first. */
+  /** The time until the first word, when the voice must be loaded first. */
   coldMs: number
-  /** Of its recordings. */
+  /** The size of its recordings. */
   bytesPerSecond: number
-  /** The time that a recording takes, in times of its length. */
+  /** The time for a recording, as a multiple of its length. */
   recordingTime: number
 }
 const BUILT_IN: Voice = { name: 'built-in voice', coldMs: 500, bytesPerSecond: 4000, recordingTime: 0.1 }
@@ -45,10 +45,10 @@ const OPENING =
 const PROSE =
   '<p>“The tide will turn before the bells ring,” said Mara, who had carried the brass compass all winter. Nobody answered. It was much the same in the next village, where the lamps went out early and the nets hung dry.</p>'
 
-/** Times in seconds of the audio clock, without the silence at both ends of a sound. */
+/** The start and end in seconds of the audio clock, without silence. */
 type Spoken = { from: number; to: number }
 
-/** Notes every sound, and how long after the last press the first one was heard. */
+/** Records every sound, and the time from the last press to the first one. */
 const listen = (page: Page) =>
   page.evaluateHandle(() => {
     const heard = { pressedAt: 0, firstWordMs: 0, sounds: Array<Spoken>() }
@@ -65,7 +65,7 @@ const listen = (page: Page) =>
           samples.findLastIndex((sample) => Math.abs(sample) > 0.01),
         ].map((index) => currentTime + index / source.buffer!.sampleRate)
         if (heard.sounds.push({ from, to }) > 1) return
-        // the clock stands still until the output is open
+        // The clock doesn't run until the audio output is open
         const timer = setInterval(() => {
           if (context.currentTime < from) return
           heard.firstWordMs = performance.now() - heard.pressedAt
@@ -111,7 +111,7 @@ async function* readAloud(browser: Browser, path: string, voice: Voice): ReturnT
   const sounds = await heard.evaluate((all) => all.sounds)
   if (sounds.length < 5) throw new Error(`Only ${sounds.length} sounds were heard`)
   const longest = Math.max(...sounds.slice(1).map(({ from }, index) => from - sounds[index]!.to))
-  // a pause of 350 ms belongs to each
+  // Each includes a pause of 350 ms
   yield {
     name: `${voice.name}: longest silence`,
     measured: longest * 1000,
@@ -151,7 +151,7 @@ async function* generate(browser: Browser, path: string, voice: Voice): ReturnTy
   yield { name: 'a page turn meanwhile', measured: median(turns), atMost: 50, unit: 'ms' }
 }
 
-/** Inputs of ffmpeg: a recording, noise that swells and falls below the gates, and a deep tone. */
+/** Inputs for ffmpeg: a recording, noise that gets louder and quieter, and a deep tone. */
 const SIGNALS = [
   ['-i', 'test/samples/tale.m4b'],
   ['-f', 'lavfi', '-i', 'anoisesrc=d=30:c=pink:seed=1,tremolo=f=0.1:d=1'],
@@ -173,7 +173,7 @@ function loudnessError(input: string[], sampleRate: number): number {
   return Math.abs((meter.integratedLufs() ?? -70) - Number(theirs[1]))
 }
 
-/** Reading aloud, generating a readaloud, and the loudness meter of the music. */
+/** Measures reading aloud, generating a readaloud, and the loudness meter of the music. */
 export const narration: Area = async function* ({ browser }) {
   using folder = scratchFolder()
   const pack = (name: string, bodies: string[]) =>
@@ -181,9 +181,9 @@ export const narration: Area = async function* ({ browser }) {
       folder.file(name),
       epub({ title: name, pages: bodies.map((body, index) => ({ name: `p${index}`, title: 'Tide', body })) }),
     )
-  // the hard case for silences: a long sentence after a very short one, and in the next chapter
+  // The difficult case for pauses: a long sentence after a very short one, and in the next chapter
   await pack('short.epub', [`<p>${OPENING} No. Yes.</p>`, `<p>${OPENING}</p><p>Gulls came.</p>`])
-  // lines of stars are pages to turn that aren't spoken
+  // Lines of asterisks make pages that are turned but not spoken
   await pack('long.epub', ['<p>* * *</p>'.repeat(1200), ...Array<string>(4).fill(PROSE.repeat(7))])
   yield* readAloud(browser, folder.file('short.epub'), BUILT_IN)
   yield* generate(browser, folder.file('long.epub'), BUILT_IN)

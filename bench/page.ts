@@ -10,7 +10,7 @@ import { median, medianOf, timed } from './measure.ts'
 const device = hostDevice()!
 connect(device)
 
-/** How many statements the work sends to the host. */
+/** Returns how many statements `work` sends to the host. */
 async function countQueries(work: () => Promise<unknown>): Promise<number> {
   let count = 0
   connect({
@@ -26,7 +26,7 @@ async function countQueries(work: () => Promise<unknown>): Promise<number> {
 }
 
 const libraryModules = () => import('./library-page.ts')
-/** The app's own modules, for code that the areas run inside the page. */
+/** The app's modules, for code that runs inside the page. */
 const modules = {
   countQueries,
   openDatabase,
@@ -41,14 +41,14 @@ const modules = {
 }
 Object.assign(globalThis, {
   app: modules,
-  // the app's own build writes its settings in
+  // The app's build replaces these values
   process: { env: {} },
   library: openDatabase('bench.db'),
   reader: openDatabase('bench.db', { readOnly: true }),
 })
 declare global {
   var app: typeof modules
-  /** Two connections to one file, as the app has them. */
+  /** Two connections to one file, like in the app. */
   var library: ReturnType<typeof openDatabase>
   var reader: ReturnType<typeof openDatabase>
 }

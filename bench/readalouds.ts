@@ -96,7 +96,7 @@ async function* upload(browser: Browser): AsyncGenerator<Measurement> {
     return Number(await text(spawn(process.execPath, given).stdout))
   }
   const processes = await browser.newBrowserCDPSession()
-  /** Of the host and all pages together. */
+  /** Returns the peak memory of the host and all pages together. */
   async function peakMemory(): Promise<number> {
     const { processInfo } = await processes.send('SystemInfo.getProcessInfo')
     const pages = processInfo.filter(({ type }) => type === 'renderer').map(({ id }) => id)
@@ -120,7 +120,7 @@ async function* upload(browser: Browser): AsyncGenerator<Measurement> {
   await cloud.stopAll()
 }
 
-/** BookOrbit's first sync, and uploads to a server that makes readalouds, in the built app. */
+/** Measures BookOrbit's first sync, and uploads to a server that makes readalouds, in the built app. */
 export const readalouds: Area = async function* ({ browser }) {
   yield* firstSync(browser)
   yield* upload(browser)

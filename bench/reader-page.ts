@@ -11,10 +11,13 @@ type LibraryView = HTMLElement & {
   close(): void
 }
 
-/** After the frame that shows what was changed before. */
+/** Resolves after the next frame. */
 const painted = () => new Promise<void>((done) => requestAnimationFrame(() => setTimeout(done)))
 
-/** The view library alone, as its own example opens a book; gives the milliseconds until the first page stands there. */
+/**
+ * Opens a book with only the rendering library, as in its example. Returns the milliseconds until the first page is
+ * visible.
+ */
 async function openBare(folder: string, paths: string[]): Promise<number> {
   const from = performance.now()
   const load = async (path: string) => (paths.includes(path) ? fetch(fileAddress(folder + path)) : undefined)
@@ -35,7 +38,7 @@ async function openBare(folder: string, paths: string[]): Promise<number> {
   return took
 }
 
-/** The same book in our view, from the opening of its publication. */
+/** Opens the same book in our reader. */
 async function openOurs(folder: string): Promise<number> {
   view.close()
   await painted()
@@ -44,7 +47,7 @@ async function openOurs(folder: string): Promise<number> {
   await reported()
   return performance.now() - from
 }
-/** The next place that the view tells. */
+/** Resolves to the next position that the reader reports. */
 async function reported() {
   for (;;) {
     const place = said.find(({ event }) => event === 'onLocatorChange')
@@ -55,7 +58,7 @@ async function reported() {
 }
 
 const texts = new WeakMap<Document, ChapterText>()
-/** The documents that can be seen, with their text. */
+/** Returns the visible documents, with their text. */
 const pages = () =>
   [...document.querySelectorAll('iframe')].flatMap((frame) => {
     if (!frame.checkVisibility({ visibilityProperty: true })) return []
@@ -64,7 +67,7 @@ const pages = () =>
     return [{ doc, text: texts.get(doc)! }]
   })
 const isShown = () => pages().length > 0
-/** Whether a letter of the chapter in front stands inside the window. */
+/** Returns whether a letter of the current chapter is inside the window. */
 function isOnPage(character: number): boolean {
   const [shown] = pages()
   if (!shown) return false
@@ -75,7 +78,7 @@ function isOnPage(character: number): boolean {
       width && x + left >= 0 && x + left < innerWidth && y + top >= 0 && y + top < innerHeight,
   )
 }
-/** The letter that the page begins with, found without the view's help. */
+/** Returns the first letter of the page, determined without the reader. */
 function firstOnPage(): number {
   const { text } = pages()[0]!.text
   for (const { index } of text.matchAll(/\S+/g)) if (isOnPage(index)) return index

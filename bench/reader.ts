@@ -8,7 +8,7 @@ import { novel } from '../test/books.ts'
 import { type Epub, unpackInto } from '../test/epub.ts'
 import { compare, median, type Area } from './measure.ts'
 
-/** What the browser's processes hold for themselves, in MB. */
+/** Returns the private memory of the browser's processes in MB. */
 async function memoryOf(browser: Browser): Promise<number> {
   const session = await browser.newBrowserCDPSession()
   const { processInfo } = await session.send('SystemInfo.getProcessInfo')
@@ -19,7 +19,7 @@ async function memoryOf(browser: Browser): Promise<number> {
   return sizes.reduce((sum, size) => sum + size, 0) / 1024
 }
 
-/** The view on a page of its own, against the library that it stands on. */
+/** Measures the reader on a bare page, compared to the library that it uses. */
 export const reader: Area = async function* () {
   const { host, browser, page, close } = await openBarePage('bench/reader-page.ts')
   const place = (name: string, files: Epub) => {
@@ -52,7 +52,7 @@ export const reader: Area = async function* () {
 
   const lost = await page.evaluate(async ({ folder }) => {
     const settled = () => new Promise((done) => setTimeout(done, 100))
-    /** A busy machine may take its time for the new layout. */
+    /** Waits for the new layout, which may take time on a busy machine. */
     async function comesBack(letter: number) {
       for (let wait = 0; wait < 20; wait++) {
         await settled()
@@ -77,7 +77,7 @@ export const reader: Area = async function* () {
     ]
     const losses: string[] = []
     for (let visit = 0; visit < 100; visit++) {
-      // spread over the book, the same in each run
+      // Spread over the book, and the same in each run
       const locator = places[(visit * 7919) % places.length]!
       const shown = await reopen(locator)
       const first = readerTools.firstOnPage()
@@ -96,7 +96,7 @@ export const reader: Area = async function* () {
 
   const searches = await page.evaluate(async ({ folder }) => {
     await view.open(folder)
-    // nobody searches a book in the moment that it opens
+    // A user doesn't search a book at the moment in which it opens
     await new Promise((done) => setTimeout(done, 4000))
     const times: number[] = []
     for (const words of ['harbour master carried', 'violinist described']) {

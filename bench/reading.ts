@@ -7,14 +7,14 @@ import { openBuiltApp, timeUntilShown } from './built-app.ts'
 import { type Area, compare, median } from './measure.ts'
 import { button, importByPicker, scratchFolder, timePageTurn } from './real-screens.ts'
 
-/** Text stands in a chapter's frame that has begun to come into the window. */
+/** Returns true once a chapter's frame with text begins to be visible. */
 const showsPage = () =>
   [...document.querySelectorAll('iframe')].some((frame) => {
     const { left, top } = frame.getBoundingClientRect()
     return frame.checkVisibility({ visibilityProperty: true }) && left < innerWidth && top < innerHeight
   })
 
-/** The reader on the real screen of the built app. */
+/** Measures the reader in the built app. */
 export const reading: Area = async function* ({ browser }) {
   const book = novel(20, 125)
   const bare = await openBarePage('bench/reader-page.ts')
@@ -34,7 +34,7 @@ export const reading: Area = async function* ({ browser }) {
   const read = button(page, /^(Start Reading|Resume)/)
   async function openReal() {
     if (page.url().includes('/media/')) await page.goBack()
-    // longer than a closed book stays open
+    // Longer than a closed book stays open in the background
     await page.waitForTimeout(2500)
     return timeUntilShown(page, () => read.click(), showsPage)
   }
@@ -45,7 +45,7 @@ export const reading: Area = async function* ({ browser }) {
   const turns: number[] = []
   for (let turn = 0; turn < 60; turn++) {
     turns.push(await timePageTurn(page))
-    // the next turn comes while this one's place is being stored
+    // The next page is turned while the position of this one is being stored
     await page.waitForTimeout(20 + (turn % 10) * 20)
   }
   await page.getByText(/^Page [4-9]\d of/).waitFor()

@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { timeUntilShown } from './built-app.ts'
 
-/* What the areas "importing", "reading" and "listening" share. */
+/* Functions that the areas "importing", "reading" and "listening" share. */
 
 export const button = (page: Page, name: string | RegExp) =>
   page
@@ -22,7 +22,7 @@ export function scratchFolder() {
   }
 }
 
-/** The sample audiobook with a further box of noise, so that no two have the same content. */
+/** Writes the sample audiobook with random data added, so that each file is different. */
 export function writeLargeM4b(path: string, megabytes: number): void {
   copyFileSync('test/samples/tale.m4b', path)
   const header = Buffer.from('sizemdat')
@@ -32,7 +32,7 @@ export function writeLargeM4b(path: string, megabytes: number): void {
   for (let written = 0; written < megabytes; written++) appendFileSync(path, noise)
 }
 
-/** Waits until the page has asked its host nothing for a second: what earlier steps set going is then over. */
+/** Waits until the page has sent nothing to its host for a second, so that earlier steps are completed. */
 export const untilQuiet = (page: Page) =>
   page.evaluate(
     () =>
@@ -52,7 +52,7 @@ export const untilQuiet = (page: Page) =>
       }),
   )
 
-/** Picks the file on the Add Books page. Returns the time from the pick to the frame that shows the book's page. */
+/** Chooses the file on the Add Books page. Returns the time until the book's page is visible. */
 export async function importByPicker(page: Page, path: string): Promise<number> {
   if (!page.url().endsWith('/add-books')) await page.goto(new URL('/home/add-books', page.url()).href)
   const chooser = page.waitForEvent('filechooser')
@@ -65,11 +65,11 @@ export async function importByPicker(page: Page, path: string): Promise<number> 
   )
 }
 
-/** The most memory that the process has held, in MB. */
+/** Returns the process's peak memory in MB. */
 export const peakMemoryOf = (pid: number): number =>
   Number(/VmHWM:\s+(\d+)/.exec(readFileSync(`/proc/${pid}/status`, 'utf8'))![1]) / 1024
 
-/** Turns a page by key. Returns the time from the key to the end of the next frame. */
+/** Turns a page with the keyboard. Returns the time until the end of the next frame. */
 export async function timePageTurn(page: Page): Promise<number> {
   const watch = await page.evaluateHandle(() => ({
     ms: new Promise<number>((done) => {

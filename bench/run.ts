@@ -2,7 +2,7 @@ import { openBarePage } from '../test/bare-page.ts'
 import type { Area, Measurement, Stage } from './measure.ts'
 import { openUnwatched } from './unwatched.ts'
 
-// In this order: the last one looks at what the others left
+// In this order, because the last one measures the memory after the others
 const areas: Record<string, () => Promise<Area>> = {
   database: async () => (await import('./database.ts')).database,
   library: async () => (await import('./library.ts')).library,

@@ -20,7 +20,7 @@ const seen = (page: Page, text: string | RegExp) =>
   page.getByText(text, { exact: true }).filter({ visible: true }).first()
 const until = (isDone: () => unknown) => retry(async () => ok(isDone()), { retries: 6000, delay: 10 })
 
-/** The built app on its servers page, signed in to the server. */
+/** Opens the built app on its servers page, signed in to the server. */
 async function openSignedIn(browser: Browser, peer: StorytellerServer) {
   const app = await openBuiltApp(browser)
   const { page, host } = app
@@ -47,7 +47,7 @@ function fillLibrary(peer: StorytellerServer) {
       series: at % 2 ? [{ name: `Cycle ${at % 2000}`, position: Math.floor(at / 2000) + 1 }] : [],
       tags: [`Tag ${at % 50}`, `Theme ${at % 31}`],
     })
-  // the server's own work is not ours to count
+  // Prepared in advance, because the server's time isn't measured
   const list = json([...peer.books.values()])
   peer.route(LIST, () => list)
 }
@@ -67,7 +67,7 @@ async function* syncs(browser: Browser): AsyncGenerator<Measurement> {
   const { longestBlock } = await timeWithLongestBlock(page, async () => {
     gate.resolve()
     first = await timed(() => until(syncedAt))
-    // linking and the clean-up follow a sync, and must not block either
+    // Linking and the clean-up follow a sync, and must not block either
     await delay(6000)
   })
   ok(read('select count(*) from book') === BOOKS)
@@ -79,7 +79,7 @@ async function* syncs(browser: Browser): AsyncGenerator<Measurement> {
     library.exec(
       `create trigger count_${change} after ${change} on book begin insert into written values (1); end`,
     )
-  // in a new run, which remembers the last list from the database alone
+  // In a new run, which has the last list only in the database
   const again = Promise.withResolvers<void>()
   peer.fail(LIST, { until: again.promise })
   const [asked, before] = [peer.received(LIST).length, syncedAt()]
@@ -149,7 +149,7 @@ async function* gigabyte(browser: Browser): AsyncGenerator<Measurement> {
   await peer.stop()
 }
 
-/** A Storyteller server's books, in the built app. */
+/** Measures the sync of a Storyteller server in the built app. */
 export const servers: Area = async function* ({ browser }) {
   yield* syncs(browser)
   yield* gigabyte(browser)

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { epub, packTo } from '../test/epub.ts'
 import { png } from '../test/media.ts'
 
-/** The same numbers for the same seed, always. */
+/** Returns a random function that always has the same results for a seed. */
 function numbersFrom(seed: number) {
   let state = seed + 1
   return (below: number) => {
@@ -17,12 +17,12 @@ const syllables = 'an be cor da el fi gor ha in ju ka lo mi nu or pa qui ra so t
   ' ',
 )
 const pick = numbersFrom(0)
-/** Enough of them that a text packs to a third, as real ones do. */
+/** Enough words that a text compresses to a third, like real ones. */
 const words = Array.from({ length: 3000 }, () =>
   Array.from({ length: 1 + pick(4) }, () => syllables[pick(syllables.length)]).join(''),
 )
 
-/** A chapter of about so many kilobytes. */
+/** Returns a chapter of about this many kilobytes. */
 function chapter(number: number, kilobytes: number, next: (below: number) => number): string {
   let body = `<h1>Chapter ${number}</h1>`
   while (body.length < kilobytes * 1000)
@@ -31,14 +31,14 @@ function chapter(number: number, kilobytes: number, next: (below: number) => num
 }
 
 type Contents = { chapters: number; kilobytes: number; pictures: number; pictureKilobytes: number }
-/** Most books are small; in ten there are one of many pictures and one of a thousand pages. */
+/** Most books are small. Of ten, one has many pictures and one a thousand pages. */
 function contentsOf(number: number): Contents {
   if (number % 20 === 7) return { chapters: 300, kilobytes: 45, pictures: 2, pictureKilobytes: 100 }
   if (number % 10 === 3) return { chapters: 60, kilobytes: 15, pictures: 80, pictureKilobytes: 90 }
   return { chapters: 40 + (number % 5) * 10, kilobytes: 12, pictures: 12, pictureKilobytes: 75 }
 }
 
-/** Puts EPUBs of different sizes into the folder, 2 MB and a hundred files each on average. Returns their paths. */
+/** Writes EPUBs of different sizes to the folder, with 2 MB and a hundred files on average. Returns their paths. */
 export async function writeShelf(folder: string, count: number, firstSeed = 0): Promise<string[]> {
   mkdirSync(folder, { recursive: true })
   const paths: string[] = []

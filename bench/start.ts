@@ -6,7 +6,7 @@ import { compare, median, type Area } from './measure.ts'
 
 const hostWithBooks = async (count: number) => startHost({ data: await filledLibrary(count) })
 
-/** The page itself notes when its first tab is there: to ask it again and again would take its time. */
+/** Runs in the page and records when the first tab is visible, because repeated questions would slow it down. */
 const watchFirstTab = () => {
   globalThis.firstTab = new Promise((seen) => {
     const look = () => {
@@ -21,9 +21,11 @@ declare global {
   var firstTab: Promise<number>
 }
 
-/** From the address to the first tab, and the longest time that the page could hear nobody meanwhile. */
+/**
+ * Returns the time from opening the address to the first tab, and the longest time that the page was blocked meanwhile.
+ */
 async function start(page: Page, origin: string) {
-  // what its last visit leaves to do is done by then
+  // The last visit has no more work to do then
   await page.goto('about:blank')
   await page.waitForTimeout(500)
   await page.goto(origin)
@@ -34,13 +36,13 @@ async function start(page: Page, origin: string) {
       new PerformanceObserver((list) => {
         for (const { duration } of list.getEntries()) longest = Math.max(longest, duration)
       }).observe({ type: 'longtask', buffered: true })
-      // the first reads of the library come after the first tab
+      // The library is first read after the first tab
       setTimeout(() => done({ usable, longest }), 1500)
     })
   })
 }
 
-/** The built app, as a person opens it. */
+/** Measures the start of the built app. */
 export const startUp: Area = async function* ({ browser }) {
   await ensureBuild()
   const [small, large] = [await hostWithBooks(100), await hostWithBooks(10_000)]

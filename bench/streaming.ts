@@ -10,7 +10,7 @@ import { button } from './real-screens.ts'
 
 const ITEMS = 5000
 const EPISODES = 2000
-/** A Plex sync rests 50 ms between batches of 100 albums. */
+/** A Plex sync pauses for 50 ms between batches of 100 albums. */
 const PLEX_PAUSES_MS = (ITEMS / 100 - 1) * 50
 const DESCRIPTION = '<p>A keeper, a lamp and the long winter in which the ferry stayed away.</p>'.repeat(6)
 
@@ -30,10 +30,13 @@ const titleOf = (number: number) =>
   [1, WORDS.length, WORDS.length ** 2]
     .map((step) => WORDS[Math.floor(number / step) % WORDS.length])
     .join(' ')
-/** As the server tells it. Only two books are played, so the others' bytes needn't be that long. */
+/** The length that the server reports. Only two books are played, so the files of the others can be shorter. */
 const secondsOf = (number: number) => 7200 + number * 11
 
-/** A sync asks for the covers as its last step. Blocks also count in the seconds after it, while the screens catch up. */
+/**
+ * Measures the first sync, which requests the covers last. Includes blocks in the seconds after it, while the screens
+ * update.
+ */
 export async function timeFirstSync(
   page: Page,
   peer: TestServer,
@@ -110,7 +113,7 @@ async function* audiobookshelf(browser: Browser): AsyncGenerator<Measurement> {
   }
   yield row('opening a show of 2,000 episodes', median(opens), 200)
 
-  // two books take turns, so that the player never holds the one that is opened
+  // Two books are opened in turn, so that the player never has the one that is opened
   await page.addInitScript(watchPage)
   const addresses: string[] = []
   for (const title of ['Low Water', 'High Water']) {
@@ -147,7 +150,7 @@ async function* plex(browser: Browser): AsyncGenerator<Measurement> {
   await peer.stop()
 }
 
-/** Audiobookshelf, Plex and podcasts in the built app, against servers on loopback. */
+/** Measures Audiobookshelf, Plex and podcasts in the built app, with local servers. */
 export const streaming: Area = async function* ({ browser }) {
   yield* audiobookshelf(browser)
   yield* plex(browser)

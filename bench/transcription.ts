@@ -19,7 +19,7 @@ const VOICE = join(MODELS, 'en_US-joe-medium')
 const NOVEL = join(MODELS, '../samples/moby-dick.epub')
 const CHAPTER = 'OPS/chapter_001.xhtml'
 
-/** The chapter as audio, read by a neural voice, and when each of its sentences begins. */
+/** Returns the chapter as audio, read by a neural voice, and the times at which its sentences begin. */
 async function record(markup: string) {
   const [voice] = VOICE_PACKAGES
   await installModel(voice!)
@@ -33,7 +33,7 @@ async function record(markup: string) {
   return { mp3, duration, starts: new Map(times.map(({ start }, at) => [texts[at]!, start])) }
 }
 
-/** An audiobook transcribed by the real model, and the ebook that follows it. */
+/** Measures the transcription of an audiobook with the real model, and the alignment of its ebook. */
 export const transcription: Area = async function* () {
   if (![WHISPER, VOICE, NOVEL].every(existsSync))
     return console.log(`There is no speech model in ${MODELS}: transcription is not measured`)
@@ -53,7 +53,7 @@ export const transcription: Area = async function* () {
   const { mp3, duration, starts } = await record(readFileSync(join(ebook!, CHAPTER), 'utf8'))
   writeFileSync(join(book!, 'one.mp3'), mp3)
 
-  // its modules want the folders when they are loaded
+  // Its modules need the folders when they are loaded
   const { downloadSpeechModel, ensureRange, transcribeBook } = await import('#host/services/recognition.ts')
   await downloadSpeechModel()
   await hub.stop()
@@ -95,7 +95,7 @@ export const transcription: Area = async function* () {
     unit: '%',
   }
 
-  // the listener jumps into a book of which nothing is known
+  // The listener jumps within a book that hasn't been transcribed
   const mapPath = uriOf(scratch.file('data/documents/jump/words.jsonl'))
   const jumped = await medianOf(5, (time) =>
     ensureRange({

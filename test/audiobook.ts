@@ -5,7 +5,7 @@ import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import type { Host } from './host-process.ts'
 import { wav } from './media.ts'
 
-/** An audiobook on that host whose tracks are tones, one after the other; they are named "0", "1" and so on. */
+/** Writes an audiobook to the host whose tracks are tones, one after another. They are named "0", "1" and so on. */
 export const writeAudiobook = (host: Host, tracks: Parameters<typeof wav>[0][]): PlayerTrack[] =>
   tracks.map((tones, index) => {
     const path = join(host.data, `documents/${randomUUID()}.wav`)

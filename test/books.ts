@@ -4,9 +4,7 @@ import { pathToFileURL } from 'node:url'
 import { type Epub, epub, packTo, type Page, unpackInto } from './epub.ts'
 import { png, wav } from './media.ts'
 
-/*
- * Books to test with. `node test/books.ts FOLDER` writes all of them there, each as an .epub and unpacked.
- */
+/* Books for tests. `node test/books.ts FOLDER` writes all of them there, each as an .epub and unpacked. */
 
 const english = {
   who: 'The old lighthouse keeper|A young cartographer|The harbour master|A tired violinist|The last ferryman',
@@ -20,7 +18,7 @@ const hebrew = {
   what: 'את הדרך הצרה ליד הים|את המפתח הישן|את המכתב שהגיע בחורף',
   when: 'לפני עלות השחר|בלי לומר מילה|כשהסירות חזרו הביתה',
 }
-/** The same sentence for the same number, always. */
+/** Returns a sentence that depends only on the number. */
 function sentence(number: number, words = english) {
   const pick = (from: string, by: number) => {
     const choice = from.split('|')
@@ -42,7 +40,7 @@ const picture = {
   item: 'id="pic" media-type="image/png"',
 }
 
-/** Plain text of any length: about 2 KB for each five paragraphs. */
+/** Returns a book with plain text: about 2 KB for every five paragraphs. */
 export const novel = (chapters = 4, paragraphsEach = 40): Epub =>
   epub({
     title: 'Tides and Letters',
@@ -66,7 +64,7 @@ export const novel = (chapters = 4, paragraphsEach = 40): Epub =>
   })
 
 const spokenSeconds = 0.8
-/** Two chapters with one narration file and one sound file between them, and one that is silent. */
+/** Returns a book with two chapters that share an overlay and an audio file, and one without audio. */
 export function narrated(): Epub {
   const page = (number: number): Page => ({
     name: `part-${number}`,
@@ -100,7 +98,7 @@ export function narrated(): Epub {
   })
 }
 
-/** Says nowhere that its pages run from right to left. */
+/** Returns a book with pages from right to left that doesn't say so. */
 export const rightToLeft = (): Epub =>
   epub({
     title: 'EPUB: מכתבים מהים',
@@ -114,7 +112,7 @@ export const rightToLeft = (): Epub =>
     })),
   })
 
-/** Japanese in columns from top to bottom. */
+/** Returns a Japanese book with vertical text. */
 export const vertical = (): Epub =>
   epub({
     title: '港の手紙',
@@ -129,7 +127,7 @@ export const vertical = (): Epub =>
     })),
   })
 
-/** A picture book with a page of running text in it, and a drawing as a page of its own. */
+/** Returns a picture book with a page of normal text, and a drawing as a page of its own. */
 export const fixedLayout = (): Epub => {
   const page = (number: number): Page => ({
     name: `page-${number}`,
@@ -158,7 +156,7 @@ export const fixedLayout = (): Epub => {
   })
 }
 
-/** Every way in which a book could reach out of its pages, to a server of its own or into the app. None may work. */
+/** Returns a book that tries in every way to reach a server or the app from its pages. None may work. */
 export const hostile = (far = 'http://127.0.0.1:9'): Epub => {
   const tell = (way: string) => `parent.reached = top.reached = '${way}'`
   const files = epub({
@@ -230,7 +228,7 @@ p { background: u\\72l(${far}/escaped.png); cursor: image-set("${far}/cursor.png
 <h:script>${tell('prefixed')}</h:script></h:head><h:body><h:p onclick="${tell('prefixed click')}">Prefixed</h:p></h:body></h:html>`,
     'EPUB/inner.xhtml': `<html xmlns="http://www.w3.org/1999/xhtml"><head><script>${tell('inner')}</script></head>
 <body onload="${tell('inner load')}"><p>Inner</p><img src="${far}/inner.png" alt="" onerror="${tell('inner error')}"/><iframe src="inner.xhtml"/></body></html>`,
-    // harmless as it is read first, and something else once it was written and read again
+    // Harmless when it is first parsed, but different when it is serialised and parsed again
     'EPUB/mutating.xhtml': `<p>Mutating<br><form><math><mtext></form><form><mglyph><style></math><img src="x" onerror="${tell('mutation')}"><link rel="preconnect" href="${far}/">
 </style></mglyph></form></mtext></math><style>p { background: url("pic.svg#%3C/style%3E%3Cimg src=x onerror=${tell('style end').replaceAll("'", '%27')}%3E") }</style>`,
     'EPUB/entities.xhtml': `<!DOCTYPE html [<!ENTITY run "<script xmlns='http://www.w3.org/1999/xhtml'>${tell('entity').replaceAll("'", '&#34;')}</script>">
@@ -241,7 +239,7 @@ p { background: u\\72l(${far}/escaped.png); cursor: image-set("${far}/cursor.png
   }
 }
 
-/** Everything that careless tools get wrong, all in one book. It can be read nevertheless. */
+/** Returns a book with all common mistakes of bad tools. It must still be readable. */
 export const damaged = (): Epub => {
   const files = epub({
     title: 'Fish &amp; Chips&nbsp;&eacute;',

@@ -1,6 +1,6 @@
 import { vi } from 'vitest'
 
-/** Gives the test the browser's `Notification`, which Node lacks. Returns "title: body" of each one shown. */
+/** Installs the browser's `Notification`, which Node lacks. Returns "title: body" of each notification. */
 export function installNotifications(permission: NotificationPermission = 'granted'): string[] {
   const shown: string[] = []
   vi.stubGlobal(

@@ -14,12 +14,15 @@ import './silent-audio.ts'
 
 type Interceptor = (call: string, given: unknown[]) => unknown
 let interceptor: Interceptor | undefined
-/** Sees each call, such as "files.writeText", before the device does, and fails it by throwing, or holds it up. Without one, ends that. */
+/**
+ * Calls `intercept` before each call of the device, such as "files.writeText". It can delay the call, or make it fail
+ * by throwing. Without an argument, stops that.
+ */
 export function interceptDeviceCalls(intercept?: Interceptor): void {
   interceptor = intercept
 }
 
-// Everything passes through the encoding of the socket: what would not survive it must fail here too
+// Everything is encoded as for the socket, so that values that can't be sent fail here too
 const there = (given: unknown[]) => decode(encodeCall(given)) as unknown[]
 const back = (answer: unknown) => decode(encoded(answer))
 const refused = (error: unknown) => {
@@ -27,12 +30,12 @@ const refused = (error: unknown) => {
   return Object.assign(new Error(message), { code })
 }
 
-/** The real device in this very process, on that data folder. */
+/** Runs the real device in the test's process, with the given data folder. */
 export function connectDevice(folder: string): void {
   openFolders(folder)
   keepSecretsInFile(folder)
   connect({
-    // read each time, so that a test can point an outside service at its own server
+    // Read each time, so that a test can replace an outside service by its own server
     get facts() {
       return facts()
     },

@@ -3,7 +3,10 @@ import { setLinkingMode } from '#app/database/links/linking-mode.ts'
 import { openLibrary } from './library.ts'
 import { addBooks, addServer, linkBooks, type SmallBook } from './small-library.ts'
 
-/** A library with linking on and three servers: "Den" streams audiobooks, "Shelf" does not, "Tales" has readalouds. */
+/**
+ * Opens a library with linking switched on and three servers: "Den" streams audiobooks, "Shelf" doesn't, "Tales" has
+ * readalouds.
+ */
 export async function openLibraryWithServers(): Promise<void> {
   await openLibrary()
   await addServer('Den', 'plex_manual')
@@ -13,7 +16,7 @@ export async function openLibraryWithServers(): Promise<void> {
 }
 
 let entries = 0
-/** Adds linked copies and returns the first as its page reads it. Their uuids end in ".0", ".1" and so on. */
+/** Adds linked copies and returns the first as its page reads it. Their uuids end with ".0", ".1" and so on. */
 export async function addEntry(...copies: SmallBook[]) {
   const entry = ++entries
   const uuids = copies.map((_, index) => `${entry}.${index}`)

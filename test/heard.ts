@@ -1,12 +1,12 @@
-/** Of a few milliseconds of sound: `hertz` is 0 in silence. */
+/** A few milliseconds of sound. `hertz` is 0 for silence. */
 type Heard = { at: number; hertz: number }
 declare global {
-  /** What left the page as sound, by moments of its own clock. */
+  /** The sound that the page has played, with times of its own clock. */
   var heard: Heard[]
 }
 globalThis.heard = []
 
-// Stands in the page, before its first sound: between all that is played and the loudspeaker
+// Runs in the page before its first sound, and records what is sent to the loudspeaker
 type Connect = (this: AudioNode, to: AudioNode) => AudioNode
 // oxlint-disable-next-line typescript/unbound-method -- each call says whose it is
 const connect = AudioNode.prototype.connect as Connect
@@ -19,7 +19,7 @@ function tapOf(context: AudioContext) {
     const crossings = samples.filter((one, at) => at && one * samples[at - 1]! < 0).length
     heard.push({
       at: performanceTime + (playbackTime - contextTime) * 1000,
-      // half a crossing for each half wave
+      // Two crossings for each wave
       hertz: samples.some((one) => Math.abs(one) > 0.01) ? (crossings / 2 / 256) * context.sampleRate : 0,
     })
   }

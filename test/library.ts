@@ -8,17 +8,17 @@ import { uuidOf } from './library-ids.ts'
 
 export { uuidOf }
 
-/** An empty library of the latest shape, open for `db`: `beforeAll(openLibrary)`. */
+/** Opens an empty library with the latest schema, for `db`. Use it as `beforeAll(openLibrary)`. */
 export async function openLibrary(): Promise<void> {
   const { error } = await migrateDatabase({})
   if (error) throw error
   markMigrationsComplete()
 }
 
-/** The id that a book has where it comes from. */
+/** Returns a book's id at its source. */
 const keyOf = (number: number) => `book-${number}`
 
-/** The last moment that a filled library knows of. */
+/** The latest time in a filled library. */
 export const filledAt = Date.UTC(2026, 5, 30, 20)
 const hour = 3_600_000
 
@@ -43,7 +43,7 @@ const subjects =
   'Fantasy|Science Fiction|Mystery|History|Romance|Essays|Travel|Poetry|Adventure|Classics'.split('|')
 const pick = (words: string[], number: number) => words[number % words.length]!
 
-/** One statement for all rows: what the first has, all have. */
+/** Inserts all rows with one statement. They must have the same columns. */
 async function insert<Table extends keyof Database>(table: Table, rows: NewTableRow<Table>[]) {
   if (!rows.length) return
   const columns = Object.keys(rows[0]!)
@@ -64,9 +64,9 @@ const narration = (seconds: number): AudiobookManifest => ({
 })
 
 /**
- * Fills an open library, always in the same way. Ten books in a row have one author and one source: each of the four
- * servers in turn, or this device. The first five are a series, three have a place (one is read to its end), and the
- * last is a copy of the ninth from another source. 10,000 books take about a second.
+ * Fills an open library, always with the same data. Each ten consecutive books have the same author and source: one of
+ * the four servers or this device. The first five of them are a series, three have a position (one is finished), and
+ * the last is a copy of the ninth from another source. 10,000 books take about a second.
  */
 export async function fillLibrary(count: number): Promise<void> {
   const statuses = await db.selectFrom('status').select(['uuid', 'name']).execute()
@@ -76,7 +76,7 @@ export async function fillLibrary(count: number): Promise<void> {
   const isCopy = (number: number) => number % 10 === 9
   const books = numbers.map((number) => {
     const original = isCopy(number) ? number - 1 : number
-    // ten neighbours share an author and a source; a copy comes from the next source
+    // Ten consecutive books have the same author and source. A copy is from the next source
     const source = (Math.floor(number / 10) + (isCopy(number) ? 1 : 0)) % (servers.length + 1)
     const server = source === 0 ? null : source - 1
     const placed = number % 10 === 1 || number % 10 === 4 || number % 10 === 8
@@ -153,7 +153,7 @@ export async function fillLibrary(count: number): Promise<void> {
       })),
   )
 
-  /** People, series and tags belong to a source: the same name is another row for each. */
+  /** Returns the row for a name. Authors, series and tags belong to a source, so each source has its own row. */
   const named = async (
     kind: 'creator' | 'series' | 'tag',
     linkTable: 'bookToCreator' | 'bookToSeries' | 'bookToTag',

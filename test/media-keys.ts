@@ -1,7 +1,7 @@
-// Stands in the page before the player: no test can press the real keys
+// Runs in the page before the player, because tests can't press the real keys
 
 declare global {
-  /** What the page does when a media key is pressed, or a button of the system's controls. */
+  /** The handlers of the media keys and of the system's playback controls. */
   var mediaKeys: Partial<Record<MediaSessionAction, MediaSessionActionHandler>>
 }
 globalThis.mediaKeys = {}

@@ -11,7 +11,7 @@ function chunk(name: string, data: Uint8Array) {
   return whole
 }
 
-/** A picture that runs from one colour at the top to another. */
+/** Returns a picture with a gradient from the first colour at the top to the second. */
 export function png(width: number, height: number, from: Colour, to: Colour): Uint8Array {
   const header = Buffer.alloc(13)
   header.writeUInt32BE(width)
@@ -31,7 +31,7 @@ export function png(width: number, height: number, from: Colour, to: Colour): Ui
 
 const samplesPerSecond = 8000
 
-/** Mono samples of one or two bytes each, 8000 a second, as a WAV file. */
+/** Returns a WAV file with mono samples of one or two bytes each, 8000 per second. */
 export function wavFile(samples: Uint8Array, sampleBytes: 1 | 2): Buffer {
   const header = Buffer.alloc(44)
   header.write('RIFF')
@@ -49,7 +49,10 @@ export function wavFile(samples: Uint8Array, sampleBytes: 1 | 2): Buffer {
   return Buffer.concat([header, samples])
 }
 
-/** One tone after the other, so that an ear or a test can tell which is playing. Full amplitude is 127. */
+/**
+ * Returns a WAV file with one tone after another, so that a test can recognise what is playing. The maximum amplitude
+ * is 127.
+ */
 export function wav(tones: { seconds: number; hertz: number; amplitude?: number }[]): Uint8Array {
   const samples = tones.flatMap(({ seconds, hertz, amplitude = 60 }) =>
     Array.from({ length: Math.round(seconds * samplesPerSecond) }, (_, at) => {
@@ -61,8 +64,8 @@ export function wav(tones: { seconds: number; hertz: number; amplitude?: number 
 }
 
 /**
- * Silence as an MP3 file whose frames have these bitrates in kbit/s, 1152 samples each at 32,000 a second: 0.036
- * seconds. Its first frame says how many there are; `kept` of them are written.
+ * Returns a silent MP3 file whose frames have these bitrates in kbit/s. Each has 1152 samples at 32,000 per second,
+ * which is 0.036 seconds. The first frame contains their number; only `kept` of them are written.
  */
 export function mp3(bitrates: number[], { kept = bitrates.length, before = '' } = {}): Uint8Array {
   const known = [0, 32, 40, 48, 56, 64, 80, 96, 112, 128, 160, 192, 224, 256, 320]

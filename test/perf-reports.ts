@@ -5,7 +5,7 @@ import {
   resetSentryPerf,
 } from '#app/core/performance/reporter.ts'
 
-/** Starts the perf reporter afresh with a sink that keeps what it is given, without the usual delay. */
+/** Starts the performance reporter again, without its usual delay. Returns what it sends. */
 export function recordPerfReports(options?: Parameters<typeof installSentryPerfReporter>[1]) {
   const spans: PerfSpan[] = []
   const breadcrumbs: PerfBreadcrumb[] = []

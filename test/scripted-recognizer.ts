@@ -1,8 +1,8 @@
 import type { SpeechRecognition } from '#app/platform/speech/recognition.ts'
 
 /**
- * Puts a recognizer where the device's would be, and returns it. It hears "Second 10 has come." at second 10, and so
- * on every five seconds. The function stands alone, so that a browser test can run it in the page.
+ * Replaces the device's recognizer, and returns the new one. It recognises "Second 10 has come." at second 10, and so
+ * on every five seconds. The function uses nothing from outside, so that a browser test can run it in the page.
  */
 export function installScriptedRecognizer(): SpeechRecognition {
   const stored = new Set<string>()

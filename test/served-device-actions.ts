@@ -19,7 +19,10 @@ import { cloud } from '../host/cloud/cloud-folder.ts'
 import { openLibrary } from './library.ts'
 import { addSignedInServer } from './servers/add-server.ts'
 
-/* What a test can do on a `startSyncedDevice` that has a real Storyteller server. Books are known by their titles. */
+/*
+ * The actions that a test can run on a `startServedDevice`, with a real Storyteller server. Books are identified by
+ * their titles.
+ */
 
 await openLibrary()
 await updatePreference('icloudSync', true)
@@ -28,7 +31,7 @@ async function uuidOf(title: string): Promise<string> {
   return (await db.selectFrom('book').select('uuid').where('title', '=', title).executeTakeFirstOrThrow())
     .uuid
 }
-/** The test says when all passes run. These follow by themselves in the app. */
+/** The test decides when all passes run. These run automatically, as in the app. */
 const runPasses = (names: readonly PassName[]) => runSyncPasses(names, store.dispatch)
 
 export const actions = {
@@ -73,7 +76,7 @@ export const actions = {
   removeToBeRead: async (title: string) => removeBookFromList(await uuidOf(title), TBR_LIST_UUID),
   highlight: async (title: string, color: string) =>
     createHighlight({ uuid: randomUUID(), bookUuid: await uuidOf(title), color, locator: '{}' }),
-  /** What the reader made of each book. */
+  /** Returns the user data of each book. */
   async readBooks() {
     const books = await db
       .selectFrom('book')

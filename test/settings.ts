@@ -1,6 +1,6 @@
 import type { SettingsAvailability } from '#app/features/settings/registry.ts'
 
-/** What an Android phone offers with a production build. */
+/** The settings that are available on an Android phone in a production build. */
 export const androidAvailability: SettingsAvailability = {
   devFeatures: false,
   narration: false,

@@ -1,6 +1,6 @@
 /**
- * Stands where a browser has its audio element: plays nothing, to nobody, as long as it is let. So the player can be
- * asked and told things in any test; its sound is tested in a browser.
+ * Replaces a browser's audio element. It plays in silence, so that tests of the player don't need a browser. The sound
+ * itself is tested in a browser.
  */
 class SilentAudio extends EventTarget {
   src = ''

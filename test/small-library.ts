@@ -5,21 +5,21 @@ import { getStatusByName } from '#app/database/shelves/statuses.ts'
 import type { BookFormat, DownloadStatus, NewTableRow, ServerProvider } from '#app/database/schema.ts'
 
 export type SmallBook = Partial<NewTableRow<'book'>> & { [Format in BookFormat]?: DownloadStatus } & {
-  /** The uuid of a server. */
+  /** The uuid of the book's server. */
   on?: string
   authors?: string[]
   narrators?: string[]
-  /** From its name to the book's place in it. */
+  /** The book's position in each series, by name. */
   series?: Record<string, number | null>
   tags?: string[]
   status?: 'Reading' | 'Completed'
-  /** 0 to 1. */
+  /** The progress, 0 to 1. */
   progress?: number
-  /** When it was read, in milliseconds. */
+  /** When the book was last read, in milliseconds. */
   readAt?: number
 }
 
-/** By uuid. The first one is the newest, unless they say when they were added. */
+/** Adds books by uuid. The first is the newest, unless they say when they were added. */
 export async function addBooks(books: Record<string, SmallBook>): Promise<void> {
   const statuses = {
     Reading: (await getStatusByName('Reading')).uuid,
@@ -67,7 +67,10 @@ export async function addBooks(books: Record<string, SmallBook>): Promise<void> 
   )
 }
 
-/** Gives every ebook the chapters 1.xhtml, 2.xhtml… and every audiobook 1.mp3, 2.mp3…, each so many seconds long. */
+/**
+ * Adds the chapters 1.xhtml, 2.xhtml… to every ebook and the tracks 1.mp3, 2.mp3… to every audiobook, with these
+ * lengths in seconds.
+ */
 export async function addChapters(seconds: readonly number[]): Promise<void> {
   for (const [table, ending] of [
     ['ebook', 'xhtml'],
@@ -83,7 +86,7 @@ export async function addChapters(seconds: readonly number[]): Promise<void> {
   }
 }
 
-/** Copies of one book. The first one stands for all. */
+/** Links the books as copies of one book. The first represents them. */
 export async function linkBooks(...bookUuids: string[]): Promise<void> {
   const [primaryBookUuid] = bookUuids
   const groupUuid = `group of ${primaryBookUuid}`

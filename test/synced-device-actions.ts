@@ -32,7 +32,10 @@ import { configureStore } from '@reduxjs/toolkit'
 import { cloud } from '../host/cloud/cloud-folder.ts'
 import { openLibrary } from './library.ts'
 
-/* What a test can do on a `startSyncedDevice`. Its store has no listeners, so passes run only when the test says. */
+/*
+ * The actions that a test can run on a `startSyncedDevice`. Its store has no listeners, so passes run only when the
+ * test requests them.
+ */
 
 const store = configureStore({
   reducer,
@@ -46,7 +49,7 @@ const SOURCES = { ebook: 'shelf', audiobook: 'den' } as const
 for (const uuid of Object.values(SOURCES))
   await createServer({ uuid, name: uuid, provider: 'opds_manual', baseUrl: `http://${uuid}` })
 
-/** As in real libraries, a book has another uuid on each device. */
+/** Returns the books' keys, because a book has another uuid on each device. */
 async function readKeys(): Promise<Map<string, string>> {
   const books = await db.selectFrom('book').select(['uuid', 'opdsEntryId']).execute()
   return new Map(books.map(({ uuid, opdsEntryId }) => [uuid, opdsEntryId!]))
@@ -103,7 +106,7 @@ export const actions = {
     await runSyncPasses(ALL_PASSES, store.dispatch)
     await cloud!.records.publish()
   },
-  /** The sources list these books, and no others. The matcher links "salt a" and "salt b". */
+  /** Makes the sources list exactly these books. The matcher links "salt a" and "salt b". */
   async listSources(keys: string[]) {
     const here = [...(await readKeys())]
     for (const kind of ['ebook', 'audiobook'] as const) {
@@ -135,7 +138,7 @@ export const actions = {
       JSON.stringify({ href: 'one.xhtml', type: 'text/html', locations: { totalProgression } }),
       Date.now(),
     ),
-  /** As "Mark as unread" does. */
+  /** Does the same as "Mark as unread". */
   startAgain: async (key: string) =>
     setEntryProgression(
       await uuidOf(key),

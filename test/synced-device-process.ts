@@ -4,7 +4,7 @@ import { connectDevice } from './connect-device.ts'
 const [data, folder, begins, kind] = process.argv.slice(2)
 connectDevice(data!)
 openCloudFolder(folder!, { begins: begins === 'true' })
-// the app's modules ask the device for its folders as they load
+// The app's modules need the device's folders when they are loaded
 const loading = import(`./${kind}-device-actions.ts`) as Promise<{
   actions: Record<string, (...given: unknown[]) => unknown>
 }>

@@ -7,10 +7,12 @@ import type { Actions as SyncedActions } from './synced-device-actions.ts'
 type Options = { begins: boolean }
 type Kind = 'synced' | 'served'
 
-/** A device with cloud sync on, in a process of its own. Its data and its copy of the synced folder lie in `home`. */
+/**
+ * Starts a device with cloud sync in a process of its own. `home` contains its data and its copy of the synced folder.
+ */
 export const startSyncedDevice = (home: string, options: Options) =>
   startDevice<SyncedActions>(home, 'synced', options)
-/** The same with the whole app's listeners, for a real server. */
+/** Does the same with all listeners of the app, for a real server. */
 export const startServedDevice = (home: string, options: Options) =>
   startDevice<ServedActions>(home, 'served', options)
 
@@ -31,7 +33,7 @@ function startDevice<Actions extends Record<keyof Actions, (...given: never[]) =
   const ended = once(child, 'exit')
   return {
     folder,
-    /** One at a time. */
+    /** Runs an action. Call one at a time. */
     async run<Name extends keyof Actions & string>(name: Name, ...given: Parameters<Actions[Name]>) {
       child.send([name, given])
       const [answer] = await Promise.race([once(child, 'message'), ended])

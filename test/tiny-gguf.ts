@@ -1,4 +1,4 @@
-/* A real GGUF model of about 1 MB, made from nothing, that llama.cpp loads and runs. */
+/* Creates a real GGUF model of about 1 MB that llama.cpp can load and run. */
 
 const WIDTH = 64
 const FEED_FORWARD = 1400
@@ -17,8 +17,8 @@ const arrayField = (key: string, type: number, items: Buffer[]) =>
   field(key, VALUE.array, Buffer.concat([uint32(type), uint64(items.length), ...items]))
 
 /**
- * Whatever it is asked, the model answers `sentence` (63 words at most) and stops: its one layer does nothing, and
- * the embedding of each word selects the next. A prompt takes one token for each character.
+ * Returns a model that always answers `sentence` (at most 63 words): its only layer does nothing, and the embedding of
+ * each word selects the next. Each character of a prompt is one token.
  */
 export function tinyGguf(sentence: string): Buffer {
   const words = sentence.split(' ')

@@ -5,7 +5,7 @@ import { retry } from 'es-toolkit/function'
 import { WebSocket } from 'ws'
 
 type Target = { id: string; type: string; url: string; webSocketDebuggerUrl: string }
-// not vitest's waiting, which the benchmarks can't use
+// Not vitest's `waitFor`, which the benchmarks can't use
 const PATIENCE = { retries: 300, delay: 100 }
 const waitUntil = (isDone: () => Promise<unknown>) =>
   retry(async () => {
@@ -13,8 +13,8 @@ const waitUntil = (isDone: () => Promise<unknown>) =>
   }, PATIENCE)
 
 /**
- * Waits for a web view or sign-in window whose address holds `urlPart`, and acts in it as its user would.
- * `dataFolder` is `host.data` in a browser test, `folders.root` in a logic test.
+ * Waits for a web view or sign-in window whose address contains `urlPart`, and returns functions that act in it like a
+ * user. `dataFolder` is `host.data` in a browser test, `folders.root` in a logic test.
  */
 export async function webViewWindow(dataFolder: string, urlPart = 'http') {
   const { target, origin } = await retry(async () => {
@@ -25,13 +25,13 @@ export async function webViewWindow(dataFolder: string, urlPart = 'http') {
     return { target: found, origin: `http://127.0.0.1:${port}` }
   }, PATIENCE)
 
-  /** Runs a script in the page, as if on a click, and returns its value. */
+  /** Runs a script in the page, as after a click, and returns its result. */
   async function evaluate(expression: string): Promise<unknown> {
     const socket = new WebSocket(target.webSocketDebuggerUrl)
     await once(socket, 'open')
     const params = { expression, userGesture: true, awaitPromise: true, returnByValue: true }
     socket.send(JSON.stringify({ id: 1, method: 'Runtime.evaluate', params }))
-    // the script may make the app close the window before the answer is out
+    // The script may make the app close the window before the answer is sent
     const [message] = await Promise.race([once(socket, 'message'), once(socket, 'close').then(() => ['{}'])])
     socket.close()
     const { result } = JSON.parse(String(message))
@@ -56,7 +56,7 @@ export async function webViewWindow(dataFolder: string, urlPart = 'http') {
       for (const [name, text] of Object.entries(fields)) await fill(`[name="${name}"]`, text)
       await click('form button, form [type=submit]')
     },
-    // repeated until the window is gone: the browser drops the request in the middle of a navigation
+    // Repeated until the window is closed, because the browser ignores the request during a navigation
     close: () => waitUntil(async () => !(await fetch(`${origin}/json/close/${target.id}`)).ok),
   }
 }

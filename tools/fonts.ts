@@ -9,7 +9,7 @@ rmSync(out, { recursive: true, force: true })
 mkdirSync(out, { recursive: true })
 let css = '/* Written by tools/fonts.ts */\n'
 
-/** The packages list a rule for each script, so that a page fetches only the letters that it shows. */
+/** Copies a typeface. Its packages have a rule for each script, so that a page loads only the letters that it shows. */
 function typeface(name: string, rules: string[], family: string): string {
   const from = `node_modules/${name}/`
   copyFileSync(`${from}LICENSE`, `${out}${family.replaceAll(' ', '-')}-LICENSE.txt`)
@@ -24,13 +24,14 @@ function typeface(name: string, rules: string[], family: string): string {
 }
 css += typeface('@fontsource-variable/source-sans-3', ['wght', 'wght-italic'], 'Source Sans 3')
 css += typeface('@fontsource/young-serif', ['400'], 'Young Serif')
-// The typefaces' own measures set capitals above the middle of their line, so a label would never stand level with its icon
+// With the typefaces' own metrics, capitals are above the middle of their line, and labels wouldn't be aligned with
+// their icons
 css = css.replaceAll(
   'font-display: swap;',
   'font-display: swap;\n  ascent-override: 100%;\n  descent-override: 30%;',
 )
 
-// Those for books, under the names that readers choose them by. The reader view fetches the rules of the chosen one
+// The typefaces for books, by the names in the settings. The reader loads the rules of the chosen one
 for (const [family, name, rules] of [
   ['Literata', '@fontsource-variable/literata', ['opsz', 'opsz-italic']],
   ['Rozove', '@fontsource-variable/source-serif-4', ['opsz', 'opsz-italic']],
@@ -47,7 +48,7 @@ for (const [family, weight] of [
 ] as const) {
   const whole = readFileSync(`${symbols}${weight}/MaterialSymbols_${weight}.ttf`)
   writeFileSync(`${out}${family}.woff2`, await subsetFont(whole, allSymbolGlyphs, { targetFormat: 'woff2' }))
-  // until it is there a symbol leaves its square empty: any other font would draw a box
+  // Until the font has loaded, symbols are invisible: any other font would show a box
   css += `@font-face {
   font-family: ${family};
   font-display: block;

@@ -28,7 +28,9 @@ function describe(folder: string): LicensedPackage {
   }
 }
 
-/** Lists the installed packages that the app runs on, and the typefaces, whose files are copied out of development packages. */
+/**
+ * Lists the packages that the app uses at runtime, and the typefaces, whose files are copied from development packages.
+ */
 export function writeLicenses(): void {
   const lock = readJson<{ packages: Record<string, { dev?: boolean }> }>('package-lock.json')
   const found = Object.entries(lock.packages)

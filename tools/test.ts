@@ -52,8 +52,8 @@ async function runVitest(projects: string[], files: string[] = []) {
 }
 
 /**
- * A busy machine can miss a moment that a test waits for, so files that fail are run once more. They start afresh:
- * a test alone would meet what its first try left behind.
+ * Runs the tests of these projects. Files that fail are run once more, because on a busy machine a test can miss an
+ * event. The whole file starts again, so that no test finds data of its first attempt.
  */
 async function runTests(title: string, projects: string[]) {
   let { run, testResults } = await runVitest(projects)
@@ -68,7 +68,7 @@ async function runTests(title: string, projects: string[]) {
   for (const { status, assertionResults } of testResults) {
     const own = assertionResults.map((result) => result.status)
     counts.passed += own.filter((one) => one === 'passed').length
-    // a file that can't even be loaded has no tests to count
+    // A file that can't be loaded has no tests to count
     counts.failed += own.filter((one) => one === 'failed').length || (status === 'failed' ? 1 : 0)
     counts.skipped += own.filter((one) => one !== 'passed' && one !== 'failed').length
   }

@@ -4,8 +4,8 @@ import { join } from 'node:path'
 export type Run = { ok: boolean; output: string }
 
 /**
- * Runs a program of an installed package to its end. Its output is kept back, so that several can run side by side,
- * unless it is to be shown as it comes.
+ * Runs a program of an installed package. Its output is collected, so that several can run in parallel, unless it is to
+ * be shown at once.
  */
 export function runTool(
   name: string,

@@ -9,8 +9,8 @@ import * as gestures from 'react-native-gesture-handler'
 import * as motion from 'react-native-reanimated'
 
 /**
- * The frame: router, styles, lists, gestures and motion, which the screens need whatever they look like.
- * The other build adds the interface kit, all of it at once.
+ * The entry for measuring the size of the interface. Contains the router, styles, lists, gestures and animations, which
+ * all screens need. The other build adds all components of `src/ui`.
  */
 const kit: unknown = process.env.EXPO_PUBLIC_WHOLE_KIT === 'yes' ? require('./whole-kit.ts') : null
 Object.assign(globalThis, { kept: [list, gestures, motion, kit] })

@@ -1,4 +1,4 @@
-// Every component that a screen may need in the first second
+// All components that a screen may need in the first second
 export * from '../../src/ui/controls/accordion.tsx'
 export * from '../../src/ui/sheets/bottom-sheet.tsx'
 export * from '../../src/ui/lists/browser-refresh-control.tsx'

@@ -5,7 +5,7 @@ import { ExpoRoot } from 'expo-router'
 import { renderRootComponent } from 'expo-router/build/renderRootComponent'
 import { routeTable } from '../../src/routes/table.ts'
 
-/** The app with as many routes as its address asks for: the tabs first, then all others, then copies of a detail. */
+/** The app with the number of routes in its address: the tabs first, then all others, then copies of a detail page. */
 const wanted = Number(new URLSearchParams(location.search).get('routes'))
 const isFrame = (id: string) => /^\.\/(\(root\)\/)?(\(tabs\)\/)?(\w+\/)?(_layout|index)\.tsx$/.test(id)
 const own = routeTable.keys().toSorted((a, b) => Number(isFrame(b)) - Number(isFrame(a)))

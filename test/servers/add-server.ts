@@ -4,7 +4,9 @@ import { upsertPrimaryServerConnection } from '#app/database/servers/connections
 import { createServer, type Server } from '#app/database/servers/servers.ts'
 import { saveCredential, serverTokenKey } from '#app/features/sources/server-credentials.ts'
 
-/** Puts a test server into the open library, signed in. It is a Storyteller server unless `row` names a provider. */
+/**
+ * Adds a test server to the open library, signed in. It is a Storyteller server unless `row` names another provider.
+ */
 export async function addSignedInServer(
   peer: { url: string; tokens: { issue: () => string } },
   row: Partial<NewTableRow<'server'>> = {},

@@ -1,7 +1,7 @@
 import { mp3 } from '../media.ts'
 import { createTokens, file, json, type Reply, startTestServer, type TestRequest } from './base.ts'
 
-/* An Audiobookshelf server, with the habits of version 2.36 that a client must cope with. */
+/* A test server that behaves like Audiobookshelf 2.36, with the peculiarities that a client must handle. */
 
 export type AbsTestFile = { name: string; seconds: number; ino: string; bytes: Uint8Array }
 export type AbsTestEpisode = {
@@ -22,10 +22,10 @@ export type AbsTestItem = {
   isMissing?: boolean
   updatedAt: number
   files: AbsTestFile[]
-  /** The size of an ebook beside the audio, or without any. */
+  /** The size of the item's ebook. */
   ebookBytes?: number
   chapters?: { start: number; end: number; title: string }[]
-  /** Makes it a podcast show. */
+  /** Makes the item a podcast show. */
   episodes?: AbsTestEpisode[]
 }
 type AbsEdit = { metadata?: { authors?: { name: string }[]; series?: AbsTestItem['series'][] } }
@@ -48,7 +48,7 @@ const WEBP_COVER: Reply = {
 const MOST_SIGN_INS = 40
 
 let lastIno = 3_000_000
-/** A playable MP3 under a new inode number, as a file that was put on the server's disk. */
+/** Returns a playable MP3 with a new inode number, like a file that was added on the server's disk. */
 export const absFile = (name: string, seconds: number): AbsTestFile => ({
   name,
   seconds,
@@ -60,7 +60,7 @@ const text = (status: number, body: string): Reply => ({ status, body })
 const sum = (numbers: number[]) => numbers.reduce((total, number) => total + number, 0)
 const filesOf = ({ files, episodes }: AbsTestItem) => episodes?.map(({ audio }) => audio) ?? files
 
-/** The entity tag is weak, so only the date can tell a resumed download that the file is the same. */
+/** The ETag is weak, so a resumed download can only check by the date that the file is unchanged. */
 function audioReply(request: TestRequest, { bytes, ino }: AbsTestFile): Reply {
   const modified = new Date(ADDED_AT + Number(ino) * 1000).toUTCString()
   const { 'if-range': version = modified, range, ...others } = request.headers
@@ -112,7 +112,7 @@ function itemRecord(
           seriesName: series ? `${series.name} #${series.sequence}` : '',
           ...(expanded && { authors: author ? [{ name: author }] : [] }),
           ...(expanded && { series: series ? [series] : [] }),
-          // a list filtered by series has the one record, not a list
+          // A list that is filtered by series contains the record itself, not a list
           ...(inSeries && { series }),
         },
         ebookFormat: item.ebookBytes ? 'epub' : null,
@@ -134,7 +134,7 @@ function itemRecord(
   }
 }
 
-/** The server's own rules for a write, two of which lose what was sent. */
+/** Applies progress by the server's own rules, two of which ignore values. */
 function applyProgress(held: Progress | undefined, sent: Partial<Progress>): Progress {
   const next = {
     currentTime: 0,
@@ -159,7 +159,7 @@ function pageOf<Entry>(entries: Entry[], { query }: TestRequest) {
   return { results: entries.slice(start, start + limit), total: entries.length }
 }
 
-/** Authors and series have their name as id. */
+/** Filters by author or series, whose ids are their names. */
 const FILTERS: Record<string, (item: AbsTestItem) => string | undefined> = {
   authors: (item) => item.author,
   narrators: (item) => item.narrator,
@@ -265,7 +265,7 @@ export async function startAudiobookshelf() {
       const found = !item.isMissing && filesOf(item).find(({ ino }) => ino === request.params.ino)
       return found ? audioReply(request, found) : text(404, 'Not Found')
     }),
-    // by the id of a show it gives the place in one of its episodes
+    // For the id of a show, returns the position in one of its episodes
     'GET /api/me/progress/:id': ofItem(({ id, episodes }) =>
       progress.has(id)
         ? json({ episodeId: episodes?.[0]?.id ?? null, ...progress.get(id) })
@@ -286,7 +286,7 @@ export async function startAudiobookshelf() {
     progress,
     permissions,
     session,
-    /** Adds an item, or changes the one with that id. */
+    /** Adds an item, or changes the one with this id. */
     put(item: Partial<AbsTestItem> & { id: string }): void {
       items.set(item.id, {
         title: item.id,

@@ -4,19 +4,19 @@ import { createServer, type IncomingHttpHeaders, type IncomingMessage, type Serv
 import { buffer } from 'node:stream/consumers'
 import { setTimeout as delay } from 'node:timers/promises'
 
-/* What the test servers of all sources stand on: real HTTP on loopback that can misbehave on demand. */
+/* The basis of all test servers: an HTTP server on 127.0.0.1 that can produce errors on demand. */
 
 export type TestRequest = {
   method: string
   path: string
   query: URLSearchParams
-  /** The values of the route's `:name` and `*name` segments, decoded. */
+  /** The decoded values of the route's `:name` and `*name` segments. */
   params: Record<string, string>
   headers: IncomingHttpHeaders
   body: Buffer
-  /** The body read as JSON. */
+  /** Parses the body as JSON. */
   json: <Body>() => Body
-  /** The token of an `Authorization: Bearer` header. */
+  /** The token in the header `Authorization: Bearer`. */
   bearer: string | undefined
 }
 export type Reply = { status?: number; headers?: Record<string, string>; body?: string | Uint8Array }
@@ -29,7 +29,7 @@ export const json = (value: unknown, status = 200): Reply => ({
 })
 export const redirect = (location: string): Reply => ({ status: 302, headers: { location } })
 
-/** The parts of a multipart form in their order, each as its name, its content type and its bytes. */
+/** Returns the parts of a multipart form in order, each with its name, content type and bytes. */
 export function formParts({ body, headers }: TestRequest) {
   const boundary = /boundary="?([^";]+)/.exec(headers['content-type'] ?? '')?.[1]
   return body
@@ -44,7 +44,7 @@ export function formParts({ body, headers }: TestRequest) {
 }
 
 const etags = new WeakMap<Uint8Array, string>()
-/** Serves bytes as a file server does, with `Range`, `If-Range` and an ETag. */
+/** Serves bytes like a file server, with `Range`, `If-Range` and an ETag. */
 export function file(
   { headers: asked }: TestRequest,
   bytes: Uint8Array,
@@ -66,33 +66,36 @@ export function file(
 }
 
 export type Fault = {
-  /** How many requests it spoils. All of them by default. */
+  /** How many requests fail. All by default. */
   times?: number
-  /** How many requests it lets pass first. */
+  /** How many requests succeed first. */
   skip?: number
-  /** Holds the answer back for so long, or until the promise settles. */
+  /** Delays the answer by this time, or until the promise settles. */
   delayMs?: number
   until?: Promise<unknown>
-  /** Sends the body slowly. */
+  /** Sends the body at this speed. */
   bytesPerSecond?: number
-  /** Drops the connection after so many bytes of the body; with 0, before any answer. */
+  /** Closes the connection after this many bytes of the body; with 0, before any answer. */
   cutAfter?: number
-  /** Sends so many bytes of the body, then nothing more. */
+  /** Sends this many bytes of the body, then nothing more, without closing the connection. */
   stallAfter?: number
-  /** Answers a range with the whole file. */
+  /** Answers a request for a range with the whole file. */
   ignoreRange?: boolean
-  /** Dates the answer by a clock that is so far ahead. */
+  /** Sends the date of a clock that is this far ahead. */
   clockAheadMs?: number
-  /** Answers this in place of what the route would. */
+  /** Sends this instead of the route's answer. */
   reply?: Reply
 }
-/** Nonsense that proxies and captive portals really send. */
+/** An answer that proxies and captive portals really send. */
 export const SIGN_IN_PAGE: Reply = {
   headers: { 'content-type': 'text/html' },
   body: '<!doctype html><title>Sign in</title><form><input name="password"></form>',
 }
 
-/** "GET /books/:id" or "/files/*path". Without a method, any will do; HEAD takes the route of GET. */
+/**
+ * Matches patterns such as "GET /books/:id" or "/files/*path". Without a method, any method matches. HEAD uses the
+ * route of GET.
+ */
 function matcher(pattern: string) {
   const [path = '', method] = pattern.split(' ').toReversed()
   const source = RegExp(
@@ -191,30 +194,30 @@ export async function startTestServer(table: Record<string, Handler> = {}) {
   return {
     url: `http://127.0.0.1:${port}`,
     requests,
-    /** The requests so far that fit a route pattern. */
+    /** Returns the requests so far that match a route pattern. */
     received: (pattern: string): TestRequest[] => requests.filter(matcher(pattern)),
-    /** Adds a route, which holds over the earlier ones. */
+    /** Adds a route, which takes precedence over earlier ones. */
     route(pattern: string, handler: Handler): void {
       routes.unshift({ match: matcher(pattern), handler })
     },
-    /** Hands everything under a path to a plain Node handler, such as an upload server. */
+    /** Passes all requests below a path to a Node handler, such as an upload server. */
     mount(prefix: string, handle: (typeof mounts)[number]['handle']): void {
       mounts.push({ prefix, handle })
     },
-    /** Spoils the requests that fit a route pattern. Returns the function that ends it. */
+    /** Makes requests that match a route pattern fail. Returns a function that ends this. */
     fail(pattern: string, fault: Fault): () => void {
       const entry = { skip: 0, ...fault, match: matcher(pattern), left: fault.times ?? Infinity }
       faults.add(entry)
       return () => void faults.delete(entry)
     },
     clearFaults: (): void => faults.clear(),
-    /** Drops all connections and refuses new ones. The state stays. */
+    /** Closes all connections and refuses new ones. The server's state is kept. */
     async stop(): Promise<void> {
       const closed = new Promise((resolve) => http.close(resolve))
       http.closeAllConnections()
       await closed
     },
-    /** After `stop`: comes back at the same address. */
+    /** Starts the server again at the same address, after `stop`. */
     async start(): Promise<void> {
       await once(http.listen(port, '127.0.0.1'), 'listening')
     },
@@ -231,7 +234,7 @@ export function createTokens(prefix = 'token') {
       return token
     },
     accepts: (token: string | null | undefined): boolean => !!token && valid.has(token),
-    /** One token, or all of them. */
+    /** Expires one token, or all of them. */
     expire(token?: string): void {
       if (token) valid.delete(token)
       else valid.clear()

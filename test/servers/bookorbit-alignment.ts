@@ -6,7 +6,7 @@ import type { BookOrbitPeer, OrbitFile } from './bookorbit.ts'
 const named = (files: OrbitFile[], extension: string) =>
   files.map(({ id }) => ({ id, filename: `${id}.${extension}` }))
 
-/** Lets a BookOrbit test server combine books and align one. The test moves the job on by changing `job`. */
+/** Adds routes to a BookOrbit test server that combine and align books. The test changes `job` to continue a job. */
 export function addOrbitAlignment(peer: BookOrbitPeer, readaloud: Epub) {
   const { state } = peer
   state.user.permissions.push('library_generate_read_aloud', 'library_merge_books')

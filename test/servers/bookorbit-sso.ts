@@ -7,7 +7,7 @@ import type { BookOrbitPeer } from './bookorbit.ts'
 const CLIENT_ID = 'orbit'
 const SIGN_IN_FORM = '<!doctype html><form method="post"><input name="login"><button>Sign in</button></form>'
 
-/** Puts a real OpenID provider behind the server's "Family ID" sign-in. Its page is at "/interaction". */
+/** Adds a real OpenID provider as the server's sign-in "Family ID". Its page is at "/interaction". */
 export function addSingleSignOn(peer: BookOrbitPeer): void {
   const identity = new Provider(peer.url, {
     clients: [
@@ -39,7 +39,7 @@ export function addSingleSignOn(peer: BookOrbitPeer): void {
     states.add(state)
     return json({ state, authorizationEndpoint: `${peer.url}/auth` })
   })
-  // as BookOrbit does: redeems the code with the app's verifier, and compares the nonce
+  // Like BookOrbit, exchanges the code with the app's verifier and compares the nonce
   peer.route('POST /api/v1/auth/oidc/callback', async (request) => {
     const sent = request.json<Record<'code' | 'codeVerifier' | 'redirectUri' | 'nonce' | 'state', string>>()
     const body = new URLSearchParams({

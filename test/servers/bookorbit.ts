@@ -3,7 +3,7 @@ import type { Epub } from '../epub.ts'
 import { png } from '../media.ts'
 import { createTokens, file, json, type Reply, startTestServer, type TestRequest } from './base.ts'
 
-/* A BookOrbit server with one account, "reader", who may request books and manage requests. */
+/* A BookOrbit test server with one account, "reader", which may request books and manage requests. */
 
 export type OrbitFile = { id: number; epub?: Epub; narrated?: boolean; wav?: Uint8Array; seconds?: number }
 export type OrbitBook = {
@@ -16,7 +16,7 @@ export type OrbitBook = {
 type Row = { id: number; [member: string]: unknown }
 type TextProgress = { fileId: number; percentage: number; updatedAt: string; text: { cfi: string | null } }
 
-/** Within a minute. */
+/** The number of sign-ins that the server allows per minute. */
 const MOST_SIGN_INS = 5
 export const ORBIT_PASSWORD = 'right-password'
 const VIEWS: Record<string, unknown[]> = {
@@ -27,7 +27,7 @@ const VIEWS: Record<string, unknown[]> = {
 }
 const refusal = (statusCode: number, message: string | string[] = 'Refused') =>
   json({ statusCode, message }, statusCode)
-/** The real one refuses a request with any member that it doesn't know. */
+/** Returns an error for unknown properties, which the real server refuses. */
 function unknownMembers(given: Iterable<string>, known: readonly string[]): Reply | undefined {
   const unknown = [...given].filter((name) => !known.includes(name))
   return unknown.length
@@ -119,11 +119,11 @@ export async function startBookOrbit(books: OrbitBook[] = []) {
     annotations: [] as Row[],
     textProgress: new Map<number, TextProgress>(),
     playback: new Map<number, Record<string, unknown>>(),
-    /** A release from before late 2026 refuses the members that came then. */
+    /** Simulates a release from before late 2026, which refuses the properties that were added then. */
     isOldRelease: false,
-    /** Of every audio manifest. */
+    /** The revision in every audio manifest. */
     audioRevision: 'r1',
-    /** What the metadata sources find. */
+    /** The results of the metadata sources. */
     candidates: [] as Record<string, unknown>[],
     bookRequests: [] as Row[],
   }
@@ -138,7 +138,7 @@ export async function startBookOrbit(books: OrbitBook[] = []) {
     refreshTokenExpiresAt: inMinutes(10_000),
     sessionId: ++lastId,
   })
-  /** A refresh token works once. */
+  /** Accepts a refresh token once. */
   function spendRefreshToken(request: TestRequest) {
     const { refreshToken } = request.json<{ refreshToken: string }>()
     const isValid = refreshTokens.accepts(refreshToken)
@@ -167,7 +167,7 @@ export async function startBookOrbit(books: OrbitBook[] = []) {
     'POST /api/v1/auth/logout': (request) => (spendRefreshToken(request) ? { status: 204 } : refusal(401)),
   })
 
-  /** Adds a route below "/api/v1" that needs a token. A handler that returns nothing answers 404. */
+  /** Adds a route below "/api/v1" that needs a token. If a handler returns nothing, the answer is 404. */
   function api(pattern: string, handle: (request: TestRequest) => Reply | undefined) {
     peer.route(pattern.replace(' /', ' /api/v1/'), (request) =>
       tokens.accepts(request.bearer) ? (handle(request) ?? refusal(404)) : refusal(401),
@@ -257,11 +257,11 @@ export async function startBookOrbit(books: OrbitBook[] = []) {
         unknownMembers(request.query.keys(), ['t', 'medium', ...(state.isOldRelease ? [] : ['size'])]) ??
         file(request, png(60, 90, [90, 60, 140], [220, 210, 240]), 'image/png'),
     )
-  // like the real one, it answers a range with the whole file
+  // Like the real server, answers a request for a range with the whole file
   api('GET /books/files/:id/download', ({ params }) => {
     if (!state.user.permissions.includes('library_download')) return refusal(403)
     const book = state.books.find(({ files }) => files.some(({ id }) => String(id) === params.id))
-    // the folder is gone from the server's disk, and the book stays listed
+    // The folder is missing on the server's disk, but the book is still listed
     const found = book?.status === 'missing' ? undefined : fileOf(params.id)
     return found && { headers: { 'accept-ranges': 'bytes' }, body: contentOf(found) }
   })

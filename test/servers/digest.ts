@@ -4,8 +4,8 @@ import type { Reply, TestRequest } from './base.ts'
 const md5 = (text: string) => createHash('md5').update(text).digest('hex')
 
 /**
- * Guards routes as calibre does in its digest mode: a plain password gets 400, and every refusal brings a nonce of its own,
- * that of a wrong password too.
+ * Protects routes like calibre in its digest mode: basic authentication gets status 400, and every refusal contains a
+ * new nonce, even for a wrong password.
  */
 export function createDigest({ username, password }: { username: string; password: string }) {
   const realm = 'calibre'
@@ -18,7 +18,7 @@ export function createDigest({ username, password }: { username: string; passwor
     return { status: 401, headers: { 'www-authenticate': challenge } }
   }
   return {
-    /** Undefined for a request that is signed right. */
+    /** Returns the refusal of a request, or undefined if it is signed correctly. */
     refusalOf({ method, path, query, headers: { authorization = '' } }: TestRequest): Reply | undefined {
       if (authorization && !authorization.startsWith('Digest '))
         return { status: 400, body: 'Unsupported authentication method' }
@@ -37,7 +37,7 @@ export function createDigest({ username, password }: { username: string; passwor
       ]
       return nonces.has(field('nonce')) && field('response') === md5(signed.join(':')) ? undefined : refuse()
     },
-    /** As after a restart: the old nonces are refused, without being called stale. */
+    /** Simulates a restart: old nonces are refused, but not marked as stale. */
     forgetNonces: (): void => nonces.clear(),
   }
 }

@@ -15,7 +15,7 @@ type CatalogBook = {
   subtitle?: string
   editions?: Edition[]
 }
-/** An entry or a read, with its fields as they are on the wire. */
+/** An entry or a reading, with its fields as they are sent. */
 type Row = Record<string, unknown> & { id: number }
 type Variables = {
   id: number
@@ -27,7 +27,10 @@ type Variables = {
   read: object
 }
 
-/** Hardcover with one user: a real OAuth server whose refresh tokens work once, and the GraphQL documents the app sends. */
+/**
+ * Starts a test server like Hardcover with one user: a real OAuth server whose refresh tokens work only once, and the
+ * GraphQL documents that the app sends.
+ */
 export async function startHardcover(catalog: CatalogBook[] = []) {
   const server = await startTestServer()
   const state = {
@@ -35,7 +38,7 @@ export async function startHardcover(catalog: CatalogBook[] = []) {
     reads: [] as Row[],
     /** The names of the mutations so far. */
     mutations: [] as string[],
-    /** What the user answers on the sign-in page. */
+    /** The user's answer on the sign-in page. */
     allowsSignIn: true,
     tokenLifeSeconds: 3600,
     remainingRequests: 60,
@@ -93,7 +96,7 @@ export async function startHardcover(catalog: CatalogBook[] = []) {
     )
   const readsOf = (entryId: number) => state.reads.filter((read) => read['user_book_id'] === entryId)
 
-  /** By the first field of the document. */
+  /** The answers, by the first field of the document. */
   const resolvers: Record<string, (variables: Variables, query: string) => unknown> = {
     me: ({ id, book }) => [
       {
@@ -170,9 +173,9 @@ export async function startHardcover(catalog: CatalogBook[] = []) {
   return {
     ...server,
     state,
-    /** The host's settings that point the app here. */
+    /** The host's settings that make the app use this server. */
     env: { LECTERN_HARDCOVER_API: server.url, LECTERN_HARDCOVER_CLIENT_ID: CLIENT_ID },
-    /** As when the user withdraws the app's access on the site. */
+    /** Simulates that the user revokes the app's access on the site. */
     async revokeAccess(): Promise<void> {
       for (const id of grantIds)
         await Promise.all([oauth.AccessToken.revokeByGrantId(id), oauth.RefreshToken.revokeByGrantId(id)])

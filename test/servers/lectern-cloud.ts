@@ -5,13 +5,16 @@ import { startStoryteller } from './storyteller.ts'
 const inMs = (ms: number) => new Date(Date.now() + ms).toISOString()
 const HOUR_MS = 3_600_000
 
-/** The hosted service: its orchestrator, and in `bookhost` the Storyteller server that it hands out. */
+/**
+ * Starts a test server like the hosted service: its orchestrator, and in `bookhost` the Storyteller server that it
+ * assigns.
+ */
 export async function startLecternCloud() {
   const bookhost = await startStoryteller()
   const accessTokens = createTokens('access')
   const refreshTokens = createTokens('refresh')
   const account = {
-    /** Anything but "active" has no book server yet. */
+    /** Only "active" has a book server. */
     status: 'active',
     userUuid: null as string | null,
     accessTokenLifeMs: HOUR_MS,

@@ -2,8 +2,8 @@ import { createHash } from 'node:crypto'
 import { file, startTestServer } from './base.ts'
 
 /**
- * A model hub with these files, by their paths ("owner/repository/resolve/revision/name"). As on the real one, large
- * files lie elsewhere ("/cdn/…"), and only the redirect names their checksums.
+ * Starts a model hub with these files, by their paths ("owner/repository/resolve/revision/name"). As on the real one,
+ * large files are elsewhere ("/cdn/…"), and only the redirect contains their checksums.
  */
 export async function startModelHub(files: Record<string, Buffer>) {
   const bytesOf = (path: string) => files[path] ?? Buffer.from('Entry not found')

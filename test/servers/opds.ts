@@ -17,7 +17,7 @@ export const section = (title: string, href: string): string =>
   `<entry><id>${href}</id><title>${title}</title><link type="${CATALOG_TYPE}" href="${href}"/></entry>`
 export const bookEntry = (
   title: string,
-  // calibre's length is that of the file before it writes the metadata into it
+  // In calibre, the length is that of the file before the metadata is written into it
   links = `<link rel="${OPDS}/acquisition" type="${EPUB_TYPE}" href="/get/${encodeURIComponent(title)}" length="1000"/>`,
 ) =>
   `<entry ${NAMESPACES}><id>urn:book:${title}</id><title>${title}</title><author><name>Ida Lund</name></author>
@@ -28,8 +28,8 @@ export const bookFile = (title: string): Uint8Array =>
   zip(epub({ title, pages: [{ name: 'one', title: 'One', body: `<p>Here begins ${title}.</p>` }] }))
 
 /**
- * A catalog shaped like calibre's, behind the login reader / secret, with a lending shelf beside it.
- * `titles` may be changed at any time; the last is the newest.
+ * Starts a catalog like calibre's, with the login reader / secret and a lending library. `titles` may be changed at any
+ * time; the last is the newest.
  */
 export async function startOpds(titles: string[] = [], { pageSize = 2, wantsDigest = false } = {}) {
   const loans = new Set<string>()
@@ -41,7 +41,7 @@ export async function startOpds(titles: string[] = [], { pageSize = 2, wantsDige
     const end = offset + pageSize
     const link = (rel: string, to: number) =>
       `<link rel="${rel}" href="${path}?library_id=lib&amp;offset=${to}"/>`
-    // "last" is not where the chain of "next" ends
+    // "last" isn't the end of the "next" links
     const next = link('first', 0) + link('last', all.length - 1) + (end < all.length ? link('next', end) : '')
     return xml(
       feedXml(

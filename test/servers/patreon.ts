@@ -8,7 +8,7 @@ const html = (body: string): Reply => ({
   body: `<!doctype html>${body}`,
 })
 
-/** Patreon's sign-in page and JSON API. A campaign's posts are kept oldest first. */
+/** Starts a test server with Patreon's sign-in page and JSON API. A campaign's posts are stored oldest first. */
 export async function startPatreon() {
   const campaigns = new Map<string, Campaign>()
   const account = { password: 'secret', session: 'session-1' }
@@ -74,7 +74,7 @@ export async function startPatreon() {
     ...server,
     account,
     campaigns,
-    /** Free for 0 cents. */
+    /** 0 cents means free. */
     addCampaign(id: string, name: string, cents = 500) {
       const campaign: Campaign = { name, cents, posts: [] }
       campaigns.set(id, campaign)

@@ -1,7 +1,7 @@
 import { png, mp3 } from '../media.ts'
 import { createTokens, file, json, type Reply, startTestServer, type TestRequest } from './base.ts'
 
-/* The Plex account service, its sign-in page and one media server, all at one address. */
+/* A test server for the Plex account service, its sign-in page and one media server, all at one address. */
 
 type Track = {
   ratingKey: string
@@ -44,7 +44,7 @@ const SIGN_IN_FORM = `<!doctype html><title>Plex</title>
   <button onclick="fetch('/approve' + location.hash.slice(1), { method: 'POST' })">Sign in</button>`
 
 let lastKey = 5000
-/** A playable MP3. `chapters` maps names to their starts in seconds. */
+/** Returns a track with a playable MP3. `chapters` maps names to their starts in seconds. */
 export const plexTrack = (
   title: string,
   index: number,
@@ -68,7 +68,7 @@ const albumRecord = ({ tracks, section: _section, ...album }: Album) => ({
   leafCount: tracks.length,
   addedAt: LONG_AGO,
 })
-/** Listings leave out the chapter marks and the streams. */
+/** Returns the records of an album's tracks. Lists don't contain the chapter marks and the streams. */
 const trackRecords = (album: Album, Stream?: object[]) =>
   album.tracks.map(({ bytes, Chapter: _marks, ...track }) => ({
     ...track,
@@ -96,7 +96,7 @@ export async function startPlex() {
   const serverTokens = createTokens('server')
   const albums = new Map<string, Album>()
   const pins: { id: number; code: string; clientIdentifier: string; authToken: string | null }[] = []
-  /** What the account lists for the server. */
+  /** The addresses that the account lists for the server. */
   const addresses: string[] = []
   const findTrack = (key: string | null | undefined) =>
     [...albums.values()].flatMap(({ tracks }) => tracks).find(({ ratingKey }) => ratingKey === key)
@@ -226,15 +226,15 @@ export async function startPlex() {
     addresses,
     accountTokens,
     serverTokens,
-    /** The `LECTERN_` settings that point the app here. */
+    /** The `LECTERN_` settings that make the app use this server. */
     settings: { LECTERN_PLEX_ACCOUNT_URL: server.url, LECTERN_PLEX_SIGN_IN_URL: `${server.url}/auth` },
-    /** As after a change of password: every token is refused, and the next sign-in gets new ones. */
+    /** Simulates a changed password: every token is refused, and the next sign-in gets new ones. */
     revokeTokens(): void {
       generation++
       accountTokens.expire()
       serverTokens.expire()
     },
-    /** Adds an album, or edits it now. */
+    /** Adds an album, or changes it with the current time. */
     put(album: Partial<Album> & { ratingKey: string }): void {
       const before = albums.get(album.ratingKey)
       const updatedAt = before ? Math.floor(Date.now() / 1000) : LONG_AGO

@@ -1,7 +1,7 @@
 import { once } from 'node:events'
 import { connect, createServer, type Socket } from 'node:net'
 
-/** A second address of a test server, which can go down while the server stays up. */
+/** Starts a second address of a test server, which can be switched off while the server runs. */
 export async function startRelay(target: string) {
   const sockets = new Set<Socket>()
   const state = { isUp: true }

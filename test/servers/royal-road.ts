@@ -9,10 +9,10 @@ const html = (body: string, status = 200): Reply => ({
   body: `<!doctype html><style>.thief { display: none }</style>${body}`,
 })
 
-/** Royal Road with one story, number 42. Its feed lists only the newest chapters, as the real one does. */
+/** Starts a test server like Royal Road with one story, number 42. Its feed lists only the newest chapters. */
 export async function startRoyalRoad(title = 'The Long Stair') {
   const chapters: Chapter[] = []
-  /** While `checks` is on, a browser without the pass gets the site's check in place of a page. */
+  /** While `checks` is true, a browser without the cookie gets the site's check instead of a page. */
   const settings = { checks: false }
   const pathOf = ({ id }: Chapter) => `/fiction/42/story/chapter/${id}/name`
   const page = (render: (request: TestRequest) => string) => (request: TestRequest) =>

@@ -10,7 +10,7 @@ import type { StorytellerServer } from './storyteller.ts'
 
 const UPLOAD_PATH = '/api/v2/books/upload'
 
-/** Lets a Storyteller test server take uploads and align them. An alignment ends when the test calls `finish`. */
+/** Adds uploads and alignment to a Storyteller test server. An alignment ends when the test calls `finish`. */
 export function addAlignment(peer: StorytellerServer, title = 'Uploaded') {
   const directory = mkdtempSync(join(tmpdir(), 'uploads-'))
   const uploads: { metadata: Record<string, string | null>; bytes: Buffer }[] = []
@@ -45,7 +45,7 @@ export function addAlignment(peer: StorytellerServer, title = 'Uploaded') {
     const kept = request.method === 'PATCH' ? breakAfter : undefined
     if (!kept) return tus.handle(request, response)
     breakAfter = undefined
-    // the store takes a file's length for its offset
+    // The upload server uses a file's length as its offset
     appendFileSync(join(directory, basename(request.url ?? '')), (await buffer(request)).subarray(0, kept))
     return response.destroy()
   })
@@ -64,7 +64,7 @@ export function addAlignment(peer: StorytellerServer, title = 'Uploaded') {
 
   const processing = () =>
     [...peer.books.values()].filter(({ readaloud }) => readaloud?.status === 'PROCESSING')
-  // each book that is being aligned has one job, under the book's uuid; a paused one reads as stopped
+  // Each book that is being aligned has one job, with the book's uuid. A paused one is reported as stopped
   const activeJobs = () =>
     [...peer.books.values()].filter(({ readaloud }) => readaloud && readaloud.status !== 'ALIGNED')
   peer.route('GET /api/v2/jobs', ({ query }) =>
@@ -77,7 +77,7 @@ export function addAlignment(peer: StorytellerServer, title = 'Uploaded') {
   return {
     uploads,
     processing,
-    /** Keeps so many bytes of the next chunk, and drops its connection. */
+    /** Stores this many bytes of the next chunk, and closes its connection. */
     breakNextChunkAfter(bytes: number): void {
       breakAfter = bytes
     },

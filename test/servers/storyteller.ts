@@ -24,7 +24,7 @@ type NewBook = Partial<
   narrators?: string[]
   series?: { name: string; position: number }[]
   tags?: string[]
-  /** An EPUB's files or its bytes. A book that is given no format has an ebook that can't be downloaded. */
+  /** An EPUB's files or its bytes. A book without any format has an ebook that can't be downloaded. */
   ebook?: Epub | Uint8Array
   readaloud?: Epub | Uint8Array
   audiobook?: Track[]
@@ -48,24 +48,24 @@ function audioManifest(bookTitle: string, tracks: Track[]) {
   return { metadata: { title: bookTitle }, links: [], readingOrder, toc }
 }
 
-/** The short-lived token of a browser sign-in, whose subject is the user name. */
+/** Returns the short-lived token of a browser sign-in, whose subject is the user name. */
 const appToken = (sub: string) =>
   [{ alg: 'none' }, { sub }, randomUUID()]
     .map((part) => Buffer.from(JSON.stringify(part)).toString('base64url'))
     .join('.')
 
-/** A Storyteller server with one account. Tests read and change its state directly. */
+/** Starts a Storyteller test server with one account. Tests read and change its state directly. */
 export async function startStoryteller({ username = 'reader', password = 'right-password' } = {}) {
   const tokens = createTokens()
   const appTokens = createTokens()
   const books = new Map<string, StorytellerBook>()
   const positions = new Map<string, Position>()
-  /** By "<book uuid> <format>". */
+  /** The archives, by "<book uuid> <format>". */
   const archives = new Map<string, Uint8Array>()
   const tracks = new Map<string, Track[]>()
   const permissions = { bookCreate: true, bookUpdate: true, bookProcess: true }
 
-  // a name keeps its uuid for as long as the server runs
+  // A name keeps its uuid while the server runs
   const salt = randomUUID()
   const named = (kind: string, name: string) => ({
     uuid: createHash('md5')
@@ -133,7 +133,7 @@ export async function startStoryteller({ username = 'reader', password = 'right-
     return book
   }
 
-  /** Only what "fields" names is changed. */
+  /** Changes only the fields in "fields". */
   function applyEdit(book: StorytellerBook, request: TestRequest) {
     const parts = formParts(request)
     const texts = (wanted: string) =>
@@ -152,7 +152,7 @@ export async function startStoryteller({ username = 'reader', password = 'right-
   const notFound = json({ message: 'Not found' }, 404)
   const refused = json({ message: 'Not authenticated' }, 401)
   const session = () => json({ access_token: tokens.issue(), token_type: 'bearer', expires_in: 2_592_000 })
-  /** Wraps a route that needs a sign-in: a bearer token, or the cookie that players send. */
+  /** Makes a route require a sign-in: a bearer token, or the cookie that players send. */
   const signedIn = (handler: (request: TestRequest) => Reply) => (request: TestRequest) =>
     tokens.accepts(request.bearer ?? /st_token=([^;]+)/.exec(request.headers.cookie ?? '')?.[1])
       ? handler(request)

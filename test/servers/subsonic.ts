@@ -2,7 +2,10 @@ import { createHash } from 'node:crypto'
 import { png } from '../media.ts'
 import { file, json, type Reply, startTestServer, type TestRequest } from './base.ts'
 
-/* A Subsonic server with one artist and one album. Like a real one it answers 200 to failures, and omits empty lists. */
+/*
+ * A Subsonic test server with one artist and one album. Like real ones, it sends status 200 for failures and omits
+ * empty lists.
+ */
 
 export const SUBSONIC_ACCOUNT = { username: 'reader', password: 'right-password' }
 export type SubsonicTestSong = {

@@ -3,7 +3,7 @@ import { files } from '#app/platform/storage/files.ts'
 import { dataDirectory } from '#app/platform/storage/folders.ts'
 import { IS_ANDROID } from '#app/platform/system.ts'
 
-/** Letters alone: accents, blanks and what file systems mind are left out. */
+/** Returns only the letters, without accents, spaces and characters that file systems don't allow. */
 const folderName = (title: string) =>
   title
     .normalize('NFKD')
@@ -25,8 +25,8 @@ async function move(what: string, from: string, folder: string, name: string) {
 }
 
 /**
- * The first version kept its files by the book's number. What can't be moved stays there; another try goes on where
- * this one stopped.
+ * Moves the files of the first version, which named them after the book's number. Files that can't be moved stay;
+ * another call continues where this one stopped.
  */
 export async function moveBookFiles(id: number, uuid: string, title: string) {
   const folder = `${dataDirectory}${carriedBookFolder(uuid, title)}/`

@@ -17,7 +17,7 @@ import {
 } from './earlier-store.ts'
 import type { Handle } from './statements.ts'
 
-/** Those of the first version, else what every library starts with. */
+/** Returns the preferences of the first version, else the defaults of a new library. */
 export async function initialPreferences(): Promise<Record<string, unknown>> {
   const { customFonts: _, ...preferences } = await readGlobalPreferences()
   const fonts = await files.list(`${dataDirectory}fonts/`).catch(() => [])
@@ -98,7 +98,7 @@ async function insertBook(db: Handle, book: Gathered, server: string | null, sta
     })),
   )
 
-  /** Each book gets rows of its own, also for a name that another book has. */
+  /** Inserts separate rows for each book, even for a name that another book has. */
   const insertNamed = async (
     kind: 'creator' | 'series' | 'tag',
     rows: { named: Record<string, unknown>; link?: Record<string, unknown> }[],
@@ -146,14 +146,14 @@ async function insertBook(db: Handle, book: Gathered, server: string | null, sta
   )
   if (place)
     await insert('position', [
-      // Servers gave times with a fraction, which the column refuses
+      // Servers sent times with a fraction, which the column rejects
       { book_uuid: uuid, timestamp: Math.trunc(place.timestamp), locator: JSON.stringify(place.locator) },
     ])
 }
 
 /**
- * Carries the library of the first version over, if there is one, and only reads its store. The files follow once
- * books have folders, so that a try that fails leaves everything in its old place.
+ * Imports the library of the first version, if there is one. Its store is only read. The files are moved later, so that
+ * everything stays in place if this fails.
  */
 export async function importEarlierStore(db: Handle, statuses: Statuses) {
   const address = await readServerAddress()

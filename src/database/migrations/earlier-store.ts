@@ -1,7 +1,9 @@
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { keyValues } from '#app/platform/storage/key-value.ts'
 
-/** What the first version kept, before there was a database. It knew one server, and books by numbers. */
+/**
+ * Reads the store of the first version, from before there was a database. It had one server, and numbered its books.
+ */
 
 async function read<Value>(key: string): Promise<Value | undefined> {
   const text = await keyValues.get(key)
@@ -44,7 +46,7 @@ export async function readGlobalPreferences(): Promise<Record<string, unknown>> 
   return preferences
 }
 
-/** Kept plain or as JSON. */
+/** Stored as plain text or as JSON. */
 export async function readServerAddress(): Promise<string | undefined> {
   const text = await keyValues.get('st_api_base_url')
   return text?.startsWith('"') ? (JSON.parse(text) as string) : text || undefined
@@ -59,6 +61,6 @@ export const readBookPreferences = async (id: number) =>
 export async function readLocator(id: number): Promise<{ timestamp: number; locator: Locator } | undefined> {
   const stored = await read<{ timestamp: number; locator: Locator } | Locator>(`books.${id}.locator`)
   if (!stored || 'timestamp' in stored) return stored
-  // The oldest places have no time: any place that a server knows is newer
+  // The oldest positions have no time. With this one, any position on a server is newer
   return { locator: stored, timestamp: new Date().setFullYear(2020) }
 }

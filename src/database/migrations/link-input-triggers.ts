@@ -1,7 +1,7 @@
 import { sql } from 'kysely'
 import { run, type Handle } from './statements.ts'
 
-/** What automatic linking reads. */
+/** The columns that automatic linking reads. */
 const watched = {
   book: [
     'server_uuid',

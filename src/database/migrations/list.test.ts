@@ -41,7 +41,7 @@ const shape = async (library: Library) =>
 let latest: string[]
 const template = open('template.ud')
 let done = 0
-/** A copy of a new library as it stood before a step. They are made in the order of the steps. */
+/** Returns a copy of a new library as it was before a migration. Call it in the order of the migrations. */
 async function libraryBefore(step: string) {
   const at = steps.indexOf(step)
   await template.up(...steps.slice(done, at))

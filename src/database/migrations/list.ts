@@ -149,10 +149,12 @@ import {
 } from './steps/1863100000000_addresses_without_logins.ts'
 import { recountPositionsUp } from './steps/1863300000000_recount_positions.ts'
 
-// Steps that have nothing left to do; libraries know them by name
+// Migrations that no longer do anything, but are recorded by name in existing libraries
 const nothing: Migration = { up: async () => {}, down: async () => {} }
 
-/** How the library database came to its shape. They run in the order of their names. What has been released never changes. */
+/**
+ * The migrations of the library database. They run in the order of their names. A released migration must never change.
+ */
 export const migrations: Record<string, Migration> = {
   '1762703910761_readium_v3': readiumV3,
   '1764206663395_insert': insert,

@@ -10,7 +10,7 @@ import { migrations } from './list.ts'
 import { notePreviousMigrationFailure } from './migration-failure.ts'
 
 const failureFile = `${LOGS_DIR}/last-migration-failure.json`
-/** All that the library is: its shape, its rows, and what it knows of its steps. */
+/** Returns the whole library: its schema, its rows, and its applied migrations. */
 async function everything() {
   const { rows: shape } = await rawDb.execute('select name, sql from sqlite_master order by name')
   const tables = ['server', 'book', 'preferences', 'creator', 'book_to_creator', 'kysely_migration']
@@ -73,7 +73,7 @@ test('a failed step leaves the library untouched and tells what happened', async
   expect(log).toContain(`[migration] FAILED ${later('2_broken')} (version 1.2.3, commit unknown)`)
   expect(log).not.toContain('s3cret')
 
-  // the next start, with the step mended
+  // The next start, with the corrected migration
   const warned = vi.spyOn(logger, 'warn')
   await notePreviousMigrationFailure()
   expect(warned).toHaveBeenCalledWith(expect.stringContaining(`${later('2_broken')} at ${record.at}`))

@@ -9,11 +9,11 @@ export type MigrationResult = { error?: unknown; failedMigrationName?: string; c
 type Build = { appVersion?: string; gitCommit?: string }
 
 let startup: Promise<MigrationResult> | undefined
-/** Migrates once in the life of the process. Later callers get the same result, also after a failure. */
+/** Migrates once per process. Later callers get the same result, even after a failure. */
 export const runStartupMigrationsOnce = (run: () => Promise<MigrationResult>): Promise<MigrationResult> =>
   (startup ??= run())
 
-/** What was applied, as the query builder's own migrator would note it too. */
+/** Returns the applied migrations, which are recorded in the format of the query builder's own migrator. */
 async function appliedNames(): Promise<Set<string>> {
   try {
     const { rows } = await rawDb.execute('select name from kysely_migration')
@@ -31,7 +31,7 @@ async function appliedNames(): Promise<Set<string>> {
 async function pendingNames(): Promise<string[]> {
   const applied = await appliedNames()
   for (const migrationName of applied)
-    // from a newer or another build; the step counts as present
+    // From a newer or another build; the migration counts as applied
     if (!Object.hasOwn(migrations, migrationName))
       logger.warn('Registered compatibility no-op migration', { migrationName })
   return Object.keys(migrations)
@@ -42,8 +42,8 @@ async function pendingNames(): Promise<string[]> {
 export const isLibraryUpToDate = async (): Promise<boolean> => !(await pendingNames()).length
 
 /**
- * Brings the library to its latest shape. Each step is written together with the note that it ran, or not at all:
- * a step that fails leaves everything as it found it, and the next start tries again from there.
+ * Updates the library to the latest schema. Each migration is one transaction with the record that it ran. One that
+ * fails changes nothing, and the next start tries it again.
  */
 export async function migrateDatabase({ appVersion, gitCommit }: Build): Promise<MigrationResult> {
   breadcrumbMigration('start')

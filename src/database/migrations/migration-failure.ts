@@ -15,7 +15,7 @@ export type MigrationFailureRecord = {
   error: string
   appVersion: string
   gitCommit: string
-  /** Null when the library couldn't say. */
+  /** Null when it couldn't be read. */
   appliedMigrations: string[] | null
 }
 
@@ -44,7 +44,7 @@ const appliedMigrations = () =>
     () => null,
   )
 
-/** Keeps what a person needs to report the failure. Null when even that can't be written. */
+/** Stores the details that the user needs to report the failure. Returns null when they can't be written. */
 export async function recordMigrationFailure(failure: Failure): Promise<MigrationFailureRecord | null> {
   const now = new Date()
   try {
@@ -63,7 +63,7 @@ export async function recordMigrationFailure(failure: Failure): Promise<Migratio
   }
 }
 
-/** Reminds at each start, until a newer failure takes its place. */
+/** Logs the failure at each start, until a newer one replaces it. */
 export async function notePreviousMigrationFailure(): Promise<void> {
   try {
     if (!(await files.exists(file))) return
@@ -74,6 +74,6 @@ export async function notePreviousMigrationFailure(): Promise<void> {
       `[migration] an earlier failure is recorded in Logs/${MIGRATION_FAILURE_FILE_NAME}: ${migrationName} at ${at}`,
     )
   } catch {
-    // a record that can't be read has nothing to say
+    // An unreadable record is ignored
   }
 }

@@ -13,7 +13,7 @@ export async function insertPreferences(db: Handle, values: Values) {
   await db.insertInto('preferences').values(rows).execute()
 }
 
-/** Leaves those alone that have a row. */
+/** Inserts the preferences that have no row yet. */
 export async function insertMissingPreferences(db: Handle, values: Values) {
   const rows = await db
     .selectFrom('preferences')
@@ -29,7 +29,7 @@ export const hasPreference = async (db: Handle, name: string) =>
   (await db.selectFrom('preferences').select('uuid').where('name', '=', name).executeTakeFirst()) !==
   undefined
 
-/** Objects and arrays come parsed, all else as JSON text. What is damaged counts as missing. */
+/** Objects and arrays are already parsed, everything else is JSON text. Damaged values count as missing. */
 export function decodeJson(value: unknown): unknown {
   if (typeof value !== 'string') return value ?? undefined
   try {
@@ -39,7 +39,7 @@ export function decodeJson(value: unknown): unknown {
   }
 }
 
-/** Names can repeat: the last row is the one that counts. */
+/** Reads a preference. If there are several rows with its name, the last one is valid. */
 export async function readPreference(db: Handle, name: string): Promise<any> {
   const row = await db
     .selectFrom('preferences')
@@ -59,7 +59,7 @@ export async function writePreference(db: Handle, name: string, value: unknown) 
   if (!numUpdatedRows) await insertPreferences(db, { [name]: value })
 }
 
-/** None when the list is missing or damaged; a damaged theme is left out. */
+/** Returns undefined when the list is missing or damaged. Damaged themes are left out. */
 export async function readThemes<Theme extends { name: string }>(db: Handle): Promise<Theme[] | undefined> {
   const themes = await readPreference(db, 'colorThemes')
   return Array.isArray(themes) ? themes.filter((theme) => theme?.name) : undefined

@@ -1,18 +1,18 @@
 import { sql, type CreateTableBuilder, type Kysely } from 'kysely'
 
 /*
- * Each step runs as one transaction with the note that it ran. Once released, a step and what it calls stay as they are:
- * a new wish is a new step.
+ * Functions for migrations. Each migration runs as one transaction. After its release, it must not change, nor the
+ * functions that it calls: add a new migration instead.
  */
 
-/** Migrations see every shape that the database ever had, so no type fits them all. */
+/** Migrations work with every former schema, so no type fits. */
 export type Handle = Kysely<any>
 
 export async function run(db: Handle, ...statements: string[]) {
   for (const statement of statements) await sql.raw(statement).execute(db)
 }
 
-/** Name and definition of each column, as SQL has them. */
+/** The SQL definition of each column, by name. */
 type Columns = Record<string, string>
 
 export const times = {
@@ -32,7 +32,7 @@ export async function createTable(db: Handle, name: string, columns: Columns, mo
 }
 export const ifMissing = (table: TableBuilder) => table.ifNotExists()
 
-/** Every change of a row renews its `updated_at`. */
+/** Updates `updated_at` whenever a row changes. */
 export const updateTrigger = (table: string, key = 'uuid') =>
   `create trigger ${table}_trigger after update on ${table} for each row
   begin update ${table} set updated_at = CURRENT_TIMESTAMP where ${key} = old.${key}; end`
@@ -45,7 +45,7 @@ export const addColumns = (db: Handle, table: string, columns: Columns) =>
     ),
   )
 
-/** None when there is no such table. */
+/** Returns an empty list when the table doesn't exist. */
 export async function columnsOf(db: Handle, table: string): Promise<string[]> {
   const { rows } = await sql.raw<{ name: string }>(`pragma table_info(${table})`).execute(db)
   return rows.map(({ name }) => name)
@@ -56,11 +56,11 @@ export async function missingColumns(db: Handle, table: string, columns: Columns
   return Object.entries(columns).filter(([column]) => !present.includes(column))
 }
 
-/** For libraries that had a column before its step came. */
+/** Adds columns, except those that some libraries already have. */
 export const addMissingColumns = async (db: Handle, table: string, columns: Columns) =>
   addColumns(db, table, Object.fromEntries(await missingColumns(db, table, columns)))
 
-/** Those that are there. A step may be taken back on a library that never had them. */
+/** Drops the existing columns. A migration may be reverted in a library that never had them. */
 export async function dropColumns(db: Handle, table: string, ...columns: string[]) {
   const present = await columnsOf(db, table)
   await run(
@@ -72,11 +72,12 @@ export async function dropColumns(db: Handle, table: string, ...columns: string[
 }
 
 /**
- * For what SQLite can't alter in place: a column's type, a reference. Indexes of the table are lost. Comes after
- * `withoutForeignKeys`, or dropping the old table would delete what refers to it.
+ * Creates a table again, for changes that SQLite can't make in place, such as a column's type or a reference. The table
+ * loses its indexes. Call `withoutForeignKeys` first, because deleting the old table would delete the rows that refer
+ * to it.
  */
 export async function rebuildTable(db: Handle, table: string, columns: Columns, more = asItIs) {
-  // Strict tables refuse a whole number that was kept with a fraction
+  // Strict tables reject an integer that was stored with a fraction
   const copies = Object.entries(columns).map(([column, definition]) =>
     definition.startsWith('integer') ? `cast(${column} as integer)` : column,
   )
@@ -90,7 +91,7 @@ export async function rebuildTable(db: Handle, table: string, columns: Columns, 
   )
 }
 
-/** Holds to the end of the step, and must come first in it: within a transaction SQLite ignores it. */
+/** Applies until the end of the migration, and must be its first statement: SQLite ignores it within a transaction. */
 export const withoutForeignKeys = (db: Handle) => run(db, 'pragma foreign_keys = off')
 
 /** Sets one column of many rows with one statement. */

@@ -131,7 +131,7 @@ export async function up(db: Handle) {
   await importEarlierStore(db, { toBeRead, completed })
 }
 
-/** Each only if it is there: this also clears what was only half built. */
+/** Drops only existing tables, so that it also works after a partial creation. */
 export const down = (db: Handle) =>
   run(
     db,

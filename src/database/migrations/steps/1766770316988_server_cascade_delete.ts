@@ -21,7 +21,7 @@ const tables = {
   tag: { uuid: 'text primary key not null', name: 'text not null', ...server, ...times },
 }
 
-/** What a server brought goes with it. */
+/** Makes the data of a server be deleted with it. */
 export async function up(db: Handle) {
   await withoutForeignKeys(db)
   for (const [name, columns] of Object.entries(tables))

@@ -12,7 +12,7 @@ const crispWhite = (name: string): Theme => ({
 })
 const [name, nameIfTaken] = ['Crisp White', 'Crisp White (default)']
 
-/** Black on white suits their screens best. */
+/** Returns whether the device has an e-ink screen, for which black on white is best. */
 const isInkReader = (manufacturer: string | null) =>
   ['onyx', 'boox', 'meebook'].some((maker) => manufacturer?.toLowerCase().includes(maker))
 

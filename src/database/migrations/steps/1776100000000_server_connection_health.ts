@@ -12,7 +12,7 @@ const newUuid = `lower(hex(randomblob(4))) || '-' || lower(hex(randomblob(2)))
   || '-' || substr('89ab', 1 + (random() & 3), 1) || substr(lower(hex(randomblob(2))), 2)
   || '-' || lower(hex(randomblob(6)))`
 
-/** A server can be reached at several addresses. */
+/** Adds a table for the addresses of a server. */
 export async function up(db: Handle) {
   await addMissingColumns(db, 'server', { provider: "text not null default 'storyteller_manual'" })
   await run(

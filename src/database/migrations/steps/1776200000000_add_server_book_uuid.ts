@@ -4,14 +4,14 @@ const index = 'book_server_uuid_server_book_uuid_idx'
 export const createPartialIndex = `create unique index ${index} on book (server_uuid, server_book_uuid)
   where server_uuid is not null and server_book_uuid is not null`
 
-/** From here on a server's books are known by the server's own ids. */
+/** From now on, a server's books are identified by the server's own ids. */
 export async function up(db: Handle) {
   await addColumns(db, 'book', { server_book_uuid: 'text' })
   await run(
     db,
     createPartialIndex,
-    // These come again, under their new ids, with the next sync. No sync brings back a book of this device,
-    // and one that carries a number of the first version is found by it, with its files and its reader's place.
+    // The next sync adds these again with their new ids. Books of this device would be lost. One with a number of the
+    // first version is found by it, with its files and its position.
     'delete from book where server_uuid is not null and id is null',
     ...['creator', 'series', 'collection', 'tag'].map(
       (table) =>

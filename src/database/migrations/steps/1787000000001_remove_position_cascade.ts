@@ -11,6 +11,9 @@ async function rebuildPositionTable(db: Handle, onDelete: 'no action' | 'cascade
   })
 }
 
-/** A reader's place never vanishes along with a book: who deletes the book deletes it first. */
+/**
+ * Positions are no longer deleted automatically with their book: the code that deletes a book must delete its position
+ * first.
+ */
 export const up = (db: Handle) => rebuildPositionTable(db, 'no action')
 export const down = (db: Handle) => rebuildPositionTable(db, 'cascade')

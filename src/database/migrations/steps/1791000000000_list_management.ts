@@ -13,7 +13,7 @@ export async function up(db: Handle) {
   await run(
     db,
     `update list set icon = 'bookmark.fill', color = 'gold' where uuid = '${tbrList}' and icon is null`,
-    // Once a preference of its own
+    // Formerly a preference
     `update list set auto_download = 1 where uuid = '${tbrList}' and (
       select value from preferences where name = 'autoDownloadTbr' order by rowid limit 1
     ) in ('true', '"true"', '1')`,

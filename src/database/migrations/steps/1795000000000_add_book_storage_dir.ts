@@ -3,7 +3,7 @@ import { addColumns, dropColumns, updateEach, type Handle } from '#app/database/
 
 export async function up(db: Handle) {
   await addColumns(db, 'book', { storage_dir: 'text' })
-  // Books that the first step carried over find their files again; all others get a folder when one is needed
+  // Finds the files of books from the first version. All others get a folder when they need one
   const carried: { id: number; uuid: string; title: string }[] = await db
     .selectFrom('book')
     .innerJoin('readaloud', 'readaloud.book_uuid', 'book.uuid')

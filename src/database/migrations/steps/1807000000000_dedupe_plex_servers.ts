@@ -2,7 +2,7 @@ import { run, type Handle } from '#app/database/migrations/statements.ts'
 
 const books = 'select uuid from book where server_uuid in (select uuid from plex_dupe_servers)'
 
-/** One row for each library of a Plex server: the one in use, else the one changed last. */
+/** Keeps one row for each library of a Plex server: the one in use, else the one that was changed last. */
 export const up = (db: Handle) =>
   run(
     db,

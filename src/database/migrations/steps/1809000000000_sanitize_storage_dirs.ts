@@ -1,6 +1,6 @@
 import { run, type Handle } from '#app/database/migrations/statements.ts'
 
-/** A book with files keeps the folder they are in. */
+/** A book with files keeps its folder. */
 export const nothingDownloaded = ['ebook', 'audiobook', 'readaloud']
   .map(
     (table) =>

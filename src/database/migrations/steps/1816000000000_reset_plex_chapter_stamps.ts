@@ -1,6 +1,6 @@
 import { run, type Handle } from '#app/database/migrations/statements.ts'
 
-/** Chapters without a start time are fetched anew. */
+/** Makes the app read chapters without a start time again. */
 export const up = (db: Handle) =>
   run(
     db,

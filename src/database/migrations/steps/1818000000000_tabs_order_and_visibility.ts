@@ -2,7 +2,7 @@ import { DEFAULT_TAB_ORDER, hiddenTabsFromLegacy } from '#app/core/preferences/t
 import { hasPreference, readPreference, writePreference } from '#app/database/migrations/preference-rows.ts'
 import type { Handle } from '#app/database/migrations/statements.ts'
 
-/** The tabs are those of today, since today's app reads the preference. */
+/** Uses the current tabs, because the current app reads the preference. */
 export async function up(db: Handle) {
   const hidden = hiddenTabsFromLegacy(await readPreference(db, 'tabs'))
   await writePreference(db, 'tabs', { order: DEFAULT_TAB_ORDER, hidden, headerRightAction: 'downloads' })

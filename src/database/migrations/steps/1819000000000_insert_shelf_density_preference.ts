@@ -1,7 +1,7 @@
 import { readPreference, writePreference } from '#app/database/migrations/preference-rows.ts'
 import type { Handle } from '#app/database/migrations/statements.ts'
 
-/** A library in use keeps the look that it had; new ones start with the new one. */
+/** An existing library keeps its density; new ones start with the new default. */
 export async function up(db: Handle) {
   const home = await readPreference(db, 'home')
   const inUse =

@@ -6,7 +6,7 @@ import {
 } from '#app/database/migrations/preference-rows.ts'
 import type { Handle } from '#app/database/migrations/statements.ts'
 
-/** In degrees of the colour circle. */
+/** The hue of each icon in degrees. */
 const colorways = {
   violet: 253,
   cornflower: 218,
@@ -60,7 +60,7 @@ function hueAndSaturation(color: string) {
   }
 }
 
-/** The app icon nearest to an accent colour. */
+/** Returns the app icon whose colour is closest to an accent colour. */
 export function colorwayForAccent(accent: string): string {
   const name = accent.trim().toLowerCase()
   if (ownAccents.includes(name)) return 'violet'

@@ -8,7 +8,7 @@ export const identifierColumns = {
   readaloud: { ...file, duration_seconds: 'real' },
 }
 
-/** A later step runs it again. */
+/** Also called by a later migration. */
 export async function bookIdentifiersUp(db: Handle) {
   for (const [table, columns] of Object.entries(identifierColumns))
     await addMissingColumns(db, table, columns)

@@ -1,6 +1,6 @@
 import { createTable, run, times, type Handle } from '#app/database/migrations/statements.ts'
 
-/** Copies of one book from several sources appear as one entry of the library. */
+/** Adds links, with which copies of a book from several sources appear as one entry of the library. */
 export async function bookLinksUp(db: Handle) {
   await createTable(db, 'book_group', {
     uuid: 'text primary key not null',

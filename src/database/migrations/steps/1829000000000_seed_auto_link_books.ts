@@ -1,7 +1,7 @@
 import { deletePreferences, insertMissingPreferences } from '#app/database/migrations/preference-rows.ts'
 import type { Handle } from '#app/database/migrations/statements.ts'
 
-/** Who has automatic links already keeps getting them. */
+/** Keeps automatic linking on for users who have automatic links. */
 export async function seedAutoLinkBooksUp(db: Handle) {
   const linked = await db
     .selectFrom('book_link')

@@ -2,7 +2,7 @@ import { addColumns, dropColumns, run, type Handle } from '#app/database/migrati
 
 const covers = ['ebook_cover', 'audiobook_cover']
 
-/** What is kept on the device goes apart from what is fetched. */
+/** Separates the paths of local covers from the addresses on servers. */
 export async function coverLocalPathUp(db: Handle) {
   await addColumns(db, 'book', { ebook_cover_local_path: 'text', audiobook_cover_local_path: 'text' })
   await run(

@@ -1,6 +1,6 @@
 import { addMissingColumns, type Handle } from '#app/database/migrations/statements.ts'
 
-/** For tables that were made before these columns belonged to them. */
+/** Adds the columns to tables that were created without them. */
 export const readaloudCreateColumnsUp = (db: Handle) =>
   addMissingColumns(db, 'readaloud_create_job', {
     stage: 'text',

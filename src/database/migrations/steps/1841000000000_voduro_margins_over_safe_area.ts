@@ -23,6 +23,6 @@ async function moveMargins(db: Handle, by: number) {
   }
 }
 
-/** Margins are measured from the safe area now, no longer from the edge of the screen. */
+/** Converts the margins, which are now measured from the safe area and not from the edge of the screen. */
 export const voduroMarginsOverSafeAreaUp = (db: Handle) => moveMargins(db, -safeArea)
 export const voduroMarginsOverSafeAreaDown = (db: Handle) => moveMargins(db, safeArea)

@@ -2,7 +2,7 @@ import { addColumns, dropColumns, run, type Handle } from '#app/database/migrati
 
 const tables = ['audiobook', 'ebook', 'readaloud']
 
-/** The database itself notes when a file arrived, whoever wrote so. */
+/** Makes the database record when a file was downloaded, whatever code wrote the row. */
 export async function downloadOriginUp(db: Handle) {
   for (const table of tables) {
     await addColumns(db, table, { download_origin: 'text', downloaded_at: 'real' })

@@ -2,7 +2,7 @@ import { sql } from 'kysely'
 import { nothingDownloaded } from './1809000000000_sanitize_storage_dirs.ts'
 import { updateEach, type Handle } from '#app/database/migrations/statements.ts'
 
-/** "Café[7]" becomes "Cafe[7]"; what has no id at its end stays as it is. */
+/** Converts "Café[7]" to "Cafe[7]". Names without an id at the end stay the same. */
 export const asciiStorageDir = (dir: string) =>
   dir
     .split('/')

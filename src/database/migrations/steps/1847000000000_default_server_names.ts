@@ -9,7 +9,7 @@ const defaultNames: Record<string, string> = {
   patreon_manual: 'Patreon',
 }
 
-/** For servers without one, a name that no other server of the same kind has. */
+/** Returns names for servers without one, different from those of other servers of the same kind. */
 function namesForUnnamed(servers: Server[]) {
   const isNamed = ({ name }: Server) => !!name?.trim()
   const key = (provider: string, name: string) => `${provider} ${name.trim().toLowerCase()}`

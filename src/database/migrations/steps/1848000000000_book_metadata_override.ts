@@ -10,7 +10,7 @@ const keys = {
   asin: 'asin',
 }
 const override = (value: string) => `(select ${value} from book_metadata_override where book_uuid = new.uuid)`
-// A key with null in it clears the column; a key that isn't there leaves it
+// A key with the value null clears the column; a missing key keeps it
 const rewrite = `update book set ${Object.entries(keys)
   .map(
     ([column, key]) => `${column} = case when ${override(`json_type(fields, '$.${key}')`)} is null
@@ -19,7 +19,7 @@ const rewrite = `update book set ${Object.entries(keys)
   .join(',\n')} where uuid = new.uuid;`
 const isOverridden = 'when exists (select 1 from book_metadata_override where book_uuid = new.uuid)'
 
-/** What a reader says of a book holds against every sync. */
+/** Adds the user's own edits of a book, which take precedence over every sync. */
 export async function bookMetadataOverrideUp(db: Handle) {
   await createTable(
     db,

@@ -1,6 +1,6 @@
 import { run, type Handle } from '#app/database/migrations/statements.ts'
 
-/** The next sync reads every book of such a server again, with the sizes that are missing. */
+/** Makes the next sync of these servers read every book again, with its missing sizes. */
 export const plexAudioFactsBackfillUp = (db: Handle) =>
   run(
     db,

@@ -1,6 +1,6 @@
 import { createTable, run, type Handle } from '#app/database/migrations/statements.ts'
 
-/** A show is a book whose audio comes in episodes. */
+/** Adds podcasts. A show is a book whose audio consists of episodes. */
 export async function podcastsUp(db: Handle) {
   await createTable(
     db,

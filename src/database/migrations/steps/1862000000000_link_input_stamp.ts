@@ -4,7 +4,7 @@ import {
 } from '#app/database/migrations/link-input-triggers.ts'
 import { createTable, run, type Handle } from '#app/database/migrations/statements.ts'
 
-/** Tells whether anything changed since books were last linked. */
+/** Adds a stamp that shows whether anything has changed since books were last linked. */
 export async function linkInputStampUp(db: Handle) {
   await createTable(db, 'link_input_stamp', {
     id: 'integer primary key',

@@ -10,7 +10,7 @@ const triggers = {
 }
 const drops = Object.keys(triggers).map((name) => `drop trigger if exists ${name}`)
 
-/** Tells when any reader's place last changed. */
+/** Adds a stamp that shows when any position last changed. */
 export async function progressStampUp(db: Handle) {
   await createTable(db, 'progress_stamp', {
     id: 'integer primary key',

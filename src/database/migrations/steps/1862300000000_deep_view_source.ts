@@ -1,6 +1,6 @@
 import { addColumns, dropColumns, type Handle } from '#app/database/migrations/statements.ts'
 
-/** From the book's text, or from what its narrator says. */
+/** Records whether an index comes from the book's text or from its audio. */
 export async function deepViewSourceUp(db: Handle) {
   for (const table of ['deep_view_index', 'entity'])
     await addColumns(db, table, { source: "text not null default 'text'" })

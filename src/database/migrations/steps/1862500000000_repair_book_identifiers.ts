@@ -5,7 +5,7 @@ import {
 } from '#app/database/migrations/link-input-triggers.ts'
 import { columnsOf, missingColumns, run, type Handle } from '#app/database/migrations/statements.ts'
 
-/** Some databases came this far without them: their books are linked anew. */
+/** Adds the identifiers to databases that lack them, and links their books again. */
 export async function repairBookIdentifiersUp(db: Handle) {
   let missing = 0
   for (const [table, columns] of Object.entries(identifierColumns))

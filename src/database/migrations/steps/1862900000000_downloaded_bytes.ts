@@ -2,7 +2,7 @@ import { addMissingColumns, dropColumns, type Handle } from '#app/database/migra
 
 const tables = ['audiobook', 'ebook', 'readaloud']
 
-/** What a format took on the disk when its download ended. Less than that later means that files are missing. */
+/** Adds the size of a format at the end of its download. If it takes less space later, files are missing. */
 export async function downloadedBytesUp(db: Handle) {
   for (const table of tables) await addMissingColumns(db, table, { downloaded_bytes: 'integer' })
 }

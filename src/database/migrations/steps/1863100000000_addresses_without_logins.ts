@@ -1,7 +1,10 @@
 import { sql } from 'kysely'
 import type { Handle } from '#app/database/migrations/statements.ts'
 
-/** "http://me:password@host" lay in the clear. Whoever needs the login signs in again, as it was never sent from there. */
+/**
+ * Removes logins from addresses such as "http://me:password@host", where they were stored unencrypted. They were never
+ * used, so a user who needs one signs in again.
+ */
 export async function addressesWithoutLoginsUp(db: Handle) {
   const columns = [
     ['server', 'base_url'],
@@ -18,7 +21,7 @@ export async function addressesWithoutLoginsUp(db: Handle) {
       const url = URL.parse(address)
       if (!url || !(url.username || url.password)) continue
       Object.assign(url, { username: '', password: '' })
-      // the server may have the same address without a login too
+      // The server may also have the same address without a login
       await sql`update or replace ${sql.table(table)} set ${sql.ref(column)} = ${url.href.replace(/\/$/, '')}
         where uuid = ${uuid}`.execute(db)
     }

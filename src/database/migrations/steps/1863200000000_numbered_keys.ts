@@ -3,7 +3,10 @@ import { run, type Handle } from '#app/database/migrations/statements.ts'
 const isNumber = "book_key not glob '*[^0-9]*'"
 const books = `from book where coalesce(server_book_uuid, opds_entry_id) = book_key and server_uuid is not null`
 
-/** Two servers can give their books the same number, so a number alone named both. Where it did, the match is made anew. */
+/**
+ * Removes matches of books that are identified by a number alone, if two servers use the same number. They are matched
+ * again.
+ */
 export const numberedKeysUp = (db: Handle) =>
   run(
     db,

@@ -1,6 +1,6 @@
 import { addMissingColumns, dropColumns, type Handle, run } from '#app/database/migrations/statements.ts'
 
-/** What the book's server had when its reader set another status, for as long as that one is unsent. */
+/** Adds the status that the book's server had when the user set another one, until that has been sent. */
 export async function unsentStatusUp(db: Handle) {
   await addMissingColumns(db, 'book_to_status', { server_status_uuid: 'text' })
   await run(
