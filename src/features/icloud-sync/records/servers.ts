@@ -228,7 +228,8 @@ export async function syncServersOnce(dispatch: AppDispatch) {
     }
     if (known || !remote) return known
     const same = matchLocalServer(remote, servers)
-    if (!same || aliasOf(same.uuid)) return undefined
+    const aliased = same && aliasOf(same.uuid)
+    if (!same || (aliased && !isDeleted(aliased))) return undefined
     aliases.set(id, same.uuid)
     return same
   }
