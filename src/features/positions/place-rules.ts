@@ -146,24 +146,31 @@ export const pickHeldBack = <Candidate extends Remote>(
 type Row = Pick<PositionRow, 'locator' | 'timestamp' | 'settledLocator' | 'settledAt'> &
   Partial<Pick<PositionRow, 'startedAt' | 'unsent'>>
 
+/** A live place at the very start says nothing, unless the book was finished or reset before: then it is read again. */
+function isOnlyOpened({ locator, settledLocator }: Row): boolean {
+  const settled = parseTotalProgression(settledLocator)
+  const isReadAgain =
+    settled !== null && (settled >= COMPLETION_THRESHOLD || settled < PLACEHOLDER_MAX_PROGRESSION)
+  return !isReadAgain && (parseTotalProgression(locator) ?? 1) < PLACEHOLDER_MAX_PROGRESSION
+}
+
 const isProjected = ({ timestamp, settledAt }: Row) => timestamp === settledAt
 
 /**
- * The newest live or settled place among the copies. A live place at the very start is none. Linked copies share the
- * time of the copy that was read, but tell its place only to the page: that one settled after its last move.
+ * The newest live or settled place among the copies. Linked copies share the time of the copy that was read, but tell its
+ * place only to the page: that one settled after its last move.
  */
 export function entryPlaceFromRows(rows: readonly Row[]): SyncPlace | null {
   let best: SyncPlace | null = null
   const ownFirst = rows.toSorted((a, b) => Number(isProjected(a)) - Number(isProjected(b)))
   for (const row of ownFirst)
-    for (const [stored, at, floor] of [
-      [row.locator, row.timestamp, START_FRACTION],
-      [row.settledLocator, row.settledAt ?? 0, -Infinity],
+    for (const [stored, at] of [
+      [isOnlyOpened(row) ? null : row.locator, row.timestamp],
+      [row.settledLocator, row.settledAt ?? 0],
     ] as const) {
       const locator = parseLocator(stored)
       const fraction = parseTotalProgression(locator)
-      if (locator && fraction !== null && fraction > floor && at > 0 && (!best || at > best.at))
-        best = { fraction, at, locator }
+      if (locator && fraction !== null && at > 0 && (!best || at > best.at)) best = { fraction, at, locator }
     }
   // by the clock of another computer, it may lie ahead: every place that a server gets until then would count as left behind
   const since = Math.max(0, ...rows.map(({ startedAt }) => startedAt ?? 0).filter((at) => at <= Date.now()))
@@ -272,11 +279,9 @@ export function positionToShare(
   row: Row | undefined,
 ): Omit<SyncedPosition, 'deviceId' | 'deviceName'> | null {
   if (!row) return null
-  const isAtStart = (place: Locator | null) =>
-    (parseTotalProgression(place) ?? 1) < PLACEHOLDER_MAX_PROGRESSION
-  const isPlaceholder = isAtStart(row.locator) && !isAtStart(row.settledLocator)
-  const locator = isPlaceholder ? row.settledLocator : row.locator
-  const timestamp = isPlaceholder ? row.settledAt : row.timestamp
+  const isLive = !isOnlyOpened(row)
+  const locator = isLive ? row.locator : row.settledLocator
+  const timestamp = isLive ? row.timestamp : row.settledAt
   const progression = parseTotalProgression(locator)
   return locator && timestamp !== null && progression !== null
     ? {
