@@ -1,3 +1,5 @@
+import { isRecord } from '#app/lib/is-record.ts'
+
 /*
  * Every device writes its own file of all records that it knows, and files arrive late, twice or never. So records are
  * merged in a way that gives the same result in any order and any number of times.
@@ -24,9 +26,6 @@ const mapFields = new Map([
   ['Position', ['devices']],
 ])
 
-const isObject = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
-
 function parse(field: unknown): unknown {
   try {
     return JSON.parse(String(field))
@@ -40,8 +39,8 @@ function idsIn(field: unknown): string[] {
 }
 function entriesIn(field: unknown): [string, Record<string, unknown>][] {
   const entries = parse(field)
-  return Object.entries(isObject(entries) ? entries : {}).flatMap(([key, entry]) =>
-    isObject(entry) ? [[key, entry]] : [],
+  return Object.entries(isRecord(entries) ? entries : {}).flatMap(([key, entry]) =>
+    isRecord(entry) ? [[key, entry]] : [],
   )
 }
 
@@ -104,13 +103,13 @@ export function fieldsOf({ fields, counts }: HeldRecord): Fields {
 
 /** Checks an entry of a synced file, which anybody may have written. */
 export function isNamedRecord(entry: unknown): entry is [name: string, record: HeldRecord] {
-  if (!Array.isArray(entry) || typeof entry[0] !== 'string' || !isObject(entry[1])) return false
+  if (!Array.isArray(entry) || typeof entry[0] !== 'string' || !isRecord(entry[1])) return false
   const { type, fields, counts = {} } = entry[1]
   return (
     typeof type === 'string' &&
-    isObject(fields) &&
+    isRecord(fields) &&
     Object.values(fields).every((value) => typeof value === 'string' || Number.isFinite(value)) &&
-    isObject(counts) &&
+    isRecord(counts) &&
     Object.values(counts).every(Number.isSafeInteger)
   )
 }

@@ -3,6 +3,7 @@ import { Pressable, View } from 'react-native'
 import type { LibraryEntry } from '#app/database/entries/library-entries.ts'
 import { BookCover } from '#app/features/covers/book-cover.tsx'
 import { coversForEntry } from '#app/features/covers/entry-formats.ts'
+import { getAuthorNames } from '#app/features/shelves/book-text.ts'
 import { ListItem } from '#app/ui/lists/list-item.tsx'
 import { coverHeightForWidth } from '#app/ui/covers/cover-metrics.ts'
 import { MINI_PLAYER_RESERVED_HEIGHT } from '#app/ui/layout/layout-constants.ts'
@@ -57,7 +58,7 @@ export function BookResultsGrid({
               {book.title}
             </Text>
             <Text numberOfLines={1} variant="muted" className="text-2xs" style={{ width }}>
-              {book.authors.map(({ name }) => name).join(', ')}
+              {getAuthorNames(book)}
             </Text>
           </Pressable>
         </ListItem>

@@ -48,6 +48,12 @@ export const openReadSession = (session: ReadSession): void =>
 export const openListenSession = (session: ListenSession): void =>
   openSession('listen', session, buildListenSessionParams(session))
 
+/** Returns to the previous page, or to the home screen if the app started with this one. */
+export function closeMediaScreen(): void {
+  if (router.canGoBack()) router.back()
+  else router.replace('/(root)/(tabs)/home')
+}
+
 const mediaRoutes = new Set(['media/[uuid]', 'listen/[uuid]', 'read/[uuid]'])
 export const isMediaRoute = (name: string): boolean => mediaRoutes.has(name)
 

@@ -1,4 +1,4 @@
-import { clamp } from 'es-toolkit/math'
+import { clamp, round } from 'es-toolkit/math'
 import { defaultPreferences, type GlobalPreferences } from '#app/core/preferences/default-preferences.ts'
 
 export type EffectiveAudio = GlobalPreferences['audio']
@@ -45,9 +45,7 @@ export const audioWriteConcernsPlayer = (write: {
   write.scope === 'global' ||
   (Boolean(write.playingBookUuid) && write.playingBookUuid === write.writtenBookUuid)
 
-const toHundredths = (value: number) => Math.round(value * 100) / 100
-
-export const clampSpeed = (speed: number): number => toHundredths(clamp(speed, MIN_SPEED, MAX_SPEED))
+export const clampSpeed = (speed: number): number => round(clamp(speed, MIN_SPEED, MAX_SPEED), 2)
 
 /** The next speed on the grid of tenths. */
 export function stepSpeed(speed: number, direction: number): number {
@@ -59,7 +57,7 @@ export function stepSpeed(speed: number, direction: number): number {
   return clampSpeed(steps * SPEED_STEP)
 }
 
-export const formatSpeed = (speed: number): string => `${toHundredths(speed)}x`
+export const formatSpeed = (speed: number): string => `${round(speed, 2)}x`
 
 export const SKIP_INTERVAL_OPTIONS = [5, 10, 15, 30, 45, 60]
 

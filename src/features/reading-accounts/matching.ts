@@ -1,10 +1,11 @@
+import { finiteOrNull } from '#app/lib/finite-or-null.ts'
 import {
   fetchBookSummary,
   type HardcoverBookSummary,
   type HardcoverCandidate,
   searchHardcoverBooks,
 } from '#app/services/hardcover/catalog.ts'
-import { finiteNumber, hardcoverErrorText } from '#app/services/hardcover/client.ts'
+import { hardcoverErrorText } from '#app/services/hardcover/client.ts'
 import {
   type BookProviderLink,
   deleteBookProviderLink,
@@ -67,7 +68,7 @@ export async function getMatchStatus(bookUuid: string): Promise<HardcoverMatchSt
 }
 
 export async function getBookSummary(bookId: number | string): Promise<HardcoverBookSummary | null> {
-  const id = finiteNumber(bookId)
+  const id = finiteOrNull(bookId)
   if (id === null) return null
   const token = await hardcoverAccessToken()
   return token ? fetchBookSummary(token, id).catch(() => null) : null

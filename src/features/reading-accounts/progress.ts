@@ -6,10 +6,10 @@ import { getBookPosition, upsertBookPosition } from '#app/database/positions/pos
 import { settlePlace } from '#app/features/positions/places.ts'
 import { getPreferences } from '#app/database/preferences.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { finiteOrNull } from '#app/lib/finite-or-null.ts'
 import { parseLocator } from '#app/lib/publication/locator.ts'
 import { locatorAtFraction } from '#app/lib/publication/projection.ts'
 import { showAlert, showConfirmation } from '#app/platform/display/dialogs.ts'
-import { finiteNumber } from '#app/services/hardcover/client.ts'
 import { getBookProviderLink } from '#app/services/hardcover/links.ts'
 import {
   describeRemote,
@@ -69,7 +69,7 @@ async function fetchRemotePlace(bookUuid: string): Promise<RemotePlace | null> {
   const { entry } = await findUserBook(token, bookId)
   const read = entry && (await latestUserBookRead(token, entry.id)).read
   if (!read || read.finishedAt) return null
-  const editionId = read.editionId ?? entry.editionId ?? finiteNumber(link.providerEditionId) ?? undefined
+  const editionId = read.editionId ?? entry.editionId ?? finiteOrNull(link.providerEditionId) ?? undefined
   const progression = remoteProgression(read, await progressBasis(token, bookId, editionId))
   return progression === null ? null : { progression, read }
 }

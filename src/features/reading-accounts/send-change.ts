@@ -2,7 +2,8 @@ import { compact } from 'es-toolkit/array'
 import { logger } from '#app/core/logging/logger.ts'
 import { getBookKeyFields } from '#app/database/books/lookups.ts'
 import { decodeJsonObject } from '#app/database/json-columns.ts'
-import { finiteNumber, type RateLimitInfo } from '#app/services/hardcover/client.ts'
+import { finiteOrNull } from '#app/lib/finite-or-null.ts'
+import { type RateLimitInfo } from '#app/services/hardcover/client.ts'
 import {
   getBookProviderLink,
   loadMatchableEntry,
@@ -77,7 +78,7 @@ async function sendProgress(target: Target, payload: Payload): Promise<RateLimit
   const { token, bookId, editionId } = target
   const progress: SessionProgress = {
     progression: Number(payload['progression']),
-    seconds: finiteNumber(payload['seconds']),
+    seconds: finiteOrNull(payload['seconds']),
     medium: payload['medium'] === 'audio' ? 'audio' : 'text',
   }
   const basis = await progressBasis(token, bookId, editionId)
@@ -112,7 +113,7 @@ async function sendProgress(target: Target, payload: Payload): Promise<RateLimit
 async function sendRevert(token: string, bookKeys: readonly string[]): Promise<'sent' | 'dropped'> {
   const links = compact(await Promise.all(bookKeys.map((key) => getBookProviderLink(key, HARDCOVER))))
   const started = links.find((link) => link.providerUserBookOrigin === 'app')
-  const entryId = finiteNumber(started?.providerUserBookId)
+  const entryId = finiteOrNull(started?.providerUserBookId)
   const origin = started?.providerUserBookOrigin
   if (entryId === null || !origin) return 'dropped'
   const facts = await userBookRevertFacts(token, entryId)
@@ -125,7 +126,7 @@ async function sendRevert(token: string, bookKeys: readonly string[]): Promise<'
     logger.info('[reading-accounts] revert: removed the start from Hardcover')
   }
   for (const link of links)
-    if (finiteNumber(link.providerUserBookId) === entryId)
+    if (finiteOrNull(link.providerUserBookId) === entryId)
       await setBookProviderUserBookId(link.bookKey, HARDCOVER, null)
   return 'sent'
 }
@@ -143,7 +144,7 @@ export async function sendChange(
   if (match.kind !== 'matched') return { outcome: 'blocked' }
 
   const bookId = Number(match.link.providerBookId)
-  const editionId = finiteNumber(match.link.providerEditionId) ?? undefined
+  const editionId = finiteOrNull(match.link.providerEditionId) ?? undefined
   const target = { token, bookKey, bookId, editionId, ...(await findUserBook(token, bookId)) }
   const payload = decodeJsonObject(row.payload) ?? {}
   if (kind === 'progress') return { outcome: 'sent', rateLimit: await sendProgress(target, payload) }

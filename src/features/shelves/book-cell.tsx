@@ -3,7 +3,7 @@ import { View } from 'react-native'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { Text } from '#app/ui/text.tsx'
 import { BookMenuCell } from './book-menu-cell.tsx'
-import { authorNames, mainTitle } from './book-text.ts'
+import { getAuthorNames, mainTitle } from './book-text.ts'
 import { BookThumbnailImage, type CoverShape, heightForShape } from './book-thumbnail.tsx'
 import { homeBookKindForBook } from './layouts.ts'
 import { HomeMetaRow } from './marks.tsx'
@@ -104,7 +104,7 @@ export const HomeBookCell = memo(function HomeBookCell({
   coverWidth = width,
   shape = 'cover',
   showText = true,
-  subtitle = authorNames(book),
+  subtitle = getAuthorNames(book),
   eyebrow,
   titleLines = GRID_TITLE_LINES,
   wholeCaption,

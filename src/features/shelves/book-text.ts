@@ -5,7 +5,7 @@ export function mainTitle(title: string): string {
   return separator > 0 ? whole.slice(0, separator).trim() : whole
 }
 
-export const authorNames = ({ authors }: { authors: readonly { name: string }[] }): string =>
+export const getAuthorNames = ({ authors }: { authors: readonly { name: string }[] }): string =>
   authors.map(({ name }) => name).join(', ')
 
 /** Keeps letters of every script, so that it works for books in Arabic or Russian too. */

@@ -1,4 +1,5 @@
 import { clamp } from 'es-toolkit/math'
+import { finiteOrNull } from '#app/lib/finite-or-null.ts'
 
 /* The gain that makes all songs equally loud. */
 
@@ -24,11 +25,6 @@ const FIRST_ESTIMATE_SECONDS = 1.5
 export const dbToGain = (db: number): number => 10 ** (db / 20)
 export const gainToDb = (gain: number): number => (gain > 0 ? 20 * Math.log10(gain) : -Infinity)
 
-/** Plex sends these numbers as text. */
-export function finiteOrNull(value: unknown): number | null {
-  const number = typeof value === 'string' && value.trim() ? Number(value) : value
-  return typeof number === 'number' && Number.isFinite(number) ? number : null
-}
 export function peakOrNull(value: unknown): number | null {
   const peak = finiteOrNull(value)
   return peak !== null && peak > 0 ? peak : null

@@ -2,7 +2,7 @@ import { memo } from 'react'
 import { View } from 'react-native'
 import { BookCover } from '#app/features/covers/book-cover.tsx'
 import { BookMenuCell } from '#app/features/shelves/book-menu-cell.tsx'
-import { authorNames } from '#app/features/shelves/book-text.ts'
+import { getAuthorNames } from '#app/features/shelves/book-text.ts'
 import { homeBookKindForBook, shelfBoxOf } from '#app/features/shelves/layouts.ts'
 import { HomeMetaRow } from '#app/features/shelves/marks.tsx'
 import { homeArtScale, isAccessibilityTextSize } from '#app/features/shelves/metrics.ts'
@@ -96,7 +96,7 @@ export const HomeSpineShelf = memo(function HomeSpineShelf({ label, href, books,
         <View className="gap-1 ps-1">
           <HomeMetaRow book={lead} inline />
           <Text className="font-semibold">{lead.title}</Text>
-          {lead.authors.length > 0 && <Text variant="muted">{authorNames(lead)}</Text>}
+          {lead.authors.length > 0 && <Text variant="muted">{getAuthorNames(lead)}</Text>}
         </View>
       )}
     </View>

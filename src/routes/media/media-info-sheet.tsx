@@ -2,6 +2,7 @@ import { View } from 'react-native'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { BookCover } from '#app/features/covers/book-cover.tsx'
 import { useCurrentlyPlayingBook } from '#app/features/player/use-currently-playing-book.ts'
+import { getAuthorNames } from '#app/features/shelves/book-text.ts'
 import { Text } from '#app/ui/text.tsx'
 import { cn } from '#app/ui/variants.ts'
 import { audioFacts } from './audio-facts.ts'
@@ -10,7 +11,7 @@ import { PlayerSheet, SheetNote } from './player-sheet.tsx'
 const coverStyle = { width: 220, height: 220, borderRadius: 12, overflow: 'hidden' } as const
 
 function MediaInfoBody({ book }: { book: EntryBook }) {
-  const authors = book.authors.map(({ name }) => name).join(', ')
+  const authors = getAuthorNames(book)
   const facts = audioFacts(
     book.audiobook?.manifest?.readingOrder,
     book.audiobook?.downloadStatus === 'DOWNLOADED',

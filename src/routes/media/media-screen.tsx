@@ -1,7 +1,8 @@
 import { skipToken } from '@reduxjs/toolkit/query'
 import { isEqual } from 'es-toolkit/predicate'
-import { router, Stack, useLocalSearchParams } from 'expo-router'
+import { Stack, useLocalSearchParams } from 'expo-router'
 import { usePageTitleAgain } from '#app/routes/layouts/page-title.ts'
+import { closeMediaScreen } from '#app/features/navigation/open-media.ts'
 import { useEffect, useEffectEvent, useState } from 'react'
 import { View } from 'react-native'
 import { useStore } from 'react-redux'
@@ -45,11 +46,6 @@ import { resolveFormat, resolveInitialMode, resolveMediaParams } from './media-p
 import { MediaSurface } from './media-surface.tsx'
 import { LinkedEbookVoduro, OwnReaderPane, useLinkedEbookUuid } from './reader-panes.tsx'
 import { TallSurface, useSplit } from './tall-surface.tsx'
-
-function closeMediaScreen() {
-  if (router.canGoBack()) router.back()
-  else router.replace('/(root)/(tabs)/home')
-}
 
 function reportSurfaceReady() {
   perfSince('open', 'media surface: first layout on screen')

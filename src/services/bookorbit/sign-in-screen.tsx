@@ -1,6 +1,6 @@
 import { router, Stack } from 'expo-router'
 import { useEffect, useRef } from 'react'
-import { Button } from '#app/ui/button.tsx'
+import { CancelButton } from '#app/ui/layout/cancel-button.tsx'
 import { Text } from '#app/ui/text.tsx'
 import { WebView } from '#app/ui/web-view.tsx'
 import { readOidcCallback } from './oidc.ts'
@@ -12,12 +12,6 @@ import {
 } from './sso.ts'
 
 const cancelPending = () => getBookOrbitSsoRequest()?.finish(new BookOrbitSsoCancelled())
-
-const CancelButton = () => (
-  <Button variant="ghost" size="sm" onPress={() => router.back()}>
-    <Text className="text-primary text-base">Cancel</Text>
-  </Button>
-)
 
 function ProviderPage({ authorizeUrl, redirectUri, finish }: BookOrbitSsoRequest) {
   function shouldLoad(address: string) {

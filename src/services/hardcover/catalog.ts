@@ -1,6 +1,7 @@
 import { compact, uniq } from 'es-toolkit/array'
+import { finiteOrNull } from '#app/lib/finite-or-null.ts'
 import { listOf, recordOf, textOrNull } from '#app/lib/loose-json.ts'
-import { finiteNumber, hardcoverQuery } from './client.ts'
+import { hardcoverQuery } from './client.ts'
 import type { Identifiers } from './links.ts'
 
 type HardcoverEdition = {
@@ -71,7 +72,7 @@ export async function findEditionsByIdentifiers(
 export const candidatesFromSearch = (results: unknown): HardcoverCandidate[] =>
   listOf(recordOf(results)['hits']).flatMap((hit) => {
     const document = recordOf(recordOf(hit)['document'])
-    const bookId = finiteNumber(document['id'])
+    const bookId = finiteOrNull(document['id'])
     const title = textOrNull(document['title'])
     if (bookId === null || title === null) return []
     return {

@@ -2,6 +2,7 @@ import { delay } from 'es-toolkit/promise'
 import { minBy } from 'es-toolkit/array'
 import { hardcoverApiOrigin } from '#app/core/build-flags.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { finiteOrNull } from '#app/lib/finite-or-null.ts'
 import { deviceFetch } from '#app/platform/network.ts'
 import { SignInRequiredError } from './tokens.ts'
 
@@ -44,15 +45,9 @@ export class HardcoverError extends Error {
   }
 }
 
-/** Returns null unless the value is a finite number or its text. */
-export function finiteNumber(value: unknown): number | null {
-  const number = typeof value === 'string' && value.trim() ? Number(value) : value
-  return typeof number === 'number' && Number.isFinite(number) ? number : null
-}
-
 /** Returns the policy that is closest to its limit, from a header such as `"minute";r=5;t=30, "day";r=900;t=8000`. */
 export function parseRateLimitHeader(header: string | null, retryAfter: string | null): RateLimitInfo | null {
-  const retryAfterSeconds = finiteNumber(retryAfter)
+  const retryAfterSeconds = finiteOrNull(retryAfter)
   if (!header)
     return retryAfterSeconds === null
       ? null
@@ -62,7 +57,7 @@ export function parseRateLimitHeader(header: string | null, retryAfter: string |
       .split(';')
       .slice(1)
       .map((parameter) => parameter.trim().split('='))
-    const read = (name: string) => finiteNumber(parameters.find(([key]) => key === name)?.[1])
+    const read = (name: string) => finiteOrNull(parameters.find(([key]) => key === name)?.[1])
     const [remaining, resetSeconds] = [read('r'), read('t')]
     return remaining === null || resetSeconds === null ? [] : [{ remaining, resetSeconds, retryAfterSeconds }]
   })

@@ -3,7 +3,8 @@ import { logger } from '#app/core/logging/logger.ts'
 import type { MetadataFill } from '#app/features/metadata/fills.ts'
 import { handMatchOutcomeToSheet, whenMatchSheetCloses } from '#app/features/metadata/match-sheet.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
-import { finiteNumber, HARDCOVER_NO_MATCH_TEXT, hardcoverErrorText, hardcoverQuery } from './client.ts'
+import { finiteOrNull } from '#app/lib/finite-or-null.ts'
+import { HARDCOVER_NO_MATCH_TEXT, hardcoverErrorText, hardcoverQuery } from './client.ts'
 import { type BookProviderLink, loadMatchableEntry } from './links.ts'
 import { existingLink, matchEntry } from './matcher.ts'
 import { hardcoverAccessToken } from '#app/services/hardcover/sign-in.ts'
@@ -82,12 +83,12 @@ async function fetchHardcoverFill(
   { providerBookId, providerEditionId }: BookProviderLink,
   preferFormat: PreferredFormat,
 ): Promise<MetadataFill | null> {
-  const id = finiteNumber(providerBookId)
+  const id = finiteOrNull(providerBookId)
   if (id === null) return null
   const book = (await hardcoverQuery<{ books?: Book[] }>(token, BOOK_QUERY, { id })).data?.books?.[0]
   if (!book) return null
   const defaults = { audio: book.default_audio_edition_id, ebook: book.default_ebook_edition_id }
-  const chosenId = finiteNumber(providerEditionId) ?? defaults[preferFormat]
+  const chosenId = finiteOrNull(providerEditionId) ?? defaults[preferFormat]
   const ids = uniq([chosenId, defaults.audio, defaults.ebook].filter((one) => typeof one === 'number'))
   const answer = ids.length
     ? await hardcoverQuery<{ editions?: Edition[] }>(token, EDITIONS_QUERY, { ids })

@@ -1,6 +1,6 @@
+import { finiteOrNull } from '#app/lib/finite-or-null.ts'
 import { isRecord } from '#app/lib/is-record.ts'
 import { textOrNull } from '#app/lib/loose-json.ts'
-import { finiteNumber } from './client.ts'
 import type { ReadingTokens } from './tokens.ts'
 
 export type OAuthDiscovery = {
@@ -50,7 +50,7 @@ export function tokensFromResponse(
 ): { tokens: ReadingTokens; scopes: string[] } {
   const accessToken = textOrNull(body['access_token'])
   if (!accessToken) throw new Error('token response: no access_token')
-  const lifeSeconds = finiteNumber(body['expires_in'])
+  const lifeSeconds = finiteOrNull(body['expires_in'])
   return {
     tokens: {
       accessToken,

@@ -2,6 +2,7 @@ import { logger } from '#app/core/logging/logger.ts'
 import { getBookServerFields } from '#app/database/books/lookups.ts'
 import { db } from '#app/database/handles.ts'
 import { getServer } from '#app/database/servers/servers.ts'
+import { storeStreamManifest } from '#app/database/storage/stream-manifests.ts'
 import { readServerToken } from '#app/features/sources/server-credentials.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { isRecord } from '#app/lib/is-record.ts'
@@ -112,13 +113,7 @@ export async function ensureStorytellerStreamManifest({
     logger.warn(`[StorytellerStream] manifest for ${serverBookUuid} unusable`)
     return { status: 'unavailable', httpStatus }
   }
-  await db
-    .updateTable('audiobook')
-    .set({ manifest: JSON.stringify(manifest), chaptersSyncedAt: Date.now() })
-    .where('bookUuid', '=', bookUuid)
-    // A download that finished meanwhile has stored its own manifest
-    .where('downloadStatus', '<>', 'DOWNLOADED')
-    .execute()
+  await storeStreamManifest(bookUuid, manifest)
   return { status: 'ready', manifest, updated: true }
 }
 

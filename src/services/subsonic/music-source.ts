@@ -1,5 +1,6 @@
+import { finiteOrNull } from '#app/lib/finite-or-null.ts'
 import { foldText } from '#app/lib/fold-text.ts'
-import { finiteOrNull, peakOrNull, type TrackLoudness } from '#app/lib/music/normalization.ts'
+import { peakOrNull, type TrackLoudness } from '#app/lib/music/normalization.ts'
 import {
   countLabel,
   detailLine,

@@ -13,9 +13,10 @@ import { THIS_DEVICE } from '#app/features/library/source-names.ts'
 import { useGetBookLinkStateQuery, useGetLinkProposalsQuery } from '#app/features/linking/endpoints.ts'
 import { BookThumbnailImage } from '#app/features/shelves/book-thumbnail.tsx'
 import { useListServersQuery } from '#app/features/sources/server-endpoints.ts'
+import { getAuthorNames } from '#app/features/shelves/book-text.ts'
 import { showConfirmation } from '#app/platform/display/dialogs.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
-import { Button } from '#app/ui/button.tsx'
+import { CancelButton } from '#app/ui/layout/cancel-button.tsx'
 import { NativeSegmentedControl } from '#app/ui/controls/segmented-control.tsx'
 import { Text } from '#app/ui/text.tsx'
 import { defaultOtherFormat, pairWarning } from './link-texts.ts'
@@ -28,12 +29,6 @@ const FORMATS = [
   { value: 'readaloud', label: 'Readaloud' },
 ] as const
 const mostResults = 60
-
-const CancelButton = () => (
-  <Button variant="ghost" size="sm" onPress={() => router.back()}>
-    <Text className="text-primary text-base">Cancel</Text>
-  </Button>
-)
 
 function CandidateRow({
   book,
@@ -61,7 +56,7 @@ function CandidateRow({
           {book.title}
         </Text>
         <Text variant="muted" numberOfLines={1} className="text-sm">
-          {book.authors.map(({ name }) => name).join(', ')}
+          {getAuthorNames(book)}
         </Text>
         <View className="flex-row items-center gap-1.5">
           {server && (

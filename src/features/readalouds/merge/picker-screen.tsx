@@ -11,6 +11,7 @@ import { useListLibraryBookIndexQuery } from '#app/features/library/index-endpoi
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
 import { BookThumbnailImage } from '#app/features/shelves/book-thumbnail.tsx'
 import { useListServersQuery } from '#app/features/sources/server-endpoints.ts'
+import { getAuthorNames } from '#app/features/shelves/book-text.ts'
 import { Button } from '#app/ui/button.tsx'
 import { Icon } from '#app/ui/icon.tsx'
 import { MINI_PLAYER_RESERVED_HEIGHT } from '#app/ui/layout/layout-constants.ts'
@@ -71,7 +72,7 @@ function CandidateRow({
           {book.title}
         </Text>
         <Text variant="muted" numberOfLines={1} className="text-sm">
-          {book.authors.map(({ name }) => name).join(', ')}
+          {getAuthorNames(book)}
         </Text>
         <View className="flex-row gap-1.5">
           {formats.map((format) => (

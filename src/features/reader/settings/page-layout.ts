@@ -38,4 +38,3 @@ export const pxToMarginStep = (px = MARGIN_BASE_PX) => Math.round((px - MARGIN_B
 export const marginStepToPx = (step: number) => MARGIN_BASE_PX + step * MARGIN_STEP_PX
 
 export const TEXT_SCALE = { min: 0.7, max: 2 }
-export const roundToHundredths = (value: number) => Math.round(value * 100) / 100

@@ -7,10 +7,10 @@ import { useColorTheme } from '#app/ui/color-theme.ts'
 import { useGlassCardBorderStyle, useGlassSurfaceStyle } from '#app/ui/glass.tsx'
 import { Text } from '#app/ui/text.tsx'
 import { cn } from '#app/ui/variants.ts'
-import { TEXT_SCALE, roundToHundredths } from './page-layout.ts'
+import { TEXT_SCALE } from './page-layout.ts'
 import { pageThemeField, pageThemeTileName } from './page-themes.ts'
 import { usePageThemeControls, useTypographyControls } from './reading-preferences.ts'
-import { clamp } from 'es-toolkit/math'
+import { clamp, round } from 'es-toolkit/math'
 
 const SWATCH_GAP = 10
 const SNAP_INTERVAL = 44 + SWATCH_GAP
@@ -29,7 +29,7 @@ export function VoduroQuickStrip({ bookUuid }: { bookUuid: string }) {
   const themes = themesFor(dark)
   const tile = pageThemeTileName(page[pageThemeField(dark)] ?? appThemeName(dark))
   const resize = (by: number) => {
-    const scale = roundToHundredths(clamp(typography.scale + by, TEXT_SCALE.min, TEXT_SCALE.max))
+    const scale = round(clamp(typography.scale + by, TEXT_SCALE.min, TEXT_SCALE.max), 2)
     if (scale !== typography.scale) void setTypography({ ...typography, scale })
   }
   return (

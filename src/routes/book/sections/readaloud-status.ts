@@ -91,9 +91,6 @@ export function processingBannerText({
   }
 }
 
-export const getAuthorNames = ({ authors }: { authors: readonly { name: string }[] }): string =>
-  authors.map(({ name }) => name).join(', ')
-
 /** The books that a server is aligning or has failed on, in the order of its queue. */
 export function filterProcessingBooks<Book extends { readaloud?: ServerReadaloud | null }>(
   books: readonly Book[],

@@ -4,12 +4,12 @@ import { getBookByServerBookUuid } from '#app/database/books/lookups.ts'
 import { toExactPercent } from '#app/features/library/creation-view.ts'
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
 import { ServersPageLayout } from '#app/features/sources/servers-page-layout.tsx'
+import { getAuthorNames } from '#app/features/shelves/book-text.ts'
 import { countOf } from '#app/lib/format.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import { ReadaloudStatusBadge } from '#app/routes/book/sections/readaloud-banners.tsx'
 import {
   filterProcessingBooks,
-  getAuthorNames,
   getReadaloudVariant,
   getRowDetail,
   getStatusLabel,

@@ -3,6 +3,7 @@ import { getNetworkPath } from '#app/core/native/device-facts.ts'
 import { buildAudiobookManifest, getOverlayAudioStarts } from '#app/core/native/storyteller.ts'
 import { reportableError, reportWarning } from '#app/core/reporting/reportable-error.ts'
 import { db } from '#app/database/handles.ts'
+import { storeStreamManifest } from '#app/database/storage/stream-manifests.ts'
 import { openLog } from '#app/features/playback/open/open-context.ts'
 import { registerAndroidStreamAuth } from '#app/features/playback/open/stream-auth.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
@@ -22,19 +23,13 @@ import {
   OrbitStreamTimeoutError,
 } from './readaloud-stream.ts'
 
-async function storeStreamManifest(
+async function storeOrbitManifest(
   bookUuid: string,
   { serverUuid, remoteId }: OrbitCopy,
 ): Promise<AudiobookManifest> {
   const client = await bookOrbitClient(serverUuid)
   const manifest = readiumAudioManifest(client.baseUrl, await audioManifest(client, remoteId), false)
-  await db
-    .updateTable('audiobook')
-    .set({ manifest: JSON.stringify(manifest), chaptersSyncedAt: Date.now() })
-    .where('bookUuid', '=', bookUuid)
-    // A download that finished meanwhile has stored its own manifest
-    .where('downloadStatus', '<>', 'DOWNLOADED')
-    .execute()
+  await storeStreamManifest(bookUuid, manifest)
   return manifest
 }
 
@@ -53,7 +48,7 @@ export async function synthesizeBookOrbitManifest(
       .executeTakeFirst()
     if (!copy || !row || row.downloadStatus === 'DOWNLOADED') return { updated: false }
     if (!force && row.chaptersSyncedAt && row.manifest) return { updated: false }
-    await storeStreamManifest(bookUuid, copy)
+    await storeOrbitManifest(bookUuid, copy)
     dispatch(localApi.util.invalidateTags(bookTags([bookUuid])))
     return { updated: true }
   } catch (error) {
@@ -110,7 +105,7 @@ export async function openBookOrbitStream({ server, book, format }: StreamReques
   if (format === 'audiobook')
     return {
       status: 'ready',
-      manifest: await storeStreamManifest(bookUuid, { serverUuid, remoteId }),
+      manifest: await storeOrbitManifest(bookUuid, { serverUuid, remoteId }),
       updated: true,
     }
   openLog.info('opening readaloud from BookOrbit', { bookUuid })
