@@ -120,6 +120,56 @@ test('everything comes back on an empty device, and no login is in the archive i
   })
 })
 
+test.each([
+  ['with', CHOOSABLE_BACKUP_CATEGORIES],
+  ['without', CHOOSABLE_BACKUP_CATEGORIES.filter((category) => category !== 'logins')],
+])(
+  'a backup %s logins from another computer finds the server that was added here, with its login and downloads',
+  async (_, categories) => {
+    const { name } = await createBackup(categories, { passphrase })
+    await emptyLibrary()
+    await addServer('den', 'plex_manual', { username: 'ada-secret', baseUrl: 'http://home' })
+    await secureStore.write('server.den.token', 'own')
+    await addBooks({
+      oak: { on: 'den', serverBookUuid: 'A', title: '[1984]', ebook: 'DOWNLOADED' },
+      new: { on: 'den', serverBookUuid: 'N', status: 'Reading' },
+    })
+    await restoreBackup(name, { passphrase })
+
+    expect(await db.selectFrom('server').select('uuid').execute()).toEqual([{ uuid: 'den' }])
+    expect(await readServerToken('den')).toBe('own')
+    const books = await db.selectFrom('book').select(['serverBookUuid', 'serverUuid']).execute()
+    expect(
+      books.toSorted((a, b) => String(a.serverBookUuid).localeCompare(String(b.serverBookUuid))),
+    ).toEqual([
+      { serverBookUuid: 'A', serverUuid: 'den' },
+      { serverBookUuid: 'B', serverUuid: 'den' },
+      { serverBookUuid: 'N', serverUuid: 'den' },
+      { serverBookUuid: null, serverUuid: null },
+    ])
+    expect(await getBook('alder')).toMatchObject({
+      ebook: { downloadStatus: 'DOWNLOADED' },
+      status: { name: 'Reading' },
+      position: { locator: { locations: { totalProgression: 0.4 } } },
+    })
+  },
+)
+
+test('a backup without logins brings no books of a server that this computer lacks, but keeps what waits for them', async () => {
+  const { name } = await createBackup(['progress', 'books'])
+  await emptyLibrary()
+  await restoreBackup(name)
+  expect(await db.selectFrom('book').select('uuid').execute()).toEqual([{ uuid: 'mine' }])
+  await addServer('den', 'plex_manual')
+  await addBooks({ oak: { on: 'den', serverBookUuid: 'A' } })
+  await applyPendingRestoreRows()
+  expect(await getBook('oak')).toMatchObject({
+    status: { name: 'Reading' },
+    position: { locator: { locations: { totalProgression: 0.4 } } },
+  })
+  expect(await countPendingRestoreRows()).toBe(1)
+})
+
 test('books whose files are on the device stay downloaded', async () => {
   await restoreBackup((await backUpAll()).name, { passphrase })
   expect(await downloads()).toEqual({ alder: 'DOWNLOADED', birch: 'NONE', mine: 'DOWNLOADED' })

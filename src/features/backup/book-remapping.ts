@@ -38,6 +38,16 @@ const BOOK_SCOPED_TABLES: readonly BackupTable[] = [
 ]
 export const isBookScopedTable = (table: BackupTable): boolean => BOOK_SCOPED_TABLES.includes(table)
 
+/** Adds books that the backup itself brings. */
+export const withGivenBooks = (
+  { byKey, uuids }: LocalBookIndex,
+  given: ReadonlySet<string>,
+  bookKeys: BookKeyMap,
+): LocalBookIndex => ({
+  byKey,
+  uuids: new Map([...uuids, ...[...given].map((uuid) => [uuid, bookKeys.get(uuid) ?? null] as const)]),
+})
+
 function findLocalBook(bookKey: string | null, bookUuid: string | null, { byKey, uuids }: LocalBookIndex) {
   // Two servers can use the same key, so the book with the same uuid comes first
   if (bookUuid && uuids.has(bookUuid) && (!bookKey || uuids.get(bookUuid) === idOf(bookKey))) return bookUuid

@@ -18,6 +18,7 @@ import {
 import { inBackupsFolder, readJson, readOptionalJson, withStagingFolder } from './backup-folder.ts'
 import { countDeferredRows } from './book-remapping.ts'
 import { confirmLoginAddresses } from './passphrase-prompt.ts'
+import { findServersHere, secretsHere, withoutUnreachableBooks, withServersHere } from './matching-servers.ts'
 import { makeProgressReporter, type OnBackupProgress } from './progress.ts'
 import {
   bindLoginsToAddresses,
@@ -67,7 +68,7 @@ export const restoreBackup = (
     report('reading')
     // Checked again, because on a computer anybody can put a file into the folder
     const manifest = parseImportedManifest(await readJson(staging + BACKUP_MANIFEST_ENTRY))
-    const dump = await readTablesFile(staging + BACKUP_TABLES_ENTRY)
+    let dump = await readTablesFile(staging + BACKUP_TABLES_ENTRY)
     const bookKeys = await readBookKeys(staging, BACKUP_BOOK_KEYS_ENTRY)
     const numberedKeys = await readBookKeys(staging, BACKUP_NUMBERED_KEYS_ENTRY)
 
@@ -82,6 +83,10 @@ export const restoreBackup = (
         ) ?? {}
       if (dump.server) dump.server = mergeServerSecrets(dump.server, secrets)
     }
+
+    const serversHere = await findServersHere(dump, new Map([...bookKeys, ...numberedKeys]))
+    dump = await withoutUnreachableBooks(withServersHere(dump, serversHere))
+    if (secrets) secrets = await secretsHere(secrets, serversHere)
 
     report('restoring')
     const [formerServers, before] = await Promise.all([readServerUuids(), readBeforeRestore()])

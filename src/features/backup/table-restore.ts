@@ -23,6 +23,7 @@ import {
   partitionBookScopedRows,
   type PendingRows,
   remapLinkRows,
+  withGivenBooks,
 } from './book-remapping.ts'
 import { findUnknownBooks, settleUnknownBooks, staysWith, takeBackupUuids, textsOf } from './device-books.ts'
 import {
@@ -195,7 +196,15 @@ export async function restoreTables(
     const staying = { booksWithFiles: [...booksWithFiles.keys()], unknownBooks }
     for (const table of tables.toReversed()) await emptyTable(transaction, table, dump, staying)
     // Books in the backup keep their uuids, so nothing must be remapped
-    const index = dump.book ? null : withNumberedBooks(await localBookIndex(transaction), numberedBooks)
+    const givenBooks = new Set(textsOf(dump.book, 'uuid'))
+    const index =
+      dump.book && [...bookKeys.keys()].every((uuid) => givenBooks.has(uuid))
+        ? null
+        : withGivenBooks(
+            withNumberedBooks(await localBookIndex(transaction), numberedBooks),
+            givenBooks,
+            bookKeys,
+          )
     for (const table of tables)
       for (const page of chunk(dump[table] ?? [], ROWS_AT_ONCE)) {
         let rows = stripDeviceLocalState(table, page)

@@ -1,0 +1,102 @@
+import { maxBy } from 'es-toolkit/array'
+import { getBookKeyRows } from '#app/database/books/lookups.ts'
+import { getServers, type Server } from '#app/database/servers/servers.ts'
+import { matchLocalServer, type SyncedServer } from '#app/features/icloud-sync/records/server-rules.ts'
+import { readLoginScope } from '#app/features/sources/server-credentials.ts'
+import { type BookKeyMap, type Row, tablesForCategories, type TableDump } from './archive-format.ts'
+import { textsOf } from './device-books.ts'
+import type { ServerSecretsBundle } from './server-secrets.ts'
+import { localBookIndex, readNumberedBooks, withNumberedBooks } from './table-dump.ts'
+
+/*
+ * A server that was added by hand on two computers has another uuid on each. Without these functions, a backup from the
+ * other computer would replace the server, its login and its downloads, or bring all of its books a second time.
+ */
+
+/** Finds the servers of a backup that has none: by the books that they have in common. */
+async function matchByBooks(books: readonly Row[], bookKeys: BookKeyMap, given: ReadonlySet<string>) {
+  const { byKey } = withNumberedBooks(await localBookIndex(), await readNumberedBooks())
+  const serverOfBook = new Map((await getBookKeyRows()).map(({ uuid, serverUuid }) => [uuid, serverUuid]))
+  const counts = new Map<string, Map<string, number>>()
+  for (const { uuid, serverUuid } of books) {
+    const here = serverOfBook.get(byKey.get(bookKeys.get(String(uuid)) ?? '') ?? '')
+    if (typeof serverUuid !== 'string' || !here || given.has(serverUuid)) continue
+    const candidates = counts.get(serverUuid) ?? new Map<string, number>()
+    counts.set(serverUuid, candidates.set(here, (candidates.get(here) ?? 0) + 1))
+  }
+  return new Map([...counts].map(([uuid, found]) => [uuid, maxBy([...found], ([, count]) => count)![0]]))
+}
+
+/** Returns the uuids that the backup's servers have on this device, where they differ. */
+export async function findServersHere(dump: TableDump, bookKeys: BookKeyMap): Promise<Map<string, string>> {
+  const here = await getServers()
+  const uuids = new Set(here.map(({ uuid }) => uuid))
+  if (!dump.server) return matchByBooks(dump.book ?? [], bookKeys, uuids)
+  const given = textsOf(dump.server, 'uuid')
+  const free: Server[] = here.filter(({ uuid }) => !given.includes(uuid))
+  const found = new Map<string, string>()
+  for (const row of dump.server) {
+    if (uuids.has(String(row.uuid)) || typeof row.baseUrl !== 'string') continue
+    const match = matchLocalServer(row as SyncedServer, free)
+    if (!match) continue
+    found.set(String(row.uuid), match.uuid)
+    free.splice(free.indexOf(match), 1)
+  }
+  return found
+}
+
+export function withServersHere(dump: TableDump, servers: ReadonlyMap<string, string>): TableDump {
+  if (!servers.size) return dump
+  const here = (uuid: unknown) => (typeof uuid === 'string' && servers.get(uuid)) || uuid
+  return Object.fromEntries(
+    Object.entries(dump).map(([table, rows]) => [
+      table,
+      rows?.map((row) => ({
+        ...row,
+        ...(table === 'server' && { uuid: here(row.uuid) }),
+        ...('serverUuid' in row && { serverUuid: here(row.serverUuid) }),
+      })) ?? null,
+    ]),
+  )
+}
+/** Logins that the backup has for these servers give way to the ones that work here. */
+export async function secretsHere(
+  secrets: ServerSecretsBundle,
+  servers: ReadonlyMap<string, string>,
+): Promise<ServerSecretsBundle> {
+  const needed: ServerSecretsBundle = {}
+  for (const [uuid, entry] of Object.entries(secrets)) {
+    const here = servers.get(uuid)
+    if (!here || !(await readLoginScope(here))) needed[here ?? uuid] = entry
+  }
+  return needed
+}
+
+/**
+ * Leaves out the books whose server is neither here nor in the backup. They come with their server, and what their reader
+ * did with them waits until then.
+ */
+export async function withoutUnreachableBooks(dump: TableDump): Promise<TableDump> {
+  if (!dump.book) return dump
+  const servers = new Set([
+    ...textsOf(dump.server, 'uuid'),
+    ...(dump.server ? [] : (await getServers()).map(({ uuid }) => uuid)),
+  ])
+  const here = new Set((await getBookKeyRows()).map(({ uuid }) => uuid))
+  const left = new Set(
+    dump.book.flatMap(({ uuid, serverUuid }) =>
+      typeof serverUuid === 'string' && !servers.has(serverUuid) && !here.has(String(uuid))
+        ? String(uuid)
+        : [],
+    ),
+  )
+  if (!left.size) return dump
+  const details = tablesForCategories(['books'])
+  return Object.fromEntries(
+    Object.entries(dump).map(([table, rows]) => {
+      const key = table === 'book' ? 'uuid' : 'bookUuid'
+      const isDetail = details.some((each) => each === table)
+      return [table, isDetail && rows ? rows.filter((row) => !left.has(String(row[key]))) : rows]
+    }),
+  )
+}
