@@ -38,14 +38,9 @@ const counts = { passed: 0, failed: 0, skipped: 0 }
 async function runVitest(projects: string[], files: string[] = []) {
   const reports = mkdtempSync(join(tmpdir(), 'lectern-reports-'))
   const report = join(reports, 'report.json')
-  const given = ['run', '--reporter=default', '--reporter=json', `--outputFile.json=${report}`]
-  const run = await runTool(
-    'vitest',
-    [...given, ...projects.flatMap((name) => ['--project', name]), ...files],
-    {
-      show: true,
-    },
-  )
+  const reporters = ['--reporter=default', '--reporter=json', `--outputFile.json=${report}`]
+  const given = [...reporters, ...projects.flatMap((name) => ['--project', name]), ...files]
+  const run = await runTool('vitest', ['run', ...given], { show: true })
   const { testResults } = JSON.parse(readFileSync(report, 'utf8')) as Report
   rmSync(reports, { recursive: true })
   return { run, testResults }
@@ -57,9 +52,11 @@ async function runVitest(projects: string[], files: string[] = []) {
  */
 async function runTests(title: string, projects: string[]) {
   let { run, testResults } = await runVitest(projects)
-  const failed = testResults.filter(({ status }) => status === 'failed').map(({ name }) => name)
+  const failed = testResults
+    .filter(({ status }) => status === 'failed')
+    .map(({ name }) => relative('.', name))
   if (failed.length) {
-    console.log(`Once more: ${failed.map((file) => relative('.', file)).join(', ')}`)
+    console.log(`Once more: ${failed.join(', ')}`)
     const again = await runVitest(projects, failed)
     run = again.run
     testResults = [...testResults.filter(({ status }) => status !== 'failed'), ...again.testResults]
