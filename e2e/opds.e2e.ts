@@ -68,6 +68,8 @@ test('pages through it, searches, downloads and reads', async () => {
 
   await page.goto(`${host.origin}/home`)
   await page.getByPlaceholder('Search books').fill('birch')
+  // the shelf, which the results replace, shows the book as well
+  await seen(page, '1 result').waitFor()
   await seen(page, 'Birch Hill').click()
   await page.waitForURL('**/book/*')
   await page.goto(page.url().replace('/home/book/', '/read/'))

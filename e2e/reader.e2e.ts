@@ -816,10 +816,16 @@ test('what is marked can be seen and pressed: bookmarks, results of a search', a
   await open('novel')
   const place = await turn()
   await set({ bookmarks: [place] })
-  await page.getByRole('button', { name: 'Bookmarks' }).click()
+  const ribbon = page.getByRole('button', { name: 'Bookmarks' })
+  await ribbon.click()
   await next('onBookmarksActivate')
-  await turn()
-  expect(await page.getByRole('button', { name: 'Bookmarks' }).count()).toBe(0)
+  await turn('backward')
+  expect(await ribbon.count()).toBe(0)
+  // also without a turn the page may get its bookmark, or lose it
+  await set({ fontScale: 0.6 })
+  await ribbon.waitFor()
+  await set({ fontScale: 1.1 })
+  await ribbon.waitFor({ state: 'detached' })
 
   const found = await page.evaluate(
     (uuid) => view.publications.search(uuid, 'brass compass'),

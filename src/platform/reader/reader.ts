@@ -204,11 +204,11 @@ export async function openReader(
       })
       return
     }
+    updateRibbon()
     const { chapter } = page
     const character = current.pageStart()
     if (reported?.pane === current && reported.chapter === chapter && reported.character === character) return
     reported = { pane: current, chapter, character }
-    updateRibbon()
     hint.show(readingOrder[chapter]!.properties?.orientation ?? metadata.presentation.orientation)
     const fragments = spokenFragments(page, character)
     events.locatorChange({
@@ -351,6 +351,7 @@ export async function openReader(
     turner.stop()
     panes.relayout(current)
     fadeLines(stage, current.scroller, margins(current.section))
+    updateRibbon()
     openNeighboursSoon()
   }
   let knownSize = viewSize()
