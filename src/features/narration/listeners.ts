@@ -102,7 +102,7 @@ export function startNarrationListeners(): void {
       const track = getCurrentTrack(store.getState())
       if (track?.format !== 'readaloud' || !(await narrationLacksEnd(track.bookUuid))) return
       // after its end, a player starts the book over: here the rest is still to come
-      await Storyteller.seekTo(track.relativeUri, track.duration)
+      await Storyteller.anchorTo(track.relativeUri, track.duration)
     },
   })
   if (TTS_GENERATION_ENABLED) startGenerationListeners()
