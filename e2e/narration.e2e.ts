@@ -137,6 +137,18 @@ test(
     await soon(() => isInView(page, '#gulls')).toBe(true)
     await hear(page, () => endSound(page))
     await soon(() => lit(page)).toMatch(/^There stood the lighthouse/)
+    // the voice goes where the reader goes, also after a pause
+    const goTo = async (chapter: string) => {
+      await button(page, 'Table of contents').click()
+      await page.getByRole('dialog').getByText(chapter, { exact: true }).last().click()
+    }
+    await hear(page, () => goTo('Low Water'))
+    await soon(() => lit(page)).toBe('This comes before.')
+    await button(page, 'Pause narration').click()
+    await goTo('The Keeper')
+    await hear(page, () => button(page, 'Resume narration').click())
+    await soon(() => lit(page)).toMatch(/^There stood the lighthouse/)
+
     await endSound(page)
     await soon(() => lit(page)).toBe('')
     expect(await mediaControls(page)).toEqual([undefined, 'none'])

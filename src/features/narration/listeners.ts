@@ -6,9 +6,13 @@ import { getList, isBookInAutoGenerateList } from '#app/database/shelves/reading
 import { listEndpoints } from '#app/features/library/list-endpoints.ts'
 import { isPlayingChanged } from '#app/features/playback/bookshelf-slice.ts'
 import { getCurrentTrack } from '#app/features/playback/selectors.ts'
+import type { Locator } from '#app/lib/publication/locator.ts'
 import {
+  bookLocatorChanged,
+  bookmarkPressed,
   ebookDownloadFinished,
   migrationsComplete,
+  navItemPressed,
   playbackEnded,
   ttsGenerationCancelRequested,
   ttsGenerationRequested,
@@ -22,8 +26,11 @@ import {
   speakRequested,
   speakResumeRequested,
   speakSkipRequested,
+  speakStopped,
   speakStopRequested,
 } from './speak/slice.ts'
+
+const isReaderMove = isAnyOf(navItemPressed, bookmarkPressed, bookLocatorChanged)
 
 const live = () => import('./speak/live.ts')
 const generation = () => import('./generation.ts')
@@ -34,9 +41,32 @@ function startSpeakListeners(): void {
     actionCreator: speakRequested,
     effect: async ({ payload }, store) => (await live()).startSpeaking(payload, store),
   })
+  /** Where the reader has gone since the voice was paused. */
+  let nextPlace: Locator | null = null
+  startAppListening({
+    predicate: isReaderMove,
+    effect(action, store) {
+      const { bookUuid, locator } = action.payload
+      // a page that is turned, or that follows the voice, is no jump
+      if (bookLocatorChanged.match(action) && !action.payload.chosen) return
+      const { speak } = store.getState()
+      if (speak.bookUuid !== bookUuid) return
+      if (speak.status === 'paused') nextPlace = locator
+      else if (speak.status !== 'error') store.dispatch(speakRequested({ bookUuid, locator }))
+    },
+  })
+  startAppListening({
+    matcher: isAnyOf(speakRequested, speakStopped),
+    effect: () => void (nextPlace = null),
+  })
   startAppListening({
     matcher: isAnyOf(speakPauseRequested, speakResumeRequested),
-    async effect(action) {
+    async effect(action, store) {
+      const { bookUuid } = store.getState().speak
+      if (speakResumeRequested.match(action) && nextPlace && bookUuid) {
+        store.dispatch(speakRequested({ bookUuid, locator: nextPlace }))
+        return
+      }
       const session = (await live()).currentSession()
       await (speakPauseRequested.match(action) ? session?.pause() : session?.resume())
     },
