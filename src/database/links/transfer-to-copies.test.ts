@@ -24,8 +24,9 @@ const shown = async (uuid: string) => {
 test.each<[string, SmallBook, SmallBook, (string | number | undefined)[]]>([
   ['is new', {}, { ebook: 'NONE' }, ['Reading', 0.4]],
   ['was only opened', {}, { ebook: 'NONE', progress: 0.001, readAt: 9 }, ['Reading', 0.4]],
-  ['was read further', {}, { ebook: 'NONE', progress: 1, status: 'Completed' }, ['Completed', 1]],
-  ['was read before', { status: 'Completed' }, { ebook: 'NONE', progress: 0.2 }, ['Completed', 0.2]],
+  ['was read further', {}, { ebook: 'NONE', progress: 1, readAt: 6, status: 'Completed' }, ['Completed', 1]],
+  ['was read before', { status: 'Completed' }, { ebook: 'NONE', progress: 0.2 }, ['Completed', 0.4]],
+  ['was read since', {}, { ebook: 'NONE', progress: 0.2, readAt: 6 }, ['Reading', 0.2]],
   ['is of another kind', {}, { audiobook: 'NONE' }, ['Reading', undefined]],
 ])('status and place are left to a copy that %s', async (_, more, copy, left) => {
   await addBooks({

@@ -71,12 +71,14 @@ async function transferUserData(handle: Kysely<Database>, successors: RawBuilder
     on conflict (book_uuid) do update set status_uuid = excluded.status_uuid, dirty = excluded.dirty
     where ${rankOf(sql`excluded.status_uuid`)} > ${rankOf(sql`book_to_status.status_uuid`)}`.execute(handle)
 
-  // A position is only valid in files of the same kind, and copies that were read have their own
-  await sql`insert into position (uuid, book_uuid, locator, timestamp, settled_locator, settled_at)
-    select lower(hex(randomblob(16))), successor, locator, timestamp, settled_locator, settled_at
+  // A position is only valid in files of the same kind, and the newest one wins. The copy's server doesn't know it yet
+  await sql`insert into position (uuid, book_uuid, locator, timestamp, settled_locator, settled_at, started_at, unsent)
+    select lower(hex(randomblob(16))), successor, locator, timestamp, settled_locator, settled_at, started_at, 1
     from ${successors} join position on position.book_uuid = removed
-    where ${isRealPosition} and ${shareFormat} order by coalesce(settled_at, timestamp) desc
+    where ${isRealPosition} and ${shareFormat} order by max(timestamp, coalesce(settled_at, 0)) desc
     on conflict (book_uuid) do update set locator = excluded.locator, timestamp = excluded.timestamp,
-      settled_locator = excluded.settled_locator, settled_at = excluded.settled_at
-    where not ${isRealPosition}`.execute(handle)
+      settled_locator = excluded.settled_locator, settled_at = excluded.settled_at, started_at = excluded.started_at,
+      unsent = excluded.unsent
+    where not ${isRealPosition} or max(position.timestamp, coalesce(position.settled_at, 0))
+      < max(excluded.timestamp, coalesce(excluded.settled_at, 0))`.execute(handle)
 }
