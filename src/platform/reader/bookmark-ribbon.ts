@@ -1,4 +1,4 @@
-/** Hangs over a page that has a bookmark. */
+/** A ribbon at the top of a page with a bookmark. */
 export function bookmarkRibbon(press: () => void): HTMLButtonElement {
   const ribbon = document.createElement('button')
   ribbon.ariaLabel = 'Bookmarks'

@@ -2,7 +2,10 @@ import { fake, fromRange, joinIndir } from 'foliate-js/epubcfi.js'
 import type { ChapterLoader } from './document/chapter-loader.ts'
 import { readChapterText } from './document/chapter-text.ts'
 
-/** The EPUB CFI of some characters. It counts the elements of the original file, as the page that is shown has others. */
+/**
+ * Returns the EPUB CFI of a range of characters. It counts the elements of the original file, because the displayed
+ * page has others.
+ */
 export async function cfiOf(
   loader: ChapterLoader,
   { href, index }: { href: string; index: number },

@@ -17,7 +17,7 @@ import type { Box } from './input/page-events.ts'
 import { paper, type ColorTheme } from './layout/page-styles.ts'
 import { holdReader, type HeldReader } from './reader-pool.ts'
 import type { ReaderSettings } from './layout/reader-settings.ts'
-import type { ReaderEvents } from './reader.ts'
+import type { ReaderEvents } from './reader-events.ts'
 import type { CustomFont } from './document/typefaces.ts'
 
 export type EPUBViewHandle = {
@@ -29,11 +29,11 @@ export type EPUBViewProps = {
   ref?: Ref<EPUBViewHandle>
   /** The book must have been opened with `openPublication` before. */
   bookUuid: string
-  /** The view goes there whenever it gets a new object. */
+  /** The view goes to this position whenever the object changes. */
   locator?: Locator | null
-  /** The locator only repeats what the view itself reported, so the page stays. */
+  /** The locator only repeats what the view has reported, so the page doesn't change. */
   locatorIsEcho?: boolean
-  /** The locator is the sentence being spoken: it is marked and kept in view. */
+  /** The locator is the sentence that is being spoken: it is highlighted and kept visible. */
   isPlaying?: boolean
   readaloudColor?: string
   highlights?: Highlight[]
@@ -51,7 +51,7 @@ export type EPUBViewProps = {
   topMargin?: number
   bottomMargin?: number
   bottomDocked?: boolean
-  /** Height of the bars at the bottom that come and go with the menus. */
+  /** The height of the bars at the bottom that are shown with the menus. */
   barHeight?: number
   menusUp?: boolean
   pageCurlEnabled?: boolean
@@ -59,7 +59,10 @@ export type EPUBViewProps = {
   volumeKeyGesture?: boolean
   volumeKeyPaging?: boolean
   volumeKeyOwnAudioPlaying?: boolean
-  /** For a hidden view that opens the book ahead and reports nothing. The next view of the book shows it at once. */
+  /**
+   * Set for a hidden view that opens the book in advance and reports nothing. The next view of the book then shows it
+   * at once.
+   */
   prewarm?: boolean
   onLocatorChange?: (locator: Locator & { propLocatorOnPage: boolean }) => void
   onSelection?: (selection: { cleared: true } | (Box & { locator: Locator })) => void
@@ -157,7 +160,7 @@ export function EPUBView(props: EPUBViewProps) {
     latest.current = { props, settings, marks, menusUp, locator }
   })
 
-  // a change of the reading direction opens the book anew
+  // A change of the reading direction opens the book again
   const layout = `${bookUuid} ${readingProgression}`
   useEffect(() => {
     const now = () => latest.current.props

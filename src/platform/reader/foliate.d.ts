@@ -1,7 +1,4 @@
-/** What we use of foliate-js 1.0.1, which brings no types of its own. */
-declare module 'foliate-js/paginator.js' {
-  export class Paginator extends HTMLElement {}
-}
+/** The parts of foliate-js 1.0.1 that are used. The package has no types of its own. */
 declare module 'foliate-js/fixed-layout.js' {
   export class FixedLayout extends HTMLElement {}
 }
@@ -10,7 +7,7 @@ declare module 'foliate-js/epubcfi.js' {
   export const fromRange: (range: Range) => string
   export const joinIndir: (...places: string[]) => string
 }
-/** Only its measure: the library's own way to open a book. */
+/** Used only by the benchmark, to open a book as the library itself does. */
 declare module 'foliate-js/epub.js' {
   export class EPUB {
     constructor(loader: {

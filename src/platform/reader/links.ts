@@ -8,10 +8,10 @@ import type { PageDocument } from './layout/pane.ts'
 import { chapterOf, elementIn } from './locating.ts'
 import { isNoteLink, type Note, noteContent, noteOf } from './notes.ts'
 
-/** What a link in the book leads to: a web page, a note that opens over the page, or a place in the book. */
+/** The target of a link in the book: a web page, a note that opens over the page, or a place in the book. */
 export type LinkDestination = { address: string } | { note: Note } | { locator: Locator }
 
-/** The note for a link to a file that is no chapter: it shows a picture, and of anything else it says why not. */
+/** Returns a note for a link to a file that isn't a chapter: with its picture, or the reason why it can't be shown. */
 function noteOnFile(files: BookFiles, href: string, title: string): Note {
   const name = href.split('/').at(-1)!
   if (files.find(href) === undefined) return noteOf([`“${name}” is missing from the book.`])
@@ -19,7 +19,7 @@ function noteOnFile(files: BookFiles, href: string, title: string): Note {
   return noteOf([title.trim()], [files.address(href)])
 }
 
-/** Resolves to null for a link that leads nowhere. */
+/** Returns the target of a link, or null for one without a valid target. */
 export async function resolveLink(
   link: Element,
   page: PageDocument,
@@ -38,6 +38,6 @@ export async function resolveLink(
   const chapter = chapterOf(book, locator)
   if (chapter === undefined) return { note: noteOnFile(files, href, link.textContent) }
   const element = target.fragment && chapter === page.chapter ? elementIn(page.doc, target.fragment) : null
-  // what stands outside the page's body is no place to go to
+  // An element outside the page's body can't be shown
   return element && !page.doc.body.contains(element) ? null : { locator }
 }

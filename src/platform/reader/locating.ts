@@ -3,7 +3,9 @@ import { followLink } from '#app/lib/publication/hrefs.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { findQuote, type ChapterText } from './document/chapter-text.ts'
 
-/** The index of the chapter that a locator names. A document can be in the reading order twice: then the position decides. */
+/**
+ * Returns the index of a locator's chapter. A document can be in the reading order twice: then the position decides.
+ */
 export function chapterOf({ manifest, positions }: OpenPublication, locator: Locator): number | undefined {
   const named = followLink('', locator.href)?.href ?? locator.href
   const found = manifest.readingOrder.flatMap(({ href }, index) =>
@@ -16,14 +18,14 @@ export function chapterOf({ manifest, positions }: OpenPublication, locator: Loc
   return found.findLast((index) => starts[index]! < position) ?? found[0]
 }
 
-/** The element ids among a locator's fragments, which can hold places in the audio too. */
+/** Returns the element ids among a locator's fragments, which can contain positions in the audio too. */
 export const elementIds = ({ locations }: Locator) =>
   (locations?.fragments ?? []).filter((fragment) => !/^(t|audioHref|audioT)=/.test(fragment))
 
 export const elementIn = (doc: Document, id: string): Element | null =>
   doc.getElementById(id) ?? doc.getElementsByName(id)[0] ?? null
 
-/** The characters that a locator names, by the most exact thing that it holds. A mere place is one character long. */
+/** Returns the characters to which a locator refers, using its most exact value. A position is one character long. */
 export function charactersOf(
   locator: Locator,
   doc: Document,
@@ -32,7 +34,7 @@ export function charactersOf(
   const { progression = 0, character } = locator.locations ?? {}
   const { length } = chapter.text
   const about = Math.min(Math.max(0, length - 1), Math.round(progression * length))
-  // written by `locatorAt`, unless the app has changed the progression since
+  // Written by `locatorAt`, unless the app has changed the progression since
   const exact = typeof character === 'number' && character === about && progression === character / length
   if (!locator.text?.highlight && exact) return [about, about + 1]
   const quoted = locator.text && findQuote(chapter, locator.text, about)
@@ -46,7 +48,10 @@ export function charactersOf(
   return [about, about + 1]
 }
 
-/** Always the same for the same place: the app compares locators to recognise those that the view itself has reported. */
+/**
+ * Returns the locator of a character. It is always the same for the same place, because the app compares locators to
+ * recognise those that the view has reported.
+ */
 export function locatorAt(
   { manifest, positions }: OpenPublication,
   index: number,

@@ -19,10 +19,15 @@ type Drawn = { uuid: string; range: Range }
 
 const drawnHighlights = new WeakMap<Document, Drawn[]>()
 const narratedElements = new WeakMap<Document, Element>()
-/** By document, the range of each mark; null for marks of other chapters. Kept because each spoken sentence draws all marks anew. */
+/**
+ * The range of each mark, by document; null for marks of other chapters. Cached because all marks are drawn again for
+ * each spoken sentence.
+ */
 const knownRanges = new WeakMap<Document, WeakMap<Locator, Range | null>>()
 
-/** Draws marks with the CSS Custom Highlight API, which leaves the book's elements alone and follows every new layout. */
+/**
+ * Draws marks with the CSS Custom Highlight API, which doesn't change the book's elements and adapts to every layout.
+ */
 export function drawMarks(book: OpenPublication, page: PageDocument, marks: Marks): void {
   const { doc, chapter } = page
   const view = doc.defaultView
@@ -82,22 +87,22 @@ const lookOf = (element: Element) => {
   const style = element.ownerDocument.defaultView!.getComputedStyle(element)
   return looks.map((name) => style.getPropertyValue(name)).join()
 }
-/** The classes that a book names. Some books write them with a dot, as in a style sheet. */
+/** Returns the classes that a book names. Some books write them with a dot, as in a style sheet. */
 const classesOf = (names = '') => names.split(/[\s.]+/).filter(Boolean)
 
-/** For an element of a drawing: the whole drawing counts as one character of the text. */
+/** Returns the range for an element of a drawing, which counts as one character of the text. */
 function rangeInDrawing(element: Element | undefined): Range | undefined {
   if (!element?.closest('svg')) return
   const range = element.ownerDocument.createRange()
   range.selectNodeContents(element)
   return range
 }
-/** Whether a highlight behind the element wouldn't be seen. */
+/** Returns whether a highlight behind the element would be invisible. */
 const takesNoColor = (element: Element) =>
   /^(video|audio)$/.test(element.localName) ||
   (element.closest('svg') !== null && !element.textContent.trim())
 
-/** Marks the spoken sentence, by the book's own style if it has one. */
+/** Marks the spoken sentence, with the book's own style if it has one. */
 function markNarrated(
   { manifest }: OpenPublication,
   { doc, chapter, text }: PageDocument,
@@ -120,14 +125,14 @@ function markNarrated(
     narratedElements.set(doc, element)
     const plain = lookOf(element)
     element.classList.add(...own)
-    // many books name a class and then give it no look
+    // Many books name a class but don't define its style
     if (own.length && lookOf(element) !== plain) return draw([])
     if (takesNoColor(element)) element.classList.add('lectern-spoken')
   }
   draw([rangeInDrawing(element) ?? text.rangeOf(...charactersOf(sentence, doc, text))])
 }
 
-/** The highlight under a point of the document, and the rectangles that it covers. */
+/** Returns the highlight at a point of the document, and the rectangles that it covers. */
 export function highlightAt(
   { doc }: PageDocument,
   x: number,

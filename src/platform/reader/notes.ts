@@ -18,7 +18,7 @@ const isRaised = (element: Element | null) => {
     element.ownerDocument.defaultView!.getComputedStyle(element).verticalAlign,
   )
 }
-/** Whether a link leads to a note: the book says so, or the link is raised as note marks are. */
+/** Returns whether a link leads to a note: the book says so, or the link is raised like a note mark. */
 export function isNoteLink(link: Element): boolean {
   const kinds = kindsOf(link)
   if (
@@ -37,7 +37,7 @@ const notes = ['footnote', 'endnote', 'rearnote', 'note', 'biblioentry'].flatMap
   `doc-${kind}`,
 ])
 const inline = 'a, abbr, b, big, cite, dfn, em, i, small, span, strong, sub, sup'
-/** The whole note around the element that a link names, which is often only the note's number or first line. */
+/** Returns the whole note around the target of a link, which is often only the note's number or first line. */
 function noteAround(target: Element): Element {
   for (let around: Element | null = target; around; around = around.parentElement) {
     const kinds = kindsOf(around)
@@ -49,7 +49,7 @@ function noteAround(target: Element): Element {
   const whole = note.closest('li, aside, dd, dt') ?? note
   return whole.localName === 'dt' ? entryOf(whole) : whole
 }
-/** A term of a glossary with its definition, which follows it and may belong to several terms. */
+/** Returns a term of a glossary with its definition, which follows it and may belong to several terms. */
 function entryOf(word: Element): Element {
   const entry = [word]
   for (let next = word.nextElementSibling; next; next = next.nextElementSibling) {
@@ -61,7 +61,7 @@ function entryOf(word: Element): Element {
   return made
 }
 
-/** A note for the app to show. None of the book's markup is in it. */
+/** A note for the app to show. It contains no markup of the book. */
 export type Note = {
   /** Paragraphs of escaped text, as HTML. */
   content: string
@@ -85,7 +85,7 @@ function isBackLink(element: Element): boolean {
     /^(\s|↩|↑|⏎|\^|←|\uFE0E)*$/u.test(element.textContent)
   )
 }
-/** Only text nodes count: comments and processing instructions are passed over. */
+/** Returns the text of a node without comments and processing instructions. */
 function textOf(node: Node): string {
   if (node instanceof Text) return node.data.replace(/\s+/g, ' ')
   if (!(node instanceof Element) || unread.test(node.localName) || isBackLink(node)) return ''
@@ -93,7 +93,7 @@ function textOf(node: Node): string {
   return block.test(node.localName) ? `\n${text}\n` : text
 }
 
-/** The note that a link names, without its link back to the text. Null when there is nothing to show as a note. */
+/** Returns the note that a link names, without its link back to the text. Null when there is nothing to show. */
 export async function noteContent(
   files: BookFiles,
   loader: ChapterLoader,

@@ -2,18 +2,19 @@ import { onNativeEvent } from '#app/platform/bridge/native-events.ts'
 import { publications } from '#app/platform/storage/publications.ts'
 import { sayFailure } from './failure-message.ts'
 import { type IdleKeys, idleKeys } from './input/idle-keys.ts'
-import type { Reader, ReaderEvents, ReaderState } from './reader.ts'
+import type { ReaderEvents } from './reader-events.ts'
+import type { Reader, ReaderState } from './reader.ts'
 import { typefaceOf } from './document/typefaces.ts'
 
 type View = {
-  /** A hidden view that only opens the book ahead. */
+  /** Set for a hidden view that only opens the book in advance. */
   prewarm: boolean
   events: ReaderEvents
-  /** What the view should show now. */
+  /** Returns what the view should show now. */
   state: () => ReaderState
 }
 export type HeldReader = {
-  /** Calls `use` once the book is open. Never calls it when the book can't be opened, or was released before. */
+  /** Calls `use` once the book is open, but not when it can't be opened or was released before. */
   with: (use: (reader: Reader) => unknown) => void
   release: () => void
 }
@@ -25,10 +26,10 @@ type PooledReader = {
   released: boolean
 }
 
-/** By book, the readers that were opened ahead and wait for the view that will show them. */
+/** The readers that were opened in advance and wait for a view, by book. */
 const prewarmed = new Map<string, PooledReader>()
 
-/** Whether the browser can move a frame in the page without loading it again. */
+/** Whether the browser can move a frame within the page without loading it again. */
 const canMove = typeof Element !== 'undefined' && 'moveBefore' in Element.prototype
 
 function open(bookUuid: string, container: HTMLElement, state: () => ReaderState): PooledReader {
@@ -37,7 +38,7 @@ function open(bookUuid: string, container: HTMLElement, state: () => ReaderState
   container.append(element)
   const keys = idleKeys(element)
   const pooled: PooledReader = { element, events: null, reader: Promise.resolve(null), keys, released: false }
-  // the view that shows the book, and with it the listeners, can change
+  // The view that shows the book, and with it the listeners, can change
   const events = new Proxy({} as ReaderEvents, {
     get:
       (_, name: keyof ReaderEvents) =>
@@ -45,10 +46,10 @@ function open(bookUuid: string, container: HTMLElement, state: () => ReaderState
         (pooled.events?.[name] as ((...given: unknown[]) => void) | undefined)?.(...given),
   })
   pooled.reader = (async () => {
-    // the font loads meanwhile
+    // Loads the font in parallel
     const { fontFamily, customFonts } = state().settings
     void typefaceOf(fontFamily, customFonts)
-    // the code that lays books out is fetched with the first one
+    // The code for the layout is loaded with the first book
     const [{ openReader }, book] = await Promise.all([
       import('./reader.ts'),
       publications.describePublication(bookUuid),
@@ -72,7 +73,7 @@ function open(bookUuid: string, container: HTMLElement, state: () => ReaderState
   return pooled
 }
 
-/** Shows a book in a view's container. A reader that was opened ahead moves there. */
+/** Shows a book in a view's container. Uses a reader that was opened in advance, if there is one. */
 export function holdReader(
   bookUuid: string,
   container: HTMLElement,
@@ -99,7 +100,7 @@ export function holdReader(
     if (locator) await reader.show(locator)
     return reader
   }
-  // the view waits for that: a page that it turned before would be turned back
+  // The view waits for that, because a page that it turned before would be turned back
   const taken = ready ? pooled.reader.then(takeOver) : pooled.reader
 
   const rewrites = onNativeEvent('chapterRewritten', (chapter) => {
@@ -107,7 +108,7 @@ export function holdReader(
       void pooled.reader.then((reader) => reader?.reload(chapter.href, chapter.newFiles))
   })
 
-  // The hidden view stays mounted once another one shows its reader. What it still asks for is out of date
+  // The hidden view stays mounted after another one has taken over its reader. Its later requests are outdated
   const isTakenOver = () => prewarm && prewarmed.get(bookUuid) !== pooled
 
   return {

@@ -1,7 +1,6 @@
 import type { OpenPublication } from '#host/publications/manifest.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { bookmarkRibbon } from './bookmark-ribbon.ts'
-import { cfiOf } from './cfi.ts'
 import { bookFiles } from './document/book-files.ts'
 import { chapterLoader } from './document/chapter-loader.ts'
 import { beginsWithCover } from './document/front-cover.ts'
@@ -9,55 +8,38 @@ import { typefaceOf } from './document/typefaces.ts'
 import { orientationHint } from './input/orientation-hint.ts'
 import type { IdleKeys } from './input/idle-keys.ts'
 import { pageButton } from './input/page-buttons.ts'
-import { type Box, listenToChapter, type PageListener, type Press } from './input/page-events.ts'
+import { listenToChapter } from './input/page-events.ts'
 import { pageGestures, type Step } from './input/page-gestures.ts'
 import { pageTurner } from './input/page-turner.ts'
-import { pressCounter, zoneOf } from './input/taps.ts'
+import { zoneOf } from './input/taps.ts'
 import { openPane } from './layout/open-pane.ts'
 import type { PageDocument, Pane } from './layout/pane.ts'
 import { createPanes } from './layout/panes.ts'
 import { isLandscape, layoutSettingsFor, marginsFor, type ReaderSettings } from './layout/reader-settings.ts'
 import { fadeLines } from './layout/scroller.ts'
 import { nextSection, type Section, sectionsOf } from './layout/sections.ts'
-import { resolveLink } from './links.ts'
 import { chapterOf, charactersOf, locatorAt } from './locating.ts'
 import { drawMarks, type Marks } from './marks.ts'
-import type { Note } from './notes.ts'
+import { pageActions } from './page-actions.ts'
+import type { ReaderEvents } from './reader-events.ts'
 
-export type ReaderEvents = {
-  locatorChange: (locator: Locator & { propLocatorOnPage: boolean }) => void
-  selection: (selection: { cleared: true } | (Box & { locator: Locator })) => void
-  highlightTap: (tap: Box & { decoration: string }) => void
-  showFootnote: (note: Note) => void
-  middleTouch: () => void
-  /** Returns false where nothing plays from there: then a double click has selected a word. */
-  doubleTouch: (locator: Locator) => boolean | void
-  endOfBook: () => void
-  bookmarksActivate: () => void
-  /** The bookmarks on the page that is shown. Sent with each page and after each change. */
-  bookmarksShown: (bookmarks: Locator[]) => void
-  /** A key that turns pages was pressed. The app decides whether it turns one: it doesn't while audio plays. */
-  pageKey: (step: Step) => void
-  /** A link leads out of the book. The app asks before it opens the address. */
-  outsideLink: (address: string) => void
-}
-/** What the reader shows when it opens. */
+/** The initial state of the reader. */
 export type ReaderState = {
   settings: ReaderSettings
   marks: Marks
-  /** Whether the bars lie over the page's edges. */
+  /** Whether the bars cover the page's edges. */
   menusUp: boolean
   locator: Locator | null
 }
 export type Reader = Awaited<ReturnType<typeof openReader>>
 
-/** In bytes. Larger neighbours of the current section are opened only when somebody turns to them. */
+/** In bytes. Larger neighbours of the current section are opened only when the user turns to them. */
 const LARGEST_OPENED_AHEAD = 500_000
 const OPEN_AHEAD_DELAY_MS = 80
-/** Text that moves by itself is reported once it has stood still for so long. */
+/** A position that changed without a turn is reported after the text hasn't moved for this time. */
 const MOVE_REPORT_DELAY_MS = 150
 
-/** Lays out an opened book in `root`, and tells the app what happens on its pages. */
+/** Lays out an opened book in `root`, and notifies the app of events on its pages. */
 export async function openReader(
   root: HTMLElement,
   book: OpenPublication,
@@ -69,7 +51,7 @@ export async function openReader(
   const loader = chapterLoader(book, files)
   const { readingOrder, metadata } = book.manifest
   let { settings, marks, menusUp } = first
-  /** The place that the app asked for last. */
+  /** The position that the app requested last. */
   let requested = first.locator
   let typeface = await typefaceOf(settings.fontFamily, settings.customFonts)
 
@@ -171,9 +153,9 @@ export async function openReader(
     },
   })
   async function turn(step: Step) {
-    // whoever turns while another place is still opening means the page after that place
+    // If another position is still opening, the user means the page after that
     await visit
-    // the app must know where the book opened, to tell a turn from the opening
+    // The app must first know where the book opened, to distinguish a turn from the opening
     if (!reported) report()
     if (await turner.turn(step)) reportSoon()
     else if (step > 0) events.endOfBook()
@@ -185,7 +167,7 @@ export async function openReader(
     const page = locator && current?.documents.find(({ chapter }) => chapter === chapterOf(book, locator))
     return page ? current!.isShown(page, charactersOf(locator, page.doc, page.text)[0]) : false
   }
-  /** The id of the first sentence on the page, in a chapter that is narrated. */
+  /** Returns the id of the first sentence on the page, in a chapter with narration. */
   function spokenFragments(page: PageDocument, from: number): string[] {
     if (!readingOrder[page.chapter]!.properties?.mediaOverlay) return []
     const next = page.named.find(({ start }) => start >= from)
@@ -195,7 +177,7 @@ export async function openReader(
   }
   function report() {
     const page = current?.documents[0]
-    // while the view is hidden, nothing has a place
+    // A hidden view has no position
     if (!current || closed || !root.clientWidth) return
     if (!page) {
       events.locatorChange({
@@ -216,7 +198,7 @@ export async function openReader(
       propLocatorOnPage: isShown(requested),
     })
   }
-  /** After the frame that shows the new page, which must not wait for this. */
+  /** Reports the position after the next frame, which must not wait for that. */
   const reportSoon = () => requestAnimationFrame(() => setTimeout(report))
   let moveTimer: ReturnType<typeof setTimeout>
   function reportMoved(pane: Pane) {
@@ -256,68 +238,31 @@ export async function openReader(
   }
 
   // ---- taps, links and selections
-  const onPress = pressCounter<Press>(
-    () => events.middleTouch(),
-    ({ page, clientX, clientY, target }) => {
-      const caret = page.doc.caretPositionFromPoint?.(clientX, clientY)
-      const character = caret
-        ? page.text.characterAt(caret.offsetNode, caret.offset)
-        : page.text.characterAt(target, 0)
-      const sentence = page.named.findLast(({ start }) => start <= character)
-      const fragments = sentence ? [sentence.id] : []
-      const plays = events.doubleTouch(locatorAt(book, page.chapter, page.text, character, { fragments }))
-      if (plays !== false) page.doc.getSelection()?.removeAllRanges()
-    },
-  )
-  /** Turns the page for a tap at its edge. Returns false for one in its middle. */
   function turnAtEdge(x: number): boolean {
     const zone = zoneOf(x, root.clientWidth)
     if (zone === 'middle' || current?.section.scrolled) return false
     void turn((zone === 'right') === (direction === 'ltr') ? 1 : -1)
     return true
   }
-  /** Beside the text, a second click means nothing, so the first one needn't wait for it. */
+  /** Handles a click beside the text. A double click has no meaning there, so there is no need to wait for one. */
   function onMarginClick({ target, clientX }: MouseEvent) {
     if ((target as Element).closest('button')) return
     if (!turnAtEdge(clientX - root.getBoundingClientRect().left)) events.middleTouch()
   }
-  /** Keys and screen readers go on from the page that is shown. */
+  /** Lets keys and screen readers continue from the visible page. */
   const focusPage = () => current?.documents[0]?.doc.defaultView?.focus()
-  async function openLink(link: Element, page: PageDocument) {
-    const destination = await resolveLink(link, page, { book, files, loader })
-    if (!destination) return
-    if ('address' in destination) return events.outsideLink(destination.address)
-    if ('note' in destination) return events.showFootnote(destination.note)
-    // a link that keeps the focus would bring its own page back with the next key
-    ;(page.doc.activeElement as HTMLElement | SVGElement | null)?.blur()
-    await goToLocator(destination.locator)
-    focusPage()
-  }
-  let selections = 0
-  async function reportSelection(selection: Parameters<PageListener['select']>[0]) {
-    const id = ++selections
-    if (!selection) return events.selection({ cleared: true })
-    const { page, from, to, text, x, y, height } = selection
-    const locator = locatorAt(book, page.chapter, page.text, from, { text })
-    const place = { href: locator.href, index: page.chapter }
-    const bookorbitCfi = await cfiOf(loader, place, from, to).catch(() => undefined)
-    if (id !== selections) return
-    events.selection({
-      x,
-      y,
-      height,
-      locator: { ...locator, locations: { ...locator.locations, ...(bookorbitCfi && { bookorbitCfi }) } },
-    })
-  }
-  const pageListener: PageListener = {
-    viewRect: () => root.getBoundingClientRect(),
-    press: (press) => {
-      if (!turnAtEdge(press.x)) onPress(press)
+  const pageListener = pageActions({
+    root,
+    book,
+    files,
+    loader,
+    events,
+    turnAtEdge,
+    async follow(locator) {
+      await goToLocator(locator)
+      focusPage()
     },
-    highlight: (decoration, box) => events.highlightTap({ ...box, decoration }),
-    link: (link, page) => void openLink(link, page),
-    select: (selection) => void reportSelection(selection),
-  }
+  })
   const gestures = pageGestures({
     direction,
     scroller: () => current?.scroller ?? null,
@@ -336,7 +281,7 @@ export async function openReader(
   function updateRibbon() {
     ribbon.style.top = `${settings.topMargin}px`
     const shown = marks.bookmarks.filter(isShown)
-    // the bars would cover all but its end
+    // The bars would cover most of it
     ribbon.hidden = menusUp || !shown.length
     events.bookmarksShown(shown)
   }
@@ -346,7 +291,7 @@ export async function openReader(
     root.style.background = settings.colorTheme.background
   }
   function relayout() {
-    // while the view is hidden it has no size: the observer below hears when it is shown again
+    // A hidden view has no size: the observer below reacts when it is visible again
     if (!current || !root.clientWidth) return
     turner.stop()
     panes.relayout(current)
@@ -389,12 +334,12 @@ export async function openReader(
   else await goTo(sectionWith(firstChapter())!, firstChapter(), () => 0)
 
   return {
-    /** Goes there unless the page holds the place already. */
+    /** Goes to the position, unless it is on the page. */
     async show(locator: Locator) {
       requested = locator
       if (!isShown(locator)) await goToLocator(locator)
     },
-    /** Reads a chapter's file again. If the chapter is shown, the same words stay on the page. */
+    /** Reads a chapter's file again. If the chapter is visible, the same words stay on the page. */
     async reload(href: string, newFiles: readonly string[]) {
       files.add(newFiles)
       const chapter = readingOrder.findIndex((link) => link.href === href)
@@ -410,13 +355,13 @@ export async function openReader(
       old.close()
       openNeighboursSoon()
     },
-    /** For a view that takes over a reader that was opened ahead. */
+    /** Reports the position again, for a view that takes over a reader that was opened in advance. */
     reportAgain() {
       reported = undefined
       reportSoon()
     },
     turn,
-    /** The documents on the page now. */
+    /** Returns the documents that are visible now. */
     documents: () => current?.documents ?? [],
     async setSettings(next: ReaderSettings) {
       if (next === settings) return

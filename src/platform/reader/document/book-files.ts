@@ -34,7 +34,7 @@ async function obfuscatedFonts({ packageHref }: OpenPublication, text: (href: st
   )
 }
 
-/** The files of an unpacked book, by their path from its folder. Only what is really there is ever asked for. */
+/** The files of an unpacked book, by their path in its folder. Only existing files are requested. */
 export function bookFiles(book: OpenPublication) {
   const known = new Map(Object.keys(book.files).map((href) => [forgiving(href), href]))
   const find = (href: string) => (href in book.files ? href : known.get(forgiving(href)))
@@ -43,7 +43,7 @@ export function bookFiles(book: OpenPublication) {
     fileAddress(book.folder + (find(href) ?? href).split('/').map(encodeURIComponent).join('/'))
   async function bytes(href: string): Promise<Blob> {
     if (find(href) === undefined) throw new Error(`The book has no file ${href}`)
-    // a new edition lies under the same address, and the browser would go on showing the old one for days
+    // A new edition has the same address, and the browser would use its cached copy of the old one for days
     const answer = await fetch(address(href), { cache: 'no-cache' })
     if (!answer.ok) throw new Error(`${href} could not be read: ${answer.status}`)
     return answer.blob()
@@ -56,11 +56,11 @@ export function bookFiles(book: OpenPublication) {
 
   return {
     find,
-    /** For files that were written while the book is open, as by the narration that is being recorded. */
+    /** Adds files that were written while the book is open, such as a narration that is being recorded. */
     add(hrefs: readonly string[]) {
       for (const href of hrefs) known.set(forgiving(href), href)
     },
-    /** The address at which the app itself can show the file. The book's own pages can't reach it. */
+    /** Returns the address at which the app can show the file. The book's own pages can't access it. */
     address,
     text,
     size: (href: string) => book.files[find(href) ?? ''] ?? 0,

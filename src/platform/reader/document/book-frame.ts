@@ -38,7 +38,7 @@ async function load(frame: HTMLIFrameElement, type: string): Promise<void> {
 
 /** How long to wait for the pictures. A video that can't be played may send no event. */
 const LONGEST_WAIT_MS = 1500
-/** Whether the layout depends on it. */
+/** Returns whether the layout depends on this element's size. */
 const isAwaited = (part: Element) =>
   part instanceof HTMLStyleElement
     ? part.textContent.includes('@import')

@@ -19,17 +19,17 @@ import {
 } from './placeholders.ts'
 import { clean } from './sanitize.ts'
 
-/** Characters of markup, some 2,000 pages. Laying out more takes minutes. */
+/** In characters of markup, about 2,000 pages. Laying out more takes minutes. */
 const LONGEST_CHAPTER = 5_000_000
 
 export type LoadedChapter = {
   content: Document
-  /** The content as a file, for the fixed pages, which load an address. */
+  /** Returns the address of the content as a file, which fixed pages need. */
   address: () => string
   release: () => void
 }
 export type ChapterLoader = ReturnType<typeof chapterLoader>
-/** `isInner`: another document shows this one. It shows no further ones. */
+/** `isInner` is true for a document within another one, which doesn't show further ones. */
 type Showing = { fixed: boolean; urls: ObjectUrls; isInner?: boolean }
 
 /** Reads the chapters of a book as documents that a frame can show: cleaned, and with all their files embedded. */
@@ -41,7 +41,7 @@ export function chapterLoader(book: OpenPublication, files: BookFiles) {
   )
   const embedder = createFileEmbedder(book, files)
 
-  /** For a fixed page that names no size: a picture has one of its own, and text gets that of the window. */
+  /** Returns the size of a fixed page that doesn't specify one: that of its picture, or for text that of the window. */
   const defaultPageSize = (chapter: Document) =>
     metadata.presentation.viewport ??
     (chapter.querySelector('img, svg') ? undefined : { width: innerWidth, height: innerHeight })
@@ -91,7 +91,7 @@ export function chapterLoader(book: OpenPublication, files: BookFiles) {
         ),
       ),
     )
-    // a fixed page may be all background
+    // A fixed page may consist of only a background
     if (isScripted && !fixed) tellMissingScript(chapter)
     if (damaged) chapter.body?.prepend(notice('This chapter is damaged. Some of it may be missing.', chapter))
     return chapter
@@ -109,7 +109,7 @@ export function chapterLoader(book: OpenPublication, files: BookFiles) {
     if (file !== from) showInnerDocument(inner, await read(resource, showing), file)
   }
 
-  /** The chapter as it lies in the book. It isn't cleaned, so it must never be shown. */
+  /** Returns the chapter as it is in the book. It isn't cleaned, so it must never be shown. */
   const original = async (href: string): Promise<Document> =>
     parseChapter(await files.text(href), listed.get(href)?.type ?? 'application/xhtml+xml').chapter
 
@@ -125,7 +125,7 @@ export function chapterLoader(book: OpenPublication, files: BookFiles) {
       }
     },
     original,
-    /** A cleaned chapter without its files, to look something up in it. */
+    /** Returns a cleaned chapter without its files, to search for something in it. */
     async text(href: string): Promise<Document> {
       const chapter = await original(href)
       clean(chapter)

@@ -5,7 +5,7 @@ import { bookStyles } from './book-styles.ts'
 import { ObjectUrls } from './object-urls.ts'
 import { xhtml, xlink } from './sanitize.ts'
 
-/** No part of it can match in two ways, so a hostile style sheet takes no longer than a plain one. */
+/** Each part can match in only one way, so that a malicious style sheet can't slow it down. */
 const CSS_URL = /url\(((?:"[^"\n]*"|'[^'\n]*'|[^"'()])*)\)/gi
 const CSS_IMPORT = /@import\s*("[^"\n]*"|'[^'\n]*')/gi
 
@@ -16,7 +16,7 @@ async function replaceAll(text: string, pattern: RegExp, change: (...found: stri
   return text.replace(pattern, () => changed[next++]!)
 }
 
-/** The style sheet in a "data:text/css" address. */
+/** Returns the style sheet in a "data:text/css" address. */
 function cssInDataUrl(link: string): string | undefined {
   const [, base64, text = ''] = /^\s*data:text\/css[^,]*?(;base64)?,([^]*)$/i.exec(link) ?? []
   if (!text) return
@@ -35,11 +35,11 @@ export function createFileEmbedder(
   const listed = new Map<string, Resource>(
     [...resources, ...readingOrder].map((resource) => [resource.href, resource]),
   )
-  /** Chapters share their style sheets and the fonts in them, so these stay for as long as the book is open. */
+  /** Chapters share their style sheets and the fonts in them, so these are kept while the book is open. */
   const sharedUrls = new ObjectUrls()
   const styleSheets = new Map<string, Promise<string>>()
 
-  /** The file that a link names, or its fallback. Undefined for what lies outside the book. */
+  /** Returns the file that a link names, or its fallback. Undefined for addresses outside the book. */
   function fileOf(from: string, link: string): LinkTarget | undefined {
     const target = followLink(from, link)
     const resource = target && listed.get(files.find(target.href) ?? target.href)
@@ -47,7 +47,7 @@ export function createFileEmbedder(
     if (href && files.find(href) !== undefined) return { ...target, href }
   }
 
-  /** `importedBy`: the style sheets that lead to this one. */
+  /** `importedBy` contains the style sheets that import this one. */
   async function embedInCss(
     css: string,
     from: string,
@@ -65,11 +65,11 @@ export function createFileEmbedder(
       CSS_IMPORT,
       async (_, link = '') => `@import "${await styleSheetUrl(from, link.slice(1, -1), urls, importers)}"`,
     )
-    // written out as HTML, a closing tag in a style sheet would end its element
+    // In HTML, a closing tag in a style sheet would end its element
     return bookStyles(complete).replaceAll('</', '<\\/')
   }
   function readStyleSheet(href: string, importedBy: string[] = []): Promise<string> {
-    // two style sheets that import each other would wait for each other for ever
+    // Two style sheets that import each other would wait for each other for ever
     if (importedBy.includes(href)) return Promise.resolve('')
     const loading =
       styleSheets.get(href) ??
@@ -80,7 +80,7 @@ export function createFileEmbedder(
     styleSheets.set(href, loading)
     return loading
   }
-  /** The text of the style sheet that a link names; empty when there is none. */
+  /** Returns the text of the style sheet that a link names, or an empty text. */
   async function linkedCss(
     from: string,
     link: string,
@@ -97,7 +97,7 @@ export function createFileEmbedder(
     return css && urls.create(new Blob([css], { type: 'text/css' }))
   }
 
-  /** Empty when the link names no file of the book. */
+  /** Returns an empty text when the link names no file of the book. */
   async function urlOf(from: string, link: string, urls: ObjectUrls, importedBy?: string[]): Promise<string> {
     if (/^\s*(#|data:image|data:font|data:application\/[\w-]*font|data:audio|data:video)/i.test(link))
       return link

@@ -1,8 +1,10 @@
 import { xhtml } from './sanitize.ts'
 
-/** Characters of a few pages: parts are cut at the next line break after so many. */
+/** The length of a part in characters, a few pages. It is cut at the next line break. */
 const WANTED_LENGTH = 5000
-/** Without a line break for so many characters, the text is cut behind a sentence, though that shows. */
+/**
+ * If there is no line break for this many characters, the text is cut after a sentence, even though that is visible.
+ */
 const LONGEST_WITHOUT_BREAK = 50_000
 const sentenceEnd = /[.!?…]["'”’»)\]]*\s+(?=\S)|[。！？](?=\S)/
 const atEnd = /([.!?…]["'”’»)\]]*\s*|[。！？\n])$/

@@ -3,7 +3,9 @@ import { followLink } from '#app/lib/publication/hrefs.ts'
 import type { ChapterLoader } from './chapter-loader.ts'
 import { linkOf } from './sanitize.ts'
 
-/** Whether a book of fixed pages begins with its cover, which is shown alone where other pages lie side by side. */
+/**
+ * Returns whether a book of fixed pages begins with its cover, which is shown alone when other pages are side by side.
+ */
 export async function beginsWithCover(
   { readingOrder, resources, metadata }: Manifest,
   loader: ChapterLoader,

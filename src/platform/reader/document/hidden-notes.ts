@@ -9,7 +9,7 @@ const isNote = (element: Element) =>
     `${element.getAttributeNS(ops, 'type') ?? ''} ${element.getAttribute('role') ?? ''}`,
   )
 
-/** Hides the notes in a chapter's text that have a link there: a tap on that opens them over the page. */
+/** Hides the notes in a chapter that its text links to. A tap on the link opens them over the page. */
 export function hideNotes(doc: Document, href: string): void {
   const notes = new Set([...doc.querySelectorAll('aside')].filter(isNote))
   if (!notes.size) return
@@ -21,7 +21,7 @@ export function hideNotes(doc: Document, href: string): void {
   }
 }
 
-/** Shows a hidden note again when the reader goes to a place in it, as from a search. */
+/** Shows a hidden note when the reader goes to a place in it, such as from a search. */
 export function showNoteAround(node: Node): void {
   const element = node.nodeType === Node.ELEMENT_NODE ? (node as Element) : node.parentElement
   element?.closest(`.${hidden}`)?.classList.remove(hidden)

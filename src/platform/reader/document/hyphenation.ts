@@ -1,7 +1,9 @@
 type Hyphenate = (text: string, options: { minWordLength: number }) => string
 type Patterns = { hyphenateSync: Hyphenate }
 
-/** By language, where words can be divided. Loaded when a book needs them that the browser doesn't hyphenate itself. */
+/**
+ * The patterns for dividing words, by language. Loaded when a book needs a language that the browser can't hyphenate.
+ */
 const patterns: Record<string, () => Promise<Patterns>> = {
   ca: () => import('hyphen/ca'),
   cs: () => import('hyphen/cs'),
@@ -35,10 +37,10 @@ const undivided = 'h1, h2, h3, h4, h5, h6, nav, pre, code, kbd, samp, math, svg,
 /** A hyphen in a mail or web address would look like a part of it. */
 const isAddress = /@|:\/\/|www\./
 
-/** Most words of a book occur many times. */
+/** A cache of divided words, by language. */
 const divided: Record<string, Map<string, string>> = {}
 const known = new Map<string, boolean>()
-/** Whether the browser hyphenates this language itself. */
+/** Returns whether the browser can hyphenate this language. */
 function divides(language: string): boolean {
   let answer = known.get(language)
   if (answer === undefined) {
@@ -70,7 +72,7 @@ export async function hyphenate(chapter: Document, bookLanguage: string): Promis
   const divide = (word: string) => {
     let parts = words.get(word)
     if (parts === undefined) {
-      // two letters alone look lost on a line
+      // Two letters alone on a line look bad
       parts = hyphenateSync(word, { minWordLength: 6 }).replace(/\u00AD(?=\p{L}{1,2}$)/u, '')
       words.set(word, parts)
     }
@@ -88,7 +90,7 @@ export async function hyphenate(chapter: Document, bookLanguage: string): Promis
   })
   while (texts.nextNode()) {
     const text = texts.currentNode as Text
-    // this text has soft hyphens of its own
+    // This text already has soft hyphens
     if (text.data.includes('\u00AD')) continue
     const data = isAddress.test(text.data)
       ? text.data.replace(/\S+/g, (run) => (isAddress.test(run) ? run : divideAll(run)))

@@ -1,7 +1,7 @@
-/** Object URLs of what one chapter shows. They are released together. */
+/** The object URLs of one chapter's files, which are released together. */
 export class ObjectUrls {
   readonly #urls: string[] = []
-  /** By the file's path in the book: a picture may stand between any two scenes. */
+  /** By the file's path in the book, because a picture may occur several times. */
   readonly files = new Map<string, Promise<string>>()
   #released = false
   create(content: Blob): string {

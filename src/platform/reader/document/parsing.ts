@@ -27,7 +27,7 @@ export function parse(
   const parsed = new DOMParser().parseFromString(markup, type)
   const find = (selector: string): Element[] =>
     Array.from(Document.prototype.querySelectorAll.call(parsed, selector))
-  // replaces each form by what it holds
+  // Replaces each form by its content
   for (const form of find('form')) {
     const range = new Range()
     range.selectNodeContents(form)
@@ -77,7 +77,7 @@ const textAlone = (chapter: Document) => {
 export function parseChapter(markup: string, type: string): { chapter: Document; damaged: boolean } {
   const text = markup.replace(/^[\s\uFEFF]+/, '')
   const strict = type === 'text/html' ? null : (parseXml(text) ?? parseXml(withoutNamedCharacters(text)))
-  // old books leave the namespace out
+  // Old books have no namespace
   const chapter =
     strict?.documentElement.namespaceURI === xhtml && strict.documentElement.localName === 'html'
       ? strict

@@ -13,7 +13,7 @@ export function notice(text: string, within: Document = document): HTMLElement {
 }
 
 const isRemote = (link: string) => /^https?:/i.test(link) && URL.canParse(link)
-/** Nothing is fetched from there. The link asks before it opens, as all links that lead out of the book. */
+/** Shows a link instead of loading anything from there. The user is asked before it opens. */
 function remoteNotice(what: string, address: string, within: Document): HTMLElement {
   const made = notice(`This ${what} lies on the internet: `, within)
   const link = within.createElementNS(xhtml, 'a')
@@ -22,7 +22,7 @@ function remoteNotice(what: string, address: string, within: Document): HTMLElem
   made.append(link)
   return made
 }
-/** Replaces an element by the notice. On a fixed page, that also gets the element's place and size. */
+/** Replaces an element by the notice. On a fixed page, the notice gets the element's position and size. */
 function putInPlace(element: Element, replacement: HTMLElement, fixed: boolean): void {
   if (element.id) replacement.id = element.id
   if (fixed) {
@@ -34,7 +34,7 @@ function putInPlace(element: Element, replacement: HTMLElement, fixed: boolean):
 }
 
 const media = { audio: 'sound', video: 'film' }
-/** Audio and video that isn't in the book would be controls that do nothing. */
+/** Replaces audio and video that isn't in the book, whose controls would do nothing. */
 export function tellRemoteMedia(chapter: Document, fixed: boolean): void {
   for (const [name, what] of Object.entries(media))
     for (const element of chapter.querySelectorAll(name)) {
@@ -45,7 +45,7 @@ export function tellRemoteMedia(chapter: Document, fixed: boolean): void {
     }
 }
 
-/** For a page that only a script would have filled. */
+/** Adds a notice to a page whose content only a script would have created. */
 export function tellMissingScript(chapter: Document): void {
   if (!readChapterText(chapter).text.trim() && !chapter.querySelector('.lectern-notice'))
     chapter.body?.append(
@@ -91,7 +91,7 @@ export function showInnerDocument({ element }: InnerDocument, inner: Document, f
     const fragment = target.fragment === undefined ? '' : `#${encodeURIComponent(target.fragment)}`
     link.setAttribute('href', path + fragment)
   }
-  // not all that HTML allows can be written as XML, and one such thing would break the whole page
+  // Not everything in HTML is valid XML, and a single error would break the whole page
   const fits = inner.contentType !== 'text/html' || parseXml(new XMLSerializer().serializeToString(inner))
   element.append(...(fits ? inner.body.childNodes : [inner.body.textContent]))
 }

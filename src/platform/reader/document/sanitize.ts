@@ -1,8 +1,8 @@
 /**
- * The pages of a book are shown in the app's own origin, and nobody vouches for them. So nothing in them may run, reach the
- * network or navigate the frame. Scripts are stopped twice, by `clean` and by this policy. The policy also stops requests
- * that a style sheet makes, and `clean` removes what no policy stops, such as preconnect hints. The frame's `sandbox` has to
- * allow scripts, because WebKit reports no taps in a frame that may not run any.
+ * Book pages are untrusted, but are shown in the app's own origin. So nothing in them may run, access the network or
+ * navigate the frame. Scripts are stopped twice, by `clean` and by this policy. The policy also stops requests of style
+ * sheets, and `clean` removes things that no policy stops, such as preconnect hints. The frame's `sandbox` must allow
+ * scripts, because WebKit reports no taps in a frame without them.
  */
 const chapterPolicy = () => [
   "default-src 'none'",
@@ -12,7 +12,7 @@ const chapterPolicy = () => [
   'img-src blob: data:',
   'media-src blob: data:',
   "style-src blob: data: 'unsafe-inline'",
-  // the typefaces that come with the app, and nothing else of it
+  // The typefaces of the app, and nothing else of it
   `font-src blob: data: ${location.origin}/fonts/`,
 ]
 
@@ -24,7 +24,7 @@ export const xlink = 'http://www.w3.org/1999/xlink'
 const dropped = new Set(
   'script base template iframe frame frameset portal applet embed param handler listener'.split(' '),
 )
-/** Replaced by what they hold, which is meant for readers without scripts and plug-ins. */
+/** Replaced by their content, which is meant for readers without scripts and plug-ins. */
 const opened = new Set(['canvas', 'form', 'noscript', 'object'])
 const unwantedAttributes =
   /^(on.*|srcset|imagesrcset|loading|ping|formaction|action|autofocus|autoplay|srcdoc|http-equiv|attributionsrc)$/i
@@ -83,7 +83,7 @@ export function clean(chapter: Document): void {
   }
 }
 
-/** The policy goes first, as it doesn't apply to what stands before it. */
+/** The policy must come first, because it doesn't apply to earlier elements. */
 export function addPolicy(chapter: Document): void {
   const head = chapter.head ?? chapter.createElementNS(xhtml, 'head')
   chapter.documentElement.prepend(head)

@@ -2,9 +2,9 @@ import { fileAddress } from '#app/platform/bridge/device.ts'
 
 export type CustomFont = { name: string; filename: string; type?: string; uri: string }
 
-/** The typefaces that come with the app. Each has a style sheet of its name in `public/fonts/`. */
+/** The typefaces of the app. Each has a style sheet with its name in `public/fonts/`. */
 const packaged = new Set(['Literata', 'Rozove', 'Ravurozur', 'OpenDyslexic'])
-/** The setting that leaves the choice of typefaces to the book. */
+/** The setting that uses the book's own typefaces. */
 export const booksOwn = "Book's own"
 
 /**
@@ -46,7 +46,7 @@ async function packagedTypeface(name: string): Promise<Typeface> {
   }
   return { faces: await Promise.all(faces), rules }
 }
-/** Loaded here rather than by a style sheet, as the file's address holds a key that no book may see. */
+/** Loaded here and not by a style sheet, because the file's address contains a key that books may not see. */
 const customTypeface = async ({ name, uri }: CustomFont): Promise<Typeface> => ({
   faces: [new FontFace(name, await bytesOf(fileAddress(uri), name))],
   rules: '',

@@ -17,7 +17,7 @@ export function animateToZero(from: number, draw: (value: number) => void, done:
   }
   const start = performance.now()
   const step = (now: number) => {
-    // a frame's time can lie before the call that asked for it
+    // The time of a frame can be before the call that requested it
     const left = Math.min(1, Math.max(0, 1 - (now - start) / DURATION_MS))
     if (!left) return end()
     draw(from * left ** 3)

@@ -1,13 +1,13 @@
 export type IdleKeys = ReturnType<typeof idleKeys>
 
 /**
- * Keys that are pressed while nothing has the focus are meant for the book, as long as it's the one in front. What was
- * pressed before the book is laid out is kept until it is.
+ * Handles keys that are pressed while nothing has the focus: they are meant for the book, if it is in front. Keys that
+ * are pressed before the book is laid out are handled after that.
  */
 export function idleKeys(root: HTMLElement) {
   const ending = new AbortController()
   const early: KeyboardEvent[] = []
-  // a key that is held down must not turn pages that nobody has seen
+  // Holding a key down must not turn pages that were never visible
   let answer = (event: KeyboardEvent) => {
     if (!event.repeat) early.push(event)
   }

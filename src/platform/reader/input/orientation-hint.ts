@@ -1,4 +1,4 @@
-/** Says that a page was made for the other orientation of the screen. The hint goes when the page is turned. */
+/** Shows that a page was made for the other orientation of the screen, until it is turned. */
 export function orientationHint(root: HTMLElement) {
   const hint = document.createElement('p')
   hint.role = 'status'

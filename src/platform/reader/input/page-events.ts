@@ -8,7 +8,7 @@ export type Box = Point & { height: number }
 export type Press = Point & { page: PageDocument; target: Element; clientX: number; clientY: number }
 
 export type PageListener = {
-  /** Where the view is in the window. All reported points are relative to its corner. */
+  /** The position of the view in the window. All reported points are relative to its corner. */
   viewRect: () => DOMRect
   press: (press: Press) => void
   highlight: (uuid: string, box: Box) => void
@@ -18,13 +18,13 @@ export type PageListener = {
   ) => void
 }
 
-/** The box around some rectangles of a document, in the view's coordinates. Fixed pages are scaled there. */
+/** Returns the box around some rectangles of a document, in the view's coordinates. Fixed pages are scaled. */
 function boxOf({ doc }: PageDocument, rects: DOMRect[], view: DOMRect): Box | undefined {
   const frame = doc.defaultView?.frameElement as HTMLElement | null | undefined
   if (!frame) return
   const { left, top, width } = frame.getBoundingClientRect()
   const scale = width / frame.offsetWidth || 1
-  // a range can go on on other pages
+  // A range can continue on other pages
   const isShown = (rect: DOMRect) =>
     rect.right > 0 && rect.left < frame.clientWidth && rect.bottom > 0 && rect.top < frame.clientHeight
   const placed = rects
@@ -89,8 +89,8 @@ export function listenToChapter(page: PageDocument, listener: PageListener): voi
       waiting = setTimeout(report, 10)
     })
 
-  // A pressed link takes the focus, for which the view would turn to the page where it begins. That happens right
-  // after `mousedown`, which also follows the touch of a finger once that has left.
+  // A pressed link gets the focus, and the view would turn to the page where it begins. That happens right after
+  // `mousedown`, which is also sent after a touch.
   let pressing = false
   doc.addEventListener('mousedown', () => {
     pressing = true
@@ -107,7 +107,7 @@ export function listenToChapter(page: PageDocument, listener: PageListener): voi
       listener.link(link, page)
       return
     }
-    // a click that ends a selection, or a drag that made one, does nothing else; a double click selects a word by itself
+    // A click that ends a selection, or a drag that created one, has no other effect. A double click selects a word
     if (event.detail < 2 && (wasSelected || selectionOf())) return
     const target = event.target as Element
     if (target.closest?.('video, audio, button, input, select, textarea, summary')) return
@@ -119,7 +119,7 @@ export function listenToChapter(page: PageDocument, listener: PageListener): voi
     const point = boxOf(page, [new DOMRect(clientX, clientY, 1, 1)], view)
     if (point) listener.press({ x: point.x, y: point.y, page, target, clientX, clientY })
   })
-  // leaves out the soft hyphens that `hyphenate` has added
+  // Removes the soft hyphens that `hyphenate` has added
   doc.addEventListener('copy', (event) => {
     const copied = doc.getSelection()?.toString() ?? ''
     if (!copied.includes('\u00AD')) return

@@ -2,13 +2,13 @@ import type { Scroller } from '#app/platform/reader/layout/scroller.ts'
 
 /* Turns or scrolls pages by fingers, wheels and keys. */
 
-/** To the next page or to the one before. */
+/** 1 for the next page, -1 for the previous one. */
 export type Step = 1 | -1
 
 /** Elements that use the page-turning keys themselves. Links don't: they only react to Enter. */
 const interactive = 'button, input, select, textarea, video, audio, summary, [contenteditable], [role=button]'
 
-/** The step that a key asks for, or none. */
+/** Returns the step for a key, if any. */
 export function keyStep(
   {
     key,
@@ -21,7 +21,7 @@ export function keyStep(
 ): Step | undefined {
   if (altKey || ctrlKey || metaKey) return
   if (key === ' ') return shiftKey ? -1 : 1
-  // with shift they select text
+  // With Shift, they select text
   if (shiftKey) return
   if (key === 'PageDown' || key === 'ArrowDown') return 1
   if (key === 'PageUp' || key === 'ArrowUp') return -1
@@ -29,17 +29,17 @@ export function keyStep(
   if (key === 'ArrowLeft') return direction === 'rtl' ? 1 : -1
 }
 
-/** A wide table or formula, which scrolls by itself. */
+/** Returns the wide table or formula around the target, which scrolls by itself. */
 const boxAround = (target: EventTarget | null) =>
   (target as Partial<Element> | null)?.closest?.('.lectern-scrolls') ?? null
-/** Whether such a box around the target can still scroll in the given direction. */
+/** Returns whether such a box around the target can still scroll in the given direction. */
 function scrollsWithin(target: EventTarget | null, right: number, down: number): boolean {
   const isSideways = Math.abs(right) > Math.abs(down)
   const box = boxAround(target)
   if (!box) return false
   const { scrollLeft, scrollTop, scrollWidth, scrollHeight, clientWidth, clientHeight } = box
   const most = isSideways ? scrollWidth - clientWidth : scrollHeight - clientHeight
-  // from right to left, browsers count scrollLeft from 0 down
+  // For right-to-left text, scrollLeft counts from 0 down
   const isBackwards = isSideways && getComputedStyle(box).direction === 'rtl'
   const at = isSideways ? scrollLeft + (isBackwards ? most : 0) : scrollTop
   return (isSideways ? right : down) > 0 ? at < most - 1 : at > 1
@@ -53,8 +53,8 @@ const arrows: Record<string, [right: number, down: number]> = {
 
 const pauseBetweenPushes = 160
 /**
- * One page for each push of the wheel. A touchpad goes on sending ever weaker events after the fingers have left it: they
- * belong to the same push until they grow again.
+ * Turns one page for each push of the wheel. A touchpad continues to send weaker and weaker events after the fingers
+ * have left it. They belong to the same push until they get stronger again.
  */
 export function wheelSteps() {
   let last = -Infinity
@@ -80,7 +80,10 @@ export function wheelSteps() {
   }
 }
 
-/** The step that a swipe asks for when the finger is lifted: it went far or quickly enough, and didn't turn back at the end. */
+/**
+ * Returns the step for a swipe when the finger is lifted, if it moved far or fast enough and didn't turn back at the
+ * end.
+ */
 export function swipeStep(pages: number, pagesPerSecond: number): Step | undefined {
   const step = pages > 0 ? 1 : -1
   if (pagesPerSecond * step < -0.3) return
@@ -89,12 +92,12 @@ export function swipeStep(pages: number, pagesPerSecond: number): Step | undefin
 
 type Needs = {
   direction: 'ltr' | 'rtl'
-  /** Null where the text is cut into pages. */
+  /** Null for text that is divided into pages. */
   scroller: () => Scroller | null
-  /** Moves scrolled text. Returns false where the book ends. */
+  /** Scrolls the text. Returns false at the end of the book. */
   scrollBy: (length: number) => boolean
   scrollSmoothlyBy: (length: number) => void
-  /** Whether the view shows parts of two pages, or of two chapters. */
+  /** Returns whether the view shows parts of two pages or chapters. */
   isBetweenPages: () => boolean
   width: () => number
   turn: (step: Step) => void
@@ -104,7 +107,7 @@ type Needs = {
   release: (step: Step | undefined) => void
 }
 
-/** The app hears no keys that are pressed in a chapter's frame. Those that only the app uses are sent to its page again. */
+/** Sends keys that only the app uses to its page, because it gets no keys that are pressed in a chapter's frame. */
 function passOn(event: KeyboardEvent) {
   const { key, shiftKey, altKey, ctrlKey, metaKey } = event
   const isTaken = event.defaultPrevented || (event.target as Element).closest?.(`a, area, ${interactive}`)
@@ -123,17 +126,19 @@ function passOn(event: KeyboardEvent) {
 }
 
 const linesPerKey = 3
-/** How long text goes on at the speed of the finger after that was lifted, in milliseconds. */
+/** How long text continues to scroll at the finger's speed after it was lifted, in milliseconds. */
 const momentum = 250
 
 type Finger = {
   x: number
   y: number
-  /** How far it has gone towards the end of the book, when that was, and how fast it went. */
+  /** The distance towards the end of the book, the time of the last movement, and its speed. */
   distance: number
   at: number
   speed: number
-  /** Known once it has moved: it drags the page or scrolls the text, or only turns the page when it is lifted. */
+  /**
+   * Decided once the finger has moved: it drags the page, scrolls the text, or only turns the page when it is lifted.
+   */
   does?: 'drag' | 'scroll' | 'flick' | 'nothing'
   hasScrolled?: boolean
 }
@@ -142,7 +147,7 @@ export function pageGestures(needs: Needs) {
   const { direction, scroller, scrollBy, scrollSmoothlyBy, isBetweenPages, width, turn, key, drag, release } =
     needs
   const side = direction === 'rtl' ? -1 : 1
-  /** Within a chapter, the browser scrolls the text by itself. */
+  /** Returns whether the browser scrolls the text itself, as it does within a chapter. */
   const scrollsByItself = (text: Scroller, length: number, target: Document | HTMLElement) =>
     text.doc === target && !isBetweenPages() && text.remaining(length < 0 ? -1 : 1) > 0
 
@@ -159,7 +164,7 @@ export function pageGestures(needs: Needs) {
 
   const wheelStep = wheelSteps()
   function answerWheel(event: WheelEvent, target: Document | HTMLElement) {
-    // with ctrl it changes the size of everything
+    // With Ctrl, it changes the zoom
     if (event.ctrlKey) return
     const { deltaX, deltaY } = event
     const step = wheelStep(event, direction)
@@ -177,7 +182,7 @@ export function pageGestures(needs: Needs) {
     if (step) turn(step)
   }
 
-  /** `dx` and `dy` count towards the end of the book. */
+  /** Returns what the movement means. `dx` and `dy` are positive towards the end of the book. */
   function meaningOf(dx: number, dy: number, target: Document | HTMLElement): Finger['does'] {
     const isSideways = Math.abs(dx) > Math.abs(dy)
     const text = scroller()
@@ -198,7 +203,7 @@ export function pageGestures(needs: Needs) {
     if (does === 'drag' || (does !== 'nothing' && step)) release(step)
   }
 
-  /** Listens on a chapter's document, or on what surrounds it. */
+  /** Adds the event listeners to a chapter's document, or to the elements around it. */
   function listen(target: Document | HTMLElement): void {
     const on = <K extends keyof HTMLElementEventMap>(
       type: K,
@@ -230,7 +235,7 @@ export function pageGestures(needs: Needs) {
           event.touches.length > 1 || zoomed
             ? undefined
             : { x, y, distance: 0, at: event.timeStamp, speed: 0 }
-        // stops text that is still moving
+        // Stops text that is still moving
         if (scroller()) scrollBy(0)
       },
       { passive: true },
@@ -252,7 +257,7 @@ export function pageGestures(needs: Needs) {
         if (finger.does === 'drag') drag(finger.distance / width())
         const text = scroller()
         if (text ? finger.does !== 'scroll' : boxAround(event.target) && finger.does !== 'drag') return
-        // else the browser scrolls by itself, and sends only few events of it
+        // Otherwise the browser scrolls, and sends few events
         if (event.cancelable) event.preventDefault()
         if (text && scrollBy(finger.distance - before)) finger.hasScrolled = true
       },
@@ -267,9 +272,9 @@ export function pageGestures(needs: Needs) {
 
   return {
     listen,
-    /** A key that was pressed outside of the text. */
+    /** Handles a key that was pressed outside of the text. */
     answerIdleKey(event: KeyboardEvent): void {
-      // A toolbar button keeps the focus after a press, and has no use for arrows
+      // A toolbar button keeps the focus after a press, but doesn't use the arrow keys
       const step = keyStep(event, direction)
       const isOnButton = (event.target as Element).matches('button, [role=button]')
       if (step && event.key !== ' ' && !event.defaultPrevented && isOnButton) key(step)

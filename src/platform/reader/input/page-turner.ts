@@ -5,37 +5,37 @@ type Step = 1 | -1
 type Needs = {
   direction: 'ltr' | 'rtl'
   current: () => Pane | undefined
-  /** The pane that paging reaches next, if it is open already. */
+  /** Returns the next pane in this direction, if it is already open. */
   neighbour: (step: Step) => Pane | undefined
-  /** Opens that pane, however long it takes. Returns false at an end of the book. */
+  /** Starts to open that pane. Returns false at the end of the book. */
   openNeighbour: (step: Step) => boolean
-  /** Makes that pane the current one, at its first or last page. Resolves to false at an end of the book. */
+  /** Makes that pane the current one, at its first or last page. Resolves to false at the end of the book. */
   enterNeighbour: (step: Step) => Promise<boolean>
-  /** Called when a movement has ended: panes that can't be seen any more may be closed. */
+  /** Called after a movement, when panes that are no longer visible may be closed. */
   onRest: () => void
 }
 
-/** Lines that stay on the screen when scrolled text moves on by a screen, for the eye to go on from. */
+/** How many lines stay visible when text is scrolled by a screen, as an orientation for the eye. */
 const LINES_KEPT = 2
 
 const withinOnePage = (pages: number) => Math.max(-1, Math.min(1, pages))
 
 /**
- * Turns pages. The new page counts at once, and only the picture is animated, so quick turns never wait for each other.
- * `offset` is how far the picture still is from the page that counts: in pages, positive towards the end of the book.
- * Scrolled text can rest anywhere between two chapters.
+ * Turns pages. The new page is the current one at once and only its movement is animated, so quick turns never wait for
+ * each other. `offset` is the distance of the displayed image from the current page, in pages, positive towards the end
+ * of the book. Scrolled text can stop anywhere between two chapters.
  */
 export function pageTurner({ direction, current, neighbour, openNeighbour, enterNeighbour, onRest }: Needs) {
   const side = direction === 'rtl' ? -1 : 1
   let offset = 0
   let motion: Motion | undefined
   let isEntering = false
-  /** The pane that is shown beside the current one. */
+  /** The pane that is visible beside the current one. */
   let beside: Pane | undefined
-  /** How far scrolled text has yet to go, in pixels. */
+  /** The remaining distance of scrolled text in pixels. */
   let scrollPending = 0
 
-  /** Moves a pane's element by so many pages, in the direction in which its text goes on. */
+  /** Moves a pane's element by this many pages, in the direction of its text. */
   const shiftElement = (pane: Pane, pages: number) => {
     const { scroller } = current()!
     const shift =
@@ -49,7 +49,7 @@ export function pageTurner({ direction, current, neighbour, openNeighbour, enter
     const step = offset < 0 ? -1 : 1
     const isWithinPane = offset !== 0 && pane.canTurn(step)
     const other = offset && !isWithinPane ? neighbour(step) : undefined
-    // after a swipe into it, the pane beside is the current one
+    // After a swipe, the neighbouring pane becomes the current one
     if (beside && beside !== other && beside !== pane) {
       beside.element.style.visibility = 'hidden'
       beside.element.inert = true
@@ -67,7 +67,8 @@ export function pageTurner({ direction, current, neighbour, openNeighbour, enter
       other.element.inert = false
       shiftElement(other, step - offset)
       shiftElement(pane, -offset)
-      // pages of vertical text lie below each other, and there is nothing beyond the book's ends: the page only gives a little
+      // Pages of vertical text are below each other, and there is nothing beyond the ends of the book: the page only
+      // moves a little
     } else shiftElement(pane, -offset * 0.12)
   }
   const stopMotion = () => {
@@ -75,7 +76,7 @@ export function pageTurner({ direction, current, neighbour, openNeighbour, enter
     motion = undefined
     scrollPending = 0
   }
-  /** Animates the picture to the page that counts. */
+  /** Animates the displayed image to the current page. */
   const animateToPage = () => {
     stopMotion()
     motion = animateToZero(offset, draw, () => {
@@ -83,13 +84,13 @@ export function pageTurner({ direction, current, neighbour, openNeighbour, enter
       onRest()
     })
   }
-  /** After the page that counts has changed, while the picture still shows the one before. */
+  /** Called after the current page has changed, while the previous one is still displayed. */
   const followTurn = (step: Step) => {
     offset = withinOnePage(offset - step)
     animateToPage()
   }
 
-  /** Moves scrolled text, over the end of a chapter too. Returns false where the book ends. */
+  /** Scrolls the text, even beyond the end of a chapter. Returns false at the end of the book. */
   function scrollBy(length: number): boolean {
     const text = current()?.scroller
     if (!text || isEntering) return text !== undefined
@@ -100,7 +101,7 @@ export function pageTurner({ direction, current, neighbour, openNeighbour, enter
     }
     if (!offset && !neighbour(step)) return openNeighbour(step)
     const next = offset + length / text.size()
-    // back in the chapter that it came from, the text goes on there
+    // Back in the previous chapter, the text continues there
     draw(offset * next < 0 ? 0 : withinOnePage(next))
     if (Math.abs(offset) === 1) void enter(step)
     return true
@@ -118,7 +119,7 @@ export function pageTurner({ direction, current, neighbour, openNeighbour, enter
     )
   }
 
-  /** Goes on in the next pane. Resolves to false where the book ends. */
+  /** Continues in the next pane. Resolves to false at the end of the book. */
   async function enter(step: Step): Promise<boolean> {
     const pane = current()!
     const wasOpen = neighbour(step) !== undefined
@@ -147,7 +148,7 @@ export function pageTurner({ direction, current, neighbour, openNeighbour, enter
       if (!pane || isEntering) return true
       const text = pane.scroller
       if (text && offset * step < 0) {
-        // some of the chapter has yet to come into view
+        // A part of the chapter isn't visible yet
         animateToPage()
         return true
       }
@@ -164,20 +165,20 @@ export function pageTurner({ direction, current, neighbour, openNeighbour, enter
       }
       return enter(step)
     },
-    /** Moves scrolled text at once. Returns false where the book ends. */
+    /** Scrolls the text without an animation. Returns false at the end of the book. */
     scrollBy(length: number) {
       stopMotion()
       return scrollBy(length)
     },
     scrollSmoothlyBy: (length: number) => scrollSmoothlyBy(length),
-    /** The picture follows a finger. */
+    /** Moves the page with a finger. */
     drag(pages: number) {
       stopMotion()
       draw(withinOnePage(pages))
     },
     offset: () => offset,
     animateToPage,
-    /** Ends every motion at once, before the view goes elsewhere. */
+    /** Ends every movement, before the view goes elsewhere. */
     stop() {
       stopMotion()
       draw(0)

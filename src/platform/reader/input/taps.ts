@@ -6,7 +6,7 @@ export const zoneOf = (x: number, width: number): Zone =>
 const doubleTime = 280
 const doubleDistance = 30
 
-/** Tells double taps from single ones. A single tap is reported once no second one has followed. */
+/** Distinguishes double taps from single ones. A single tap is reported once no second one has followed. */
 export function pressCounter<Press extends { x: number; y: number }>(
   single: (press: Press) => void,
   double: (press: Press) => void,

@@ -13,7 +13,7 @@ import type { PageDocument, PaneNeeds, LayoutSettings } from './pane.ts'
 
 const LONGEST_FONT_WAIT_MS = 1500
 
-/** The browser loads a font once there is text in it. One that never arrives must not hold the text back. */
+/** Waits for the fonts, which the browser loads when text uses them. One that never arrives must not block the text. */
 async function fontsReady({ body, fonts }: Document): Promise<void> {
   body.getBoundingClientRect()
   if (fonts.status === 'loading')
@@ -37,7 +37,7 @@ export async function layOutChapter(
   const [before, after, pages] = [sheet(), sheet(), sheet()]
   doc.head.prepend(before)
   doc.head.append(after, pages)
-  /** While the view is hidden it has no size, and that of the window is used. */
+  /** A hidden view has no size, so that of the window is used. */
   const viewSize = () => ({
     width: container.clientWidth || innerWidth,
     height: container.clientHeight || innerHeight,
@@ -55,19 +55,19 @@ export async function layOutChapter(
     for (const face of layoutSettings.faces) doc.fonts.delete(face)
   }
   applyStyles()
-  // chapters share the fonts: one that kept them would never be freed from memory
+  // Chapters share the fonts: one that kept them would never be removed from memory
   doc.defaultView!.addEventListener('pagehide', removeFonts)
   hideNotes(doc, href)
 
   const { writingMode, direction: textDirection } = doc.defaultView!.getComputedStyle(doc.body)
   const vertical = writingMode.startsWith('vertical')
   const rightToLeft = !vertical && textDirection === 'rtl'
-  /** A cover or a full-page picture stands in the middle, however wide the window is. */
+  /** A cover or a full-page picture is centred, however wide the window is. */
   const pictureOnly = !vertical && !scrolled && text.text.trim() === picture
   const isCentered = properties?.centered === true
   doc.body.classList.toggle('lectern-picture', pictureOnly)
   doc.body.classList.toggle('lectern-centered', isCentered && !vertical)
-  // the covers that a common tool makes ask to be stretched
+  // Covers made by a common tool request to be stretched
   if (pictureOnly) doc.querySelector('svg')?.setAttribute('preserveAspectRatio', 'xMidYMid meet')
 
   let page: Page
@@ -88,7 +88,7 @@ export async function layOutChapter(
     const beginsSecond = side === (direction === 'rtl' ? 'left' : 'right')
     doc.body.classList.toggle('lectern-second-column', beginsSecond && columns > 1)
   }
-  /** Vertical text that doesn't fill the page would leave all free room on one side of it. */
+  /** Centres vertical text that doesn't fill the page, which would otherwise leave all free space on one side. */
   function centerLines() {
     const { style } = doc.body
     style.paddingBlockStart = '1px'
@@ -117,7 +117,7 @@ export async function layOutChapter(
   if (!scrolled) joinBreaks(doc)
   layOut()
   limitPictures(doc, vertical)
-  // a late font would move the lines in which places are then looked for
+  // A font that loads later would move the lines after places have been looked up
   await fontsReady(doc)
   // the book's own margins can leave no room for the middle
   if (pictureOnly && doc.body.getClientRects().length > 1) doc.body.classList.remove('lectern-picture')

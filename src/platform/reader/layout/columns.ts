@@ -2,22 +2,22 @@ import type { Size } from './page-size.ts'
 
 /** How the text of a chapter flows. */
 export type Flow = {
-  /** Vertical text: its pages lie below each other, and when it is scrolled it moves sideways. */
+  /** Vertical text, whose pages are below each other, and which scrolls sideways. */
   vertical: boolean
-  /** Not cut into pages. */
+  /** Scrolled and not divided into pages. */
   scrolled: boolean
   columns: number
-  /** The widest that a column may be, with the room beside it. */
+  /** The maximum width of a column, including its margins. */
   maxColumnWidth: number
 }
 /** A page of flowing text, in whole pixels: over hundreds of pages, fractions would add up. */
 export type Page = Size & {
   columns: number
-  /** Between two columns. The page has half of it as a margin on each side. */
+  /** The distance between two columns. The page has half of it as a margin on each side. */
   gap: number
 }
 
-/** The most that a page measures across its lines, in pixels. */
+/** The maximum size of a page across its lines, in pixels. */
 const MOST_ACROSS_LINES = 1600
 
 export function pageIn(room: Size, { vertical, scrolled, columns, maxColumnWidth }: Flow): Page {

@@ -16,7 +16,7 @@ export async function openFixedPane(
     style.id = 'lectern-marks'
     style.textContent = marks
     doc.head?.append(style)
-    // fixed pages are made for white paper, whatever the reader's colours are
+    // Fixed pages are made for white paper, whatever colours the user has chosen
     const frame = doc.defaultView?.frameElement as HTMLElement | null
     if (frame) frame.style.background = paper.background
   }
@@ -27,7 +27,7 @@ export async function openFixedPane(
   const alone = section.side ?? 'center'
   const sides = loaded.length > 1 ? (['left', 'right'] as const) : ([alone] as const)
   pages.open({
-    // the section already names its pages from left to right
+    // The section already contains its pages from left to right
     dir: 'ltr',
     sections: loaded.map(({ address }, index) => ({
       load: address,

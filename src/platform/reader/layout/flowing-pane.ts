@@ -7,7 +7,7 @@ import { openScroller } from './scroller.ts'
 import { followSelection } from './selection-following.ts'
 import { textStrip } from './text-strip.ts'
 
-/** Scrolled text is reported once it has stood still for so long. */
+/** The position in scrolled text is reported after it hasn't moved for this time. */
 const SCROLL_END_MS = 250
 
 /** A chapter whose text flows over as many pages as it needs, or is scrolled. Pages count from 0. */
@@ -28,13 +28,16 @@ export async function openFlowingPane(needs: PaneNeeds, loading: Promise<LoadedC
 
   // ---- the page that is shown
   let page = 0
-  /** By how many pages the text is drawn beside its page, while a finger or a turn moves it. */
+  /** By how many pages the text is shifted while a finger or an animation moves it. */
   let offset = 0
-  /** The page's first character, once somebody has asked for it. It stays on the page whenever the layout changes. */
+  /** The page's first character, after it has been requested. It stays on the page whenever the layout changes. */
   let firstCharacter: number | undefined
-  /** The character that `goTo` was called with. It may stand below the page's beginning, and counts until a page is turned. */
+  /**
+   * The character with which `goTo` was called. It may be below the start of the page, and is valid until a page is
+   * turned.
+   */
   let requested: number | undefined
-  /** How far `relayout` has scrolled the text: the browser's event for that isn't the reader's scrolling. */
+  /** Where `relayout` has scrolled the text, to distinguish the browser's event from the user's scrolling. */
   let scrolledTo: number | undefined
   const start = () => (scrolled ? strip.start() : page * size())
   const isShown = (character: number) => {
@@ -60,7 +63,7 @@ export async function openFlowingPane(needs: PaneNeeds, loading: Promise<LoadedC
 
   const pageOf = ({ middle }: { middle: number }) => Math.floor(middle / size())
   let knownLastPage: number | undefined
-  /** The last page that holds anything: margins alone can fill more. */
+  /** Returns the last page with content, because margins alone can fill more. */
   const lastPage = () => (knownLastPage ??= pageOf({ middle: strip.lastMiddle() }))
   function showPage(next: number) {
     page = next
@@ -71,10 +74,10 @@ export async function openFlowingPane(needs: PaneNeeds, loading: Promise<LoadedC
     if (character === Infinity) return scrolled ? strip.moveTo(strip.end()) : showPage(lastPage())
     showNoteAround(text.rangeOf(character, character + 1).startContainer)
     knownLastPage = firstCharacter = scrolledTo = undefined
-    // the chapter's first character is shown with all that stands above it
+    // The chapter's first character is shown with everything above it
     const extent = character ? strip.extentFrom(character) : { from: 0, middle: 0 }
     strip.bringIntoBox(character)
-    // nothing from there on can be seen: the place lies behind the last letter, or the whole view is hidden
+    // Nothing after it is visible: the place is after the last letter, or the whole view is hidden
     if (!extent && container.clientWidth) goTo(Infinity)
     else if (!extent) firstCharacter = character
     else if (scrolled) strip.moveTo(extent.from)
@@ -97,14 +100,14 @@ export async function openFlowingPane(needs: PaneNeeds, loading: Promise<LoadedC
     firstCharacter = scrolledTo = undefined
     onMoved(pane)
   }
-  /** While another screen covers the view, nothing in it has a place, and the browser forgets how far it was scrolled. */
+  /** While another screen covers the view, it has no position, and the browser forgets how far it was scrolled. */
   let isHidden = false
   let scrollTimer: ReturnType<typeof setTimeout>
   doc.addEventListener('scroll', () => {
     if (isHidden || !container.clientWidth) return
     clearTimeout(scrollTimer)
     if (scrolled) scrollTimer = setTimeout(() => strip.start() !== scrolledTo && onTextMoved(), SCROLL_END_MS)
-    // screen readers and the browser's own search scroll to what they found, also to between two pages
+    // Screen readers and the browser's own search scroll to their results, possibly to between two pages
     else if (!offset && Math.abs(strip.start() - start()) > 2) {
       showPage(Math.min(Math.round(strip.start() / size()), lastPage()))
       onTextMoved()
@@ -118,7 +121,7 @@ export async function openFlowingPane(needs: PaneNeeds, loading: Promise<LoadedC
       showPage(page + Math.sign(pagesTo) * Math.min(pagesAtMost, Math.abs(pagesTo)))
       onTextMoved()
     })
-  // the text grows with a video or font that loads late
+  // The text gets longer when a video or font loads late
   const sizeObserver = new ResizeObserver(() => {
     knownLastPage = undefined
     isHidden = !container.clientWidth

@@ -5,9 +5,9 @@ const blocks = `p, li, dd, dt, blockquote, div, figcaption, address, section, as
 const verse = ['verse', 'poem', 'poetry', 'stanza', 'song']
   .map((word) => `[class*="${word}" i], [*|type*="${word}"]`)
   .join(', ')
-/** Justified lines that are shorter than so many times the font size have ugly gaps. */
+/** Justified lines that are shorter than this multiple of the font size have ugly gaps. */
 const shortestJustified = 14
-/** The share of a line that something unbreakable may take before justified lines around it have ugly gaps. */
+/** If something unbreakable takes more than this fraction of a line, justified lines around it have ugly gaps. */
 const longestInJustified = 0.4
 const smallestHeading = 0.6
 
@@ -16,7 +16,7 @@ function removeClass(doc: Document, name: string) {
   for (const element of doc.querySelectorAll(`.${name}`)) element.classList.remove(name)
 }
 
-/** How many line breaks the book itself puts into each block. */
+/** Counts the line breaks that the book itself has in each block. */
 function countBreaks(doc: Document): Map<Element | null, number> {
   const counts = new Map<Element | null, number>()
   for (const found of doc.querySelectorAll('br')) {
@@ -26,7 +26,7 @@ function countBreaks(doc: Document): Map<Element | null, number> {
   return counts
 }
 const holdsBlocks = (block: Element) => block.querySelector(blocks) !== null
-/** Whether the book marks a block as verse, or breaks its lines itself. */
+/** Returns whether the book marks a block as verse, or breaks its lines itself. */
 function isVerse(block: Element, breaks: number): boolean {
   const first = block.firstElementChild
   const lines =
@@ -36,12 +36,12 @@ function isVerse(block: Element, breaks: number): boolean {
   return block.textContent.length < 400 && block.closest(verse) !== null
 }
 
-/** The rectangles of floating pictures, tables and boxes. */
+/** Returns the rectangles of floating pictures, tables and boxes. */
 const floatsIn = (doc: Document) =>
   [...doc.body.querySelectorAll<HTMLElement>('img, svg, table, figure, aside, div')]
     .filter((element) => styleOf(element).float !== 'none')
     .flatMap((element) => [...element.getClientRects()])
-/** How much of its width a block's text loses to what floats beside it. */
+/** Returns how much width a block's text loses to floating elements beside it. */
 function widthOfFloats(block: Element, floats: DOMRect[]): number {
   const lines = [...block.getClientRects()]
   const isBeside = ({ left, right, top, bottom, width }: DOMRect) =>
@@ -52,11 +52,14 @@ function widthOfFloats(block: Element, floats: DOMRect[]): number {
   return Math.max(0, ...floats.filter(isBeside).map(({ width }) => width))
 }
 
-/** The width of the longest web address or formula in a block. They can't be broken, and leave the line before them half empty. */
+/**
+ * Returns the width of the longest web address or formula in a block. They can't be broken, and leave the previous line
+ * half empty.
+ */
 function longestUnbroken(block: Element, letter: number): number {
   const addresses = block.textContent.match(/[!-~]{12,}/g)?.filter((word) => /[./@_=&?]\w/.test(word)) ?? []
   const formulas = [...block.querySelectorAll('math')].map((each) => each.getBoundingClientRect().width)
-  // a letter is about half as wide as high
+  // A letter is about half as wide as it is high
   return Math.max(0, ...formulas, ...addresses.map(({ length }) => (length * letter) / 2))
 }
 
@@ -101,7 +104,10 @@ export function fitLines(doc: Document, vertical: boolean): void {
   }
 }
 
-/** Lets boxes that are taller than a page go on on the next one: browsers never divide scroll boxes and inline blocks. */
+/**
+ * Makes boxes that are taller than a page continue on the next one, because browsers never divide scroll boxes and
+ * inline blocks.
+ */
 export function breakTallBlocks(doc: Document, vertical: boolean, page: number): void {
   const repairs: [Element, string][] = []
   const visit = (parent: Element) => {
@@ -151,7 +157,7 @@ export function fitTallPictures(doc: Document, page: number): void {
 }
 
 const shownWithoutText = 'img, svg, video, audio, hr, math, object, input, table'
-/** The text or element that comes after this one. */
+/** Returns the next text or element. */
 function nextOf(element: Element): Node | undefined {
   for (let from: Element | null = element; from && from.localName !== 'body'; from = from.parentElement)
     for (let next = from.nextSibling; next; next = next.nextSibling)

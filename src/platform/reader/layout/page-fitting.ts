@@ -1,11 +1,11 @@
 type Rules = { readonly cssRules: CSSRuleList }
-/** All rules of a style sheet, including those in imported sheets and in media queries. */
+/** Returns all rules of a style sheet, including those in imported sheets and in media queries. */
 function rulesIn(sheet: Rules): CSSRule[] {
   let rules: CSSRule[]
   try {
     rules = [...sheet.cssRules]
   } catch {
-    // it lies outside the book, and was never loaded
+    // It is outside the book, and was never loaded
     return []
   }
   return rules.flatMap((rule) => {
@@ -18,7 +18,7 @@ function rulesIn(sheet: Rules): CSSRule[] {
 const firstFamily = ({ style }: CSSStyleRule | CSSFontFaceRule) =>
   style.getPropertyValue('font-family').split(',')[0]!.replace(/["']/g, '').trim().toLowerCase()
 
-/** The reader chooses the typeface of the text. Short passages in a font of the book's own, such as a letter, keep it. */
+/** The user chooses the typeface of the text. Short passages in a font of the book, such as a letter, keep it. */
 export function keepSpecialTypefaces(doc: Document): void {
   const rules = [...doc.styleSheets].flatMap(rulesIn)
   const { CSSFontFaceRule: FontFace } = doc.defaultView!
@@ -39,7 +39,7 @@ export function keepSpecialTypefaces(doc: Document): void {
 /** Replaces Latin letters by full-width ones where the book asks for it: Chromium lacks `text-transform: full-width`. */
 export function widenLetters(doc: Document): void {
   const rules = [...doc.styleSheets].flatMap(rulesIn) as CSSStyleRule[]
-  // the whole text of a rule can hold a typeface, and takes long to write
+  // Checked first, because the text of a rule can contain a whole typeface, and takes long to create
   const asked = rules.some(({ style }) => style?.getPropertyValue('--full-width'))
   if (!asked && !doc.querySelector('[style*="--full-width"]')) return
   const texts = doc.createTreeWalker(doc.body, NodeFilter.SHOW_TEXT)
@@ -61,7 +61,7 @@ export function limitPictures(doc: Document, vertical: boolean): void {
 
 const lines = 'lectern-lines'
 const aroundLines = 'lectern-around-lines'
-/** Lets a formula that has a line of its own break between its terms, unless it is a single fraction or matrix. */
+/** Makes a formula on its own line break between its terms, unless it is a single fraction or matrix. */
 function breakFormula(part: Element): void {
   const around: Element[] = []
   let row = part
@@ -75,11 +75,17 @@ function breakFormula(part: Element): void {
   row.classList.add(lines)
   for (const element of around) element.classList.add(aroundLines)
 }
-/** The rectangles are needed for a table that goes on in the next column, the scroll width for formulas. */
+/**
+ * Returns the width. The rectangles are needed for a table that continues in the next column, the scroll width for
+ * formulas.
+ */
 const widthOf = (part: Element) =>
   Math.max(0, part.scrollWidth, ...[...part.getClientRects()].map(({ width }) => width))
 
-/** Tables and formulas aren't made smaller than this share of the chosen size: what still doesn't fit can be scrolled. */
+/**
+ * Tables and formulas aren't reduced to less than this fraction of the chosen size. If they still don't fit, they can
+ * be scrolled.
+ */
 const smallest = 0.7
 
 /** Shrinks tables and formulas that are wider than their column, and formulas that are taller than the page. */

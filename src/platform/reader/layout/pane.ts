@@ -12,39 +12,42 @@ export type PageDocument = {
   /** The elements that have an id, with the character at which each begins. Narrated sentences are found by them. */
   readonly named: { id: string; start: number }[]
 }
-/** How text is laid out, for the reader's settings and the size of the view. */
+/** The settings of the layout, which depend on the user's settings and the size of the view. */
 export type LayoutSettings = {
   columns: number
-  /** The widest that a column may be. */
+  /** The maximum width of a column. */
   maxColumnWidth: number
   /** The style sheets that go before and after the book's own. */
   styles: (page: Size, language: string) => [before: string, after: string]
   /** The fonts of the chosen typeface. */
   faces: FontFace[]
-  /** The style sheet for fixed pages, which keep their own look: it holds only the colours of marks. */
+  /** The style sheet for fixed pages, which have their own design: it contains only the colours of highlights. */
   marks: string
 }
 
-/** A section of the book, laid out. The neighbours of the current one are open too, so that no turn has to wait. */
+/**
+ * A laid-out section of the book. The neighbours of the current one are open too, so that turning pages never has to
+ * wait.
+ */
 export type Pane = {
   section: Section
   element: HTMLElement
   /** In reading order; none when the section couldn't be opened. */
   documents: PageDocument[]
   canTurn: (step: 1 | -1) => boolean
-  /** For text that is scrolled, in place of `turn`. */
+  /** For scrolled text, which uses this instead of `turn`. */
   scroller: Scroller | null
-  /** Moves one page. Returns false where the section ends. */
+  /** Turns one page. Returns false at the end of the section. */
   turn: (step: 1 | -1) => boolean
   /** Shows the page with this character of the text: the first page with 0, the last one with Infinity. */
   goTo: (character: number) => void
-  /** The character that the page begins with. From then on it stays on the page whenever the layout changes. */
+  /** Returns the first character of the page. From then on, it stays on the page whenever the layout changes. */
   pageStart: () => number
-  /** Whether this character of a document is on the page that is shown. */
+  /** Returns whether this character of a document is on the visible page. */
   isShown: (page: PageDocument, character: number) => boolean
-  /** Draws the text beside its page, by a share of the page's width. Null where pages don't lie beside each other. */
+  /** Shifts the text by a fraction of the page's width. Null if pages aren't beside each other. */
   shift: ((share: number) => void) | null
-  /** Lays the text out anew; the first words of the page stay on it. */
+  /** Lays out the text again. The first words of the page stay on it. */
   relayout: (layoutSettings: LayoutSettings) => void
   close: () => void
 }

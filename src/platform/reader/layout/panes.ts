@@ -3,19 +3,19 @@ import type { LayoutSettings, Pane } from './pane.ts'
 import type { Section } from './sections.ts'
 
 type Needs = {
-  /** The element that holds the panes, one upon the other. */
+  /** The element that contains the panes, one above another. */
   stage: HTMLElement
   open: (section: Section, container: HTMLElement) => Promise<Pane>
   layoutSettings: () => LayoutSettings
   bytesOf: (section: Section) => number
-  /** What stays free above and below the text. */
+  /** Returns the margins above and below the text. */
   margins: (section: Section) => { top: number; bottom: number }
   textColor: () => string
   /** Called with each new pane before it is shown. */
   onOpened: (pane: Pane) => void
 }
 
-/** How long a chapter may take to open. */
+/** Returns how long a chapter may take to open. */
 const timeLimit = (bytes: number) => 20_000 + bytes / 50
 
 const withinTime = async <T>(work: Promise<T>, limitMs: number, late: (result: T) => void): Promise<T> => {
@@ -72,7 +72,7 @@ export function createPanes({ stage, open, layoutSettings, bytesOf, margins, tex
 
   return {
     all: () => [...panes.values()],
-    /** The section's pane, if it is open already. */
+    /** Returns the section's pane, if it is open. */
     find: (section: Section | undefined) => section && panes.get(section),
     /** Opens the section's pane, unless it is open. A section that fails to open gets a page that says so. */
     async open(section: Section): Promise<Pane> {
@@ -80,11 +80,11 @@ export function createPanes({ stage, open, layoutSettings, bytesOf, margins, tex
         const pending = opening.get(section) ?? panes.get(section) ?? openPane(section)
         if (pending instanceof Promise) opening.set(section, pending)
         const pane = await pending
-        // it may have been closed since
+        // It may have been closed meanwhile
         if (closed || panes.get(section) === pane) return pane
       }
     },
-    /** Gives up the section's pane, which the caller closes: the next `open` opens it anew. */
+    /** Removes the section's pane, which the caller must close. The next `open` opens it again. */
     async detach(section: Section): Promise<Pane | undefined> {
       await opening.get(section)
       const pane = panes.get(section)
@@ -100,11 +100,11 @@ export function createPanes({ stage, open, layoutSettings, bytesOf, margins, tex
         if (!kept.includes(pane.section)) close(pane)
       }
     },
-    /** After the margins of fixed pages have changed, which keep their own layout. */
+    /** Updates the margins of fixed pages, which keep their own layout. */
     updateMargins() {
       for (const { element, section } of panes.values()) applyMargins(element, section)
     },
-    /** Lays out the current pane anew, and closes the others: they are opened again when they are needed. */
+    /** Lays out the current pane again, and closes the others, which are opened again when they are needed. */
     relayout(current: Pane) {
       layoutChanges++
       for (const pane of panes.values()) if (pane !== current) close(pane)

@@ -4,7 +4,7 @@ import { linesOf, type Look, markStyles, pageStyles, paper } from './page-styles
 import type { LayoutSettings } from './pane.ts'
 import type { Section } from './sections.ts'
 
-/* What the reader's choices mean for the layout of the pages. */
+/* Converts the user's settings to those of the layout. */
 
 export type ReaderSettings = Look & {
   customFonts: CustomFont[]
@@ -12,13 +12,13 @@ export type ReaderSettings = Look & {
   readingProgression: 'ltr' | 'rtl' | 'auto'
   topMargin: number
   bottomMargin: number
-  /** A bar stands right below the text. */
+  /** There is a bar directly below the text. */
   bottomDocked: boolean
-  /** Height of the bars at the bottom that come and go with the menus. */
+  /** The height of the bars at the bottom that are shown with the menus. */
   barHeight: number
 }
 
-/** Room for what the app shows at the page's edges. */
+/** The space for what the app shows at the page's edges. */
 const EDGES = { top: 44, bottom: 40, docked: 16, aboveBar: 4 }
 
 /** In letters of the text. */
@@ -43,8 +43,8 @@ export function layoutSettingsFor(settings: ReaderSettings, typeface: Typeface, 
 }
 
 /**
- * What stays free above and below a section. Flowing text always leaves room for the bars, so that no line moves as they
- * come and go. A fixed page only shrinks while they are shown.
+ * Returns the margins above and below a section. Flowing text always leaves space for the bars, so that no line moves
+ * when they appear. A fixed page shrinks while they are shown.
  */
 export function marginsFor(settings: ReaderSettings, { fixed }: Section, menusUp: boolean) {
   const { topMargin, bottomMargin, bottomDocked, barHeight } = settings

@@ -6,15 +6,15 @@ export type Scroller = {
   /** Vertical text scrolls sideways. */
   sideways: boolean
   lineHeight: () => number
-  /** Of the view, in the direction in which the text scrolls. */
+  /** The size of the view in the scrolling direction. */
   size: () => number
-  /** How much of the chapter is left in that direction. */
+  /** Returns how much of the chapter remains in that direction. */
   remaining: (step: 1 | -1) => number
   scrollBy: (length: number) => void
 }
 
 const fading = 14
-/** Lines fade at the edges of the view, instead of being cut through. */
+/** Makes lines fade at the edges of the view, so that none is cut in half. */
 export function fadeLines(
   view: HTMLElement,
   text: Scroller | null,
@@ -33,10 +33,10 @@ export function openScroller(
   { sideways, size }: Pick<Scroller, 'sideways' | 'size'>,
 ): Scroller {
   if (!sideways) {
-    // room for the lines that fade; pages made of pictures alone go on without a gap
+    // Space for the fading lines; pages with only pictures continue without a gap
     if (doc.body.textContent.trim()) doc.body.style.paddingBlock = `${fading}px`
     else for (const drawing of doc.images) drawing.style.verticalAlign = 'top'
-    // a swipe to the side must not move the lines as well
+    // A horizontal swipe must not move the lines as well
     doc.documentElement.style.touchAction = 'pan-y pinch-zoom'
   }
   /** The browser rounds its scroll position, so many small steps would add up to a wrong one. */
@@ -48,7 +48,7 @@ export function openScroller(
     size,
     remaining(step) {
       const room = step > 0 ? strip.end() - strip.start() - size() : strip.start()
-      // the last fraction of a pixel is never reached
+      // The last fraction of a pixel can't be reached
       return room > 2 ? room : 0
     },
     scrollBy(length) {

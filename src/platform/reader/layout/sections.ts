@@ -1,14 +1,14 @@
 import type { Chapter, Presentation } from '#host/publications/manifest.ts'
 
 /**
- * What is laid out together: a chapter that flows over as many pages as it needs, or a fixed page, or two of them side by
- * side. `chapters` are indexes in the reading order, from left to right.
+ * A part of the book that is laid out together: a chapter that flows over several pages, a fixed page, or two of them
+ * side by side. `chapters` are indexes in the reading order, from left to right.
  */
 export type Section = {
   chapters: number[]
   fixed: boolean
   scrolled: boolean
-  /** The half of a spread on which a single page lies or a flowing chapter begins, if the book says so. */
+  /** The half of a spread on which a single page is or a flowing chapter begins, if the book specifies it. */
   side?: 'left' | 'right'
   /** False for a section that paging skips: only links lead there. */
   linear: boolean
@@ -18,7 +18,7 @@ type Spreads = {
   presentation: Presentation
   direction: 'ltr' | 'rtl'
   landscape: boolean
-  /** The first page stands alone, as the front of a printed book does. */
+  /** The first page is shown alone, like the front of a printed book. */
   coverFirst: boolean
 }
 
@@ -28,7 +28,7 @@ export function sectionsOf(
 ): Section[] {
   const sections: Section[] = []
   const first = direction === 'rtl' ? 'right' : 'left'
-  // the page that still has room beside it
+  // The page with free space beside it
   let open: Section | undefined
   readingOrder.forEach(({ properties = {} }, index) => {
     const { layout, flow, spread, page, linear } = { ...presentation, ...properties }
@@ -55,7 +55,7 @@ export function sectionsOf(
   return sections
 }
 
-/** The index of the next section in that direction that paging doesn't skip. */
+/** Returns the index of the next section in that direction that paging doesn't skip. */
 export function nextSection(sections: Section[], from: number, step: 1 | -1): number | undefined {
   for (let at = from + step; sections[at]; at += step) if (sections[at]!.linear) return at
 }

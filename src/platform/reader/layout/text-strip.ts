@@ -1,19 +1,19 @@
 import type { PageDocument } from './pane.ts'
 
-/** Where something begins on the strip, and where its middle is, in pixels from the strip's start. */
+/** The start and the middle of something on the strip, in pixels from the strip's start. */
 type Extent = { from: number; middle: number }
 export type TextStrip = ReturnType<typeof textStrip>
 
-/** Of so many characters there is nearly always one that can be seen. */
+/** Of this many characters, at least one is nearly always visible. */
 const SAMPLE = 20
-/** Characters at the chapter's end of which one certainly stands farthest from its start. */
+/** How many characters at the chapter's end certainly include the one farthest from its start. */
 const TAIL = 100_000
 const isSeen = ({ width, height }: DOMRect) => width > 0 && height > 0
 
 /**
- * A laid-out chapter is one long strip that its frame scrolls, by whole pages or freely. A strip that is `sideways` runs
- * from left to right, or from right to left if it is `backwards`; others run from top to bottom. `size` is how much of it
- * the frame shows.
+ * A laid-out chapter, which is one long strip that its frame scrolls, by whole pages or freely. A `sideways` strip runs
+ * from left to right, or from right to left if it is `backwards`; others run from top to bottom. `size` is how much of
+ * it the frame shows.
  */
 export function textStrip(
   { doc, text }: PageDocument,
@@ -27,7 +27,10 @@ export function textStrip(
     const from = start() + (!sideways ? top : backwards ? size() - right : left)
     return { from, middle: from + (sideways ? right - left : bottom - top) / 2 }
   }
-  /** Text in a box that scrolls by itself counts as where the box is. In a strip that runs down, such boxes only scroll sideways. */
+  /**
+   * Boxes that scroll by themselves. Their text counts as being where the box is. In a strip that runs down, such boxes
+   * only scroll sideways.
+   */
   const boxes = sideways ? doc.getElementsByClassName('lectern-scrolls') : []
   function rectsIn(from: number, to: number): DOMRect[] {
     const rects: DOMRect[] = []
@@ -43,12 +46,12 @@ export function textStrip(
     if (next < to) rects.push(...text.rangeOf(next, to).getClientRects())
     return rects.filter(isSeen)
   }
-  /** The extent of the first of these characters that can be seen. */
+  /** Returns the extent of the first visible one of these characters. */
   function extentIn(from: number, to: number): Extent | undefined {
     const [seen] = rectsIn(from, to)
     return seen && extentOf(seen)
   }
-  /** The extent of the first character from this one on that can be seen. */
+  /** Returns the extent of the first visible character from this one on. */
   function extentFrom(character: number): Extent | undefined {
     for (let from = character, step = SAMPLE; from < length; from += step, step *= 2) {
       const extent = extentIn(from, from + step)
@@ -57,7 +60,7 @@ export function textStrip(
   }
 
   return {
-    /** Scrolls the box around a character to it, if it stands in one. */
+    /** Scrolls the box around a character to it, if there is one. */
     bringIntoBox(character: number) {
       const range = text.rangeOf(character, character + 1)
       const box = range.startContainer.parentElement?.closest('.lectern-scrolls')
@@ -76,17 +79,20 @@ export function textStrip(
       root.scrollTo({ left: sideways ? to : 0, top: sideways ? 0 : to, behavior: 'instant' })
     },
     extentFrom,
-    /** Undefined for a character that can't be seen. */
+    /** Returns undefined for an invisible character. */
     extentAt: (character: number) => extentIn(character, character + 1),
-    /** The middle of what stands farthest from the start. That needn't be the last words: the first cell of a row can be the longest. */
+    /**
+     * Returns the middle of what is farthest from the start. That isn't always the last text: the first cell of a row
+     * can be the longest.
+     */
     lastMiddle(): number {
       for (let count = TAIL; ; count *= 4) {
         const middles = rectsIn(Math.max(0, length - count), length).map((rect) => extentOf(rect).middle)
-        // the whole chapter can consist of hidden notes
+        // The whole chapter can consist of hidden notes
         if (middles.length || count >= length) return middles.reduce((a, b) => Math.max(a, b), 0)
       }
     },
-    /** The first character behind this point that can be seen. */
+    /** Returns the first visible character after this point. */
     firstBehind(place: number): number {
       let low = 0
       let high = length
