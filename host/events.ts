@@ -1,6 +1,6 @@
 import type { ViewEvent } from './web-view/view.ts'
 
-/** What the host tells the page of its own accord: one line for each event. */
+/** The events that the host sends to the page. */
 export type DeviceEvents = {
   addressOpened: { address: string }
   downloadProgress: { id: string; totalBytesWritten: number; totalBytesExpectedToWrite: number }

@@ -108,7 +108,7 @@ noteRunning(host.port)
 show(host.launchAddress(link === undefined ? {} : { link }))
 beginDatabaseThreads()
 startReading()
-// the first screens come first
+// Delayed, so that the first screens load first
 setTimeout(keepReserve, 10_000).unref()
 // one failed job must not end everything else that runs here
 process.on('unhandledRejection', console.error)

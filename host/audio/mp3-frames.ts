@@ -60,7 +60,7 @@ const mostFrames = 10_000_000
 
 /** Whether the bitrate is constant. Only then do browsers seek exactly; in other files they can be wrong by minutes. */
 async function isSteady({ size, read }: RangeReader, start: number, first: Frame, noted = 0) {
-  // a file that was cut off, or several files in one: the first header doesn't hold for all of it
+  // The file was cut off, or consists of several files: the first header isn't valid for all of it
   if (noted && Math.abs(noted - (size - start)) > size / 100) return false
   // in parallel, as the file may be on a server
   const found = await Promise.all(
@@ -138,7 +138,7 @@ export async function readMp3(reader: RangeReader): Promise<Sound | null> {
     read = at
     const next = nextFrame(bytes, 1, first)
     if (next < 0 && at + bytes.length === size) break
-    // two frames must lie in one piece to be recognised
+    // Two complete frames are needed to recognise them
     at += next < 0 ? bytes.length - 4096 : next
   }
   // the rest of a file that was cut off is missing: the player will notice

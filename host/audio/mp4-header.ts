@@ -38,8 +38,8 @@ function piecesOf({ lengths, runs, samples }: SoundFrames) {
 }
 
 /**
- * The header of an MP4 file whose sound is an unchanged MP3 or AAC file behind it. It tells which byte belongs to which
- * moment.
+ * Returns the header of an MP4 file whose audio is an unchanged MP3 or AAC file after it. The header says which byte
+ * belongs to which time.
  */
 export function mp4Header(sound: SoundFrames, seconds: number, size: number): Buffer {
   const { samplesPerSecond, channels, samples, lengths, runs, skipped, aac } = sound

@@ -101,7 +101,10 @@ export function openRecordStore({ folder, own, deviceId, begins = false }: Optio
       throw new Error('The sync folder holds nothing from another computer yet: try again when it has synced')
   }
 
-  /** A folder that is missing may be a share that isn't mounted: it is never made anew, and the write waits. */
+  /**
+   * Writes the records to the folder. If the folder is missing, it may be a share that isn't mounted, so it is never
+   * created again, and the write waits.
+   */
   const publish = () =>
     oneAtATime(async () => {
       clearTimeout(timer)
@@ -133,7 +136,7 @@ export function openRecordStore({ folder, own, deviceId, begins = false }: Optio
     },
     async fetch(names: readonly string[]): Promise<(Fields | null)[]> {
       await collectOrFail()
-      // writes what the last run couldn't, as the folder was missing
+      // Writes what the last run couldn't because the folder was missing
       if (existsSync(unpublished)) publishSoon()
       return names.map((name) => {
         const record = held.get(name)

@@ -26,7 +26,7 @@ async function moved(from: string, to: string): Promise<boolean> {
   }
 }
 
-/** Moves a file or a folder. What was at its new place is replaced, and comes back if the move fails. */
+/** Moves a file or a folder. An existing one at the new place is replaced, and restored if the move fails. */
 export async function moveOver(from: string, to: string) {
   if (await moved(from, to)) return
   const old = join(unfinished(), randomUUID())

@@ -1,6 +1,6 @@
 const setOf = (words: string): ReadonlySet<string> => new Set(words.split(/\s+/))
 
-/** Titles that tell the members of a family apart, and so stay part of the name. */
+/** Titles that distinguish members of a family, and so are part of the name. */
 export const HONORIFICS = setOf(`mr mrs ms miss sir dame lady lord madam madame mademoiselle monsieur mme mlle
   herr frau don king queen prince princess duke duchess count countess baron baroness aunt uncle father mother
   brother sister saint st`)

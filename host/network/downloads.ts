@@ -22,7 +22,7 @@ async function writeAll(file: FileHandle, parts: Buffer[], size: number, at: num
   if (left) await writeAll(file, [Buffer.concat(parts).subarray(bytesWritten)], left, at + bytesWritten)
 }
 
-/** Writes the body into the file from this offset on. What had arrived before a failure stays in the file. */
+/** Writes the body into the file from this offset on. After a failure, the file keeps what has arrived. */
 async function save(answer: Incoming, path: string, from: number, onProgress?: OnProgress) {
   const expected = lengthOf(answer)
   const { bavail, bsize } = await statfs(dirname(path))

@@ -1,8 +1,8 @@
 import { ElsewhereError } from './outgoing.ts'
 
 /**
- * The texts for network errors. Callers decide by them what to try again and what to report, so each stands for one
- * case only.
+ * The messages of network errors. Callers use them to decide what to repeat and what to report, so each message is used
+ * for one case only.
  */
 const words = [
   [/^(ECONNRESET|EPIPE|ECONNABORTED|UND_ERR_SOCKET|HPE_)/, 'The network connection was lost'],

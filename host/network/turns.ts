@@ -1,6 +1,6 @@
 /**
- * Limits how many requests run at once for each server, so that a small home server isn't overloaded and one that
- * doesn't answer holds up no others. The latest request goes first, as it is for what is on the screen now.
+ * Limits the number of simultaneous requests per server, so that a small home server isn't overloaded and one that
+ * doesn't answer doesn't block others. The latest request goes first, because it is for the current screen.
  */
 export function turnsByServer(atOnce: number) {
   const servers = new Map<string, { running: number; waiting: (() => void)[] }>()

@@ -56,7 +56,10 @@ async function wrapPackets(packets: EncodedPacket[], codec: AudioCodec, decoderC
   return output.target.buffer!
 }
 
-/** The bytes of an MP3 that hold these seconds. In a file of uneven bitrate only the table of its frames tells. */
+/**
+ * Returns the bytes of an MP3 that contain these seconds. With a variable bitrate, only the table of its frames says
+ * where they are.
+ */
 function findMp3Bytes({ steady, frames }: Sound, from: number, to: number) {
   if (steady) {
     const [first, last] = [from, to].map((time) => steady.start + Math.round(time * steady.bytesPerSecond))
@@ -132,7 +135,7 @@ async function openStream({ url, headers, duration }: AudioStream) {
   const head = await reader.read(0, HEAD_BYTES)
   if (isMp3(new URL(url).pathname, head)) {
     const start = tagLength(head)
-    // with an uneven bitrate, only the whole file would tell where its frames lie
+    // With a variable bitrate, only the whole file would show where its frames are
     const about = { seconds: duration, steady: { start, bytesPerSecond: (reader.size - start) / duration } }
     return { reader, mp3: (await readSteadyMp3(reader)) ?? about }
   }
@@ -140,7 +143,7 @@ async function openStream({ url, headers, duration }: AudioStream) {
     getSize: () => reader.size,
     read: (start, end) => reader.read(start, end - start),
     prefetchProfile: 'network',
-    // what was read ahead is asked for again when it is needed
+    // Data that was read in advance is requested again when it is needed
     handleUnhandledError: () => {},
   })
   return { input: new Input({ source, formats: ALL_FORMATS }) }

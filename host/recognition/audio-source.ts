@@ -26,7 +26,7 @@ async function fetchRange(url: string, headers: Header[], start: number, length:
     connection.abort()
     answer.body.on('error', () => {}).destroy()
     if (answer.status === 416) throw new Error('LR_STREAM_TRUNCATED')
-    // this server sends the whole file, whatever part is asked for
+    // This server ignores the range and sends the whole file
     if (answer.status < 300) throw new Error('LR_STREAM_UNFETCHABLE')
     throw new Error(`LR_STREAM_HTTP ${answer.status}`)
   } catch (error) {

@@ -8,7 +8,7 @@ let recognizer: Promise<Recognizer> | undefined
 const tasks = {
   async recognize({ folder, ...request }: StretchRequest & { folder: string }) {
     recognizer ??= openRecognizer(folder).catch((cause: unknown) => {
-      // the next request opens it anew
+      // The next request opens it again
       recognizer = undefined
       throw new Error('LR_MODEL_DAMAGED', { cause })
     })

@@ -87,7 +87,10 @@ function createLinkedSentences(transcript: Transcript, ebook: Ebook) {
   /** By track and minute, the number of the ebook's word that is expected next. Only minutes that are whole. */
   const alignedMinutes = new Map<string, number | null>()
 
-  /** The player knows a clip by its start, so a start that it was given once stays. */
+  /**
+   * Returns the start of a sentence. The player identifies a clip by its start, so once the player has got one, it
+   * doesn't change.
+   */
   const givenStart = (track: string, sentence: number, start: number) =>
     placed.find(
       (each) =>
@@ -159,8 +162,8 @@ function createLinkedSentences(transcript: Transcript, ebook: Ebook) {
       return findPlaced(sentence)
     },
     /**
-     * Recognises a few seconds where the sentence should be; what is heard there tells where to listen next. For one that
-     * isn't found, such as a footnote that nobody reads, it returns the place where it should be.
+     * Recognises a few seconds where the sentence should be. The recognised words show where to try next. For a
+     * sentence that isn't found, such as a footnote that isn't read aloud, returns where it should be.
      */
     async findByListening(
       place: EbookPlace,

@@ -8,9 +8,9 @@ import { type QueuedMinute, recognize, recognizeAtOnce } from './queue.ts'
 import { mostCommon, type RecognizedStretch } from './recognizer.ts'
 
 /*
- * The recognised words of an audiobook. They are stored minute by minute in a file in its folder, which has a line for
- * each minute. For somebody who listens there, the seconds around a place are recognised ahead of their minute: these
- * excerpts stay in memory.
+ * The recognised words of an audiobook. They are stored by minute in a file in its folder, one line per minute. If the
+ * user listens there, the seconds around the position are recognised before the rest of the minute: these excerpts stay
+ * in memory.
  */
 
 const MINUTE = 60
@@ -97,7 +97,7 @@ function createTranscript(path: string) {
     if (isForgotten) return
     const { words = [], language: spoken = null } = found ?? {}
     const line = { track: trackKey, minute, words, language: spoken, size }
-    // the page may show the words of excerpts, so these stay as they are until the host ends; the file gets the new ones
+    // The page may show the words of excerpts, so these don't change while the host runs; the file gets the new ones
     const shown = found
       ? [
           ...withoutExcerptWords(excerpts, trackKey, words),
@@ -198,8 +198,8 @@ function createTranscript(path: string) {
       return pending.done
     },
     /**
-     * Recognises an excerpt around a second, for somebody who can't wait for its whole minute. Resolves to false when an
-     * excerpt holds it already, or the track has ended before.
+     * Recognises an excerpt around a second, when the whole minute would take too long. Resolves to false when an
+     * excerpt contains it already, or the track is shorter.
      */
     recognizeExcerpt(track: Track, second: number, language: string | null): Promise<boolean> {
       const isFor = (excerpt: Omit<Excerpt, 'words'>) =>
@@ -225,7 +225,8 @@ const TRANSCRIPT_FILE = 'audiobook-transcript.jsonl'
 const transcripts = new Map<string, Transcript>()
 
 /**
- * The transcript of the audiobook in whose folder `file` lies. With its tracks, it is cleared of those that were replaced.
+ * Opens the transcript of the audiobook whose folder contains `file`. With `tracks`, removes the words of tracks that
+ * were replaced.
  */
 export async function openTranscript(file: string, tracks: readonly Track[] = []): Promise<Transcript> {
   const path = join(dirname(file), TRANSCRIPT_FILE)

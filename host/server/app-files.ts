@@ -31,7 +31,7 @@ export function sendAppFile(request: IncomingMessage, response: ServerResponse, 
     ...(forGood && { maxAge: '1y', immutable: true }),
   })
     .on('error', () => {
-      // an open page asks for old chunks after a rebuild: those must not turn into a page
+      // After a new build, an open page still requests old scripts: the answer must not be a page
       if (/^\/(_expo|assets)\//.test(path)) return response.writeHead(404).end()
       send(request, '/index.html', { root: folder })
         .on('error', () => response.writeHead(404).end('The app is not built: start it with npm start'))

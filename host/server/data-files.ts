@@ -5,7 +5,7 @@ import { sendExactAudio } from '../audio/exact-audio.ts'
 import { pathToRead } from '../files/paths.ts'
 import { untilUnpacked } from '../imports/unpack-later.ts'
 
-/** Sends a file of the reader's, or the part of it that is asked for. `path` is raw, or encoded once or twice. */
+/** Sends a file of the library, or the requested part of it. `path` is raw, or encoded once or twice. */
 export async function sendDataFile(request: IncomingMessage, response: ServerResponse, path: string) {
   await untilUnpacked(path)
   const file = pathToRead(path.startsWith('/content:') ? path.slice(1) : 'file://' + path)

@@ -23,7 +23,7 @@ export function ownerOf(
   for (const row of tables.split('\n')) {
     if (!row.includes(client)) continue
     const [, from = '', to = '', , , , , uid, , inode] = row.trim().split(/\s+/)
-    // a closed socket has no inode, and is listed as root's whatever user held it
+    // A closed socket has no inode, and is listed as root's
     if (from.replace(mappedPrefix, '') === client && to.replace(mappedPrefix, '') === server && inode !== '0')
       return Number(uid)
   }
@@ -33,8 +33,9 @@ export function ownerOf(
 const tablesToTry = ['tcp', 'tcp6', 'tcp', 'tcp6', 'tcp'].map((name) => `/proc/net/${name}`)
 
 /**
- * Nobody else on this machine may connect: the launch code shows in the list of processes while the browser starts.
- * A file that leads the browser there would hide it, but packaged browsers can't read hidden folders.
+ * Returns whether another user of this machine connects, which isn't allowed. They could see the launch code in the
+ * list of processes while the browser starts. A file that redirects the browser would hide it, but packaged browsers
+ * can't read hidden folders.
  */
 export function isAnotherUser({ remoteAddress, remotePort, localPort }: Socket): boolean {
   const self = process.getuid?.()

@@ -168,7 +168,7 @@ test('outlives a page that sends nonsense', async () => {
 
 test.runIf(process.getuid?.() === 0)('lets no other user in, also where root started it', async () => {
   const { host: name, port } = new URL(origin)
-  // the shell, as another user may not reach the folder that holds this Node
+  // With the shell, because another user may not have access to the folder of this Node
   const program = `exec 3<>/dev/tcp/127.0.0.1/${port} && printf 'GET / HTTP/1.0\\r\\nHost: ${name}\\r\\n\\r\\n' >&3 && head -c 4 <&3 || true`
   const run = (uid?: number) => promisify(execFile)('bash', ['-c', program], { uid, cwd: '/' })
   expect([(await run()).stdout, (await run(65_534)).stdout]).toEqual(['HTTP', ''])
@@ -187,6 +187,6 @@ test('knows whose connection it is', () => {
   expect([owner('127.0.0.1', 0xd431), owner('127.0.0.2', 0xd431), owner('127.0.0.1', 0xd433)]).toEqual([
     1001, 1002, 1003,
   ])
-  // unknown, closed already, and a connection to somebody else
+  // Unknown, already closed, and a connection to another program
   for (const port of [0xd432, 0xd434, 0xd435]) expect(owner('127.0.0.1', port)).toBeUndefined()
 })

@@ -116,7 +116,7 @@ async function fetchPicture(address: string, headers: Record<string, string>): P
     throw error
   }
   const name = nameOf(address)
-  // a new name each time: the page keeps what it has seen under the old one
+  // A new name each time, because the page caches the picture with the old one
   const path = join(home(), `${name}.${Date.now().toString(36)}.${extension(type) || 'bin'}`)
   await placeWhole(path, (at) =>
     pipeline(chunksWithIdleTimeout(answer.body, connection), limitSize, createWriteStream(at)),

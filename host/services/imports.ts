@@ -38,9 +38,9 @@ export function makeFolder(folder: string, marker: string, text: string): void {
 export const removeMarker = (marker: string): void => rmSync(pathToReplace(marker), { force: true })
 
 /**
- * Reads an EPUB and puts it in its place; the caller writes its rows. It is unpacked later, but whoever asks for its
- * files needn't know. Announces "importProgress" with the given id, which is part of the places' names. `isUnpacked`: the
- * caller has unpacked the book already, at the place of the ebook with ".partial" added.
+ * Reads an EPUB and moves it to its place; the caller writes its rows. It is unpacked later, and requests for its files
+ * wait for that. Sends "importProgress" with the given id, which is part of the folder names. `isUnpacked` means that
+ * the caller has already unpacked the book, at the place of the ebook with ".partial" added.
  */
 export async function takeEpub(
   id: string,

@@ -11,7 +11,10 @@ export const setStreamAuth = (origin: string, headers: Record<string, string> | 
 /** The paths under which the page's audio elements stream these addresses. */
 export const streamPaths = (urls: string[]): string[] => urls.map(streamPath)
 
-/** Where a book is heard, or was read as the page closed. One for each book, the latest, kept until it is cleared. */
+/**
+ * The position of a book that is playing, or was open when the page closed. Only the latest one per book is kept, until
+ * it is cleared.
+ */
 export type RecordedPosition = {
   bookUuid: string
   /** A place as JSON text. */
@@ -81,7 +84,7 @@ export async function keptSession(): Promise<{ tracks: PlayerTrack[]; place: Ses
   const [tracks, place] = ['player.tracks', 'player.place'].map(saved)
   if (!tracks || !place) return null
   const session = { tracks: JSON.parse(tracks) as PlayerTrack[], place: JSON.parse(place) as SessionPlace }
-  // after a restart, no screen has given the server's token yet
+  // After a restart, no screen has sent the server's token yet
   for (const { uri, streamAuth } of session.tracks)
     if (streamAuth && !isAuthorized(uri)) {
       const token = await tokenFor(uri, streamAuth.serverUuid)

@@ -30,7 +30,7 @@ export const openRemotePublication = async (token: string, book: RemoteBook) =>
 export async function prepareRemotePublication(token: string, book: RemoteBook): Promise<void> {
   await fetchBook(token, book)
 }
-/** What the reader view needs to show an opened book. */
+/** Returns what the reader needs to show an opened book. */
 export const describePublication = async (uuid: string) => ask(opened(uuid), 'description')
 
 export const getPositions = async (uuid: string) => ask(opened(uuid), 'positions')

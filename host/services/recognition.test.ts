@@ -70,7 +70,7 @@ test('the words around the listener come first, and stay as they are when the re
   writeFileSync(join(folder, 'heard/lines.wav'), wav(lines))
   const lyrics = { ...range, ...trackOf('heard/lines.wav'), trackDuration: 144 }
   const request = { ...lyrics, mapPath: uriOf('heard/audiobook-transcript.jsonl'), maxChunks: 1 }
-  // the minute in progress is for nobody any more
+  // Nobody needs the minute in progress any more
   const left = ensureTranscript({ ...request, to: 60, urgent: true })
   const here = { ...request, from: 60, to: 120, urgent: true }
   const first = await ensureTranscript({ ...here, at: 90 })
@@ -157,7 +157,7 @@ test('a sentence is found in a part that nobody has transcribed yet, from a few 
   const { stored } = await bookTranscriptProgress({ ...asked, tracks, origin: 'user', expiresAt: 0 })
   expect(stored).toBe(0)
 
-  // a page is heard from the first sentence that begins on it
+  // A page is played from the first sentence that begins on it
   const minute = {
     trackDuration: tracks[0]!.duration,
     relativeUrl: 'clocks',

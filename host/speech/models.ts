@@ -9,7 +9,7 @@ import { askHub, fetchHubFile } from '../network/model-hub.ts'
 import { inNetworkWords } from '../network/network-words.ts'
 import { onPageGone } from '../page-gone.ts'
 
-/* The models of all speech engines: how they come from the model hub, and where they lie. */
+/* Downloads and stores the models of all speech engines. */
 
 export type SpeechModel = {
   /** Also the name of its folder. */
@@ -58,9 +58,9 @@ const running = new Map<string, { finished: Promise<void>; stopped: AbortControl
 export const isModelComing = (key: string): boolean => running.has(key)
 
 /**
- * Announces "speechModelProgress". A second request joins the first. Rejects with the code "ENOSPC" when the disk is
- * full, with a `DamagedFile`, with an "AbortError" when it was stopped, else with the network's error. What has come
- * waits for the next attempt.
+ * Downloads a model and sends "speechModelProgress". A second request joins the first. Rejects with the code "ENOSPC"
+ * when the disk is full, with a `DamagedFile`, with an "AbortError" when it was stopped, else with the network's error.
+ * The next attempt continues the download.
  */
 export function installModel(model: SpeechModel): Promise<void> {
   const { key } = model

@@ -54,7 +54,7 @@ export function watchDownloads(root: Session, staging: string) {
     if (state !== 'inProgress') transfer?.outcome.resolve(state === 'completed')
   })
 
-  /** The newest transfer of that link that nobody has adopted. Whoever adopts it has to discard it in the end. */
+  /** Returns the newest unused transfer of that link. The caller must discard it at the end. */
   function adopt(url: string, onProgress: NonNullable<Transfer['onProgress']>): Transfer | undefined {
     const transfer = [...transfers.values()].findLast((one) => one.url === url && !one.onProgress)
     return transfer && Object.assign(transfer, { onProgress })

@@ -81,7 +81,7 @@ export const communityChatUrl = () =>
   )
 /** The app's key for the store's purchase service. Empty: no tips are offered. */
 export const purchasesKey = () => readServiceSetting('PURCHASES_KEY', process.env.EXPO_PUBLIC_PURCHASES_KEY)
-/** `LECTERN_WHATS_NEW=off` keeps the release notes from opening by themselves, for scripts that drive the app. */
+/** `LECTERN_WHATS_NEW=off` prevents the release notes from opening automatically, for scripts that control the app. */
 export const showsWhatsNewAtLaunch = () => readServiceSetting('WHATS_NEW', undefined) !== 'off'
 /** The public service for audiobook details, without a trailing slash. */
 export const audnexusUrl = () =>

@@ -5,7 +5,7 @@ export const SLICE_BUDGET_MS = 8
 
 export type TimeSlicer = ReturnType<typeof createTimeSlicer>
 
-/** Cuts a long loop into short slices. The label tells the stall monitor whose work they are. */
+/** Divides a long loop into short parts. The label names the work in the stall monitor. */
 export function createTimeSlicer(budgetMs = SLICE_BUDGET_MS, clock: () => number = Date.now, label?: string) {
   let start = clock()
   const restart = () => void (start = clock())

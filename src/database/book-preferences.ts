@@ -22,7 +22,9 @@ export async function getBookPreferences(bookUuid: string): Promise<BookPreferen
   return Object.fromEntries(rows.flatMap(readStoredPreference))
 }
 
-/** Goes to every copy of the book, so that a reader who switches copies keeps it. Returns their uuids. */
+/**
+ * Stores the preference in every copy of the book, so that it stays when the user switches copies. Returns their uuids.
+ */
 export async function updateBookPreference(
   bookUuid: string,
   name: string,

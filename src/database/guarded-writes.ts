@@ -8,7 +8,10 @@ export type Parent = { table: keyof Database; uuid: string }
 const hasParent = ({ table, uuid }: Parent): Expression<SqlBool> =>
   sql<SqlBool>`exists (select 1 from ${sql.table(table)} where "uuid" = ${uuid})`
 
-/** An insert that writes nothing when a parent row is gone. The test is part of it, so no deletion can come between. */
+/**
+ * Inserts rows, but nothing when a parent row has been deleted. The check is part of the statement, so no deletion can
+ * happen in between.
+ */
 export function insertIfParentsExist<Table extends keyof Database>(
   handle: Kysely<Database>,
   table: Table,

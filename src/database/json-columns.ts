@@ -1,4 +1,6 @@
-/** What a JSON column holds, whether it comes parsed or, through `rawDb`, as text. Nonsense gives null. */
+/**
+ * Returns the value of a JSON column, which is already parsed or, from `rawDb`, a text. Returns null for invalid JSON.
+ */
 export function decodeJsonColumn(value: unknown): unknown {
   if (typeof value !== 'string') return value ?? null
   try {

@@ -114,7 +114,7 @@ test('several settings are written together or not at all', async () => {
 test('a setting that was read before costs no trip to the device', async () => {
   await updatePreference('logLevel', 'debug')
   await getPreference('logLevel')
-  // what the device holds by now can't be seen without asking it
+  // The cached value can't be seen without asking the device
   await rawDb.execute(`update preferences set value = '"error"'`)
   expect(await getPreference('logLevel')).toBe('debug')
 })

@@ -56,8 +56,9 @@ const soundFields = (value: object, fallback: object): object =>
   )
 
 /**
- * Stored values over the defaults, one level deep. Of rows with the same name the last counts. What should be a record or
- * a list and isn't counts as damaged: nobody could start the app with it. They can come from another device or a backup.
+ * Returns the stored values merged with the defaults, one level deep. Of rows with the same name, the last is used. A
+ * value that should be a record or a list and isn't counts as damaged, because the app couldn't start with it. It may
+ * come from another device or a backup.
  */
 export function mergeStoredPreferences(
   rows: readonly StoredPreference[],
@@ -128,7 +129,7 @@ async function store(transaction: Kysely<Database>, name: string, given: unknown
 
 function writing<T>(write: Promise<T>): Promise<T> {
   invalidatePreferencesCache()
-  // they take turns, so the last one that was asked for ends last
+  // They run one after another, so the last requested one ends last
   written = write.catch(() => {})
   return write
 }

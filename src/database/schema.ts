@@ -2,9 +2,9 @@ import type { ColumnType, Generated, Insertable, Selectable, Updateable } from '
 import type { Locator } from '#app/lib/publication/locator.ts'
 import type { AudiobookManifest, Clip, PublicationManifest } from '#app/lib/publication/manifests.ts'
 
-/** What the library database holds after its last migration, named as the query builder names it. */
+/** The tables of the library database after its last migration, with the names that the query builder uses. */
 
-// Columns that hold JSON are written as text and come back parsed
+// JSON columns are written as text and are parsed when they are read
 type Json<T> = ColumnType<T, string, string>
 type NullableJson<T> = ColumnType<T | null, string | null, string | null>
 type DefaultedJson<T> = ColumnType<T, string | undefined, string>
@@ -329,7 +329,7 @@ type BookToStatusTable = {
   bookUuid: string
   /** Whether the status has yet to be sent to the server. "elsewhere": it was set on another device, which sends it. */
   dirty: Generated<Flag | 'elsewhere'>
-  /** What the server had before, while `dirty`. The database notes it. */
+  /** The status that the server had before, while `dirty`. A trigger sets it. */
   serverStatusUuid: string | null
   createdAt: Generated<string>
   updatedAt: Generated<string>

@@ -1,6 +1,6 @@
 import { redactLogValue } from './redaction.ts'
 
-/** Replaces what JSON can't hold: errors and big numbers. */
+/** Replaces values that JSON doesn't support: errors and bigints. */
 const sayable = (name: string, value: unknown) =>
   value instanceof Error || typeof value === 'bigint' ? String(value) : redactLogValue(name, value)
 

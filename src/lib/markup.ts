@@ -3,7 +3,7 @@
  * an end that never comes.
  */
 
-/** Scripts, styles, comments and document types with what they hold. One that is never closed runs to the end. */
+/** Scripts, styles, comments and document types with their content. An unclosed one extends to the end. */
 const unreadable =
   /<(script|style)\b[^>]*(?:(?<=\/)>|>[\s\S]*?(?:<\/\1\s*>|$)|$)|<!--[\s\S]*?(?:-->|$)|<!doctype[^>]*(?:>|$)/gi
 

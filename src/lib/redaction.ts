@@ -7,7 +7,7 @@ const hidden = '•••'
  */
 const secretWord = String.raw`(?:token|passw|pwd|passphrase|passcode|secret|credential|(?:api|access|private)[-_]?key|session[-_]?id)`
 const secretName = new RegExp(`${secretWord}|authorization|cookie`, 'i')
-/** What can stand between the word and its value. */
+/** What can be between the word and its value. */
 const given = String.raw`[\w-]{0,40}\\*["']?\s*[:=]\s*`
 /** The quotes have backslashes in JSON within JSON. */
 const quoted = String.raw`(\\*)(["'])[^]*?(?:(?<!\\)\2\3|$)`
@@ -50,5 +50,5 @@ export function fnv1a(text: string, start = 0x811c9dc5): string {
   for (let at = 0; at < text.length; at++) sum = Math.imul(sum ^ text.charCodeAt(at), 0x01000193)
   return (sum >>> 0).toString(36).padStart(7, '0')
 }
-/** Stands for an id in log lines and change stamps: the same text always gives the same one. */
+/** Replaces an id in log lines and change stamps. The same id always has the same replacement. */
 export const obfuscateId = (id: string): string => fnv1a(id) + fnv1a(id, 0x2f1b3a57)

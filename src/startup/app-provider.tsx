@@ -116,7 +116,7 @@ function MigrationFailureScreen({ failure }: { failure: MigrationFailure }) {
 }
 
 async function tellFailure(failure: MigrationFailure) {
-  // where it happened is for those who get the copy
+  // The stack isn't shown, but is part of the copied text
   const [error] = failure.error.split('\n')
   const copy = 'Copy error to clipboard'
   const pressed = await showAlert(

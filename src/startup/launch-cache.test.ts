@@ -87,10 +87,10 @@ test('what a start has read, the next one shows at once', async () => {
   store.dispatch(localApi.util.resetApiState())
   expect(await hydrateLaunchCache(store.dispatch)).toBe(1)
   expect(shown()).toEqual(entry['data'])
-  // saving what came from the file makes it no newer
+  // Saving data from the file doesn't make it newer
   expect((await save())['fulfilledAt']).toBe(entry['fulfilledAt'])
 
-  // written behind the kept result's back
+  // Written without updating the cached result
   await updatePreference('zenMode', false)
   await expect.poll(() => files.exists(file)).toBe(false)
   expect(await save()).toMatchObject({ stale: true, data: { zenMode: true } })
@@ -102,7 +102,7 @@ test('what a start has read, the next one shows at once', async () => {
   await hydrateLaunchCache(store.dispatch)
   expect(shown()?.zenMode).toBe(true)
   await expect.poll(() => shown()?.zenMode).toBe(false)
-  // what was read meanwhile is newer than the file
+  // Data that was read meanwhile is newer than the file
   expect(await hydrateLaunchCache(store.dispatch)).toBe(0)
   expect(shown()?.zenMode).toBe(false)
 })

@@ -103,7 +103,7 @@ export async function hydrateLaunchCache(
           arg: originalArgs,
           value: freezeResult(data),
         })) as never,
-        // what is being read already isn't read twice
+        // Queries that are already running aren't started again
         { keepRequestState: true },
       )
       const restoredAt = (restoring as typeof restoring & { meta: { timestamp: number } }).meta.timestamp

@@ -108,18 +108,15 @@ async function prepareAndReport(): Promise<MigrationFailure | null> {
 }
 
 let starting: Promise<MigrationFailure | null> | undefined
-/**
- * Brings the library up to date and what the first screens need into memory, once. Returns what went wrong, if anything
- * did.
- */
+/** Migrates the library and loads what the first screens need, once. Returns the failure, if there was one. */
 export const startUp = (): Promise<MigrationFailure | null> => (starting ??= prepareAndReport())
 
 const watchMs = 15_000
 const mostExtensions = 4
 
 /**
- * A start that takes long says so, and one that never ends lets the reader in all the same: what reads the library
- * waits at its gate. Returns the function that ends the watch.
+ * Shows a message when the start takes long. If it never ends, the app opens anyway: everything that reads the library
+ * then waits. Returns a function that ends this.
  */
 export function watchStartUp({
   onSlow,

@@ -52,7 +52,7 @@ test('colours and log follow the preferences, from the start and at each change'
   store.dispatch(migrationsComplete())
   await expect.poll(() => page.fill).toHaveBeenCalledTimes(2)
   expect(page.show).toHaveBeenCalledExactlyOnceWith('system')
-  // what shows comes last
+  // The visible appearance comes last
   expect(page.fill.mock.calls.map(([mode]) => mode as string)).toEqual(['light', 'dark'])
   expect(page.fill.mock.lastCall?.[1]).toMatchObject({ '--color-background': '#212529' })
   await expect.poll(() => logger.getSeverity()).toBe('error')

@@ -90,7 +90,7 @@ export const miniPlayerSliderChapterPositionChanged = createAction<Moved>(
 /** Seconds within the current track. */
 export const playerPositionSeeked = createAction<{ progress: number }>('playerPositionSeeked')
 export const playerTotalPositionSeeked = createAction<{ progress: number }>('playerTotalPositionSeeked')
-/** `follows`: the book was heard on elsewhere, and nobody chose the place here. */
+/** `follows` means that the book was played on another device, and the user didn't choose the position here. */
 export const playerTrackChanged = createAction<{
   relativeUri: string
   position: number

@@ -92,7 +92,7 @@ export const preferenceEndpoints = localApi.injectEndpoints({
         })),
     }),
 
-    /** Makes what the book overrides the default for all. Returns what undoes it. */
+    /** Makes the book's overrides the defaults for all books. Returns what is needed to undo that. */
     setBookPreferenceGroupAsDefaults: build.mutation<BookGroupSnapshot, GroupOfBook>({
       queryFn: (of) =>
         attempt(async () => {

@@ -22,8 +22,8 @@ async function extractOnDevice(archive: string, folder: string, onProgress?: (fr
 const isFinal = (error: unknown) => /not safe to unpack|ENOSPC/.test((error as Error).message)
 
 /**
- * Unpacks an archive. Returns who did it: the device or, for damaged archives, the app's own reader, which skips what
- * it can't read.
+ * Unpacks an archive. Returns what unpacked it: the device or, for damaged archives, the app's own reader, which skips
+ * unreadable parts.
  */
 export async function extractArchive(
   archive: string,

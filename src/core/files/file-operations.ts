@@ -4,8 +4,8 @@ export const parentOf = (url: string): string => url.replace(/\/$/, '').replace(
 
 const measuring = new Map<string, Promise<number>>()
 /**
- * The bytes of a file, or of everything in a folder; 0 when there is nothing. Callers that ask at the same time share
- * one walk through the folder. After a change of files, ask for a `fresh` one.
+ * Returns the size of a file, or of everything in a folder; 0 when there is nothing. Simultaneous calls share one pass
+ * through the folder. After a change of files, use `fresh`.
  */
 export function pathSizeBytes(path: string, fresh = false): Promise<number> {
   const measure = () => files.information(path).then(({ size }) => size)

@@ -9,11 +9,11 @@ import { deferUntilSettled } from '#app/core/idle.ts'
  * remembers it. The files in it are called after the folder, so that a new title moves no file.
  */
 
-/** The end of a folder's or file's name, which keeps books of the same title apart. */
+/** Returns the end of a folder's or file's name, which distinguishes books with the same title. */
 export const idSuffix = (id: string, android = IS_ANDROID): string => (android ? `(${id})` : `[${id}]`)
 /** For books that came from no server. */
 export const sideloadFolder = (android = IS_ANDROID): string => 'SideLoaded' + idSuffix('local', android)
-/** A track keeps the name that its server gave it, without what would lead out of the folder. */
+/** Returns a track's name on its server, without characters that could leave the folder. */
 export const localMediaFilename = (name: string, android = IS_ANDROID): string =>
   name.replace(android ? /[/\\%#?[\]]/g : /[/\\]/g, '_')
 

@@ -22,8 +22,8 @@ function trackNamed(href: string, tracks: TrackLength[]): TrackLength | undefine
 }
 
 /**
- * The track and second for a locator, by the most exact value that it holds. Null when it holds none. The tracks may
- * have other names since, as after a streamed book was downloaded.
+ * Returns the track and second for a locator, using its most exact value, or null without one. The tracks may have got
+ * other names since, such as when a streamed book was downloaded.
  */
 export function resolveAudioStartFromLocator(locator: Locator, tracks: TrackLength[]): AudioStart | null {
   const { fragments, progression, totalProgression } = locator.locations ?? {}

@@ -69,7 +69,7 @@ test('a place is heard where its most exact word says', () => {
     [place('b.mp3', { progression: 0.25, totalProgression: 0.9 }), { relativeUrl: 'b.mp3', start: 50 }],
     [place('page.xhtml', { progression: 0.25, totalProgression: 0.5 }), { relativeUrl: 'b.mp3', start: 200 }],
     [place('page.xhtml', { progression: 0.25 }), null],
-    // heard as a stream before it was downloaded
+    // Played as a stream before it was downloaded
     [place('http://old/b%2Emp3?token=1', { fragments: ['t=12.5'] }), { relativeUrl: 'b.mp3', start: 12.5 }],
     [
       place('http://old/2', { fragments: ['t=90'], progression: 0.9, totalProgression: 0.5 }),

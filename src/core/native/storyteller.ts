@@ -75,7 +75,7 @@ export const openPublication = (bookUuid: string, folder: string): Promise<Manif
     }
   })
 
-/** Opens a book whose files stay on a server: each at `fileBase`, its path and the file's id. */
+/** Opens a book whose files are on a server. The address of each is `fileBase`, its path and the file's id. */
 export const openRemotePublication = (
   bookUuid: string,
   accessToken: string,
@@ -133,7 +133,7 @@ export const isPublicationRetained = (bookUuid?: string): boolean =>
 
 /** The place that a link of the book leads to; found once for each book and link. */
 export async function locateLink(bookUuid: string, link: { href: string }): Promise<Locator | null> {
-  // an answer that arrives after the book was closed is stored in the old map, which nobody reads
+  // An answer that arrives after the book was closed is stored in the old map, which is no longer used
   const links = located.get(bookUuid) ?? new Map<string, Locator>()
   located.set(bookUuid, links)
   const locator = links.get(link.href) ?? (await publications.locateLink(bookUuid, link))

@@ -18,7 +18,7 @@ const WINDOW_MS = 300_000
 const MAX_ROUTES = 32
 const MAX_SAMPLES = 64
 
-/** Dynamic segments stay patterns, such as "[uuid]", so a key holds no id. */
+/** Dynamic segments are kept as patterns, such as "[uuid]", so that no key contains an id. */
 export const navRouteKey = (segments: readonly string[]): string =>
   segments.filter((segment) => !(segment.startsWith('(') && segment.endsWith(')'))).join('/') || 'index'
 

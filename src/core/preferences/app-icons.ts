@@ -1,6 +1,6 @@
 /*
- * The icons that the app can have on a phone's home screen. The system knows each of them by a name alone, made of the
- * drawing, its colourway, and whether it stays light or dark.
+ * The app's icons on a phone's home screen. The system identifies each by a name, which consists of the drawing, its
+ * colour, and whether it stays light or dark.
  */
 const marks = [
   {

@@ -48,7 +48,9 @@ export function rewritePageThemeOverride(
   if (named.length) return { ...value, ...Object.fromEntries(named.map((key) => [key, to])) }
 }
 
-/** What a book stores: only the fields that differ from its base, so that the others keep following the base. */
+/**
+ * Returns what a book stores: only the fields that differ from its base, so that the others follow changes of the base.
+ */
 export function perBookOverride<Fields extends object>(
   base: Fields,
   changed: Partial<Fields>,

@@ -22,8 +22,8 @@ type SeekBar = 'off' | 'chapter' | 'book'
 type SyncNotes = Record<string, unknown>
 
 /**
- * Everything the user can set, and some notes that features keep beside it. Fields marked as optional have no default.
- * Stored rows can hold names and fields from other versions of the app: they pass through.
+ * All preferences, and some related data that features store with them. Fields marked as optional have no default.
+ * Stored rows can contain names and fields from other versions of the app, which are kept.
  */
 export type GlobalPreferences = {
   /** True is dark, false is light, anything else follows the system. */

@@ -1,7 +1,7 @@
 import type { Breadcrumb, SeverityLevel } from '@sentry/browser'
 import { markReported, wasReported } from './report-helpers.ts'
 
-/** What the app may tell the crash-report service. Until a client is installed, every call does nothing. */
+/** The interface to the crash-report service. Until a client is installed, every call does nothing. */
 
 export type MessageDetails = {
   level?: SeverityLevel

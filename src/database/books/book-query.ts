@@ -100,7 +100,7 @@ export type BookRow = InferResult<ReturnType<typeof bookQuery>>[number]
 /** Always the same array, so that a screen without books isn't drawn again. */
 export const EMPTY_BOOKS: readonly never[] = []
 
-/** Some sources deliver titles with "&amp;" and the like, which stay stored as they came. */
+/** Decodes a title. Some sources send titles with "&amp;" and the like, which are stored unchanged. */
 export function withDecodedTitle<Row extends { title: string }>(row: Row): Row {
   const title = decodeHtmlEntities(row.title)
   return title === row.title ? row : { ...row, title }

@@ -13,7 +13,7 @@ import { replaceDeletedPrimaries } from '#app/database/links/primary-election.ts
 
 async function removeBooks(handle: Kysely<Database>, bookUuids: RawBuilder<string>): Promise<void> {
   await transferToCopies(handle, bookUuids)
-  // a foreign key keeps a book with a position from being deleted
+  // A foreign key prevents a book with a position from being deleted
   await handle.deleteFrom('position').where('bookUuid', 'in', bookUuids).execute()
   await handle.deleteFrom('book').where('uuid', 'in', bookUuids).execute()
   await replaceDeletedPrimaries(handle)

@@ -77,7 +77,7 @@ export async function createBooks(handle: Kysely<Database>, books: readonly NewB
     books.flatMap(({ book, status }) =>
       status ? { uuid: randomUUID(), bookUuid: book.uuid, statusUuid: status } : [],
     ),
-    // a status stays when its book is deleted: for the same book, the one that its reader chose counts
+    // A status is kept when its book is deleted. If the same book comes back, the user's choice is used
     sql`on conflict (book_uuid) do update set status_uuid = excluded.status_uuid where dirty = 'false'`,
   )
   for (const format of ['readaloud', 'ebook', 'audiobook'] as const)
@@ -138,7 +138,7 @@ export async function setBookCreatorsByNames(
     await setCreators(transaction, bookUuid, names, role)
   else logSkippedWrite('setBookCreatorsByNames', 'book')
 }
-/** The same, but authors that the reader has edited stay. */
+/** Does the same, but keeps authors that the user has edited. */
 export async function setBookAuthorsByNames(
   bookUuid: string,
   names: readonly string[],

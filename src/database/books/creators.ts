@@ -17,8 +17,8 @@ export type Credit = {
 const linkOf = (bookUuid: string, creatorUuid: string) => `${bookUuid} ${creatorUuid}`
 
 /**
- * Links people with books. One name is one person, whatever the source: they share a page, a picture and a biography. A
- * book can be linked only once with each person, so an author who is also its narrator has two rows of one name.
+ * Links people with books. A name is one person, whatever the source, with one page, picture and biography. A book can
+ * be linked only once with each row, so an author who is also its narrator has two rows with the same name.
  */
 export async function linkCreators(handle: Kysely<Database>, credits: readonly Credit[]): Promise<void> {
   if (!credits.length) return
@@ -73,7 +73,7 @@ export const getCreator = (uuid: string): Promise<TableRow<'creator'>> =>
 
 export type AuthorInfo = { imageUrl: string | null; bio: string | null }
 
-/** Null clears a value. Values that aren't given stay. */
+/** Null clears a value. Missing values are kept. */
 export async function updateCreatorInfo(
   creatorUuid: string,
   { imageUrl, bio }: Partial<AuthorInfo>,

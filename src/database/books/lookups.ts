@@ -78,7 +78,7 @@ export async function getKnownContentKeys(keys: readonly string[]): Promise<stri
   return rows.map(({ localContentKey }) => localContentKey!)
 }
 
-/** The servers whose books the library shows, apart from serials and shows. */
+/** Returns the servers whose books the library shows, without serials and podcasts. */
 export async function getLibraryServerUuids(): Promise<string[]> {
   const servers = await libraryBooks()
     .select('book.serverUuid')

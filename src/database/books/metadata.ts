@@ -9,9 +9,9 @@ import { markFilesShelfDirty } from '#app/database/storage/files-shelf-marks.ts'
 import { setSeries, setTags } from './series-and-tags.ts'
 
 /*
- * What the reader edits in a server's book is stored beside it, and overrides what the server says later. Triggers of
- * the table `book` keep the edited columns, and each import keeps the edited lists of names. Undoing brings back the
- * old values.
+ * The user's edits of a server's book are stored separately, and override later values from the server. Triggers of the
+ * table `book` protect the edited columns, and each import keeps the edited lists of names. Undoing restores the old
+ * values.
  */
 
 type Lists = Pick<BookMetadata, 'authors' | 'narrators' | 'series' | 'tags'>
@@ -62,7 +62,7 @@ export async function saveMetadataOverride(
   await db.transaction().execute(async (transaction) => {
     const stored = await overrides(transaction, [bookUuid]).executeTakeFirst()
     const fields = JSON.stringify({ ...parseFields(stored?.fields), ...updateToFields(update) })
-    // the values from before the first edit stay those to go back to
+    // The values before the first edit are those to restore
     const base = JSON.stringify({ ...updateToFields(previous), ...parseFields(stored?.base) })
     const updatedAt = Date.now()
     await transaction

@@ -21,7 +21,7 @@ export async function getOverlayClipsForBook(bookUuid: string): Promise<Clip[] |
 async function countPositions(bookUuid: string, table: 'ebook' | 'readaloud'): Promise<Locator[] | null> {
   const folder = getLocalBookExtractedUrl(bookUuid, table)
   if (!(await files.exists(folder))) return null
-  // under another key, as the reader may have the book's uuid open
+  // Under another key, because the reader may use the book's uuid
   const key = `${bookUuid}:${table}:positions`
   try {
     await openPublication(key, folder)

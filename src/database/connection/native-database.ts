@@ -3,9 +3,9 @@ import { database } from '#app/platform/storage/database.ts'
 export type Row = Record<string, unknown>
 
 /**
- * The result of a statement. Its rows stay arrays until somebody asks for records, because the query builder's plugins
- * make the final records from them in one pass. So a result can be cached and shared: every reader gets records of its
- * own.
+ * The result of a statement. Its rows stay arrays until records are requested, because the query builder's plugins
+ * create the final records from them in one pass. So a result can be cached and shared: every reader gets its own
+ * records.
  */
 export class StatementResult {
   readonly columns: readonly string[]

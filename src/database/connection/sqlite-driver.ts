@@ -133,7 +133,7 @@ const strict = ({ query, sql }: CompiledQuery): string =>
     ? `${sql} STRICT`
     : sql
 
-/** What the query builder holds for one unit of work: a statement, or a transaction from begin to end. */
+/** The connection for one unit of work: a statement, or a whole transaction. */
 class RoutingConnection implements DatabaseConnection {
   inTransaction = false
   withoutForeignKeys = false

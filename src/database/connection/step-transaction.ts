@@ -51,7 +51,7 @@ export function stepwise(database: NativeDatabase) {
     return database.execute(sql, parameters)
   }
 
-  /** `note` is SQL that is written along with the work. */
+  /** `note` is SQL that is run in the same transaction. */
   async function asOneTransaction(work: () => Promise<unknown>, note = ''): Promise<void> {
     inStep = true
     try {

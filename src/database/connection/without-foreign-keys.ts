@@ -4,8 +4,8 @@ import type { Database } from '#app/database/schema.ts'
 import { WITHOUT_FOREIGN_KEYS_SQL } from './sqlite-driver.ts'
 
 /**
- * A transaction without foreign keys: rows can stay when their book is deleted, for the day when it comes back. Other
- * writes wait and keep their checks.
+ * Runs a transaction without foreign keys, so that rows can stay when their book is deleted, in case it comes back.
+ * Other writes wait and keep their checks.
  */
 export const withoutForeignKeys = <T>(work: (transaction: Transaction<Database>) => Promise<T>): Promise<T> =>
   db.connection().execute(async (connection) => {

@@ -12,8 +12,9 @@ export const isDownloaded = (book: string): RawBuilder<SqlBool> => {
 }
 
 /**
- * A BookOrbit server has several libraries, and a reader chooses among them. What was downloaded from the others stays.
- * Books of other sources are always visible. `book` names the table or its alias in the query.
+ * Returns the condition for visible books. A BookOrbit server has several libraries, of which the user chooses some.
+ * Downloaded books of the others stay. Books of other sources are always visible. `book` names the table or its alias
+ * in the query.
  */
 export const bookOrbitLibraryVisible = (book: string, includeDownloaded = true): RawBuilder<SqlBool> => {
   const server = sql.ref(`${book}.serverUuid`)

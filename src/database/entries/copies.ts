@@ -11,7 +11,7 @@ const preferredServers = sql`(select uuid from server where preferred_formats <>
 
 /** Whether a row of `book` is of this device or its server is switched on. */
 export const isUsable = (book: string): RawBuilder<SqlBool> => {
-  // the plus keeps SQLite from gathering most of the library through the index of the column
+  // The plus prevents SQLite from using the column's index, which would return most of the library
   const server = sql`+${sql.ref(`${book}.serverUuid`)}`
   return sql`(${server} is null or ${server} in ${enabledServers})`
 }

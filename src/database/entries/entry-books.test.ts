@@ -59,7 +59,7 @@ test('a book takes what it lacks from its copies', async () => {
   })
   expect((await getEntryBook('alone'))!.subtitle).toBe('   ')
 
-  // as it is: without what others know, with linking on or off
+  // Only its own values, without those of other copies, with linking on or off
   const own = (await getBook('book'))!
   expect(own).toMatchObject({ subtitle: '   ', language: null, series: [], authors: [{ name: 'Ann  Lee' }] })
   expect(own.sources).toHaveLength(3)
@@ -87,7 +87,7 @@ test('an entry is as far as any of its copies', async () => {
     timestamp: 5,
     locator: { locations: { totalProgression: 0.2 } },
   })
-  // a place counts once the reader stayed there
+  // A position counts once the user has stayed there
   await db.updateTable('position').set({ settledAt: 10 }).where('bookUuid', '=', 'c').execute()
   expect((await getBookRow('a'))!.entryPosition).toMatchObject({ bookUuid: 'c', timestamp: 10 })
 })

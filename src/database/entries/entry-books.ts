@@ -58,7 +58,7 @@ export const entrySources = () =>
       .where(bookOrbitLibraryVisible('copy')),
   )
 
-/** One copy of a book with where it comes from and how its formats stand. */
+/** One copy of a book, with its source and the state of its formats. */
 export type EntrySource = ReturnType<typeof entrySources>['expressionType'] extends
   | (infer Source)[]
   | undefined
@@ -74,7 +74,7 @@ export async function getBook(uuid: string): Promise<EntryBook | null> {
     .executeTakeFirst()
   return row ? withDecodedTitle(row) : null
 }
-/** For the book's page: what it lacks comes from its copies. */
+/** Returns a book for its page. Missing values are taken from its copies. */
 export async function getEntryBook(
   uuid: string,
 ): Promise<(EntryBook & { entryPageCount: number | null }) | null> {

@@ -54,7 +54,10 @@ const marks = <Mark extends 'bookmark' | 'highlight', Column extends keyof Table
     select book_uuid, json_group_array(${record(columns(table, names))}) as marks from ${sql.table(table)}
     group by book_uuid)`
 
-/** Every book there is, with what its reader marked. Manifests stay out: of a whole library they fill the memory. */
+/**
+ * Returns every book with its bookmarks and highlights. Without manifests, which would need too much memory for a whole
+ * library.
+ */
 export async function getBooksWithAnnotations() {
   const books = await bookQuery({ light: true, reader: 'getBooksWithAnnotations' })
     .leftJoin(marks('bookmark', ['uuid', 'locator']).as('bookmarked'), 'bookmarked.bookUuid', 'book.uuid')

@@ -51,7 +51,7 @@ test('the library shows each book once, and nothing of what is switched off or h
   expect(await listed()).toBe('book campaign kept show')
   expect(await getLibraryBookCount({ collapse: 'rows' })).toBe(5)
 
-  // what was asked for by name comes in that order, copies too
+  // Books that were requested by uuid are returned in that order, copies too
   const asked = await getBooksByUuids(['copy', 'book', 'far', 'copy', 'gone'])
   expect(asked.map(({ uuid, sources }) => [uuid, sources.length])).toEqual([
     ['copy', 2],
@@ -125,7 +125,7 @@ test('an index has the order and the letters of its sort', async () => {
   expect(await index({})).toBe('2B 5# 3A 1#')
   expect(await index({ sortDirection: 'desc' })).toBe('1# 3A 5# 2B')
   expect(await index({ sortBy: 'author' })).toBe('3A 2A 5A 1Z')
-  // the entry came with its first copy
+  // The entry was added with its first copy
   expect(await index({ sortBy: 'recent' })).toBe('2B 1# 5# 3A')
 })
 

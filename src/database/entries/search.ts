@@ -59,7 +59,7 @@ async function findCandidates(terms: readonly string[], filter: LibraryFilter) {
     .$if(filter.collapse === 'rows' && !!filter.serverUuid, (rows) =>
       rows.where('book.serverUuid', '=', filter.serverUuid!),
     )
-    // a book whose whole title was typed has nothing left to type on
+    // The shortest title first, because it may be typed completely already
     .orderBy(sql`length(book.title)`)
     .limit(candidatesAtMost)
   return db

@@ -258,7 +258,7 @@ export async function demoteAutoLinks(): Promise<{
   return { removed: links.length, dissolved, affectedBookUuids: links.map(({ bookUuid }) => bookUuid) }
 }
 
-/** Includes links whose book is gone. */
+/** Returns the linked books, including deleted ones. */
 export async function listLinkedBookUuids(): Promise<string[]> {
   const links = await db.selectFrom('bookLink').select('bookUuid').execute()
   return links.map(({ bookUuid }) => bookUuid)

@@ -74,7 +74,7 @@ export function planAutoGroupSplit<Member extends { uuid: string }>(request: {
   autoUuids: ReadonlySet<string>
   primaryUuid: string | null
   links: (a: Member, b: Member) => boolean
-  /** Copies that somebody keeps apart: no third one joins them either. */
+  /** Returns whether the user keeps two copies apart. No third copy may join them either. */
   keptApart?: (a: Member, b: Member) => boolean
 }): string[] {
   const { members, autoUuids, primaryUuid, links, keptApart = () => false } = request

@@ -102,8 +102,8 @@ function joinPairs(
 }
 
 /**
- * Links what the matcher found, all in one transaction. A pair is passed over when it would join copies that the user
- * keeps apart, two groups on weak evidence, or two groups that a person made.
+ * Links the matcher's pairs, all in one transaction. Skips a pair that would join copies that the user keeps apart, two
+ * groups on weak evidence, or two groups that the user made.
  */
 export async function linkMatchedPairs(pairs: readonly MatchedPair[]): Promise<MatchedLinks> {
   const result = await db.transaction().execute(async (transaction) => {

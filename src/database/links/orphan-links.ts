@@ -8,8 +8,8 @@ import { linkKeySql } from './book-keys.ts'
 import { electPrimary } from './primary-election.ts'
 
 /*
- * Keeps the links of books that are deleted and may come back. The links are noted before and stored again without
- * their books. Linking then gives them to the book that later has the same key.
+ * Keeps the links of deleted books, in case they come back. The links are read before the deletion and stored again
+ * without their books. Linking assigns them to the book that later has the same key.
  */
 
 export async function snapshotKeyedLinks(bookUuids: readonly string[]): Promise<TableRow<'bookLink'>[]> {
@@ -29,7 +29,7 @@ export async function restoreOrphanLinks(links: readonly TableRow<'bookLink'>[])
   return links.length
 }
 
-/** Points links whose book is gone at the book that now has their key. Returns how many found one. */
+/** Assigns links of deleted books to the books that now have their key. Returns how many. */
 export async function reattachOrphanedLinks(): Promise<number> {
   const orphans = await db
     .selectFrom('bookLink')

@@ -72,8 +72,8 @@ export async function replaceDeletedPrimaries(handle: Kysely<Database>): Promise
 }
 
 /**
- * Dissolves groups that join nothing any more and gives the others a primary that exists. A link whose book is gone
- * keeps its group when it knows the book's key: the book may come back.
+ * Deletes groups with fewer than two books and gives the others an existing primary. A link of a deleted book stays in
+ * its group if it has the book's key, because the book may come back.
  */
 export async function selfHealGroups(): Promise<{ reElected: number; dissolved: number }> {
   const { numDeletedRows } = await db

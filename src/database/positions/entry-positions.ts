@@ -2,7 +2,10 @@ import { type RawBuilder, type SqlBool, sql } from 'kysely'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { entryMemberUuids, hasMemberIn } from '#app/database/links/entry-members.ts'
 
-/** Opening a book stores a place near its start. Until the reader stays somewhere, that is no progress. */
+/**
+ * Opening a book stores a position near its start. Up to this fraction it doesn't count as progress, until the user
+ * stays somewhere.
+ */
 export const PLACEHOLDER_MAX_PROGRESSION = 0.005
 
 export type EntryPosition = {

@@ -6,8 +6,8 @@ import { valueList } from '#app/database/value-list.ts'
 import { announcePlaces } from './positions.ts'
 
 /*
- * A server sync may delete a book that later comes back under a new uuid. Its position row stays behind, and the
- * preference `orphanedPositionsByKey` remembers under which uuid, so that the row can move to the new book.
+ * A server sync may delete a book that later comes back with a new uuid. Its position row is kept, and the preference
+ * `orphanedPositionsByKey` stores the old uuid, so that the row can be moved to the new book.
  */
 
 /** Call just before the books are deleted. */

@@ -22,7 +22,7 @@ async function leaveServer(
   bookUuids: RawBuilder<string>,
   values: TableRowChange<'book'> = {},
 ): Promise<void> {
-  // the edited values are in the book itself; an override for a server that is gone would only undo later edits
+  // The edited values are in the book itself, and an override for a deleted server would only undo later edits
   await handle.deleteFrom('bookMetadataOverride').where('bookUuid', 'in', bookUuids).execute()
   await handle
     .updateTable('book')
@@ -84,7 +84,7 @@ async function keepCover(
     return null
   }
 }
-/** For books of a Storyteller server, whose covers can't be fetched any more. Those that are here already stay. */
+/** For the books of a Storyteller server, whose covers can no longer be loaded. Those on the device are kept. */
 export async function detachBooksFromServer(
   server: Pick<TableRow<'server'>, 'uuid' | 'baseUrl'>,
   bookUuids: readonly string[],

@@ -50,7 +50,7 @@ export async function moveAddresses(
     await sql`update ${sql.table(table)} set ${column} = ${after} || substr(${column}, ${before.length + 1})
       where ${isOwn} and substr(${column}, 1, ${before.length}) = ${before}`.execute(handle)
   }
-  // a crawl that was cut short goes on there
+  // An interrupted crawl continues there
   await sql`update opds_library_index set root_url = ${baseUrl}, next_url = replace(next_url, ${before}, ${after})
     where server_uuid = ${serverUuid}`.execute(handle)
 }

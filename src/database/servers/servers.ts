@@ -185,7 +185,7 @@ export async function deleteServer(uuid: string): Promise<DeletedServer> {
     return { downloadedBooks, server }
   })
   await forgetDepartedBooks(uuid)
-  // these covers had no address but the server's; other sources' books keep theirs
+  // These covers were loaded from the server's address; books of other sources keep theirs
   if (deleted.server && speaksStoryteller(deleted.server.provider))
     await detachBooksFromServer(deleted.server, deleted.downloadedBooks)
   return deleted
@@ -195,7 +195,7 @@ export async function deleteServer(uuid: string): Promise<DeletedServer> {
 export async function recordServerDeletion(uuid: string): Promise<void> {
   try {
     const { icloudServerAliases: aliases, icloudServerSyncState: synced } = await getPreferences()
-    // two devices that add the same server at the same time give it two records
+    // If two devices add the same server at the same time, it gets two records
     const recordIds = Object.keys(aliases).filter((id) => aliases[id] === uuid)
     if (!recordIds.length || uuid in synced) recordIds.push(uuid)
     const deletions = Object.fromEntries(recordIds.map((id) => [id, Date.now()]))

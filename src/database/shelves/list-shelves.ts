@@ -6,7 +6,7 @@ import { entryMemberUuids, hasMemberIn } from '#app/database/links/entry-members
 /** By the uuid of each list that is on Home and has books: how many it has, and the first of them. */
 export type HomeListShelves = Partial<Record<string, { count: number; books: LibraryEntry[] }>>
 
-/** A list is in its manual order if it has one; otherwise, and among equals, what joined last comes first. */
+/** Returns the lists with their books in the manual order, if there is one, else with the last added first. */
 export async function getHomeListShelves(limit = 15): Promise<HomeListShelves> {
   const members = await libraryEntries()
     .innerJoin('bookToList as member', (join) => join.on('member.bookUuid', 'in', entryMemberUuids()))

@@ -53,7 +53,7 @@ export type ListSettings = {
   showOnHome?: boolean
 }
 const bit = (on: boolean | undefined): Bit | undefined => (on === undefined ? undefined : on ? 1 : 0)
-/** Settings that aren't given stay, or get their defaults. */
+/** Returns the columns for settings. Missing settings are kept, or get their defaults. */
 const columnsOf = ({ shortName, icon, color, ...switches }: ListSettings) => ({
   shortName: shortName === undefined ? undefined : normalizeShortName(shortName),
   icon,

@@ -66,7 +66,10 @@ export const listReadingSessionsSince = (time: number): Promise<ReadingSessionRo
   shownSessions().selectAll().where('startedAt', '>=', time).orderBy('startedAt').execute()
 
 export type SessionAuthor = { uuid: string; name: string; seconds: number; lastAt: number }
-/** Who was read longest, and who last. Creators of one name are one author, whatever their source. */
+/**
+ * Returns the authors who were read longest, and the most recent ones. Creators with the same name are one author,
+ * whatever their source.
+ */
 export async function getSessionAuthors(
   limit: number,
 ): Promise<{ mostRead: SessionAuthor[]; recent: SessionAuthor[] }> {

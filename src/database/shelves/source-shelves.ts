@@ -38,7 +38,7 @@ const coversOfSeries = 3
 const peopleShown = 12
 const genresShown = 16
 
-/** For the query's `book` itself: a source has what comes from it, whatever copies there are elsewhere. */
+/** Returns the condition for the books of a source. Only the copy itself matters, not its linked copies. */
 function rowInScope({ serverUuid, localOnly }: SourceShelfScope): RawBuilder<SqlBool> {
   if (localOnly) return sql`book.server_uuid is null`
   return serverUuid ? sql`book.server_uuid = ${serverUuid}` : sql`true`
@@ -139,7 +139,7 @@ const topGenres = (scope: SourceShelfScope): Promise<Named[]> =>
     .innerJoin('bookToTag as link', 'link.bookUuid', 'book.uuid')
     .innerJoin('tag', 'tag.uuid', 'link.tagUuid')
     .select(({ fn }) => [
-      // beside min() the name comes from the row that has it
+      // With min(), SQLite takes the name from the same row
       fn.min('tag.uuid').as('uuid'),
       'tag.name',
       fn.count<number>('book.uuid').distinct().as('count'),

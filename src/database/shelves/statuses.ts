@@ -51,7 +51,7 @@ export async function completeFinishedServerBooks(serverUuid: string): Promise<s
     .leftJoin('status', 'status.uuid', 'bookToStatus.statusUuid')
     .select(['book.uuid', 'position.locator', 'status.name'])
     .where('book.serverUuid', '=', serverUuid)
-    // a book that is read on after its end stays as it is
+    // A finished book that the user continues to read stays finished
     .where(
       sql<boolean>`not (status.name is 'Reading' and unixepoch(book_to_status.updated_at) * 1000 > position.timestamp)`,
     )

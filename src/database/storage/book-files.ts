@@ -46,7 +46,7 @@ export async function commitReadaloudStaging(bookUuid: string): Promise<void> {
   if (!(await move(staged, getLocalBookExtractedUrl(bookUuid, 'readaloud'))))
     throw new Error(`There is no finished narration to put in place: ${staged}`)
 }
-/** Does nothing for a deleted book, whose folder is gone. */
+/** Does nothing for a deleted book, which has no folder. */
 export async function discardStaging(bookUuid: string): Promise<void> {
   if (hasBookStorageInfo(bookUuid)) await remove(getNarrationStagingDir(bookUuid))
 }
@@ -57,7 +57,7 @@ export async function deleteLocalBookFiles(bookUuid: string, format?: BookFormat
   markFilesShelfDirty()
   if (format) {
     const archive = getLocalBookArchiveUrl(bookUuid, format)
-    // includes what is left of an unfinished download
+    // Includes the files of an unfinished download
     const paths = [getLocalBookExtractedUrl(bookUuid, format), archive, `${archive}.part`]
     const removed = await Promise.allSettled(paths.map(remove))
     const failed = removed.find((one) => one.status === 'rejected')
@@ -75,7 +75,8 @@ export async function deleteLocalBookFiles(bookUuid: string, format?: BookFormat
 
 /** Moves a format to another copy of the book. Returns true when there was something to move. */
 export async function moveBookFormatFiles(from: string, to: string, format: BookFormat): Promise<boolean> {
-  // in this order: a book that was just imported is unpacked when its folder is asked for, and needs its archive for that
+  // In this order, because a book that was just imported is unpacked when its folder is requested, and needs its
+  // archive for that
   const extracted = await move(getLocalBookExtractedUrl(from, format), getLocalBookExtractedUrl(to, format))
   // the transcript took hours, and belongs to these tracks
   if (format === 'audiobook' && extracted)

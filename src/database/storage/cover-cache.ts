@@ -14,7 +14,7 @@ import { logger } from '#app/core/logging/logger.ts'
 import { coverCache } from '#app/platform/display/images.ts'
 import { db, rawDb } from '#app/database/handles.ts'
 
-/* Covers that came from servers are kept on the device, under their addresses, in a cache of limited size. */
+/* Caches covers from servers on the device, by their addresses. The size of the cache is limited. */
 
 /** The cache's settings show only where there is one. */
 export const coverCacheSupported = (): boolean => coverCache !== undefined

@@ -7,8 +7,8 @@ import { entryMemberUuidsOf } from '#app/database/links/entry-members.ts'
 import { getKeptBooks } from './kept-books.ts'
 
 /*
- * The user can limit the room for downloads. What they downloaded themselves or are reading stays; the rest is removed
- * when room is needed.
+ * The user can limit the space for downloads. Books that they downloaded themselves or are reading stay; others are
+ * removed when space is needed.
  */
 
 export type DownloadTarget = { bookUuid: string; format: BookFormat }
@@ -102,7 +102,7 @@ export async function loadBudgetState(
   return { rows: measured, protectedBooks: new Set([...copies, ...kept]) }
 }
 
-/** Whether there is no room for a new download beside what has to stay. */
+/** Returns whether the limit leaves no space for a new download. */
 export function limitRefusesDownload({
   limitBytes,
   rows,

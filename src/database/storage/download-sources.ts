@@ -5,7 +5,7 @@ import { valueList } from '#app/database/value-list.ts'
 import { bookOrbitLibraryVisible } from '#app/database/entries/bookorbit-libraries.ts'
 import { bookIsShow } from '#app/database/books/serials.ts'
 
-/** What decides whether a book may be fetched from where it comes from. */
+/** The facts that decide whether a book may be downloaded from its source. */
 export type DownloadSourceState = {
   /** Null for books of this device. */
   serverUuid: string | null

@@ -21,6 +21,6 @@ export async function getOnlyCopies(): Promise<string[]> {
   return rows.map(({ uuid }) => uuid)
 }
 
-/** The books whose downloads only the reader may remove. */
+/** Returns the books whose downloads only the user may remove. */
 export const getKeptBooks = async (openBookUuid: string | null): Promise<Set<string>> =>
   new Set([...(await getOpenCopies(openBookUuid)), ...(await getOnlyCopies())])

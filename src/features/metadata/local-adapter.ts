@@ -154,7 +154,7 @@ export function localAdapter(book: EntryBook): MetadataEditAdapter {
           await saveLocalBookMetadata(bookUuid, update)
           continue
         }
-        // an undo must give each copy its own values back, not those of the copy that the form showed
+        // Undoing must restore each copy's own values, not those of the copy in the form
         const copy = await getBook(bookUuid)
         if (copy) await saveMetadataOverride(bookUuid, update, buildUndoUpdate(copy, update))
       }

@@ -33,7 +33,7 @@ export function useEditTargets(book: EntryBook | null | undefined): EditTarget[]
           )
     }
     check()
-    // the first check asks Plex who owns the server, and the answer comes later
+    // The first check asks Plex who owns the server, and the answer arrives later
     const stop = onTableWrite((table) => table === 'plex_resource' && check())
     return () => {
       current = false

@@ -25,7 +25,7 @@ export type BookshelfState = {
   isAudioLoading: boolean
   isPublicationReady: boolean
   publicationOpenError: string | null
-  /** Where the reader opens the book; released once the reader has stored a position. */
+  /** Where the reader opens the book. Cleared after the reader has stored a position. */
   voduroSeedLocator: Locator | null
   sleepTimer: SleepTimer | null
   tracks: PlayerTrack[]

@@ -47,7 +47,7 @@ export const getCurrentTrackIndex = (state: RootState) =>
   clampTrackIndex(state.bookshelf.currentTrackIndex, getTrackCount(state))
 export const getCurrentTrackDuration = (state: RootState) => getCurrentTrack(state)?.duration ?? 0
 
-// What the query cache already holds: none of these starts a read.
+// These selectors only read the query cache and start no query.
 
 const cacheSize = { maxSize: 50 }
 const selectBook = lruMemoize(

@@ -71,7 +71,7 @@ function buildBookChapters(
   text: PublicationManifest | null | undefined,
   tracks: readonly PlayerTrack[],
 ): BookChapters {
-  // a stream's manifest is not always stored: its loaded tracks then stand for the reading order
+  // A stream's manifest isn't always stored: then the loaded tracks are used as the reading order
   const readingOrder =
     manifest?.readingOrder ??
     (tracks.length

@@ -5,7 +5,7 @@ import { cn } from '#app/ui/variants.ts'
 
 export function PlaybackIssueBanner({ message, onPress }: { message: string; onPress?: () => void }) {
   const card = cn('rounded-xl px-4 py-2.5', IS_ANDROID ? 'bg-destructive/15' : 'bg-yellow-500/20')
-  // two lines, as the end of the message says what to do
+  // Two lines, because the end of the message says what to do
   const text = (
     <Text
       numberOfLines={2}

@@ -61,7 +61,10 @@ type SeekBarInput = {
 const audioStepSeconds = 15
 const heldPageMs = 8000
 
-/** The page that holds the place, as the reader counts them. The page list is sorted, and rounded a little. */
+/**
+ * Returns the page that contains the position, as the reader counts pages. The page list is sorted, and slightly
+ * rounded.
+ */
 export const positionIndexForProgression = (
   progressions: readonly (number | undefined)[],
   target = 0,
@@ -138,7 +141,7 @@ function useAudioSeekBar({ book, format, scope }: SeekBarInput): SeekBarModel | 
   }
 }
 
-/** Keeps showing a chosen page until the reader has got there, or has failed to in time. */
+/** Keeps showing a chosen page until the reader is there, or for a limited time. */
 function useHeldPage(liveIndex: number) {
   const [held, setHeld] = useState<number | null>(null)
   if (held !== null && Math.abs(held - liveIndex) <= 1) setHeld(null)
@@ -204,7 +207,7 @@ function useEbookSeekBar({ book, format, scope, totalProgression }: SeekBarInput
   }
 }
 
-/** What a seek bar shows and what a drag on it does: over the audio, or over an ebook's pages. */
+/** Returns what a seek bar shows and what dragging it does: in the audio, or in an ebook's pages. */
 export function useSeekBarModel(input: SeekBarInput): SeekBarModel {
   const audio = useAudioSeekBar(input)
   const ebook = useEbookSeekBar(input)

@@ -2,8 +2,8 @@ import { isAudioCoordinate } from '#app/lib/publication/audio-coordinates.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 
 /*
- * A place that the reader reports is stored and comes back as its input, perhaps after it has turned more pages. These
- * rules recognise such echoes, so that the reader isn't sent back.
+ * A position that the reader reports is stored and returns to it as an input, possibly after it has turned more pages.
+ * These rules recognise that, so that the reader doesn't go back.
  */
 
 export const ECHO_WINDOW_MS = 8000

@@ -30,7 +30,7 @@ import { placeIn } from './project-spot.ts'
 import { flushRecordedPositions } from './recorded-positions.ts'
 import { sendUnsentPlaces } from './server-sync/sync-engine.ts'
 
-/* What a reader does with a book for weeks, told by the events of the reader and the player. */
+/* Simulates weeks of reading a book, with the events of the reader and the player. */
 
 const { dispatch } = store
 const { getBook } = bookRecordEndpoints.endpoints
@@ -146,7 +146,7 @@ test('a book that another copy has placed keeps its times when it is opened and 
   )
   report('text', 0.299, { initial: true, turned: false })
   dispatch(voduroSessionEnded({ bookUuid: 'text', reason: 'closed' }))
-  // what comes after them has been dealt with after them
+  // Later events are handled after these
   await readOn('both', 0.4)
   for (const uuid of ['text', 'audio'])
     expect(await stored(uuid)).toMatchObject({ timestamp: at, settledAt: at })

@@ -27,7 +27,7 @@ export const MIN_LEAD_MS = 60_000
 export const MAX_FUTURE_SKEW_MS = 300_000
 const NEWER_BUT_BEHIND = 'server is newer but behind; never move back silently'
 const NEVER_BACK = 'never move a server back on its own'
-/** Somebody who has come further than this in a finished book isn't at the beginning of a new reading. */
+/** A position beyond this in a finished book doesn't belong to the beginning of a new reading. */
 const NEW_READING_MAX = 0.5
 
 export type SyncPlace = {
@@ -157,8 +157,8 @@ function isOnlyOpened({ locator, settledLocator }: Row): boolean {
 const isProjected = ({ timestamp, settledAt }: Row) => timestamp === settledAt
 
 /**
- * The newest live or settled place among the copies. Linked copies share the time of the copy that was read, but tell its
- * place only to the page: that one settled after its last move.
+ * Returns the newest position among the copies, live or settled. Linked copies have the time of the copy that was read,
+ * but their positions are less exact: the copy that settled after its last move is used.
  */
 export function entryPlaceFromRows(rows: readonly Row[]): SyncPlace | null {
   let best: SyncPlace | null = null
@@ -172,7 +172,8 @@ export function entryPlaceFromRows(rows: readonly Row[]): SyncPlace | null {
       const fraction = parseTotalProgression(locator)
       if (locator && fraction !== null && at > 0 && (!best || at > best.at)) best = { fraction, at, locator }
     }
-  // by the clock of another computer, it may lie ahead: every place that a server gets until then would count as left behind
+  // With the clock of another computer, it may be in the future: every position that a server gets until then would
+  // count as outdated
   const since = Math.max(0, ...rows.map(({ startedAt }) => startedAt ?? 0).filter((at) => at <= Date.now()))
   const isSent = rows.every(({ unsent }) => unsent === 0)
   return best && { ...best, ...(since && { since }), ...(isSent && { isSent }) }
@@ -188,9 +189,9 @@ export const isPortableLocator = (locator: Locator | null | undefined): locator 
 export const entryKey = (bookUuids: readonly string[]): string => bookUuids.toSorted()[0] ?? ''
 
 /*
- * Devices that sync through one cloud folder. Each one shares its place, and notes the places of the others that it has
- * met. Of the places that are new to this device, the furthest one is taken: one that it had met was passed, or left on
- * purpose. When a book is started again, all older places no longer count.
+ * Rules for devices that sync through a cloud folder. Each one publishes its position, and remembers the positions of
+ * the others that it has seen. Of those that are new to this device, the furthest is used; one that it had seen was
+ * passed or left on purpose. When a book is started again, older positions no longer count.
  */
 
 export type SyncedPosition = {
@@ -367,8 +368,9 @@ const isVague = ({ locations, text }: Locator) =>
   (typeof locations?.progression !== 'number' || typeof locations.totalProgression !== 'number')
 
 /**
- * "move": the reader left the stored place. "confirm": it shows the page that holds it, whose start tells more only
- * where the stored place is vague; else the book would creep back with every larger page.
+ * "move" means that the reader left the stored position. "confirm" means that it shows the page that contains it. The
+ * start of that page is stored only if the stored position is less exact; otherwise the book would move back a little
+ * with every larger page.
  */
 export function screenOpeningReport(
   stored: Locator | null,
@@ -379,9 +381,9 @@ export function screenOpeningReport(
   if (!stored) return 'move'
   if (locatorKey(stored) === locatorKey(locator)) return 'keep'
   if (isAtEnd(stored)) return shownOnly ? 'keep' : 'move'
-  // the reader view only shows the text for a place in the audio
+  // The reader only shows the text for a position in the audio
   if (shownOnly && isAudioLocator(stored) !== isAudioLocator(locator)) return 'keep'
-  // in another edition, the same page is at another share of the book, and who turns pages may leaf far back
+  // In another edition, the same page has another fraction of the book, and a user who turns pages may go far back
   if (
     !report.turned &&
     !(shownOnly && !isVague(stored) && isSameChapter(stored.href, locator.href)) &&

@@ -78,8 +78,8 @@ async function settle({ bookUuid, reason }: SettleRequest): Promise<void> {
         await projectSettledToSiblings(bookUuid, { skip: followedTo(bookUuid, row.timestamp) })
       return
     }
-    // the time of reading, not the present one: a book can lie open for a night, and what was read elsewhere meanwhile
-    // is newer. One millisecond later, as only a projected place settles at the very time that it has
+    // The time of reading and not the current one: a book can stay open for a night, and what was read elsewhere
+    // meanwhile is newer. One millisecond later, because only a projected position settles at exactly its own time
     const at = row.timestamp + 1
     if (!(await markBookPositionSettled(bookUuid, at))) return
     await recordSettledSpot(bookUuid, at).catch((error: unknown) =>
@@ -108,7 +108,7 @@ export function settlePlace(request: SettleRequest, moveUnderway?: Promise<void>
 /** Await this when a book opens, as it may be a copy of the one that is left. */
 export const placesSettled = (): Promise<unknown> => Promise.all(settling)
 
-/** The reader turned to a page, or the user jumped: a jump settles only once reading goes on from there. */
+/** Handles a turned page, or a jump by the user, which settles only after they have continued from there. */
 export async function movePlace(store: Store, place: Place, by: 'page' | 'jump'): Promise<void> {
   const { bookUuid, locator } = place
   const fraction = parseTotalProgression(locator)
@@ -129,7 +129,7 @@ export async function confirmPlace(store: Store, { bookUuid, locator }: Omit<Pla
 /** Moves the other book of an Immersive pair to the sentence that is heard. */
 export async function followPlace({ bookUuid, locator, at }: Place, by: 'text' | 'audio'): Promise<void> {
   await setEntryPosition([{ bookUuid, locator }], at, by === 'text' ? 'follow' : 'voduroFollow')
-  // the reader's next report near it counts as reading on
+  // The reader's next report near it counts as continued reading
   if (by === 'text') onFollowCommitted(positionEvents, bookUuid, parseTotalProgression(locator))
 }
 

@@ -101,8 +101,8 @@ function releaseSeed({ dispatch, getState }: Store): void {
 }
 
 /**
- * Handles a report that may only come from opening the book. Returns whether the reader has moved. If not, the stored
- * place may be replaced by a more exact locator, and keeps its time.
+ * Handles a report that may be caused only by opening the book. Returns whether the reader has moved. If not, the
+ * stored position may be replaced by a more exact locator, and keeps its time.
  */
 async function screenReport(store: Store, { bookUuid, ...report }: Move['payload']): Promise<boolean> {
   const stored = parseLocator((await getBookPosition(bookUuid))?.locator)
@@ -120,8 +120,8 @@ async function screenReport(store: Store, { bookUuid, ...report }: Move['payload
       format: report.format === 'readaloud' ? 'readaloud' : 'ebook',
     })
     const locator = onVoduroScale(stored, pages)
-    // places from other copies or servers, and from an earlier edition of the file, can have other fractions than the
-    // reader view
+    // Positions from other copies or servers, and from an earlier edition of the file, can have other fractions than
+    // the reader's
     const [before, now] = [stored, locator].map((place) => parseTotalProgression(place) ?? 0)
     if (pages.length && (!stored.locations?.position || Math.abs(before! - now!) > OPEN_REGRESSION_TOLERANCE))
       await confirmPlace(store, { bookUuid, locator })
@@ -173,7 +173,7 @@ async function anchorAudio(store: Store, move: Move, book: EntryBook, wasPlaying
   if (!clip || !isLatest()) return
   if (move.type === bookDoubleTapped.type) {
     await Storyteller.seekTo(clip.relativeUrl, clip.start + SENTENCE_SEEK_NUDGE, true)
-    // audio that was playing goes on by itself, and a Pause pressed since the tap must hold
+    // Audio that was playing continues, and Pause may have been pressed since the tap
     if (!wasPlaying) await Storyteller.play(false)
   } else await Storyteller.anchorTo(clip.relativeUrl, clip.start)
   if (isLatest())
@@ -236,7 +236,7 @@ function handOverMoves(): void {
       locator: JSON.stringify(locator),
       timestamp,
       totalProgression: parseTotalProgression(locator),
-      // counts also if the reader has turned back
+      // Counts even if the user has turned back
       rewound: true,
     }
     try {

@@ -43,7 +43,7 @@ export async function projectSpotInto({
 export function placeIn(book: BookManifests, place: Locator, format: BookFormat): Locator {
   const kind = format === 'ebook' ? 'text' : 'audio'
   const isFitting =
-    // a readaloud's text and audio lead to each other exactly
+    // A readaloud's text and audio correspond exactly
     format === 'readaloud' ||
     sourceKindOf(book, place) === kind ||
     (kind === 'audio' && place.locations?.fragments?.some(isAudioCoordinate))
@@ -54,7 +54,10 @@ export function placeIn(book: BookManifests, place: Locator, format: BookFormat)
   )
 }
 
-/** Fits a projected text place to the reader's pages. `share` is null when chapters decided the place. */
+/**
+ * Adjusts a projected position in the text to the reader's pages. `share` is null when chapters determined the
+ * position.
+ */
 export async function onTargetScale(
   target: Target,
   format: BookFormat,

@@ -38,7 +38,7 @@ import {
   type SettleRequest,
 } from './settle-rules.ts'
 
-/* Settles places after the events that end a stay there. The reader view's own pages are handled by `movePlace`. */
+/* Settles positions after events that end a stay there. The reader's own pages are handled by `movePlace`. */
 
 function jump(bookUuid: string | null): SettleRequest[] {
   if (!bookUuid) return []

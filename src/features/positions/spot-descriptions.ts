@@ -71,7 +71,7 @@ export function describeTextSpot(locator: Locator, toc: Toc, readingOrder: Readi
   const indexOf = indexByFile(readingOrder)
   const here = indexOf(locator.href) ?? -1
   const inFile = flattenToc(toc).filter(({ link: { href } }) => href && indexOf(href) === here)
-  // when chapters share a file, only the locator's own title tells which one it is in
+  // When chapters share a file, only the locator's own title says which one it is in
   const isShared = inFile.filter(({ link }) => link.href!.includes('#')).length > 1
   const isNamed = inFile.some(({ link }) => link.title === locator.title)
   const chapter = isShared ? isNamed && shortChapter(locator.title) : chapterAt(toc, indexOf, here)?.label

@@ -132,7 +132,7 @@ export function startSyncNoticeListeners(): void {
       // a book that is still loading would seek to the older place after this move
       if (targetKind === 'audio' && getIsAudioLoading(store.getState()))
         await store.condition((_action, state) => !getIsAudioLoading(state), LOAD_WAIT_MS)
-      // following another device isn't reading: the place keeps the time at which it was read there
+      // Following another device isn't reading: the position keeps the time at which it was read there
       const readAt = (await getBookPosition(payload.bookUuid))?.timestamp
       moveTo(store, payload.bookUuid, targetKind, payload.next, readAt)
       await announce(store, { ...payload, from: payload.deviceName, targetKind })

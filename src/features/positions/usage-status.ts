@@ -44,7 +44,7 @@ async function setStatus(
   )
 }
 
-/** A fraction or locator that isn't given is read from the book's row; a given null stays null. */
+/** Updates the status to the progress. A missing fraction or locator is read from the book's row; null stays null. */
 export async function reconcileStatusWithUsage(
   dispatch: AppDispatch,
   bookUuid: string,
@@ -65,7 +65,7 @@ export async function reconcileStatusWithUsage(
   let wanted = resolveUsageStatus(current, fraction, hasLocatorProgress(locator))
   if (wanted === 'Completed') {
     const hrefs = book.ebook?.manifest?.readingOrder.map(({ href }) => href) ?? []
-    // more episodes or chapters are to come
+    // More episodes or chapters will follow
     if (
       book.podcast ||
       ((await isSerial(bookUuid)) && !serialMayComplete(locator?.href, fraction ?? 0, hrefs))
@@ -81,7 +81,7 @@ export async function reconcileStatusWithUsage(
 const endOfBookLocator = (place: Locator | null | undefined): Locator | null =>
   place?.href ? withTotalProgression(place, 1) : null
 
-/** For a book whose audio was heard to its end. */
+/** Marks a book whose audio was played to its end. */
 export async function finishPlayedBook(
   dispatch: AppDispatch,
   uuid: string,

@@ -12,7 +12,7 @@ export const VoduroBookContext = createContext<{
   placeOnPage: () => Locator
 } | null>(null)
 
-/** The book that the reader's sheets serve: the one in the reader, else the one in the player. */
+/** Returns the book of the reader's sheets: the one in the reader, else the one in the player. */
 export function useVoduroBook() {
   const reader = useContext(VoduroBookContext)
   const { bookUuid, format, book } = useCurrentlyPlayingBook()

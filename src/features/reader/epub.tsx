@@ -130,7 +130,7 @@ export function Epub({
   const showsSeekBar =
     menusUp && format === 'ebook' && !audio.miniPlayer && !audio.speakingBookUuid && ebookSeekBar !== 'off'
   const showsAudioBar = menusUp ? audio.miniPlayer || audio.speakingBookUuid : audio.docked
-  // What a search or Deep View leads to must stand above their sheet, and below the button that leads back
+  // Results of a search or Deep View must be visible above their sheet, and below the button that returns
   const barRoom = Math.max(
     menuBarHeight(format, readaloudSeekBar),
     barHeight - frame.insets.bottom,

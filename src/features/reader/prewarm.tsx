@@ -50,7 +50,7 @@ export function BookVoduroPrewarm({
   const [visit, setVisit] = useState({ focused, number: 0 })
   if (visit.focused !== focused) setVisit({ focused, number: visit.number + Number(focused) })
 
-  // A book page stays mounted under the next screen, where it must not hold up background indexing
+  // A book's page stays mounted under the next screen, where it must not block background indexing
   useEffect(() => (focused ? retainPublication(bookUuid) : undefined), [bookUuid, focused])
   useEffect(() => {
     if (!focused) return undefined

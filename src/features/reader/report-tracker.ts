@@ -10,7 +10,7 @@ import { voduroDiag } from './diagnostics.ts'
 
 const JUST_PAUSED_MS = 2000
 
-/** Remembers what the view reported, to tell echoes of its own reports from places that it should go to. */
+/** Remembers the view's reports, to distinguish them from positions to which it should go. */
 export function createReportTracker(first: Locator) {
   let latestReported = first
   let ring: ReportedRing = []
@@ -54,8 +54,8 @@ export function createReportTracker(first: Locator) {
     },
 
     /**
-     * `initial`: the report is taken to tell only where the reader was sent, as every report just after a pause is.
-     * `turned`: the reader left a page for one that it wasn't sent to.
+     * `initial` means that the reader is only where it was sent, as assumed for every report shortly after a pause.
+     * `turned` means that the reader left a page for one to which it wasn't sent.
      */
     classify(report: Locator, propLocatorOnPage: boolean, now: number) {
       const page = `${report.href}@${report.locations?.progression ?? 0}`

@@ -29,7 +29,7 @@ export function usePageKeys(
   const onKey = useEffectEvent((keyCode: number) => {
     // only narration that turns the pages itself takes the keys away
     if (playing && reader.isNarrating) voduroDiag('key.suppressed', { reason: 'playing' })
-    // a reader under another screen hears that screen's keys too
+    // A reader under another screen gets that screen's keys too
     else if (!reader.visible || !reader.focused) return
     else if (FORWARD_KEY_CODES.includes(keyCode)) view.current?.goForward()
     else if (keyCode === BACKWARD_KEY_CODE) view.current?.goBackward()

@@ -19,7 +19,7 @@ import type { TextFormat } from './book-context.ts'
 
 export type ReaderAudio = ReturnType<typeof useReaderAudio>
 
-/** Everything that ties the text to audio: what plays along, which sentence is heard, and playing from a place. */
+/** Connects the text with audio: what plays with it, which sentence is spoken, and playing from a position. */
 export function useReaderAudio({
   book,
   format,

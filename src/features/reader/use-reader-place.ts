@@ -104,7 +104,9 @@ export function useReaderPlace(book: EntryBook, format: TextFormat, input: Locat
     totalProgression: locations?.totalProgression ?? null,
     chapterTitle: titleAt(position),
   }
-  /** Where the reader was sent on this page, as to the sentence heard last; else where the page begins. */
+  /**
+   * Returns where the reader was sent on this page, such as to the last spoken sentence; else where the page begins.
+   */
   const placeOnPage = useCallback(
     () => (showsHanded.current ? handed.locator : tracker.latestReported()),
     [handed, tracker],

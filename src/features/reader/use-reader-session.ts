@@ -6,7 +6,7 @@ import { voduroSessionEnded } from '#app/store/actions.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
 import { useUpdateGlobalPreferenceMutation } from '#app/store/preference-endpoints.ts'
 
-/** What lasts as long as a book is in the reader: the screen stays on, and leaving ends the session. */
+/** Keeps the screen on while a book is in the reader, and ends the session when the user leaves. */
 export function useReaderSession({
   bookUuid,
   keepAwake,

@@ -84,7 +84,7 @@ export function duckTargetDb(now: {
   return now.bookPlaying && share ? clampDuckDb(now.duckDb) * share : 0
 }
 
-/** The music gives way quickly and comes back slowly. */
+/** Lowers the music quickly and raises it slowly. */
 export function stepDuckDb(currentDb: number, targetDb: number, seconds: number): number {
   const timeConstant = targetDb < currentDb ? DUCK_ATTACK_SECONDS : DUCK_RELEASE_SECONDS
   return currentDb + (targetDb - currentDb) * (1 - Math.exp(-seconds / timeConstant))

@@ -42,7 +42,7 @@ function spansFrom(toc: Toc, startOf: (href: string) => number, totalSeconds = 0
       (at < firstNumbered && !OPENS_STORY.test(title)) ||
       (lastNumbered >= 0 && at > lastNumbered && !CLOSES_STORY.test(title))
     const isEnd = totalSeconds > 0 && entries.length > 1 && (at === 0 || at === entries.length - 1)
-    // the allowance keeps rounding from making exactly 90 seconds too short
+    // The tolerance prevents exactly 90 seconds from being too short after rounding
     const tooShort = isEnd && (end - start) * totalSeconds < SHORTEST_END_SECONDS - 1e-6
     return { key, title, start, end, content: !isFrontOrBackMatter(title) && !outsideStory && !tooShort }
   })

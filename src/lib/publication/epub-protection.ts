@@ -3,7 +3,7 @@ import { extensionOf } from '#app/lib/file-extensions.ts'
 /** The copy protection of a book. */
 export type Protection = 'drm-adobe' | 'drm-lcp' | 'drm-apple' | 'drm'
 
-/** What an unpacked EPUB holds in its META-INF folder. */
+/** What the META-INF folder of an unpacked EPUB contains. */
 export type ExtractedEpubFacts = {
   hasContainer: boolean
   encryptionXml: string | null

@@ -111,7 +111,7 @@ export function audioSeekOf({ href, locations }: Locator): { relativeUri: string
   return { relativeUri: baseHref, position: parseFragmentsTime(locations?.fragments) ?? seconds }
 }
 
-/** Somebody who has read less has only looked inside. */
+/** With less progress, the user has only looked inside. */
 export const STARTED_MIN_PROGRESSION = 0.01
 export const STARTED_MIN_SECONDS = 60
 /** Whether the reader has begun the book. */

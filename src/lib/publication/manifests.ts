@@ -65,7 +65,7 @@ export type Clip = {
   textResource?: string
   locator?: Locator
   /**
-   * Not recorded: the device's voice reads the text. `relativeUrl` and `start` tell where the audio goes on after it;
+   * Not recorded: the device's voice reads the text. `relativeUrl` and `start` say where the audio continues after it;
    * `relativeUrl` is empty in a book without audio.
    */
   silent?: true

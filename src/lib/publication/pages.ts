@@ -47,7 +47,7 @@ const withTextType = (locator: Locator): Locator => ({
   type: locator.type || 'application/xhtml+xml',
 })
 
-/** Gives the locator the fraction and position number that the reader itself would report there. */
+/** Returns the locator with the fraction and position number that the reader itself would report there. */
 export function onVoduroScale(locator: Locator, positions: Positions): Locator {
   const { totalProgression, position } = pageForLocator(locator, positions)?.locations ?? {}
   return withTextType({

@@ -47,7 +47,8 @@ export function splitSentences(text: string, lang?: string): TextRange[] {
   for (const { segment, index } of segmenterFor(lang).segment(text)) {
     const end = index + segment.length
     const last = ranges.at(-1)
-    // no space parts an Asian quotation from the sentence before it, and one stands inside a French quotation
+    // There is no space between an Asian quotation and the sentence before it, but there is one inside a French
+    // quotation
     const opening = /[「『（《“‘]*$/u.exec(text.slice(Math.max(0, index - 4), index))![0]
     const [closing = ''] = /^[»”]\s+/u.exec(segment) ?? []
     const start = index - opening.length + closing.length

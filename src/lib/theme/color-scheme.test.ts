@@ -81,7 +81,7 @@ test('the whole scheme of a light and a dark theme', () => {
 test('the page begins in the colours that a new library has', () => {
   const css = readFileSync(new URL('../../global.css', import.meta.url), 'utf8')
   const { colorThemes, lightTheme, darkTheme } = defaultPreferences
-  // what every new library stores
+  // The value in every new library
   const accent = resolveAccentHex('indigo')
   for (const [mode, name] of [
     ['light', lightTheme],
@@ -121,7 +121,7 @@ describe('text can be read in every theme and with every accent', () => {
         [text['--text-color-badge-foreground'], color['--color-badge']],
         [text['--text-color-destructive-foreground'], color['--color-destructive']],
         [text['--color-m3-on-secondary-container'], color['--color-m3-secondary-container']],
-        // a title on a cover that is still to come
+        // A title on a cover that is still loading
         [mixHex(color['--color-secondary'], text['--color-foreground'], 0.7), color['--color-secondary']],
         ...(['background', 'card', 'popover', 'secondary', 'muted', 'accent'] as const).flatMap((surface) =>
           [

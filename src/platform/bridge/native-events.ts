@@ -2,7 +2,7 @@ import type { Clip } from '#app/lib/publication/manifests.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import type { PlaybackTrouble } from '#app/platform/player/errors.ts'
 
-/** The events of the reader view and the player, apart from their own properties. */
+/** The events of the reader and the player, except those that are component properties. */
 export type NativeEvents = {
   /** Sent at least twice a second during playback. Here and below, seconds are those of the current track. */
   positionChanged: { position: number }

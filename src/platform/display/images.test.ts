@@ -19,7 +19,7 @@ import {
 const asked: string[] = []
 let atOnce = 0
 let most = 0
-/** Pictures of 100 bytes for whoever has the right to them, and a page that wants a sign-in instead of others. */
+/** Sends pictures of 100 bytes to authorised requests, and a sign-in page to others. */
 const server = createServer(async ({ url = '', headers }, response) => {
   asked.push(url)
   most = Math.max(most, ++atOnce)
@@ -56,10 +56,10 @@ test('A picture is fetched once, with its headers, and found again by its addres
   expect(await imageAddress(cover)).toBe(address)
   expect(asked).toEqual(['/cover?width=400'])
 
-  // a changed cover must not look like the old one, which the page may still hold
+  // A changed cover must have another address than the old one, which the page may have cached
   await coverCache.remove([cover])
   expect(await imageAddress(cover, me)).not.toBe(address)
-  // somebody cleaned up
+  // The cache was deleted
   rmSync(join(folders.cache, 'images'), { recursive: true })
   expect(await cachedFile(cover)).toBeNull()
 })

@@ -107,7 +107,7 @@ export function startClipTracking(): void {
     followNext()
   })
   onNativeEvent('trackChanged', () => trackPlayer.isPlaying && followNext())
-  // a place that the reader view has set isn't reported back to it before playback
+  // A position that the reader has set isn't reported back to it before playback starts
   onNativeEvent('positionChanged', () => trackPlayer.isPlaying && followNext())
   onNativeEvent('isPlayingChanged', ({ isPlaying: plays }) => {
     if (plays) told.clip = undefined

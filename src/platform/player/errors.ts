@@ -2,7 +2,7 @@ export type TroubleReason = keyof typeof words
 export type PlaybackTrouble = {
   reason: TroubleReason
   message: string
-  /** Whether the player keeps trying, and goes on from the same second. */
+  /** Whether the player tries again, from the same second. */
   retrying: boolean
   bookUuid: string
   relativeUri: string
@@ -43,8 +43,9 @@ export function reasonOf(status: number | undefined, error: number | undefined):
 const waits = [300, 1000, 2000, 4000, 8000, 15_000, 15_000, 15_000, 15_000, 15_000, 15_000, 15_000]
 
 /**
- * How long to wait before the next try, or null to give up. After two minutes without a connection, nobody expects the
- * voice to come back. A file that seems damaged gets one more try, as a server's first answer may be wrong.
+ * Returns how long to wait before the next attempt, or null to give up. After two minutes without a connection, nobody
+ * expects playback to continue. A file that seems damaged gets one more attempt, because a server's first answer may be
+ * wrong.
  */
 export function nextTry(reason: TroubleReason, failures: number): number | null {
   if (reason === 'unreachable') return waits[failures] ?? null

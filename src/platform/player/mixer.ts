@@ -35,7 +35,7 @@ const restAfterMs = 20_000
  */
 export function openMixer(players: HTMLAudioElement[], lifted: boolean): void {
   clearTimeout(resting)
-  // the audio elements can be heard without it, too
+  // The audio elements work without it, too
   if (!('AudioContext' in globalThis)) return
   if (!mixer) {
     const context = new AudioContext()

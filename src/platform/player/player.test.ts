@@ -71,7 +71,7 @@ test('the last sentence known isn’t taken for what is said minutes later', asy
 test('a book that was opened, or read on in, is there after a restart without having been played', async () => {
   const kept = async () => (await keptSession())?.place
   await player.loadTracks(tracks)
-  // its start would be a wrong place for a book that is half heard
+  // Its start would be the wrong position for a partly played book
   expect(await kept()).toBeUndefined()
   await player.seekTo('2.mp3', 50)
   expect(await kept()).toMatchObject({ relativeUri: '2.mp3', seconds: 50 })
@@ -107,7 +107,7 @@ test('a book that plays as the computer goes to sleep is silent on waking, and w
   onTestFinished(() => void vi.useRealTimers())
   await expect.poll(where).toEqual(['2.mp3', 5, false])
   expect((await recorded())!.timestamp).toBeLessThan(evening + 1000)
-  // who wakes it by pressing Play hears it
+  // Pressing Play after the sleep continues playback
   vi.setSystemTime(evening + 16 * 3_600_000)
   await player.play()
   await expect.poll(where).toEqual(['2.mp3', 6, true])

@@ -48,7 +48,8 @@ async function restore() {
 }
 let playByKey = (): unknown => play(true)
 /**
- * What the "play" key of the keyboard and the system's controls does: the app first finds out where the book goes on.
+ * Sets what the "play" key of the keyboard and the system's controls does: the app first determines where the book
+ * continues.
  */
 export const setPlayCommand = (command: () => unknown): void => {
   playByKey = command
@@ -84,7 +85,7 @@ export const loadTracks = operation(async (tracks: PlayerTrack[]) => {
   await clearPersistedSession()
   await keepTracks(tracks)
 })
-/** For a book whose tracks are still being made: replaces the list by a longer one while playback goes on. */
+/** For a book whose tracks are still being recorded: replaces the list by a longer one while playback continues. */
 export const appendTracks = operation(async (tracks: PlayerTrack[]) => {
   await trackPlayer.extend(tracks)
   await keepTracks(tracks)

@@ -22,7 +22,7 @@ const untilOnline = (signal: AbortSignal) =>
  * Plays the loaded tracks without gaps. It has two audio elements: while one plays, the other one loads the next track.
  */
 class TrackPlayer {
-  /** Replaced as a whole, so that two lists can be told apart. */
+  /** Always replaced as a whole, so that two lists can be distinguished. */
   tracks: PlayerTrack[] = []
   isPlaying = false
   rate = 1
@@ -70,7 +70,7 @@ class TrackPlayer {
   }
   here(): Place {
     const deck = this.decks?.[0]
-    // an element that has ended is at the end of its stated length, heard or not
+    // An element that has ended is at the end of its stated length, even if the audio was shorter
     if (this.isOpen(deck) && !deck.element.ended)
       this.place = { ...this.place, seconds: deck.element.currentTime }
     return this.place

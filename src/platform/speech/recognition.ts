@@ -20,7 +20,7 @@ export type TranscriptRequest = {
   /** 0 reads stored words only; 1 transcribes at most one missing chunk. */
   maxChunks: number
   /**
-   * The second that is heard. The answer may come once the words there are known, while the rest is still being
+   * The second that is playing. The answer may arrive once the words there are known, while the rest is still being
    * recognised.
    */
   at?: number

@@ -19,7 +19,7 @@ export function findStartOffset(text: string, { locations, text: quote }: Locato
   const about = Math.floor((locations?.progression ?? 0) * text.length)
   const words = collapseSpaces(quote?.highlight ?? '')
   const found: number[] = []
-  // the quotation may contain note marks and readings, which aren't in the spoken text: then its first words will do
+  // The quotation may contain note marks and readings, which aren't in the spoken text: then its first words are enough
   for (let length = words ? 60 : 0; !found.length && length > 2; length = Math.floor(length / 2)) {
     const start = words.slice(0, length)
     for (let at = text.indexOf(start); at >= 0; at = text.indexOf(start, at + 1)) found.push(at)
@@ -67,7 +67,7 @@ export async function openBookText(bookUuid: string, from: Locator) {
     })
   }
 
-  // chapters that only links lead to, such as notes, are passed over
+  // Chapters to which only links lead, such as notes, are skipped
   const chapters = manifest.readingOrder.flatMap(({ properties }, index) =>
     index === first || (index > first && properties?.linear !== false) ? index : [],
   )

@@ -37,7 +37,7 @@ export const ttsSynthesizeChapter = (
   sentences: NarrationSentence[],
   voice: { engine: string; voiceId: string; language: BookLanguage },
 ) => hostSpeech.synthesizeChapter(folderUri, { href, sentences }, voice)
-/** Stops the recording of the chapter in this folder. What is recorded of it is kept for the next attempt. */
+/** Stops the recording of the chapter in this folder. The next attempt continues it. */
 export const stopSynthesizingChapter = (folderUri: string) => hostSpeech.stopChapter(folderUri)
 
 const VOICES_WAIT_MS = 1000

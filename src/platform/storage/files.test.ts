@@ -22,7 +22,7 @@ describe('One file by any form of its address', () => {
     const raw = `file://${folders.documents}/My Books/${name}`
     const once = `file://${encodeURI(folders.documents)}/My%20Books/${encodeURIComponent(name)}`
     const forms = [raw, once, encodeURI(once), `${dataDirectory}My%20Books/${name}`]
-    // what would decode to another name can only be meant literally while no such file exists
+    // A name that would decode to another one is used literally only if no such file exists
     for (const form of forms) expect(await files.readText(form), form).toBe(name)
   })
   test('a quotation mark that is encoded twice in an address encoded once', async () => {

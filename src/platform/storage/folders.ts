@@ -1,4 +1,4 @@
 import { facts } from '#app/platform/bridge/device.ts'
 
-/** Folder addresses end with "/". Everything that belongs to the reader's books lies under `dataDirectory`. */
+/** The addresses of the app's folders, which end with "/". All of the user's data is in `dataDirectory`. */
 export const { dataDirectory, cacheDirectory, databaseDirectory } = facts()

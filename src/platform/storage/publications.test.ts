@@ -410,7 +410,7 @@ test('a file that no browser shows gives way to its replacement', async () => {
   expect(manifest.readingOrder.map(({ href }) => href)).toEqual(
     ['still', 'end', 'still'].map((name) => `EPUB/${name}.xhtml`),
   )
-  // a document that stands twice in the book has two places
+  // A document that occurs twice in the book has two positions
   expect(await publications.getPositions(uuid)).toMatchObject([
     { href: 'EPUB/still.xhtml', locations: { position: 1 } },
     { href: 'EPUB/end.xhtml', locations: { position: 2 } },

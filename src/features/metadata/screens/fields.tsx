@@ -11,7 +11,7 @@ const KEYBOARDS = {
   code: { keyboardType: 'ascii-capable', autoCapitalize: 'characters', autoCorrect: false },
 } satisfies Record<string, TextInputProps>
 
-/** A field keeps the text being typed: `value` is only what it starts with. */
+/** A field manages the typed text itself: `value` is only the initial one. */
 export type FieldProps = {
   label: string
   value: string
@@ -27,7 +27,7 @@ export const LabelledRow = ({ label, children }: { label: string; children: Reac
   </View>
 )
 
-/** Enter adds nothing; the lines of a pasted text stay words apart. */
+/** Replaces line breaks in a pasted text by spaces. Enter has no effect. */
 const withoutLineBreaks = (typed: string, before: string) =>
   typed.replace('\n', '') === before
     ? before

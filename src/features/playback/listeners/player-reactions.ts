@@ -150,7 +150,7 @@ export function startPlayerReactionListeners(): void {
           })
           await endPlayerSession()
         }
-        // the store may have dropped the open book without need, so the player is asked
+        // The store may have cleared the open book unnecessarily, so the player is asked
         if (
           track &&
           !getIsAudioLoading(listener.getState()) &&

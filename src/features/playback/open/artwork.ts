@@ -26,7 +26,7 @@ async function findCover(book: EntryBook, serverCoverUrl: string | null): Promis
     if (await files.exists(uri).catch(() => false)) return uri
   const stored = book.audiobookCoverLocalPath ?? book.audiobookCoverUrl
   if (stored && !isWebAddress(stored)) return inDataDirectory(stored)
-  // as the screens ask for it: an old server refuses the display size
+  // With the same address as on the screens, because an old server refuses the display size
   if (stored) return bookOrbitCoverUrl(stored, COVER_WIDTH_MAX) ?? stored
   return (serverCoverUrl && (await cachedFile(serverCoverUrl))) || null
 }

@@ -71,7 +71,7 @@ export const chapterUnrecorded = (bookUuid: string) =>
     serverUuid: null,
   })
 
-/** Resets a download whose files are gone from the disk. Returns whether it did. */
+/** Resets a download whose files are missing on the disk. Returns whether it did. */
 export async function condemnMissingDownload(
   book: EntryBook,
   format: BookFormat,

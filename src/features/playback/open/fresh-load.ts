@@ -74,7 +74,7 @@ async function withRepairedManifest({ bookUuid, format, dispatch }: AudioOpenCon
   return book
 }
 
-/** Opens a readaloud's text and gives the reader its place, so that the page shows before the audio has loaded. */
+/** Opens a readaloud's text and sets the reader's position, so that the page is visible before the audio has loaded. */
 async function prepareReadaloud(
   open: AudioOpenContext,
   book: EntryBook,
@@ -111,7 +111,7 @@ async function endWithoutTracks(open: AudioOpenContext, book: EntryBook) {
     openLog.error('generateTracks returned no playable tracks; bailing', details, report)
   } else openLog.warn('generateTracks returned no playable tracks offline; bailing', details)
   open.throwIfSuperseded()
-  // neither the network nor a server is the reason when a book came without audio
+  // If a downloaded book has no audio, neither the network nor a server is the cause
   if (details.downloaded) open.dispatch(recordingsMissing(bookUuid))
   else await raisePlaybackIssue(open, book)
   open.dispatch(playerQueued({ tracks: [] }))

@@ -195,7 +195,7 @@ async function openAudio(open: AudioOpenContext, found: EntryBook, seeded: boole
 async function openBook(open: OpenContext) {
   const { bookUuid, format, dispatch } = open
   await storeRecordedPositions('open')
-  // waits for the book that is left, whose place is stored now: it may be a copy of this one
+  // Waits until the position of the previous book is stored, which may be a copy of this one
   await placesSettled()
   const found = await readBook(dispatch, bookUuid)
   open.throwIfSuperseded()
@@ -204,7 +204,7 @@ async function openBook(open: OpenContext) {
   if (format === 'ebook') return openEbook(open, seeded ?? found)
   await openAudio({ ...open, format }, seeded ?? found, seeded !== null)
 
-  // the store's audio was cleared, but the player never changed: this restores the controls of what still plays
+  // The store's audio was cleared, but the player didn't change: this restores the controls of what is still playing
   open.throwIfSuperseded()
   if (getPublicationOpenError(open.getState()) !== OPEN_FAILED_MISSING_DOWNLOAD) return
   const snapshot = await getPlaybackSnapshot()

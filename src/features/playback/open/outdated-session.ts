@@ -7,7 +7,10 @@ import { isSameOrigin } from '#app/lib/token-header.ts'
 import { type AudioOpenContext, findServer, isDownloaded } from './open-context.ts'
 import { generateTracks } from './tracks.ts'
 
-/* The player keeps the addresses of its tracks, also across a restart. This tells whether they are still valid. */
+/*
+ * The player keeps the addresses of its tracks, even after a restart. These functions check whether they are still
+ * valid.
+ */
 
 export const isStreamed = ({ uri }: PlayerTrack) => isWebAddress(uri)
 const urisOf = (tracks: readonly PlayerTrack[]) => tracks.map(({ uri }) => uri)

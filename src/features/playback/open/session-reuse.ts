@@ -146,9 +146,9 @@ async function rebuildQueue(
 }
 
 /**
- * The place in the player's tracks for a requested one. A place that was saved while the book streamed names a track by
- * another name than the download has. It is then found by its share of the book. Without one, the player stays where it
- * is, since a jump to the start would replace the stored place.
+ * Returns the position in the player's tracks for a requested one. If it was saved while the book was streamed, its
+ * track has another name in the download, and it is found by its fraction of the book. Without one, the player stays
+ * where it is, because a jump to the start would replace the stored position.
  */
 function findRequestedSeek(seekToHref: string, { position }: EntryBook, tracks: readonly PlayerTrack[]) {
   const lengths = tracks.map(({ relativeUri, duration }) => ({ href: relativeUri, duration }))

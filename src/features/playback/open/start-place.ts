@@ -47,7 +47,7 @@ export async function streamAwarePositions(
   return stored.length || isDownloaded(book, format) ? stored : getPositions(bookUuid).catch(() => stored)
 }
 
-/** Gives the reader the place in the text for a readaloud's stored position, which may be in its audio. */
+/** Sets the reader's position in the text for a readaloud's stored one, which may be in its audio. */
 export async function seedVoduroFromDurablePosition(
   { dispatch, bookUuid }: OpenContext,
   position: { locator: Locator | null; timestamp: number } | null | undefined,
@@ -92,8 +92,8 @@ export async function seedVoduroFromDurablePosition(
 }
 
 /**
- * Gives the reader another page than the stored place in two cases: the first page of a finished book, and the page for
- * a place in the audio, which stays stored.
+ * Sets another page than that of the stored position in two cases: the first page of a finished book, and the page for
+ * a position in the audio, which stays stored.
  */
 export async function seedTextPlace({ dispatch, bookUuid }: OpenContext, book: EntryBook) {
   const stored = parseLocator((await getBookPosition(bookUuid))?.locator)
@@ -111,7 +111,7 @@ export async function writeFirstTextPosition(open: OpenContext, book: EntryBook)
   if (!first) return
   await insertFirstPosition(bookUuid, first)
   openLog.debug('first-position locator inserted', { bookUuid, format })
-  // the reader waits for the cached book to have a position
+  // The reader waits until the cached book has a position
   await readBook(dispatch, bookUuid, { refetch: true })
 }
 

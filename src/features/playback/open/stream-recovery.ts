@@ -42,7 +42,7 @@ function reopen(store: Store, book: EntryBook, autoPlay: boolean): void {
   if (!track) return
   const { tracks } = store.getState().bookshelf
   const hrefs = hrefsOf(book)
-  // a download or a replaced file renames tracks but keeps their order; a show keeps their names, in a list that grows
+  // A download or a replaced file renames tracks but keeps their order; a podcast keeps their names, but the list grows
   const href = hrefs.includes(track.relativeUri)
     ? track.relativeUri
     : hrefs.length === tracks.length && hrefs[indexOfTrack(tracks, track)]
@@ -132,7 +132,7 @@ export function startStreamRecoveryListeners(): void {
     },
   })
 
-  // after a new sign-in, Play goes on from where the server refused
+  // After a new sign-in, Play continues where the server refused
   startAppListening({
     actionCreator: serverTokenChanged,
     async effect({ payload: { serverUuid } }, store) {

@@ -58,7 +58,9 @@ export type ListenViewModel = {
   chapterTitle: string | undefined
   currentChapterIndex: number
   singleTrack: boolean
-  /** The saved place in the displayed track while the player doesn't hold the book; else the clock tells the place. */
+  /**
+   * The saved position in the displayed track, while the player has another book. Otherwise the clock has the position.
+   */
   restingPosition: number | null
   displayDuration: number
 }

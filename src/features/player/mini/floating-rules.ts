@@ -40,7 +40,7 @@ export function miniPlayerVisibility(facts: {
   finished: boolean
 }) {
   const { segments, bookUuid } = facts
-  // the player's own sheets lie over the full player
+  // The player's own sheets are above the full player
   const overPlayer = segments.some(
     (segment) => segment === 'listen' || segment === 'media' || segment.startsWith('player-'),
   )

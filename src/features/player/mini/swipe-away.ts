@@ -8,8 +8,8 @@ const thresholdPoints = 64
 const slidePoints = 160
 
 /**
- * Lets a bar be swiped down and away. One that isn't `enabled` moves a little and comes back: without that, the browser
- * would take the swipe for a click. `carrySeconds` is for how long a released bar is taken to keep its speed.
+ * Makes a bar that can be swiped down and away. If it isn't `enabled`, it moves a little and returns; otherwise the
+ * browser would treat the swipe as a click. `carrySeconds` is how long a released bar is assumed to keep its speed.
  */
 export function useSwipeAway({
   enabled,

@@ -22,8 +22,8 @@ export const voduroWantsStatusBarHidden = (reader: {
 }) => reader.fullWidth && reader.visible && !reader.menusUp
 
 /**
- * How high the bar at the page's bottom stands that comes with the menus: the seek bar, the mini player or the narration's.
- * Known before any of them shows, so that the page is laid out once.
+ * Returns the height of the bar at the bottom of the page that is shown with the menus: the seek bar, the mini player
+ * or the narration's bar. Known in advance, so that the page is laid out once.
  */
 export const menuBarHeight = (format: string, readaloudSeekBar: string) =>
   format === 'readaloud' && readaloudSeekBar !== 'off' ? 102 : 72

@@ -1,6 +1,6 @@
 import { sharedValue } from '#app/ui/shared-value.ts'
 
-/** Null until the user has shown or hidden the menus in this stay in the reader. */
+/** Null until the user has shown or hidden the menus since the reader was opened. */
 const override = sharedValue<boolean | null>(null)
 let lastWritten: boolean | null = null
 

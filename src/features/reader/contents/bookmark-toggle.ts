@@ -10,8 +10,9 @@ import {
 } from './endpoints.ts'
 
 /**
- * The book's bookmarks, and the button for the page on screen. That page isn't always the stored position: a finished
- * book that is opened again keeps its end until a page is turned, and a window of another size divides the text anew.
+ * Returns the book's bookmarks, and the button for the visible page. That page isn't always the stored position: a
+ * finished book that is opened again keeps its end until a page is turned, and with another window size the text is
+ * divided differently.
  */
 export function useBookmarkToggle(bookUuid: string, placeOnPage: () => Locator) {
   const { currentData: rows } = useGetBookBookmarksQuery({ bookUuid })

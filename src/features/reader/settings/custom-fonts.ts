@@ -4,8 +4,8 @@ import { files } from '#app/platform/storage/files.ts'
 
 const fontsDirectory = `${dataDirectory}fonts/`
 /**
- * The address of a font file. Settings can come from elsewhere: for a name that would lead out of the folder, it is one
- * where no file is.
+ * Returns the address of a font file. Settings can come from elsewhere: for a name that would leave the folder, the
+ * address has no file.
  */
 export const getCustomFontUrl = (filename: string): string =>
   fontsDirectory + (isFileName(filename) ? filename : 'none')
