@@ -62,17 +62,23 @@ export const DELETE_NARRATION_CONFIRMATION: Confirmation = {
   message: 'This deletes the generated audio for this book. You can generate it again later.',
   confirmText: 'Delete',
 }
-export const cancelNarrationConfirmation = (jobStatus: string): Confirmation =>
+const CHAPTERS_STAY = 'The chapters that are done stay. You can generate the others later.'
+/** `isStreamed`: the finished chapters can be heard already. */
+export const cancelNarrationConfirmation = (jobStatus: string, isStreamed: boolean): Confirmation =>
   jobStatus === 'ERROR'
     ? {
         title: 'Discard Failed Audio?',
-        message: 'This deletes the audio that failed. You can generate it again later.',
+        message: isStreamed
+          ? CHAPTERS_STAY
+          : 'This deletes the audio that failed. You can generate it again later.',
         cancelText: 'Keep',
         confirmText: 'Discard',
       }
     : {
         title: 'Stop Generating Audio?',
-        message: 'This stops generating and deletes the work so far. You can generate it again later.',
+        message: isStreamed
+          ? CHAPTERS_STAY
+          : 'This stops generating and deletes the work so far. You can generate it again later.',
         cancelText: 'Keep going',
         confirmText: 'Stop Generating',
       }

@@ -62,13 +62,20 @@ export async function removeDownload(
   if (error) alertRemoveDownloadFailed()
 }
 
-function builtInHandlers({ uuid, narrationJob }: EntryBook, dispatch: AppDispatch): ActionHandlers {
+function builtInHandlers(
+  { uuid, narrationJob, readaloud }: EntryBook,
+  dispatch: AppDispatch,
+): ActionHandlers {
   const removeNarration = async () => {
     if (await confirmDestructive(DELETE_NARRATION_CONFIRMATION))
       await removeDownload(dispatch, { bookUuid: uuid, format: 'readaloud', deleteRecord: false })
   }
   const cancelNarration = async () => {
-    if (narrationJob && (await confirmDestructive(cancelNarrationConfirmation(narrationJob.status))))
+    const isStreamed = !!readaloud?.audioManifest?.metadata?.unfinished
+    if (
+      narrationJob &&
+      (await confirmDestructive(cancelNarrationConfirmation(narrationJob.status, isStreamed)))
+    )
       dispatch(ttsGenerationCancelRequested({ bookUuid: narrationJob.bookUuid }))
   }
   return {
