@@ -63,41 +63,33 @@ const narration = (seconds: number): AudiobookManifest => ({
   })),
 })
 
-/**
- * Fills an open library, always with the same data. Each ten consecutive books have the same author and source: one of
- * the four servers or this device. The first five of them are a series, three have a position (one is finished), and
- * the last is a copy of the ninth from another source. 10,000 books take about a second.
- */
-export async function fillLibrary(count: number): Promise<void> {
-  const statuses = await db.selectFrom('status').select(['uuid', 'name']).execute()
-  const statusOf = (name: string) => statuses.find((status) => status.name === name)!.uuid
+const isCopy = (number: number) => number % 10 === 9
 
-  const numbers = Array.from({ length: count }, (_, number) => number)
-  const isCopy = (number: number) => number % 10 === 9
-  const books = numbers.map((number) => {
-    const original = isCopy(number) ? number - 1 : number
-    // Ten consecutive books have the same author and source. A copy is from the next source
-    const source = (Math.floor(number / 10) + (isCopy(number) ? 1 : 0)) % (servers.length + 1)
-    const server = source === 0 ? null : source - 1
-    const placed = number % 10 === 1 || number % 10 === 4 || number % 10 === 8
-    return {
-      number,
-      uuid: uuidOf('book', number),
-      server,
-      serverUuid: server === null ? null : uuidOf('server', server),
-      title: `${pick(first, original)} ${pick(second, original)} ${Math.floor(original / 182) + 1}`,
-      author: Math.floor(original / 10),
-      series: original % 10 < 5 ? Math.floor(original / 10) : null,
-      hasEbook: number % 3 !== 1,
-      hasAudiobook: number % 3 !== 0,
-      isDownloaded: number % 7 === 0 || server === null,
-      seconds: 18_000 + (original % 40) * 900,
-      progress: number % 10 === 4 ? 1 : placed ? ((number % 89) + 5) / 100 : null,
-      at: filledAt - (number % 5000) * hour,
-    }
-  })
-  type Book = (typeof books)[number]
+/** Returns the nth book. Ten consecutive ones have the same author and source, and a copy is from the next source. */
+function bookAt(number: number) {
+  const original = isCopy(number) ? number - 1 : number
+  const source = (Math.floor(number / 10) + (isCopy(number) ? 1 : 0)) % (servers.length + 1)
+  const server = source === 0 ? null : source - 1
+  const placed = number % 10 === 1 || number % 10 === 4 || number % 10 === 8
+  return {
+    number,
+    uuid: uuidOf('book', number),
+    server,
+    serverUuid: server === null ? null : uuidOf('server', server),
+    title: `${pick(first, original)} ${pick(second, original)} ${Math.floor(original / 182) + 1}`,
+    author: Math.floor(original / 10),
+    series: original % 10 < 5 ? Math.floor(original / 10) : null,
+    hasEbook: number % 3 !== 1,
+    hasAudiobook: number % 3 !== 0,
+    isDownloaded: number % 7 === 0 || server === null,
+    seconds: 18_000 + (original % 40) * 900,
+    progress: number % 10 === 4 ? 1 : placed ? ((number % 89) + 5) / 100 : null,
+    at: filledAt - (number % 5000) * hour,
+  }
+}
+type Book = ReturnType<typeof bookAt>
 
+async function insertBooks(books: readonly Book[]) {
   await insert(
     'server',
     servers.map((server, number) => ({
@@ -123,7 +115,9 @@ export async function fillLibrary(count: number): Promise<void> {
       createdAt: new Date(book.at).toISOString().slice(0, 19).replace('T', ' '),
     })),
   )
+}
 
+async function insertFormats(books: readonly Book[]) {
   const file = (book: Book) => ({
     uuid: book.uuid,
     bookUuid: book.uuid,
@@ -152,26 +146,32 @@ export async function fillLibrary(count: number): Promise<void> {
         audioManifest: JSON.stringify(narration(book.seconds)),
       })),
   )
+}
 
-  /** Returns the row for a name. Authors, series and tags belong to a source, so each source has its own row. */
-  const named = async (
-    kind: 'creator' | 'series' | 'tag',
-    linkTable: 'bookToCreator' | 'bookToSeries' | 'bookToTag',
-    links: { book: Book; name: string; more?: object }[],
-  ) => {
-    const rows = new Map<string, { uuid: string; name: string; serverUuid: string | null }>()
-    const linked = links.map(({ book, name, more }, number) => {
-      const key = `${name} ${book.server}`
-      const row = rows.get(key) ?? { uuid: uuidOf(kind, rows.size), name, serverUuid: book.serverUuid }
-      rows.set(key, row)
-      return { uuid: uuidOf('other', number), bookUuid: book.uuid, [`${kind}Uuid`]: row.uuid, ...more }
-    })
-    await insert(kind, [...rows.values()])
-    await insert(linkTable, linked as never[])
-  }
+/**
+ * Inserts authors, series or tags and links them with their books. They belong to a source, so each source has its own
+ * row for a name.
+ */
+async function insertNamed(
+  kind: 'creator' | 'series' | 'tag',
+  linkTable: 'bookToCreator' | 'bookToSeries' | 'bookToTag',
+  links: { book: Book; name: string; more?: object }[],
+) {
+  const rows = new Map<string, { uuid: string; name: string; serverUuid: string | null }>()
+  const linked = links.map(({ book, name, more }, number) => {
+    const key = `${name} ${book.server}`
+    const row = rows.get(key) ?? { uuid: uuidOf(kind, rows.size), name, serverUuid: book.serverUuid }
+    rows.set(key, row)
+    return { uuid: uuidOf('other', number), bookUuid: book.uuid, [`${kind}Uuid`]: row.uuid, ...more }
+  })
+  await insert(kind, [...rows.values()])
+  await insert(linkTable, linked as never[])
+}
+
+async function insertNames(books: readonly Book[]) {
   const person = (number: number) =>
     `${pick(given, number)} ${pick(family, number)} ${Math.floor(number / 143) || ''}`.trim()
-  await named('creator', 'bookToCreator', [
+  await insertNamed('creator', 'bookToCreator', [
     ...books.map((book) => ({ book, name: person(book.author), more: { role: 'aut' } })),
     ...books
       .filter((book) => book.hasAudiobook)
@@ -181,7 +181,7 @@ export async function fillLibrary(count: number): Promise<void> {
         more: { role: 'nrt' },
       })),
   ])
-  await named(
+  await insertNamed(
     'series',
     'bookToSeries',
     books.flatMap((book) =>
@@ -194,7 +194,7 @@ export async function fillLibrary(count: number): Promise<void> {
           },
     ),
   )
-  await named(
+  await insertNamed(
     'tag',
     'bookToTag',
     books.flatMap((book) => [
@@ -202,7 +202,11 @@ export async function fillLibrary(count: number): Promise<void> {
       { book, name: pick(subjects, book.author + 1 + (book.number % 4)) },
     ]),
   )
+}
 
+async function insertReading(books: readonly Book[]) {
+  const statuses = await db.selectFrom('status').select(['uuid', 'name']).execute()
+  const statusOf = (name: string) => statuses.find((status) => status.name === name)!.uuid
   const started = books.flatMap((book) =>
     book.progress === null ? [] : { ...book, progress: book.progress },
   )
@@ -245,7 +249,9 @@ export async function fillLibrary(count: number): Promise<void> {
       })),
     ),
   )
+}
 
+async function insertLists(books: readonly Book[]) {
   const lists = await db.selectFrom('list').select('uuid').execute()
   await insert(
     'bookToList',
@@ -258,7 +264,9 @@ export async function fillLibrary(count: number): Promise<void> {
         position,
       })),
   )
+}
 
+async function insertLinks(books: readonly Book[]) {
   const copies = books.filter((book) => isCopy(book.number))
   await insert(
     'bookGroup',
@@ -279,4 +287,19 @@ export async function fillLibrary(count: number): Promise<void> {
       })),
     ),
   )
+}
+
+/**
+ * Fills an open library, always with the same data. Each ten consecutive books have the same author and source: one of
+ * the four servers or this device. The first five of them are a series, three have a position (one is finished), and
+ * the last is a copy of the ninth from another source. 10,000 books take about a second.
+ */
+export async function fillLibrary(count: number): Promise<void> {
+  const books = Array.from({ length: count }, (_, number) => bookAt(number))
+  await insertBooks(books)
+  await insertFormats(books)
+  await insertNames(books)
+  await insertReading(books)
+  await insertLists(books)
+  await insertLinks(books)
 }

@@ -24,24 +24,22 @@ export function withDirection(text: string, direction: string | undefined): stri
   return text
 }
 
-/** Reads the metadata of the package document, in both versions of the format. */
-export function readMetadata(packageTag: Tag, metadata: Tag | undefined, spine: Tag): Metadata {
+/** Gives access to the metadata's elements and to the `meta` elements that refine them. */
+function openMetadata(packageTag: Tag, metadata: Tag | undefined) {
   const tags = metadata ? [...all(metadata, 'meta', ...described)] : []
   const metas = tags.filter(({ name }) => name === 'meta')
-  const named = (name: string) => tags.filter((tag) => tag.name === name && textOf(tag))
   const refining = Map.groupBy(metas, ({ attributes }) => attributes.refines?.replace(/^#/, '') ?? '')
+  const named = (name: string) => tags.filter((tag) => tag.name === name && textOf(tag))
+  const languages = named('language').map(textOf)
+
   const refinements = (tag: Tag, property: string) =>
     tag.attributes.id
       ? (refining.get(tag.attributes.id) ?? []).filter(({ attributes }) => attributes.property === property)
       : []
-  const refined = (tag: Tag, property: string) => textOf(refinements(tag, property)[0])
-  /** Properties of the whole book. */
+  /** Returns all values of a property of the whole book. */
   const allStated = (property: string) =>
     (refining.get('') ?? []).filter(({ attributes }) => attributes.property === property).map(textOf)
-  const stated = (property: string) => allStated(property)[0] ?? ''
-  const older = (name: string) => metas.find(({ attributes }) => attributes.name === name)?.attributes.content
 
-  const languages = named('language').map(textOf)
   function text(tag: Tag): string {
     const plain = textOf(tag)
     // Some packages contain the direction of their pages, which isn't meant for texts
@@ -49,21 +47,29 @@ export function readMetadata(packageTag: Tag, metadata: Tag | undefined, spine: 
     return withDirection(plain, tag.attributes.dir ?? general)
   }
 
-  function localized(tag: Tag): Localized {
-    const others = refinements(tag, 'alternate-script').filter(({ attributes }) => attributes.lang)
-    if (!others.length) return text(tag)
-    const own = tag.attributes.lang ?? packageTag.attributes.lang ?? languages[0] ?? 'und'
-    return {
-      [own]: text(tag),
-      ...Object.fromEntries(others.map((other) => [other.attributes.lang!, text(other)])),
-    }
+  return {
+    languages,
+    named,
+    refinements,
+    refined: (tag: Tag, property: string) => textOf(refinements(tag, property)[0]),
+    allStated,
+    stated: (property: string) => allStated(property)[0] ?? '',
+    /** Returns the value of a `meta` element of EPUB 2. */
+    older: (name: string) => metas.find(({ attributes }) => attributes.name === name)?.attributes.content,
+    localized(tag: Tag): Localized {
+      const others = refinements(tag, 'alternate-script').filter(({ attributes }) => attributes.lang)
+      if (!others.length) return text(tag)
+      const own = tag.attributes.lang ?? packageTag.attributes.lang ?? languages[0] ?? 'und'
+      return {
+        [own]: text(tag),
+        ...Object.fromEntries(others.map((other) => [other.attributes.lang!, text(other)])),
+      }
+    },
   }
+}
+type MetadataReader = ReturnType<typeof openMetadata>
 
-  // According to the format, the first is the main title, whatever is said about the others
-  const [title, ...otherTitles] = named('title')
-  const otherTitle = (type: string) => otherTitles.find((tag) => refined(tag, 'title-type') === type)
-  const subtitle = otherTitle('subtitle') ?? otherTitle('main')
-
+function readPeople({ named, refinements, refined, localized, allStated }: MetadataReader) {
   const people = [...named('creator'), ...named('contributor')].map((tag) => {
     const roles = [...new Set(refinements(tag, 'role').map(textOf))]
     const sortAs = refined(tag, 'file-as') || tag.attributes['file-as']
@@ -85,7 +91,16 @@ export function readMetadata(packageTag: Tag, metadata: Tag | undefined, spine: 
   )
   // An anthology may have only an editor
   const fallbackAuthors = authors.length ? [] : others.filter(({ creator }) => creator)
+  const narrators = inRole('nrt')
+  return {
+    author: authors.length ? authors.map(({ person }) => person) : fallbackAuthors.map(withRole),
+    narrator: narrators.length ? narrators : allStated('media:narrator').map((name) => ({ name })),
+    translator: inRole('trl'),
+    contributor: others.filter((one) => !fallbackAuthors.includes(one)).map(withRole),
+  }
+}
 
+function readSeries({ named, refined, older }: MetadataReader) {
   const series = named('meta')
     .filter(({ attributes }) => attributes.property === 'belongs-to-collection')
     .map((tag) => ({
@@ -96,10 +111,20 @@ export function readMetadata(packageTag: Tag, metadata: Tag | undefined, spine: 
     .filter(({ type, position }) => type === 'series' || (!type && position !== undefined))
     .map(({ name, position }) => ({ name, ...(position !== undefined && { position }) }))
   const calibreSeries = older('calibre:series')
-  if (!series.length && calibreSeries) {
-    const position = numberIn(older('calibre:series_index'))
-    series.push({ name: oneLine(calibreSeries), ...(position !== undefined && { position }) })
-  }
+  if (series.length || !calibreSeries) return series
+  const position = numberIn(older('calibre:series_index'))
+  return [{ name: oneLine(calibreSeries), ...(position !== undefined && { position }) }]
+}
+
+/** Reads the metadata of the package document, in both versions of the format. */
+export function readMetadata(packageTag: Tag, metadata: Tag | undefined, spine: Tag): Metadata {
+  const reader = openMetadata(packageTag, metadata)
+  const { languages, named, refined, stated, older, localized } = reader
+
+  // According to the format, the first is the main title, whatever is said about the others
+  const [title, ...otherTitles] = named('title')
+  const otherTitle = (type: string) => otherTitles.find((tag) => refined(tag, 'title-type') === type)
+  const subtitle = otherTitle('subtitle') ?? otherTitle('main')
 
   const identifiers = named('identifier')
   const identifier =
@@ -107,9 +132,9 @@ export function readMetadata(packageTag: Tag, metadata: Tag | undefined, spine: 
     identifiers[0]
   const dates = named('date')
   const published = dates.find(({ attributes }) => attributes.event === 'publication') ?? dates[0]
+  const series = readSeries(reader)
   const direction = spine.attributes['page-progression-direction']
   const writing = older('primary-writing-mode')
-  const narrators = inRole('nrt')
   const activeClass = stated('media:active-class')
   const playbackActiveClass = stated('media:playback-active-class')
 
@@ -122,10 +147,7 @@ export function readMetadata(packageTag: Tag, metadata: Tag | undefined, spine: 
     published: textOf(published),
     modified: stated('dcterms:modified'),
     publisher: named('publisher').map(textOf),
-    author: authors.length ? authors.map(({ person }) => person) : fallbackAuthors.map(withRole),
-    narrator: narrators.length ? narrators : allStated('media:narrator').map((name) => ({ name })),
-    translator: inRole('trl'),
-    contributor: others.filter((one) => !fallbackAuthors.includes(one)).map(withRole),
+    ...readPeople(reader),
     subject: [...new Set(named('subject').map(textOf))],
     belongsTo: series.length ? { series } : undefined,
     duration: clockSeconds(stated('media:duration')),
