@@ -56,7 +56,7 @@ function openMetadata(packageTag: Tag, metadata: Tag | undefined) {
     stated: (property: string) => allStated(property)[0] ?? '',
     /** Returns the value of a `meta` element of EPUB 2. */
     older: (name: string) => metas.find(({ attributes }) => attributes.name === name)?.attributes.content,
-    localized(tag: Tag): Localized {
+    localized: (tag: Tag): Localized => {
       const others = refinements(tag, 'alternate-script').filter(({ attributes }) => attributes.lang)
       if (!others.length) return text(tag)
       const own = tag.attributes.lang ?? packageTag.attributes.lang ?? languages[0] ?? 'und'
