@@ -106,7 +106,7 @@ function take({ id, sql, parameters, before }: Message) {
     parentPort!.postMessage({ id, error: { message, code } })
   }
 }
-// the thread is started before it is known which file it will serve
+// The thread is started before it is known which file it will serve
 parentPort!.once('message', (first) => {
   open(first)
   parentPort!.on('message', take)

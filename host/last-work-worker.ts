@@ -29,7 +29,7 @@ connect({
   sendToInbox: needsPage,
   listen: () => () => {},
 })
-// the app's modules ask the device for its folders as they load
+// The app's modules need the device's folders when they are loaded
 const { finishLastWork } = await import('#app/startup/last-work.ts')
 await finishLastWork()
 process.exit()

@@ -81,7 +81,7 @@ try {
 } catch (error) {
   giveUp(`Can't sync through ${cloudFolder} (${codeOf(error)}). Choose another folder.`)
 }
-// loaded only now, as a start that ends above doesn't need it
+// Loaded only now, because a start that ends above doesn't need it
 const { serve } = await import('./server/server.ts')
 const host = await serve(port, app, open ? openInBrowser : undefined).catch((error) =>
   giveUp(
@@ -95,7 +95,7 @@ let ending = false
 async function end() {
   if (ending) return
   ending = true
-  // ends the process although the page can't be closed properly
+  // Ends the process although the page can't be closed properly
   setTimeout(() => process.exit(0), 3000)
   await host.stop()
   await cloud?.records.publish().catch(console.error)
@@ -110,6 +110,6 @@ beginDatabaseThreads()
 startReading()
 // Delayed, so that the first screens load first
 setTimeout(keepReserve, 10_000).unref()
-// one failed job must not end everything else that runs here
+// One failed job must not end everything else that runs here
 process.on('unhandledRejection', console.error)
 process.on('uncaughtException', console.error)

@@ -12,6 +12,6 @@ export const openInBrowser = (address: string): Promise<boolean> =>
       .on('error', () => done(false))
       .on('exit', (code) => done(code === 0))
       .unref()
-    // some of these programs run for as long as the browser does
+    // Some of these programs run for as long as the browser does
     setTimeout(done, 3000, true).unref()
   })

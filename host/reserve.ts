@@ -24,7 +24,7 @@ export function releaseReserveIfFull(): void {
 /** Does nothing unless the disk has plenty of room. */
 export async function keepReserve(): Promise<void> {
   try {
-    // a disk may store zeros without taking room for them
+    // A disk may store zeros without taking room for them
     if (!existsSync(file()) && freeBytes() > 10 * reserveBytes)
       await writeFile(file(), randomBytes(reserveBytes))
   } catch {

@@ -18,7 +18,7 @@ export const runningPort = (): number | null =>
  * the link.
  */
 export async function askRunning(link = ''): Promise<string> {
-  // the other one may be just starting
+  // The other one may be just starting
   for (let tries = 0; !existsSync(file()); tries++) {
     if (tries === 50) throw new Error('The other host does not listen')
     await wait(100)

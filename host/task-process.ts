@@ -21,7 +21,7 @@ export function forkTasks(script: URL, args: string[] = [], env: Record<string, 
 
 /** In the child process: answers the host's requests. */
 export function serveTasks(tasks: Tasks): void {
-  // without a callback, an answer to a host that has just ended would crash the process
+  // Without a callback, an answer to a host that has just ended would crash the process
   const send = (answer: object) => process.send!(answer, () => {})
   process.on('message', async ({ id, task, request }: { id: number; task: string; request: never }) => {
     try {

@@ -29,7 +29,7 @@ export async function readAac({ size, read }: RangeReader): Promise<Sound | null
   let first: ReturnType<typeof frameAt> = null
   for (let here = 0; here < start.length && !first; here++) {
     const frame = frameAt(start, here)
-    // any two bytes can look like a frame, so the one after it must fit too
+    // Any two bytes can look like the start of a frame, so the next frame must be valid too
     if (frame && frameAt(start, here + frame.length, frame.kind)) first = frame
   }
   if (!first) return null
@@ -53,7 +53,7 @@ export async function readAac({ size, read }: RangeReader): Promise<Sound | null
       here += frame?.length ?? 1
     }
     if (lengths.length > mostFrames(size)) return null
-    // the file has become shorter meanwhile
+    // The file has become shorter meanwhile
     if (!here) break
     at += here
   }

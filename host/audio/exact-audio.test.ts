@@ -48,7 +48,7 @@ test.each<[what: string, bytes: Uint8Array, seconds: number, found: number, runs
 })
 
 test('each moment of an AAC file is found, over a tag and a damaged place', async () => {
-  // two channels at 44,100 a second
+  // Two channels at 44,100 a second
   const frames = Array.from({ length: 100 }, (_, at) => {
     const frame = Buffer.alloc(20 + (at % 50) * 10, 'sound')
     frame.writeUInt32BE(0xfff15080)

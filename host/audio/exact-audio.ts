@@ -48,7 +48,7 @@ export async function sendExactAudio(request: IncomingMessage, response: ServerR
   if (to < header.length) response.end()
   else {
     const part = { start: Math.max(0, from - header.length), end: to - header.length }
-    // the player closes the connection when it has enough
+    // The player closes the connection when it has enough
     await pipeline(createReadStream(path, part), response).catch(() => {})
   }
   return true

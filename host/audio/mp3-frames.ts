@@ -62,7 +62,7 @@ const mostFrames = 10_000_000
 async function isSteady({ size, read }: RangeReader, start: number, first: Frame, noted = 0) {
   // The file was cut off, or consists of several files: the first header isn't valid for all of it
   if (noted && Math.abs(noted - (size - start)) > size / 100) return false
-  // in parallel, as the file may be on a server
+  // In parallel, as the file may be on a server
   const found = await Promise.all(
     Array.from({ length: probes - 1 }, async (_, probe) => {
       const bytes = await read(start + Math.floor(((size - start) * (probe + 1)) / probes), 8192)
@@ -105,7 +105,7 @@ export async function readMp3(reader: RangeReader): Promise<Sound | null> {
   if (await isSteady(reader, start, sound, note?.size)) return steadySound(size, start, sound)
   let { bytes } = found
 
-  // the length of a frame of this sound by its third byte, as a book has a million of them
+  // The length of a frame depends only on its third byte. Prepared in a table, because a book has a million frames
   const [, second = 0, , fourth = 0] = bytes.subarray(begin)
   const lengthBy = Array.from({ length: 256 }, (_, third) => {
     const frame = frameAt(Buffer.from([0xff, second, third, fourth]), 0)
@@ -122,7 +122,7 @@ export async function readMp3(reader: RangeReader): Promise<Sound | null> {
       read = at
     }
     const here = at - read
-    // the second byte's last bit says whether a checksum follows
+    // The second byte's last bit says whether a checksum follows
     const isFrame = bytes[here] === 0xff && (bytes[here + 1]! | 1) === (second | 1)
     const length = isFrame ? lengthBy[bytes[here + 2]!]! : 0
     if (length) {
@@ -141,14 +141,14 @@ export async function readMp3(reader: RangeReader): Promise<Sound | null> {
     // Two complete frames are needed to recognise them
     at += next < 0 ? bytes.length - 4096 : next
   }
-  // the rest of a file that was cut off is missing: the player will notice
+  // The end of a cut-off file is missing, which the player notices
   const missing = Math.min(note?.frames ?? 0, mostFrames) - lengths.length
   if (missing > lengths.length / 100) {
     runs.at(-1)!.frames += missing
     for (let frame = 0; frame < missing; frame++) lengths.push(first.length)
   }
   const { samplesPerSecond, channels, samples } = first
-  // the delays of encoder and decoder add up
+  // The delays of encoder and decoder add up
   const before = note?.before ? note.before + 529 : 0
   const after = Math.max(0, (note?.after ?? 0) - 529)
   const heard = Math.max(0, lengths.length * samples - before - after)

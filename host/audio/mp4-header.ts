@@ -31,7 +31,7 @@ function piecesOf({ lengths, runs, samples }: SoundFrames) {
     if (whole) durations.push(whole, framesInPiece * samples)
     if (rest) durations.push(1, rest * samples)
     const count = whole + (rest && 1)
-    // runs with the same number of samples are listed once
+    // Runs with the same number of samples are listed once
     if (count !== counts.at(-2)) counts.push(run + 1, count, 1)
   }
   return { sizes, durations, counts }
@@ -48,7 +48,7 @@ export function mp4Header(sound: SoundFrames, seconds: number, size: number): Bu
   const milliseconds = long(Math.round(seconds * 1000))
   const setUp = aac === undefined ? [] : [5, 2, aac >> 8, aac & 255]
   const decoder = Buffer.concat([
-    // an elementary stream of MPEG-4 audio, or of MPEG-1 audio, layer 3
+    // An elementary stream of MPEG-4 audio, or of MPEG-1 audio, layer 3
     Buffer.from([3, 21 + setUp.length, 0, 1, 0, 4, 13 + setUp.length, aac === undefined ? 0x6b : 0x40]),
     Buffer.from([0x15, 0, 0, 0]),
     words(320_000, 0),

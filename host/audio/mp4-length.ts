@@ -12,7 +12,7 @@ export async function measureMp4({ size, read }: RangeReader) {
     const type = header.toString('latin1', 4, 8)
     const isLarge = header.readUInt32BE(0) === 1 && header.length === 16
     const length = isLarge ? Number(header.readBigUInt64BE(8)) : header.readUInt32BE(0)
-    // a length of 0 means "to the end of the file", and a tag appended by another program is no box
+    // A length of 0 means "to the end of the file", and a tag appended by another program is no box
     if (length < 8 || !/^[a-z\d ]{4}$/.test(type) || (at === 0 && type !== 'ftyp'))
       return { size, declared: null, dataStart }
     if (type === 'mdat') dataStart ??= at + (isLarge ? 16 : 8)

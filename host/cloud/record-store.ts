@@ -68,7 +68,7 @@ export function openRecordStore({ folder, own, deviceId, begins = false }: Optio
       const entry: unknown = JSON.parse(line)
       if (isNamedRecord(entry)) take(entry)
     } catch {
-      // cut off by a crash
+      // Incomplete after a crash
     }
 
   async function mergeFile(name: string) {
@@ -77,7 +77,7 @@ export function openRecordStore({ folder, own, deviceId, begins = false }: Optio
     const signature = `${facts.size} ${facts.mtimeMs} ${facts.ctimeMs}`
     if (!facts.isFile() || facts.size > largestFile || readFiles.get(name) === signature) return
     const bytes = await readFile(path)
-    // also when the file is unusable: a pass fetches dozens of records, and each would unpack it again
+    // Even if the file is unusable: a pass reads dozens of records, and each would unpack it again
     readFiles.set(name, signature)
     const text = await promisify(gunzip)(bytes, { maxOutputLength: largestFile })
     const { version, records } = JSON.parse(text.toString()) as { version: unknown; records: unknown }

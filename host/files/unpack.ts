@@ -105,7 +105,7 @@ export async function unpack(
       if (entry.canDecodeFileData() && !entry.compressionMethod && compressedSize > smallSize)
         return writeFile(to, counted(readStored(entry)))
       if (!entry.canDecodeFileData() || compressedSize + uncompressedSize > smallSize)
-        // ends with an error when an entry holds more than it declares
+        // Fails when an entry is longer than it declares
         return pipeline(await zip.openReadStreamPromise(entry), counted, createWriteStream(to))
       writeFileSync(to, readAtOnce(entry))
       count(uncompressedSize)
@@ -113,7 +113,7 @@ export async function unpack(
     }
     await mkdir(folder, { recursive: true })
     const made = new Set([folder])
-    // one after the other: the library can't end one stream while others read
+    // One after another, because the library can't end one stream while others read
     for (const { path, entry } of entries) {
       const to = join(folder, path)
       const isFolder = path.endsWith('/')

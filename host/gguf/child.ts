@@ -36,7 +36,7 @@ const THREADS_CHECK_MS = 500
 async function openChat({ path, contextSize }: GgufModel): Promise<LlamaChat> {
   const loggedReason = Promise.withResolvers<string>()
   const llama = await getLlama({
-    // only the Mac's build has GPU support: see the overrides in package.json
+    // Only the Mac's build has GPU support: see the overrides in package.json
     gpu: process.platform === 'darwin' ? 'auto' : false,
     maxThreads: MAX_THREADS,
     build: 'never',
@@ -51,7 +51,7 @@ async function openChat({ path, contextSize }: GgufModel): Promise<LlamaChat> {
   const model = await llama
     .loadModel({ modelPath: path, gpuLayers: { max: MAX_GPU_LAYERS }, useMlock: false })
     .catch(async (error: Error) => {
-      // llama.cpp says why only in its log, which arrives after the failure
+      // The reason is only in llama.cpp's log, which arrives after the failure
       const reason = await Promise.race([loggedReason.promise, delay(LOG_WAIT_MS)])
       throw reason ? new Error(`${error.message}: ${reason}`) : error
     })
@@ -110,7 +110,7 @@ const tasks = {
       { type: 'user', text: prompt },
       { type: 'model', response: [] },
     ]
-    // when the window is full, the binding drops part of the prompt without a word
+    // When the context is full, the binding silently drops a part of the prompt
     const { contextText } = chat.chatWrapper.generateContextState({ chatHistory })
     const room = model.contextSize - contextText.tokenize(chat.model.tokenizer).length - SPARE_TOKENS
     if (room < 1) throw new Error("The text is too long for the model's context window.")
@@ -132,5 +132,5 @@ const tasks = {
 export type GgufTasks = typeof tasks
 
 serveTasks(tasks)
-// a plain exit would wait for the evaluation in progress
+// A plain exit would wait for the evaluation in progress
 process.on('disconnect', () => process.kill(process.pid, 'SIGKILL'))

@@ -20,7 +20,7 @@ export function arriving(body: AsyncIterable<Buffer>) {
     while (size < enough) {
       if (!coming) {
         coming = source.next()
-        // a failure while no read is waiting would be an unhandled rejection
+        // A failure while no read is waiting would be an unhandled rejection
         coming.catch(() => {})
       }
       const waits = !first && size === 0

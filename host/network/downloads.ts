@@ -104,7 +104,7 @@ export async function continueFile(
   const isRest = answer.status === 206 && from > 0
   const fits = headerOf(answer, 'content-range')?.startsWith(`bytes ${from}-`)
   const newVersion = versionOf(answer)
-  // some servers send the rest of a changed file all the same
+  // Some servers send the rest of a changed file all the same
   if (isRest && (!fits || (version && newVersion && newVersion !== version))) {
     answer.body.on('error', () => {}).destroy()
     return continueFile(path, { url, headers, signal }, 0, onProgress, keepWhenDiskFull)
@@ -116,7 +116,7 @@ export async function continueFile(
   try {
     await save(answer, path, isRest ? from : 0, onProgress)
   } catch (error) {
-    // removes the partial file: nothing continues it by itself, and the full disk hurts everything else
+    // Removes the partial file: nothing continues it by itself, and the full disk hurts everything else
     if ((error as NodeJS.ErrnoException).code === 'ENOSPC' && !keepWhenDiskFull)
       await rm(path, { force: true })
     throw error

@@ -38,7 +38,7 @@ export async function askHub(path: string, signal: AbortSignal): Promise<HubFile
       if (answer.status > 399) throw new Error(`The model hub answered ${answer.status}`)
       const size = Number(headerOf(answer, 'x-linked-size') ?? headerOf(answer, 'content-length'))
       const [sum] = SUM.exec(linked ?? headerOf(answer, 'etag') ?? '') ?? []
-      // a sign-in page of the network, for example
+      // For example, the sign-in page of a network
       if (!sum || !size) throw new Error('This is no answer of a model hub')
       return { url, size, sum }
     }

@@ -95,7 +95,7 @@ export async function send({
       sent = sent.filter(([name]) => !/^content-/i.test(name))
     }
     if (next.origin !== new URL(url).origin) {
-      // the body may hold a login
+      // The body may hold a login
       if (body) throw new ElsewhereError(next.origin)
       sent = sent.filter(([name]) => forAnyServer.test(name))
     }

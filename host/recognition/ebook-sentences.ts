@@ -73,7 +73,7 @@ function expectedSeconds(word: number, anchors: readonly Anchor[], { startOf }: 
 function secondsToTry(word: number, allWords: number, anchors: readonly Anchor[], timeline: Timeline) {
   const { duration } = timeline
   const [likeliest = (word / allWords) * duration, ...others] = expectedSeconds(word, anchors, timeline)
-  // once some was understood, a word that isn't near its place isn't read at all
+  // If some words were recognised, a word that isn't near its expected time isn't read aloud
   const [step, steps] = anchors.length ? [EXCERPT_SECONDS, 2] : [MINUTE, MAX_EXCERPTS]
   const around = range(1, steps + 1).flatMap((count) => [likeliest + count * step, likeliest - count * step])
   return [likeliest, ...others, ...around].map((second) =>

@@ -41,7 +41,7 @@ async function readMinutes(path: string): Promise<StoredMinute[]> {
     try {
       return JSON.parse(line) as StoredMinute
     } catch {
-      // the end of the file, or a line that a full disk cut off
+      // The end of the file, or a line that a full disk cut off
       return []
     }
   })
@@ -75,7 +75,7 @@ function createTranscript(path: string) {
   async function save(): Promise<void> {
     const lines = [...unsavedLines]
     if (!lines.length || isForgotten) return
-    // a streamed book has no folder yet
+    // A streamed book has no folder yet
     await mkdir(dirname(path), { recursive: true })
     await appendFile(path, lines.map(([, line]) => line).join(''))
     for (const [key] of lines) unsavedLines.delete(key)
@@ -106,7 +106,7 @@ function createTranscript(path: string) {
       : words
     const key = keyOf(trackKey, minute)
     minutes.set(key, { ...line, words: shown })
-    // begins with a line break, as a full disk may have cut off the line before
+    // Begins with a line break, as a full disk may have cut off the line before
     unsavedLines.set(key, `\n${JSON.stringify(line)}`)
     await save()
   }

@@ -4,7 +4,7 @@ import send from 'send'
 const policy = (origin: string) =>
   [
     "default-src 'none'",
-    // not 'self': files of books and servers are sent from this origin too
+    // Not 'self': files of books and servers are sent from this origin too
     `script-src ${origin}/_expo/ ${origin}/first-colors.js`,
     "style-src 'self' 'unsafe-inline' blob:",
     "img-src 'self' data: blob:",
@@ -20,7 +20,7 @@ const policy = (origin: string) =>
 /** Sends a file of the built app, and its one page for every address inside the app. */
 export function sendAppFile(request: IncomingMessage, response: ServerResponse, folder: string) {
   const path = request.url!.split('?')[0]!
-  // their names change with their content
+  // Their names change with their content
   const forGood = /^\/(_expo\/static|assets)\//.test(path)
   response.setHeader('Content-Security-Policy', policy(`http://${request.headers.host}`))
   // The browser's sampling profiler slows the page's start, so it is allowed only on request

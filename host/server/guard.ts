@@ -27,7 +27,7 @@ export function newKeys(): Keys {
 }
 
 export function createGuard(port: number, launchPort: number) {
-  // browsers leave port 80 out
+  // Browsers leave port 80 out
   const hosts = ['127.0.0.1', 'localhost'].map((name) => new URL(`http://${name}:${port}`).host)
   const keys = newKeys()
   const launchCodes = new Set<string>()

@@ -123,7 +123,7 @@ async function fetchPicture(address: string, headers: Record<string, string>): P
   )
   const picture = { path, size: statSync(path).size, seen: Date.now() }
   pictures().set(name, picture)
-  // removes more than needed, or each further picture would have to remove others
+  // Removes more than necessary; otherwise each further picture would have to remove others
   if (bytes() > limit()) await shrink(limit() * 0.9)
   return picture
 }
@@ -135,7 +135,7 @@ const underWay = new Map<string, Promise<Kept>>()
 export async function load(address: string, headers: Record<string, string>): Promise<string> {
   const found = find(address)
   if (found) {
-    // to store each look at a shelf would cost more than the exact order is worth
+    // Storing each access would cost more than the exact order is worth
     if (Date.now() - found.seen > oneHour) {
       found.seen = Date.now()
       await utimes(found.path, new Date(), new Date()).catch(() => {})

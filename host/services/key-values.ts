@@ -11,7 +11,7 @@ let store: DatabaseSync | undefined
 function open() {
   if (store) return store
   const file = new DatabaseSync(join(folders.own, 'key-values.db'))
-  // fails on a full disk, and works again once there is room
+  // Fails on a full disk, and works again once there is room
   file.exec(`pragma journal_mode = wal; pragma synchronous = normal;
     create table if not exists pair (key text primary key, value text not null) strict, without rowid`)
   return (store = file)

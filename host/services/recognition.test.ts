@@ -115,7 +115,7 @@ test('a model that was damaged on the disk makes way for a new download', async 
 })
 
 test('a stream is recognised up to where it ends early', async () => {
-  // as most servers do, it names no file ending
+  // Like most servers, without a file extension
   const server = await startTestServer({ 'GET /track': (request) => file(request, mp3) })
   onTestFinished(() => server.stop())
   const stream = { audioPath: `${server.url}/track`, trackKey: 'track', trackDuration: 200, maxChunks: 1 }
@@ -129,15 +129,15 @@ test('a stream is recognised up to where it ends early', async () => {
 
 test('a sentence is found in a part that nobody has transcribed yet, from a few of its seconds', async () => {
   const words = `${opening} and nobody wound it again ${ending}`.split(' ')
-  // the same words in every sentence, each time in another order
+  // The same words in every sentence, each time in another order
   const sentences = Array.from({ length: 24 }, (_, at) =>
     words.map((_word, index) => words[((index * (at + 1) + at) % 23) % words.length]).join(' '),
   )
-  // most of the ebook is never read, as with the first volume of two
+  // Most of the ebook is never read, as with the first volume of two
   const unread = Array.from({ length: 2000 }, (_, at) => `Volume two has a sentence ${at} that stays silent`)
   const body = [...sentences, ...unread].map((sentence) => `<p>${sentence}.</p>`).join('')
   unpackInto(join(folder, 'ebook'), epub({ title: 'Clocks', pages: [{ name: 'one', title: 'One', body }] }))
-  // the ebook lacks the introduction
+  // The ebook lacks the introduction
   const introduction = 150
   const tones = [{ seconds: introduction, hertz: 0 }, ...sentences.flatMap(say)]
   mkdirSync(join(folder, 'long'))
@@ -183,7 +183,7 @@ test('words that can’t be stored are shown all the same, and stored later', as
     origin: 'user' as const,
     expiresAt: Infinity,
   }
-  // a folder in place of the file takes no more than a full disk does
+  // A folder instead of the file fails like a full disk
   const stored = join(folder, 'full/audiobook-transcript.jsonl')
   mkdirSync(stored, { recursive: true })
   const { words } = await ensureTranscript({ ...range, mapPath: job.mapPath, to: 60, maxChunks: 1 })

@@ -8,10 +8,10 @@ import { createSpeechProcess } from '../speech/speech-process.ts'
 import { modelPackages, packageBy, requireReadyVoice, voicesOf } from '../speech/voices.ts'
 import { release } from './local-models.ts'
 
-// separate processes, so that a sentence never waits behind a chapter
+// Separate processes, so that a sentence never waits behind a chapter
 const sentences = createSpeechProcess()
 const chapters = createSpeechProcess()
-// the next page records an unfinished chapter again: two recordings would mix in one file
+// The next page records an unfinished chapter again: two recordings would mix in one file
 onPageGone(() => {
   sentences.stop()
   chapters.stop()

@@ -50,7 +50,7 @@ export async function loadFlite(folder: string): Promise<SpeechEngine> {
   let spareTimer: NodeJS.Timeout | undefined
   const engine: SpeechEngine = {
     sampleRate: SAMPLE_RATE,
-    // the program's code is compiled as it first runs
+    // The first run compiles the program
     async warmUp(voiceId) {
       if (!spareTimer) await engine.synthesize('a', voiceId, 1)
     },

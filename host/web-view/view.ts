@@ -87,7 +87,7 @@ export async function openView(browser: Browser, { hidden, script, userAgent }: 
   const load = (url: string) => ignoreFailure(isWeb(url) ? page.send('Page.navigate', { url }) : allow(url))
   const run = (expression: string) => page.send('Runtime.evaluate', { expression })
   async function previousEntry() {
-    // the browser refuses this for a moment while it swaps pages
+    // The browser refuses this for a moment while it swaps pages
     const { currentIndex, entries } = await retry(() => page.send('Page.getNavigationHistory'), {
       retries: 20,
       delay: 25,

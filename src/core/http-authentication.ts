@@ -38,7 +38,7 @@ export function parseDigestChallenge(header: string | null): Challenge | undefin
   if (before === undefined) return undefined
   const text = header!.slice(header!.indexOf(before) + before.length)
   const given: Record<string, string> = {}
-  // stops where the next challenge begins
+  // Stops where the next challenge begins
   for (const [, name, quoted, bare] of text.matchAll(
     /\s*([a-z][\w-]*)\s*=\s*(?:"((?:\\.|[^"\\])*)"|([^\s,]*))\s*(?:,|$)/giy,
   ))
@@ -123,7 +123,7 @@ export async function learnAuthScheme(
     if (answer.status === 401)
       rememberDigestChallenge(url, answer.headers.get('www-authenticate'), credentials)
   } catch {
-    // then Basic is used
+    // Then Basic is used
   }
 }
 
@@ -132,7 +132,7 @@ export function authorizationFor(url: string, credentials: Credentials, method =
   const session = sessionOf(url)
   if (session?.username !== credentials.username)
     return basicAuthorization(credentials.username, credentials.password)
-  // the password may have changed since the session began: a wrong one must not pass on the strength of the old one
+  // The password may have changed since the session began: a wrong one must not be accepted because of the old one
   session.ha1 = hashCredentials(credentials, session.challenge.realm)
   return digestHeader(session, method, url)
 }
@@ -195,7 +195,7 @@ export async function fetchWithAuth(
   }
   if (first.status !== 400 || known) return first
 
-  // some servers answer Basic with 400, and show their challenge only to a request without credentials
+  // Some servers answer Basic with 400, and show their challenge only to a request without credentials
   const unsigned = await send(false)
   if (!challengeOf(unsigned)) {
     await discard(unsigned)

@@ -28,7 +28,7 @@ export function insertIfParentsExist<Table extends keyof Database>(
     .expression(sql`select ${row} where ${condition}` as never)
 }
 export async function parentExists(handle: Kysely<Database>, { table, uuid }: Parent): Promise<boolean> {
-  // every parent has its key there
+  // Every parent table has this column
   const parents = handle.selectFrom(table as 'book').select('uuid')
   return (await parents.where('uuid', '=', uuid).limit(1).executeTakeFirst()) !== undefined
 }

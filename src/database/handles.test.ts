@@ -140,7 +140,7 @@ test('what small tables answered is kept until they change', async () => {
   await sql`update server set color = null`.execute(db)
   expect(await name()).toBe('three')
 
-  // of tables that are read side by side, the second is none of the small ones
+  // Of tables that are read in parallel, the second is large
   await addBook('b0', 'one')
   const beside = () =>
     db.selectFrom(['server', 'book']).select('title').where('book.uuid', '=', 'b0').execute()

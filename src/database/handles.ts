@@ -18,7 +18,7 @@ function log(event: LogEvent): void {
     return logger.error(`[db] query failed: ${shortened(sql, 90).trim()}`, event.error)
   if (logger.getSeverity() !== 'trace') return
   logger.trace(sql)
-  // their values can be tokens
+  // Their values can be tokens
   logger.trace(`${parameters.length} parameters`)
   logger.trace(`Completed in ${event.queryDurationMillis}ms`)
 }

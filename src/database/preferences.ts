@@ -117,7 +117,7 @@ export async function getPreference<Name extends keyof GlobalPreferences>(
 
 async function store(transaction: Kysely<Database>, name: string, given: unknown): Promise<void> {
   const value = JSON.stringify(given ?? null)
-  // several rows can carry one name
+  // Several rows can carry one name
   const { numUpdatedRows } = await transaction
     .updateTable('preferences')
     .set({ value })

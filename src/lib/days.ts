@@ -2,7 +2,7 @@
 
 /** The midnight at which the day of `time` began, or the day so many days before. */
 export const midnightOf = (time: number, daysBefore = 0): number =>
-  // a negative hour counts in calendar days, so it is right whatever the days' lengths
+  // A negative hour counts in calendar days, so it is right whatever the days' lengths
   new Date(time).setHours(-24 * daysBefore, 0, 0, 0)
 
 /** The midnights of `count` days in a row. The last one is that of `time`. */

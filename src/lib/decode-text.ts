@@ -6,12 +6,12 @@ export function decodeText(bytes: Uint8Array): string {
   const marked = start.startsWith('\u00FE\u00FF')
     ? 'utf-16be'
     : start.startsWith('\u00FF\u00FE') && 'utf-16le'
-  // a declaration that is readable as ASCII isn't in UTF-16, whatever it says
+  // A declaration that can be read as ASCII isn't in UTF-16, whatever it says
   const declared = named(/^<\?xml[^>]*encoding=["'](?!utf-?16)([\w-]+)["']/i, start)
   try {
     return new TextDecoder(marked || declared, { fatal: !marked && !declared }).decode(bytes)
   } catch {
-    // checked last, as many pages in UTF-8 still name the encoding that they once had
+    // Checked last, because many pages in UTF-8 still name their former encoding
     const inPage = named(/<meta[^>]+charset=["']?([\w-]+)/i, start)
     try {
       return new TextDecoder(inPage).decode(bytes)

@@ -44,7 +44,7 @@ export function formatDateLabel(value: DateValue) {
   return parts?.secondary ? `${parts.secondary}, ${parts.primary}` : parts?.primary
 }
 export const formatEpochDateLabel = (ms: number | null | undefined) =>
-  // the largest valid date
+  // The largest valid date
   typeof ms === 'number' && Math.abs(ms) <= 8.64e15 ? formatDateLabel(new Date(ms).toISOString()) : undefined
 
 export function formatDurationParts(seconds: number): LabelParts {

@@ -28,10 +28,10 @@ export function followVisibility() {
   const look = () => setAppState(document.visibilityState === 'hidden' ? 'background' : 'active')
   document.addEventListener('visibilitychange', look)
   window.addEventListener('pageshow', look)
-  // a visible page that closes sends no other event
+  // A visible page that closes sends no other event
   window.addEventListener('pagehide', () => setAppState('background'))
   look()
-  // as after any absence, another device may have read on. The player stops first
+  // Another device may have continued the book meanwhile. The player stops first
   onWake(() =>
     setTimeout(() => {
       if (state !== 'active') return

@@ -7,7 +7,7 @@ const connection = () =>
 
 /** "WIFI", "ETHERNET", "CELLULAR", "NONE" and the like. A computer's connection counts as unmetered. */
 export function networkState(): NetworkState {
-  // tests without a page know no better
+  // Tests without a page don't have this value
   const isConnected = navigator.onLine ?? true
   return { type: isConnected ? (connection()?.type?.toUpperCase() ?? 'ETHERNET') : 'NONE', isConnected }
 }

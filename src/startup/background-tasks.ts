@@ -56,9 +56,9 @@ export const checkForNewBooks = task('backgroundNewBookCheck', async () => {
   const servers = (await getServers()).filter(
     ({ enabled, provider }) =>
       enabled === 'true' &&
-      // a catalog is browsed, not synced: asking it would only spend the other servers' time
+      // A catalog is browsed and not synced
       provider !== 'opds_manual' &&
-      // with its serials switched on, Patreon's posts have a check of their own
+      // With its serials switched on, Patreon's posts have a check of their own
       !(showPatreon && provider === 'patreon_manual'),
   )
   beginNotificationBatch()

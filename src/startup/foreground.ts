@@ -5,7 +5,7 @@ import { startAppListening } from '#app/store/listening.ts'
 let installed = false
 
 export function startForegroundListeners(): void {
-  // started only now: the listeners of these actions need a migrated library
+  // Started only now: the listeners of these actions need a migrated library
   startAppListening({
     actionCreator: migrationsComplete,
     effect(_, { dispatch }) {

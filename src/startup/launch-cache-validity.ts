@@ -91,7 +91,7 @@ export function startLaunchCacheListeners(): void {
     },
   })
 
-  // started early: writes before the saved results are loaded count too
+  // Started early: writes before the saved results are loaded count too
   onTableWrite((written, statement) => {
     const table = tableOf(written, statement)
     if (!Object.values(keptEndpoints).some(({ reads }) => reads(table))) return

@@ -94,7 +94,7 @@ test('what a start has read, the next one shows at once', async () => {
   await updatePreference('zenMode', false)
   await expect.poll(() => files.exists(file)).toBe(false)
   expect(await save()).toMatchObject({ stale: true, data: { zenMode: true } })
-  // a change of another one doesn't bring it up to date
+  // A change of another preference doesn't update it
   await store.dispatch(updateGlobalPreference.initiate({ name: 'darkMode', value: true })).unwrap()
   expect(await save()).toMatchObject({ stale: true, data: { zenMode: true, darkMode: true } })
 

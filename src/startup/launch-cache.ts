@@ -91,7 +91,7 @@ export async function hydrateLaunchCache(
           : entry,
       )
     const { use, now, later } = planHydrate(entries, known, newest)
-    // the screens have begun to read for themselves
+    // The screens have started their own queries
     if (Date.now() - start > LAUNCH_CACHE_WAIT_MS) {
       logger.info('[launchCache] too late, not used')
       return 0
@@ -161,7 +161,7 @@ async function saveNow(getState: () => RootState): Promise<void> {
     }
     deletedSinceSave = false
     await files.writeText(file, text)
-    // the file was deleted while this version was being written
+    // The file was deleted while this version was being written
     if (deletedSinceSave) return await deleteSaved()
     const again = stale.length ? `; stale, read again next launch: ${stale.join(', ')}` : ''
     logger.debug(`[launchCache] saved ${entries.length} results, ${size}${again}`)
@@ -180,7 +180,7 @@ export function startLaunchCacheSaving(getState: () => RootState): void {
     timer = setTimeout(() => void saveNow(getState), saveDelayMs)
   }
   onKeptTableWrite(() => {
-    // if the app ended now, an old file would count as a current one
+    // If the app ended now, an old file would count as a current one
     if (!deletedSinceSave) void deleteSaved()
     deletedSinceSave = true
     saveSoon()

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import '../../test/device.ts'
 import { setAppState } from '#app/platform/app-state.ts'
 
-// the modules below need the device
+// The modules below need the device
 const { areMigrationsComplete } = await import('#app/database/connection/migrations-gate.ts')
 const { linkingEnabled } = await import('#app/database/links/linking-mode.ts')
 const { getPreferences, updatePreference } = await import('#app/database/preferences.ts')
@@ -50,7 +50,7 @@ test('nothing hears of the app’s comings and goings before its library is read
   setAppState('active')
   expect(heard).toEqual(['migrationsComplete', 'appBackgrounded', 'appForegrounded'])
   expect(store.getState().localApi.queries).toHaveProperty('getGlobalPreferences(undefined)')
-  // as a new library's preferences say
+  // As a new library's preferences say
   expect(linkingEnabled()).toBe(true)
 })
 

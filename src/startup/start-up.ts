@@ -53,7 +53,7 @@ function startEarly<Result>(reading: Promise<Result>): Promise<Result> {
 
 async function prepare(): Promise<MigrationFailure | null> {
   const migrating = runStartupMigrationsOnce(() => migrateDatabase(build))
-  // there is rarely anything to migrate, so the longest reads start before that is known
+  // There is rarely anything to migrate, so the longest reads start before that is known
   const bookFolders = startEarly(readBookFolders())
   const launchCache = startEarly(readLaunchCache())
   const { error, failedMigrationName, count } = await migrating
@@ -66,9 +66,9 @@ async function prepare(): Promise<MigrationFailure | null> {
   breadcrumbMigration('complete', count)
   void notePreviousMigrationFailure()
   markMigrationsComplete()
-  // needed by every read of the library
+  // Needed by every read of the library
   await Promise.all([refreshLinkingMode(), refreshPodcastsMode()])
-  // before any source looks for its login
+  // Before any source looks for its login
   await finishInterruptedRestore()
   store.dispatch(migrationsComplete())
   perfSince('boot', 'boot: migrations complete')

@@ -84,7 +84,7 @@ test('a preference that can’t be stored goes back to what it was', async () =>
   await sql`create trigger full before update on preferences begin select raise(abort, 'disk full'); end`.execute(
     db,
   )
-  // each takes back only its own change, which the other may have laid over it
+  // Each undoes only its own change, even if the other one came later
   const changing = [false, null].map((value) =>
     store.dispatch(updateGlobalPreference.initiate({ name: 'zenMode', value } as never)),
   )

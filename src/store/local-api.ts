@@ -42,7 +42,7 @@ export const localApi = createApi({
   reducerPath: 'localApi',
   baseQuery: readsNothing,
   tagTypes,
-  // otherwise a slow request to a server would delay all screens
+  // Otherwise a slow request to a server would delay all screens
   invalidationBehavior: 'immediately',
   endpoints: () => ({}),
 })

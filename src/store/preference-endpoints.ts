@@ -48,7 +48,7 @@ export const preferenceEndpoints = localApi.injectEndpoints({
           await updatePreference(change.name, storedValue(change))
           return null
         }),
-      // screens see the change at once, and no list of books is read again for it
+      // Screens see the change at once, and no list of books is read again for it
       async onQueryStarted(change, { dispatch, queryFulfilled }) {
         const patch = dispatch(
           preferenceEndpoints.util.updateQueryData('getGlobalPreferences', undefined, (preferences) => {
@@ -58,7 +58,7 @@ export const preferenceEndpoints = localApi.injectEndpoints({
         await queryFulfilled.catch(patch.undo)
       },
       invalidatesTags(_, error, { name }) {
-        // when changes overlap, undoing a failed one can bring back an old value of another
+        // When changes overlap, undoing a failed one can bring back an old value of another
         if (error) return ['Preferences']
         return name === 'patreonPaidOnly' ? ['Books'] : []
       },
@@ -84,7 +84,7 @@ export const preferenceEndpoints = localApi.injectEndpoints({
         )
         await queryFulfilled.catch(patch.undo)
       },
-      // the book's own screen has its change already
+      // The book's own screen has its change already
       invalidatesTags: (written = [], error, { bookUuid }) =>
         (error ? [bookUuid] : written.filter((uuid) => uuid !== bookUuid)).map((id) => ({
           type: 'BookPreferences' as const,
@@ -118,7 +118,7 @@ export const preferenceEndpoints = localApi.injectEndpoints({
       queryFn: ({ snapshot: before, ...of }) =>
         attemptWrite(async () => {
           await updatePreferences(before.global)
-          // the restored settings are never deleted first: a failure in between would lose them
+          // The restored settings are never deleted first: a failure in between would lose them
           const names = BOOK_PREFERENCE_GROUP_KEYS[of.group]
           for (const name of names)
             if (before.book[name]) await updateBookPreference(of.bookUuid, name, before.book[name])

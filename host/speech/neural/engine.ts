@@ -36,7 +36,7 @@ export async function loadNeuralEngine(folder: string, voices: VoicePackage): Pr
   })
   const loaded: SpeechEngine = {
     sampleRate: tts.sampleRate,
-    // the first run takes several times as long as the next ones
+    // The first run takes several times as long as the next ones
     async warmUp(voiceId) {
       await loaded.synthesize('Yes.', voiceId, 1, 'en')
     },

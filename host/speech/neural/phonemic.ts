@@ -23,14 +23,14 @@ export async function openPhonemic(
         : { vits: { ...files, ...scales } },
     // Piper is quick enough with one
     numThreads: engine === 'kokoro' ? SLOW_MODEL_THREADS : 1,
-    // the dictionary takes half a second
+    // The dictionary takes half a second
     reader: import('./phonemes.ts').then(({ kokoroSymbols, piperSymbols }) => (text, voiceId) => {
       const symbols =
         engine === 'kokoro'
           ? kokoroSymbols(text)
           : pairs.reduce((line, pair, index) => line.replaceAll(pair, pairSign(index)), piperSymbols(text))
       const sid = Math.max(0, voiceIds.indexOf(voiceId))
-      // a text in another script leaves only its punctuation
+      // A text in another script leaves only its punctuation
       const spoken = cutSymbols(symbols).filter((piece) => /\p{L}|\p{Co}/u.test(piece))
       return spoken.map((piece) => {
         const codes = Array.from(piece, (symbol) => symbol.codePointAt(0))

@@ -37,7 +37,7 @@ const cutText = cutter(200)
 function sentenceOf(piece: string): string {
   const words = piece.replace(/[\s,;:-]+$/, '')
   const sentence = words.charAt(0).toUpperCase() + words.slice(1) + (/[.!?]["')]*$/.test(words) ? '' : '.')
-  // it stumbles over a few words alone. The engine writes spaces like this, and would trim real ones
+  // The model mispronounces very short texts. The engine represents spaces like this, and would remove normal ones
   return sentence.split(' ').length < 5 ? '▁'.repeat(8) + sentence : sentence
 }
 
@@ -63,7 +63,7 @@ export async function openPocket(folder: string): Promise<NeuralModel> {
           generationConfig: {
             referenceAudio,
             referenceSampleRate: SAMPLE_RATE,
-            // as its makers use it, with the pauses that it makes
+            // The settings that its developers use, with its own pauses
             numSteps: 1,
             silenceScale: 1,
             extra: {

@@ -112,7 +112,7 @@ export async function openSupertonic(folder: string, voiceIds: readonly string[]
       const lang = languageMark(text, language)
       const generationConfig = {
         sid: Math.max(0, voiceIds.indexOf(voiceId)),
-        // the normal speed and the quality that its makers chose
+        // The normal speed and the quality that its makers chose
         speed: 1.05,
         numSteps: 8,
         extra: { lang },

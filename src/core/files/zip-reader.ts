@@ -69,7 +69,7 @@ function contentOf(bytes: Uint8Array, { method, packed, size, start }: Directory
   if (content.length < packed) throw new Error('the archive ends within it')
   if (method === 0) return content
   if (size > inMemoryAtMost && size > packed * mostExpansion) throw new Error('it grows beyond measure')
-  // never more than it declares
+  // Never longer than it declares
   return inflateSync(content, { out: new Uint8Array(size) })
 }
 

@@ -58,7 +58,7 @@ export class BufferedLogFile {
         this.sink.appendSync(fileName, text)
         this.written += text.length
       } catch {
-        // dropped
+        // Dropped
       }
   }
 
@@ -76,7 +76,7 @@ export class BufferedLogFile {
         await this.sink.append(fileName, text)
         this.written += text.length
       } catch {
-        // dropped
+        // Dropped
       }
   }
 }

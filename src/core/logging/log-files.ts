@@ -15,7 +15,7 @@ export function parseLogFileDate(name: string): Date | null {
   if (!name.startsWith(LOG_FILE_PREFIX) || !name.endsWith('.log')) return null
   const groups = /^(\d{1,4})-(\d{1,2})-(\d{1,4})$/.exec(name.slice(LOG_FILE_PREFIX.length, -4))?.slice(1)
   if (!groups) return null
-  // files of other origin may name the year first
+  // Files of other origin may name the year first
   const [day, month, year] = (groups[0]!.length === 4 ? groups.toReversed() : groups).map(Number) as [
     number,
     number,

@@ -19,6 +19,6 @@ export async function pruneOldLogs(): Promise<void> {
         `logs: pruned ${old.length} file(s) over the ${Math.round(LOG_SIZE_BUDGET_BYTES / (1 << 20))}MB budget`,
       )
   } catch {
-    // the next start tries again
+    // The next start tries again
   }
 }

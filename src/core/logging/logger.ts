@@ -44,7 +44,7 @@ const at =
     try {
       crashReporter?.({ level, text, values })
     } catch {
-      // a log must never stop the app
+      // A log must never stop the app
     }
   }
 

@@ -31,7 +31,7 @@ export function resolveAudioStartFromLocator(locator: Locator, tracks: TrackLeng
   const time = parseFloat(after('t=', fragments) ?? '')
   if (own && Number.isFinite(time)) return { relativeUrl: own.href, start: time }
 
-  // a locator in a readaloud's text can carry the second at which it is spoken
+  // A locator in a readaloud's text can carry the second at which it is spoken
   const spokenIn = trackNamed(after('audioHref=', fragments) ?? '', tracks)
   const spokenAt = parseFloat(after('audioT=', fragments) ?? '')
   if (spokenIn && Number.isFinite(spokenAt)) return { relativeUrl: spokenIn.href, start: spokenAt }
@@ -77,7 +77,7 @@ export async function getReadaloudClip(
     const place = locator.locations?.totalProgression
     if (place === undefined || !positions?.length) return null
     const next = positions.find(({ locations }) => (locations?.totalProgression ?? 0) > place)
-    // a cover is often followed by a title page, which is just as silent
+    // A cover is often followed by a title page, which is just as silent
     return publications.getClip(bookUuid, next ?? positions[0]!).catch(() => null)
   }
 }

@@ -122,7 +122,7 @@ export function withPerfSink(call: (sink: PerfSink) => void): void {
   try {
     if (state.sink) call(state.sink)
   } catch {
-    // the report is lost
+    // The report is lost
   }
 }
 
@@ -167,7 +167,7 @@ export function playbackAttributes(): { playback: string; playing: boolean } {
     const now = state.playback?.()
     if (now) return { playback: now.kind, playing: now.playing }
   } catch {
-    // reported as nothing playing
+    // Reported as nothing playing
   }
   return { playback: 'none', playing: false }
 }

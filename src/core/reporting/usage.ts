@@ -76,7 +76,7 @@ export function flushUsage(): void {
   try {
     if (batch.length) usage.sender?.(batch)
   } catch {
-    // the batch is lost
+    // The batch is lost
   }
 }
 

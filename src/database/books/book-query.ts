@@ -38,7 +38,7 @@ export function bookQuery({ light = false, donorFill = false, reader = '' }: Boo
   const query = db
     .selectFrom('book')
     .leftJoin('server', 'server.uuid', 'book.serverUuid')
-    // the statistics recognise these statements by their first column
+    // The statistics recognise these statements by their first column
     .select([
       'server.baseUrl as serverBaseUrl',
       'book.alignedAt',

@@ -66,11 +66,11 @@ test('a book is created with all that belongs to it, or not at all', async () =>
   ])
   expect(getBookStorageInfo('emma').dir).toBe('Books/Home[server]/Emma[emma]')
 
-  // its ebook's uuid is taken
+  // The uuid of its ebook is already used
   await expect(createBook({ uuid: 'again', title: 'Emma' }, relations)).rejects.toThrow(/UNIQUE/)
   expect(await db.selectFrom('book').select('uuid').execute()).toEqual([{ uuid: 'emma' }])
 
-  // a second book of the series joins it
+  // A second book joins the series
   const { ebook: _, position: __, ...shared } = relations
   expect(
     await db.transaction().execute((own) => createBook({ uuid: 'two', title: 'Two' }, shared, own)),

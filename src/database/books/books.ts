@@ -102,7 +102,7 @@ export async function createBooks(handle: Kysely<Database>, books: readonly NewB
     handle,
     'position',
     related(({ position }) => position),
-    // an orphaned row may wait under the same uuid
+    // An orphaned row may wait under the same uuid
     sql`on conflict (book_uuid) do update set locator = excluded.locator, timestamp = excluded.timestamp,
       settled_locator = excluded.settled_locator, settled_at = excluded.settled_at`,
   )

@@ -85,7 +85,7 @@ test('people are those known by their name, and can both write and read a book',
     'nrt Ben',
   ])
   expect(credits[0]!.uuid).toBe('of-server')
-  // again and again without more and more people
+  // Repeated calls don't create more people
   for (const role of ['aut', 'nrt']) await setCreators(db, book, ['Ada'], role)
   expect(await db.selectFrom('creator').select('uuid').where('name', '=', 'Ada').execute()).toHaveLength(2)
   await setCreators(db, book, [], 'nrt')

@@ -33,7 +33,7 @@ export async function writeBookMetadata(
 ): Promise<void> {
   if (!(await parentExists(handle, { table: 'book', uuid: bookUuid })))
     return logSkippedWrite('writeBookMetadata', 'book')
-  // the time makes sure that there is something to set
+  // The time makes sure that there is something to set
   if (Object.keys(columns).length)
     await handle
       .updateTable('book')
@@ -79,7 +79,7 @@ export async function clearMetadataOverride(bookUuid: string): Promise<void> {
   await db.transaction().execute(async (transaction) => {
     const stored = await overrides(transaction, [bookUuid]).executeTakeFirst()
     if (!stored) return
-    // deleted first, or its triggers would restore the edit
+    // Deleted first, or its triggers would restore the edit
     await transaction.deleteFrom('bookMetadataOverride').where('bookUuid', '=', bookUuid).execute()
     await writeBookMetadata(transaction, bookUuid, fieldsToUpdate(parseFields(stored.base)))
   })

@@ -32,7 +32,7 @@ export class StatementResult {
   }
   /** `convert` gets each text and the index of its column. */
   records(names: readonly string[], convert: (text: string, column: number) => unknown): Row[] {
-    // filling copies of a blank record is five times as fast as adding 28 fields to an empty one
+    // Filling copies of a blank record is five times as fast as adding 28 fields to an empty one
     const blank: Row = Object.fromEntries(names.map((name) => [name, null]))
     return this.values.map((from) => {
       const record = { ...blank }
@@ -53,7 +53,7 @@ export type NativeDatabase = ReturnType<typeof openDatabase>
 /** Usable at once: what is sent before the file is open waits for it, in order. */
 export function openDatabase(name: string, { readOnly = false } = {}) {
   const opening = database.open(name, readOnly)
-  // the error is reported to each statement
+  // The error is reported to each statement
   opening.catch(() => {})
   return {
     /** Runs the statements of `before` first. Their results are dropped. */

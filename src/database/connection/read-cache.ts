@@ -103,7 +103,7 @@ export class ReadCache<Result> {
   noteStatement(sql: string): void {
     if (schemaChange.test(sql)) return this.clearAll()
     if (transactionEnd.test(sql)) {
-      // reads outside of the transaction may have missed its writes
+      // Reads outside of the transaction may have missed its writes
       this.forget(this.writtenInTransaction)
       this.writtenInTransaction.clear()
       return
@@ -123,7 +123,7 @@ export class ReadCache<Result> {
       try {
         listener(table, sql)
       } catch {
-        // a listener that fails must not fail the write
+        // A listener that fails must not fail the write
       }
   }
 

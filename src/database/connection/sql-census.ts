@@ -59,7 +59,7 @@ function judgeLaunch(statements: number): void {
     bookRowBudget,
     bookRowVoduros: launchVoduroSummary(),
   })
-  // a new build's first launch has more to do
+  // A new build's first launch has more to do
   if (launchNumber === null || launchNumber < 2) return
   const failed = statements > statementBudget || bookRows > bookRowBudget
   const line = `[perf] launch ${launchNumber} budget ${failed ? 'FAILED' : 'passed'}: ${statements} statements (budget ${statementBudget}), ${bookRows} book row reads (budget ${bookRowBudget})`

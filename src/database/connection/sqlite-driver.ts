@@ -184,10 +184,10 @@ export class SqliteDriver implements Driver {
   async init(): Promise<void> {
     await this.config.waitForReady?.()
     this.connection = new SqliteConnection(this.config.database)
-    // the file of a new library exists only now
+    // The file of a new library exists only now
     const database = this.config.openReadDatabase?.()
     const connection = database && new SqliteConnection(database, { readOnly: true })
-    // both set their options at the same time
+    // Both set their options at the same time
     const [written, read] = await Promise.allSettled([this.connection.ready, connection?.ready])
     if (written.status === 'rejected') throw written.reason
     if (read.status === 'rejected') return logger.warn('[db] read connection unavailable', read.reason)
@@ -236,14 +236,14 @@ export class SqliteDriver implements Driver {
     try {
       await this.command('commit')
     } catch (error) {
-      // a failed commit leaves the transaction open
+      // A failed commit leaves the transaction open
       await this.abandon(connection)
       throw error
     }
     await this.endTransaction(connection)
   }
   async rollbackTransaction(connection: RoutingConnection): Promise<void> {
-    // after a failed begin or commit there is nothing left to roll back
+    // After a failed begin or commit there is nothing left to roll back
     if (!connection.inTransaction) return
     try {
       await this.rollBack()

@@ -37,7 +37,7 @@ export async function getAuthorSummaries(): Promise<AuthorSummary[]> {
       fn.min('uuid').as('uuid'),
       'name',
       fn.count<number>('bookUuid').distinct().as('bookCount'),
-      // a book can have two rows of the same name
+      // A book can have two rows of the same name
       sql<string>`group_concat(iif(rank <= ${AUTHOR_SUMMARY_COVER_COUNT * 2}, rank || ':' || book_uuid, null))`.as(
         'newest',
       ),

@@ -25,7 +25,7 @@ const pages = (numberOfPages: number) => JSON.stringify({ metadata: { numberOfPa
 test('a book takes what it lacks from its copies', async () => {
   await addBooks({
     book: { subtitle: '   ', authors: ['Ann  Lee'], tags: ['Sea'], ebook: 'NONE', rating: 3 },
-    // older than the next, but not from a preferred source
+    // Older than the next, but not from a preferred source
     device: { language: 'de', createdAt: '2020-01-01', authors: ['ann lee', 'Bo'], narrators: ['Wren'] },
     remote: { on: 'on', language: 'en', rating: 5, series: { Salt: 1, Iron: 2 }, ebook: 'NONE' },
     far: { on: 'off', description: 'Only here', tags: ['Storm'], subtitle: 'Gone' },

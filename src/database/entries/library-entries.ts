@@ -31,7 +31,7 @@ type LibraryBookOptions = {
 /** Whether the library shows the query's `book`, as an entry or among the copies of one. */
 function isVisible(includeHiddenShows = false): RawBuilder<SqlBool> {
   const conditions = [
-    // single posts are part of the book of their campaign
+    // Single posts are part of the book of their campaign
     sql`(book.patreon_post_id is null or book.patreon_post_id glob 'campaign:*')`,
     isUsable('book'),
     sql`(${bookOrbitLibraryVisible('book')} or exists (
@@ -86,7 +86,7 @@ export async function getLibraryBooks(limit?: number): Promise<LibraryEntry[]> {
 
 /** The books that were read or heard last, newest first. */
 export async function getRecentlyEngagedBooks(limit = 20): Promise<LibraryEntry[]> {
-  // the uuids are sorted first: sorting whole rows costs as much as reading them all
+  // The uuids are sorted first: sorting whole rows costs as much as reading them all
   const latest = libraryEntries()
     .select('book.uuid')
     .where(entryHasPosition())

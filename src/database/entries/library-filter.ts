@@ -100,7 +100,7 @@ function isRelated(relation: LibraryRelation): RawBuilder<SqlBool> {
   if (kind === 'series')
     return hasMemberIn(sql`(select book_uuid from book_to_series
       where series_uuid in ${valueList(relationSeriesUuids(relation))})`)
-  // each source has a row of its own for the same person
+  // Each source has a row of its own for the same person
   return hasMemberIn(sql`(select credit.book_uuid from book_to_creator credit
     where credit.role = ${kind === 'author' ? 'aut' : 'nrt'} and credit.creator_uuid in (
       select uuid from creator where name = (select name from creator where uuid = ${uuid})))`)

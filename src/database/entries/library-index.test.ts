@@ -86,7 +86,7 @@ describe('filters ask all copies of an entry', () => {
     [{}, 'a b c d show'],
     [{ formats: ['ebook'] }, 'a b c'],
     [{ formats: ['audiobook'] }, 'a b'],
-    // one is switched off, the other was made here
+    // The source of one is switched off, the other was made on this device
     [{ formats: ['readaloud'] }, ''],
     [{ formats: ['ebook', 'audiobook'], formatMode: 'and' }, 'a b'],
     [{ formats: ['ebook'], serverUuid: 'on' }, ''],

@@ -110,6 +110,6 @@ export async function noteReadaloudFilterSample(bookUuids: readonly string[]): P
     )
     logger.info(`[library] Readaloud filter sample: ${items.join('; ')}`)
   } catch {
-    // the list itself doesn't depend on it
+    // The list itself doesn't depend on it
   }
 }

@@ -10,7 +10,7 @@ export const setPodcastsMode = (on: boolean): void => {
 export async function refreshPodcastsMode(): Promise<boolean> {
   podcasts = await getPreferences().then(
     (preferences) => preferences.podcasts.enabled,
-    // better a show too many than one that seems lost
+    // It is better to show a podcast too many than to hide one
     () => true,
   )
   return podcasts

@@ -30,7 +30,7 @@ beforeAll(async () => {
 test.each<[string, string, LibraryFilter?]>([
   ['glass', 'harbour travel salt'],
   ['glass harb', 'harbour travel'],
-  // one word in the title, one in the author's name
+  // One word in the title, one in the author's name
   ['glass élise', ''],
   ['ÉLISE', 'harbour'],
   ['elise', 'harbour'],

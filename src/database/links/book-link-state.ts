@@ -84,7 +84,7 @@ export async function getBookLinkState(bookUuid: string): Promise<BookLinkState>
         bookKey: linkKeyOf({ serverBookUuid, opdsEntryId, localContentKey }),
         origin: copy.origin ?? 'manual',
         isPrimary: copy.bookUuid === primary,
-        // a format's row always has a status
+        // A format's row always has a status
         hasEbook: copy.ebookDownloadStatus !== null,
         hasAudiobook: copy.audiobookDownloadStatus !== null,
         hasReadaloud: copy.readaloudDownloadStatus !== null,

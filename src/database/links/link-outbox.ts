@@ -15,7 +15,7 @@ export function scheduleLinkPush(): void {
     try {
       listener()
     } catch {
-      // the change is stored, and the next sync pass finds it
+      // The change is stored, and the next sync pass finds it
     }
 }
 

@@ -79,7 +79,7 @@ export function planAutoGroupSplit<Member extends { uuid: string }>(request: {
 }): string[] {
   const { members, autoUuids, primaryUuid, links, keptApart = () => false } = request
   const isAuto = (uuid: string) => autoUuids.has(uuid)
-  // a disjoint-set forest in which all members linked by a person start under the first of them
+  // A disjoint-set forest in which all members linked by a person start under the first of them
   const anchor = members.findIndex(({ uuid }) => !isAuto(uuid))
   const parents = members.map(({ uuid }, at) => (isAuto(uuid) ? at : anchor))
   const rootOf = (at: number): number => (parents[at] === at ? at : (parents[at] = rootOf(parents[at]!)))

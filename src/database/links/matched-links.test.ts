@@ -24,7 +24,7 @@ async function storedGroups() {
   })
 }
 
-// each letter is a book; "!" marks evidence that may join two groups
+// Each letter is a book; "!" marks evidence that may join two groups
 test.for([
   { found: 'ab ac bc de', groups: 'abc de', linked: 3 },
   { found: 'ab cd bc', groups: 'ab cd', linked: 2 },

@@ -75,7 +75,7 @@ test('a deleted server leaves its downloaded books with their places; a book add
     { uuid: 'here', serverUuid: null },
   ])
   expect(await progressOf('here')).toBe(0.6)
-  // read on, and deleted only then
+  // Continued, and deleted only then
   await db.updateTable('position').set(at(0.7, 6)).execute()
   await deleteBook('here')
 

@@ -98,7 +98,7 @@ export async function detachBooksFromServer(
   const covers = await Promise.all(
     books.map(
       async ({ uuid, serverBookUuid, serverUpdatedAt, ebookCoverLocalPath, audiobookCoverLocalPath }) => {
-        // only a server's first sync fetches covers ahead; later books have the one that a screen showed
+        // Only a server's first sync loads covers in advance. Later books have the cover that a screen has loaded
         const addresses = (format: keyof typeof KEPT_COVER_SIZES) =>
           [{ ...SHOWN_COVER_SIZES[format], version: serverUpdatedAt }, KEPT_COVER_SIZES[format]].map((size) =>
             getCoverUrl(server.baseUrl, serverBookUuid ?? uuid, size),

@@ -5,7 +5,7 @@ import type { BookFormat } from '#app/database/schema.ts'
 const CANONICAL_ORDER: readonly BookFormat[] = ['ebook', 'audiobook', 'readaloud']
 
 export function parsePreferred(text: string | null | undefined): Set<BookFormat> {
-  // an early migration wrote JSON lists, which read the same way
+  // An early migration wrote JSON lists, which read the same way
   const names: string[] = text?.match(/\w+/g) ?? []
   return new Set(CANONICAL_ORDER.filter((format) => names.includes(format)))
 }

@@ -52,7 +52,7 @@ test('the home tab has what was read, added and published lately', async () => {
   expect(uuids(home.currentlyReading)).toBe('reading begun')
   expect(uuids(home.completed)).toBe('over old')
   expect(uuids(home.recentlyAdded)).toBe('next reading begun over apart old')
-  // each of a series that was begun or finished, under whatever form of its name
+  // Each book of a series that was started or finished, however its name is written
   const places = await getTouchedSeriesPlaces()
   expect(places.map(({ uuid, bookUuid, progress }) => `${uuid} ${bookUuid} ${progress}`).toSorted()).toEqual([
     'next next 0',
@@ -141,7 +141,7 @@ test('the page of a source has what comes from it', async () => {
   expect(uuids(source.continueBooks)).toBe('mine')
   expect(uuids(source.recentlyAdded)).toBe('one two three mine making waiting')
   expect(uuids(source.finished).split(' ').toSorted()).toEqual(['one', 'three'])
-  // the fourth book is next, and is being read already
+  // The fourth book is next, and is being read already
   expect(uuids(source.upNext)).toBe('')
   expect(uuids(source.making)).toBe('making waiting')
   expect(source.series).toMatchObject([{ name: 'Salt', count: 4 }])

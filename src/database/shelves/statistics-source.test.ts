@@ -70,7 +70,7 @@ beforeAll(async () => {
     [
       ['copy', 0.4, 2000],
       ['tracks', 0.7, 1000],
-      // only opened
+      // Only opened
       ['bare', 0.001, 3000],
     ].map(([bookUuid, totalProgression, timestamp]) => ({
       uuid: `${bookUuid}`,

@@ -78,7 +78,7 @@ export async function moveBookFormatFiles(from: string, to: string, format: Book
   // In this order, because a book that was just imported is unpacked when its folder is requested, and needs its
   // archive for that
   const extracted = await move(getLocalBookExtractedUrl(from, format), getLocalBookExtractedUrl(to, format))
-  // the transcript took hours, and belongs to these tracks
+  // The transcript took hours, and belongs to these tracks
   if (format === 'audiobook' && extracted)
     await move(getAudiobookTranscriptUrl(from), getAudiobookTranscriptUrl(to))
   const archive = await move(getLocalBookArchiveUrl(from, format), getLocalBookArchiveUrl(to, format))

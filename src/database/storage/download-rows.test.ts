@@ -44,7 +44,7 @@ test('three downloads run, the fourth waits, and an opened book starts at once',
   const formats = ['ebook', 'audiobook', 'readaloud'] as const
   const books = ['1', '2', '3', '4', '5', '6']
   for (const uuid of books) await newBook(uuid)
-  // at the same moment, as a rule for a whole list does
+  // At the same moment, as a rule for a whole list does
   await Promise.all(
     books.slice(0, 5).map((uuid, number) => addBookToDownloadQueue(uuid, formats[number % 3]!)),
   )

@@ -49,7 +49,7 @@ export async function nextQueuedDownload(): Promise<{ bookUuid: string; format: 
   return first?.downloadStatus === 'QUEUED' ? { bookUuid: first.bookUuid, format: first.format } : null
 }
 
-// all three tables have these columns
+// All three tables have these columns
 const rowOf = (format: BookFormat) => format as 'ebook'
 
 /** Stores whether the user or a rule started the download. A rule never replaces the user. */
@@ -87,7 +87,7 @@ export async function resetDownloadRows(
   format?: BookFormat,
 ): Promise<void> {
   if (!format || format === 'audiobook') {
-    // a show's manifest lists its episodes, whether or not they are here
+    // A show's manifest lists its episodes, whether or not they are here
     const manifest = sql<null>`iif(book_uuid in (select book_uuid from podcast), manifest, null)`
     await transaction
       .updateTable('audiobook')

@@ -87,7 +87,7 @@ test('books of earlier days get the covers that lie in their files', async () =>
   expect((await coversOf(whole)).ebookCoverLocalPath).toMatch(/\/extracted\/ebook\/in\/cover\.png$/)
   expect((await coversOf(local)).ebookCoverLocalPath).toMatch(/a\.jpg$/)
   expect((await coversOf(broken)).ebookCoverLocalPath).toBeNull()
-  // it was never downloaded
+  // It was never downloaded
   expect((await coversOf(remote)).ebookCoverLocalPath).toBeNull()
   expect(await repairEmbeddedBookCovers(all)).toBe(false)
 })

@@ -110,7 +110,7 @@ const BOOKS_AT_ONCE = 16
 export async function repairEmbeddedBookCovers(bookUuids: readonly string[]): Promise<boolean> {
   let repaired = false
   try {
-    // one look for all formats, as it hardly ever finds any
+    // One query for all formats, because it rarely finds any
     const { rows } = await sql<{ uuid: string; format: BookFormat }>`${sql.join(
       formats.map(
         (format) => sql`select book.uuid, ${format} as format from ${coverless(format, bookUuids)}`,

@@ -356,7 +356,7 @@ test('a server added on both devices stays one, a new one asks for its login, an
 test.each([
   ['before', 'old'],
   ['zafter', 'old'],
-  // it was added by hand on both devices
+  // It was added by hand on both devices
   ['zagain', 'own'],
 ])(
   'a server that was removed elsewhere and added again there stays here, with its login and its books (as "%s", here "%s")',

@@ -69,7 +69,7 @@ function draftForTarget(
   for (const field of BASE_FIELDS)
     if (writable.has(field) && (changed(field) || (isEmptyValue(own[field]) && !isEmptyValue(draft[field]))))
       Object.assign(next, { [field]: draft[field] })
-  // a date that the user didn't touch must not make the server refuse the whole edit
+  // A date that the user didn't touch must not make the server refuse the whole edit
   if (!changed('publicationDate') && !adapter.dateShape.test(next.publicationDate))
     next.publicationDate = own.publicationDate
   for (const kind of SHARED_KINDS)
@@ -140,7 +140,7 @@ export function allAdapter(local: MetadataEditAdapter, targets: EditTargetEntry[
       const covers = picked && hasCovers(picked) ? picked : undefined
       if (isEqual(original, draft) && !covers) return 'nothing'
       const onDevice = deviceOriginal ?? original
-      // throws for a typing mistake before any server has taken a part of the edit
+      // Throws for a typing mistake before any server has received a part of the edit
       for (const { bookUuid } of draft.formatIdentifiers ?? []) buildCopyUpdate(onDevice, draft, bookUuid)
 
       const saved = [THIS_DEVICE]

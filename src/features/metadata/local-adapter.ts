@@ -149,7 +149,7 @@ export function localAdapter(book: EntryBook): MetadataEditAdapter {
         .filter(({ update }) => !localUpdateIsEmpty(update))
       if (!writes.length) return 'nothing'
       for (const { bookUuid, update } of writes) {
-        // an override from the time when the copy was linked would undo a plain edit
+        // An override from the time when the copy was linked would undo a plain edit
         if (!hasServer && !(await hasMetadataOverride(bookUuid))) {
           await saveLocalBookMetadata(bookUuid, update)
           continue

@@ -59,7 +59,7 @@ export function useFillActions(edit: Edit, { uuid, update, isShown, openProposal
 
   async function fillFromAudnexus() {
     const { draft } = edit
-    // the form for this phone shows ASINs only in its rows for each copy
+    // The form for this phone shows ASINs only in its rows for each copy
     const ofCopies = draft?.formatIdentifiers?.map(({ asin }) => asin) ?? []
     const wanted = [draft?.identifiers.audible, ...ofCopies, draft?.identifiers.asin]
       .map((asin) => asin?.trim())

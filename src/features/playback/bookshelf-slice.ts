@@ -86,7 +86,7 @@ export const bookshelfSlice = createSlice({
   reducers: {
     /** Opens the book: see `open/open-book.ts`. */
     bookOpened(state, { payload: { bookUuid, format } }: PayloadAction<MediaSessionOpenRequest>) {
-      // when the same book opens in another format, its audio is replaced too
+      // When the same book opens in another format, its audio is replaced too
       const loaded = state.currentTrack?.format === format ? state.currentTrack : null
       const currentAudioTrackBookUuid = loaded?.bookUuid ?? null
       const decision = decideBookOpen({ currentAudioTrackBookUuid, bookUuid, format })
@@ -194,7 +194,7 @@ export const bookshelfSlice = createSlice({
       if (!currentTrack) return
       state.currentlyPlayingBookUuid = currentTrack.bookUuid
       state.currentlyPlayingFormat = currentTrack.format
-      // the player may have moved on to another track while the app was away
+      // The player may have moved on to another track while the app was away
       const index = tracks.findIndex(({ relativeUri }) => relativeUri === currentTrack.relativeUri)
       if (index >= 0) state.currentTrackIndex = index
     },

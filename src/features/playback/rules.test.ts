@@ -87,7 +87,7 @@ describe('chapters', () => {
       'First',
       'Second',
     ])
-    // a chapter inside a file begins on its own page
+    // A chapter inside a file begins on its own page
     const found = mapTocToPositionIndices(toc, ['cover', 'c1', 'c1', 'c2', 'c2'], new Map([['c1#part', 2]]))
     expect([1, 2].map((index) => chapterTitleAtPositionIndex(found, index))).toEqual(['First', 'Part'])
   })

@@ -90,7 +90,7 @@ export function PlayPause({
     void Storyteller.pause()
   }
 
-  // by an action, so that its listeners can choose the place before the player starts
+  // With an action, so that its listeners can determine the position before the player starts
   function play() {
     void impactAsync('medium')
     perfMark('play')

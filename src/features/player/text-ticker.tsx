@@ -42,7 +42,7 @@ export function LoopingTextTicker({
   const [width, setWidth] = useState(0)
   const reducedMotion = useReducedMotion()
   const scrolls = room > 0 && width > room + 1
-  // a keyframe animation, which costs the script thread nothing
+  // A keyframe animation, which costs the script thread nothing
   const loop = useMemo(() => {
     const distance = width + gap
     const duration = restMs + (distance / pointsPerSecond) * 1000

@@ -120,7 +120,7 @@ function showInBooks(dispatch: AppDispatch, row: PositionRow): void {
       const { data } = bookRecordEndpoints.endpoints.getBook.select(args)(state)
       if (!data || !entryHoldsCopy(data, row.bookUuid)) continue
       const isOwn = args.uuid === row.bookUuid
-      // the cached sentence is newer than its row, which would turn the page back
+      // The cached sentence is newer than its row, which would turn the page back
       const isHeard = isOwn && getListeningBookUuid(state) === row.bookUuid
       if (isHeard && data.position && data.position.timestamp > row.timestamp) continue
       const changes = changesBy(row, data, isOwn)
@@ -139,7 +139,7 @@ function followRows(dispatch: AppDispatch): void {
   const waiting = new Map<string, PositionRow>()
   onPlacesWritten((rows) => {
     for (const row of rows) showInBooks(dispatch, row)
-    // later, as the shelves are hidden and must not slow down the page turn
+    // Later, as the shelves are hidden and must not slow down the page turn
     if (!waiting.size)
       setTimeout(() => {
         for (const row of waiting.values()) showInLists(dispatch, row)
@@ -158,7 +158,7 @@ export function startCachedPositionListeners(dispatch: AppDispatch): void {
       const bookUuid = getAudioBookUuid(store.getState())
       const includeGetBook = getCurrentlyPlayingFormat(store.getState()) === 'audiobook'
       if (!bookUuid) return
-      // a seek while paused has no later refresh, and Resume on the book's page would undo it
+      // A seek while paused has no later refresh, and Resume on the book's page would undo it
       if (audioSeeked.match(action) && (!includeGetBook || getIsPlaying(store.getState()))) return
       await store.delay(REFRESH_DELAY_MS)
       refreshedAt = Date.now()

@@ -45,7 +45,7 @@ beforeAll(async () => {
   await addChapters([1000, 1000])
   await linkBooks('text', 'audio')
   setLinkingMode(true)
-  // as screens do that show the books
+  // As screens do that show the books
   for (const uuid of ['text', 'audio', 'both']) await dispatch(getBook.initiate({ uuid }))
 })
 

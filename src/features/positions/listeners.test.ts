@@ -79,7 +79,7 @@ test('a place from elsewhere moves the reader, is announced, and can be undone',
       next: page(0.6),
     }),
   )
-  // following isn't reading: a place that was read elsewhere since must still count as newer
+  // Following isn't reading: a place that was read elsewhere since must still count as newer
   await expect.poll(() => times[0]).toBe(readAt)
   await expect
     .poll(() => {
@@ -159,10 +159,10 @@ test('the page that opens tells only a vague place better, and one turned at onc
   store.dispatch(bookOpened({ bookUuid: 'text', format: 'ebook', surface: 'read', autoPlay: false }))
   for (const [at, turned, stored] of [
     [0.31, false, 0.31],
-    // a larger page begins earlier
+    // A larger page begins earlier
     [0.305, false, 0.31],
     [0.32, true, 0.32],
-    // looking for where a scene began
+    // Looking for the beginning of a scene
     [0.12, true, 0.12],
   ] as const) {
     store.dispatch(
@@ -200,7 +200,7 @@ test('an ebook opens where its audiobook was just heard, though the app closed b
     locations: { fragments: ['t=1000'], totalProgression: 2 / 3 },
   }
   await setEntryPosition([{ bookUuid: 'audio', locator: heard }], Date.now())
-  // the player has its session back
+  // The player has restored its session
   positionEvents.audio = 'audio'
   store.dispatch(bookOpened({ bookUuid: 'text', format: 'ebook', surface: 'read', autoPlay: false }))
   await expect.poll(live).toBeGreaterThan(0.5)

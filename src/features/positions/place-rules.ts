@@ -63,7 +63,7 @@ export function decideServerSync(
   { lastPushed, minLeadMs = MIN_LEAD_MS, now = Date.now() }: Options = {},
 ): SyncDecision {
   const device = devicePlace && Number.isFinite(devicePlace.fraction) ? devicePlace : null
-  // a mere opening is none, but where the book was finished or reset before, it is read again from its very start
+  // Opening a book isn't reading it again, unless it was finished or reset before: then it starts from the beginning
   const isReadAgain = device && (device.since || (device.isSent && device.fraction >= COMPLETION_THRESHOLD))
   const start = isReadAgain ? 0 : START_FRACTION
   const server =
@@ -235,7 +235,7 @@ export function resolveDevicePositions(
     0,
     ...[...remotes, ...(local ? [local] : [])].map(({ startedAt = 0 }) => startedAt),
   )
-  // the clocks of two devices can differ
+  // The clocks of two devices can differ
   const isCurrent = ({ timestamp, startedAt = 0 }: SyncedPosition) =>
     Math.max(timestamp, startedAt) >= beganAt
   const fresh = remotes.filter(
@@ -341,7 +341,7 @@ export function planRecordedPositionWrites(
   { locator, timestamp, totalProgression, settledLocator, settledAt, rewound }: RecordedPosition,
   now = Date.now(),
 ): PlannedWrite[] {
-  // a row from the future was written before the clock was set right
+  // A row from the future was written before the clock was set right
   if (row && row.timestamp >= timestamp && row.timestamp <= now) return []
   if (!rewound && isBackwardRegression(row?.totalProgression, totalProgression, MOVE_BACK_TOLERANCE))
     return []

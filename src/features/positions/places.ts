@@ -44,7 +44,7 @@ export const noteJump = (bookUuid: string): void => void jumped.add(bookUuid)
 
 async function recordSettledSpot(bookUuid: string, at: number): Promise<void> {
   const row = await getBookPosition(bookUuid)
-  // a later settle that overtook this one records the spot
+  // A later call that overtook this one stores the spot
   if (!row?.settledLocator || row.settledAt !== at) return
   await recordSpot({ bookUuid, locator: row.settledLocator, at, jumpedSinceLast: jumped.has(bookUuid) })
   jumped.delete(bookUuid)
@@ -68,12 +68,12 @@ const followedTo = (bookUuid: string, at: number): string[] =>
 
 async function settle({ bookUuid, reason }: SettleRequest): Promise<void> {
   try {
-    // the row lags the player by a few seconds
+    // The row is a few seconds behind the player
     if (bookUuid === positionEvents.audio) await flushRecordedPositions(reason)
     const row = await getBookPosition(bookUuid)
     if (!row) return
     if (JSON.stringify(row.locator) === JSON.stringify(row.settledLocator)) {
-      // the app may have closed before the linked copies followed
+      // The app may have closed before the linked copies followed
       if (reason === 'switch' || reason === 'close')
         await projectSettledToSiblings(bookUuid, { skip: followedTo(bookUuid, row.timestamp) })
       return

@@ -135,7 +135,7 @@ async function anchorAudio(store: Store, move: Move, book: EntryBook, wasPlaying
   const format = getCurrentlyPlayingFormat(state)
   if (getCurrentlyPlayingBookUuid(state) !== bookUuid || getTracks(state)[0]?.bookUuid !== bookUuid) return
   if (!format || format === 'ebook') return
-  // the ebook beside an audiobook moves the audio by the rules of `readalong`
+  // The ebook beside an audiobook moves the audio by the rules of `readalong`
   if (format === 'audiobook' && !isAudioLocator(locator) && sourceKindOf(book, locator) === 'text') return
   const isLatest = () => latestMoves.get(bookUuid) === move
 
@@ -194,7 +194,7 @@ async function writePosition(move: Move, store: Store): Promise<void> {
   const latestBefore = latestMoves.get(bookUuid)
   const moved = !mayOnlyShow || (await screenReport(store, move.payload))
   const latest = latestMoves.get(bookUuid)
-  // a jump made while the row was read is newer than this report
+  // A jump made while the row was read is newer than this report
   const isJump = latest && (latest.type !== bookLocatorChanged.type || latest.payload.chosen)
   if ((isJump && latest !== latestBefore) || !(moved || confirms)) return
   latestMoves.set(bookUuid, move)

@@ -73,9 +73,9 @@ async function storeRecords(reason: string): Promise<void> {
     return []
   })
   if (!records.length) return
-  // shown during playback, a readaloud's record would turn the page back by seconds
+  // If it were shown during playback, a readaloud's record would turn the page back by seconds
   const playing = (await Storyteller.getIsPlaying()) ? (await Storyteller.getCurrentTrack())?.bookUuid : null
-  // a record that fails isn't cleared, so the next run tries it again
+  // A record that fails isn't cleared, so the next run tries it again
   for (const record of records)
     await storeRecord(record, reason, record.bookUuid === playing).catch((error: unknown) => {
       if (noticeFullDisk(error)) storeOnceThereIsRoom()

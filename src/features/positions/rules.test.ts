@@ -14,7 +14,7 @@ import { resolveResumeSeek } from './start-places.ts'
 
 test.each([
   [1000, 0.6, false, 1500, 0],
-  // the clock has been set back since the row was written
+  // The clock has been set back since the row was written
   [900, 0.6, false, 901, 1],
   [1001, 0.4995, false, 1500, 1],
   [1001, 0.498, false, 1500, 0],

@@ -51,7 +51,7 @@ export function startSeekListeners(): void {
       for (let seek: Seek | null = action; seek; seek = seeks.pending) {
         seeks.pending = null
         const isReady = await isReadyFor(seek, listener)
-        // a newer seek replaces it
+        // A newer seek replaces it
         if (isReady && !seeks.pending) await runSeek(seek)
       }
       seeks.running = false

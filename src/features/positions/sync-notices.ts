@@ -73,7 +73,7 @@ function show(
     const first = manifest?.readingOrder?.[0]
     const back = previous ?? (first && getTextLocatorForChapter({ href: first.href }))
     if (!back) return
-    // a readaloud's place is one in its text, to which the player can't seek
+    // A readaloud's place is one in its text, to which the player can't seek
     const kind = previous?.type?.includes('html') ? 'text' : targetKind
     if (moveTo(store, bookUuid, kind, back)) logger.info('[syncNotice] undone', { bookUuid })
     else logger.info('[syncNotice] undo skipped: another book is playing')
@@ -129,7 +129,7 @@ export function startSyncNoticeListeners(): void {
     actionCreator: progressSyncedFromICloud,
     async effect({ payload }, store) {
       const targetKind = isAudioLocator(payload.next) ? 'audio' : 'text'
-      // a book that is still loading would seek to the older place after this move
+      // A book that is still loading would seek to the older place after this move
       if (targetKind === 'audio' && getIsAudioLoading(store.getState()))
         await store.condition((_action, state) => !getIsAudioLoading(state), LOAD_WAIT_MS)
       // Following another device isn't reading: the position keeps the time at which it was read there

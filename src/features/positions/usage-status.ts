@@ -110,7 +110,8 @@ export async function finishPlayedBook(
 }
 
 export function startUsageStatusListeners(): void {
-  // in turn: the pause at the end of a book must not judge by an older place after the book was completed
+  // One after another, so that the pause at the end of a book isn't judged by an older position after the book was
+  // completed
   const inTurn = createSerializer()
   startAppListening({
     actionCreator: isPlayingChanged,

@@ -65,7 +65,7 @@ export function BookVoduroPrewarm({
     }
   }, [bookUuid, format, locator, focused])
 
-  // a layout of the ebook is dropped when a readaloud takes its place
+  // A layout of the ebook is dropped when a readaloud takes its place
   if (ready?.bookUuid !== bookUuid || ready.format !== format || !loaded || !book) return null
   const { topMargin, bottomMargin } = preferences.typography
   return (

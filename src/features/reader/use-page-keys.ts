@@ -27,7 +27,7 @@ export function usePageKeys(
   const dispatch = useAppDispatch()
   const playing = useAppSelector(getIsPlaying)
   const onKey = useEffectEvent((keyCode: number) => {
-    // only narration that turns the pages itself takes the keys away
+    // The keys are disabled only while narration turns the pages
     if (playing && reader.isNarrating) voduroDiag('key.suppressed', { reason: 'playing' })
     // A reader under another screen gets that screen's keys too
     else if (!reader.visible || !reader.focused) return

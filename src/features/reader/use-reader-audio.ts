@@ -57,7 +57,7 @@ export function useReaderAudio({
     currentTrackBookUuid,
   })
   const { currentData: audiobook } = useGetBookQuery(audioBookUuid ? { uuid: audioBookUuid } : skipToken)
-  // over the ebook, too, its readaloud can play on
+  // The readaloud can also continue to play while the ebook is open
   const ownPlayer =
     playsReadaloud || (format === 'readaloud' && (currentTrackBookUuid ?? bookUuid) === bookUuid)
       ? { book, format: 'readaloud' as const }
@@ -92,7 +92,7 @@ export function useReaderAudio({
   const speaks = (!hasRecording || !!unfinished) && !IS_ANDROID && speakable?.aloud !== false
   const generateFromHere = async ({ href }: Locator) =>
     (await import('#app/features/narration/requests.ts')).startReadaloudStream(bookUuid, href, dispatch)
-  // a readaloud of a server, also one that isn't downloaded, must not be replaced by a generated one
+  // A readaloud of a server, also one that isn't downloaded, must not be replaced by a generated one
   const generates =
     TTS_GENERATION_ENABLED &&
     speaks &&

@@ -75,7 +75,7 @@ export function useReaderPlace(book: EntryBook, format: TextFormat, input: Locat
 
   const onLocatorChange: EPUBViewProps['onLocatorChange'] = ({ propLocatorOnPage, ...report }) => {
     const timestamp = Date.now()
-    // shelves name the chapter by it, and the view knows only the file's first one
+    // Shelves show this title, and the view knows only the first one of the file
     const title = titleAt(report.locations?.position) ?? report.title
     const locator = { ...report, ...(title && { title }) }
     bookOpenFirstPage()

@@ -44,7 +44,7 @@ export async function keepPlaceInChapter(
     .updateTable('position')
     .set({ ...(locator && { locator }), ...(settledLocator && { settledLocator }) })
     .where('bookUuid', '=', bookUuid)
-    // a page turned meanwhile is newer
+    // A page turned meanwhile is newer
     .where('timestamp', '=', row.timestamp)
     .execute()
   await announcePlaces([bookUuid])

@@ -66,7 +66,7 @@ export function audioChapterSpans(toc: Toc, readingOrder: ReadingOrder): Chapter
 
 export function textChapterSpans(toc: Toc, readingOrder: ReadingOrder): ChapterSpan[] {
   if (!readingOrder?.length) return []
-  // reversed, so that a file listed twice keeps its first index
+  // Reversed, so that a file listed twice keeps its first index
   const indexes = new Map(readingOrder.map(({ href }, at) => [extractPath(href), at] as const).toReversed())
   return spansFrom(toc, (href) => (indexes.get(extractPath(href)) ?? Number.NaN) / readingOrder.length)
 }
@@ -78,7 +78,7 @@ export function textSpanFraction(locator: Locator, readingOrder: ReadingOrder): 
   return (index + clamp(locator.locations?.progression ?? 0, 0, 1)) / readingOrder.length
 }
 
-// spans are sorted and each ends where the next begins
+// Spans are sorted and each ends where the next begins
 const spanAt = (fraction: number, spans: Spans) => spans.findLast(({ start }) => start <= fraction)
 
 function carryOffset(fraction: number, from: ChapterSpan, to: ChapterSpan): number {

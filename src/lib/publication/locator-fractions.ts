@@ -32,7 +32,7 @@ export function audioLocatorAtFraction(fraction: number, readingOrder: ReadingOr
     start += duration
     return false
   })
-  // rounding can leave a rest behind the last track
+  // Rounding can leave a rest behind the last track
   const track = readingOrder[at] ?? readingOrder.at(-1)!
   const { duration = 0 } = track
   const seconds = at < 0 ? duration : clamp(target - start, 0, duration)

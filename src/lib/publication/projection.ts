@@ -75,7 +75,7 @@ export function projectFraction({
   const onTextScale =
     sourceKind === 'text' && sourceLocator ? textSpanFraction(sourceLocator, manifest?.readingOrder) : null
   const at = onTextScale ?? fraction
-  // the numbers of tracks may mean nothing, but those of two ebooks' chapters match
+  // The numbers of tracks may have no meaning, but those of two ebooks' chapters match
   const sameChapter =
     sourceKind === 'text' && kind === 'text' ? mapFractionByChapters(at, sourceSpans, targetSpans) : null
   const mapped: MappedFraction | null =

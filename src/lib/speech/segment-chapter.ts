@@ -35,7 +35,7 @@ function tokenize(markup: string): Token[] {
     return token
   }
   function addBreak(start: number, end: number) {
-    // an inline element around a block is a block itself
+    // An inline element around a block is a block itself
     for (const token of openInline) token.kind = 'break'
     openInline = []
     add('break', start, end)
@@ -119,7 +119,7 @@ function cutPoints({ tokens }: Paragraph, offsets: number[]): { at: number; open
     if (token.kind === 'close') open.pop()
     while ((offsets[cuts.length] ?? Infinity) < length + token.text.length) {
       const inside = offsets[cuts.length]! - length
-      // elements that begin with the sentence go inside it
+      // Elements that begin with the sentence go inside it
       let first = index
       if (inside === 0) while (tokens[first - 1]?.kind === 'open') first--
       cuts.push({ at: tokens[first]!.start + inside, open: open.slice(0, open.length - (index - first)) })

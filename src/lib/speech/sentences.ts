@@ -35,7 +35,7 @@ function segmenterFor(lang?: string): Intl.Segmenter {
   try {
     return new Intl.Segmenter(lang, { granularity: 'sentence' })
   } catch {
-    // books state invalid languages too
+    // Books state invalid languages too
     return new Intl.Segmenter(undefined, { granularity: 'sentence' })
   }
 }

@@ -12,7 +12,7 @@ export type ImageViewProps = {
 /** A picture that fills its box. It has no description of its own: the text beside it says what it shows. */
 export const ImageView = ({ address, fit = 'cover', blurRadius, onLoad, onError }: ImageViewProps) => (
   <img
-    // a new element for each picture, so that the old one isn't shown until the new one has loaded
+    // A new element for each picture, so that the old one isn't shown until the new one has loaded
     key={address}
     src={address}
     alt=""
@@ -21,7 +21,7 @@ export const ImageView = ({ address, fit = 'cover', blurRadius, onLoad, onError 
       onLoad?.({ width, height })
     }
     onError={({ currentTarget }) => {
-      // hides the browser's icon for broken pictures
+      // Hides the browser's icon for broken pictures
       currentTarget.style.visibility = 'hidden'
       onError()
     }}

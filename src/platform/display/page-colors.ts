@@ -27,7 +27,7 @@ function keepForNextVisit() {
   const colors = JSON.stringify({ theme: shown, rules: rules.join('') })
   if (colors === sessionStorage.getItem('colors')) return
   sessionStorage.setItem('colors', colors)
-  // the next start clears the browser's storage, and gets the colours back from the device
+  // The next start clears the browser's storage, and gets the colours back from the device
   keyValues.set('page.colors', colors).catch(() => {})
 }
 
@@ -47,7 +47,7 @@ export const pageColors = {
       .join(';')
     if (style.cssText === before) return
     keepForNextVisit()
-    // called without variables, as it only has to notify the components that read them
+    // Called without variables, as it only has to notify the components that read them
     Uniwind.updateCSSVariables(mode, {})
   },
 }

@@ -19,7 +19,7 @@ export function TimePicker({
       required
       aria-label={label}
       className={`bg-secondary text-foreground self-center font-sans tabular-nums dark:scheme-dark ${compact ? 'rounded-lg px-3 py-1.5 text-base' : 'rounded-2xl px-5 py-3 text-4xl'}`}
-      // not controlled: a half-typed time has no value, and would be overwritten
+      // Not controlled: a half-typed time has no value, and would be overwritten
       defaultValue={`${twoDigits(value.getHours())}:${twoDigits(value.getMinutes())}`}
       onChange={({ target }) => {
         if (!target.value) return

@@ -89,7 +89,7 @@ function follow() {
   const clip = clipNow() ?? undefined
   const isNew = clip && clip !== told.clip
   told = { clip, chapter }
-  // the exact second, as the reported positions are late by up to a word
+  // The exact second, as the reported positions are late by up to a word
   const now = trackPlayer.here().seconds
   const moment = clipsHere().find(({ start }) => start > now)?.start ?? Infinity
   if (trackPlayer.isPlaying && moment < Infinity)
@@ -102,7 +102,7 @@ const followNext = () => queueMicrotask(follow)
 
 export function startClipTracking(): void {
   onNativeEvent('seeked', () => {
-    // so that the clip is reported again, even if it is the same
+    // So that the clip is reported again, even if it is the same
     told.clip = undefined
     followNext()
   })

@@ -37,7 +37,7 @@ test.each([
   ['file:///book.m4b', 3600, 3590, false],
   ['file:///short.m4b', 20, 17, false],
   ['file:///book.mp3', 3600, 1800, true],
-  // of these, browsers guess the length
+  // Of these, browsers guess the length
   ['https://server/book.mp3', 3600, 1800, false],
   ['file:///book.ogg', 3600, 1800, false],
 ])('%s of %i seconds that ends after %i was cut off: %s', (uri, declared, end, cutOff) => {

@@ -25,7 +25,7 @@ function setHandlers(): void {
     try {
       session()?.setActionHandler(action, handlers[action] ?? null)
     } catch {
-      // browsers throw for actions that they don't support
+      // Browsers throw for actions that they don't support
     }
 }
 

@@ -66,7 +66,7 @@ function createDeck() {
   element.addEventListener('playing', () => wantsSound() && report({ status: 'playing' }))
   element.addEventListener('waiting', () => wantsSound() && report({ status: 'loading' }))
   element.addEventListener('pause', () => {
-    // the system paused it, as for headphones that were pulled out
+    // The system paused it, as for headphones that were pulled out
     if (wantsSound() && element.paused && !element.ended && !element.error) musicSourcePause()
   })
   element.addEventListener('ended', () => {
@@ -102,7 +102,7 @@ function openSong(index: number, play: boolean) {
 function start() {
   report({ status: 'loading', failure: undefined })
   deck?.output.wake()
-  // an interrupted start is no error, and a file that can't be played sends an event of its own
+  // An interrupted start is no error, and a file that can't be played sends an event of its own
   deck?.element.play().catch((error: Error) => error.name === 'NotAllowedError' && musicSourcePause())
 }
 
@@ -118,7 +118,7 @@ export async function musicSourceSetQueue(
   play = true,
 ): Promise<void> {
   const request = ++session.request
-  // through the device, since Web Audio is silent on sound from another origin
+  // Streamed by the device, because Web Audio plays nothing from another origin
   const addresses = await host.streamPaths(queue.map(({ streamUrl }) => streamUrl))
   if (request !== session.request) return
   Object.assign(session, { addresses, failures: 0 })

@@ -49,7 +49,7 @@ test('two loads at once end with the later one', async () => {
 test('a place is noted once the listener has chosen it, and whether that was back', async () => {
   await player.loadTracks(tracks)
   await player.clearRecordedPosition('book', Date.now())
-  // the book's own place
+  // The book's own place
   await player.seekTo('2.mp3', 50)
   expect(await recorded()).toBeUndefined()
   await player.seekBy(30)
@@ -90,7 +90,7 @@ test('goes back a little after a long break, into the track before if need be', 
   await player.play(true)
   expect(await where()).toEqual(['1.mp3', 95, true])
   await player.pause()
-  // but not from a place that was picked meanwhile
+  // But not from a position that was chosen meanwhile
   await player.seekTo('3.mp3', 0)
   vi.setSystemTime(Date.now() + 10 * 60_000)
   await player.play(true)

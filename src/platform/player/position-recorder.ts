@@ -49,7 +49,7 @@ function buildRecord(at = Date.now()): Parameters<typeof host.notePlace> | null 
 /** Doesn't wait for the answer: after a failure, the next position is sent in a few seconds. */
 function send(record: Parameters<typeof host.notePlace>) {
   host.notePlace(...record).catch(({ code }: { code?: string }) => {
-    // the app went on in another window, where the same book may play
+    // The app was opened in another window, where the same book may play
     if (code === 'DEVICE_GONE') trackPlayer.pause()
   })
 }
@@ -69,7 +69,7 @@ export function recordSeek(from: Place): void {
     recorder.atStartPosition = true
     return recordSessionPosition()
   }
-  // playback starts exactly at a chosen place, without a rewind
+  // Playback starts exactly at a chosen place, without a rewind
   trackPlayer.setLastStop(0)
   if (isBefore(trackPlayer.here(), from)) recorder.rewound = true
   recordPosition()
@@ -88,7 +88,7 @@ export function startPositionRecorder(): void {
     if (now.isPlaying) recorder.atStartPosition = true
     else recordPosition(trackPlayer.lastStop.at)
   })
-  // records the last second before the page closes
+  // Records the last second before the page closes
   globalThis.addEventListener?.('pagehide', () => {
     const record = trackPlayer.isPlaying && buildRecord()
     if (record) serviceNow('player').notePlace(...record)

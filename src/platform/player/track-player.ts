@@ -94,7 +94,7 @@ class TrackPlayer {
     const same = next.findIndex(({ relativeUri }) => relativeUri === before[index]?.relativeUri)
     this.tracks = next
     this.place = { index: Math.max(0, same), seconds: same < 0 ? 0 : seconds }
-    // the listener was waiting for the next track
+    // The listener was waiting for the next track
     const track = next[same + 1]
     if (!this.isOver || !track) return
     if (this.isPlaying) return this.goOn(track)
@@ -139,12 +139,12 @@ class TrackPlayer {
       })
     hear('loadedmetadata', () => {
       if (this.place.seconds < 1 || canMove(deck)) return
-      // else the start of the other track would count as the book's place
+      // Otherwise the start of the other track would be stored as the book's position
       close(deck)
       if (this.isPlaying) this.giveUp('fixed')
     })
     hear('timeupdate', () => this.passed(deck))
-    // for a local file, how far it is loaded doesn't matter
+    // For a local file, how far it is loaded doesn't matter
     hear('progress', () => !deck.uri.startsWith('file:') && tellBuffered(element))
     hear('waiting', () => setBuffering(true))
     hear('playing', () => {
@@ -152,7 +152,7 @@ class TrackPlayer {
       setBuffering(false)
     })
     hear('pause', () => {
-      // the system paused it, as for a call or unplugged headphones
+      // The system paused it, as for a call or unplugged headphones
       if (this.isPlaying && element.paused && !element.ended) this.stop(true)
     })
     hear('ended', () => this.ended(deck))
@@ -178,7 +178,7 @@ class TrackPlayer {
     if (decks[0].uri !== uri && decks[1].uri === uri) {
       decks.reverse()
       const { element } = decks[1]
-      // lets the last words of a track end while the next one begins
+      // Lets the last words of a track finish while the next one begins
       if (!(element.duration - element.currentTime < 0.1)) element.pause()
     }
     const [deck] = decks
@@ -187,15 +187,15 @@ class TrackPlayer {
       open(deck, uri, this.rate)
       this.isBroken = false
     }
-    // an element at its very end would start again
+    // An element at its very end would start again
     const last = element.readyState ? Math.max(0, element.duration - 0.05) : Infinity
     const seconds = Math.min(to.seconds, last)
-    // a new element takes this as its start
+    // A new element takes this as its start
     if (element.currentTime !== seconds) {
       if (!element.readyState || canMove(deck)) element.currentTime = seconds
       else this.reportError('fixed', false)
     }
-    // opens the output ahead: opened with "play", it would cut off the first half second
+    // Opens the audio output in advance; otherwise the first half second would be missing
     if (!this.isPlaying && navigator.userActivation?.hasBeenActive) {
       this.openOutput()
       restMixer()
@@ -214,14 +214,14 @@ class TrackPlayer {
     const mine = this.command
     const { element } = this.decks![0]
     this.openOutput()
-    // an interrupted start is no error, and a file that can't be played sends an event of its own
+    // An interrupted start is no error, and a file that can't be played sends an event of its own
     element.play().catch((error: Error) => {
       if (error.name === 'NotAllowedError' && mine === this.command) this.giveUp('notAllowed')
     })
     return !element.paused
   }
   play(): void {
-    // else the sleep would be noticed as one during which it played
+    // Otherwise it would look as if it had played while the computer was asleep
     noticeSleep()
     if (this.isPlaying || !this.tracks.length) return
     this.failures = 0
@@ -334,7 +334,7 @@ class TrackPlayer {
   }
   /** Finds out why the track stopped, and continues at the same second as soon as possible. */
   private async failed() {
-    // servers end the connection after a long pause: the next "play" opens the track again
+    // Servers end the connection after a long pause: the next "play" opens the track again
     if (!this.isPlaying) return
     const mine = this.command
     const [{ element, uri }] = this.decks!

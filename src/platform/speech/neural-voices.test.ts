@@ -83,7 +83,7 @@ test('Supertonic reads a text in the language that the book and its letters tell
     ['日本の本', 'ja', '<ja>本の本.</ja>'],
   ] as const)
     expect(await speak(text, 'supertonic_f1', SYMBOLS, language as string)).toBe(heard)
-  // each voice speaks one symbol higher than the one before
+  // Each voice speaks one symbol higher than the one before
   expect(await speak('Ja', 'supertonic_m5', ' '.repeat(9) + SYMBOLS, 'de')).toBe('<de>Ja.</de>')
   await expect(speak('שלום', 'supertonic_f1', SYMBOLS)).rejects.toThrow('could not read')
 })
@@ -92,7 +92,7 @@ test('a recorded chapter has each sentence where its clip says, in its language 
   await ttsDownloadModelPackage('supertonic')
   const folder = `${dataDirectory}recorded/`
   await lecternNarration.writeText(`${folder}one.xhtml`, '')
-  // the tones of later symbols are too high for an MP3
+  // The tones of later symbols are too high for an MP3
   const sentences = [
     { id: 'a', text: 'ab, da' },
     { id: 'b', text: 'ab ba', parts: [{ text: 'ab', voiceId: 'supertonic_f2' }, { text: 'ba' }] },
@@ -109,7 +109,7 @@ test('a recorded chapter has each sentence where its clip says, in its language 
       SYMBOLS,
     ),
   )
-  // the second voice speaks one symbol higher
+  // The second voice speaks one symbol higher
   const raised = Array.from('<de>ab.</de>', (symbol) => SYMBOLS[SYMBOLS.indexOf(symbol) + 1]).join('')
   expect(heard).toEqual(['<de>ab, da.</de>', `${raised}<de>ba.</de>`, '<de>da.</de>'])
 })

@@ -32,7 +32,7 @@ export function takeMediaKeys(
   const silence = Object.assign(new Audio(), { src: address, loop: true })
   function showPlaying(playing: boolean): void {
     borrowed.showPlaying(playing)
-    // without the silence the book is still read
+    // If the silence can't be played, the book is still read
     if (playing) silence.play().catch(() => {})
     else silence.pause()
   }

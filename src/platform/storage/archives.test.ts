@@ -57,7 +57,7 @@ test('Windows separators and names without their mark are read as they were mean
   await zip('odd.zip', [['OEBPS+ü.html', 'odd']])
   const bytes = readFileSync(onDisk('odd.zip'))
   for (let i = 0; i < bytes.length - 4; i++) {
-    // the bit that says "these names are UTF-8"
+    // The bit that says "these names are UTF-8"
     if (bytes.readUInt32LE(i) === 0x04034b50) bytes[i + 7]! &= ~8
     if (bytes.readUInt32LE(i) === 0x02014b50) bytes[i + 9]! &= ~8
   }

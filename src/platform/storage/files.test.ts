@@ -151,7 +151,7 @@ test('A large file has the right MD5 when it was hashed as it arrived, and after
   const md5 = async () => (await files.information(at('long.m4b'), { md5: true })).md5
   async function* slowly() {
     yield bytes.subarray(0, 1000)
-    // long enough for the hashing to catch up, and to take this for the end
+    // Long enough for the hashing to catch up, and to take this for the end
     await delay(300)
     yield bytes.subarray(1000)
   }

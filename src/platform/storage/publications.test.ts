@@ -50,7 +50,7 @@ test('layouts and directions arrive, also where the book leaves them out', async
   ])
   const { metadata } = (await open(rightToLeft())).manifest
   expect(metadata.readingProgression).toBe('rtl')
-  // begins with a Latin word, yet runs from right to left
+  // Begins with a Latin word, yet runs from right to left
   expect(metadata.title).toBe('\u200fEPUB: מכתבים מהים')
 })
 
@@ -86,7 +86,7 @@ test('positions number the whole book, and links, hits and pages agree with them
 
 test('a book has as many positions as kilobytes of packed text, whoever unpacked it, each with its own number', async () => {
   const folder = `${cacheDirectory}wordy/`
-  // letters that hardly pack, and markup that packs to nothing
+  // Letters that hardly pack, and markup that packs to nothing
   const letters = randomBytes(22_000).toString('base64')
   const wordy = {
     ...epub({ title: 'Wordy', pages: [{ name: 'one', body: '' }] }),

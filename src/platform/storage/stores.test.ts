@@ -23,7 +23,7 @@ test('Secrets are kept for this user alone, each change on top of the last', asy
 
 test('A store that can’t be read fails, without telling what it holds', async () => {
   writeFileSync(file, '{"secrets":{"token":"hidden words" oops')
-  // as after a restart: a host that runs on knows its secrets
+  // As after a restart: a host that runs on knows its secrets
   const again = '#host/services/secure-store.ts?again'
   const restarted = await import(again)
   const error = await restarted.read('token').catch((caught: Error) => caught)

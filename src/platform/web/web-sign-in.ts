@@ -28,7 +28,7 @@ export function openWebSignIn(
     onNavigation: () => {
       hasShownPage = true
     },
-    // once the site has shown a page, the user can go back or reload in the window
+    // Once the site has shown a page, the user can go back or reload in the window
     onError: ({ description }) => hasShownPage || resolve({ type: 'error', message: description }),
     onClosed: () => resolve({ type: 'cancel' }),
   })

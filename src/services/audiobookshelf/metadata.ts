@@ -110,7 +110,7 @@ function absAdapter(
     async saveCover(covers, dispatch) {
       const cover = singleCoverFor(covers, [coverFormat])
       if (!cover) return
-      // the server judges a picture by the extension of its name
+      // The server judges a picture by the extension of its name
       const name = `cover.${cover.mimeType.split('/')[1]}`
       await absUploadCover({ ...item, source: { file: { ...coverFormPart(cover), name } } })
       requestSync(dispatch)

@@ -127,7 +127,7 @@ export function parseBook(value: unknown, libraryId?: number) {
     coverVersion: string(book.coverVersion ?? ''),
     hasCover: book.hasCover === true || !isAbsent(book.coverSource) || listOf(book.coverMedia).length > 0,
     lockedFields: strings(book.lockedFields ?? []),
-    // its files have left the server's folders
+    // Its files have left the server's folders
     ...(book.status === 'missing' && { isMissing: true }),
   }
 }

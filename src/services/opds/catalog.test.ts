@@ -97,7 +97,7 @@ describe('indexing', () => {
       entries[2] = entries[2]!.replace('urn:book:Cedar', 'urn:book:again')
       const first = feedXml('All', `<link rel="next" href="/more"/>${entries.join('')}`)
       for (const feed of ['titles', 'newest']) peer.route(`GET /opds/${feed}`, () => xml(first))
-      // a second edition beside the first is another book
+      // A second edition beside the first is another book
       const edition = bookEntry('Elm').replace('urn:book:Elm', 'urn:book:second')
       peer.route('GET /more', () => xml(feedXml('More', edition)))
       await index(how)

@@ -4,7 +4,7 @@ import { migrationsComplete } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
 
 export function startOpdsListeners(): void {
-  // an index of a large catalog takes longer than many a visit, and no sync need follow at this start
+  // Indexing a large catalog takes longer than many users have the app open, and a sync doesn't always follow a start
   startAppListening({
     actionCreator: migrationsComplete,
     async effect(_action, { dispatch }) {

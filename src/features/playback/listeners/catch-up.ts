@@ -30,7 +30,7 @@ const retryMs = 250
 /** Replaces the playback state in the store by that of the player. */
 export function reconcileSnapshot(dispatch: AppDispatch, snapshot: PlaybackSnapshot, source: string): void {
   const { isPlaying, currentTrack: track, tracks, rate } = snapshot
-  // a player that can't play its track reports NaN
+  // A player that can't play its track reports NaN
   const position = snapshot.position || 0
   eventLog.info('reconcile snapshot', {
     source,
@@ -66,7 +66,7 @@ export async function runActiveCatchUp({ dispatch, getState }: PlaybackStore, re
       return null
     }
     const snapshot = await getPlaybackSnapshot().catch(orNull('getPlaybackSnapshot'))
-    // the player still has the book that is about to be replaced
+    // The player still has the book that is being replaced
     if (getIsAudioLoading(getState())) return
     if (snapshot) {
       reconcileSnapshot(dispatch, snapshot, `${reason}:attempt_${attempt}`)

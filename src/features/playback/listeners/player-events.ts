@@ -77,7 +77,7 @@ function forwardTrackChange(
   const track = hydrateNativeTrack(reported, tracks)
   const { bookUuid, format } = track
   eventLog.debug('trackChanged', { position, track: summarizeTrack(track) })
-  // events of the old book must not replace the one that is being opened
+  // Events of the old book must not replace the one that is being opened
   if (getIsAudioLoading(state) && bookUuid !== getCurrentlyPlayingBookUuid(state)) return
   if (isAudioFormat(format)) dispatch(playerSessionRecovered({ bookUuid, format, track, position }))
   dispatch(audioTrackChanged({ track, position, index: indexOfTrack(tracks, track) }))
@@ -123,7 +123,7 @@ function forwardPlayerEvents(store: PlaybackStore) {
         eventLog.debug('positionChanged', { position })
         dispatch(audioPositionChanged({ position }))
       },
-      // a paused player only reports places that it was taken to, as when pages are turned quickly
+      // A paused player reports only positions to which it was moved, such as when pages are turned quickly
       () => getIsPlaying(getState()),
     ),
   )
@@ -164,7 +164,7 @@ function forwardPlayerEvents(store: PlaybackStore) {
   })
   listenAlways('seeked', ({ position }) => {
     eventLog.info('seeked', { position })
-    // a paused player sends no later report to replace a dropped one
+    // A paused player sends no later report to replace a dropped one
     if (playbackClock.getPosition() !== position) dispatch(audioPositionChanged({ position }))
     dispatch(audioSeeked({ position }))
     probeAfterSeek(position).catch(noop)

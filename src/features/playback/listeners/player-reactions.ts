@@ -59,12 +59,12 @@ function audioWriteScope(action: UnknownAction, playingBookUuid?: string | null)
   )
     return { scope: 'global', writtenBookUuid: null } as const
   if (updateBookPreference.matchFulfilled(action) && action.meta.arg.originalArgs.name === 'audio')
-    // the value is written to every linked copy, so an ebook's settings can change its audiobook's speed
+    // The value is written to every linked copy, so an ebook's settings can change its audiobook's speed
     return {
       scope: 'book',
       writtenBookUuid: action.payload.find((uuid) => uuid === playingBookUuid),
     } as const
-  // the action doesn't name the copies that were changed
+  // The action doesn't name the copies that were changed
   if (revertBookPreferenceGroup.matchFulfilled(action) && action.meta.arg.originalArgs.group === 'audio')
     return { scope: 'global', writtenBookUuid: null } as const
   return null

@@ -65,7 +65,7 @@ export function startSleepTimerListeners(): void {
         await pauseForSleep(listener.dispatch)
     },
   })
-  // a deadline that passed during a pause must not stop the next morning's listening
+  // A deadline that passed during a pause must not stop the next morning's listening
   startAppListening({
     actionCreator: isPlayingChanged,
     effect({ payload }, listener) {

@@ -42,7 +42,7 @@ async function backfillCover(
   const target = isAudiobook ? getLocalAudioBookCoverUrl(bookUuid) : getLocalBookCoverUrl(bookUuid)
   if (!(await files.exists(target.slice(0, target.lastIndexOf('/') + 1)))) return
   const { status } = await downloadAsync(url, target, { headers })
-  // else an error page would count as the cover
+  // Otherwise an error page would count as the cover
   if (status < 200 || status >= 300) return files.deleteAsync(target, { idempotent: true })
   const path = storedPath(target)
   await updateBook(bookUuid, isAudiobook ? { audiobookCoverLocalPath: path } : { ebookCoverLocalPath: path })

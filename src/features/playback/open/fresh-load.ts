@@ -45,7 +45,7 @@ async function emptyPlayer({ bookUuid, format, dispatch, getState }: AudioOpenCo
   openLog.info('unloading player before fresh load', { bookUuid, format })
   await Storyteller.pause()
   await Storyteller.unload()
-  // after a change of format, the store would take the other format's tracks for the new ones
+  // After a change of format, the store would mistake the other format's tracks for the new ones
   if (getTracks(getState()).length) dispatch(playerChaptersSynced({ tracks: [] }))
 }
 
@@ -181,7 +181,7 @@ export async function loadFresh(
   }
   if (stream) {
     if (stream.updated) invalidateBook(dispatch, bookUuid)
-    // a linked copy's place can be projected only now, as that needs the tracks
+    // A linked copy's place can be projected only now, as that needs the tracks
     const seeded = await seedFromLinkedCopy(open, withAudioManifest(book, format, stream.manifest))
     book = withAudioManifest(seeded ?? book, format, stream.manifest)
   }

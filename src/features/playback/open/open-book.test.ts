@@ -277,7 +277,7 @@ test("a speed set on a linked ebook reaches the player, and so does the book's r
 
 test("an audiobook's place is known after a seek while paused, and when asked for while it plays", async () => {
   await addAudiobook('marked')
-  // as a screen that shows the book does
+  // As a screen that shows the book does
   await dispatch(bookRecordEndpoints.endpoints.getBook.initiate({ uuid: 'marked' }))
   await open('marked')
   const held = () => getHeldBook(store.getState(), 'marked')?.position?.locator?.locations?.fragments?.[0]
@@ -310,7 +310,7 @@ test('position reports move the clock and leave the store alone', async () => {
   dispatch(audioPositionChanged({ position: 77 }))
   expect(playbackClock.getPosition()).toBe(77)
   expect(bookshelf()).toBe(before)
-  // as when pages are turned quickly
+  // As when pages are turned quickly
   for (const seconds of [50, 100]) await Storyteller.anchorTo('one.mp3', seconds)
   expect(playbackClock.getPosition()).toBe(100)
 })

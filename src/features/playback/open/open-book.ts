@@ -72,7 +72,7 @@ async function openEbook(open: OpenContext, found: EntryBook) {
   let book = found
   if (!isDownloaded(book, 'ebook') || (await condemnMissingDownload(book, 'ebook', dispatch))) {
     open.throwIfSuperseded()
-    // an imported file can't be downloaded again
+    // An imported file can't be downloaded again
     if (!book.serverUuid) return abandonOpenForMissingDownload(open, 'missing-file', fileOfImportMissing)
     const fetched = await fetchEbookForOpen({
       isReachable: isNetworkReachable,
@@ -89,7 +89,7 @@ async function openEbook(open: OpenContext, found: EntryBook) {
         cause: `fetch-${fetched.kind}`,
       })
     book = (await readBook(dispatch, bookUuid, { refetch: true })) ?? book
-    // a linked copy's place can be projected only now, as that needs the chapters
+    // A linked copy's place can be projected only now, as that needs the chapters
     book = (await seedFromLinkedCopy(open, book)) ?? book
   }
   const step = isPublicationOpen(bookUuid)
@@ -100,7 +100,7 @@ async function openEbook(open: OpenContext, found: EntryBook) {
   await seedTextPlace(open, book)
   open.throwIfSuperseded()
   dispatch(publicationReady())
-  // the server's highlights can only be located while the publication is open
+  // The server's highlights can only be located while the publication is open
   void syncHighlights(bookUuid, dispatch)
   if (book.position) return
   openLog.info('[ebook-fast] no text position; creating first-position locator', { bookUuid })
@@ -144,7 +144,7 @@ function abandonStream(
     return abandonOpenForMissingDownload(open, cause, opening.status === 'failed' ? opening : undefined)
   openLog.warn('Storyteller stream manifest failed', { bookUuid: open.bookUuid, message: opening.message })
   open.dispatch(publicationOpenFailed({ reason: OPEN_FAILED_MISSING_DOWNLOAD }))
-  // the ebook beside it can be read without the audio
+  // The ebook beside it can be read without the audio
   if (open.format === 'audiobook' && open.surface === 'read') return
   void showAlert(
     "Couldn't reach the server",
@@ -218,7 +218,7 @@ async function reportFailedOpen(open: OpenContext, error: unknown) {
   dispatch(
     publicationOpenFailed({ reason: error instanceof PublicationOpenTimeoutError ? 'timeout' : message }),
   )
-  // the open took the previous book's controls away, so that book must not play on
+  // The previous book's controls were removed, so it must not continue to play
   if (!getCurrentTrack(open.getState())) void Storyteller.pause().catch(noop)
   const book = await readBook(dispatch, bookUuid)
   openLog.error('LISTENER CRASHED', await bookOpenFailed(book, format, 'uncaught', error))
@@ -247,7 +247,7 @@ export function startBookOpenListeners(): void {
       try {
         await openBook(open)
       } catch (error) {
-        // a failure of a superseded open must not mark the newer one as failed
+        // A failure of a superseded open must not mark the newer one as failed
         if (listener.signal.aborted)
           return openLog.debug('listener superseded (cancelled)', { bookUuid, format })
         await reportFailedOpen(open, error)

@@ -54,7 +54,7 @@ export function invalidateBook(dispatch: AppDispatch, uuid: string): void {
 }
 
 export async function ensurePublicationOpen(bookUuid: string, format: BookFormat): Promise<void> {
-  // the book's page may have opened its plain ebook before the readaloud arrived
+  // The book's page may have opened its plain ebook before the readaloud arrived
   const holdsEbook =
     format === 'readaloud' && isPublicationOpen(bookUuid, getLocalBookExtractedUrl(bookUuid, 'ebook'))
   if (holdsEbook) await closePublication(bookUuid)

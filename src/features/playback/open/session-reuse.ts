@@ -184,7 +184,7 @@ export async function reuseSession(
   if (!known.length)
     openLog.warn('hydrated queue empty; falling back to active native track', { bookUuid, format })
   const tracks = known.length ? known : [nativeTrack]
-  // a session restored from the last run has no credentials yet
+  // A session restored from the last run has no credentials yet
   await registerAndroidStreamAuth(tracks)
   const snapshot = await getPlaybackSnapshot()
   open.throwIfSuperseded()
@@ -216,7 +216,7 @@ export async function reuseSession(
     return
   }
   openLog.info('auto-playing (reuse path)')
-  // plays from here: `playPressed` would go to the book's stored place instead
+  // Plays from here: `playPressed` would go to the book's stored place instead
   if (seek) await Storyteller.play(false)
   else dispatch(playPressed({ automaticRewind: false }))
 }

@@ -147,7 +147,7 @@ export async function findResumePoint(
   book: EntryBook,
   tracks: readonly PlayerTrack[],
 ): Promise<ResumeSeek | null> {
-  // any sentence that is recorded would be a wrong place
+  // Any recorded sentence would be a wrong position
   if (open.format === 'readaloud' && (await isPlaceUnrecorded(open, book))) return null
   const stored = parseLocator((await getBookPosition(open.bookUuid))?.locator)
   const locator = stored && placeIn(book, stored, open.format)

@@ -91,7 +91,7 @@ const checkServer = ({ dispatch }: Store, serverUuid: string) =>
   )
 
 export function startStreamRecoveryListeners(): void {
-  // immediately, since chapters and positions now refer to the downloaded files
+  // Immediately, since chapters and positions now refer to the downloaded files
   startAppListening({
     actionCreator: audiobookDownloadFinished,
     async effect({ payload }, store) {
@@ -104,7 +104,7 @@ export function startStreamRecoveryListeners(): void {
     actionCreator: playbackIssueRaised,
     async effect({ payload: { bookUuid, cause } }, store) {
       const track = streamedTrack(store, bookUuid)
-      // an issue raised by a failed open must not start another
+      // An issue raised by a failed open must not start another
       if (!track || !cause.startsWith('player-')) return
       store.cancelActiveListeners()
       if (await followNewAddresses(store, bookUuid)) return
@@ -113,14 +113,14 @@ export function startStreamRecoveryListeners(): void {
       if (cause === 'player-refused') await checkServer(store, serverUuid)
       if (track.format !== 'audiobook') return
       if (cause === 'player-missing') {
-        // once for each file, in case the new open lists it again
+        // Once for each file, in case the new open lists it again
         const isNew = lastMissing !== track.relativeUri
         lastMissing = track.relativeUri
         await followReplacedFile(store, bookUuid, lastMissing, isNew)
       }
       if (cause !== 'player-unreachable' && cause !== 'player-slow') return
 
-      // after a change of network the other address can take a while to answer
+      // After a change of network the other address can take a while to answer
       const isRetrying = ({ bookshelf }: RootState) =>
         bookshelf.isPlaying && bookshelf.playbackIssue?.cause === cause
       do {

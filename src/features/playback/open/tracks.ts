@@ -78,7 +78,7 @@ export async function generateTracks(
         entry: JSON.stringify(item).slice(0, 200),
       })
 
-  // a show has thousands of tracks and entries: searching all entries for each track would take seconds
+  // A show has thousands of tracks and entries: searching all entries for each track would take seconds
   const tocByTrack = Map.groupBy(manifest?.toc ?? [], ({ href }) => withoutFragment(href))
   const tocOf = (href: string) =>
     items.length === 1 || tocByTrack.has('') ? manifest?.toc : tocByTrack.get(href)

@@ -51,7 +51,7 @@ const ChapterRow = memo(function ChapterRow({ chapter, isCurrent, isNavigating, 
         'border-border/60 hover:bg-secondary/50 min-h-14 flex-row items-center gap-3 border-b px-4 py-2 -outline-offset-2',
         isCurrent && 'bg-secondary hover:bg-secondary',
       )}
-      // not `disabled`, which would drop the keyboard's focus
+      // Not `disabled`, which would drop the keyboard's focus
       onPress={() => !isCurrent && !isNavigating && onSelectChapter(index)}
     >
       <View className="flex-1" style={{ paddingStart: depth * 14 }}>

@@ -133,7 +133,7 @@ export function ListenPanel(props: ListenPanelProps) {
       const chapter = chapters[index]
       if (!chapter) return
       const { baseHref, seconds } = splitTimeFragment(chapter.href)
-      // this seek is carried out once the book has loaded
+      // This seek is carried out once the book has loaded
       if (!isLoaded) return void dispatch(playerTrackChanged({ relativeUri: baseHref, position: seconds }))
       Storyteller.seekTo(baseHref, seconds).catch((error: unknown) =>
         logger.warn('[player] chapter seek failed', error),

@@ -125,7 +125,7 @@ export function ListenTabs({
         {showChapterTab && <Tab {...propsOf('chapters')} position={position} />}
       </View>
       <View
-        // a tab must be in a list, even a single one
+        // A tab must be in a list, even a single one
         role={!rightAccessory && transcription ? 'tablist' : undefined}
         className={cn('flex-row justify-end', !IS_ANDROID && 'min-w-fit flex-1')}
       >

@@ -44,7 +44,7 @@ function ChapterButton({
       size="icon"
       accessibilityLabel={label}
       accessibilityHint={locked ? FENNOW_MODE_HINT : undefined}
-      // not really disabled, so that it can explain why
+      // Not really disabled, so that it can explain why
       className={cn('size-12 rounded-full', locked && 'opacity-50')}
       onPress={locked ? onLockedPress : onPress}
     >

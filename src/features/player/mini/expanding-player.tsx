@@ -87,7 +87,7 @@ function ExpandingCard({
   const { background } = useColorTheme()
   const miniTop = height - miniBottom - MINI_BAR_HEIGHT
   const gutter = centredColumnGutter(width - insets.left - insets.right, PLAYER_COLUMN_MAX_WIDTH)
-  // on a wide window the bar is a centred column, and the card starts from there
+  // On a wide window the bar is a centred column, and the card starts from there
   const miniSide = miniSideInset + centredColumnGutter(width - 2 * miniSideInset, PLAYER_COLUMN_MAX_WIDTH)
 
   const card = useAnimatedStyle(() => {

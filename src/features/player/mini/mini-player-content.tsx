@@ -55,7 +55,7 @@ function useChapterProgress(book: EntryBook, format: BookFormat) {
   const elapsed = timing.durationSeconds ? timing.elapsedSeconds : clamp(position, 0, length)
   return {
     title: tocTitleAt(listChapters, track?.relativeUri, position) ?? state.chapterTitle ?? book.title,
-    // the fraction's rounding must not turn a whole second into the one before
+    // Prevents rounding errors from showing the previous second
     time: `${formatTime(elapsed + 1e-6, rate)} / ${formatTime(length, rate)}`,
     fraction: length ? elapsed / length : 0,
   }

@@ -162,7 +162,7 @@ export function MiniPlayerWidget() {
   const openBookUuid = useAppSelector(getCurrentlyPlayingBookUuid)
   const isPlaying = useAppSelector(getIsPlaying)
   const { currentData: book } = useGetBookQuery(bookUuid ? { uuid: bookUuid } : skipToken)
-  // the playback selectors find the book's own speed and skip intervals only in the query cache
+  // The playback selectors find the book's own speed and skip intervals only in the query cache
   useGetBookPreferencesQuery(bookUuid ? { uuid: bookUuid } : skipToken)
   const narrating = mode === 'narration'
   const hasBook = Boolean(book)

@@ -189,7 +189,7 @@ export function SelectionMenu({
       icon: <Icon name="play.fill" size={24} />,
       onPress: closeAnd(() => onPlayFromHere(working)),
     },
-    // with "Delete" too the menu would be wider than a phone
+    // With "Delete" too the menu would be wider than a phone
     !highlight &&
       onGenerateFromHere && {
         label: 'Generate audio from this chapter',

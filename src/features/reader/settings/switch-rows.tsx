@@ -52,7 +52,7 @@ export function PageCurlSwitchRow({ density }: Props) {
 export function VolumeKeysSwitchRow({ density, description }: Props & { description?: string }) {
   const { voduro, setVoduro } = useGlobalReadingSettings()
   const { showAdvanced } = useAdvancedSettings()
-  // browsers don't report the volume buttons
+  // Browsers don't report the volume buttons
   if (IN_BROWSER || !volumeKeySettingShown(showAdvanced, voduro.volumeKeyPaging)) return null
   return (
     <>

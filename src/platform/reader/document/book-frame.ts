@@ -30,7 +30,7 @@ export async function openFrame(container: HTMLElement): Promise<HTMLIFrameEleme
 async function load(frame: HTMLIFrameElement, type: string): Promise<void> {
   const loaded = new Promise((done) => frame.addEventListener('load', done, { once: true }))
   frame.src = emptyPage(type)
-  // a frame that was removed meanwhile sends no event
+  // A frame that was removed meanwhile sends no event
   while (!(await Promise.race([loaded, new Promise<void>((done) => setTimeout(done, 500))])))
     if (!frame.isConnected) throw new Error('It was closed.')
   passDragsOn(frame.contentWindow!)
@@ -53,7 +53,7 @@ const ready = (part: Element) =>
 
 /** Moves a cleaned chapter into a frame, and waits for its pictures. */
 export async function showIn(frame: HTMLIFrameElement, chapter: Document): Promise<Document> {
-  // style sheets match the names of elements differently in HTML and XHTML
+  // Style sheets match the names of elements differently in HTML and XHTML
   if (chapter.contentType !== frame.contentDocument!.contentType) await load(frame, chapter.contentType)
   const doc = frame.contentDocument!
   const root = chapter.documentElement
@@ -61,7 +61,7 @@ export async function showIn(frame: HTMLIFrameElement, chapter: Document): Promi
     if (!chapter[name as 'body' | 'head']) root.prepend(chapter.createElementNS(xhtml, name))
   const parts = [...chapter.querySelectorAll('img, image, style, video')].filter(isAwaited).map(ready)
   doc.replaceChild(doc.adoptNode(root), doc.documentElement)
-  // they can't load before they are in a window
+  // They can't load before they are in a window
   for (const media of doc.querySelectorAll<HTMLMediaElement>('audio, video')) media.load()
   if (parts.length)
     await Promise.race([Promise.all(parts), new Promise((done) => setTimeout(done, LONGEST_WAIT_MS))])

@@ -46,7 +46,7 @@ export const bookStyles = (css: string): string =>
         return `calc(${n} * ${length})`
       },
     )
-    // the text may have soft hyphens, which `word-break` alone wouldn't stop
+    // The text may have soft hyphens, which `word-break` alone wouldn't stop
     .replace(/(?<![\w(-])word-break\s*:\s*keep-all/gi, 'hyphens: none; $&')
     .replace(/page-break-inside\s*:/gi, 'break-inside:')
     .replace(

@@ -145,7 +145,7 @@ export function createFileEmbedder(
         }
         for (const attribute of ['src', 'poster', 'background'])
           if (element.hasAttribute(attribute)) work.push(replace(element, attribute))
-        // links to click stay as they are: the reader opens them
+        // Links to click stay as they are: the reader opens them
         if (name !== 'a' && name !== 'area') {
           if (element.hasAttribute('href')) work.push(replace(element, 'href'))
           if (element.hasAttributeNS(xlink, 'href')) work.push(replace(element, 'href', xlink))

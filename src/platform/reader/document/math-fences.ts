@@ -10,7 +10,7 @@ export function expandFences(chapter: Document): void {
   }
   for (const fenced of Array.from(chapter.getElementsByTagNameNS(mathml, 'mfenced'))) {
     const separators = (fenced.getAttribute('separators') ?? ',').match(/\S/gu) ?? []
-    // the last separator is repeated for all further terms
+    // The last separator is repeated for all further terms
     const terms = Array.from(fenced.children).flatMap((term, index) =>
       index ? [...operator(separators[index - 1] ?? separators.at(-1) ?? ''), term] : [term],
     )

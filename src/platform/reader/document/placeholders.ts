@@ -62,7 +62,7 @@ export function takeOutInnerDocuments(chapter: Document, fixed: boolean): InnerD
   const found: InnerDocument[] = []
   for (const frame of chapter.querySelectorAll('iframe, embed, object')) {
     const link = (frame.getAttribute('src') ?? frame.getAttribute('data') ?? '').trim()
-    // an object can be a picture, or hold what is to be shown instead
+    // An object can be a picture, or contain an alternative
     const isOther =
       frame.localName === 'object' &&
       (frame.getAttribute('type')?.startsWith('image/') ||

@@ -65,11 +65,11 @@ export function clean(chapter: Document): void {
     if (dropped.has(name)) element.remove()
     else if (name === 'object' && pictureFor(element)) element.replaceWith(pictureFor(element)!)
     else if (opened.has(name)) element.replaceWith(...element.childNodes)
-    // an animated address would turn a harmless link into another one
+    // An animated address would turn a harmless link into another one
     else if (/^(set|animate)/.test(name) && /href/i.test(element.getAttribute('attributeName') ?? ''))
       element.remove()
     else if (name === 'meta' && element.hasAttribute('http-equiv')) element.remove()
-    // no policy stops the connection that a preconnect hint opens
+    // No policy stops the connection that a preconnect hint opens
     else if (name === 'link' && !/\bstylesheet\b/i.test(element.getAttribute('rel') ?? '')) element.remove()
     else if (name === 'link')
       element.setAttribute(
@@ -95,7 +95,7 @@ export function addPolicy(chapter: Document): void {
   }
   head.prepend(
     rule('Content-Security-Policy', chapterPolicy().join('; ')),
-    // browsers look up the hosts of links before anybody clicks them
+    // Browsers look up the hosts of links before anybody clicks them
     rule('x-dns-prefetch-control', 'off'),
   )
 }

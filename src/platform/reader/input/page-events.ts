@@ -75,7 +75,7 @@ export function listenToChapter(page: PageDocument, listener: PageListener): voi
   let waiting: ReturnType<typeof setTimeout>
   doc.addEventListener('selectionchange', () => {
     clearTimeout(waiting)
-    // on a touch screen, the selection's handles send no pointer events
+    // On a touch screen, the selection's handles send no pointer events
     if (!pointerDown) waiting = setTimeout(report, 150)
   })
   doc.addEventListener('pointerdown', () => {

@@ -12,7 +12,7 @@ test('a push of the wheel turns one page, however long a touchpad goes on sendin
   const fading = Array.from({ length: 40 }, (_, index) => 80 * 0.9 ** index)
   expect(steps(push(fading))).toEqual([1])
   expect(steps(push([120, 120], 400, 1000))).toEqual([1, 1])
-  // a new push grows again before the last one has faded
+  // A new push grows again before the last one has faded
   expect(steps(push([60, 50, 40, 30, 90, 70], 16, 3000))).toEqual([1, 1])
   expect(steps(push([-100], 16, 5000))).toEqual([-1])
 })

@@ -64,7 +64,7 @@ export function wheelSteps() {
     { deltaX, deltaY, deltaMode, timeStamp, view }: WheelEvent,
     direction: 'ltr' | 'rtl',
   ): Step | undefined => {
-    // each chapter's document counts from its own start
+    // Each chapter's document counts from its own start
     const now = timeStamp + (view?.performance.timeOrigin ?? 0)
     const sideways = Math.abs(deltaX) > Math.abs(deltaY)
     const lines = deltaMode === 1 ? 30 : 1

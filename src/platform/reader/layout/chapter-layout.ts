@@ -119,7 +119,7 @@ export async function layOutChapter(
   limitPictures(doc, vertical)
   // A font that loads later would move the lines after places have been looked up
   await fontsReady(doc)
-  // the book's own margins can leave no room for the middle
+  // The book's own margins can leave no room for the middle
   if (pictureOnly && doc.body.getClientRects().length > 1) doc.body.classList.remove('lectern-picture')
   fit()
 

@@ -28,11 +28,11 @@ export function pageIn(room: Size, { vertical, scrolled, columns, maxColumnWidth
     return { width, height: room.height, columns: 1, gap }
   }
   const most = Math.floor(Math.min(columns * maxColumnWidth, room.width * (1 - share)))
-  // an even rest gives equal margins
+  // An even rest gives equal margins
   const width = most - ((room.width - most) % 2)
   const gap = Math.round((share / (1 - share)) * width)
   const height = Math.min(MOST_ACROSS_LINES, room.height)
-  // a single column is as wide as the view, so that it isn't cut off while its page is turned
+  // A single column is as wide as the view, so that it isn't cut off while its page is turned
   if (columns === 1) return { width: room.width, height, columns, gap: room.width - width + gap }
   return { width, height, columns, gap }
 }

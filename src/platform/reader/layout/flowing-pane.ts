@@ -46,7 +46,7 @@ export async function openFlowingPane(needs: PaneNeeds, loading: Promise<LoadedC
   }
   function findFirstCharacter(): number {
     const found = strip.firstBehind(start())
-    // in a table, cells of the same row that come earlier in the text can be shown as well
+    // In a table, cells of the same row that come earlier in the text can be shown as well
     const table = text.rangeOf(found, found + 1).startContainer.parentElement?.closest('table')
     const from = table ? text.characterAt(table, 0) : found
     for (const { index } of text.text.slice(from, found).matchAll(/\S+/g))

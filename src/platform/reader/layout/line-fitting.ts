@@ -91,7 +91,7 @@ export function fitLines(doc: Document, vertical: boolean): void {
     if (inVerse) block.classList.add('lectern-verse')
     if (ragged) block.classList.add('lectern-ragged')
   }
-  // a block seems to overflow when one inside it does, but its own words must stay whole
+  // A block seems to overflow when one inside it does, but its own words must stay whole
   const holdsOverflow = new Set(overflowing.map((block) => block.parentElement?.closest(`body, ${blocks}`)))
   for (const { block, share } of measured) {
     const hasOwnText = () =>
@@ -112,7 +112,7 @@ export function breakTallBlocks(doc: Document, vertical: boolean, page: number):
   const repairs: [Element, string][] = []
   const visit = (parent: Element) => {
     for (const child of parent.children) {
-      // only HTML has a size of this kind; pictures and formulas are fitted elsewhere
+      // Only HTML has a size of this kind; pictures and formulas are fitted elsewhere
       if (!('offsetHeight' in child) || child.matches('img, video, .lectern-scrolls')) continue
       const { offsetWidth, offsetHeight, clientHeight, scrollWidth, scrollHeight } = child as HTMLElement
       const size = vertical ? Math.max(offsetWidth, scrollWidth) : Math.max(offsetHeight, scrollHeight)
@@ -149,7 +149,7 @@ export function fitTallPictures(doc: Document, page: number): void {
     let taken = sidesOf(picture)
     for (let around = picture.parentElement; around && around !== doc.body; around = around.parentElement)
       taken += sidesOf(around)
-    // in a line, a picture stands on the baseline, above the room for descenders
+    // In a line, a picture is on the baseline, above the space for descenders
     const { display, fontSize } = styleOf(picture)
     return Math.max(page * 0.6, page - taken - (display === 'inline' ? parseFloat(fontSize) : 0))
   })
@@ -191,7 +191,7 @@ function joinPageNumbers(doc: Document): void {
       line = line.parentElement
     const next = nextOf(line)
     if (line === number || next?.nodeType !== Node.ELEMENT_NODE) continue
-    // a section begins a page when its first element does
+    // A section begins a page when its first element does
     for (let first = next as Element | null; first; first = first.firstElementChild) {
       if (!isForced(styleOf(first).breakBefore)) continue
       line.classList.add('lectern-new-page')

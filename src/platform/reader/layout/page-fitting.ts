@@ -27,7 +27,7 @@ export function keepSpecialTypefaces(doc: Document): void {
   if (!brought.size) return
   const most = Math.max(100, doc.body.textContent.length / 4)
   for (const rule of rules as CSSStyleRule[]) {
-    // a selector with a namespace means nothing outside its style sheet
+    // A selector with a namespace means nothing outside its style sheet
     if (!rule.selectorText || /\w\|\w/.test(rule.selectorText) || !brought.has(firstFamily(rule))) continue
     const parts = [...doc.querySelectorAll(rule.selectorText)]
     const length = parts.reduce((sum, part) => sum + part.textContent.length, 0)
@@ -70,7 +70,7 @@ function breakFormula(part: Element): void {
     row = row.firstElementChild
   }
   if (part.getAttribute('display') !== 'block' || !/^(math|mrow|mstyle)$/.test(row.localName)) return
-  // a brace only grows with what is on its own line
+  // A brace only grows with what is on its own line
   if (row.querySelector('mtable')) return
   row.classList.add(lines)
   for (const element of around) element.classList.add(aroundLines)

@@ -21,7 +21,7 @@ const baseSize = ({ width }: Size) => (width >= 700 ? 18 : 16)
 export const textSize = ({ fontScale }: Pick<Look, 'fontScale'>, window: Size) => baseSize(window) * fontScale
 export function linesOf(look: Pick<Look, 'fontScale' | 'lineHeight'>, window: Size): Lines {
   const size = textSize(look, window)
-  // whole pixels, so that all lines are equally far apart
+  // Whole pixels, so that all lines are equally far apart
   return { size, line: Math.round(look.lineHeight * size) }
 }
 

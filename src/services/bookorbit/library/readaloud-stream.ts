@@ -133,7 +133,7 @@ export async function openOrbitReadaloudStream(request: OrbitStreamRequest): Pro
     OPEN_TIMEOUT_MS,
   ).catch(async (error: unknown) => {
     if (error instanceof TimeoutError) throw new OrbitStreamTimeoutError()
-    // the file may have been replaced on the server
+    // The file may have been replaced on the server
     lookups.delete(lookupKey(request))
     await logOpenFailure(source, token, error)
     throw error

@@ -10,7 +10,7 @@ const MAX_FAILED_READS = 10
 const CANNOT_MERGE = "BookOrbit can't merge these books."
 
 type Texts = Partial<Record<string, string>>
-// the server has two spellings of these codes
+// The server has two spellings of these codes
 const OTHERS_LOSE_ACCESS = 'Other people would lose this book, and only a BookOrbit admin can allow that.'
 const OTHERS_AFFECTED = "Other people's progress on these books moves with them."
 const BLOCKERS: Texts = {

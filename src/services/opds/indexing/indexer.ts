@@ -77,7 +77,7 @@ export async function runOpdsFullIndex(
   const result = await crawlOpdsLibraryFull({
     ...crawl,
     onBatch,
-    // a run that goes on from here would not see the books again that wait now
+    // A later run that continues from here wouldn't see the waiting books again
     onCheckpoint: async (checkpoint) => {
       if (!store.isHoldingBack()) await store.setState({ nextUrl: JSON.stringify(checkpoint) })
     },

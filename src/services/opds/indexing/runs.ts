@@ -87,7 +87,7 @@ async function indexCatalog(request: RunRequest, store: IndexStore, signal: Abor
     // books
     if (mode === 'delta' && (!deltaUrl || (await runOpdsDeltaIndex(store, startAt(deltaUrl))) === 'done'))
       return
-    // no list of all books tells what became of the known ones
+    // Without a list of all books, it is unknown which of the known ones were removed
     if (!fullUrl && store.isHoldingBack()) return await store.release([])
     if (!fullUrl) throw new Error('This server has no indexable catalog feed.')
     await dedupeServerBooks(serverUuid)

@@ -37,7 +37,7 @@ function usePagedFeed(serverUuid: string, startUrl: string) {
   } = useGetOpdsFeedQuery({ serverUuid, feedUrl: urls.at(-1)! })
   const books = useMemo(() => {
     if (page?.kind === 'acquisition') return uniqBy([...earlier, ...page.entries], ({ id }) => id)
-    // an empty last page that declares no kind reads as a list of sections
+    // An empty last page that declares no kind reads as a list of sections
     return earlier.length && !page?.entries.length ? earlier : undefined
   }, [page, earlier])
   const next = page?.pagination.nextHref

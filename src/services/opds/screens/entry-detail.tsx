@@ -61,7 +61,7 @@ function useEntryDownloads({ entry, serverUuid }: Props) {
   function rowState({ href, type }: FileLink): OpdsDownloadRowState {
     const format = opdsFormatFromMime(type)
     const row = book?.[format]
-    // an earlier download shows on the first link of its format
+    // An earlier download shows on the first link of its format
     const earlierHref = row && links.find((link) => opdsFormatFromMime(link.type) === format)?.href
     const isActive = href === (startedHrefs[format] ?? earlierHref)
     return {

@@ -47,7 +47,7 @@ export function BookOrbitRequestSearchScreen() {
   const { uuid: serverUuid } = useLocalSearchParams<{ uuid: string }>()
   const sideInsets = useSideInsetPadding()
   const [text, setText] = useState('')
-  // a new object for each submit, so that submitting again retries a search that failed
+  // A new object for each submit, so that submitting again retries a search that failed
   const [submitted, setSubmitted] = useState({ query: '' })
   const [choice, setChoice] = useState<MediumChoice>('ebook')
   const search = useMemo(

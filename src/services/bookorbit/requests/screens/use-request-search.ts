@@ -31,7 +31,7 @@ async function runSearch(
       candidates.push(...batch)
       const works = groupCandidates(candidates)
       update(() => ({ works }))
-      // works keep their order, so the new ones are at the end
+      // Works keep their order, so the new ones are at the end
       const fresh = works.slice(checkedCount)
       checkedCount = works.length
       checks = checks.then(async () => {
