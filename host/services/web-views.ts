@@ -19,7 +19,7 @@ onPageGone(() => {
   return endBrowser()
 })
 
-const askFilter = (id: string, url: string) =>
+const requestDecision = (id: string, url: string) =>
   new Promise<boolean>((resolve) => {
     questions.set(++lastQuestion, resolve)
     announce('webViewQuestion', { id, question: lastQuestion, url })
@@ -34,7 +34,7 @@ export function answer(question: number, allowed: boolean): void {
 export async function show(id: string, url: string, options: ViewOptions): Promise<void> {
   const opened = withBrowser((browser) =>
     openView(browser, options, {
-      allow: (address) => askFilter(id, address),
+      allow: (address) => requestDecision(id, address),
       emit: (event) => announce('webView', { id, event }),
     }),
   )

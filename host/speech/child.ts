@@ -41,9 +41,9 @@ function engineOf(voiceId: string): Promise<SpeechEngine> {
   return engine
 }
 
-/** A voice of the browser can't speak here, so another one stands in. */
-const hostVoice = (id: string | null | undefined, standIn = BUILT_IN_VOICES[0]!.id) =>
-  id && (BUILT_IN_VOICES.some((voice) => voice.id === id) || packageOfVoice(id)) ? id : standIn
+/** Returns the voice's id, or a fallback for a voice of the browser, which can't speak here. */
+const hostVoice = (id: string | null | undefined, fallback = BUILT_IN_VOICES[0]!.id) =>
+  id && (BUILT_IN_VOICES.some((voice) => voice.id === id) || packageOfVoice(id)) ? id : fallback
 
 /** Gives all engines the same silence before and after a sentence. */
 function withPause(samples: Int16Array, sampleRate: number, pauseSeconds: number): Int16Array {

@@ -26,7 +26,7 @@ export function getStateFromPath(address: string, options?: Options, segments?: 
   const steps = stepsOf(address.replace(/[?#].*$/s, ''))
   const screens = options && { ...options, screens: screensOn(steps, options.screens) }
   const state = stateAmong(address, screens as never, segments)
-  tellOnlyTheFront(state)
+  keepParamsInFront(state)
   return state
 }
 
@@ -35,10 +35,10 @@ type State = { routes: { name: string; params?: object; state?: State }[] }
  * Keeps the address's parameters for the screen in front only. The router also passes them to the screens around and
  * below it, which would then show them in their own addresses.
  */
-function tellOnlyTheFront(state: State | undefined) {
+function keepParamsInFront(state: State | undefined) {
   for (const route of state?.routes ?? []) {
     const isInFront = route === state!.routes.at(-1) && !route.state
     if (!isInFront && !route.name.includes('[')) delete route.params
-    tellOnlyTheFront(route.state)
+    keepParamsInFront(route.state)
   }
 }

@@ -39,7 +39,7 @@ export function AppProvider({ children }: { children: ReactNode }) {
     }
   }, [])
   const failure = typeof state === 'object' ? state : undefined
-  useEffect(() => void (failure && tellFailure(failure)), [failure])
+  useEffect(() => void (failure && showFailure(failure)), [failure])
   const starting = state === 'starting' || state === 'slow'
   useEffect(() => {
     if (!starting) void whenSettled().then(removeFirstFrame)
@@ -115,7 +115,7 @@ function MigrationFailureScreen({ failure }: { failure: MigrationFailure }) {
   )
 }
 
-async function tellFailure(failure: MigrationFailure) {
+async function showFailure(failure: MigrationFailure) {
   // The stack isn't shown, but is part of the copied text
   const [error] = failure.error.split('\n')
   const copy = 'Copy error to clipboard'

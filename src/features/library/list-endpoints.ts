@@ -32,7 +32,7 @@ const membershipTags = ({ bookUuid }: OnList): Tag[] => [...bookTags([bookUuid])
 /** Codes for why a list didn't take a book. Single words aren't sent as crash reports. */
 const listFull = 'list-full'
 const listExcludesCompleted = 'list-excludes-completed'
-async function tellRefusal(reason: string | undefined, listUuid: string): Promise<void> {
+async function showRefusal(reason: string | undefined, listUuid: string): Promise<void> {
   if (reason === listFull)
     await showAlert(
       'List is full',
@@ -92,7 +92,7 @@ export const listEndpoints = localApi.injectEndpoints({
         },
         async onQueryStarted({ listUuid }, { queryFulfilled }) {
           await queryFulfilled.catch(({ error }) =>
-            tellRefusal((error as EndpointError | undefined)?.error, listUuid),
+            showRefusal((error as EndpointError | undefined)?.error, listUuid),
           )
         },
         invalidatesTags: (_result, _error, added) => membershipTags(added),

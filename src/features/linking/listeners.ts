@@ -45,7 +45,7 @@ async function switchLinking(on: boolean, dispatch: AppDispatch) {
 }
 
 /** Repairs links whose books have been removed or have come back since the last start. */
-async function healLinks(dispatch: AppDispatch) {
+async function repairLinks(dispatch: AppDispatch) {
   const stamp = await readLinkInputStamp()
   if (healIsCurrent(stamp)) return
   enterPhase('book-links boot pass')
@@ -87,7 +87,7 @@ export function startLinkingListeners(): void {
   startAppListening({
     actionCreator: migrationsComplete,
     async effect(_, { dispatch }) {
-      await healLinks(dispatch).catch(logFailure('boot maintenance'))
+      await repairLinks(dispatch).catch(logFailure('boot maintenance'))
       await runAutoLinkPassIfMatcherChanged().then(
         (result) => showPassResult(result, dispatch),
         logFailure('matcher-change pass'),

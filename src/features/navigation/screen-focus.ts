@@ -9,7 +9,7 @@ const canFocus = (element: HTMLElement | undefined) => element?.isConnected && !
  * Moves the focus to where it was when the screen was left, or to the title of a new screen. Does nothing if something
  * has the focus already.
  */
-function giveFocus(before: HTMLElement | undefined) {
+function restoreFocus(before: HTMLElement | undefined) {
   const { activeElement, body } = document
   if (activeElement !== body && canFocus(activeElement as HTMLElement)) return
   const title = document.querySelector<HTMLElement>('h1:not([inert] *, [aria-hidden=true])')
@@ -34,7 +34,7 @@ export function useScreenFocus(): void {
       const before = seen.get(shown)
       seen.set(shown, before)
       // After a closing sheet has released the focus
-      if (Platform.OS === 'web') setTimeout(() => giveFocus(before?.deref()))
+      if (Platform.OS === 'web') setTimeout(() => restoreFocus(before?.deref()))
     }
     seen.set(shown, undefined)
     if (Platform.OS === 'web') document.addEventListener('focusin', note)

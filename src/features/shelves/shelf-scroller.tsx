@@ -41,7 +41,7 @@ type Props = {
 const RING = 6
 
 /** Scrolls a focused book fully into view. Otherwise the row would snap back and leave half of it outside. */
-function bringWhole({ target }: { target: unknown }) {
+function scrollFullyIntoView({ target }: { target: unknown }) {
   const focused = target as HTMLElement
   if (Platform.OS !== 'web' || !focused.matches(':focus-visible')) return
   const item = focused.closest('[role=listitem]') ?? focused
@@ -83,7 +83,11 @@ export function ShelfScroller({
     scroller.current?.scrollTo({ x: Math.round(x / snap) * snap, animated: true })
   }
   return (
-    <View className="group/shelf" style={{ marginHorizontal: -SHELF_PAGE_PADDING }} onFocus={bringWhole}>
+    <View
+      className="group/shelf"
+      style={{ marginHorizontal: -SHELF_PAGE_PADDING }}
+      onFocus={scrollFullyIntoView}
+    >
       <ScrollView
         ref={scroller}
         style={{ marginVertical: -RING }}

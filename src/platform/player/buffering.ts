@@ -14,7 +14,7 @@ export function setBuffering(now: boolean): void {
 }
 
 /** Reports how far the audio is loaded from the current second on. */
-export function tellBuffered({ buffered, currentTime }: HTMLAudioElement): void {
+export function reportBuffered({ buffered, currentTime }: HTMLAudioElement): void {
   for (let at = 0; at < buffered.length; at++)
     if (buffered.start(at) <= currentTime && buffered.end(at) >= currentTime)
       tell('bufferedPositionChanged', { position: buffered.end(at) })

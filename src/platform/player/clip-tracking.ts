@@ -17,12 +17,12 @@ export function addClips(clips: Clip[]): void {
   if (trackPlayer.isPlaying) follow()
 }
 /** Called when other tracks were loaded. */
-export function followAnew(): void {
+export function resetClips(): void {
   spoken = new Map()
   told = {}
   findMissingClips()
 }
-/** Loads the sentences of books that were opened since. */
+/** Loads the sentences of books that were opened since then. */
 export function findMissingClips(): void {
   const [track] = trackPlayer.tracks
   if (spoken.size || track?.format !== 'readaloud') return

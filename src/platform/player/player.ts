@@ -5,7 +5,7 @@ import {
   addClips,
   currentClip,
   findMissingClips,
-  followAnew,
+  resetClips,
   isBeingSaid,
   startClipTracking,
 } from './clip-tracking.ts'
@@ -80,7 +80,7 @@ async function keepTracks(tracks: PlayerTrack[]) {
 export const loadTracks = operation(async (tracks: PlayerTrack[]) => {
   await trackPlayer.load(tracks, { index: 0, seconds: 0 })
   resetRecorder(false)
-  followAnew()
+  resetClips()
   showState()
   await clearPersistedSession()
   await keepTracks(tracks)
@@ -97,17 +97,17 @@ export const setGrowing = operation((bookUuid: string, grows: boolean) =>
 export const appendClips = operation(addClips)
 export const unload = operation(() => {
   trackPlayer.close()
-  followAnew()
+  resetClips()
   showState()
 })
 
 async function choose(to: Place) {
   const from = trackPlayer.here()
   await trackPlayer.moveTo(to)
-  tellPlace()
+  reportPosition()
   recordSeek(from)
 }
-function tellPlace() {
+function reportPosition() {
   const position = trackPlayer.here().seconds
   tell('positionChanged', { position })
   tell('seeked', { position })

@@ -1,7 +1,7 @@
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { emitNativeEvent as tell, onNativeEvent } from '#app/platform/bridge/native-events.ts'
 import { addressOf, findAddresses } from './addresses.ts'
-import { setBuffering, tellBuffered } from './buffering.ts'
+import { setBuffering, reportBuffered } from './buffering.ts'
 import { arrival, canMove, close, createDeck, knowsItsEnd, open, type Deck } from './deck.ts'
 import { liftVoice, openMixer, restMixer } from './mixer.ts'
 import type { Place } from './places.ts'
@@ -145,7 +145,7 @@ class TrackPlayer {
     })
     hear('timeupdate', () => this.passed(deck))
     // For a local file, how far it is loaded doesn't matter
-    hear('progress', () => !deck.uri.startsWith('file:') && tellBuffered(element))
+    hear('progress', () => !deck.uri.startsWith('file:') && reportBuffered(element))
     hear('waiting', () => setBuffering(true))
     hear('playing', () => {
       this.isBroken = false

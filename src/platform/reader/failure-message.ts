@@ -1,5 +1,5 @@
 /** Shows a message in place of what couldn't be shown. */
-export function sayFailure(element: HTMLElement, text: string, color: string): void {
+export function showFailure(element: HTMLElement, text: string, color: string): void {
   const message = document.createElement('p')
   message.role = 'alert'
   message.textContent = text

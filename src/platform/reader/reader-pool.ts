@@ -1,6 +1,6 @@
 import { onNativeEvent } from '#app/platform/bridge/native-events.ts'
 import { publications } from '#app/platform/storage/publications.ts'
-import { sayFailure } from './failure-message.ts'
+import { showFailure } from './failure-message.ts'
 import { type IdleKeys, idleKeys } from './input/idle-keys.ts'
 import type { ReaderEvents } from './reader-events.ts'
 import type { Reader, ReaderState } from './reader.ts'
@@ -63,7 +63,7 @@ function open(bookUuid: string, container: HTMLElement, state: () => ReaderState
     console.warn(`The book ${bookUuid} can't be shown:`, error)
     const { foreground } = state().settings.colorTheme
     if (!pooled.released)
-      sayFailure(
+      showFailure(
         element,
         `This book can't be shown. ${error.message.replace(/^book_error_\w+: /, '')}`,
         foreground,

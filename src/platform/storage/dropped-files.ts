@@ -64,7 +64,7 @@ export function onFilesDropped({ onDrag, onDrop }: Listener): () => void {
 }
 
 /** Passes the drag events of a frame on to the page around it, which doesn't get them otherwise. */
-export function passDragsOn(frame: Window): void {
+export function forwardDrags(frame: Window): void {
   for (const type of ['dragenter', 'dragover', 'drop'] as const)
     frame.addEventListener(type, (event) => {
       const { dataTransfer } = event

@@ -22,7 +22,7 @@ async function runStep<Result>(
   }
 }
 
-async function keepUpOpdsIndexes(dispatch: AppDispatch): Promise<void> {
+async function updateOpdsIndexes(dispatch: AppDispatch): Promise<void> {
   const { enableIndexForUnsetOpdsCatalogs } = await import('#app/services/opds/indexing/queries.ts')
   const { resumeStalledOpdsIndexes } = await import('#app/services/opds/indexing/runs.ts')
   await enableIndexForUnsetOpdsCatalogs().catch(() => [])
@@ -45,7 +45,7 @@ export async function runPostSyncChain(
 
   // Triggers cloud sync, linking, notifications and the clean-up, which need the restored positions
   dispatch(sourceSynced({ serverUuid, provider }))
-  void runStep('opdsIndexUpkeep', () => keepUpOpdsIndexes(dispatch))
+  void runStep('opdsIndexUpkeep', () => updateOpdsIndexes(dispatch))
 
   const changes = [positions, links]
   const tags: Tag[] = [{ type: 'Lists', id: 'LIST' }, 'Books', 'BookLinks']

@@ -5,7 +5,7 @@ import { dialogInFront, guardFocusInFront } from './dialog-in-front.ts'
 type Place = { element?: Element | null; below?: Place; isLeft?: boolean }
 let newest: Place | undefined
 
-function giveBack(place: Place) {
+function restoreFocus(place: Place) {
   const front = dialogInFront()
   const { activeElement, body } = document
   // The user has focused something else meanwhile
@@ -26,7 +26,7 @@ export function useFocusReturn() {
       place.isLeft = true
       while (newest?.isLeft) newest = newest.below
       // Delayed, because a dialog keeps the focus until it is removed
-      setTimeout(() => giveBack(place))
+      setTimeout(() => restoreFocus(place))
     }
   }, [place])
 }

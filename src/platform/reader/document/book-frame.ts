@@ -1,4 +1,4 @@
-import { passDragsOn } from '#app/platform/storage/dropped-files.ts'
+import { forwardDrags } from '#app/platform/storage/dropped-files.ts'
 import { xhtml } from './sanitize.ts'
 import { serialize } from './parsing.ts'
 
@@ -33,7 +33,7 @@ async function load(frame: HTMLIFrameElement, type: string): Promise<void> {
   // A frame that was removed meanwhile sends no event
   while (!(await Promise.race([loaded, new Promise<void>((done) => setTimeout(done, 500))])))
     if (!frame.isConnected) throw new Error('It was closed.')
-  passDragsOn(frame.contentWindow!)
+  forwardDrags(frame.contentWindow!)
 }
 
 /** How long to wait for the pictures. A video that can't be played may send no event. */

@@ -3,7 +3,7 @@ import { followLink } from '#app/lib/publication/hrefs.ts'
 import { pageSize, setPageSize } from '#app/platform/reader/layout/page-size.ts'
 import type { BookFiles } from './book-files.ts'
 import { createFileEmbedder } from './embedded-files.ts'
-import { cutEndlessLines } from './endless-lines.ts'
+import { splitLongParagraphs } from './long-paragraphs.ts'
 import { hyphenate } from './hyphenation.ts'
 import { expandFences } from './math-fences.ts'
 import { ObjectUrls } from './object-urls.ts'
@@ -14,8 +14,8 @@ import {
   notice,
   showInnerDocument,
   takeOutInnerDocuments,
-  tellMissingScript,
-  tellRemoteMedia,
+  addMissingScriptNotice,
+  replaceRemoteMedia,
 } from './placeholders.ts'
 import { clean } from './sanitize.ts'
 
@@ -77,11 +77,11 @@ export function chapterLoader(book: OpenPublication, files: BookFiles) {
     const isScripted = chapter.querySelector('script') !== null
     clean(chapter)
     expandFences(chapter)
-    tellRemoteMedia(chapter, fixed)
+    replaceRemoteMedia(chapter, fixed)
     if (fixed) setPageSize(chapter, pageSize(chapter) ?? defaultPageSize(chapter))
     else {
       await hyphenate(chapter, language)
-      if (chapter.body) cutEndlessLines(chapter)
+      if (chapter.body) splitLongParagraphs(chapter)
     }
     await embedder.embed(chapter, href, urls)
     await Promise.all(
@@ -92,7 +92,7 @@ export function chapterLoader(book: OpenPublication, files: BookFiles) {
       ),
     )
     // A fixed page may consist of only a background
-    if (isScripted && !fixed) tellMissingScript(chapter)
+    if (isScripted && !fixed) addMissingScriptNotice(chapter)
     if (damaged) chapter.body?.prepend(notice('This chapter is damaged. Some of it may be missing.', chapter))
     return chapter
   }

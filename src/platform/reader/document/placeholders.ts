@@ -35,7 +35,7 @@ function putInPlace(element: Element, replacement: HTMLElement, fixed: boolean):
 
 const media = { audio: 'sound', video: 'film' }
 /** Replaces audio and video that isn't in the book, whose controls would do nothing. */
-export function tellRemoteMedia(chapter: Document, fixed: boolean): void {
+export function replaceRemoteMedia(chapter: Document, fixed: boolean): void {
   for (const [name, what] of Object.entries(media))
     for (const element of chapter.querySelectorAll(name)) {
       const links = [element, ...element.querySelectorAll('source')].flatMap(
@@ -46,7 +46,7 @@ export function tellRemoteMedia(chapter: Document, fixed: boolean): void {
 }
 
 /** Adds a notice to a page whose content only a script would have created. */
-export function tellMissingScript(chapter: Document): void {
+export function addMissingScriptNotice(chapter: Document): void {
   if (!readChapterText(chapter).text.trim() && !chapter.querySelector('.lectern-notice'))
     chapter.body?.append(
       notice("This page is made by a script, and scripts of books don't run here.", chapter),

@@ -108,7 +108,7 @@ type Needs = {
 }
 
 /** Sends keys that only the app uses to its page, because it gets no keys that are pressed in a chapter's frame. */
-function passOn(event: KeyboardEvent) {
+function forwardKey(event: KeyboardEvent) {
   const { key, shiftKey, altKey, ctrlKey, metaKey } = event
   const isTaken = event.defaultPrevented || (event.target as Element).closest?.(`a, area, ${interactive}`)
   if (key !== 'Escape' && (key !== 'Enter' || isTaken)) return
@@ -213,7 +213,7 @@ export function pageGestures(needs: Needs) {
 
     on('keydown', (event) => {
       answerKey(event)
-      if (target.nodeType === Node.DOCUMENT_NODE) passOn(event)
+      if (target.nodeType === Node.DOCUMENT_NODE) forwardKey(event)
     })
     on('wheel', (event) => answerWheel(event, target), { passive: false })
 

@@ -97,7 +97,7 @@ function useLoanActions({ serverUuid, startDownload }: Props) {
     }
   }
 
-  async function giveBack(url: string) {
+  async function returnBook(url: string) {
     const { question, message, action, failure } = returnTexts
     const confirmed = await showConfirmation(question, message, action, {
       destructive: true,
@@ -116,12 +116,12 @@ function useLoanActions({ serverUuid, startDownload }: Props) {
       await showAlert(failure, syncErrorMessage(error))
     }
   }
-  return { state, returnLabel: returnTexts.action, openFulfill, borrow, giveBack }
+  return { state, returnLabel: returnTexts.action, openFulfill, borrow, returnBook }
 }
 
 /** Borrows and returns a book, and places and cancels holds. Nothing is stored: it shows the state from the feed. */
 export function LibraryLoanSection(props: Props) {
-  const { state, returnLabel, openFulfill, borrow, giveBack } = useLoanActions(props)
+  const { state, returnLabel, openFulfill, borrow, returnBook } = useLoanActions(props)
   const { borrowLinks, fulfillLinks } = props.loan
   const borrowLink = borrowLinks.find(isBorrowable) ?? borrowLinks[0]
   const entryFulfill = bestLoanLink(fulfillLinks)
@@ -162,7 +162,7 @@ export function LibraryLoanSection(props: Props) {
           icon="arrow.uturn.backward.circle"
           destructive
           chevron={false}
-          onPress={() => void giveBack(revokeHref)}
+          onPress={() => void returnBook(revokeHref)}
         />
       )}
     </ListSection>

@@ -31,8 +31,8 @@ async function readAnswers(): Promise<Map<string, string>> {
 }
 let answers: ReturnType<typeof readAnswers> | undefined
 
-/** Answers from the file, or asks and adds the answer to it. */
-export async function answerOnce(question: object, ask: () => Promise<string>): Promise<string> {
+/** Returns the cached answer, or the one of `ask`, which is then stored. */
+export async function answerFromCache(question: object, ask: () => Promise<string>): Promise<string> {
   const known = await (answers ??= readAnswers())
   const key = createHash('sha256').update(JSON.stringify(question)).digest('base64')
   const answer = known.get(key) ?? (await ask())

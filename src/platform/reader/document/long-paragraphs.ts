@@ -65,7 +65,7 @@ function cut(block: Element): void {
  * Books made from plain text have paragraphs of hundreds of pages, which take a browser minutes to lay out. This cuts them
  * into parts at line breaks, so that they look the same.
  */
-export function cutEndlessLines(chapter: Document): void {
+export function splitLongParagraphs(chapter: Document): void {
   const lengths = new Map<Element, number>()
   const texts = chapter.createTreeWalker(chapter.body, NodeFilter.SHOW_TEXT)
   while (texts.nextNode()) {
