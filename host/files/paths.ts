@@ -8,7 +8,7 @@ const isThere = (path: string) => lstatSync(path, { throwIfNoEntry: false }) !==
 
 /** The path with its links resolved, also for a file that doesn't exist yet. */
 function real(path: string): string {
-  if (isThere(path)) return realpathSync(path)
+  if (isThere(path)) return realpathSync.native(path)
   return path === dirname(path) ? path : join(real(dirname(path)), basename(path))
 }
 
@@ -25,6 +25,8 @@ const [climbs, isSeveral] = onWindows
  * leads up or to the folder itself.
  */
 function stepInto(folder: string, name: string): string {
+  // Most names: whether they are there needn't be known
+  if (!name.includes('%') && !climbs.test(name) && !isSeveral.test(name)) return join(folder, name)
   const once = decodeEscapes(name)
   const names = [once, decodeEscapes(once), name]
   const path = names

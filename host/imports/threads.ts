@@ -40,7 +40,10 @@ function giveUp(thread: Worker, error: Error) {
 }
 
 function startThread(): Worker {
-  const thread = new Worker(new URL('./worker.ts', import.meta.url))
+  const thread = new Worker(new URL('./worker.ts', import.meta.url), {
+    // Otherwise each thread fills 48 MB with what it no longer needs before it tidies up
+    resourceLimits: { maxYoungGenerationSizeMb: 12 },
+  })
   thread.unref()
   thread.on('message', ({ answer, error, written, total }: Message) => {
     const job = running.get(thread)
