@@ -796,6 +796,16 @@ test('a book laid out ahead is shown at once, and only then tells where it is', 
   expect(await next('onLocatorChange')).toMatchObject({ href: place.href, propLocatorOnPage: true })
 })
 
+test('a place in a chapter that only another edition has is shown at its share of the book', async () => {
+  await open('novel')
+  await set({
+    locator: { href: 'gone.xhtml', type: '', locations: { progression: 0.2, totalProgression: 0.6 } },
+  })
+  const { locations, ...place } = await next('onLocatorChange')
+  expect(place).toMatchObject({ href: 'EPUB/chapter-3.xhtml', propLocatorOnPage: true })
+  expect(locations.totalProgression).toBeCloseTo(0.59, 1)
+})
+
 test('a page that is turned as soon as the book opens is told apart from the one where it opened', async () => {
   await open('novel')
   const places = [await turn(), await turn()].map(({ href, locations }) => ({ href, locations }))

@@ -124,7 +124,7 @@ test('an ebook opens where its audiobook was heard later, and only once', async 
   expect(await seedLinkedEbookBeforeOpen(store.dispatch, 'text')).toBe(false)
 })
 
-test('in a new edition of its file, a book stands at the share of the page that it opens on', async () => {
+test('in a new edition of its file, a book stands at the page that it opens on', async () => {
   await db.deleteFrom('position').execute()
   const at = (totalProgression: number) => ({
     href: '2.xhtml',
@@ -136,12 +136,13 @@ test('in a new edition of its file, a book stands at the share of the page that 
     .set({ positions: JSON.stringify([at(0.35)]) })
     .where('bookUuid', '=', 'text')
     .execute()
-  await setEntryPosition([{ bookUuid: 'text', locator: at(0.6) }], 1000)
-  store.dispatch(bookOpened({ bookUuid: 'text', format: 'ebook', surface: 'read', autoPlay: false }))
-  const report = { bookUuid: 'text', locator: at(0.35), timestamp: 5000, format: 'ebook' } as const
-  store.dispatch(bookLocatorChanged({ ...report, initial: true, turned: false }))
-  await expect.poll(live).toBe(0.35)
-  expect(await getBookPosition('text')).toMatchObject({ timestamp: 1000, settledAt: 1000 })
+  for (const stored of [at(0.6), { ...at(0.36), href: 'gone.xhtml' }]) {
+    await setEntryPosition([{ bookUuid: 'text', locator: stored }], 1000)
+    const report = { bookUuid: 'text', locator: at(0.35), timestamp: 5000, format: 'ebook' } as const
+    store.dispatch(bookLocatorChanged({ ...report, initial: true, turned: false }))
+    await expect.poll(live).toBe(0.35)
+    expect(await getBookPosition('text')).toMatchObject({ timestamp: 1000, settledAt: 1000 })
+  }
   await db.updateTable('ebook').set({ positions: null }).where('bookUuid', '=', 'text').execute()
 })
 

@@ -26,6 +26,7 @@ import {
   isAudioCoordinate,
   shouldEnrichWithAudio,
 } from '#app/lib/publication/audio-coordinates.ts'
+import { isSameChapter } from '#app/lib/publication/hrefs.ts'
 import { isAudioLocator } from '#app/lib/publication/locator-fractions.ts'
 import { errorText } from '#app/lib/error-text.ts'
 import { type Locator, parseLocator } from '#app/lib/publication/locator.ts'
@@ -119,12 +120,15 @@ async function screenReport(store: Store, { bookUuid, ...report }: Move['payload
       bookUuid,
       format: report.format === 'readaloud' ? 'readaloud' : 'ebook',
     })
-    const locator = onVoduroScale(stored, pages)
+    const isOfThisFile =
+      report.format !== 'ebook' || pages.some(({ href }) => isSameChapter(href, stored.href))
+    const locator = isOfThisFile ? onVoduroScale(stored, pages) : report.locator
     // Positions from other copies or servers, and from an earlier edition of the file, can have other fractions than
     // the reader's
     const [before, now] = [stored, locator].map((place) => parseTotalProgression(place) ?? 0)
-    if (pages.length && (!stored.locations?.position || Math.abs(before! - now!) > OPEN_REGRESSION_TOLERANCE))
-      await confirmPlace(store, { bookUuid, locator })
+    const isOffScale =
+      !isOfThisFile || !stored.locations?.position || Math.abs(before! - now!) > OPEN_REGRESSION_TOLERANCE
+    if (pages.length && isOffScale) await confirmPlace(store, { bookUuid, locator })
   }
   return outcome === 'move'
 }

@@ -1,6 +1,7 @@
 import type { OpenPublication } from '#host/publications/manifest.ts'
 import { followLink } from '#app/lib/publication/hrefs.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
+import { sum } from 'es-toolkit/math'
 import { findQuote, type ChapterText } from './document/chapter-text.ts'
 
 /**
@@ -16,6 +17,24 @@ export function chapterOf({ manifest, positions }: OpenPublication, locator: Loc
   let before = 0
   const starts = positions.map((count) => (before += count) - count)
   return found.findLast((index) => starts[index]! < position) ?? found[0]
+}
+
+/** Returns the locator in this file. From a copy or edition with other chapters, only the share of the book fits. */
+export function fitToBook(book: OpenPublication, locator: Locator): Locator {
+  const { totalProgression } = locator.locations ?? {}
+  if (typeof totalProgression !== 'number' || chapterOf(book, locator) !== undefined) return locator
+  const { manifest, positions } = book
+  let left = totalProgression * sum(positions)
+  const found = positions.findIndex((count) => {
+    if (left < count) return true
+    left -= count
+    return false
+  })
+  const link = manifest.readingOrder.at(found)
+  const progression = found < 0 ? 1 : left / positions[found]!
+  return link
+    ? { ...locator, href: link.href, type: link.type, locations: { progression, totalProgression } }
+    : locator
 }
 
 /** Returns the element ids among a locator's fragments, which can contain positions in the audio too. */
@@ -61,7 +80,6 @@ export function locatorAt(
 ): Locator {
   const { href, type, title } = manifest.readingOrder[index]!
   const progression = chapter?.text ? character / chapter.text.length : 0
-  const sum = (counts: number[]) => counts.reduce((a, b) => a + b, 0)
   const count = positions[index] ?? 1
   const before = sum(positions.slice(0, index))
   return {

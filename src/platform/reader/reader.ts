@@ -18,7 +18,7 @@ import { createPanes } from './layout/panes.ts'
 import { isLandscape, layoutSettingsFor, marginsFor, type ReaderSettings } from './layout/reader-settings.ts'
 import { fadeLines } from './layout/scroller.ts'
 import { nextSection, type Section, sectionsOf } from './layout/sections.ts'
-import { chapterOf, charactersOf, locatorAt } from './locating.ts'
+import { chapterOf, charactersOf, fitToBook, locatorAt } from './locating.ts'
 import { drawMarks, type Marks } from './marks.ts'
 import { pageActions } from './page-actions.ts'
 import type { ReaderEvents } from './reader-events.ts'
@@ -52,7 +52,7 @@ export async function openReader(
   const { readingOrder, metadata } = book.manifest
   let { settings, marks, menusUp } = first
   /** The position that the app requested last. */
-  let requested = first.locator
+  let requested = first.locator && fitToBook(book, first.locator)
   let typeface = await typefaceOf(settings.fontFamily, settings.customFonts)
 
   const direction =
@@ -336,8 +336,8 @@ export async function openReader(
   return {
     /** Goes to the position, unless it is on the page. */
     async show(locator: Locator) {
-      requested = locator
-      if (!isShown(locator)) await goToLocator(locator)
+      requested = fitToBook(book, locator)
+      if (!isShown(requested)) await goToLocator(requested)
     },
     /** Reads a chapter's file again. If the chapter is visible, the same words stay on the page. */
     async reload(href: string, newFiles: readonly string[]) {
