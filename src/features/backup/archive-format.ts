@@ -38,6 +38,7 @@ const TABLE_CATEGORIES = {
   bookToCreator: 'books',
   bookToSeries: 'books',
   bookToTag: 'books',
+  bookMetadataOverride: 'books',
   bookGroup: 'progress',
   bookLink: 'progress',
   bookLinkVeto: 'progress',

@@ -5,6 +5,7 @@ import { sql } from 'kysely'
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { getBookRow } from '#app/database/books/book-query.ts'
 import { createBooks } from '#app/database/books/books.ts'
+import { saveMetadataOverride } from '#app/database/books/metadata.ts'
 import { withoutForeignKeys } from '#app/database/connection/without-foreign-keys.ts'
 import { getBook } from '#app/database/entries/entry-books.ts'
 import { db } from '#app/database/handles.ts'
@@ -156,6 +157,7 @@ test.each([
 )
 
 test('a backup without logins brings no books of a server that this computer lacks, but keeps what waits for them', async () => {
+  await saveMetadataOverride('alder', { columns: { title: 'My title' } }, { columns: { title: '[1984]' } })
   const { name } = await createBackup(['progress', 'books'])
   await emptyLibrary()
   await restoreBackup(name)
@@ -164,6 +166,7 @@ test('a backup without logins brings no books of a server that this computer lac
   await addBooks({ oak: { on: 'den', serverBookUuid: 'A' } })
   await applyPendingRestoreRows()
   expect(await getBook('oak')).toMatchObject({
+    title: 'My title',
     status: { name: 'Reading' },
     position: { locator: { locations: { totalProgression: 0.4 } } },
   })

@@ -34,6 +34,7 @@ const BOOK_SCOPED_TABLES: readonly BackupTable[] = [
   'bookToCreator',
   'bookToSeries',
   'bookToTag',
+  'bookMetadataOverride',
   'podcastEpisode',
 ]
 export const isBookScopedTable = (table: BackupTable): boolean => BOOK_SCOPED_TABLES.includes(table)

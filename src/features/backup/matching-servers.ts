@@ -91,7 +91,8 @@ export async function withoutUnreachableBooks(dump: TableDump): Promise<TableDum
     ),
   )
   if (!left.size) return dump
-  const details = tablesForCategories(['books'])
+  // The reader's own edits are kept as well
+  const details = tablesForCategories(['books']).filter((table) => table !== 'bookMetadataOverride')
   return Object.fromEntries(
     Object.entries(dump).map(([table, rows]) => {
       const key = table === 'book' ? 'uuid' : 'bookUuid'

@@ -2,6 +2,7 @@ import { chunk } from 'es-toolkit/array'
 import { type Kysely, type RawBuilder, sql } from 'kysely'
 import { BOOKS_DIR, idSuffix } from '#app/core/files/storage-layout.ts'
 import { logger } from '#app/core/logging/logger.ts'
+import { reapplyMetadataOverrides } from '#app/database/books/metadata.ts'
 import { withoutForeignKeys } from '#app/database/connection/without-foreign-keys.ts'
 import { insertRows, orSkip } from '#app/database/insert-rows.ts'
 import type { Database, NewTableRow } from '#app/database/schema.ts'
@@ -258,6 +259,14 @@ export async function insertDeferredRows(ready: TableDump): Promise<void> {
         stripDeviceLocalState(table, ready[table] ?? []),
         MERGES[table] ?? (table === 'bookToStatus' ? OVER_UNREAD : orSkip),
       )
+    const edited = textsOf(ready.bookMetadataOverride, 'bookUuid')
+    // A trigger writes the edited columns whenever one of them is written
+    await transaction
+      .updateTable('book')
+      .set({ title: sql`title` })
+      .where('uuid', 'in', valueList(edited))
+      .execute()
+    await reapplyMetadataOverrides(transaction, edited)
   })
   await recountPodcasts(ready.podcastEpisode)
 }
