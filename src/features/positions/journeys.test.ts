@@ -123,6 +123,7 @@ test('on a slow device, a page that is turned right after a pause wins over what
   }
   await expect.poll(() => settledAt('audio')).toBeCloseTo(0.401, 5)
   expect(await settledAt('text')).toBeCloseTo(0.401, 5)
+  await placesSettled()
 })
 
 test('a book that lay open for a day is no newer for being closed', async () => {

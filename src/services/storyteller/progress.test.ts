@@ -96,6 +96,26 @@ test('what was read while the server was away is sent once it is back, and only 
   expect(peer.requests).toHaveLength(length)
 })
 
+test('a place that only one linked copy can hold is taken there, and no server gets the chapter of another copy', async () => {
+  const other = await startStoryteller()
+  onTestFinished(() => other.stop())
+  const { uuid: otherUuid } = await addSignedInServer(other)
+  const anHourAgo = Date.now() - 3_600_000
+  await addBook('never opened')
+  other.addBook({ uuid: 'sealed', title: 'Sealed' })
+  await addBooks({ opened: { ebook: 'DOWNLOADED' } })
+  await addChapters([1000])
+  await addBooks({ sealed: { on: otherUuid, serverBookUuid: 'sealed', ebook: 'NONE' } })
+  await linkBooks('opened', 'never opened', 'sealed')
+  await upsertBookPosition('opened', JSON.stringify(text(0.2)), anHourAgo)
+  peer.positions.set('never opened', { locator: { ...text(0.6), href: 'own.xhtml' }, timestamp: Date.now() })
+  expect((await syncServerProgressNow('opened')).moved?.next).toMatchObject({
+    href: '1.xhtml',
+    locations: { totalProgression: 0.6 },
+  })
+  expect(other.positions.get('sealed')).toBeUndefined()
+})
+
 test.each(['signed out', 'unreachable'])(
   'a linked book reaches both of its servers, once, though one was %s until after a restart',
   async (state) => {

@@ -148,20 +148,17 @@ async function applyPull(
   const live = await readLivePlaces(uuids)
   const fraction = targetFractionOf(remote)
   const locate = async (bookUuid: string) => {
+    if (bookUuid === copy.bookUuid && isPortableLocator(remote.locator)) return remote.locator
     const row = await bookRow(bookUuid)
     return row && copyLocatorAtFraction(row, live.get(bookUuid) ?? null, fraction)
   }
-  const base = isPortableLocator(remote.locator) ? remote.locator : await locate(copy.bookUuid)
+  const located = await Promise.all(uuids.map(locate))
+  const base = located[uuids.indexOf(copy.bookUuid)] ?? located.find((locator) => locator)
   if (!base) return null
-  const entries = await Promise.all(
-    uuids.map(async (bookUuid) => ({
-      bookUuid,
-      locator:
-        bookUuid === copy.bookUuid
-          ? base
-          : ((await locate(bookUuid)) ?? withTotalProgression(base, fraction)),
-    })),
-  )
+  // the chapters of a copy that was never opened aren't known: it gets only the share of the book, and no foreign chapter,
+  // which would be sent to its server
+  const share = { ...withTotalProgression(base, fraction), href: '' }
+  const entries = uuids.map((bookUuid, at) => ({ bookUuid, locator: located[at] ?? share }))
   const holds = (rows: PositionRow[]) => pullStillHolds(rows, remote, { lastPushed: copy.lastPushed })
   if (
     !(await takePlaces({
