@@ -51,6 +51,8 @@ test('the library tab searches, and All Books filters and sorts', async () => {
   await choose(/^Filter: All books$/, 'Audiobooks', 'Finished')
   await expect.poll(count).toBe('667 of 9,000')
   await expect.poll(firstRow).toMatch(/audiobook, finished|readaloud, finished/)
+  await page.reload()
+  await expect.poll(count, { timeout: 30_000 }).toBe('667 of 9,000')
   await choose(/^Filter: Audiobooks, and 1 more$/, 'Show All')
   await choose(/^Sort: Title, A to Z$/, 'Title')
   await expect.poll(firstRow).toMatch(/^Northern /)

@@ -9,6 +9,7 @@ import { startHistoryListeners } from '#app/features/history/reading-time.ts'
 import { startCloudSyncListeners } from '#app/features/icloud-sync/listeners.ts'
 import { startImportListeners } from '#app/features/import/listeners.ts'
 import { startCachedStatusListeners } from '#app/features/library/cached-status.ts'
+import { startLibraryViewListeners } from '#app/features/library/listeners.ts'
 import { startRemoveCompletedListeners } from '#app/features/library/remove-completed.ts'
 import { startLinkingListeners } from '#app/features/linking/listeners.ts'
 import { startMusicListeners } from '#app/features/music/listeners.ts'
@@ -61,6 +62,7 @@ export function startListeners(dispatch: AppDispatch): void {
   startRecordedPositionListeners()
   startCachedStatusListeners()
   startRemoveCompletedListeners()
+  startLibraryViewListeners()
   startImportListeners()
   startDownloadListeners()
   startBookOpenListeners()

@@ -1,5 +1,7 @@
 import { createSlice, type PayloadAction } from '@reduxjs/toolkit'
+import { pick } from 'es-toolkit/object'
 import type { BookFormat } from '#app/database/schema.ts'
+import { readTabValue } from '#app/platform/storage/tab-storage.ts'
 
 export type SortDirection = 'asc' | 'desc'
 export type LibraryState = {
@@ -39,13 +41,21 @@ const initialState: LibraryState = {
 /** Dates start with the newest, everything else is sorted from A to Z. */
 export const naturalSortDirection = (sortBy: string): SortDirection => (sortBy === 'recent' ? 'desc' : 'asc')
 
+/** How the user has arranged the list of all books. */
+export const libraryView = (state: LibraryState) =>
+  pick(state, ['sortBy', 'sortDirection', 'formatFilter', 'statusFilter', 'downloadFilter', 'sourceFilter'])
+export const LIBRARY_VIEW_KEY = 'library view'
+
 const withUuid = (uuids: string[], uuid: string) => (uuids.includes(uuid) ? uuids : [...uuids, uuid])
 const without = (uuids: string[], uuid: string) => uuids.filter((other) => other !== uuid)
 
 /** Holds the search, sort order and filters of the library, and the progress of its servers' syncs. */
 export const librarySlice = createSlice({
   name: 'library',
-  initialState,
+  initialState: () => ({
+    ...initialState,
+    ...readTabValue<ReturnType<typeof libraryView>>(LIBRARY_VIEW_KEY),
+  }),
   reducers: {
     setQuery(state, { payload }: PayloadAction<string>) {
       state.query = payload
