@@ -141,3 +141,20 @@ test('by keys, the next book of a shelf comes into view whole', async () => {
     await expect.poll(async () => (await box()).x + (await box()).width).toBeLessThan(phone.width)
   }
 })
+
+test('titles on shelves show whole when the browser is set to very large text', async () => {
+  await page.addInitScript(() =>
+    new MutationObserver((_, observer) => {
+      observer.disconnect()
+      document.documentElement.style.fontSize = '24px'
+    }).observe(document, { childList: true }),
+  )
+  await goHome()
+  const cell = page.getByRole('list', { name: 'On This Device books' }).getByRole('button').first()
+  const textsCutOff = await cell.evaluate((element) =>
+    [...element.querySelectorAll('div')]
+      .filter((part) => /\w/.test(part.innerText) && part.scrollHeight > part.clientHeight + 1)
+      .map((part) => part.innerText),
+  )
+  expect(textsCutOff).toEqual([])
+})

@@ -1,4 +1,23 @@
-import { StyleSheet, type StyleProp, type TextProps, type TextStyle } from 'react-native'
+import { once } from 'es-toolkit/function'
+import {
+  Platform,
+  StyleSheet,
+  type StyleProp,
+  type TextProps,
+  type TextStyle,
+  useWindowDimensions,
+} from 'react-native'
+
+const browserScale = once(() => parseFloat(getComputedStyle(document.documentElement).fontSize) / 16 || 1)
+
+/**
+ * How much larger than usual the reader wants texts, for what is laid out around them. A browser tells it by the size
+ * of its own text, which is measured once: a new setting holds from the next load on.
+ */
+export function useFontScale(): number {
+  const { fontScale } = useWindowDimensions()
+  return Platform.OS === 'web' ? browserScale() : fontScale
+}
 
 /** Returns the browser's text size, which users can change in its settings, as far as this text follows it. */
 export function textUnit({ allowFontScaling, maxFontSizeMultiplier: most }: TextProps) {

@@ -1,6 +1,7 @@
 import { memo, type ReactNode } from 'react'
 import { View } from 'react-native'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
+import { useFontScale } from '#app/ui/text-scaling.ts'
 import { Text } from '#app/ui/text.tsx'
 import { BookMenuCell } from './book-menu-cell.tsx'
 import { getAuthorNames, mainTitle } from './book-text.ts'
@@ -17,7 +18,6 @@ import {
   POSTER_TITLE_MIN_SCALE,
   posterCaptionHeight,
 } from './metrics.ts'
-import { useFontScale } from './use-metrics.ts'
 
 const titleStyle = { fontSize: 13, lineHeight: POSTER_CAPTION.titleLineHeight }
 const mutedStyle = { fontSize: 12, lineHeight: POSTER_CAPTION.authorLineHeight }

@@ -6,10 +6,10 @@ import { entryFormats } from '#app/features/covers/entry-formats.ts'
 import { useColorTheme } from '#app/ui/color-theme.ts'
 import { Icon } from '#app/ui/icon.tsx'
 import { ReadaloudIcon } from '#app/ui/readaloud-icon.tsx'
+import { useFontScale } from '#app/ui/text-scaling.ts'
 import { getCoverProgress, homeDownloadState } from './book-progress.ts'
 import type { HomeDownloadState } from './book-text.ts'
 import { homeMarkScale, homeMetaRowHeight } from './metrics.ts'
-import { useFontScale } from './use-metrics.ts'
 import { ProgressRing } from './progress-ring.tsx'
 
 export function useHomeMarkColors() {

@@ -4,6 +4,7 @@ import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { useCoverPrefetch } from '#app/features/covers/use-cover-prefetch.ts'
 import { homeShelfCoverSize } from '#app/ui/covers/shelf-metrics.ts'
 import { useContentAreaWidth, useSideInsetPadding } from '#app/ui/layout/layout.tsx'
+import { useFontScale } from '#app/ui/text-scaling.ts'
 import { Text } from '#app/ui/text.tsx'
 import { HomeBookCell } from './book-cell.tsx'
 import { mainTitle } from './book-text.ts'
@@ -15,7 +16,7 @@ import {
   posterTitleLines,
   SHELF_PAGE_PADDING,
 } from './metrics.ts'
-import { useFontScale, useHomeShelfMetrics } from './use-metrics.ts'
+import { useHomeShelfMetrics } from './use-metrics.ts'
 import { ShelfHeading, type ShelfHref, useShelfOpener } from './shelf-heading.tsx'
 import { ShelfScroller } from './shelf-scroller.tsx'
 

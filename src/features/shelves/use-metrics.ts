@@ -1,10 +1,8 @@
 import { useMemo } from 'react'
-import { useWindowDimensions } from 'react-native'
 import { metricsFor } from '#app/ui/covers/shelf-metrics.ts'
 import { useContentAreaWidth } from '#app/ui/layout/layout.tsx'
+import { useFontScale } from '#app/ui/text-scaling.ts'
 import { bookGridGeometry, type BookGridGeometry, HOME_DENSITY } from './metrics.ts'
-
-export const useFontScale = (): number => useWindowDimensions().fontScale
 
 export function useBookGridGeometry(): BookGridGeometry {
   const width = useContentAreaWidth()

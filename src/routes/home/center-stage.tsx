@@ -24,6 +24,7 @@ import { centerStageCoverSize, miniPlayerReserve } from '#app/features/shelves/m
 import { htmlToText } from '#app/lib/html-to-text.ts'
 import { MINI_PLAYER_RESERVED_HEIGHT, TAB_NAVIGATOR_OFFSET } from '#app/ui/layout/layout-constants.ts'
 import { useContentAreaWidth } from '#app/ui/layout/layout.tsx'
+import { useFontScale } from '#app/ui/text-scaling.ts'
 import { Text } from '#app/ui/text.tsx'
 import { cn } from '#app/ui/variants.ts'
 import type { HomeShelf } from './home-shelves.ts'
@@ -88,7 +89,8 @@ function StageDetails({ book }: { book: EntryBook }) {
 }
 
 function Stage({ books }: { books: readonly EntryBook[] }) {
-  const { height, fontScale } = useWindowDimensions()
+  const { height } = useWindowDimensions()
+  const fontScale = useFontScale()
   const insets = useSafeAreaInsets()
   const miniPlayerHeight = useMiniPlayerHeight()
   const block = useRef<HostInstance>(null)

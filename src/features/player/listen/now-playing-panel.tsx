@@ -1,5 +1,5 @@
 import { clamp } from 'es-toolkit/math'
-import { Pressable, useWindowDimensions, View } from 'react-native'
+import { Pressable, View } from 'react-native'
 import { perfMark } from '#app/core/performance/marks.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { renderBookMenu } from '#app/features/book-menu/render-menu.tsx'
@@ -26,6 +26,7 @@ import { GlassCardBar } from '#app/ui/glass.tsx'
 import { Icon } from '#app/ui/icon.tsx'
 import { DropdownMenu } from '#app/ui/menus/dropdown-menu.tsx'
 import { ProgressBar } from '#app/ui/progress-bar.tsx'
+import { useFontScale } from '#app/ui/text-scaling.ts'
 import { Text } from '#app/ui/text.tsx'
 import { cn } from '#app/ui/variants.ts'
 import { useLeavePlayer } from './leave-player.ts'
@@ -78,7 +79,7 @@ function SeekSection({ model }: { model: ListenViewModel }) {
   )
   const rate = useAppSelector(getPlaybackRate)
   const { preview, handlers } = useDragPreview()
-  const { fontScale } = useWindowDimensions()
+  const fontScale = useFontScale()
 
   const { start, duration } = chapterWindow(model) ?? { start: 0, duration: model.displayDuration }
   const progress = clamp(preview ?? (model.restingPosition ?? clockPosition) - start, 0, duration)

@@ -11,9 +11,9 @@ import {
   POSTER_META_GAP,
   POSTER_META_TOP,
 } from '#app/features/shelves/metrics.ts'
-import { useFontScale } from '#app/features/shelves/use-metrics.ts'
 import { WholeImage } from '#app/ui/covers/whole-image.tsx'
 import { Icon } from '#app/ui/icon.tsx'
+import { useFontScale } from '#app/ui/text-scaling.ts'
 import { Text } from '#app/ui/text.tsx'
 
 export const REMOTE_THUMBNAIL_WIDTH = 120

@@ -4,8 +4,8 @@ import { serialChapterCounts } from '#app/features/serials/serial-kinds.ts'
 import { useHomeMarkColors } from '#app/features/shelves/marks.tsx'
 import { homeMarkScale, homeMetaRowHeight } from '#app/features/shelves/metrics.ts'
 import { ProgressRing } from '#app/features/shelves/progress-ring.tsx'
-import { useFontScale } from '#app/features/shelves/use-metrics.ts'
 import { Icon } from '#app/ui/icon.tsx'
+import { useFontScale } from '#app/ui/text-scaling.ts'
 import { Text } from '#app/ui/text.tsx'
 
 function kindMark({ podcast, serverProvider, isRoyalRoad }: EntryBook) {
