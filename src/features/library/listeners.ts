@@ -7,6 +7,6 @@ export function startLibraryViewListeners(): void {
   startAppListening({
     predicate: (_action, now, before) =>
       now.library !== before.library && !isEqual(libraryView(now.library), libraryView(before.library)),
-    effect: (_action, { getState }) => writeTabValue(LIBRARY_VIEW_KEY, libraryView(getState().library)),
+    effect: (_action, api) => writeTabValue(LIBRARY_VIEW_KEY, libraryView(api.getState().library)),
   })
 }
