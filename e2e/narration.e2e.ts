@@ -275,6 +275,6 @@ test(
     await button(page, 'Language Model').click()
     await button(page, 'Delete').click()
     await seen(page, /^Not downloaded/).waitFor()
-    expect(await button(page, 'Analyze').count()).toBe(0)
+    await soon(() => button(page, 'Analyze').count()).toBe(0)
   },
 )

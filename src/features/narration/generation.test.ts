@@ -3,6 +3,7 @@ import { subscribe } from 'node:diagnostics_channel'
 import { beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { getLocalBookExtractedUrl, getNarrationStagingDir } from '#app/core/files/storage-layout.ts'
 import { defaultPreferences } from '#app/core/preferences/default-preferences.ts'
+import { readBookFile } from '#app/database/storage/book-files.ts'
 import { getBookRow } from '#app/database/books/book-query.ts'
 import { db } from '#app/database/handles.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
@@ -193,10 +194,12 @@ test('a stream from the middle ends with all chapters in reading order', async (
 
 test('a stopped recording goes on where it was, and only its listener hasn’t finished the book', async () => {
   const longerThanAStretch = '<p>The tide went out.</p>'.repeat(100)
-  await addEbook('growing', ['<p>One.</p>', longerThanAStretch, '<p>Three.</p>'])
+  const { readingOrder } = await addEbook('growing', ['<p>One.</p>', longerThanAStretch, '<p>Three.</p>'])
   const request = { bookUuid: 'growing', ...voice }
   const streaming = streamNarration({ ...request, startHref: '' }, withoutPlayer)
   await soon(() => trackTitles('growing')).toEqual(['Page 0'])
+  // the reader view has read the later chapters ahead when their sentences are spoken
+  expect(await readBookFile('growing', 'readaloud', readingOrder[2]!.href)).toContain('lectern-s0')
   await coordinatorFor(store.dispatch).cancel('growing')
   await streaming
   expect(await getNarrationJob('growing')).toBeUndefined()

@@ -1,3 +1,4 @@
+import { noop } from 'es-toolkit/function'
 import { getLocalBookExtractedUrl, getLocalBookFileUrl } from '#app/core/files/storage-layout.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import {
@@ -34,7 +35,7 @@ import {
 } from './jobs.ts'
 import { createChapterPreparer } from './plan.ts'
 import { isContinuedBy } from './queries.ts'
-import { findStartChapter, getNarrationSource, narrationChapters } from './source.ts'
+import { findStartChapter, getNarrationSource, narrationChapters, yieldToUi } from './source.ts'
 
 /** Without a chapter to start from, an unfinished recording goes on from the reader's place, and opens no player. */
 type StreamRequest = QueuedJob & { startHref?: string }
@@ -126,15 +127,25 @@ async function narrateChapters(
   const chapters = narrationChapters(manifest)
   const done = await takeUpRecording(request, chapters, dispatch)
   const start = findStartChapter(chapters, startHref ?? source.locatorHref)
-  const missing = [...chapters.slice(start), ...chapters.slice(0, start)].filter(
+  const wanted = [...chapters.slice(start), ...chapters.slice(0, start)].filter(
     ({ href }) => !done.some((chapter) => chapter.href === href),
   )
+  const missing = [...wanted]
+  // before the reader view opens: it reads chapters ahead, and finds no sentences in a text that is marked up later
+  const markedUp = (async () => {
+    for (const { href } of wanted) {
+      stopped.throwIfAborted()
+      await yieldToUi()
+      const prepared = await prepare(href)
+      if (prepared) await files.writeText(getLocalBookFileUrl(bookUuid, 'readaloud', href), prepared.html)
+    }
+  })()
+  markedUp.catch(noop)
   const folder = getLocalBookExtractedUrl(bookUuid, 'readaloud')
   const record = async (chapter: Chapter): Promise<NarratedChapter | null> => {
     const { href } = chapter
     const prepared = await prepare(href)
     if (!prepared) return null
-    await files.writeText(getLocalBookFileUrl(bookUuid, 'readaloud', href), prepared.html)
     stopped.throwIfAborted()
     const audio = await ttsSynthesizeChapter(href, folder, prepared.sentences, { engine, voiceId, language })
     return { ...chapter, ...audio }
@@ -172,6 +183,7 @@ async function narrateChapters(
   let opens = startHref !== undefined
   while (missing[0]) {
     const narrated = await record(missing[0])
+    await markedUp
     stopped.throwIfAborted()
     missing.shift()
     if (narrated) done.push(narrated)
