@@ -7,6 +7,7 @@ import { db } from '#app/database/handles.ts'
 import { setLinkingMode } from '#app/database/links/linking-mode.ts'
 import {
   getBookPosition as getStoredPosition,
+  setEntryPosition,
   setEntryProgression,
 } from '#app/database/positions/positions.ts'
 import { getPreferences, updatePreference } from '#app/database/preferences.ts'
@@ -36,6 +37,9 @@ import { files } from '#app/platform/storage/files.ts'
 import { store } from '#app/startup/store.ts'
 import { bookDoubleTapped, playerTrackChanged, playPressed } from '#app/store/actions.ts'
 import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
+import { pathOf } from '#host/files/paths.ts'
+import { novel } from '../../../../test/books.ts'
+import { unpackInto } from '../../../../test/epub.ts'
 import { openLibrary } from '../../../../test/library.ts'
 import { addSignedInServer } from '../../../../test/servers/add-server.ts'
 import { startStoryteller } from '../../../../test/servers/storyteller.ts'
@@ -175,6 +179,30 @@ test('a book whose text follows its own audio has one place, which tells the sen
   await open('b')
   await open('a')
   expect(await place()).toEqual(['a', 'two b.mp3', 42])
+})
+
+test('an ebook opens in the chapter where it was left, though another edition has replaced its file', async () => {
+  await addBooks({ replaced: { ebook: 'DOWNLOADED' } })
+  unpackInto(pathOf(getLocalBookExtractedUrl('replaced', 'ebook')), novel(3, 5))
+  const chapters = [1, 2, 3].map((number) => ({
+    href: `EPUB/chapter-${number}.xhtml`,
+    title: `Chapter ${number}`,
+  }))
+  const manifest = { metadata: {}, toc: chapters, readingOrder: chapters }
+  await db
+    .updateTable('ebook')
+    .set({ manifest: JSON.stringify(manifest) })
+    .where('bookUuid', '=', 'replaced')
+    .execute()
+  const left = { progression: 0.5, totalProgression: 0.4, position: 40 }
+  const locator = { href: 'OEBPS/two.html', title: 'Chapter 2', type: 'text/html', locations: left }
+  await setEntryPosition([{ bookUuid: 'replaced', locator }], 1000)
+  request('replaced', { format: 'ebook', surface: 'read' })
+  await expect.poll(() => bookshelf().isPublicationReady).toBe(true)
+  expect(await getStoredPosition('replaced')).toMatchObject({
+    locator: { href: 'EPUB/chapter-2.xhtml', locations: { progression: 0.5 } },
+    timestamp: 1000,
+  })
 })
 
 test('opening the book that plays keeps it playing, and goes to a chapter that was asked for', async () => {

@@ -19,6 +19,7 @@ import { enrichLocatorWithAudioCoords } from '#app/lib/publication/audio-coordin
 import { withoutFragment } from '#app/lib/publication/hrefs.ts'
 import { type Locator, parseLocator } from '#app/lib/publication/locator.ts'
 import { isAudioLocator } from '#app/lib/publication/locator-fractions.ts'
+import { isInEdition, placeInEdition } from '#app/lib/publication/editions.ts'
 import { onVoduroScale } from '#app/lib/publication/pages.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { progressSyncedFromSibling } from '#app/store/actions.ts'
@@ -97,8 +98,11 @@ export async function seedVoduroFromDurablePosition(
  */
 export async function seedTextPlace({ dispatch, bookUuid }: OpenContext, book: EntryBook) {
   const stored = parseLocator((await getBookPosition(bookUuid))?.locator)
-  if (!stored || !(isAtEnd(stored) || isAudioLocator(stored))) return
+  const edition = book.ebook?.manifest
+  const isHere = !stored || !edition || isInEdition(edition, stored)
+  if (!stored || (isHere && !isAtEnd(stored) && !isAudioLocator(stored))) return
   const pages = await readBookPositions(dispatch, { bookUuid, format: 'ebook' })
+  if (!isHere && !isAtEnd(stored)) return refinePlace(bookUuid, placeInEdition(edition, stored, pages))
   const place = isAtEnd(stored) ? pages[0] : placeIn(book, stored, 'ebook')
   if (place && place !== stored)
     dispatch(voduroSeedResolved({ bookUuid, locator: onVoduroScale(place, pages) }))
