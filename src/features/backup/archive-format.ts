@@ -52,6 +52,7 @@ const TABLE_CATEGORIES = {
   universe: 'progress',
   universeSeries: 'progress',
   podcastEpisode: 'progress',
+  royalRoadFiction: 'progress',
 } as const satisfies Record<string, BackupCategory>
 
 export type BackupTable = keyof typeof TABLE_CATEGORIES

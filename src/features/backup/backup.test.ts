@@ -173,6 +173,29 @@ test('a backup without logins brings no books of a server that this computer lac
   expect(await countPendingRestoreRows()).toBe(1)
 })
 
+test('a serial that is followed on two computers stays one, with the place from the backup', async () => {
+  const follow = (bookUuid: string | null) =>
+    db
+      .insertInto('royalRoadFiction')
+      .values({ fictionId: '42', title: 'Stairs', addedAt: 1, bookUuid })
+      .execute()
+  await addBooks({ serial: { localContentKey: 'royal-road:42', progress: 0.4 } })
+  await follow('serial')
+  const { name } = await createBackup(['progress', 'books'])
+  for (const own of ['own', null]) {
+    await emptyLibrary()
+    if (own) await addBooks({ [own]: { localContentKey: 'royal-road:42' } })
+    await follow(own)
+    await restoreBackup(name)
+    expect(await db.selectFrom('royalRoadFiction').select('bookUuid').execute()).toEqual([
+      { bookUuid: 'serial' },
+    ])
+    const books = db.selectFrom('book').select('uuid').where('localContentKey', '=', 'royal-road:42')
+    expect(await books.execute()).toEqual([{ uuid: 'serial' }])
+    expect(await placedBooks()).toContain('serial')
+  }
+})
+
 test('books whose files are on the device stay downloaded', async () => {
   await restoreBackup((await backUpAll()).name, { passphrase })
   expect(await downloads()).toEqual({ alder: 'DOWNLOADED', birch: 'NONE', mine: 'DOWNLOADED' })

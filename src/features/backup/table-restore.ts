@@ -45,6 +45,8 @@ const MERGES: Partial<Record<BackupTable, RawBuilder<unknown>>> = {
     set options = excluded.options, updated_at = unixepoch() * 1000 on conflict do nothing`,
   podcastEpisode: sql`on conflict (book_uuid, episode_id) do update set position_seconds = excluded.position_seconds,
     finished_at = excluded.finished_at, last_played_at = excluded.last_played_at`,
+  royalRoadFiction: sql`on conflict (fiction_id) do update
+    set book_uuid = coalesce(royal_road_fiction.book_uuid, excluded.book_uuid)`,
 }
 /** A sync marks each new book "Unread". The user didn't choose that, so the backup's status replaces it. */
 const OVER_UNREAD = sql`on conflict (book_uuid) do update set status_uuid = excluded.status_uuid, dirty = excluded.dirty

@@ -135,13 +135,21 @@ async function ensureBook({
     fictionUrl(fictionId),
     `${title} on Royal Road`,
   )
+  // Backups find the book by it on a computer where the story is followed as well
+  const localContentKey = `royal-road:${fictionId}`
   if (book) {
     if (description !== book.description) await updateBook(book.uuid, { description })
+    await db
+      .updateTable('book')
+      .set({ localContentKey })
+      .where('uuid', '=', book.uuid)
+      .where('localContentKey', 'is', null)
+      .execute()
     return book.uuid
   }
   const uuid = randomUUID()
   await createBook(
-    { uuid, title, description, ebookCoverUrl: coverUrl, language: 'en' },
+    { uuid, title, description, localContentKey, ebookCoverUrl: coverUrl, language: 'en' },
     {
       ebook: { uuid: randomUUID() },
       creators: author ? [{ uuid: randomUUID(), name: author, fileAs: author, role: 'aut' }] : [],
