@@ -1,20 +1,25 @@
-import { open } from 'node:fs/promises'
+import { closeSync, openSync, writev } from 'node:fs'
 import type { Readable } from 'node:stream'
+import { promisify } from 'node:util'
 import { hashWhileWriting } from './md5.ts'
 
-/** Each write takes a thread of the pool, for which everything else waits too: a few large ones leave it free. */
+/*
+ * What takes a thread of the pool waits for all that arrives meanwhile. So files are opened and closed at once, and
+ * written in a few large steps.
+ */
+const writeParts = promisify(writev)
 const writtenAtOnce = 2 << 20
 const partsAtOnce = 1000
 
 /** Reads on while it writes. Returns the number of bytes. */
 async function writeFrom(path: string, start: number, bytes: Readable): Promise<number> {
-  await using file = await open(path, 'r+')
+  const file = openSync(path, 'r+')
   let at = start
   let parts: Buffer[] = []
   let size = 0
   let writing = Promise.resolve()
   async function write(now: Buffer[], position: number, length: number) {
-    const { bytesWritten } = await file.writev(now, position)
+    const { bytesWritten } = await writeParts(file, now, position)
     if (bytesWritten < length) throw new Error('ENOSPC: no space left on device')
   }
   async function startWriting() {
@@ -26,21 +31,27 @@ async function writeFrom(path: string, start: number, bytes: Readable): Promise<
     parts = []
     size = 0
   }
-  for await (const part of bytes as AsyncIterable<Buffer>) {
-    parts.push(part)
-    size += part.length
-    if (size >= writtenAtOnce || parts.length === partsAtOnce) await startWriting()
+  try {
+    for await (const part of bytes as AsyncIterable<Buffer>) {
+      parts.push(part)
+      size += part.length
+      if (size >= writtenAtOnce || parts.length === partsAtOnce) await startWriting()
+    }
+    if (size) await startWriting()
+    await writing
+    return at - start
+  } finally {
+    // Also when the sender breaks off: the number of a closed file can soon be another's
+    await Promise.allSettled([writing])
+    closeSync(file)
   }
-  if (size) await startWriting()
-  await writing
-  return at - start
 }
 
-const create = async (path: string) => (await open(path, 'wx')).close()
+const create = (path: string) => closeSync(openSync(path, 'wx'))
 
 /** Writes a new file of about that size from what arrives. An import recognises it by its hash, which is ready soon after. */
 export async function receiveBytes(path: string, size: number, bytes: Readable): Promise<void> {
-  await create(path)
+  create(path)
   await hashWhileWriting(path, size, writeFrom(path, 0, bytes))
 }
 
@@ -59,7 +70,7 @@ export function receiveSlices(size: number) {
       written.reject(error)
     },
     async build(path: string): Promise<void> {
-      await create(path)
+      create(path)
       created.resolve(path)
       await hashWhileWriting(path, size, written.promise, () => wholeTo)
     },
