@@ -11,6 +11,7 @@ import { randomUUID } from '#app/platform/random.ts'
 import { audioFiles } from '#app/platform/storage/audio-files.ts'
 import { pickFolder } from '#app/platform/storage/document-picker.ts'
 import { files } from '#app/platform/storage/files.ts'
+import { imports } from '#app/platform/storage/imports.ts'
 import { IS_ANDROID } from '#app/platform/system.ts'
 import type { audiobookImported, ImportSource } from '#app/store/actions.ts'
 import type { AppDispatch } from '#app/store/types.ts'
@@ -21,7 +22,7 @@ import { discardFiles, type IncomingFile, keepDownload, keepDownloads, sendFiles
 import { createImportGuard } from './opened-files.ts'
 import { importKeyFor, localContentKeyFor, saveImportedBook } from './save-import.ts'
 import { inTrackOrder, isHidden } from './sort-into-books.ts'
-import { closeImportFolder, createImportFolder } from './unfinished-imports.ts'
+import { closeImportFolder, nameImportFolder } from './unfinished-imports.ts'
 
 type Request =
   | ReturnType<typeof audiobookImported>['payload']
@@ -81,7 +82,8 @@ async function stageAudiobook(
 ): Promise<NewBook> {
   const fallbackTitle = folderName || 'Audiobook'
   const urls = tracks.map(({ url }) => url)
-  const storageDir = await createImportFolder(uuid, fallbackTitle, urls)
+  const { storageDir, toMake } = nameImportFolder(uuid, fallbackTitle, urls)
+  await imports.makeFolder(toMake)
   const folder = getLocalBookExtractedUrl(uuid, 'audiobook')
   const names = tracks.map(({ name }) => name)
   const urlOf = (name: string) => folder + encodeURIComponent(name)

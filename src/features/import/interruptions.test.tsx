@@ -72,7 +72,7 @@ test.each([
     dialog?.answer('OK')
     expect(bookFolders(), `write ${failures}`).toEqual([])
   }
-  expect(failures).toBeGreaterThan(4)
+  expect(failures).toBeGreaterThan(3)
   const [folder, ...others] = bookFolders()
   expect(others).toEqual([])
   expect(await files.list(`${dataDirectory}${folder}/extracted/${format}/`)).not.toEqual([])

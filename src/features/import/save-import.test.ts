@@ -5,14 +5,16 @@ import { db } from '#app/database/handles.ts'
 import { removeBookDownloads } from '#app/database/storage/download-rows.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { cacheDirectory, dataDirectory } from '#app/platform/storage/folders.ts'
+import { imports } from '#app/platform/storage/imports.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { saveImportedBook } from './save-import.ts'
-import { createImportFolder, removeUnfinishedImports } from './unfinished-imports.ts'
+import { nameImportFolder, removeUnfinishedImports } from './unfinished-imports.ts'
 
 beforeAll(openLibrary)
 
 async function stage(uuid: string, localContentKey: string) {
-  const storageDir = await createImportFolder(uuid, uuid)
+  const { storageDir, toMake } = nameImportFolder(uuid, uuid)
+  await imports.makeFolder(toMake)
   await files.makeDirectoryAsync(getLocalBookExtractedUrl(uuid, 'ebook'), { intermediates: true })
   return {
     book: { uuid, title: uuid, storageDir, localContentKey },

@@ -20,17 +20,13 @@ import { discardFiles } from './inbox.ts'
 const markers = () => `${cacheDirectory}unfinished-imports/`
 const running = new Set<string>()
 
-/** `urls` are the files that become the book. Returns its `storageDir`. */
-export async function createImportFolder(
-  uuid: string,
-  title: string,
-  urls: readonly string[] = [],
-): Promise<string> {
+/** Names a new book's folder, which the device has yet to make. `urls` are the files that become the book. */
+export function nameImportFolder(uuid: string, title: string, urls: readonly string[] = []) {
   const storageDir = computeBookStorageDir({ uuid, title, serverUuid: null, serverName: null })
   running.add(uuid)
   setBookStorageDir(uuid, storageDir)
-  await imports.makeFolder(getBookDirUrl(uuid), markers() + uuid, [storageDir, ...urls].join('\n'))
-  return storageDir
+  const text = [storageDir, ...urls].join('\n')
+  return { storageDir, toMake: { folder: getBookDirUrl(uuid), marker: markers() + uuid, text } }
 }
 
 /** Never rejects: a marker that stays is dealt with at the next launch. */
