@@ -1,12 +1,22 @@
 import { isEqual } from 'es-toolkit/predicate'
+import { serversEndpoints } from '#app/features/sources/server-endpoints.ts'
 import { writeTabValue } from '#app/platform/storage/tab-storage.ts'
 import { startAppListening } from '#app/store/listening.ts'
-import { LIBRARY_VIEW_KEY, libraryView } from './slice.ts'
+import { LIBRARY_VIEW_KEY, libraryView, setSourceFilter } from './slice.ts'
 
 export function startLibraryViewListeners(): void {
   startAppListening({
     predicate: (_action, now, before) =>
       now.library !== before.library && !isEqual(libraryView(now.library), libraryView(before.library)),
     effect: (_action, api) => writeTabValue(LIBRARY_VIEW_KEY, libraryView(api.getState().library)),
+  })
+  // A filter for a server that was removed, here or on another device, would show an empty library
+  startAppListening({
+    matcher: serversEndpoints.endpoints.listServers.matchFulfilled,
+    effect({ payload }, api) {
+      const { sourceFilter } = api.getState().library
+      if (sourceFilter && !payload.some(({ uuid }) => uuid === sourceFilter))
+        api.dispatch(setSourceFilter(null))
+    },
   })
 }
