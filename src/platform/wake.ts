@@ -1,6 +1,6 @@
 /*
  * Notices that the computer slept: timers stood still, and the clock went on. Closing the lid hides no page, so the
- * browser doesn't tell.
+ * browser doesn't tell. Also notices that the clock was set back.
  */
 
 const BEAT_MS = 5000
@@ -14,10 +14,10 @@ let beatAt = Date.now()
 export function noticeSleep(): void {
   const since = beatAt
   beatAt = Date.now()
-  if (beatAt - since > SLEPT_MS) for (const listener of listeners) listener(since)
+  if (Math.abs(beatAt - since) > SLEPT_MS) for (const listener of listeners) listener(since)
 }
 
-/** Calls the listener after each sleep, with the time at which the computer was last awake. */
+/** Calls the listener with the time of the last beat: at which the computer was last awake, or one that is still to come. */
 export const onWake = (listener: (since: number) => void): void => void listeners.add(listener)
 
 export const watchForSleep = (): unknown => setInterval(noticeSleep, BEAT_MS)

@@ -263,6 +263,27 @@ export async function markBookPositionSettled(bookUuid: string, settledAt: numbe
   return rows.length > 0
 }
 
+const CLOCK_SLACK_MS = 60_000
+/**
+ * Moves places back to the present that were read while the clock ran ahead: each would count as newer than all that is
+ * read until then.
+ */
+export async function correctTimesAhead(): Promise<void> {
+  const latest = sql<number>`max(timestamp, coalesce(settled_at, 0))`
+  const now = Date.now()
+  const isAhead = sql<SqlBool>`${latest} > ${now + CLOCK_SLACK_MS}`
+  // a write would make every screen read its books again
+  if (!(await db.selectFrom('position').select('uuid').where(isAhead).limit(1).executeTakeFirst())) return
+  const moved = (column: string) => sql<number>`${sql.ref(column)} - (${latest} - ${now})`
+  const rows = await db
+    .updateTable('position')
+    .set({ timestamp: moved('timestamp'), settledAt: moved('settledAt'), startedAt: moved('startedAt') })
+    .where(isAhead)
+    .returningAll()
+    .execute()
+  announce(rows)
+}
+
 /** Whether the books' servers know the place of that time. One that was written since still has to reach them. */
 export async function notePlacesSent(
   bookUuids: readonly string[],

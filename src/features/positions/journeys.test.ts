@@ -19,7 +19,12 @@ import { setAppState } from '#app/platform/app-state.ts'
 import { service } from '#app/platform/bridge/device.ts'
 import { secureStore } from '#app/platform/storage/secure-store.ts'
 import { store } from '#app/startup/store.ts'
-import { bookLocatorChanged, navItemPressed, voduroSessionEnded } from '#app/store/actions.ts'
+import {
+  appForegrounded,
+  bookLocatorChanged,
+  navItemPressed,
+  voduroSessionEnded,
+} from '#app/store/actions.ts'
 import { interceptDeviceCalls } from '../../../test/connect-device.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { addSignedInServer } from '../../../test/servers/add-server.ts'
@@ -110,6 +115,21 @@ test('linked copies follow each other, in the database and on every screen, howe
     await expect.poll(() => shown('text')).toBeCloseTo(from + 0.2, 3)
     expect(await settledAt('text')).toBeCloseTo(from + 0.2, 3)
   }
+})
+
+test('linked copies go on following each other after a clock that ran ahead was set right', async () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 3 * 3_600_000 })
+  onTestFinished(() => void vi.useRealTimers())
+  await readOn('text', 0.6)
+  await expect.poll(() => shown('audio')).toBeCloseTo(0.603, 3)
+  await placesSettled()
+  vi.useRealTimers()
+  dispatch(appForegrounded())
+  await expect.poll(async () => (await stored('audio')).timestamp).toBeLessThanOrEqual(Date.now())
+  await readOn('text', 0.2)
+  await expect.poll(() => shown('audio')).toBeCloseTo(0.203, 3)
+  await hearTo('audio', 0.4)
+  await expect.poll(() => shown('text')).toBeCloseTo(0.4, 3)
 })
 
 test('on a slow device, a page that is turned right after a pause wins over what was heard', async () => {

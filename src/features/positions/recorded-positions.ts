@@ -2,6 +2,7 @@ import { isAnyOf } from '@reduxjs/toolkit'
 import { logger } from '#app/core/logging/logger.ts'
 import { Storyteller } from '#app/core/native/storyteller.ts'
 import {
+  correctTimesAhead,
   getBookPosition,
   markBookPositionSettled,
   upsertBookPosition,
@@ -107,9 +108,10 @@ export function startRecordedPositionListeners(): void {
       isPlayingChanged,
     ),
     async effect(action, store) {
-      if (migrationsComplete.match(action)) await storeRecordedPositions('launch')
-      else if (appForegrounded.match(action)) await storeRecordedPositions('foreground')
-      else if (audioTrackChanged.match(action)) await storeRecordedPositions('trackChange')
+      if (migrationsComplete.match(action) || appForegrounded.match(action)) {
+        await correctTimesAhead()
+        await storeRecordedPositions(migrationsComplete.match(action) ? 'launch' : 'foreground')
+      } else if (audioTrackChanged.match(action)) await storeRecordedPositions('trackChange')
       else if (isPlayingChanged.match(action)) {
         if (!action.payload.isPlaying) await flushRecordedPositions('pause')
       } else if (Date.now() - run.endedAt >= TICK_INTERVAL_MS) {

@@ -266,7 +266,7 @@ class TrackPlayer {
 
   /** Pauses a book that played as the computer went to sleep, so that it doesn't go on by itself on waking. */
   startSleepWatch(): void {
-    onWake((since) => this.isPlaying && this.stop(true, since))
+    onWake((since) => this.isPlaying && since < Date.now() && this.stop(true, since))
   }
   /** Called four times a second by the audio element, also on a hidden page, whose timers the browser slows down. */
   private passed(deck: Deck) {
