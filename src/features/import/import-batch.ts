@@ -28,17 +28,17 @@ let refusals: Refusal[] = []
 
 const readScreens = (dispatch: AppDispatch) =>
   dispatch(localApi.util.invalidateTags(['Books', 'Tags', 'Creators', 'Series']))
-/** Every screen reads the library anew, which keeps the page busy for as long as the import of many books. */
-const [FIRST_READ_MS, NEXT_READS_MS] = [350, 1000]
+/**
+ * The first books show at once. Then every screen reads the library anew only now and then, as that keeps the page busy
+ * for as long as the import of many books.
+ */
+const [FIRST_READ_MS, NEXT_READS_MS] = [30, 1000]
 let nextRead: ReturnType<typeof setTimeout> | undefined
 
 function readScreensIn(ms: number, dispatch: AppDispatch): void {
   nextRead ??= setTimeout(() => {
     nextRead = undefined
-    const batch = progress.read()
-    // a small shelf is whole in a moment, and shown then
-    if (batch && ms === FIRST_READ_MS && batch.done > batch.total / 3) readScreensIn(NEXT_READS_MS, dispatch)
-    else readScreens(dispatch)
+    readScreens(dispatch)
   }, ms)
 }
 
