@@ -4,6 +4,7 @@ import { dataDirectory } from '#app/platform/storage/folders.ts'
 import { db } from '#app/database/handles.ts'
 import { deleteLocalBookFiles } from '#app/database/storage/book-files.ts'
 import type { BookFormat } from '#app/database/schema.ts'
+import { withoutFragment } from '#app/lib/publication/hrefs.ts'
 import type { AudiobookManifest } from '#app/lib/publication/manifests.ts'
 
 /** A readaloud that this device made of an ebook and a voice, and the job that makes it. */
@@ -26,6 +27,10 @@ export function isContinuedBy(
   const unfinished = manifest?.metadata?.unfinished
   return unfinished?.engine === engine && unfinished.voiceId === voiceId
 }
+
+/** Whether a chapter of the text is still to be recorded. */
+export const lacksNarration = (manifest: AudiobookManifest | null | undefined, href: string): boolean =>
+  manifest?.metadata?.unfinished?.missing.includes(withoutFragment(href)) === true
 
 const getAudioManifest = async (bookUuid: string) =>
   (

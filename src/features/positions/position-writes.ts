@@ -9,6 +9,7 @@ import {
   isBackwardRegression,
   parseTotalProgression,
 } from '#app/database/shelves/completion.ts'
+import { lacksNarration } from '#app/features/narration/queries.ts'
 import { bookOpened, voduroSeedReleased } from '#app/features/playback/bookshelf-slice.ts'
 import { readBook, readBookPositions } from '#app/features/playback/cached-reads.ts'
 import {
@@ -141,6 +142,8 @@ async function anchorAudio(store: Store, move: Move, book: EntryBook, wasPlaying
   if (!format || format === 'ebook') return
   // The ebook beside an audiobook moves the audio by the rules of `readalong`
   if (format === 'audiobook' && !isAudioLocator(locator) && sourceKindOf(book, locator) === 'text') return
+  // the player stays where it is: any recorded sentence would be a wrong place
+  if (format === 'readaloud' && lacksNarration(book.readaloud?.audioManifest, locator.href)) return
   const isLatest = () => latestMoves.get(bookUuid) === move
 
   if (initial) {

@@ -1,4 +1,5 @@
 import { playTargetsFor } from '#app/features/readalong/linked-seek-rules.ts'
+import { lacksNarration } from '#app/features/narration/queries.ts'
 import { useSpeakable } from '#app/features/narration/use-speakable.ts'
 import { playFromHereRequested, selectSpeakHighlight } from '#app/features/narration/speak/slice.ts'
 import { skipToken } from '@reduxjs/toolkit/query'
@@ -8,7 +9,6 @@ import { entryFormats } from '#app/features/covers/entry-formats.ts'
 import { useGetBookQuery } from '#app/features/library/book-endpoints.ts'
 import { selectLinkedReadalongHighlight } from '#app/features/readalong/slice.ts'
 import { voduroLinkedAudioUuid } from '#app/features/reader/chrome/chrome-rules.ts'
-import { withoutFragment } from '#app/lib/publication/hrefs.ts'
 import { locatorFraction } from '#app/lib/publication/locator-fractions.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { getCurrentTrack, getIsPlaying } from '#app/features/playback/selectors.ts'
@@ -75,8 +75,9 @@ export function useReaderAudio({
     audioHolder,
   })
   const hasRecording = !!(targets.readaloudUuid ?? targets.audiobookUuid)
-  const unfinished = book.readaloud?.audioManifest?.metadata?.unfinished
-  const isMissing = ({ href }: Locator) => unfinished?.missing.includes(withoutFragment(href)) === true
+  const narration = book.readaloud?.audioManifest
+  const isUnfinished = !!narration?.metadata?.unfinished
+  const isMissing = ({ href }: Locator) => lacksNarration(narration, href)
   const playFromHere = (locator: Locator) => {
     dispatch(
       playFromHereRequested({
@@ -89,7 +90,7 @@ export function useReaderAudio({
   }
 
   const speakable = useSpeakable(bookUuid, book.ebook?.downloadStatus)
-  const speaks = (!hasRecording || !!unfinished) && !IS_ANDROID && speakable?.aloud !== false
+  const speaks = (!hasRecording || isUnfinished) && !IS_ANDROID && speakable?.aloud !== false
   const generateFromHere = async ({ href }: Locator) =>
     (await import('#app/features/narration/requests.ts')).startReadaloudStream(bookUuid, href, dispatch)
   // A readaloud of a server, also one that isn't downloaded, must not be replaced by a generated one
@@ -97,7 +98,7 @@ export function useReaderAudio({
     TTS_GENERATION_ENABLED &&
     speaks &&
     speakable?.recorded !== false &&
-    (!book.readaloud || !!unfinished) &&
+    (!book.readaloud || isUnfinished) &&
     book.narrationJob?.status !== 'GENERATING'
 
   return {

@@ -4,6 +4,7 @@ import { getPositions } from '#app/core/native/storyteller.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { getBookPosition, insertFirstPosition, refinePlace } from '#app/database/positions/positions.ts'
 import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
+import { lacksNarration } from '#app/features/narration/queries.ts'
 import { voduroSeedResolved } from '#app/features/playback/bookshelf-slice.ts'
 import { readBook, readBookPositions } from '#app/features/playback/cached-reads.ts'
 import { isAtEnd } from '#app/features/positions/place-rules.ts'
@@ -16,7 +17,6 @@ import {
   type ResumeSeek,
 } from '#app/features/positions/start-places.ts'
 import { enrichLocatorWithAudioCoords } from '#app/lib/publication/audio-coordinates.ts'
-import { withoutFragment } from '#app/lib/publication/hrefs.ts'
 import { type Locator, parseLocator } from '#app/lib/publication/locator.ts'
 import { isAudioLocator } from '#app/lib/publication/locator-fractions.ts'
 import { isInEdition, placeInEdition } from '#app/lib/publication/editions.ts'
@@ -139,10 +139,10 @@ export async function isPlaceUnrecorded(
   { bookUuid, seekToHref }: Opened & { seekToHref?: string },
   book: EntryBook,
 ): Promise<boolean> {
-  const missing = book.readaloud?.audioManifest?.metadata?.unfinished?.missing
-  if (!missing || seekToHref) return false
+  const manifest = book.readaloud?.audioManifest
+  if (!manifest?.metadata?.unfinished || seekToHref) return false
   const row = await getBookPosition(bookUuid)
-  return row !== undefined && missing.includes(withoutFragment(row.locator.href))
+  return row !== undefined && lacksNarration(manifest, row.locator.href)
 }
 
 /** The place at which the book's audio goes on. Read from the database, as the cached book may lack a newer place. */
