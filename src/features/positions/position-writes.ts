@@ -92,7 +92,8 @@ export const shouldReleaseSeedAfterLocatorWrite = ({
 const underway = new Map<string, { move: Move; store: Store; done: Promise<void> }>()
 export const moveUnderway = (bookUuid: string): Promise<void> | undefined => underway.get(bookUuid)?.done
 
-const opened = { bookUuid: '', at: 0 }
+/** `isAtChosenPlace`: the user picked where it opens, which can be before the stored place. */
+const opened = { bookUuid: '', at: 0, isAtChosenPlace: false }
 const isInOpenWindow = (bookUuid: string) =>
   opened.bookUuid === bookUuid && Date.now() - opened.at < OPEN_WINDOW_MS
 /** By book, the latest move: work for an earlier one must not write or seek any more. */
@@ -277,7 +278,8 @@ async function followClip(
       clipFragmentId: fragmentId,
     })
     const cached = parseTotalProgression(getHeldBook(state, bookUuid)?.position?.locator)
-    if (!isInOpenWindow(bookUuid) || !isBackwardRegression(cached, fraction, CLIP_REGRESSION_TOLERANCE)) {
+    const mayGoBack = opened.isAtChosenPlace || !isInOpenWindow(bookUuid)
+    if (mayGoBack || !isBackwardRegression(cached, fraction, CLIP_REGRESSION_TOLERANCE)) {
       patchCachedPosition(store.dispatch, bookUuid, {
         locator: enrichLocatorWithAudioCoords(locator, relativeUrl, start),
         timestamp: Date.now(),
@@ -300,8 +302,8 @@ export function startPositionWriteListeners(): void {
   })
   startAppListening({
     actionCreator: bookOpened,
-    effect({ payload: { bookUuid } }) {
-      Object.assign(opened, { bookUuid, at: Date.now() })
+    effect({ payload: { bookUuid, seekToHref } }) {
+      Object.assign(opened, { bookUuid, at: Date.now(), isAtChosenPlace: seekToHref !== undefined })
     },
   })
 }
