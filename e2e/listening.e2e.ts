@@ -149,6 +149,14 @@ test(
 
     await button(again, 'Back').click()
     const paused = again.getByRole('region', { name: 'Mini player' })
+    // what the keyboard reaches isn't left under it
+    await again.getByRole('tab', { name: 'Home' }).press('Enter')
+    const cover = again.getByRole('list', { name: 'Recently Added books' }).getByRole('button').first()
+    await cover.focus()
+    await soon(async () => {
+      const [book, bar] = [(await cover.boundingBox())!, (await paused.boundingBox())!]
+      return book.y + book.height < bar.y
+    }).toBe(true)
     await paused.getByRole('button', { name: 'Play' }).press('Escape')
     await paused.waitFor({ state: 'detached' })
   },

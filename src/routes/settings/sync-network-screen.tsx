@@ -162,7 +162,9 @@ function CrossDeviceSection() {
           icon="arrow.triangle.2.circlepath.icloud"
           value={preferences.icloudSync && hasFolder}
           onValueChange={(value) =>
-            hasFolder ? update({ name: 'icloudSync', value }) : showAlert('No shared folder', NO_FOLDER)
+            hasFolder
+              ? update({ name: 'icloudSync', value })
+              : showAlert('No shared folder', NO_FOLDER).then(() => false)
           }
         />
       ) : (

@@ -1,6 +1,7 @@
 import { maxBy } from 'es-toolkit/array'
 import type { ServerProvider } from '#app/database/schema.ts'
 import { PROVIDER_DISPLAY_NAME } from '#app/database/servers/provider-facts.ts'
+import { countOf } from '#app/lib/format.ts'
 
 type SyncError = { message: string; at: number }
 type OpdsIndex = { enabled: string; status: string; entriesIndexed: number; lastIndexedAt: string | null }
@@ -81,7 +82,7 @@ function timeAgo(time: number, now: number): string {
 
 export function lastSyncedLabel(row: SyncStatusRow, now = Date.now()): string {
   if (row.syncing) return 'Syncing…'
-  if (row.indexing) return row.indexedCount ? `Indexing… ${row.indexedCount} books` : 'Indexing…'
+  if (row.indexing) return row.indexedCount ? `Indexing… ${countOf(row.indexedCount, 'book')}` : 'Indexing…'
   if (row.syncError) return `Sync failed ${timeAgo(row.syncError.at, now)}`
   if (row.browseOnly) return 'Browse only'
   return row.lastSyncedAt ? `Synced ${timeAgo(row.lastSyncedAt, now)}` : 'Not synced yet'

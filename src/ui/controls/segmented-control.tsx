@@ -84,11 +84,7 @@ export function NativeSegmentedControl<Value extends string | number | boolean |
     </View>
   )
   if (IS_ANDROID) return group
-  return (
-    <View className={cn('min-h-11 min-w-[min(180px,100%)] justify-center', fill && 'self-stretch')}>
-      {group}
-    </View>
-  )
+  return <View className={cn('min-h-11 min-w-[180px] justify-center', fill && 'self-stretch')}>{group}</View>
 }
 
 const standardOption = (selected: boolean, fill: boolean) =>

@@ -74,7 +74,7 @@ export const SettingsControlRow = ({
 }) => (
   <SettingsRow {...row}>
     <Text className={cn(SETTINGS_LABEL_CLASS, 'min-w-0 shrink')}>{label}</Text>
-    <View className="shrink items-end">{control}</View>
+    <View className="min-w-min shrink items-end">{control}</View>
   </SettingsRow>
 )
 

@@ -1,6 +1,6 @@
 import { skipToken } from '@reduxjs/toolkit/query'
 import { useSegments } from 'expo-router'
-import { useEffect, useEffectEvent } from 'react'
+import { useEffect, useEffectEvent, useRef } from 'react'
 import { useWindowDimensions, View } from 'react-native'
 import { GestureDetector, useCompetingGestures } from 'react-native-gesture-handler'
 import Animated, {
@@ -44,6 +44,7 @@ import {
 import { centredColumnGutter, PLAYER_COLUMN_MAX_WIDTH } from '#app/ui/layout/layout-metrics.ts'
 import { projectDecel } from '#app/ui/motion.ts'
 import { chooseShown, miniPlayerVisibility, type ShownInMiniPlayer } from './floating-rules.ts'
+import { useFocusAboveBar } from './focus-above-bar.ts'
 import { MiniPlayerContent } from './mini-player-content.tsx'
 import { setMiniPlayerHeight } from './mini-player-height.tsx'
 import { useSwipeAway } from './swipe-away.ts'
@@ -123,6 +124,8 @@ function FloatingBar({
   const motion = useAnimatedStyle(() => ({
     transform: [{ translateY: offset.get() + (1 - appear.get()) * risePoints }],
   }))
+  const bar = useRef<HTMLElement>(null)
+  useFocusAboveBar(bar)
   const keys: object = { onKeyDown: ({ key }: { key: string }) => key === 'Escape' && dismissMiniPlayer() }
 
   return (
@@ -132,6 +135,7 @@ function FloatingBar({
       >
         <View
           {...keys}
+          ref={bar as never}
           role="region"
           accessibilityLabel="Mini player"
           accessibilityActions={accessibilityActions}

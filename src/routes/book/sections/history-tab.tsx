@@ -165,8 +165,8 @@ const TimeWithBook = ({ summary, secondsByFormat }: BookSessionHistory) => (
         ))}
       </View>
       <View className="border-foreground/12 flex-row border-t pt-3">
-        <Fact value={summary.sessionCount} label="sessions" />
-        <Fact value={summary.dayCount} label="days" />
+        <Fact value={summary.sessionCount} label={summary.sessionCount === 1 ? 'session' : 'sessions'} />
+        <Fact value={summary.dayCount} label={summary.dayCount === 1 ? 'day' : 'days'} />
         <Fact value={formatSessionDuration(summary.longestSessionSeconds)} label="longest" />
         <Fact
           value={summary.firstStartedAt === null ? '' : shortDateLabel(summary.firstStartedAt)}

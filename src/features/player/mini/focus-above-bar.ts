@@ -1,0 +1,31 @@
+import { type RefObject, useEffect } from 'react'
+import { IN_BROWSER } from '#app/platform/system.ts'
+
+const GAP = 8
+
+function scrollerOf(element: Element): Element | undefined {
+  for (let parent = element.parentElement; parent; parent = parent.parentElement)
+    if (parent.scrollHeight > parent.clientHeight && /auto|scroll/.test(getComputedStyle(parent).overflowY))
+      return parent
+  return undefined
+}
+
+/** Scrolls a control that the keyboard has reached out from under the floating bar. */
+export function useFocusAboveBar(bar: RefObject<HTMLElement | null>): void {
+  useEffect(() => {
+    if (!IN_BROWSER) return
+    const listening = new AbortController()
+    function reveal({ target }: FocusEvent) {
+      const element = target as Element
+      // once the browser itself has brought the control into view
+      requestAnimationFrame(() => {
+        if (!bar.current || bar.current.contains(element) || !element.matches(':focus-visible')) return
+        const { top, bottom } = element.getBoundingClientRect()
+        const covered = bottom + GAP - bar.current.getBoundingClientRect().top
+        if (covered > 0) scrollerOf(element)?.scrollBy(0, Math.min(covered, top))
+      })
+    }
+    window.addEventListener('focusin', reveal, { signal: listening.signal })
+    return () => listening.abort()
+  }, [bar])
+}
