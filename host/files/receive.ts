@@ -11,16 +11,25 @@ const writeParts = promisify(writev)
 const writtenAtOnce = 2 << 20
 const partsAtOnce = 1000
 
-/** Reads on while it writes. Returns the number of bytes. */
+/**
+ * Gives the memory back at once. Left to the garbage collector, every 40 MB that arrive make it go through the whole heap,
+ * which takes half of the host's time.
+ */
+function free(parts: Buffer<ArrayBuffer>[]): void {
+  for (const { buffer, byteLength } of parts) if (buffer.byteLength === byteLength) buffer.transfer(0)
+}
+
+/** Reads on while it writes, and frees what it has written. Returns the number of bytes. */
 async function writeFrom(path: string, start: number, bytes: Readable): Promise<number> {
   const file = openSync(path, 'r+')
   let at = start
-  let parts: Buffer[] = []
+  let parts: Buffer<ArrayBuffer>[] = []
   let size = 0
   let writing = Promise.resolve()
-  async function write(now: Buffer[], position: number, length: number) {
+  async function write(now: Buffer<ArrayBuffer>[], position: number, length: number) {
     const { bytesWritten } = await writeParts(file, now, position)
     if (bytesWritten < length) throw new Error('ENOSPC: no space left on device')
+    free(now)
   }
   async function startWriting() {
     await writing
@@ -32,7 +41,7 @@ async function writeFrom(path: string, start: number, bytes: Readable): Promise<
     size = 0
   }
   try {
-    for await (const part of bytes as AsyncIterable<Buffer>) {
+    for await (const part of bytes as AsyncIterable<Buffer<ArrayBuffer>>) {
       parts.push(part)
       size += part.length
       if (size >= writtenAtOnce || parts.length === partsAtOnce) await startWriting()
