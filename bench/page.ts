@@ -1,9 +1,9 @@
 import { openDatabase } from '#app/database/connection/native-database.ts'
 import { connect, fileAddress } from '#app/platform/bridge/device.ts'
-import { files } from '#app/platform/storage/files.ts'
 import { hostDevice } from '#app/platform/bridge/host-device.ts'
 import { downloadAsync } from '#app/platform/downloads.ts'
 import { player } from '#app/platform/player.ts'
+import { files } from '#app/platform/storage/files.ts'
 import '../test/heard.ts'
 import { median, medianOf, timed } from './measure.ts'
 

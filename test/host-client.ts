@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import { request } from 'node:http'
 import { WebSocket } from 'ws'
-import { decode, encode } from '#app/platform/bridge/wire.ts'
 import type { Remote } from '#app/platform/bridge/device.ts'
+import { decode, encode } from '#app/platform/bridge/wire.ts'
 import type { Services } from '../host/services.ts'
 
 /** Sends any request to a host, even one that no page would send. */

@@ -1,9 +1,9 @@
 import { sql } from 'kysely'
-import type { AudiobookManifest } from '#app/lib/publication/manifests.ts'
+import { markMigrationsComplete } from '#app/database/connection/migrations-gate.ts'
 import { db } from '#app/database/handles.ts'
 import { migrateDatabase } from '#app/database/migrations/migrate.ts'
-import { markMigrationsComplete } from '#app/database/connection/migrations-gate.ts'
 import type { Database, NewTableRow } from '#app/database/schema.ts'
+import type { AudiobookManifest } from '#app/lib/publication/manifests.ts'
 import { uuidOf } from './library-ids.ts'
 
 export { uuidOf }

@@ -1,8 +1,8 @@
+import { createBooks } from '#app/database/books/books.ts'
 import { db } from '#app/database/handles.ts'
 import { insertRows } from '#app/database/insert-rows.ts'
-import { createBooks } from '#app/database/books/books.ts'
-import { getStatusByName } from '#app/database/shelves/statuses.ts'
 import type { BookFormat, DownloadStatus, NewTableRow, ServerProvider } from '#app/database/schema.ts'
+import { getStatusByName } from '#app/database/shelves/statuses.ts'
 
 export type SmallBook = Partial<NewTableRow<'book'>> & { [Format in BookFormat]?: DownloadStatus } & {
   /** The uuid of the book's server. */

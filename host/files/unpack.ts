@@ -6,8 +6,8 @@ import { pipeline } from 'node:stream/promises'
 import { setImmediate as letOthersIn } from 'node:timers/promises'
 import { getFileNameLowLevel, validateFileName, type Entry } from 'yauzl'
 import { isDiskFull } from '#app/lib/error-text.ts'
-import { throttleProgress } from '../throttle-progress.ts'
 import { writePackedSizes } from '../publications/packed-sizes.ts'
+import { throttleProgress } from '../throttle-progress.ts'
 import { openArchive } from './archive-file.ts'
 
 const refuse = (why: string): never => {

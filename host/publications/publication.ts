@@ -1,5 +1,5 @@
-import { withoutFragment } from '#app/lib/publication/hrefs.ts'
 import { type ChapterText, readChapter } from '#app/lib/publication/chapter-text.ts'
+import { withoutFragment } from '#app/lib/publication/hrefs.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { findWords, lettersOf, picture } from '#app/lib/publication/text-writer.ts'
 import { folderUri } from '../folders.ts'

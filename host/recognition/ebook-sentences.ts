@@ -1,6 +1,6 @@
-import type { Clip } from '#app/lib/publication/manifests.ts'
 import { uniqBy } from 'es-toolkit/array'
 import { range } from 'es-toolkit/math'
+import type { Clip } from '#app/lib/publication/manifests.ts'
 import { askDecoded } from '../publications/ask.ts'
 import {
   type Quotation,

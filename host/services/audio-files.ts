@@ -3,9 +3,9 @@ import { parseFile, selectCover } from 'music-metadata'
 import { secondsOf } from '../audio/audio-length.ts'
 import { chaptersOf, narratorOf } from '../audio/audio-tags.ts'
 import { measureMp4 } from '../audio/mp4-length.ts'
+import { fileReader } from '../audio/range-reader.ts'
 import { pathToRead, pathToReplace } from '../files/paths.ts'
 import { placeWhole } from '../files/unfinished.ts'
-import { fileReader } from '../audio/range-reader.ts'
 
 /** Missing texts are null. The file's picture is written to `cover`; `hasCover` tells whether there was one. */
 export async function readAudioMetadata(uri: string, cover: string | null = null) {

@@ -1,14 +1,13 @@
 import { sql } from 'kysely'
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { logger } from '#app/core/logging/logger.ts'
 import {
   bookGroupAsDefaults,
   rewritePageThemeOverride,
   snapshotBookGroup,
 } from '#app/core/preferences/book-preference-groups.ts'
 import { defaultPreferences } from '#app/core/preferences/default-preferences.ts'
-import { logger } from '#app/core/logging/logger.ts'
 import { openLibrary } from '../../test/library.ts'
-import { getBookLinkState } from './links/book-link-state.ts'
 import {
   deleteBookPreferences,
   getBookPreferences,
@@ -16,6 +15,7 @@ import {
   updateBookPreference,
 } from './book-preferences.ts'
 import { db } from './handles.ts'
+import { getBookLinkState } from './links/book-link-state.ts'
 import { refreshLinkingMode, setLinkingMode } from './links/linking-mode.ts'
 import { updatePreference } from './preferences.ts'
 

@@ -1,8 +1,8 @@
+import { logger } from '#app/core/logging/logger.ts'
 import {
   type BookPreferences,
   rewritePageThemeOverride,
 } from '#app/core/preferences/book-preference-groups.ts'
-import { logger } from '#app/core/logging/logger.ts'
 import { randomUUID } from '#app/platform/random.ts'
 import { insertIfParentsExist, wroteRow } from './guarded-writes.ts'
 import { db } from './handles.ts'

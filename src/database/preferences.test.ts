@@ -1,6 +1,6 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
-import { defaultPreferences } from '#app/core/preferences/default-preferences.ts'
 import { logger } from '#app/core/logging/logger.ts'
+import { defaultPreferences } from '#app/core/preferences/default-preferences.ts'
 import { openLibrary } from '../../test/library.ts'
 import { db, rawDb } from './handles.ts'
 import {

@@ -1,6 +1,6 @@
 import type { Kysely } from 'kysely'
-import { defaultPreferences, type GlobalPreferences } from '#app/core/preferences/default-preferences.ts'
 import { logger } from '#app/core/logging/logger.ts'
+import { defaultPreferences, type GlobalPreferences } from '#app/core/preferences/default-preferences.ts'
 import { isRecord } from '#app/lib/is-record.ts'
 import { randomUUID } from '#app/platform/random.ts'
 import { db } from './handles.ts'

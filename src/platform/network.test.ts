@@ -5,9 +5,9 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { brotliCompressSync, gzipSync } from 'node:zlib'
 import { afterAll, beforeEach, describe, expect, test } from 'vitest'
 import { downloadAsync, resumableDownload } from './downloads.ts'
+import { deviceFetch } from './network.ts'
 import { files } from './storage/files.ts'
 import { dataDirectory } from './storage/folders.ts'
-import { deviceFetch } from './network.ts'
 
 type Answer = (request: IncomingMessage, response: ServerResponse, body: Buffer) => unknown
 let answers: Record<string, Answer> = {}

@@ -1,7 +1,7 @@
 import { Redirect, useLocalSearchParams, useNavigation, useRouter } from 'expo-router'
 import { useEffect, useRef } from 'react'
-import { showAlert } from '#app/platform/display/dialogs.ts'
 import { isShareableServer } from '#app/database/servers/shareable-servers.ts'
+import { showAlert } from '#app/platform/display/dialogs.ts'
 import { useAppSelector } from '#app/store/hooks.ts'
 
 /** Opens a page from outside the tabs inside the home tab, which gives it a tab bar and a way back. */

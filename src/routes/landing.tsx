@@ -1,7 +1,7 @@
 import { useIsFocused, useNavigation, useRoute, useRouter } from 'expo-router'
 import { useCallback, useEffect, useRef, useState } from 'react'
 import { logger } from '#app/core/logging/logger.ts'
-import { openListenSession, openReadSession } from '#app/features/navigation/open-media.ts'
+import { useListRecentlyEngagedBooksQuery } from '#app/features/library/index-endpoints.ts'
 import {
   HOME_HREF,
   LIBRARY_HREF,
@@ -9,13 +9,13 @@ import {
   resolveLaunchResume,
 } from '#app/features/navigation/landing-choice.ts'
 import { useLaunchLinkArrived } from '#app/features/navigation/launch-link.ts'
+import { openListenSession, openReadSession } from '#app/features/navigation/open-media.ts'
 import { useDididevIdozur } from '#app/features/whats-new/whats-new.ts'
-import { useListRecentlyEngagedBooksQuery } from '#app/features/library/index-endpoints.ts'
+import { useAppSelector } from '#app/store/hooks.ts'
 import {
   useGetGlobalPreferencesQuery,
   useUpdateGlobalPreferenceMutation,
 } from '#app/store/preference-endpoints.ts'
-import { useAppSelector } from '#app/store/hooks.ts'
 
 /** The longest time that the app waits before it decides. */
 const guardMs = 8000

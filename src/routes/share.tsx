@@ -1,10 +1,10 @@
 import { Redirect, Stack, useLocalSearchParams, useRouter } from 'expo-router'
 import { useEffect, useRef, useState } from 'react'
 import { View } from 'react-native'
-import { errorText } from '#app/lib/error-text.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import { getLibraryBooks, type LibraryEntry } from '#app/database/entries/library-entries.ts'
 import { matchSharedBook } from '#app/database/entries/share-matching.ts'
+import { errorText } from '#app/lib/error-text.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import { BookResultsGrid } from './book-results-grid.tsx'
 

@@ -1,14 +1,14 @@
-import type { EntryBook } from '#app/database/entries/entry-books.ts'
-import type { AudiobookManifest } from '#app/lib/publication/manifests.ts'
-import type { Locator } from '#app/lib/publication/locator.ts'
 import type { AuthorInfo } from '#app/database/books/creators.ts'
-import type { Server } from '#app/database/servers/servers.ts'
+import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { ServerProvider } from '#app/database/schema.ts'
+import type { Server } from '#app/database/servers/servers.ts'
 import type { SourceDownloader } from '#app/features/downloads/runners/download-job.ts'
 import type { MetadataEditAdapter, Refusal } from '#app/features/metadata/draft.ts'
 import type { AccessChecks } from '#app/features/metadata/targets.ts'
 import type { ProgressSource } from '#app/features/positions/server-sync/progress-source.ts'
 import type { SourceSignIn } from '#app/features/sources/source-sign-in.ts'
+import type { Locator } from '#app/lib/publication/locator.ts'
+import type { AudiobookManifest } from '#app/lib/publication/manifests.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 
 export type SyncOptions = {

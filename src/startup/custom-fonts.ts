@@ -1,5 +1,5 @@
-import type { GlobalPreferences } from '#app/core/preferences/default-preferences.ts'
 import { logger } from '#app/core/logging/logger.ts'
+import type { GlobalPreferences } from '#app/core/preferences/default-preferences.ts'
 import { getCustomFontUrl } from '#app/features/reader/settings/custom-fonts.ts'
 import { registerFont } from '#app/platform/display/fonts.ts'
 import { preferenceEndpoints, type PreferenceChange } from '#app/store/preference-endpoints.ts'

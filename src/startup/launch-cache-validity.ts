@@ -1,9 +1,9 @@
 import { isAnyOf } from '@reduxjs/toolkit'
 import { sql } from 'kysely'
-import { db } from '#app/database/handles.ts'
 import { onTableWrite } from '#app/database/connection/read-cache.ts'
-import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
+import { db } from '#app/database/handles.ts'
 import { startAppListening } from '#app/store/listening.ts'
+import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
 
 /*
  * The results that the first screens need, which the next start shows again, and how to tell whether they are out of

@@ -3,24 +3,24 @@ import {
   applyDownloadsBackupExclusion,
   applyMetadataBackupExclusion,
 } from '#app/core/files/backup-exclusions.ts'
-import { finishInterruptedRestore } from '#app/features/backup/listeners.ts'
-import { warnOfFullDisk } from '#app/features/downloads/storage/full-disk.ts'
-import { startFilesShelf } from '#app/features/downloads/storage/files-shelf.ts'
-import { breadcrumbMigration } from '#app/core/reporting/breadcrumbs.ts'
-import { perfSince } from '#app/core/performance/marks.ts'
-import { errorText } from '#app/lib/error-text.ts'
 import { deferUntilSettled } from '#app/core/idle.ts'
 import { logger } from '#app/core/logging/logger.ts'
-import { hydrateBookStorageIndexFromDb, readBookFolders } from '#app/database/storage/storage-index.ts'
+import { perfSince } from '#app/core/performance/marks.ts'
+import { breadcrumbMigration } from '#app/core/reporting/breadcrumbs.ts'
+import { areMigrationsComplete, markMigrationsComplete } from '#app/database/connection/migrations-gate.ts'
+import { refreshPodcastsMode } from '#app/database/entries/podcasts-mode.ts'
 import { refreshLinkingMode } from '#app/database/links/linking-mode.ts'
 import { migrateDatabase, runStartupMigrationsOnce } from '#app/database/migrations/migrate.ts'
 import {
   notePreviousMigrationFailure,
   recordMigrationFailure,
 } from '#app/database/migrations/migration-failure.ts'
-import { areMigrationsComplete, markMigrationsComplete } from '#app/database/connection/migrations-gate.ts'
-import { refreshPodcastsMode } from '#app/database/entries/podcasts-mode.ts'
+import { hydrateBookStorageIndexFromDb, readBookFolders } from '#app/database/storage/storage-index.ts'
+import { finishInterruptedRestore } from '#app/features/backup/listeners.ts'
+import { startFilesShelf } from '#app/features/downloads/storage/files-shelf.ts'
+import { warnOfFullDisk } from '#app/features/downloads/storage/full-disk.ts'
 import { openPatchNotes, patchNotesAreDue } from '#app/features/whats-new/whats-new.ts'
+import { errorText } from '#app/lib/error-text.ts'
 import { commit, version } from '#app/platform/build-facts.ts'
 import {
   absSyncRequested,
@@ -29,6 +29,7 @@ import {
   plexSyncRequested,
 } from '#app/store/actions.ts'
 import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
+import { loadCustomFonts } from './custom-fonts.ts'
 import {
   hydrateLaunchCache,
   LAUNCH_CACHE_WAIT_MS,
@@ -36,7 +37,6 @@ import {
   startLaunchCacheSaving,
 } from './launch-cache.ts'
 import { store } from './store.ts'
-import { loadCustomFonts } from './custom-fonts.ts'
 
 export type MigrationFailure = { migrationName?: string; error: string }
 

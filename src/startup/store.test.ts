@@ -1,14 +1,14 @@
 import { sql } from 'kysely'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import { installCrashClient } from '#app/core/reporting/crash-reports.ts'
 import { logger } from '#app/core/logging/logger.ts'
+import { installCrashClient } from '#app/core/reporting/crash-reports.ts'
 import { db } from '#app/database/handles.ts'
-import { openLibrary } from '../../test/library.ts'
-import { appBackgrounded, migrationsComplete, navItemPressed } from '#app/store/actions.ts'
-import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
-import { startAppListening } from '#app/store/listening.ts'
-import { store } from './store.ts'
 import { setPageColors } from '#app/features/appearance/theme.ts'
+import { appBackgrounded, migrationsComplete, navItemPressed } from '#app/store/actions.ts'
+import { startAppListening } from '#app/store/listening.ts'
+import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
+import { openLibrary } from '../../test/library.ts'
+import { store } from './store.ts'
 
 const { getGlobalPreferences, updateGlobalPreference } = preferenceEndpoints.endpoints
 const page = { shown: () => 'dark', show: vi.fn(), fill: vi.fn() }

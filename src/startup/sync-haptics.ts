@@ -1,5 +1,5 @@
-import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
 import { startAppListening } from '#app/store/listening.ts'
+import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
 import { hapticsReduced } from '#app/ui/haptics.ts'
 
 const { getGlobalPreferences, updateGlobalPreference } = preferenceEndpoints.endpoints

@@ -1,7 +1,7 @@
 import { createAction } from '@reduxjs/toolkit'
+import type { BookFormat, ServerProvider } from '#app/database/schema.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import type { Clip } from '#app/lib/publication/manifests.ts'
-import type { BookFormat, ServerProvider } from '#app/database/schema.ts'
 
 /** Actions that belong to no slice. Times are milliseconds since 1970. */
 

@@ -1,6 +1,6 @@
 import { createListenerMiddleware } from '@reduxjs/toolkit'
-import { reportException } from '#app/core/reporting/crash-reports.ts'
 import { logger } from '#app/core/logging/logger.ts'
+import { reportException } from '#app/core/reporting/crash-reports.ts'
 import type { AppDispatch, RootState } from './types.ts'
 
 /** Made apart from the store, so that listeners can be there before it. */

@@ -1,3 +1,5 @@
+import { allowDebugLogging } from '#app/core/build-flags.ts'
+import { normalizeLogLevel } from '#app/core/logging/log-level.ts'
 import {
   BOOK_PREFERENCE_GROUP_KEYS,
   type BookGroupSnapshot,
@@ -6,9 +8,7 @@ import {
   bookGroupAsDefaults,
   snapshotBookGroup,
 } from '#app/core/preferences/book-preference-groups.ts'
-import { allowDebugLogging } from '#app/core/build-flags.ts'
 import type { GlobalPreferences } from '#app/core/preferences/default-preferences.ts'
-import { normalizeLogLevel } from '#app/core/logging/log-level.ts'
 import {
   deleteBookPreferences,
   getBookPreferences,

@@ -3,14 +3,14 @@ import { createRef } from 'react'
 import { View } from 'react-native'
 import { SafeAreaProvider } from 'react-native-safe-area-context'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { BottomSheet } from './sheets/bottom-sheet.tsx'
-import { DropdownMenu } from './menus/dropdown-menu.tsx'
 import { toRgba } from './glass.tsx'
 import { hapticsReduced, resolveImpactHaptic, resolveSelectionHaptic } from './haptics.ts'
 import { ListRow, listRowShowsChevron } from './lists/list-row.tsx'
 import { ListSection } from './lists/list-section.tsx'
-import { Text, TextClassContext } from './text.tsx'
+import { DropdownMenu } from './menus/dropdown-menu.tsx'
+import { BottomSheet } from './sheets/bottom-sheet.tsx'
 import type { SheetHandle } from './sheets/true-sheet.tsx'
+import { Text, TextClassContext } from './text.tsx'
 
 const vibrate = vi.fn()
 beforeEach(() => {

@@ -1,7 +1,7 @@
-import { archives } from '#app/platform/storage/archives.ts'
 import { onDeviceEvent } from '#app/platform/bridge/device.ts'
-import { files } from '#app/platform/storage/files.ts'
 import { randomUUID } from '#app/platform/random.ts'
+import { archives } from '#app/platform/storage/archives.ts'
+import { files } from '#app/platform/storage/files.ts'
 
 export const { createArchive } = archives
 

@@ -1,5 +1,5 @@
-import { files } from '#app/platform/storage/files.ts'
 import { logger } from '#app/core/logging/logger.ts'
+import { files } from '#app/platform/storage/files.ts'
 import { getBooksDirectoryUrl, getMetadataDirectoryUrl } from './storage-layout.ts'
 
 /** Whether a backup of the whole device leaves out a folder. Nothing depends on it, so a failure is only noted. */

@@ -1,8 +1,8 @@
-import type { BookFormat } from '#host/files/storage-kinds.ts'
-import { dataDirectory } from '#app/platform/storage/folders.ts'
-import { fullyDecoded } from '#app/lib/file-name.ts'
-import { IS_ANDROID } from '#app/platform/system.ts'
 import { deferUntilSettled } from '#app/core/idle.ts'
+import { fullyDecoded } from '#app/lib/file-name.ts'
+import { dataDirectory } from '#app/platform/storage/folders.ts'
+import { IS_ANDROID } from '#app/platform/system.ts'
+import type { BookFormat } from '#host/files/storage-kinds.ts'
 
 /*
  * The folders and names of a book's files. The book's folder gets its name once, from title and source, and the book

@@ -1,6 +1,6 @@
 import { errorText } from '#app/lib/error-text.ts'
-import { pushLogLine } from './log-files.ts'
 import { redactLogText } from '#app/lib/redaction.ts'
+import { pushLogLine } from './log-files.ts'
 
 const levels = { trace: 0, debug: 1, log: 1, info: 2, warn: 3, error: 4 }
 export type LogLevel = keyof typeof levels

@@ -1,9 +1,9 @@
-import { withoutFragment } from '#app/lib/publication/hrefs.ts'
-import { publications } from '#app/platform/storage/publications.ts'
 import { decodeUriOrKeep } from '#app/lib/decode-uri.ts'
+import { withoutFragment } from '#app/lib/publication/hrefs.ts'
 import { getTotalDuration } from '#app/lib/publication/locator-fractions.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import type { AudiobookManifest, Clip } from '#app/lib/publication/manifests.ts'
+import { publications } from '#app/platform/storage/publications.ts'
 import { locateLink } from './storyteller.ts'
 
 export type TrackLength = { href: string; duration?: number }

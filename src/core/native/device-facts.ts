@@ -1,7 +1,7 @@
 import { deviceModel, memoryFootprint } from '#app/platform/device-facts.ts'
-import { keyValuesNow } from '#app/platform/storage/key-value.ts'
 import { networkState } from '#app/platform/network-state.ts'
 import { randomUUID } from '#app/platform/random.ts'
+import { keyValuesNow } from '#app/platform/storage/key-value.ts'
 
 function orElse<T>(fallback: T, ask: () => T): T {
   try {

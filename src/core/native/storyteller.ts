@@ -1,9 +1,9 @@
-import type { Manifest } from '#host/publications/manifest.ts'
+import { logger } from '#app/core/logging/logger.ts'
+import type { Locator } from '#app/lib/publication/locator.ts'
 import { onNativeEvent } from '#app/platform/bridge/native-events.ts'
 import { player } from '#app/platform/player.ts'
 import { publications } from '#app/platform/storage/publications.ts'
-import type { Locator } from '#app/lib/publication/locator.ts'
-import { logger } from '#app/core/logging/logger.ts'
+import type { Manifest } from '#host/publications/manifest.ts'
 
 /** The native side as one module: the player, and the events of player and reader view. */
 export const Storyteller = { addListener: onNativeEvent, ...player }

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { recordPerfReports } from '../../../test/perf-reports.ts'
 import { setAppState } from '#app/platform/app-state.ts'
+import { recordPerfReports } from '../../../test/perf-reports.ts'
 import {
   bookOpenFirstAudio,
   bookOpenFirstPage,

@@ -1,7 +1,7 @@
+import { DUO_VODURO_FULL_WIDTH } from '#app/core/build-flags.ts'
 import { DEFAULT_ROUTE_PROFILES, type RouteProfiles } from '#app/lib/music/levels.ts'
 import type { PlexMusicLibrary } from '#app/lib/music/records.ts'
 import { BRAND_ACCENT_COLOR } from '#app/lib/theme/color-scheme.ts'
-import { DUO_VODURO_FULL_WIDTH } from '#app/core/build-flags.ts'
 import { colors } from '#app/lib/theme/colors.ts'
 import { DEFAULT_CONCURRENT_DOWNLOADS } from './concurrent-downloads.ts'
 import { DEFAULT_COVER_CACHE_LIMIT_MB } from './cover-cache-limit.ts'

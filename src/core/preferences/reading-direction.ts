@@ -1,5 +1,5 @@
-import type { GlobalPreferences } from './default-preferences.ts'
 import type { PublicationManifest } from '#app/lib/publication/manifests.ts'
+import type { GlobalPreferences } from './default-preferences.ts'
 
 export type ReadingDirection = 'ltr' | 'rtl'
 export const READING_DIRECTION_LABELS: Record<ReadingDirection, string> = {

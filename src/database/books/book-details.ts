@@ -1,8 +1,8 @@
 import { type RawBuilder, sql } from 'kysely'
-import { all, columns, one, record } from '#app/database/json-records.ts'
-import type { Database, TableRow } from '#app/database/schema.ts'
 import { ofEntry, seriesDonor } from '#app/database/entries/copies.ts'
+import { all, columns, one, record } from '#app/database/json-records.ts'
 import { entryMemberUuids } from '#app/database/links/entry-members.ts'
+import type { Database, TableRow } from '#app/database/schema.ts'
 
 /* Values that belong to a book, as expressions for queries over `book`. */
 

@@ -1,6 +1,8 @@
 import { type InferResult, sql } from 'kysely'
+import { filledRating, filledText } from '#app/database/entries/copies.ts'
 import { db } from '#app/database/handles.ts'
 import { linkingEnabled } from '#app/database/links/linking-mode.ts'
+import { entryPositionQuery } from '#app/database/positions/entry-positions.ts'
 import type { Bit } from '#app/database/schema.ts'
 import {
   audiobook,
@@ -17,8 +19,6 @@ import {
   tags,
   unlessLight,
 } from './book-details.ts'
-import { filledRating, filledText } from '#app/database/entries/copies.ts'
-import { entryPositionQuery } from '#app/database/positions/entry-positions.ts'
 import { bookIsHiddenFreePatreon, bookIsRoyalRoad, serialChapters } from './serials.ts'
 import { decodeHtmlEntities } from './text.ts'
 

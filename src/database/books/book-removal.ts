@@ -1,10 +1,10 @@
 import { type Kysely, type RawBuilder, sql } from 'kysely'
+import { isDownloaded } from '#app/database/entries/bookorbit-libraries.ts'
 import { db } from '#app/database/handles.ts'
+import { replaceDeletedPrimaries } from '#app/database/links/primary-election.ts'
+import { transferToCopies } from '#app/database/links/transfer-to-copies.ts'
 import type { Database } from '#app/database/schema.ts'
 import { valueList } from '#app/database/value-list.ts'
-import { isDownloaded } from '#app/database/entries/bookorbit-libraries.ts'
-import { transferToCopies } from '#app/database/links/transfer-to-copies.ts'
-import { replaceDeletedPrimaries } from '#app/database/links/primary-election.ts'
 
 /*
  * Removes books from the library, with what belongs to them. Their status and reading sessions stay. The caller removes

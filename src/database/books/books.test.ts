@@ -1,12 +1,12 @@
 import { beforeAll, beforeEach, expect, test } from 'vitest'
 import { getBookStorageInfo } from '#app/core/files/storage-layout.ts'
-import { openLibrary } from '../../../test/library.ts'
 import { db } from '#app/database/handles.ts'
 import { insertRows } from '#app/database/insert-rows.ts'
-import { deleteBooks } from './book-removal.ts'
-import { createBook, setBookAuthorsByNames } from './books.ts'
 import { restoreOrphanLinks, snapshotKeyedLinks } from '#app/database/links/orphan-links.ts'
 import { getStatusByName, upsertBookStatus } from '#app/database/shelves/statuses.ts'
+import { openLibrary } from '../../../test/library.ts'
+import { deleteBooks } from './book-removal.ts'
+import { createBook, setBookAuthorsByNames } from './books.ts'
 
 beforeAll(openLibrary)
 beforeEach(async () => {

@@ -1,9 +1,9 @@
 import type { Kysely } from 'kysely'
-import { randomUUID } from '#app/platform/random.ts'
 import { db } from '#app/database/handles.ts'
 import { insertRows } from '#app/database/insert-rows.ts'
 import type { Database, ServerProvider, TableRow } from '#app/database/schema.ts'
 import { valueList } from '#app/database/value-list.ts'
+import { randomUUID } from '#app/platform/random.ts'
 
 export type Credit = {
   bookUuid: string

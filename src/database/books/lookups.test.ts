@@ -1,9 +1,4 @@
 import { beforeAll, expect, test, vi } from 'vitest'
-import { openLibrary } from '../../../test/library.ts'
-import { addBooks, addServer, linkBooks } from '../../../test/small-library.ts'
-import { db } from '#app/database/handles.ts'
-import { insertRows } from '#app/database/insert-rows.ts'
-import { setLinkingMode } from '#app/database/links/linking-mode.ts'
 import {
   getAuthorSummaries,
   getLibraryCatalogStats,
@@ -15,7 +10,12 @@ import {
   getBooksWithStatus,
   getSerialBooks,
 } from '#app/database/entries/entry-lists.ts'
+import { db } from '#app/database/handles.ts'
+import { insertRows } from '#app/database/insert-rows.ts'
+import { setLinkingMode } from '#app/database/links/linking-mode.ts'
 import { getLibraryListeningSeconds } from '#app/database/shelves/listening-time.ts'
+import { openLibrary } from '../../../test/library.ts'
+import { addBooks, addServer, linkBooks } from '../../../test/small-library.ts'
 import {
   getBookByOpdsEntryId,
   getBookKeyRows,

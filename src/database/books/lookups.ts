@@ -1,11 +1,11 @@
 import { sql } from 'kysely'
+import { isDownloaded } from '#app/database/entries/bookorbit-libraries.ts'
+import { type LibraryEntry, libraryBookQuery, libraryBooks } from '#app/database/entries/library-entries.ts'
 import { db } from '#app/database/handles.ts'
 import type { TableRow } from '#app/database/schema.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { creditedNames } from './book-details.ts'
 import { type BookRow, bookQuery, withDecodedTitle } from './book-query.ts'
-import { isDownloaded } from '#app/database/entries/bookorbit-libraries.ts'
-import { type LibraryEntry, libraryBookQuery, libraryBooks } from '#app/database/entries/library-entries.ts'
 import { bookIsSerialOrShow } from './serials.ts'
 
 /* Finds the books of the library that match those of a source. */

@@ -1,8 +1,8 @@
 import { beforeAll, expect, test, vi } from 'vitest'
 import { logger } from '#app/core/logging/logger.ts'
-import { openLibrary } from '../../../test/library.ts'
 import { db } from '#app/database/handles.ts'
 import { insertRows } from '#app/database/insert-rows.ts'
+import { openLibrary } from '../../../test/library.ts'
 import {
   findCachedAuthorInfo,
   listCreatorServerContexts,

@@ -3,9 +3,9 @@ import { logSkippedWrite, parentExists } from '#app/database/guarded-writes.ts'
 import { db } from '#app/database/handles.ts'
 import { decodeJsonObject } from '#app/database/json-columns.ts'
 import type { BookMetadata, Database, TableRow, TableRowChange } from '#app/database/schema.ts'
+import { markFilesShelfDirty } from '#app/database/storage/files-shelf-marks.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { setCreators } from './creators.ts'
-import { markFilesShelfDirty } from '#app/database/storage/files-shelf-marks.ts'
 import { setSeries, setTags } from './series-and-tags.ts'
 
 /*

@@ -1,8 +1,8 @@
-import type { Clip } from '#app/lib/publication/manifests.ts'
-import type { Locator } from '#app/lib/publication/locator.ts'
 import { getLocalBookExtractedUrl } from '#app/core/files/storage-layout.ts'
 import { closePublication, getPositions, openPublication } from '#app/core/native/storyteller.ts'
 import { db } from '#app/database/handles.ts'
+import type { Locator } from '#app/lib/publication/locator.ts'
+import type { Clip } from '#app/lib/publication/manifests.ts'
 import { files } from '#app/platform/storage/files.ts'
 
 /* What was read from a book's files when it was opened. Null until then. */

@@ -1,9 +1,9 @@
 import type { Kysely } from 'kysely'
-import { randomUUID } from '#app/platform/random.ts'
 import { db } from '#app/database/handles.ts'
 import { insertRows, orSkip } from '#app/database/insert-rows.ts'
 import type { Database, TableRow } from '#app/database/schema.ts'
 import { valueList } from '#app/database/value-list.ts'
+import { randomUUID } from '#app/platform/random.ts'
 
 /** `uuid` is for a series or a tag that isn't there yet. */
 export type NamedLink = { bookUuid: string; name: string; uuid?: string }

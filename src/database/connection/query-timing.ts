@@ -6,8 +6,8 @@ import type {
   QueryResult,
   RootOperationNode,
 } from 'kysely'
-import { noteOwnSlice } from '#app/core/performance/marks.ts'
 import { diagnosticLogging, logger } from '#app/core/logging/logger.ts'
+import { noteOwnSlice } from '#app/core/performance/marks.ts'
 import type { Row } from './native-database.ts'
 
 /** A conversion of rows that takes this long is named when the app stalls. */

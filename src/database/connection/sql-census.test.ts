@@ -1,10 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { logger } from '#app/core/logging/logger.ts'
 import { countLaunch } from '#app/core/performance/launch-timing.ts'
 import { perfMark, perfSince } from '#app/core/performance/marks.ts'
-import { recordPerfReports } from '../../../test/perf-reports.ts'
-import { logger } from '#app/core/logging/logger.ts'
 import { buildNumber, version } from '#app/platform/build-facts.ts'
 import { keyValues } from '#app/platform/storage/key-value.ts'
+import { recordPerfReports } from '../../../test/perf-reports.ts'
 import { recordSqlCensus, startSqlCensus } from './sql-census.ts'
 
 const bookRow = (reader = '') => `select "server"."base_url" as "server_base_url" from "book"${reader}`

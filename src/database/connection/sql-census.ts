@@ -1,5 +1,5 @@
-import { countLaunch, currentLaunchNumber, reportLaunchCensus } from '#app/core/performance/launch-timing.ts'
 import { logger } from '#app/core/logging/logger.ts'
+import { countLaunch, currentLaunchNumber, reportLaunchCensus } from '#app/core/performance/launch-timing.ts'
 import { shortened } from './sql-text.ts'
 
 /**

@@ -1,13 +1,13 @@
 import { sql } from 'kysely'
-import type { Locator } from '#app/lib/publication/locator.ts'
+import { bookIsShow } from '#app/database/books/serials.ts'
+import { parseRankedUuids } from '#app/database/books/text.ts'
 import { db } from '#app/database/handles.ts'
-import { valueList } from '#app/database/value-list.ts'
 import { entryHasPosition, entryPositionProgress } from '#app/database/positions/entry-positions.ts'
+import { valueList } from '#app/database/value-list.ts'
+import type { Locator } from '#app/lib/publication/locator.ts'
 import { libraryEntries } from './library-entries.ts'
 import { hasStatus } from './library-filter.ts'
 import { getLibraryBookCount } from './library-index.ts'
-import { bookIsShow } from '#app/database/books/serials.ts'
-import { parseRankedUuids } from '#app/database/books/text.ts'
 
 export const AUTHOR_SUMMARY_COVER_COUNT = 3
 

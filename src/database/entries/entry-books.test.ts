@@ -1,12 +1,12 @@
 import { beforeAll, beforeEach, expect, test } from 'vitest'
-import { openLibrary } from '../../../test/library.ts'
-import { addBooks, addServer, linkBooks } from '../../../test/small-library.ts'
+import { bookQuery, getBookRow } from '#app/database/books/book-query.ts'
 import { db } from '#app/database/handles.ts'
 import { insertRows } from '#app/database/insert-rows.ts'
-import { setLinkingMode } from '#app/database/links/linking-mode.ts'
-import { bookQuery, getBookRow } from '#app/database/books/book-query.ts'
-import { getBook, getEntryBook } from './entry-books.ts'
 import { entryMemberUuidsOf, listSourceServersForBooks } from '#app/database/links/entry-members.ts'
+import { setLinkingMode } from '#app/database/links/linking-mode.ts'
+import { openLibrary } from '../../../test/library.ts'
+import { addBooks, addServer, linkBooks } from '../../../test/small-library.ts'
+import { getBook, getEntryBook } from './entry-books.ts'
 
 beforeAll(async () => {
   await openLibrary()

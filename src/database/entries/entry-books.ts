@@ -1,10 +1,10 @@
 import { expressionBuilder } from 'kysely'
 import { jsonArrayFrom } from 'kysely/helpers/sqlite'
-import type { Database } from '#app/database/schema.ts'
 import { type BookRow, bookQuery, withDecodedTitle } from '#app/database/books/book-query.ts'
+import { entryMemberUuids } from '#app/database/links/entry-members.ts'
+import type { Database } from '#app/database/schema.ts'
 import { bookOrbitLibraryVisible } from './bookorbit-libraries.ts'
 import { entryPageCount, isUsable } from './copies.ts'
-import { entryMemberUuids } from '#app/database/links/entry-members.ts'
 
 /** The copies of the query's `book` that can be read or fetched, itself included. */
 export const entrySources = () =>

@@ -1,13 +1,13 @@
 import { type RawBuilder, type SqlBool, sql } from 'kysely'
-import { columns, record } from '#app/database/json-records.ts'
-import type { TableRow } from '#app/database/schema.ts'
 import { bookQuery, withDecodedTitle } from '#app/database/books/book-query.ts'
+import { bookIsHiddenFreePatreon, bookIsSerial } from '#app/database/books/serials.ts'
+import { columns, record } from '#app/database/json-records.ts'
 import { hasMemberIn } from '#app/database/links/entry-members.ts'
 import { entryPositionTimestamp } from '#app/database/positions/entry-positions.ts'
+import type { TableRow } from '#app/database/schema.ts'
 import { getBooksByUuids, type LibraryEntry, libraryBookQuery, libraryEntryQuery } from './library-entries.ts'
 import { hasStatus } from './library-filter.ts'
 import { getLibraryBookIndex } from './library-index.ts'
-import { bookIsHiddenFreePatreon, bookIsSerial } from '#app/database/books/serials.ts'
 
 const entriesWhere = async (reader: string, condition: RawBuilder<SqlBool>): Promise<LibraryEntry[]> =>
   (await libraryEntryQuery(reader).where(condition).execute()).map(withDecodedTitle)

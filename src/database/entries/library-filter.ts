@@ -1,10 +1,10 @@
 import { type RawBuilder, type SqlBool, sql } from 'kysely'
+import { bookIsHiddenFreePatreon, bookIsSerialOrShow, bookIsShow } from '#app/database/books/serials.ts'
+import { hasMemberIn } from '#app/database/links/entry-members.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { isUsable } from './copies.ts'
-import { hasMemberIn } from '#app/database/links/entry-members.ts'
 import { libraryBookQuery, libraryEntries } from './library-entries.ts'
-import { bookIsHiddenFreePatreon, bookIsSerialOrShow, bookIsShow } from '#app/database/books/serials.ts'
 
 export type LibraryRelation = {
   kind: 'tag' | 'series' | 'list' | 'author' | 'narrator'

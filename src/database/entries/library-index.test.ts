@@ -1,13 +1,13 @@
 import { beforeAll, beforeEach, describe, expect, test } from 'vitest'
-import { openLibrary } from '../../../test/library.ts'
-import { addBooks, addServer, linkBooks } from '../../../test/small-library.ts'
 import { db } from '#app/database/handles.ts'
 import { insertRows } from '#app/database/insert-rows.ts'
 import { setLinkingMode } from '#app/database/links/linking-mode.ts'
-import { setPodcastsMode } from './podcasts-mode.ts'
+import { openLibrary } from '../../../test/library.ts'
+import { addBooks, addServer, linkBooks } from '../../../test/small-library.ts'
 import { getBooksByUuids, getRecentlyEngagedBooks } from './library-entries.ts'
 import type { LibraryFilter } from './library-filter.ts'
 import { getLibraryBookCount, getLibraryBookIndex } from './library-index.ts'
+import { setPodcastsMode } from './podcasts-mode.ts'
 
 beforeAll(async () => {
   await openLibrary()

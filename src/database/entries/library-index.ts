@@ -1,8 +1,8 @@
 import { type RawBuilder, sql } from 'kysely'
 import { logger } from '#app/core/logging/logger.ts'
 import { db } from '#app/database/handles.ts'
-import { valueList } from '#app/database/value-list.ts'
 import { leastOfCopies } from '#app/database/links/entry-members.ts'
+import { valueList } from '#app/database/value-list.ts'
 import { type LibraryFilter, libraryFilteredQuery, relationSeriesUuids } from './library-filter.ts'
 
 /** An entry in its place. The letter is where an alphabetical list finds it, "#" for all that isn't A to Z. */

@@ -1,16 +1,16 @@
-import { foldText } from '#app/lib/fold-text.ts'
 import { type RawBuilder, type SqlBool, sql } from 'kysely'
-import { db } from '#app/database/handles.ts'
-import { all, record } from '#app/database/json-records.ts'
-import { linkingEnabled } from '#app/database/links/linking-mode.ts'
 import { creditedPeople, inSeries, taggedWith } from '#app/database/books/book-details.ts'
 import { withDecodedTitle } from '#app/database/books/book-query.ts'
-import { linkedCopies } from './copies.ts'
+import { decodeHtmlEntities, letterForName } from '#app/database/books/text.ts'
+import { db } from '#app/database/handles.ts'
+import { all, record } from '#app/database/json-records.ts'
 import { hasMemberIn } from '#app/database/links/entry-members.ts'
+import { linkingEnabled } from '#app/database/links/linking-mode.ts'
+import { foldText } from '#app/lib/fold-text.ts'
+import { linkedCopies } from './copies.ts'
 import { hasOwnFormat, type LibraryFilter, libraryFilteredQuery } from './library-filter.ts'
 import { getLibraryBookIndex, type LibraryIndexRow } from './library-index.ts'
 import { normalizeSearchTerms, normalizeToken, punctuation, scoreWords } from './relevance.ts'
-import { decodeHtmlEntities, letterForName } from '#app/database/books/text.ts'
 
 /** How many matches are ranked. With more, the reader has to type another word. */
 const candidatesAtMost = 500

@@ -1,5 +1,5 @@
-import { db } from '#app/database/handles.ts'
 import { withDecodedTitle } from '#app/database/books/book-query.ts'
+import { db } from '#app/database/handles.ts'
 import type { DownloadStatus, ServerProvider } from '#app/database/schema.ts'
 import { providerRank } from '#app/database/servers/provider-facts.ts'
 import { linkKeyOf } from './book-keys.ts'

@@ -1,8 +1,8 @@
 import { type Kysely, type RawBuilder, type SqlBool, sql } from 'kysely'
 import { db } from '#app/database/handles.ts'
-import { linkingEnabled } from './linking-mode.ts'
 import type { Database, Flag, ServerProvider } from '#app/database/schema.ts'
 import { valueList } from '#app/database/value-list.ts'
+import { linkingEnabled } from './linking-mode.ts'
 
 /** The query's `book` and those linked with it, whether or not linking is on. For `in`. */
 export const everyCopy = sql<string>`(select member_uuid from book_entry_member where book_uuid = book.uuid)`

@@ -1,10 +1,10 @@
 import type { Kysely } from 'kysely'
-import { randomUUID } from '#app/platform/random.ts'
 import { db } from '#app/database/handles.ts'
 import { insertRows, orSkip } from '#app/database/insert-rows.ts'
-import type { Database } from '#app/database/schema.ts'
-import type { BookKey } from './book-keys.ts'
 import { transactWithPreferences } from '#app/database/preferences.ts'
+import type { Database } from '#app/database/schema.ts'
+import { randomUUID } from '#app/platform/random.ts'
+import type { BookKey } from './book-keys.ts'
 import { scheduleLinkPush, withTimes } from './link-outbox.ts'
 import { splitVetoPairKey, type VetoPair, vetoPair, vetoPairKey } from './link-plans.ts'
 

@@ -1,9 +1,9 @@
 import { logger } from '#app/core/logging/logger.ts'
-import { insertRows, orSkip } from '#app/database/insert-rows.ts'
+import { withoutForeignKeys } from '#app/database/connection/without-foreign-keys.ts'
 import { db } from '#app/database/handles.ts'
+import { insertRows, orSkip } from '#app/database/insert-rows.ts'
 import type { TableRow } from '#app/database/schema.ts'
 import { valueList } from '#app/database/value-list.ts'
-import { withoutForeignKeys } from '#app/database/connection/without-foreign-keys.ts'
 import { linkKeySql } from './book-keys.ts'
 import { electPrimary } from './primary-election.ts'
 

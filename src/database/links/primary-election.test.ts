@@ -1,10 +1,10 @@
 import { beforeAll, beforeEach, expect, test } from 'vitest'
-import { openLibrary } from '../../../test/library.ts'
+import { deleteBook } from '#app/database/books/book-removal.ts'
+import { withoutForeignKeys } from '#app/database/connection/without-foreign-keys.ts'
 import { db } from '#app/database/handles.ts'
 import { insertRows } from '#app/database/insert-rows.ts'
 import type { BookFormat, DownloadStatus, NewTableRow } from '#app/database/schema.ts'
-import { withoutForeignKeys } from '#app/database/connection/without-foreign-keys.ts'
-import { deleteBook } from '#app/database/books/book-removal.ts'
+import { openLibrary } from '../../../test/library.ts'
 import {
   electPrimary,
   listGroupPrimaries,

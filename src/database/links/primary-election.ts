@@ -1,10 +1,10 @@
 import { type Expression, type Kysely, type SqlBool, sql } from 'kysely'
+import { PLACEHOLDER_TITLES } from '#app/database/books/placeholder-titles.ts'
+import { isUsable } from '#app/database/entries/copies.ts'
 import { db } from '#app/database/handles.ts'
 import type { Database } from '#app/database/schema.ts'
-import { isUsable } from '#app/database/entries/copies.ts'
 import { markFilesShelfDirty } from '#app/database/storage/files-shelf-marks.ts'
 import { valueList } from '#app/database/value-list.ts'
-import { PLACEHOLDER_TITLES } from '#app/database/books/placeholder-titles.ts'
 
 /*
  * Linked copies of one book form a group, and the library shows it through one of them, its primary. Which one that is

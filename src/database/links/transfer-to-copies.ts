@@ -1,7 +1,7 @@
 import { type Kysely, type RawBuilder, sql } from 'kysely'
-import { linkingEnabled } from './linking-mode.ts'
-import type { Database } from '#app/database/schema.ts'
 import { isRealPosition } from '#app/database/positions/entry-positions.ts'
+import type { Database } from '#app/database/schema.ts'
+import { linkingEnabled } from './linking-mode.ts'
 
 /* Moves the user's data of a deleted book, such as highlights and lists, to its linked copies. */
 

@@ -1,11 +1,11 @@
+import { buildAudiobookManifest, getPositions, openPublication } from '#app/core/native/storyteller.ts'
 import {
   parseLocalizedString,
   readiumToStorytellerAuthors,
 } from '#app/lib/publication/publication-metadata.ts'
-import { buildAudiobookManifest, getPositions, openPublication } from '#app/core/native/storyteller.ts'
+import { randomUUID } from '#app/platform/random.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { dataDirectory } from '#app/platform/storage/folders.ts'
-import { randomUUID } from '#app/platform/random.ts'
 import {
   readBookIds,
   readBookmarks,

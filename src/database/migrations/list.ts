@@ -1,5 +1,3 @@
-import { unsentStatusDown, unsentStatusUp } from './steps/1863400000000_unsent_status.ts'
-import { numberedKeysDown, numberedKeysUp } from './steps/1863200000000_numbered_keys.ts'
 import type { Migration } from 'kysely/migration'
 import * as init from './steps/1757893743063_init.ts'
 import * as readiumV3 from './steps/1762703910761_readium_v3.ts'
@@ -147,7 +145,9 @@ import {
   addressesWithoutLoginsDown,
   addressesWithoutLoginsUp,
 } from './steps/1863100000000_addresses_without_logins.ts'
+import { numberedKeysDown, numberedKeysUp } from './steps/1863200000000_numbered_keys.ts'
 import { recountPositionsUp } from './steps/1863300000000_recount_positions.ts'
+import { unsentStatusDown, unsentStatusUp } from './steps/1863400000000_unsent_status.ts'
 
 // Migrations that no longer do anything, but are recorded by name in existing libraries
 const nothing: Migration = { up: async () => {}, down: async () => {} }

@@ -1,9 +1,9 @@
-import { breadcrumbMigration } from '#app/core/reporting/breadcrumbs.ts'
-import { notePerfMigrations } from '#app/core/performance/launch-timing.ts'
 import { logger } from '#app/core/logging/logger.ts'
+import { notePerfMigrations } from '#app/core/performance/launch-timing.ts'
+import { breadcrumbMigration } from '#app/core/reporting/breadcrumbs.ts'
 import { asOneMigration, migratorDb, rawDb } from '#app/database/handles.ts'
-import { recordMigrationFailure } from './migration-failure.ts'
 import { migrations } from './list.ts'
+import { recordMigrationFailure } from './migration-failure.ts'
 
 export type MigrationResult = { error?: unknown; failedMigrationName?: string; count: number }
 type Build = { appVersion?: string; gitCommit?: string }

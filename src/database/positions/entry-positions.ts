@@ -1,6 +1,6 @@
 import { type RawBuilder, type SqlBool, sql } from 'kysely'
-import type { Locator } from '#app/lib/publication/locator.ts'
 import { entryMemberUuids, hasMemberIn } from '#app/database/links/entry-members.ts'
+import type { Locator } from '#app/lib/publication/locator.ts'
 
 /**
  * Opening a book stores a position near its start. Up to this fraction it doesn't count as progress, until the user

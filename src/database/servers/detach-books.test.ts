@@ -2,23 +2,23 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { getCoverUrl, KEPT_COVER_SIZES } from '#app/core/cover-addresses.ts'
-import { dataDirectory } from '#app/platform/storage/folders.ts'
-import { files } from '#app/platform/storage/files.ts'
-import { prefetch } from '#app/platform/display/images.ts'
-import { openLibrary } from '../../../test/library.ts'
-import { db } from '#app/database/handles.ts'
-import { insertRows } from '#app/database/insert-rows.ts'
 import { deleteBook, deleteBooks, partitionDownloadedBooks } from '#app/database/books/book-removal.ts'
 import { createBook, updateBook } from '#app/database/books/books.ts'
-import { getBook } from '#app/database/entries/entry-books.ts'
-import { deleteBooksFromServer, detachBooksFromServer, markRemovedFromServer } from './detach-books.ts'
 import { saveMetadataOverride } from '#app/database/books/metadata.ts'
+import { getBook } from '#app/database/entries/entry-books.ts'
+import { db } from '#app/database/handles.ts'
+import { insertRows } from '#app/database/insert-rows.ts'
 import {
   extendReadingSession,
   listReadingSessionsForBook,
   startReadingSession,
 } from '#app/database/shelves/reading-sessions.ts'
 import { getStatusByName, upsertBookStatus } from '#app/database/shelves/statuses.ts'
+import { prefetch } from '#app/platform/display/images.ts'
+import { files } from '#app/platform/storage/files.ts'
+import { dataDirectory } from '#app/platform/storage/folders.ts'
+import { openLibrary } from '../../../test/library.ts'
+import { deleteBooksFromServer, detachBooksFromServer, markRemovedFromServer } from './detach-books.ts'
 
 const covers = createServer((_, answer) => {
   answer.writeHead(200, { 'content-type': 'image/jpeg' }).end('a cover')

@@ -1,19 +1,19 @@
 import { type Kysely, type RawBuilder, sql } from 'kysely'
 import { getCoverUrl, KEPT_COVER_SIZES, SHOWN_COVER_SIZES } from '#app/core/cover-addresses.ts'
-import { logger } from '#app/core/logging/logger.ts'
 import {
   getLocalAudioBookCoverUrl,
   getLocalBookCoverUrl,
   storedPath,
 } from '#app/core/files/storage-layout.ts'
-import { files } from '#app/platform/storage/files.ts'
-import { cachedFile } from '#app/platform/display/images.ts'
-import { db } from '#app/database/handles.ts'
-import type { Database, TableRow, TableRowChange } from '#app/database/schema.ts'
-import { valueList } from '#app/database/value-list.ts'
-import { ensureBookDirectory } from '#app/database/storage/book-files.ts'
+import { logger } from '#app/core/logging/logger.ts'
 import { inTransaction, removeManyBooks } from '#app/database/books/book-removal.ts'
 import { isDownloaded } from '#app/database/entries/bookorbit-libraries.ts'
+import { db } from '#app/database/handles.ts'
+import type { Database, TableRow, TableRowChange } from '#app/database/schema.ts'
+import { ensureBookDirectory } from '#app/database/storage/book-files.ts'
+import { valueList } from '#app/database/value-list.ts'
+import { cachedFile } from '#app/platform/display/images.ts'
+import { files } from '#app/platform/storage/files.ts'
 
 /* Downloaded books stay when their server no longer has them, or is deleted: then they are books of this device. */
 

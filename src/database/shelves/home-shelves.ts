@@ -1,10 +1,4 @@
 import { type RawBuilder, sql } from 'kysely'
-import { db } from '#app/database/handles.ts'
-import { everyCopy } from '#app/database/links/entry-members.ts'
-import { entryHasPosition, entryPositionTimestamp } from '#app/database/positions/entry-positions.ts'
-import { getBooksByUuids, type LibraryEntry, libraryEntries } from '#app/database/entries/library-entries.ts'
-import { hasDownload, hasStatus } from '#app/database/entries/library-filter.ts'
-import { entryAddedAt } from '#app/database/entries/library-index.ts'
 import {
   bookIsHiddenFreePatreon,
   bookIsSerial,
@@ -12,6 +6,12 @@ import {
   bookIsShow,
   NEW_EPISODE_WINDOW_MS,
 } from '#app/database/books/serials.ts'
+import { getBooksByUuids, type LibraryEntry, libraryEntries } from '#app/database/entries/library-entries.ts'
+import { hasDownload, hasStatus } from '#app/database/entries/library-filter.ts'
+import { entryAddedAt } from '#app/database/entries/library-index.ts'
+import { db } from '#app/database/handles.ts'
+import { everyCopy } from '#app/database/links/entry-members.ts'
+import { entryHasPosition, entryPositionTimestamp } from '#app/database/positions/entry-positions.ts'
 
 type Shelf =
   | 'onDevice'

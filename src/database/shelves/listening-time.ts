@@ -1,8 +1,8 @@
 import { type RawBuilder, sql } from 'kysely'
-import { db } from '#app/database/handles.ts'
-import { valueList } from '#app/database/value-list.ts'
 import { bookOrbitLibraryVisible } from '#app/database/entries/bookorbit-libraries.ts'
 import { libraryBooks } from '#app/database/entries/library-entries.ts'
+import { db } from '#app/database/handles.ts'
+import { valueList } from '#app/database/value-list.ts'
 
 /** The length of a stored manifest's tracks in seconds. Null when it doesn't state it. */
 export const secondsOfTracks = (manifest: RawBuilder<unknown>): RawBuilder<number | null> =>

@@ -1,11 +1,11 @@
 import { sql } from 'kysely'
 import { beforeAll, beforeEach, expect, test } from 'vitest'
-import { openLibrary } from '../../../test/library.ts'
-import { unlinkDeletedList } from '#app/features/reading-accounts/queries.ts'
 import { db } from '#app/database/handles.ts'
 import { insertRows } from '#app/database/insert-rows.ts'
 import { setLinkingMode } from '#app/database/links/linking-mode.ts'
 import { getPreferences } from '#app/database/preferences.ts'
+import { unlinkDeletedList } from '#app/features/reading-accounts/queries.ts'
+import { openLibrary } from '../../../test/library.ts'
 import { listMenuName, normalizeShortName, TBR_LIST_UUID } from './list-names.ts'
 import {
   addBookToList,

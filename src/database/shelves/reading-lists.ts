@@ -1,11 +1,11 @@
 import { type Kysely, sql } from 'kysely'
-import { randomUUID } from '#app/platform/random.ts'
 import { insertIfParentsExist } from '#app/database/guarded-writes.ts'
 import { db } from '#app/database/handles.ts'
+import { entryMemberUuidsOf } from '#app/database/links/entry-members.ts'
 import { changePreference } from '#app/database/preferences.ts'
 import type { Bit, Database, TableRow } from '#app/database/schema.ts'
 import { valueList } from '#app/database/value-list.ts'
-import { entryMemberUuidsOf } from '#app/database/links/entry-members.ts'
+import { randomUUID } from '#app/platform/random.ts'
 import { normalizeShortName, TBR_LIST_SLUG, TBR_LIST_UUID } from './list-names.ts'
 
 /*

@@ -1,8 +1,8 @@
 import { beforeAll, expect, test } from 'vitest'
-import { openLibrary } from '../../../test/library.ts'
+import { createBooks } from '#app/database/books/books.ts'
 import { db } from '#app/database/handles.ts'
 import { insertRows } from '#app/database/insert-rows.ts'
-import { createBooks } from '#app/database/books/books.ts'
+import { openLibrary } from '../../../test/library.ts'
 import {
   extendReadingSession,
   getSessionAuthors,

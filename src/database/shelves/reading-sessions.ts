@@ -1,7 +1,7 @@
-import { randomUUID } from '#app/platform/random.ts'
 import { db } from '#app/database/handles.ts'
 import type { BookFormat, TableRow } from '#app/database/schema.ts'
 import { valueList } from '#app/database/value-list.ts'
+import { randomUUID } from '#app/platform/random.ts'
 
 /* Each stretch of reading or listening, with the time that counts. Times are milliseconds since 1970. */
 

@@ -1,10 +1,10 @@
 import { sql } from 'kysely'
-import { db } from '#app/database/handles.ts'
-import type { BookFormat } from '#app/database/schema.ts'
 import { withDecodedTitle } from '#app/database/books/book-query.ts'
 import { linkedCopyUuids, ofEntry, parseCopies, seriesDonor } from '#app/database/entries/copies.ts'
-import { entryPositionProgress, entryPositionTimestamp } from '#app/database/positions/entry-positions.ts'
 import { libraryEntries } from '#app/database/entries/library-entries.ts'
+import { db } from '#app/database/handles.ts'
+import { entryPositionProgress, entryPositionTimestamp } from '#app/database/positions/entry-positions.ts'
+import type { BookFormat } from '#app/database/schema.ts'
 
 /** What a widget offers of an entry. */
 export type LibrarySnapshotRow = {

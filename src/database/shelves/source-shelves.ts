@@ -1,14 +1,14 @@
 import { type RawBuilder, type SqlBool, sql } from 'kysely'
-import { db } from '#app/database/handles.ts'
-import { linkingEnabled } from '#app/database/links/linking-mode.ts'
-import type { BookFormat } from '#app/database/schema.ts'
-import { valueList } from '#app/database/value-list.ts'
-import { entryHasPosition, entryPositionTimestamp } from '#app/database/positions/entry-positions.ts'
-import { entryCompletedAt, finishedWithCopies } from './home-shelves.ts'
+import { bookIsSerialOrShow } from '#app/database/books/serials.ts'
 import { getBooksByUuids, type LibraryEntry } from '#app/database/entries/library-entries.ts'
 import { type LibraryFilter, libraryFilteredQuery } from '#app/database/entries/library-filter.ts'
 import { entryAddedAt, getLibraryBookCount } from '#app/database/entries/library-index.ts'
-import { bookIsSerialOrShow } from '#app/database/books/serials.ts'
+import { db } from '#app/database/handles.ts'
+import { linkingEnabled } from '#app/database/links/linking-mode.ts'
+import { entryHasPosition, entryPositionTimestamp } from '#app/database/positions/entry-positions.ts'
+import type { BookFormat } from '#app/database/schema.ts'
+import { valueList } from '#app/database/value-list.ts'
+import { entryCompletedAt, finishedWithCopies } from './home-shelves.ts'
 
 /** One server, the books of this device, or with neither the whole library. */
 export type SourceShelfScope = { serverUuid?: string; localOnly?: boolean }

@@ -1,9 +1,9 @@
 import { sql } from 'kysely'
+import { creditedNames } from '#app/database/books/book-details.ts'
+import { libraryEntries } from '#app/database/entries/library-entries.ts'
 import { db } from '#app/database/handles.ts'
 import { all, columns, record } from '#app/database/json-records.ts'
-import { creditedNames } from '#app/database/books/book-details.ts'
 import { entryMemberUuids } from '#app/database/links/entry-members.ts'
-import { libraryEntries } from '#app/database/entries/library-entries.ts'
 import { secondsOfTracks } from './listening-time.ts'
 
 /* What the statistics of the library are made from. Of linked copies only the length of their audio counts. */

@@ -1,10 +1,10 @@
 import { type Kysely, sql } from 'kysely'
-import { randomUUID } from '#app/platform/random.ts'
 import { db } from '#app/database/handles.ts'
 import { insertRows } from '#app/database/insert-rows.ts'
-import type { Database, TableRow } from '#app/database/schema.ts'
-import { isFinishedButNotCompleted, parseTotalProgression, type StatusName } from './completion.ts'
 import { entryMemberUuidsOf } from '#app/database/links/entry-members.ts'
+import type { Database, TableRow } from '#app/database/schema.ts'
+import { randomUUID } from '#app/platform/random.ts'
+import { isFinishedButNotCompleted, parseTotalProgression, type StatusName } from './completion.ts'
 
 /* A status belongs to a book with all its copies. Without one a book is unread. */
 

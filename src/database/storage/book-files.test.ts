@@ -11,6 +11,7 @@ import {
   hasBookStorageInfo,
   setBookStorageDir,
 } from '#app/core/files/storage-layout.ts'
+import { getBookUploadAssets } from '#app/database/books/upload-assets.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { novel } from '../../../test/books.ts'
 import { packTo } from '../../../test/epub.ts'
@@ -25,7 +26,6 @@ import {
   readBookFile,
 } from './book-files.ts'
 import { registerFilesShelfFlush } from './files-shelf-marks.ts'
-import { getBookUploadAssets } from '#app/database/books/upload-assets.ts'
 
 vi.spyOn(console, 'warn').mockImplementation(() => {})
 const shelf = vi.fn()

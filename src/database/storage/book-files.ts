@@ -1,5 +1,4 @@
 import { parentOf, pathSizeBytes } from '#app/core/files/file-operations.ts'
-import { logger } from '#app/core/logging/logger.ts'
 import {
   getAudiobookTranscriptUrl,
   getBookDirUrl,
@@ -13,8 +12,9 @@ import {
   hasBookStorageInfo,
   removeBookStorageDir,
 } from '#app/core/files/storage-layout.ts'
-import { files } from '#app/platform/storage/files.ts'
+import { logger } from '#app/core/logging/logger.ts'
 import type { BookFormat } from '#app/database/schema.ts'
+import { files } from '#app/platform/storage/files.ts'
 import { markFilesShelfDirty } from './files-shelf-marks.ts'
 
 /* Copies, moves and deletes the files of a book. What was at the new place is replaced once everything is there. */

@@ -4,15 +4,15 @@ import {
   COVER_WIDTH_LIST,
   isWebAddress,
 } from '#app/core/cover-addresses.ts'
+import { logger } from '#app/core/logging/logger.ts'
 import {
   automaticCoverCacheMb,
   coverCacheLimitBytes,
   normalizeCoverCacheLimitMb,
   warmCoverCount,
 } from '#app/core/preferences/cover-cache-limit.ts'
-import { logger } from '#app/core/logging/logger.ts'
-import { coverCache } from '#app/platform/display/images.ts'
 import { db, rawDb } from '#app/database/handles.ts'
+import { coverCache } from '#app/platform/display/images.ts'
 
 /* Caches covers from servers on the device, by their addresses. The size of the cache is limited. */
 

@@ -1,9 +1,9 @@
 import { sql } from 'kysely'
 import { db } from '#app/database/handles.ts'
+import { entryMemberUuidsOf } from '#app/database/links/entry-members.ts'
 import type { BookFormat, DownloadOrigin, DownloadStatus } from '#app/database/schema.ts'
 import { valueList } from '#app/database/value-list.ts'
 import { getDownloadedBytes } from './book-files.ts'
-import { entryMemberUuidsOf } from '#app/database/links/entry-members.ts'
 import { getKeptBooks } from './kept-books.ts'
 
 /*

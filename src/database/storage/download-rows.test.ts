@@ -1,11 +1,11 @@
 import { sql } from 'kysely'
 import { beforeAll, beforeEach, expect, test } from 'vitest'
 import { getBookStorageInfo } from '#app/core/files/storage-layout.ts'
-import { openLibrary } from '../../../test/library.ts'
-import { linkBooks } from '../../../test/small-library.ts'
 import { db } from '#app/database/handles.ts'
 import { insertRows } from '#app/database/insert-rows.ts'
 import type { BookFormat } from '#app/database/schema.ts'
+import { openLibrary } from '../../../test/library.ts'
+import { linkBooks } from '../../../test/small-library.ts'
 import {
   addBookToDownloadQueue,
   adoptDownloadedFormat,

@@ -1,11 +1,11 @@
 import { type Kysely, sql } from 'kysely'
 import { clampConcurrentDownloads } from '#app/core/preferences/concurrent-downloads.ts'
+import { withDecodedTitle } from '#app/database/books/book-query.ts'
+import { bookIsSerial, bookIsShow } from '#app/database/books/serials.ts'
 import { db } from '#app/database/handles.ts'
+import { reelectGroupOfBook } from '#app/database/links/primary-election.ts'
 import { getPreferences } from '#app/database/preferences.ts'
 import type { BookFormat, Database, DownloadOrigin, DownloadStatus } from '#app/database/schema.ts'
-import { withDecodedTitle } from '#app/database/books/book-query.ts'
-import { reelectGroupOfBook } from '#app/database/links/primary-election.ts'
-import { bookIsSerial, bookIsShow } from '#app/database/books/serials.ts'
 
 /*
  * Each format of a book has a row that says how its download stands. These rows are the queue: those that are "QUEUED"

@@ -1,9 +1,9 @@
 import { sql } from 'kysely'
+import { bookIsShow } from '#app/database/books/serials.ts'
+import { bookOrbitLibraryVisible } from '#app/database/entries/bookorbit-libraries.ts'
 import { db } from '#app/database/handles.ts'
 import type { Flag } from '#app/database/schema.ts'
 import { valueList } from '#app/database/value-list.ts'
-import { bookOrbitLibraryVisible } from '#app/database/entries/bookorbit-libraries.ts'
-import { bookIsShow } from '#app/database/books/serials.ts'
 
 /** The facts that decide whether a book may be downloaded from its source. */
 export type DownloadSourceState = {

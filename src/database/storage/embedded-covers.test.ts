@@ -1,7 +1,7 @@
 import { beforeAll, expect, test } from 'vitest'
-import { fillLibrary, openLibrary, uuidOf } from '../../../test/library.ts'
 import { db } from '#app/database/handles.ts'
 import type { TableRowChange } from '#app/database/schema.ts'
+import { fillLibrary, openLibrary, uuidOf } from '../../../test/library.ts'
 import {
   embeddedBookCoverPath,
   persistEmbeddedBookCover,

@@ -1,10 +1,10 @@
 import { sql } from 'kysely'
 import { logger } from '#app/core/logging/logger.ts'
-import { dataDirectory } from '#app/platform/storage/folders.ts'
 import type { EntrySource } from '#app/database/entries/entry-books.ts'
 import { db } from '#app/database/handles.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import { valueList } from '#app/database/value-list.ts'
+import { dataDirectory } from '#app/platform/storage/folders.ts'
 
 /* A downloaded book brings its cover among its files, and then shows it without the network. */
 

@@ -1,21 +1,21 @@
 import { useRef, useState } from 'react'
 import { View } from 'react-native'
 import { showAlert } from '#app/platform/display/dialogs.ts'
-import { BottomSheet } from '#app/ui/sheets/bottom-sheet.tsx'
 import { Button } from '#app/ui/button.tsx'
-import { EllipsisMenu } from '#app/ui/menus/ellipsis-menu.tsx'
+import { Input } from '#app/ui/controls/text-input.tsx'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
+import { EllipsisMenu } from '#app/ui/menus/ellipsis-menu.tsx'
 import type { MenuConfig } from '#app/ui/menus/menu-config.ts'
+import { BottomSheet } from '#app/ui/sheets/bottom-sheet.tsx'
 import { SheetBody, SheetFrame, SheetScrollView } from '#app/ui/sheets/sheet-frames.tsx'
-import { Input } from '#app/ui/controls/text-input.tsx'
-import { Text } from '#app/ui/text.tsx'
 import {
   TrueSheet,
   useSheetSurfaceProps,
   type SheetHandle,
   type TrueSheetHandle,
 } from '#app/ui/sheets/true-sheet.tsx'
+import { Text } from '#app/ui/text.tsx'
 import { Specimen, SpecimenPage } from './specimen.tsx'
 
 const more: MenuConfig = {

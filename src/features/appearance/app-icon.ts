@@ -1,10 +1,10 @@
+import { logger } from '#app/core/logging/logger.ts'
 import {
   colorwayFromIconName,
   markFromIconName,
   pinFromIconName,
   resolveAppIconName,
 } from '#app/core/preferences/app-icons.ts'
-import { logger } from '#app/core/logging/logger.ts'
 import { getPreferences } from '#app/database/preferences.ts'
 import { setPageIcon } from '#app/platform/display/page-icon.ts'
 import { appIconPreview } from './app-icon-art.ts'

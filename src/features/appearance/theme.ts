@@ -1,3 +1,5 @@
+import type { GlobalPreferences } from '#app/core/preferences/default-preferences.ts'
+import { getPreferences } from '#app/database/preferences.ts'
 import {
   appTokensFromScheme,
   type ColorScheme,
@@ -7,15 +9,13 @@ import {
   schemeFromTheme,
   themeForDarkMode,
 } from '#app/lib/theme/color-scheme.ts'
-import type { GlobalPreferences } from '#app/core/preferences/default-preferences.ts'
 import { legibleTextVariables } from '#app/lib/theme/legible-text.ts'
-import { getPreferences } from '#app/database/preferences.ts'
 import { onAppState } from '#app/platform/app-state.ts'
 import { dynamicColors } from '#app/platform/display/dynamic-colors.ts'
 import type { pageColors } from '#app/platform/display/page-colors.ts'
 import { migrationsComplete } from '#app/store/actions.ts'
-import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
 import { startAppListening } from '#app/store/listening.ts'
+import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
 import type { RootState } from '#app/store/types.ts'
 
 /* Applies the colours that the user chose to all screens. */

@@ -1,5 +1,5 @@
-import { isRecord } from '#app/lib/is-record.ts'
 import { idOf } from '#app/features/icloud-sync/records/pass-helpers.ts'
+import { isRecord } from '#app/lib/is-record.ts'
 import { textOrNull } from '#app/lib/loose-json.ts'
 import {
   BACKUP_TABLES,

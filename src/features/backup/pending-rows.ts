@@ -1,6 +1,6 @@
 import { logger } from '#app/core/logging/logger.ts'
-import { files } from '#app/platform/storage/files.ts'
 import { noteRestored } from '#app/features/icloud-sync/records/after-restore.ts'
+import { files } from '#app/platform/storage/files.ts'
 import {
   ensureBackupsFolder,
   oneOperationAtATime,

@@ -17,8 +17,8 @@ import {
 } from './archive-format.ts'
 import { inBackupsFolder, readJson, readOptionalJson, withStagingFolder } from './backup-folder.ts'
 import { countDeferredRows } from './book-remapping.ts'
-import { confirmLoginAddresses } from './passphrase-prompt.ts'
 import { findServersHere, secretsHere, withoutUnreachableBooks, withServersHere } from './matching-servers.ts'
+import { confirmLoginAddresses } from './passphrase-prompt.ts'
 import { makeProgressReporter, type OnBackupProgress } from './progress.ts'
 import {
   bindLoginsToAddresses,

@@ -1,7 +1,7 @@
-import { chosenHolderUuid, primaryServerHolderUuid } from '#app/database/servers/preferred-formats.ts'
 import type { BookRow } from '#app/database/books/book-query.ts'
 import type { EntrySource } from '#app/database/entries/entry-books.ts'
 import type { BookFormat } from '#app/database/schema.ts'
+import { chosenHolderUuid, primaryServerHolderUuid } from '#app/database/servers/preferred-formats.ts'
 import type { CoverKind } from '#app/ui/covers/cover-view.tsx'
 
 /** The columns that covers need, of a book and each of its copies. */

@@ -1,8 +1,8 @@
-import { applyCoverCacheLimit } from '#app/database/storage/cover-cache.ts'
 import { getPreferences } from '#app/database/preferences.ts'
+import { applyCoverCacheLimit } from '#app/database/storage/cover-cache.ts'
 import { migrationsComplete } from '#app/store/actions.ts'
-import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
 import { startAppListening } from '#app/store/listening.ts'
+import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
 
 const { getGlobalPreferences, updateGlobalPreference } = preferenceEndpoints.endpoints
 

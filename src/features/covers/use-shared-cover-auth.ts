@@ -1,6 +1,6 @@
+import { memoize } from 'es-toolkit/function'
 import { useEffect } from 'react'
 import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
-import { memoize } from 'es-toolkit/function'
 import { type CoverAuth, coverCredentialEndpoints } from './credentials.ts'
 
 /** BookOrbit's access tokens expire within minutes. */

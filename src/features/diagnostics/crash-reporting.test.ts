@@ -1,11 +1,11 @@
 import { afterAll, expect, test, vi } from 'vitest'
-import { startTestServer } from '../../../test/servers/base.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import { bookOpenFirstPage, bookOpenTapped } from '#app/core/performance/book-open-timing.ts'
 import { breadcrumbPlayback } from '#app/core/reporting/breadcrumbs.ts'
 import { reportException } from '#app/core/reporting/crash-reports.ts'
 import { reportableError } from '#app/core/reporting/reportable-error.ts'
 import { countUsage, flushUsage } from '#app/core/reporting/usage.ts'
+import { startTestServer } from '../../../test/servers/base.ts'
 import { isCrashReportingOn, startCrashReporting, switchCrashReports } from './crash-reporting.ts'
 import { submitBugReport } from './screens/bug-report.ts'
 

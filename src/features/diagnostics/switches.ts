@@ -5,8 +5,8 @@ import { setStallCaptureEnabled } from '#app/core/performance/stall-capture.ts'
 import { getPreferences } from '#app/database/preferences.ts'
 import { setVoduroDiagnosticsEnabled } from '#app/features/reader/diagnostics.ts'
 import { migrationsComplete } from '#app/store/actions.ts'
-import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
 import { startAppListening } from '#app/store/listening.ts'
+import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
 
 export function applyLogLevel(value: string): void {
   const level = normalizeLogLevel(value, allowDebugLogging)

@@ -1,5 +1,5 @@
-import { reportException } from '#app/core/reporting/crash-reports.ts'
 import { logger } from '#app/core/logging/logger.ts'
+import { reportException } from '#app/core/reporting/crash-reports.ts'
 
 /** Describes a thrown value, which may be of any type. */
 function describeThrown(thrown: unknown): string {

@@ -1,7 +1,8 @@
-import { reloadCarPlayLibrary } from '#app/core/native/absent-features.ts'
 import { logger } from '#app/core/logging/logger.ts'
-import { deleteLocalBookFiles } from '#app/database/storage/book-files.ts'
+import { reloadCarPlayLibrary } from '#app/core/native/absent-features.ts'
 import { deleteBook } from '#app/database/books/book-removal.ts'
+import type { BookFormat } from '#app/database/schema.ts'
+import { deleteLocalBookFiles } from '#app/database/storage/book-files.ts'
 import {
   removeBookDownloads,
   resetDownloadFailedAttempts,
@@ -15,17 +16,16 @@ import {
 import { cancelShowDownload } from '#app/features/podcasts/episode-files.ts'
 import { getPodcast } from '#app/features/podcasts/queries.ts'
 import { setReadaloudSwapRequested } from '#app/features/readalouds/swap.ts'
-import type { BookFormat } from '#app/database/schema.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import { ttsGenerationCancelRequested } from '#app/store/actions.ts'
-import type { AppDispatch, RootState } from '#app/store/types.ts'
 import { attempt, attemptWrite } from '#app/store/attempts.ts'
+import { type EndpointError, localApi } from '#app/store/local-api.ts'
+import type { AppDispatch, RootState } from '#app/store/types.ts'
 import { stopDownload } from './claims.ts'
 import { acceptDownload, type DownloadRequest, downloadRefusal } from './download-request.ts'
 import { BOOK_FORMATS } from './queries.ts'
-import { cleanupAfterDownloadRemoved } from './storage/cleanup.ts'
-import { type EndpointError, localApi } from '#app/store/local-api.ts'
 import { findDownloadRowPaths, markRowRemoved, rowAt } from './removed-downloads.ts'
+import { cleanupAfterDownloadRemoved } from './storage/cleanup.ts'
 
 type Cancelling = {
   bookUuid: string

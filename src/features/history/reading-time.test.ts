@@ -1,8 +1,5 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { db } from '#app/database/handles.ts'
-import { bookLocatorChanged, navItemPressed, voduroSessionEnded } from '#app/store/actions.ts'
-import { store } from '#app/startup/store.ts'
-import { openLibrary } from '../../../test/library.ts'
 import {
   audioBufferingChanged,
   audioPositionChanged,
@@ -13,7 +10,10 @@ import {
 } from '#app/features/playback/bookshelf-slice.ts'
 import { getPlaybackRate } from '#app/features/playback/selectors.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
+import { store } from '#app/startup/store.ts'
+import { bookLocatorChanged, navItemPressed, voduroSessionEnded } from '#app/store/actions.ts'
 import { preferenceEndpoints } from '#app/store/preference-endpoints.ts'
+import { openLibrary } from '../../../test/library.ts'
 
 beforeAll(openLibrary)
 beforeEach(async () => {

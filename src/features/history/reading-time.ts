@@ -1,6 +1,7 @@
 import { isAnyOf } from '@reduxjs/toolkit'
 import { logger } from '#app/core/logging/logger.ts'
 import { extendReadingSession, startReadingSession } from '#app/database/shelves/reading-sessions.ts'
+import { getIsPlaying } from '#app/features/playback/selectors.ts'
 import {
   bookDoubleTapped,
   bookLocatorChanged,
@@ -9,7 +10,6 @@ import {
   voduroSessionEnded,
 } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
-import { getIsPlaying } from '#app/features/playback/selectors.ts'
 import { startListeningTimeListener } from './listening-time.ts'
 import { creditForGap, type HeldSession, shouldWrite, startsNewSession } from './session-time.ts'
 

@@ -1,3 +1,6 @@
+import { getCreator } from '#app/database/books/creators.ts'
+import { getLibraryServerUuids } from '#app/database/books/lookups.ts'
+import { getSeries, getTag } from '#app/database/books/series-and-tags.ts'
 import {
   getAuthorSummaries,
   getLibraryCatalogStats,
@@ -5,7 +8,6 @@ import {
   getSeriesMembershipsForBooks,
   type SeriesMembership,
 } from '#app/database/entries/counts.ts'
-import { getCreator } from '#app/database/books/creators.ts'
 import {
   getBooksInAnyList,
   getBooksOnList,
@@ -21,18 +23,16 @@ import {
   getLibraryBookIndex,
   type LibraryIndexRow,
 } from '#app/database/entries/library-index.ts'
+import { searchLibraryBookIndex } from '#app/database/entries/search.ts'
 import {
   getLibraryListeningSeconds,
   getListeningSecondsByUuids,
 } from '#app/database/shelves/listening-time.ts'
-import { getLibraryServerUuids } from '#app/database/books/lookups.ts'
 import {
   getSessionAuthors,
   listReadingSessionsForBook,
   listReadingSessionsSince,
 } from '#app/database/shelves/reading-sessions.ts'
-import { searchLibraryBookIndex } from '#app/database/entries/search.ts'
-import { getSeries, getTag } from '#app/database/books/series-and-tags.ts'
 import { getLibrarySnapshotRows } from '#app/database/shelves/snapshot-rows.ts'
 import { getLibraryStatsSource } from '#app/database/shelves/statistics-source.ts'
 import { attempt } from '#app/store/attempts.ts'

@@ -1,4 +1,3 @@
-import { showAlert } from '#app/platform/display/dialogs.ts'
 import { type LibraryEntry, getBooksByUuids } from '#app/database/entries/library-entries.ts'
 import {
   addBookToList,
@@ -19,6 +18,7 @@ import {
   updateList,
 } from '#app/database/shelves/reading-lists.ts'
 import { unlinkDeletedList } from '#app/features/reading-accounts/queries.ts'
+import { showAlert } from '#app/platform/display/dialogs.ts'
 import { attempt, attemptWrite } from '#app/store/attempts.ts'
 import { bookTags, READING_STATE_TAG } from '#app/store/cache-tags.ts'
 import { type EndpointError, localApi, type Tag } from '#app/store/local-api.ts'

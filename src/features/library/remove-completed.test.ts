@@ -1,12 +1,12 @@
 import { beforeAll, expect, test } from 'vitest'
 import { db } from '#app/database/handles.ts'
-import { getStatusByName, upsertBookStatus } from '#app/database/shelves/statuses.ts'
-import { addBookToList, createList, getListBookUuids } from '#app/database/shelves/reading-lists.ts'
 import { setLinkingMode } from '#app/database/links/linking-mode.ts'
+import { addBookToList, createList, getListBookUuids } from '#app/database/shelves/reading-lists.ts'
+import { getStatusByName, upsertBookStatus } from '#app/database/shelves/statuses.ts'
+import { store } from '#app/startup/store.ts'
 import { fillLibrary, openLibrary, uuidOf } from '../../../test/library.ts'
 import { bookRecordEndpoints } from './book-endpoints.ts'
 import { listEndpoints } from './list-endpoints.ts'
-import { store } from '#app/startup/store.ts'
 
 const { updateStatus } = bookRecordEndpoints.endpoints
 const { updateList } = listEndpoints.endpoints

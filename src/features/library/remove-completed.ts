@@ -2,11 +2,11 @@ import { logger } from '#app/core/logging/logger.ts'
 import { getBookLinkState } from '#app/database/links/book-link-state.ts'
 import { completedBooksOnList, listsToRemoveCompletedBookFrom } from '#app/database/shelves/completion.ts'
 import { getLists } from '#app/database/shelves/reading-lists.ts'
+import { startAppListening } from '#app/store/listening.ts'
+import type { AppDispatch } from '#app/store/types.ts'
 import { bookRecordEndpoints } from './book-endpoints.ts'
 import { libraryReadEndpoints } from './index-endpoints.ts'
 import { listEndpoints } from './list-endpoints.ts'
-import { startAppListening } from '#app/store/listening.ts'
-import type { AppDispatch } from '#app/store/types.ts'
 
 const { getBook, updateStatus } = bookRecordEndpoints.endpoints
 const { listBooksOnList } = libraryReadEndpoints.endpoints

@@ -1,6 +1,6 @@
 import { isEqual } from 'es-toolkit/predicate'
-import { normalizeAsin, parseIsbn13 } from '#app/database/books/identifiers.ts'
 import { httpStatusOf } from '#app/core/reporting/noise.ts'
+import { normalizeAsin, parseIsbn13 } from '#app/database/books/identifiers.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { DEVICE } from '#app/platform/system.ts'
 import type { AppDispatch } from '#app/store/types.ts'

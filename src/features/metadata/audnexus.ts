@@ -1,10 +1,10 @@
 import { audnexusUrl } from '#app/core/build-flags.ts'
 import { normalizeAsin, parseIsbn13 } from '#app/database/books/identifiers.ts'
 import { descriptionFromServer } from '#app/lib/description.ts'
+import { namesOf, recordOf, stringOf } from '#app/lib/loose-json.ts'
 import { deviceFetch } from '#app/platform/network.ts'
 import { parsePosition, trimmedOrNull } from './draft.ts'
 import type { MetadataFill } from './fills.ts'
-import { namesOf, recordOf, stringOf } from '#app/lib/loose-json.ts'
 
 const TIMEOUT_MS = 20_000
 const text = (value: unknown) => trimmedOrNull(stringOf(value))

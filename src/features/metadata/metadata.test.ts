@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import { getBookRow } from '#app/database/books/book-query.ts'
 import { getBook } from '#app/database/entries/entry-books.ts'
 import { db } from '#app/database/handles.ts'
-import { getBookRow } from '#app/database/books/book-query.ts'
 import { linkBooks, unlinkBook } from '#app/database/links/link-groups.ts'
 import { setLinkingMode } from '#app/database/links/linking-mode.ts'
 import { getServer, type Server, updateServer } from '#app/database/servers/servers.ts'

@@ -1,8 +1,8 @@
 import { useNavigation, useRouter } from 'expo-router'
 import { useEffect, useMemo } from 'react'
 import { logger } from '#app/core/logging/logger.ts'
-import { claimNavigation } from './navigation-guard.ts'
 import { useCurrentTab } from '#app/ui/tabs/current-tab.tsx'
+import { claimNavigation } from './navigation-guard.ts'
 import { anchoredStackState, type NavigationState } from './tab-links.ts'
 
 /** Opens pages inside the current tab. Paths are relative to the tab, such as "book/7" or "settings/downloads". */

@@ -1,7 +1,7 @@
 import { clamp } from 'es-toolkit/math'
 import { withoutFragment } from '#app/lib/publication/hrefs.ts'
-import { parseTimeFragment } from '#app/lib/publication/time-fragments.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
+import { parseTimeFragment } from '#app/lib/publication/time-fragments.ts'
 
 /** Progressions are fractions of the whole book; seconds count from its start. Ebook chapters have no seconds. */
 export type PlayerChapter = {

@@ -11,9 +11,9 @@ import {
   resolveChaptersFromTracks,
   type ResolvedChapters,
 } from './chapters.ts'
+import { playbackClock } from './playback-clock.ts'
 import { sleepTimerRemainingMs } from './sleep-timer.ts'
 import { listenRemainingLabel } from './time-labels.ts'
-import { playbackClock } from './playback-clock.ts'
 
 export const getCurrentlyPlayingBookUuid = ({ bookshelf }: RootState) => bookshelf.currentlyPlayingBookUuid
 export const getCurrentlyPlayingFormat = ({ bookshelf }: RootState) => bookshelf.currentlyPlayingFormat

@@ -1,4 +1,3 @@
-import { withoutFragment } from '#app/lib/publication/hrefs.ts'
 import { useMemo } from 'react'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { BookFormat } from '#app/database/schema.ts'
@@ -10,6 +9,7 @@ import {
 import { getTracks } from '#app/features/playback/selectors.ts'
 import { formatTime } from '#app/features/playback/time-labels.ts'
 import { findEpubTocTitle } from '#app/lib/publication/audio-toc.ts'
+import { withoutFragment } from '#app/lib/publication/hrefs.ts'
 import type {
   AudiobookManifest,
   AudioContentsEntry,

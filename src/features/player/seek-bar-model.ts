@@ -7,7 +7,6 @@ import type { BookFormat } from '#app/database/schema.ts'
 import { useGetBookPositionsQuery } from '#app/features/library/book-endpoints.ts'
 import { audioPositionChanged } from '#app/features/playback/bookshelf-slice.ts'
 import { audioChapterTiming, getChapterState, resolveTrackSeek } from '#app/features/playback/chapters.ts'
-import { useTextChapters } from '#app/features/playback/text-chapters.ts'
 import {
   getBufferedPosition,
   getCurrentTrackIndex,
@@ -15,6 +14,7 @@ import {
   getPosition,
   getTracks,
 } from '#app/features/playback/selectors.ts'
+import { useTextChapters } from '#app/features/playback/text-chapters.ts'
 import { formatTime } from '#app/features/playback/time-labels.ts'
 import { usePlaybackClockSelector } from '#app/features/playback/use-clock.ts'
 import { resolveBookToc } from '#app/lib/publication/toc.ts'

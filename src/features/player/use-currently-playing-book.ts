@@ -1,5 +1,5 @@
-import { useMemo } from 'react'
 import { skipToken } from '@reduxjs/toolkit/query'
+import { useMemo } from 'react'
 import { useGetBookQuery } from '#app/features/library/book-endpoints.ts'
 import { getCurrentlyPlayingBookUuid, getCurrentlyPlayingFormat } from '#app/features/playback/selectors.ts'
 import { useAppSelector } from '#app/store/hooks.ts'

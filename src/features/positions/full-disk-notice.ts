@@ -1,6 +1,6 @@
 import { errorText, isDiskFull } from '#app/lib/error-text.ts'
-import { prepareNoticeToast } from '#app/store/undo-toast.ts'
 import type { AppDispatch } from '#app/store/types.ts'
+import { prepareNoticeToast } from '#app/store/undo-toast.ts'
 
 const GAP_MS = 60_000
 const NOTICE_MS = 10_000

@@ -1,12 +1,12 @@
+import { getBookRow } from '#app/database/books/book-query.ts'
+import { getPositionsForBook } from '#app/database/books/opened-contents.ts'
+import type { BookFormat } from '#app/database/schema.ts'
 import { isAudioCoordinate } from '#app/lib/publication/audio-coordinates.ts'
 import { locatorFraction } from '#app/lib/publication/locator-fractions.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { onVoduroScale, pageAtShare, parsePageList } from '#app/lib/publication/pages.ts'
 import { projectFraction, sourceKindOf } from '#app/lib/publication/projection.ts'
 import type { BookManifests, Dimension } from '#app/lib/publication/toc.ts'
-import { getBookRow } from '#app/database/books/book-query.ts'
-import { getPositionsForBook } from '#app/database/books/opened-contents.ts'
-import type { BookFormat } from '#app/database/schema.ts'
 
 type Target = BookManifests & { uuid: string }
 type Spot = {

@@ -23,8 +23,8 @@ import {
 } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
 import type { RootState } from '#app/store/types.ts'
-import { moveUnderway } from './position-writes.ts'
 import { noteJump, positionEvents as events, settlePlace } from './places.ts'
+import { moveUnderway } from './position-writes.ts'
 import {
   onAligned,
   onAudioTick,

@@ -1,9 +1,9 @@
+import { type AudioStart, getReadaloudClip, resolveVoduroLocatorForClip } from '#app/core/native/clips.ts'
+import { getFragment, getPositions } from '#app/core/native/storyteller.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import type { Clip } from '#app/lib/publication/manifests.ts'
 import { pickPositionForTotalProgression } from '#app/lib/publication/pages.ts'
 import { splitTimeFragment } from '#app/lib/publication/time-fragments.ts'
-import { type AudioStart, getReadaloudClip, resolveVoduroLocatorForClip } from '#app/core/native/clips.ts'
-import { getFragment, getPositions } from '#app/core/native/storyteller.ts'
 
 /* Where the reader and the player start when a book opens. */
 

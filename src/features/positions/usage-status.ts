@@ -1,15 +1,16 @@
 import { logger } from '#app/core/logging/logger.ts'
 import { getBookPosition } from '#app/database/positions/positions.ts'
+import type { BookFormat } from '#app/database/schema.ts'
 import {
   parseTotalProgression,
   resolveUsageStatus,
   type StatusName,
 } from '#app/database/shelves/completion.ts'
-import type { BookFormat } from '#app/database/schema.ts'
 import { getStatusByName } from '#app/database/shelves/statuses.ts'
 import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
 import { narrationLacksEnd } from '#app/features/narration/queries.ts'
 import { isPlayingChanged } from '#app/features/playback/bookshelf-slice.ts'
+import { readBook } from '#app/features/playback/cached-reads.ts'
 import { getAudioBookUuid, getCurrentTrack } from '#app/features/playback/selectors.ts'
 import { serialMayComplete } from '#app/features/serials/progress-rules.ts'
 import { isSerialBook } from '#app/features/serials/progress.ts'
@@ -19,7 +20,6 @@ import { createSerializer } from '#app/lib/serialized.ts'
 import { playbackEnded, positionStored } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
 import type { AppDispatch } from '#app/store/types.ts'
-import { readBook } from '#app/features/playback/cached-reads.ts'
 import { flushRecordedPositions } from './recorded-positions.ts'
 
 /* Moves a book between "Unread", "Reading" and "Completed" by its place. */

@@ -9,8 +9,8 @@ import {
   bookOpened,
   isPlayingChanged,
 } from '#app/features/playback/bookshelf-slice.ts'
-import { getCurrentTrack, getIsPlaying } from '#app/features/playback/selectors.ts'
 import { readBookPositions } from '#app/features/playback/cached-reads.ts'
+import { getCurrentTrack, getIsPlaying } from '#app/features/playback/selectors.ts'
 import { followPlace, type Store } from '#app/features/positions/places.ts'
 import { flushRecordedPositions } from '#app/features/positions/recorded-positions.ts'
 import { seedLinkedEbookBeforeOpen } from '#app/features/positions/sibling-seeds.ts'

@@ -1,9 +1,9 @@
-import { setReadaloudSwapRequested } from './swap.ts'
-import type { AppDispatch } from '#app/store/types.ts'
-import { attemptWrite } from '#app/store/attempts.ts'
 import { bookDownloadEndpoints } from '#app/features/downloads/endpoints.ts'
+import { attemptWrite } from '#app/store/attempts.ts'
 import { bookTags } from '#app/store/cache-tags.ts'
 import { type EndpointError, localApi } from '#app/store/local-api.ts'
+import type { AppDispatch } from '#app/store/types.ts'
+import { setReadaloudSwapRequested } from './swap.ts'
 
 const readaloudSwapEndpoints = localApi.injectEndpoints({
   endpoints: (build) => ({

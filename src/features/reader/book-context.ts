@@ -1,7 +1,7 @@
 import { createContext, useContext, useMemo } from 'react'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
-import type { Locator } from '#app/lib/publication/locator.ts'
 import { useCurrentlyPlayingBook } from '#app/features/player/use-currently-playing-book.ts'
+import type { Locator } from '#app/lib/publication/locator.ts'
 
 export type TextFormat = 'ebook' | 'readaloud'
 

@@ -1,5 +1,6 @@
 import { useMemo, useEffect, useRef, useState } from 'react'
 import { useWindowDimensions, View } from 'react-native'
+import { retainPublication } from '#app/core/native/storyteller.ts'
 import {
   effectiveReadingProgression,
   libraryKeyFor,
@@ -9,7 +10,6 @@ import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { useVoduroStatusBarHidden } from '#app/features/navigation/status-bar.ts'
 import { ReaderAudioBars } from '#app/features/reader/chrome/audio-bars.tsx'
 import { menuBarHeight, voduroWantsStatusBarHidden } from '#app/features/reader/chrome/chrome-rules.ts'
-import { retainPublication } from '#app/core/native/storyteller.ts'
 import { FootnoteSheet } from '#app/features/reader/chrome/footnote-sheet.tsx'
 import { useOuterCover } from '#app/features/reader/chrome/outer-cover.ts'
 import {

@@ -1,10 +1,10 @@
-import { speakStopped } from '#app/features/narration/speak/slice.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import {
   closePublication,
   getCachedNavigatorBookId,
   isPublicationRetained,
 } from '#app/core/native/storyteller.ts'
+import { speakStopped } from '#app/features/narration/speak/slice.ts'
 import { bookOpened } from '#app/features/playback/bookshelf-slice.ts'
 import { getCurrentlyPlayingBookUuid } from '#app/features/playback/selectors.ts'
 import { getIsPlaying } from '#app/features/playback/selectors.ts'

@@ -1,12 +1,12 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import { logger } from '#app/core/logging/logger.ts'
+import { search } from '#app/core/native/storyteller.ts'
 import { isSameMention, matchSearchResult } from '#app/features/deep-view/indexing/position-index.ts'
 import type { SearchPage, SearchSheetProps } from '#app/features/reader/chrome/search-sheet.tsx'
 import { setVoduroUi } from '#app/features/reader/chrome/ui-visibility.ts'
 import { errorText } from '#app/lib/error-text.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import type { ReaderPlace } from './use-reader-place.ts'
-import { search } from '#app/core/native/storyteller.ts'
 
 const TYPING_PAUSE_MS = 350
 const SHORTEST_QUERY = 2

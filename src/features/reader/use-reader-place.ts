@@ -1,14 +1,15 @@
+import { isAnyOf } from '@reduxjs/toolkit'
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import { logger } from '#app/core/logging/logger.ts'
 import { getPositions } from '#app/core/native/storyteller.ts'
 import { bookOpenFirstPage } from '#app/core/performance/book-open-timing.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { chapterTitleAtPositionIndex } from '#app/features/playback/chapters.ts'
+import { getIsPlayingEntry } from '#app/features/playback/selectors.ts'
 import { useTextChapters } from '#app/features/playback/text-chapters.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { pageForLocator } from '#app/lib/publication/pages.ts'
 import { resolveBookToc } from '#app/lib/publication/toc.ts'
-import { getIsPlayingEntry } from '#app/features/playback/selectors.ts'
 import type { EPUBViewProps } from '#app/platform/reader/epub-view.tsx'
 import {
   bookLocatorChanged,
@@ -22,7 +23,6 @@ import { useLoaded } from '#app/ui/use-loaded.ts'
 import type { TextFormat } from './book-context.ts'
 import { voduroDiag } from './diagnostics.ts'
 import { createReportTracker } from './report-tracker.ts'
-import { isAnyOf } from '@reduxjs/toolkit'
 
 export type ReaderPlace = ReturnType<typeof useReaderPlace>
 

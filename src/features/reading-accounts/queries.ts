@@ -1,8 +1,8 @@
 import type { Kysely } from 'kysely'
 import { db } from '#app/database/handles.ts'
 import { decodeJsonObject } from '#app/database/json-columns.ts'
-import { TBR_LIST_UUID } from '#app/database/shelves/list-names.ts'
 import type { Database, TableRow } from '#app/database/schema.ts'
+import { TBR_LIST_UUID } from '#app/database/shelves/list-names.ts'
 import { createSerializer } from '#app/lib/serialized.ts'
 import { randomUUID } from '#app/platform/random.ts'
 

@@ -1,6 +1,6 @@
 import { useMemo } from 'react'
-import { LIST_ROLES, type ListRole, type ReadingAccountOptions } from './queries.ts'
 import { useLinkedHardcoverAccount } from './endpoints.ts'
+import { LIST_ROLES, type ListRole, type ReadingAccountOptions } from './queries.ts'
 
 /** The names that the service uses. */
 export const SHELF_TITLES: Record<ListRole, string> = {

@@ -1,5 +1,5 @@
-import { bookIsRoyalRoad } from '#app/database/books/serials.ts'
 import { getPositionsForBook } from '#app/database/books/opened-contents.ts'
+import { bookIsRoyalRoad } from '#app/database/books/serials.ts'
 import { db } from '#app/database/handles.ts'
 import { decodeJsonObject } from '#app/database/json-columns.ts'
 import { announcePlaces } from '#app/database/positions/positions.ts'

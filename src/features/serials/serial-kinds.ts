@@ -1,5 +1,5 @@
-import type { ServerProvider } from '#app/database/schema.ts'
 import { decodeJsonObject } from '#app/database/json-columns.ts'
+import type { ServerProvider } from '#app/database/schema.ts'
 import { numberOrNull } from '#app/lib/loose-json.ts'
 
 export type SerialKind = 'patreon' | 'royalroad'

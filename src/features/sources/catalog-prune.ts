@@ -1,7 +1,7 @@
 import { sql } from 'kysely'
 import { logger } from '#app/core/logging/logger.ts'
-import { removeDepartedBooks } from '#app/database/books/departed-books.ts'
 import { partitionDownloadedBooks } from '#app/database/books/book-removal.ts'
+import { removeDepartedBooks } from '#app/database/books/departed-books.ts'
 import { isDownloaded } from '#app/database/entries/bookorbit-libraries.ts'
 import { db } from '#app/database/handles.ts'
 import { markRemovedFromServer } from '#app/database/servers/detach-books.ts'

@@ -1,6 +1,5 @@
-import { deleteServerWithDownloads } from '#app/features/downloads/unfinished.ts'
-import type { ServerCapabilities, ServerProvider, TableRowChange } from '#app/database/schema.ts'
 import { reelectGroupsTouchingServer, selfHealGroups } from '#app/database/links/primary-election.ts'
+import type { ServerCapabilities, ServerProvider, TableRowChange } from '#app/database/schema.ts'
 import { upsertPrimaryServerConnection } from '#app/database/servers/connections.ts'
 import {
   ensureDefaultServerLibraries,
@@ -22,6 +21,7 @@ import {
   updateServer,
 } from '#app/database/servers/servers.ts'
 import { normalizeSourceUrl } from '#app/database/servers/sources.ts'
+import { deleteServerWithDownloads } from '#app/features/downloads/unfinished.ts'
 import { loadProvider } from '#app/services/providers.ts'
 import { attempt, attemptWrite } from '#app/store/attempts.ts'
 import { serverSyncedTags } from '#app/store/cache-tags.ts'

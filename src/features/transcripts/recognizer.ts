@@ -1,6 +1,6 @@
 import { isAnyOf, type ListenerEffectAPI } from '@reduxjs/toolkit'
-import { getPreferences } from '#app/database/preferences.ts'
 import { type PlaybackSnapshot, getPlaybackSnapshot } from '#app/core/native/storyteller.ts'
+import { getPreferences } from '#app/database/preferences.ts'
 import {
   audioPositionChanged,
   audioSeeked,

@@ -1,12 +1,12 @@
-import type { Locator } from '#app/lib/publication/locator.ts'
-import { hasLocatorProgress } from '#app/lib/publication/locator-fractions.ts'
+import type { BookRow } from '#app/database/books/book-query.ts'
 import {
   COMPLETION_THRESHOLD,
   isBookCompleted,
   parseTotalProgression,
 } from '#app/database/shelves/completion.ts'
-import type { BookRow } from '#app/database/books/book-query.ts'
 import type { CoverBook } from '#app/features/covers/entry-formats.ts'
+import { hasLocatorProgress } from '#app/lib/publication/locator-fractions.ts'
+import type { Locator } from '#app/lib/publication/locator.ts'
 
 /* Returns the progress of a book, whichever copy of it was read. */
 

@@ -1,6 +1,6 @@
-import { isBookCompleted } from '#app/database/shelves/completion.ts'
 import type { EntrySource } from '#app/database/entries/entry-books.ts'
 import type { BookFormat } from '#app/database/schema.ts'
+import { isBookCompleted } from '#app/database/shelves/completion.ts'
 import { entryFormats } from '#app/features/covers/entry-formats.ts'
 import { isFinished, isStarted, lastReadFirst, placeOf, progressOf, type ShownBook } from './book-progress.ts'
 

@@ -1,16 +1,15 @@
 import { useEffect, useMemo, useRef, useState } from 'react'
+import { deferUntilSettled } from '#app/core/idle.ts'
+import { logger } from '#app/core/logging/logger.ts'
 import {
   hasHomeScreenWidgets,
   stageWidgetCovers,
   writeLibrarySnapshot,
   writeWidgetSnapshot,
 } from '#app/core/native/absent-features.ts'
-import { midnightOf } from '#app/lib/days.ts'
-import { deferUntilSettled } from '#app/core/idle.ts'
-import { logger } from '#app/core/logging/logger.ts'
 import type { LibraryEntry } from '#app/database/entries/library-entries.ts'
-import { dataDirectory } from '#app/platform/storage/folders.ts'
-import { useListRecentHighlightsQuery } from '#app/features/reader/contents/endpoints.ts'
+import { type CoverAuth, coverCredentialEndpoints } from '#app/features/covers/credentials.ts'
+import { drainWidgetDiagnostics } from '#app/features/diagnostics/widget-diagnostics.ts'
 import {
   useGetListeningSecondsQuery,
   useGetSessionAuthorsQuery,
@@ -18,11 +17,12 @@ import {
   useListReadingSessionsQuery,
 } from '#app/features/library/index-endpoints.ts'
 import { useGetWidgetListsQuery } from '#app/features/library/list-endpoints.ts'
-import { useGetGlobalPreferencesQuery } from '#app/store/preference-endpoints.ts'
-import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
-import { type CoverAuth, coverCredentialEndpoints } from '#app/features/covers/credentials.ts'
-import { drainWidgetDiagnostics } from '#app/features/diagnostics/widget-diagnostics.ts'
 import { getCurrentlyPlayingBookUuid } from '#app/features/playback/selectors.ts'
+import { useListRecentHighlightsQuery } from '#app/features/reader/contents/endpoints.ts'
+import { midnightOf } from '#app/lib/days.ts'
+import { dataDirectory } from '#app/platform/storage/folders.ts'
+import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
+import { useGetGlobalPreferencesQuery } from '#app/store/preference-endpoints.ts'
 import { buildLibrarySnapshot, librarySnapshotSignature } from './library-snapshot.ts'
 import { usePublishOnChange } from './use-publish-on-change.ts'
 import {

@@ -1,5 +1,5 @@
-import type { Highlight } from '#app/features/reader/contents/annotations.ts'
 import type { ReadingSessionRow } from '#app/database/shelves/reading-sessions.ts'
+import type { Highlight } from '#app/features/reader/contents/annotations.ts'
 import { lastReadFirst, type ShownBook } from './book-progress.ts'
 import { shownProgress } from './continue-snapshot.ts'
 import {

@@ -1,8 +1,8 @@
-import { midnightOf } from '#app/lib/days.ts'
 import type { ReadingSessionRow } from '#app/database/shelves/reading-sessions.ts'
 import { countsTime } from '#app/features/history/session-time.ts'
 import { deriveSessionStats } from '#app/features/statistics/session-stats.ts'
 import { secondsBy } from '#app/features/statistics/totals.ts'
+import { midnightOf } from '#app/lib/days.ts'
 
 export type WidgetStats = {
   streakDays: number

@@ -1,7 +1,7 @@
-import { chapterTitleAt, type PlayerTrack } from './player-track.ts'
 import { clamp } from 'es-toolkit/math'
 import { isSameChapter } from './hrefs.ts'
 import type { Locator } from './locator.ts'
+import { chapterTitleAt, type PlayerTrack } from './player-track.ts'
 import { splitTimeFragment } from './time-fragments.ts'
 
 /*

@@ -1,6 +1,6 @@
 import { chapterTitleAt, type PlayerTrack } from '#app/lib/publication/player-track.ts'
-import { imageAddress } from '#app/platform/display/images.ts'
 import { onNativeEvent } from '#app/platform/bridge/native-events.ts'
+import { imageAddress } from '#app/platform/display/images.ts'
 import { trackPlayer } from './track-player.ts'
 
 /** The system's own controls and the media keys. Absent in tests without a page. */

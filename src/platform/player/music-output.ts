@@ -1,4 +1,3 @@
-import { LoudnessMeter } from '#app/lib/music/loudness-meter.ts'
 import {
   type DuckMode,
   duckTargetDb,
@@ -7,6 +6,7 @@ import {
   type RouteProfile,
   stepDuckDb,
 } from '#app/lib/music/levels.ts'
+import { LoudnessMeter } from '#app/lib/music/loudness-meter.ts'
 import {
   dbToGain,
   normalizationGain,

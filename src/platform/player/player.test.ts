@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
-import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { Storyteller as player } from '#app/core/native/storyteller.ts'
+import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { keptSession } from '#host/services/player.ts'
 
 const track = (relativeUri: string): PlayerTrack => ({

@@ -10,13 +10,13 @@ import {
   startClipTracking,
 } from './clip-tracking.ts'
 import { offerControls, setIntervals, showState, startMediaControls } from './media-controls.ts'
+import { placeAfter, type Place } from './places.ts'
 import {
   resetRecorder,
   recordSeek,
   recordSessionPosition,
   startPositionRecorder,
 } from './position-recorder.ts'
-import { placeAfter, type Place } from './places.ts'
 import { rewindAfter, type AutomaticRewind } from './rewinding.ts'
 import { trackPlayer } from './track-player.ts'
 

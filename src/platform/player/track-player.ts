@@ -1,12 +1,12 @@
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { emitNativeEvent as tell, onNativeEvent } from '#app/platform/bridge/native-events.ts'
+import { noticeSleep, onWake } from '#app/platform/wake.ts'
 import { addressOf, findAddresses } from './addresses.ts'
 import { setBuffering, reportBuffered } from './buffering.ts'
 import { arrival, canMove, close, createDeck, knowsItsEnd, open, type Deck } from './deck.ts'
+import { isCutOff, messageOf, nextTry, reasonOf, type TroubleReason } from './errors.ts'
 import { liftVoice, openMixer, restMixer } from './mixer.ts'
 import type { Place } from './places.ts'
-import { isCutOff, messageOf, nextTry, reasonOf, type TroubleReason } from './errors.ts'
-import { noticeSleep, onWake } from '#app/platform/wake.ts'
 
 /** After so many seconds of playback, earlier failures no longer count. */
 const recoveredAfter = 5

@@ -9,16 +9,16 @@ import {
 } from 'react'
 import { View } from 'react-native'
 import type { Locator } from '#app/lib/publication/locator.ts'
-import { showConfirmation } from '#app/platform/display/dialogs.ts'
 import { emitNativeEvent } from '#app/platform/bridge/native-events.ts'
-import type { Highlight, Marks } from './marks.ts'
-import type { Note } from './notes.ts'
+import { showConfirmation } from '#app/platform/display/dialogs.ts'
+import type { CustomFont } from './document/typefaces.ts'
 import type { Box } from './input/page-events.ts'
 import { paper, type ColorTheme } from './layout/page-styles.ts'
-import { holdReader, type HeldReader } from './reader-pool.ts'
 import type { ReaderSettings } from './layout/reader-settings.ts'
+import type { Highlight, Marks } from './marks.ts'
+import type { Note } from './notes.ts'
 import type { ReaderEvents } from './reader-events.ts'
-import type { CustomFont } from './document/typefaces.ts'
+import { holdReader, type HeldReader } from './reader-pool.ts'
 
 export type EPUBViewHandle = {
   goForward: () => void

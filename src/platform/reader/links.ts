@@ -1,6 +1,6 @@
-import type { OpenPublication } from '#host/publications/manifest.ts'
 import { followLink } from '#app/lib/publication/hrefs.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
+import type { OpenPublication } from '#host/publications/manifest.ts'
 import type { BookFiles } from './document/book-files.ts'
 import type { ChapterLoader } from './document/chapter-loader.ts'
 import { linkOf } from './document/sanitize.ts'

@@ -1,7 +1,7 @@
-import type { OpenPublication } from '#host/publications/manifest.ts'
+import { sum } from 'es-toolkit/math'
 import { followLink } from '#app/lib/publication/hrefs.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
-import { sum } from 'es-toolkit/math'
+import type { OpenPublication } from '#host/publications/manifest.ts'
 import { findQuote, type ChapterText } from './document/chapter-text.ts'
 
 /**

@@ -1,9 +1,9 @@
 import { withoutFragment } from '#app/lib/publication/hrefs.ts'
-import type { OpenPublication } from '#host/publications/manifest.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
-import { chapterOf, charactersOf, elementIds, elementIn } from './locating.ts'
+import type { OpenPublication } from '#host/publications/manifest.ts'
 import { markColors } from './layout/page-styles.ts'
 import type { PageDocument } from './layout/pane.ts'
+import { chapterOf, charactersOf, elementIds, elementIn } from './locating.ts'
 import { playInTurn } from './spoken-media.ts'
 
 export type Highlight = { uuid: string; locator: Locator; color: string }

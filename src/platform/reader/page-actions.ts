@@ -1,5 +1,5 @@
-import type { OpenPublication } from '#host/publications/manifest.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
+import type { OpenPublication } from '#host/publications/manifest.ts'
 import { cfiOf } from './cfi.ts'
 import type { BookFiles } from './document/book-files.ts'
 import type { ChapterLoader } from './document/chapter-loader.ts'

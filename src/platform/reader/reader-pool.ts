@@ -1,10 +1,10 @@
 import { onNativeEvent } from '#app/platform/bridge/native-events.ts'
 import { publications } from '#app/platform/storage/publications.ts'
+import { typefaceOf } from './document/typefaces.ts'
 import { showFailure } from './failure-message.ts'
 import { type IdleKeys, idleKeys } from './input/idle-keys.ts'
 import type { ReaderEvents } from './reader-events.ts'
 import type { Reader, ReaderState } from './reader.ts'
-import { typefaceOf } from './document/typefaces.ts'
 
 type View = {
   /** Set for a hidden view that only opens the book in advance. */

@@ -1,5 +1,5 @@
-import type { DeviceEvents } from '#host/events.ts'
 import { onDeviceEvent, service } from '#app/platform/bridge/device.ts'
+import type { DeviceEvents } from '#host/events.ts'
 
 const host = service('narration')
 

@@ -1,7 +1,7 @@
-import type { DeviceEvents } from '#host/events.ts'
 import type { Clip } from '#app/lib/publication/manifests.ts'
 import { onDeviceEvent, service } from '#app/platform/bridge/device.ts'
 import { optionalModule } from '#app/platform/bridge/optional-modules.ts'
+import type { DeviceEvents } from '#host/events.ts'
 
 /** `t` is the text as recognised; `s` and `e` are its start and end in seconds within its track. */
 export type TranscriptWord = { t: string; s: number; e: number }

@@ -5,11 +5,11 @@ import { Readable } from 'node:stream'
 import { setTimeout as delay } from 'node:timers/promises'
 import { describe, expect, test } from 'vitest'
 import { takeFile } from '#app/platform/bridge/device.ts'
-import { files, filesNow } from './files.ts'
-import { cacheDirectory, dataDirectory } from './folders.ts'
 import { keepPicked } from '#host/files/picked-files.ts'
 import { folders } from '#host/folders.ts'
 import { pageGone } from '#host/page-gone.ts'
+import { files, filesNow } from './files.ts'
+import { cacheDirectory, dataDirectory } from './folders.ts'
 
 const at = (name: string) => dataDirectory + name
 const onDisk = (...names: string[]) => join(folders.documents, ...names)

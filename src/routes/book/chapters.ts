@@ -1,7 +1,7 @@
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { BookFormat } from '#app/database/schema.ts'
-import type { Server } from '#app/database/servers/servers.ts'
 import { getServerDisplayName } from '#app/database/servers/provider-facts.ts'
+import type { Server } from '#app/database/servers/servers.ts'
 import type { OpenMode } from '#app/features/library/action-model.ts'
 import type { SiblingOpenTargets } from '#app/features/library/open-targets.ts'
 import { type ChapterPages, chapterHolding } from '#app/features/playback/text-chapters.ts'

@@ -10,6 +10,9 @@ import {
 } from '#app/features/library/index-endpoints.ts'
 import { useWindowedBooks } from '#app/features/library/use-windowed-books.ts'
 import { HomeBookCell, HomeBookCellSkeleton } from '#app/features/shelves/book-cell.tsx'
+import { GridHeading } from '#app/features/shelves/grids/book-grid.tsx'
+import { CatalogStateScreen } from '#app/features/shelves/grids/relation-screen.tsx'
+import { relationFeedScope } from '#app/features/shelves/grids/use-book-scope-filters.ts'
 import { GRID_ROW_GAP, SHELF_PAGE_PADDING } from '#app/features/shelves/metrics.ts'
 import { HomePosterShelf } from '#app/features/shelves/poster-shelf.tsx'
 import { useBookGridGeometry, useHomeShelfMetrics } from '#app/features/shelves/use-metrics.ts'
@@ -19,9 +22,6 @@ import { useSideInsetPadding } from '#app/ui/layout/layout.tsx'
 import { BOOK_LIST_FLASH_PROPS } from '#app/ui/lists/list-tuning.ts'
 import { usePullRefresh } from '#app/ui/lists/pull-refresh.ts'
 import { SyncRefreshControl } from '#app/ui/lists/refresh.tsx'
-import { CatalogStateScreen } from '#app/features/shelves/grids/relation-screen.tsx'
-import { GridHeading } from '#app/features/shelves/grids/book-grid.tsx'
-import { relationFeedScope } from '#app/features/shelves/grids/use-book-scope-filters.ts'
 import {
   type CreatorItem,
   creatorSummaryLine,

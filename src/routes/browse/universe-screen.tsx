@@ -7,13 +7,13 @@ import {
 } from '#app/features/deep-view/series/endpoints.ts'
 import type { UniverseLectern } from '#app/features/deep-view/series/identity.ts'
 import { useRouteParams } from '#app/features/navigation/route-params.ts'
+import { CatalogStateScreen } from '#app/features/shelves/grids/relation-screen.tsx'
 import { showAlert, showConfirmation, showTextPrompt } from '#app/platform/display/dialogs.ts'
 import { BookDetailsHeaderMenu } from '#app/routes/book/frame.tsx'
 import { Button } from '#app/ui/button.tsx'
 import { type MenuItem, systemIcon } from '#app/ui/menus/menu-config.ts'
 import { SettingsScreen } from '#app/ui/settings/scaffold.tsx'
 import { Text } from '#app/ui/text.tsx'
-import { CatalogStateScreen } from '#app/features/shelves/grids/relation-screen.tsx'
 import { UniverseOrderEditor, UniverseSeriesList, WhereYouAre } from './universe-sections.tsx'
 
 function UniverseMenu({

@@ -1,13 +1,13 @@
 import { useRouter } from 'expo-router'
 import { ActivityIndicator, Pressable, View } from 'react-native'
+import type { WelcomeSignalCounts } from '#app/database/shelves/home-shelves.ts'
+import { TBR_LIST_SLUG } from '#app/database/shelves/list-names.ts'
+import { useRestoreFromICloud } from '#app/features/backup/cloud/restore-state.ts'
 import {
   useGetLibraryBookCountQuery,
   useGetListBookCountsQuery,
 } from '#app/features/library/index-endpoints.ts'
-import { useRestoreFromICloud } from '#app/features/backup/cloud/restore-state.ts'
 import { useListListsQuery } from '#app/features/library/list-endpoints.ts'
-import { TBR_LIST_SLUG } from '#app/database/shelves/list-names.ts'
-import type { WelcomeSignalCounts } from '#app/database/shelves/home-shelves.ts'
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
 import { hrefInTab, type ReauthTarget } from '#app/features/sources/reauth-target.ts'
 import { IS_ANDROID } from '#app/platform/system.ts'

@@ -1,7 +1,7 @@
 import { useCanGoBack, useRouter, type ErrorBoundaryProps } from 'expo-router'
 import { useEffect } from 'react'
-import { reportException } from '#app/core/reporting/crash-reports.ts'
 import { logger } from '#app/core/logging/logger.ts'
+import { reportException } from '#app/core/reporting/crash-reports.ts'
 import { Button } from '#app/ui/button.tsx'
 import { PageMessage } from '#app/ui/page-message.tsx'
 import { Text } from '#app/ui/text.tsx'

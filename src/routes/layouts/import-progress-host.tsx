@@ -6,9 +6,9 @@ import {
   subscribeImportProgress,
   type ImportStage,
 } from '#app/features/import/import-progress.ts'
+import { useOverlayInsets } from '#app/features/navigation/overlay-insets.ts'
 import { GlassCard } from '#app/ui/glass.tsx'
 import { Text } from '#app/ui/text.tsx'
-import { useOverlayInsets } from '#app/features/navigation/overlay-insets.ts'
 
 const labels: Record<ImportStage, string> = {
   copy: 'Importing',

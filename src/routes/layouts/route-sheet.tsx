@@ -1,9 +1,9 @@
 import { useNavigation, useRoute } from 'expo-router'
 import { DescriptorsContext } from 'expo-router/build/fork/native-stack/descriptors-context'
 import { use, useEffect, useRef, type ComponentType, type ReactNode } from 'react'
+import { nameOf, type Route } from '#app/routes/route.ts'
 import { useColorTheme } from '#app/ui/color-theme.ts'
 import { TrueSheet, type TrueSheetHandle } from '#app/ui/sheets/true-sheet.tsx'
-import { nameOf, type Route } from '#app/routes/route.ts'
 import { inBrowser, OptionsHeader } from './screen-options.tsx'
 
 /** Shows a page of a stack in a sheet, in the browser. */

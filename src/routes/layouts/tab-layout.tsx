@@ -1,6 +1,6 @@
 import { useEffect } from 'react'
-import { navTapped } from '#app/core/performance/nav-timing.ts'
 import { perfSince } from '#app/core/performance/marks.ts'
+import { navTapped } from '#app/core/performance/nav-timing.ts'
 import { resolveVisibleTabs, type TabFeatures } from '#app/core/preferences/tab-model.ts'
 import { useGetGlobalPreferencesQuery } from '#app/store/preference-endpoints.ts'
 import { AppTabs } from '#app/ui/tabs/app-tabs.tsx'

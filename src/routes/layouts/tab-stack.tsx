@@ -12,10 +12,10 @@ import {
   useHomeSearchDispatch,
 } from '#app/features/navigation/search.tsx'
 import { IS_ANDROID } from '#app/platform/system.ts'
+import { routesOfTab, tabStacks } from '#app/routes/tab-routes.ts'
 import { useFollowRoyalRoadPrompt } from '#app/services/royal-road/follow-prompt.ts'
 import { useColorTheme } from '#app/ui/color-theme.ts'
 import { TabNameProvider } from '#app/ui/tabs/current-tab.tsx'
-import { routesOfTab, tabStacks } from '#app/routes/tab-routes.ts'
 import { BrowserHeader, inBrowser, screenOptions, type ScreenOptions } from './screen-options.tsx'
 
 /** Returns the options that all screens of all tabs share. */

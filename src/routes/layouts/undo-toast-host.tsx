@@ -2,10 +2,10 @@ import { useEffect } from 'react'
 import { View } from 'react-native'
 import Animated, { SlideInUp } from 'react-native-reanimated'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
+import { useOverlayInsets } from '#app/features/navigation/overlay-insets.ts'
 import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
 import { forgetUndo, runUndo, undoToastDismissed } from '#app/store/undo-toast.ts'
 import { Toast } from '#app/ui/toast.tsx'
-import { useOverlayInsets } from '#app/features/navigation/overlay-insets.ts'
 
 /** Shows the current toast, above the bars at the bottom or below the header. */
 export function UndoToastHost({ placement = 'bottom' }: { placement?: 'bottom' | 'top' }) {

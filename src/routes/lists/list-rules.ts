@@ -1,6 +1,6 @@
-import { foldText } from '#app/lib/fold-text.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { ReadingListRow } from '#app/database/shelves/reading-lists.ts'
+import { foldText } from '#app/lib/fold-text.ts'
 
 type ListedBook = Pick<EntryBook, 'title' | 'createdAt'> & {
   authors: readonly { name: string }[]

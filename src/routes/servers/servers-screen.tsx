@@ -12,6 +12,7 @@ import type { Server } from '#app/database/servers/servers.ts'
 import { isLecternCloudServer } from '#app/database/servers/sources.ts'
 import { useGetLibraryBookCountQuery } from '#app/features/library/index-endpoints.ts'
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
+import { ReadingAccountsSection } from '#app/features/reading-accounts/screens/accounts-section.tsx'
 import { canAddServerOf } from '#app/features/sources/add-server.ts'
 import {
   connectionEndpoints,
@@ -22,7 +23,6 @@ import { hrefInTab, serverSignInTarget } from '#app/features/sources/reauth-targ
 import { useListServersQuery } from '#app/features/sources/server-endpoints.ts'
 import { ServersPageLayout } from '#app/features/sources/servers-page-layout.tsx'
 import { syncServerByProvider } from '#app/features/sources/sync-dispatch.ts'
-import { ReadingAccountsSection } from '#app/features/reading-accounts/screens/accounts-section.tsx'
 import { countOf } from '#app/lib/format.ts'
 import { type CloudSession, useLecternCloudUiState } from '#app/services/lectern-cloud/ui-state.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'

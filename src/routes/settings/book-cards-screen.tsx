@@ -13,8 +13,8 @@ import {
 import { AccentSwitch } from '#app/ui/controls/switch.tsx'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
-import { SettingsScreen } from '#app/ui/settings/scaffold.tsx'
 import { ReorderableList } from '#app/ui/lists/reorderable-list.tsx'
+import { SettingsScreen } from '#app/ui/settings/scaffold.tsx'
 import { Text } from '#app/ui/text.tsx'
 
 export function BookMetadataCardOrderScreen() {

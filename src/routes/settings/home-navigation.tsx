@@ -1,4 +1,3 @@
-import { IN_BROWSER } from '#app/platform/system.ts'
 import { LinkRow, RadioRow, SwitchRow } from '#app/features/settings/rows.tsx'
 import { useAdvancedSettings } from '#app/features/settings/tiers.ts'
 import { useSettings } from '#app/features/settings/use-settings.ts'
@@ -8,10 +7,11 @@ import {
   type HomeLayout,
   homeLayoutOf,
 } from '#app/features/shelves/layouts.ts'
+import { IN_BROWSER } from '#app/platform/system.ts'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
-import { SettingsScreen } from '#app/ui/settings/scaffold.tsx'
 import { ChoiceMenu } from '#app/ui/menus/choice-menu.tsx'
+import { SettingsScreen } from '#app/ui/settings/scaffold.tsx'
 
 const LAYOUT_DESCRIPTIONS: Record<HomeLayout, string> = {
   'poster-wall': 'Your shelves as rows of covers.',

@@ -6,8 +6,8 @@ import { useSettings } from '#app/features/settings/use-settings.ts'
 import { IN_BROWSER, IS_ANDROID } from '#app/platform/system.ts'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
-import { SettingsScreen } from '#app/ui/settings/scaffold.tsx'
 import { ChoiceMenu } from '#app/ui/menus/choice-menu.tsx'
+import { SettingsScreen } from '#app/ui/settings/scaffold.tsx'
 import { countLabel, readingGoalLabel } from './labels.ts'
 
 const GOAL_CHOICES = [null, 10, 15, 20, 30, 45, 60, 90, 120].map((value) => ({

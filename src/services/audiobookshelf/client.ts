@@ -1,6 +1,6 @@
-import { withoutTrailingSlashes } from '#app/lib/trailing-slashes.ts'
 import { diagnosticLogging, logger } from '#app/core/logging/logger.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { withoutTrailingSlashes } from '#app/lib/trailing-slashes.ts'
 import { retryTransientNetworkError } from '#app/lib/transient-retry.ts'
 import { type DeviceRequest, deviceFetch } from '#app/platform/network.ts'
 import type {

@@ -18,10 +18,10 @@ import {
   trimmedOrNull,
   YEAR_OR_DATE,
 } from '#app/features/metadata/draft.ts'
-import { namesOf, recordOf, recordsOf, stringOf, stringsOf } from '#app/lib/loose-json.ts'
 import { metadataEditAccess } from '#app/features/metadata/targets.ts'
 import { absSyncInProgress, requestAfterRunningSync } from '#app/features/sources/syncs-in-progress.ts'
 import { descriptionFromServer, descriptionToHtml } from '#app/lib/description.ts'
+import { namesOf, recordOf, recordsOf, stringOf, stringsOf } from '#app/lib/loose-json.ts'
 import type { MetadataSource } from '#app/services/providers.ts'
 import { absSyncRequested } from '#app/store/actions.ts'
 import type { AppDispatch } from '#app/store/types.ts'

@@ -1,14 +1,14 @@
 import { noop } from 'es-toolkit/function'
 import { clamp, round } from 'es-toolkit/math'
-import type { ProgressSource } from '#app/features/positions/server-sync/progress-source.ts'
-import type { SyncPlace } from '#app/features/positions/place-rules.ts'
 import { getPodcast } from '#app/features/podcasts/queries.ts'
+import type { SyncPlace } from '#app/features/positions/place-rules.ts'
+import type { ProgressSource } from '#app/features/positions/server-sync/progress-source.ts'
+import { getTotalDuration } from '#app/lib/publication/locator-fractions.ts'
+import { ownManifest } from '#app/lib/publication/toc.ts'
 import { findAbsAuth } from './auth.ts'
 import { absGetProgress, absUpdateProgress } from './client.ts'
 import type { AbsProgress } from './records.ts'
 import { updateAbsManifest } from './stream.ts'
-import { getTotalDuration } from '#app/lib/publication/locator-fractions.ts'
-import { ownManifest } from '#app/lib/publication/toc.ts'
 
 type CopyKind = 'text' | 'audio'
 

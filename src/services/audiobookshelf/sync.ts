@@ -10,8 +10,8 @@ import {
   type RemoteBook,
   upsertServerLibraryBooks,
 } from '#app/features/sources/catalog-import.ts'
-import { listedBook } from '#app/features/sources/changed-catalog-ids.ts'
 import { trimServerLibraryBooks } from '#app/features/sources/catalog-prune.ts'
+import { listedBook } from '#app/features/sources/changed-catalog-ids.ts'
 import { prefetch } from '#app/platform/display/images.ts'
 import { absAuth } from './auth.ts'
 import { type AbsAuth, absGetAllItems, absGetFilterData, absGetLibraries } from './client.ts'

@@ -1,6 +1,6 @@
 import { createAction } from '@reduxjs/toolkit'
-import { isPlayingChanged } from '#app/features/playback/bookshelf-slice.ts'
 import { findServer, getServers, type Server } from '#app/database/servers/servers.ts'
+import { isPlayingChanged } from '#app/features/playback/bookshelf-slice.ts'
 import { bookOrbitSyncRequested } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
 

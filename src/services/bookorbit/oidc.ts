@@ -1,5 +1,5 @@
-import { withoutTrailingSlashes } from '#app/lib/trailing-slashes.ts'
 import { sha256 } from '@noble/hashes/sha2.js'
+import { withoutTrailingSlashes } from '#app/lib/trailing-slashes.ts'
 import type { BookOrbitSsoProvider } from './records.ts'
 import { fail, webUrlOrNull } from './validators.ts'
 

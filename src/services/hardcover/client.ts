@@ -1,5 +1,5 @@
-import { delay } from 'es-toolkit/promise'
 import { minBy } from 'es-toolkit/array'
+import { delay } from 'es-toolkit/promise'
 import { hardcoverApiOrigin } from '#app/core/build-flags.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { finiteOrNull } from '#app/lib/finite-or-null.ts'

@@ -4,10 +4,10 @@ import type { MetadataFill } from '#app/features/metadata/fills.ts'
 import { handMatchOutcomeToSheet, whenMatchSheetCloses } from '#app/features/metadata/match-sheet.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { finiteOrNull } from '#app/lib/finite-or-null.ts'
+import { hardcoverAccessToken } from '#app/services/hardcover/sign-in.ts'
 import { HARDCOVER_NO_MATCH_TEXT, hardcoverErrorText, hardcoverQuery } from './client.ts'
 import { type BookProviderLink, loadMatchableEntry } from './links.ts'
 import { existingLink, matchEntry } from './matcher.ts'
-import { hardcoverAccessToken } from '#app/services/hardcover/sign-in.ts'
 
 type Maybe<Fields> = { [Key in keyof Fields]?: Fields[Key] | null }
 type Shared = Maybe<{

@@ -1,8 +1,8 @@
-import { withoutTrailingSlashes } from '#app/lib/trailing-slashes.ts'
 import { uniqBy } from 'es-toolkit/array'
 import type { Credentials } from '#app/core/http-authentication.ts'
 import { logger } from '#app/core/logging/logger.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
+import { withoutTrailingSlashes } from '#app/lib/trailing-slashes.ts'
 import { loginFor } from './addresses.ts'
 import {
   isOpdsSignInFailure,

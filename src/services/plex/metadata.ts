@@ -13,9 +13,9 @@ import {
   requireTitle,
   splitNames,
 } from '#app/features/metadata/draft.ts'
-import { namesOf, recordOf, stringOf } from '#app/lib/loose-json.ts'
 import { metadataEditAccess } from '#app/features/metadata/targets.ts'
 import { plexSyncInProgress, requestAfterRunningSync } from '#app/features/sources/syncs-in-progress.ts'
+import { namesOf, recordOf, stringOf } from '#app/lib/loose-json.ts'
 import type { MetadataSource } from '#app/services/providers.ts'
 import { plexSyncRequested } from '#app/store/actions.ts'
 import type { AppDispatch } from '#app/store/types.ts'

@@ -1,8 +1,8 @@
+import { useTabRouter } from '#app/features/navigation/tab-router.ts'
 import { requestNotificationOptIn } from '#app/features/notifications/opt-in.ts'
 import { showAlert, showTextPrompt } from '#app/platform/display/dialogs.ts'
-import { royalRoadEndpoints } from './endpoints.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
-import { useTabRouter } from '#app/features/navigation/tab-router.ts'
+import { royalRoadEndpoints } from './endpoints.ts'
 
 const { followRoyalRoadFiction } = royalRoadEndpoints.endpoints
 

@@ -1,11 +1,11 @@
 import { beforeAll, expect, test } from 'vitest'
 import { db } from '#app/database/handles.ts'
-import { followRoyalRoadFiction } from './queries.ts'
-import { royalRoadEndpoints } from './endpoints.ts'
 import { store } from '#app/startup/store.ts'
 import { openLibrary } from '../../../test/library.ts'
+import { royalRoadEndpoints } from './endpoints.ts'
 import { parseFeed } from './feed.ts'
 import { parseFictionId } from './fiction.ts'
+import { followRoyalRoadFiction } from './queries.ts'
 
 beforeAll(openLibrary)
 

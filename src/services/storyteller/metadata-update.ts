@@ -14,8 +14,8 @@ import {
   splitNames,
   trimmedOrNull,
 } from '#app/features/metadata/draft.ts'
-import { namesOf, recordOf, recordsOf, stringOf } from '#app/lib/loose-json.ts'
 import { descriptionFromServer, descriptionToHtml } from '#app/lib/description.ts'
+import { namesOf, recordOf, recordsOf, stringOf } from '#app/lib/loose-json.ts'
 
 const FORMATS = ['ebook', 'audiobook', 'readaloud'] as const
 type FileReference = Partial<Record<`${(typeof FORMATS)[number]}Uuid`, string>>

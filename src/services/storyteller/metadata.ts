@@ -15,10 +15,10 @@ import {
   FULL_DATE,
   type MetadataEditAdapter,
 } from '#app/features/metadata/draft.ts'
-import { recordOf, stringOf } from '#app/lib/loose-json.ts'
 import { metadataEditAccess } from '#app/features/metadata/targets.ts'
 import { readServerToken } from '#app/features/sources/server-credentials.ts'
 import { errorText } from '#app/lib/error-text.ts'
+import { recordOf, stringOf } from '#app/lib/loose-json.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import { deviceFetch, type DeviceRequest } from '#app/platform/network.ts'
 import type { MetadataSource } from '#app/services/providers.ts'

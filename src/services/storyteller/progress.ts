@@ -1,7 +1,7 @@
 import { omit } from 'es-toolkit/object'
 import { parseTotalProgression } from '#app/database/shelves/completion.ts'
-import type { ProgressSource } from '#app/features/positions/server-sync/progress-source.ts'
 import { isPortableLocator, isSameSpot, type SyncPlace } from '#app/features/positions/place-rules.ts'
+import type { ProgressSource } from '#app/features/positions/server-sync/progress-source.ts'
 import { readServerToken } from '#app/features/sources/server-credentials.ts'
 import { copyLocatorAtFraction } from '#app/lib/publication/locator-fractions.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'

@@ -1,7 +1,7 @@
-import { withoutTrailingSlashes } from '#app/lib/trailing-slashes.ts'
 import { md5 } from '@noble/hashes/legacy.js'
 import { bytesToHex, randomBytes, utf8ToBytes } from '@noble/hashes/utils.js'
 import { saveCredential } from '#app/features/sources/server-credentials.ts'
+import { withoutTrailingSlashes } from '#app/lib/trailing-slashes.ts'
 import { secureStore } from '#app/platform/storage/secure-store.ts'
 
 /** The token is the MD5 of password and salt, as Subsonic prescribes. The password itself is never stored. */

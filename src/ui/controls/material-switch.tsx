@@ -1,7 +1,7 @@
 import { Pressable, View } from 'react-native'
 import { Icon } from '#app/ui/icon.tsx'
-import type { SwitchLookProps } from './switch.tsx'
 import { cn } from '#app/ui/variants.ts'
+import type { SwitchLookProps } from './switch.tsx'
 
 export function MaterialSwitch({
   value,

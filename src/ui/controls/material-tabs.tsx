@@ -7,9 +7,9 @@ import Animated, {
   useSharedValue,
   withTiming,
 } from 'react-native-reanimated'
-import { arrowKeys } from './arrow-keys.ts'
 import { Text } from '#app/ui/text.tsx'
 import { cn } from '#app/ui/variants.ts'
+import { arrowKeys } from './arrow-keys.ts'
 
 type Span = { x: number; width: number }
 const SLIDE = { duration: 250, easing: Easing.bezier(0.2, 0, 0, 1) }

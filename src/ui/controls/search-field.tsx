@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
 import { TextInput, View, type TextInputProps } from 'react-native'
-import { AndroidHeaderIconButton } from '#app/ui/layout/header-icon-button.tsx'
 import { Icon } from '#app/ui/icon.tsx'
+import { AndroidHeaderIconButton } from '#app/ui/layout/header-icon-button.tsx'
 import { cn } from '#app/ui/variants.ts'
 
 /** The search field within a screen, for platforms without one in the header. */

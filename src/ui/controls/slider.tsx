@@ -10,9 +10,9 @@ import {
 import { useReducedMotion, useSharedValue, withTiming } from 'react-native-reanimated'
 import { scheduleOnRN } from 'react-native-worklets'
 import { IS_ANDROID } from '#app/platform/system.ts'
-import { MaterialTrack, StandardTrack } from './slider-tracks.tsx'
-import { percentOfRange, valueAtShare } from './slider-scale.ts'
 import { cn } from '#app/ui/variants.ts'
+import { percentOfRange, valueAtShare } from './slider-scale.ts'
+import { MaterialTrack, StandardTrack } from './slider-tracks.tsx'
 
 /** How long the finger must rest before `onValueChange` is called during a drag. */
 const CHANGE_DEBOUNCE_MS = 50

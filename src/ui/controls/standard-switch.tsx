@@ -1,6 +1,6 @@
 import { Pressable, View } from 'react-native'
-import type { SwitchLookProps } from './switch.tsx'
 import { cn } from '#app/ui/variants.ts'
+import type { SwitchLookProps } from './switch.tsx'
 
 export function StandardSwitch({
   value,

@@ -1,7 +1,7 @@
 import { View } from 'react-native'
 import { Path, Rect } from 'react-native-svg'
-import { CoverWords } from './cover-words.tsx'
 import { LineDrawing, ReadaloudIcon } from '#app/ui/readaloud-icon.tsx'
+import { CoverWords } from './cover-words.tsx'
 
 export type CoverType = 'ebook' | 'readaloud' | 'audiobook'
 

@@ -1,8 +1,8 @@
 import { View, type StyleProp, type ViewStyle } from 'react-native'
+import { cn } from '#app/ui/variants.ts'
 import { CachedImage } from './cached-image.tsx'
 import { CoverPlaceholder } from './cover-placeholder.tsx'
 import { GeneratedCover } from './generated-cover.tsx'
-import { cn } from '#app/ui/variants.ts'
 import { WholeImage } from './whole-image.tsx'
 
 /** The ebook's cover, or the square one of the audiobook. */

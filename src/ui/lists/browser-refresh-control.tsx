@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { ActivityIndicator, View, type HostInstance, type RefreshControlProps } from 'react-native'
-import { createPull } from './pull-gesture.ts'
 import { Text } from '#app/ui/text.tsx'
+import { createPull } from './pull-gesture.ts'
 
 /**
  * Adds pull to refresh, which React Native lacks in the browser. A scroll view is the child of its control; a recycling

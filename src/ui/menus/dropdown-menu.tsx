@@ -11,19 +11,19 @@ import {
   type ReactNode,
 } from 'react'
 import { Modal, Pressable, ScrollView, View } from 'react-native'
-import { Backdrop } from '#app/ui/sheets/backdrop.tsx'
-import { useFocusReturn } from '#app/ui/sheets/focus-return.ts'
+import { useColorTheme } from '#app/ui/color-theme.ts'
 import { GlassCard } from '#app/ui/glass.tsx'
 import { useHapticsSetting } from '#app/ui/haptics.ts'
 import { Icon } from '#app/ui/icon.tsx'
-import { useColorTheme } from '#app/ui/color-theme.ts'
+import { Backdrop } from '#app/ui/sheets/backdrop.tsx'
+import { useFocusReturn } from '#app/ui/sheets/focus-return.ts'
+import { MATERIAL_SYMBOL_MAP } from '#app/ui/symbols.ts'
+import { Text, TextClassContext } from '#app/ui/text.tsx'
+import { cn } from '#app/ui/variants.ts'
 import type { IconTint } from './menu-config.ts'
 import { useMenuControl, type MenuControlProps } from './menu-control.ts'
 import { moveInMenu } from './menu-keys.ts'
 import { placeMenu } from './menu-placement.ts'
-import { MATERIAL_SYMBOL_MAP } from '#app/ui/symbols.ts'
-import { Text, TextClassContext } from '#app/ui/text.tsx'
-import { cn } from '#app/ui/variants.ts'
 
 /** The position of the menu's control in the window. */
 export type Opened = { control: DOMRect; byKey: boolean }

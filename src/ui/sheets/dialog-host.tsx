@@ -6,12 +6,12 @@ import {
   type Dialog,
   type DialogButton,
 } from '#app/platform/display/dialogs.ts'
-import { Backdrop } from './backdrop.tsx'
 import { Button } from '#app/ui/button.tsx'
-import { Text } from '#app/ui/text.tsx'
-import { useFocusReturn } from './focus-return.ts'
 import { Input } from '#app/ui/controls/text-input.tsx'
+import { Text } from '#app/ui/text.tsx'
 import { cn } from '#app/ui/variants.ts'
+import { Backdrop } from './backdrop.tsx'
+import { useFocusReturn } from './focus-return.ts'
 
 type Of<Kind extends Dialog['kind']> = Extract<Dialog, { kind: Kind }>
 

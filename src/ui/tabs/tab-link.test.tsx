@@ -1,11 +1,11 @@
 import { act, fireEvent, screen } from '@testing-library/react'
 import { router, Stack } from 'expo-router'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { renderPages } from '../../../test/pages.tsx'
 import { Button } from '#app/ui/button.tsx'
 import { ListRow } from '#app/ui/lists/list-row.tsx'
-import { hrefInTab, TabLink } from './tab-link.tsx'
 import { Text } from '#app/ui/text.tsx'
+import { renderPages } from '../../../test/pages.tsx'
+import { hrefInTab, TabLink } from './tab-link.tsx'
 
 test('links stay in their tab, whether written as text or as a record', () => {
   expect(hrefInTab('library', 'settings/linked-books')).toBe('/library/settings/linked-books')

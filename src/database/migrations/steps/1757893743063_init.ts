@@ -1,7 +1,7 @@
-import { randomUUID } from '#app/platform/random.ts'
 import { importEarlierStore, initialPreferences } from '#app/database/migrations/earlier-store-import.ts'
 import { insertPreferences } from '#app/database/migrations/preference-rows.ts'
 import { createTable, run, times, updateTrigger, type Handle } from '#app/database/migrations/statements.ts'
+import { randomUUID } from '#app/platform/random.ts'
 
 const id = { uuid: 'text primary key not null' }
 const server = { server_uuid: 'text references server(uuid)' }

@@ -1,6 +1,6 @@
-import { facts } from '#app/platform/bridge/device.ts'
 import { readPreference, readThemes, writePreference } from '#app/database/migrations/preference-rows.ts'
 import type { Handle } from '#app/database/migrations/statements.ts'
+import { facts } from '#app/platform/bridge/device.ts'
 
 type Theme = { name: string; foreground: string; background: string; isDark: boolean }
 

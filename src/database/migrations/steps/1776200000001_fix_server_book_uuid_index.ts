@@ -1,5 +1,5 @@
-import { createPartialIndex } from './1776200000000_add_server_book_uuid.ts'
 import { run, type Handle } from '#app/database/migrations/statements.ts'
+import { createPartialIndex } from './1776200000000_add_server_book_uuid.ts'
 
 const drop = 'drop index if exists book_server_uuid_server_book_uuid_idx'
 

@@ -1,5 +1,5 @@
-import { tbrList } from './1785000000000_add_lists_and_fix_statuses.ts'
 import { addColumns, dropColumns, run, type Handle } from '#app/database/migrations/statements.ts'
+import { tbrList } from './1785000000000_add_lists_and_fix_statuses.ts'
 
 export async function up(db: Handle) {
   await addColumns(db, 'list', {

@@ -1,5 +1,5 @@
-import { tbrList } from './1785000000000_add_lists_and_fix_statuses.ts'
 import { run, type Handle } from '#app/database/migrations/statements.ts'
+import { tbrList } from './1785000000000_add_lists_and_fix_statuses.ts'
 
 export const up = (db: Handle) =>
   run(db, `update list set color = null where uuid = '${tbrList}' and color = 'gold'`)

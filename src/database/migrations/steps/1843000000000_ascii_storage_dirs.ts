@@ -1,6 +1,6 @@
 import { sql } from 'kysely'
-import { nothingDownloaded } from './1809000000000_sanitize_storage_dirs.ts'
 import { updateEach, type Handle } from '#app/database/migrations/statements.ts'
+import { nothingDownloaded } from './1809000000000_sanitize_storage_dirs.ts'
 
 /** Converts "Café[7]" to "Cafe[7]". Names without an id at the end stay the same. */
 export const asciiStorageDir = (dir: string) =>

@@ -1,9 +1,9 @@
-import { bookIdentifiersUp, identifierColumns } from './1825000000000_book_identifiers.ts'
 import {
   createLinkInputTriggers,
   raiseLinkInputVersion,
 } from '#app/database/migrations/link-input-triggers.ts'
 import { columnsOf, missingColumns, run, type Handle } from '#app/database/migrations/statements.ts'
+import { bookIdentifiersUp, identifierColumns } from './1825000000000_book_identifiers.ts'
 
 /** Adds the identifiers to databases that lack them, and links their books again. */
 export async function repairBookIdentifiersUp(db: Handle) {

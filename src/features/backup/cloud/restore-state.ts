@@ -1,5 +1,5 @@
-import { useAppDispatch } from '#app/store/hooks.ts'
 import { logger } from '#app/core/logging/logger.ts'
+import { useAppDispatch } from '#app/store/hooks.ts'
 import type { AppDispatch } from '#app/store/types.ts'
 import { sharedValue } from '#app/ui/shared-value.ts'
 import type { RestoreOutcome, RestoreProgress } from './restore-texts.ts'

@@ -3,13 +3,13 @@ import { logger } from '#app/core/logging/logger.ts'
 import { db } from '#app/database/handles.ts'
 import { decodeJsonObject } from '#app/database/json-columns.ts'
 import { upsertBookPosition } from '#app/database/positions/positions.ts'
+import { parseTotalProgression } from '#app/database/shelves/completion.ts'
 import {
   addBookToList,
   ensureTbrList,
   ListExcludesCompletedError,
   ListFullError,
 } from '#app/database/shelves/reading-lists.ts'
-import { parseTotalProgression } from '#app/database/shelves/completion.ts'
 import { getStatusByName } from '#app/database/shelves/statuses.ts'
 import { createBackup } from '#app/features/backup/create-backup.ts'
 import { backupServerState } from '#app/features/backup/server-state.ts'

@@ -1,7 +1,7 @@
-import { withoutFragment } from '#app/lib/publication/hrefs.ts'
 import { range } from 'es-toolkit/math'
 import type { EntityKind } from '#app/features/deep-view/indexing/entity-names.ts'
 import type { SeriesRun, SeriesRunEntry } from '#app/features/history/series-run.ts'
+import { withoutFragment } from '#app/lib/publication/hrefs.ts'
 import { flattenToc, type Toc } from '#app/lib/publication/toc.ts'
 import { splitSentences } from '#app/lib/speech/sentences.ts'
 import { groupByNameKey, mostMentioned, totalMentions } from './entities.ts'

@@ -1,9 +1,9 @@
 import { getLocalBookFileUrl } from '#app/core/files/storage-layout.ts'
 import { logger } from '#app/core/logging/logger.ts'
-import { audioFiles } from '#app/platform/storage/audio-files.ts'
 import { reportWarning, reportableError } from '#app/core/reporting/reportable-error.ts'
 import { audioEndsEarly, integrityCheckable } from '#app/features/downloads/audio-integrity.ts'
 import { DOWNLOAD_STALL_TIMEOUT_MS } from '#app/features/downloads/queue-rules.ts'
+import { audioFiles } from '#app/platform/storage/audio-files.ts'
 import { files } from '#app/platform/storage/files.ts'
 import type { DownloadJob } from './download-job.ts'
 import {

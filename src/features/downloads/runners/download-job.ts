@@ -1,13 +1,13 @@
 import { logger } from '#app/core/logging/logger.ts'
 import { anonId, trail } from '#app/core/reporting/repro-trail.ts'
-import { saveReproSessionNow } from '#app/features/diagnostics/repro-sessions.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import type { Server } from '#app/database/servers/servers.ts'
 import type { DownloadTarget } from '#app/database/storage/download-budget.ts'
+import { saveReproSessionNow } from '#app/features/diagnostics/repro-sessions.ts'
+import type { DownloadFailureKind } from '#app/features/downloads/queue-rules.ts'
 import type { EndpointError } from '#app/store/local-api.ts'
 import type { AppDispatch } from '#app/store/types.ts'
-import type { DownloadFailureKind } from '#app/features/downloads/queue-rules.ts'
 
 /** One attempt to download one format of a book. */
 export type DownloadJob = DownloadTarget & {

@@ -1,7 +1,7 @@
 import { sql } from 'kysely'
+import { isDownloaded } from '#app/database/entries/bookorbit-libraries.ts'
 import { insertIfParentsExist, logSkippedWrite, wroteRow } from '#app/database/guarded-writes.ts'
 import { db } from '#app/database/handles.ts'
-import { isDownloaded } from '#app/database/entries/bookorbit-libraries.ts'
 import { hasMemberIn } from '#app/database/links/entry-members.ts'
 
 /** A book that is already scheduled keeps the earlier time. */

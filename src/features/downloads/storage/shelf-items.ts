@@ -1,6 +1,6 @@
-import type { FilesShelfItem } from '#host/services/files-shelf.ts'
 import { getLocalBookArchiveUrl, getLocalBookExtractedUrl } from '#app/core/files/storage-layout.ts'
 import type { DownloadTarget } from '#app/database/storage/download-budget.ts'
+import type { FilesShelfItem } from '#host/services/files-shelf.ts'
 
 const MAX_NAME_LENGTH = 100
 

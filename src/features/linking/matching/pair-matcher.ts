@@ -1,7 +1,7 @@
 import { sumBy } from 'es-toolkit/math'
 import { upperFirst } from 'es-toolkit/string'
-import type { MatchCandidate } from './candidates.ts'
 import { formatShape } from './candidate-index.ts'
+import type { MatchCandidate } from './candidates.ts'
 import { normalizeAuthor, normalizeText } from './normalize.ts'
 import {
   fileContradictsTitle,

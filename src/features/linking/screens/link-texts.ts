@@ -1,7 +1,7 @@
-import { serverColorHex } from '#app/database/servers/server-colors.ts'
-import type { CandidateSummary } from '#app/features/linking/matching/proposals.ts'
-import { sourceDisplayName } from '#app/features/library/source-names.ts'
 import type { BookFormat } from '#app/database/schema.ts'
+import { serverColorHex } from '#app/database/servers/server-colors.ts'
+import { sourceDisplayName } from '#app/features/library/source-names.ts'
+import type { CandidateSummary } from '#app/features/linking/matching/proposals.ts'
 
 type Formats = Pick<CandidateSummary, 'hasEbook' | 'hasAudiobook' | 'hasReadaloud'>
 type Copy = Formats & Pick<CandidateSummary, 'serverName' | 'provider' | 'serverColor'>

@@ -1,4 +1,3 @@
-import { foldText } from '#app/lib/fold-text.ts'
 import { useMemo, useState } from 'react'
 import { serverColorHex } from '#app/database/servers/server-colors.ts'
 import { sourceDisplayName } from '#app/features/library/source-names.ts'
@@ -12,6 +11,7 @@ import {
 import type { LinkSuggestion } from '#app/features/linking/matching/proposals.ts'
 import type { IgnoredPair, LinkedGroupSummary } from '#app/features/linking/queries.ts'
 import { useTabRouter } from '#app/features/navigation/tab-router.ts'
+import { foldText } from '#app/lib/fold-text.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
 import { Button } from '#app/ui/button.tsx'
 import { EllipsisMenu } from '#app/ui/menus/ellipsis-menu.tsx'

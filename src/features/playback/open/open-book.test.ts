@@ -25,12 +25,12 @@ import {
 import { playbackClock } from '#app/features/playback/playback-clock.ts'
 import { getBookPosition, getHeldBook } from '#app/features/playback/selectors.ts'
 import { readListeningPlace } from '#app/features/positions/cached-positions.ts'
+import { serversAnswered } from '#app/features/positions/server-sync/listeners.ts'
 import {
   linkedReadalongSentenceChanged,
   linkedReadalongStarted,
   linkedReadalongStopped,
 } from '#app/features/readalong/slice.ts'
-import { serversAnswered } from '#app/features/positions/server-sync/listeners.ts'
 import { emitNativeEvent } from '#app/platform/bridge/native-events.ts'
 import { currentDialog } from '#app/platform/display/dialogs.ts'
 import { files } from '#app/platform/storage/files.ts'

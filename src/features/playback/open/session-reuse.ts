@@ -2,6 +2,7 @@ import { noop } from 'es-toolkit/function'
 import { resolveAudioStartFromLocator, resolveVoduroLocatorForClip } from '#app/core/native/clips.ts'
 import { getPlaybackSnapshot, Storyteller } from '#app/core/native/storyteller.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
+import { getBookPosition } from '#app/database/positions/positions.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import {
   audioTrackChanged,
@@ -11,7 +12,6 @@ import {
 } from '#app/features/playback/bookshelf-slice.ts'
 import { readEffectiveAudio, skipIntervalsOf } from '#app/features/playback/cached-reads.ts'
 import type { MediaSurfaceKind } from '#app/features/playback/open-request.ts'
-import { getBookPosition } from '#app/database/positions/positions.ts'
 import { indexOfTrack, isAudioFormat, summarizeTrack } from '#app/features/playback/track-records.ts'
 import { serversAnswered } from '#app/features/positions/server-sync/listeners.ts'
 import { resolveResumeSeek } from '#app/features/positions/start-places.ts'

@@ -1,5 +1,5 @@
-import type { SpeakState } from '#app/features/narration/speak/slice.ts'
 import type { TtsState } from '#app/features/narration/slice.ts'
+import type { SpeakState } from '#app/features/narration/speak/slice.ts'
 import type { AudioFormat } from '#app/features/playback/track-records.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 

@@ -2,9 +2,9 @@ import { clamp } from 'es-toolkit/math'
 import type { BookRow } from '#app/database/books/book-query.ts'
 import { extractPath } from '#app/lib/publication/hrefs.ts'
 import { parseFragmentsTime } from '#app/lib/publication/locator-fractions.ts'
+import { getTotalDuration } from '#app/lib/publication/locator-fractions.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { parseTimeFragmentOrNull } from '#app/lib/publication/time-fragments.ts'
-import { getTotalDuration } from '#app/lib/publication/locator-fractions.ts'
 
 type Place = { locator: Locator; timestamp: number }
 type Tracks = NonNullable<Parameters<typeof getTotalDuration>[0]>

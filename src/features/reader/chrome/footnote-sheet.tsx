@@ -1,9 +1,9 @@
 import type { Ref } from 'react'
+import { Image } from 'react-native'
 import { SheetScrollView } from '#app/ui/sheets/sheet-frames.tsx'
 import { TrueSheet, type TrueSheetHandle, useSheetSurfaceProps } from '#app/ui/sheets/true-sheet.tsx'
 import { Text } from '#app/ui/text.tsx'
 import { footnoteHtmlToText } from './footnote-text.ts'
-import { Image } from 'react-native'
 
 export function FootnoteSheet({
   ref,

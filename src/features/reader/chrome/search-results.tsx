@@ -1,10 +1,10 @@
+import { LegendList, type LegendListRef } from '@legendapp/list/react-native'
 import { useEffect, useRef, useState } from 'react'
 import { Pressable } from 'react-native'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { Text } from '#app/ui/text.tsx'
 import { cn } from '#app/ui/variants.ts'
 import { highlightQuery, leadIn, placeLine } from './search-text.ts'
-import { LegendList, type LegendListRef } from '@legendapp/list/react-native'
 
 export function SearchResults({
   results,

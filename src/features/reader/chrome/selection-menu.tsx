@@ -2,6 +2,7 @@ import { skipToken } from '@reduxjs/toolkit/query'
 import { type ReactNode, useEffect, useState } from 'react'
 import { Pressable, View, useWindowDimensions } from 'react-native'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
+import Svg, { Path } from 'react-native-svg'
 import { logger } from '#app/core/logging/logger.ts'
 import {
   useCreateHighlightMutation,
@@ -19,7 +20,6 @@ import { Icon } from '#app/ui/icon.tsx'
 import { Text } from '#app/ui/text.tsx'
 import { cn } from '#app/ui/variants.ts'
 import { SELECTION_MENU_ITEM_SIZE, selectionMenuPosition } from './selection-placement.ts'
-import Svg, { Path } from 'react-native-svg'
 
 export const useMenuHintsSetting = (): boolean =>
   useGetGlobalPreferencesQuery().data?.menuHints.enabled !== false

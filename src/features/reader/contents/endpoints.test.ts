@@ -1,7 +1,7 @@
 import { beforeAll, expect, test } from 'vitest'
 import { db } from '#app/database/handles.ts'
-import { openLibrary } from '../../../../test/library.ts'
 import { store } from '#app/startup/store.ts'
+import { openLibrary } from '../../../../test/library.ts'
 import { annotationEndpoints } from './endpoints.ts'
 
 const { createHighlight, deleteHighlight, getBookHighlights } = annotationEndpoints.endpoints

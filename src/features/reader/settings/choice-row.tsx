@@ -1,6 +1,6 @@
-import { SettingsChoiceRow, SettingsControlRow } from '#app/ui/settings/sections.tsx'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import { DropdownMenu } from '#app/ui/menus/dropdown-menu.tsx'
+import { SettingsChoiceRow, SettingsControlRow } from '#app/ui/settings/sections.tsx'
 import { SettingValueText } from './sheet-rows.tsx'
 
 export type Choice<Value> = { label: string; value: Value }

@@ -1,6 +1,6 @@
-import { dataDirectory } from '#app/platform/storage/folders.ts'
 import { isFileName } from '#app/lib/file-name.ts'
 import { files } from '#app/platform/storage/files.ts'
+import { dataDirectory } from '#app/platform/storage/folders.ts'
 
 const fontsDirectory = `${dataDirectory}fonts/`
 /**

@@ -1,3 +1,4 @@
+import { clamp, round } from 'es-toolkit/math'
 import { type ReactNode, useRef } from 'react'
 import { Pressable, ScrollView, type ScrollViewInstance, View } from 'react-native'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
@@ -10,7 +11,6 @@ import { cn } from '#app/ui/variants.ts'
 import { TEXT_SCALE } from './page-layout.ts'
 import { pageThemeField, pageThemeTileName } from './page-themes.ts'
 import { usePageThemeControls, useTypographyControls } from './reading-preferences.ts'
-import { clamp, round } from 'es-toolkit/math'
 
 const SWATCH_GAP = 10
 const SNAP_INTERVAL = 44 + SWATCH_GAP

@@ -1,4 +1,6 @@
 import { skipToken } from '@reduxjs/toolkit/query'
+import { toMerged } from 'es-toolkit/object'
+import { isEqual } from 'es-toolkit/predicate'
 import { useMemo } from 'react'
 import { useWindowDimensions } from 'react-native'
 import { perBookOverride } from '#app/core/preferences/book-preference-groups.ts'
@@ -16,8 +18,6 @@ import { IS_IPHONE_DUO, useDisplayFeatures } from '#app/ui/layout/display-featur
 import { getCustomFontUrl } from './custom-fonts.ts'
 import { voduroColumnCount } from './page-layout.ts'
 import { pageThemeChoices, pageThemeField, resolveVoduroPageTheme } from './page-themes.ts'
-import { toMerged } from 'es-toolkit/object'
-import { isEqual } from 'es-toolkit/predicate'
 
 /** The global preferences with a book's own laid over them; the defaults until they have been read. */
 export function useReadingPreferences(bookUuid?: string | null) {

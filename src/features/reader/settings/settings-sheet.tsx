@@ -1,10 +1,9 @@
-import { syncSourcesText } from '#app/features/positions/server-sync/sync-messages.ts'
-import { useSyncProgressNow } from '#app/features/positions/server-sync/sync-now.ts'
-import { SettingsSection } from '#app/ui/settings/sections.tsx'
 import { type ReactNode, useRef, useState } from 'react'
 import { useSafeAreaInsets } from 'react-native-safe-area-context'
 import type { BookFormat } from '#app/database/schema.ts'
 import { NarrationTab } from '#app/features/narration/screens/reader-tab.tsx'
+import { syncSourcesText } from '#app/features/positions/server-sync/sync-messages.ts'
+import { useSyncProgressNow } from '#app/features/positions/server-sync/sync-now.ts'
 import { useVoduroBook } from '#app/features/reader/book-context.ts'
 import {
   type SheetControlRef,
@@ -15,6 +14,7 @@ import {
 import { IS_ANDROID } from '#app/platform/system.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
 import { prepareNoticeToast } from '#app/store/undo-toast.ts'
+import { SettingsSection } from '#app/ui/settings/sections.tsx'
 import { SheetScrollView } from '#app/ui/sheets/sheet-frames.tsx'
 import type { TrueSheetHandle } from '#app/ui/sheets/true-sheet.tsx'
 import { VoduroQuickStrip } from './quick-strip.tsx'

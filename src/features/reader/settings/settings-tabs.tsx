@@ -1,5 +1,3 @@
-import { SettingsControlRow, SettingsDivider, SettingsSection } from '#app/ui/settings/sections.tsx'
-import { PlaybackControls } from '#app/features/player/playback-controls.tsx'
 import {
   BOOK_PREFERENCE_GROUP_KEYS,
   type BookPreferenceGroup,
@@ -13,6 +11,7 @@ import {
   parseBookReadingDirection,
 } from '#app/core/preferences/reading-direction.ts'
 import type { BookFormat } from '#app/database/schema.ts'
+import { PlaybackControls } from '#app/features/player/playback-controls.tsx'
 import { useVoduroBook } from '#app/features/reader/book-context.ts'
 import { useAppDispatch } from '#app/store/hooks.ts'
 import {
@@ -26,6 +25,7 @@ import { Button } from '#app/ui/button.tsx'
 import { ColorPickerDialog } from '#app/ui/controls/color-picker.tsx'
 import { useDisplayFeatures } from '#app/ui/layout/display-features.ts'
 import { SettingsRow, SettingsSwitchRow } from '#app/ui/settings/rows.tsx'
+import { SettingsControlRow, SettingsDivider, SettingsSection } from '#app/ui/settings/sections.tsx'
 import { MenuChoiceRow } from './choice-row.tsx'
 import { pageThemeField } from './page-themes.ts'
 import {

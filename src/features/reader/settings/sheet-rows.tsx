@@ -1,10 +1,10 @@
-import { SettingsDescription } from '#app/ui/settings/sections.tsx'
 import type { ReactNode } from 'react'
 import { View } from 'react-native'
 import { Button } from '#app/ui/button.tsx'
 import { Icon } from '#app/ui/icon.tsx'
 import { SettingsCard } from '#app/ui/settings/cards.tsx'
 import { SettingsRow } from '#app/ui/settings/rows.tsx'
+import { SettingsDescription } from '#app/ui/settings/sections.tsx'
 import { Text, type TextProps } from '#app/ui/text.tsx'
 import { cn } from '#app/ui/variants.ts'
 

@@ -1,14 +1,14 @@
 import { useAdvancedSettings } from '#app/features/settings/tiers.ts'
+import { NativeSegmentedControl } from '#app/ui/controls/segmented-control.tsx'
+import { SettingsCard } from '#app/ui/settings/cards.tsx'
+import { SettingsSwitchRow } from '#app/ui/settings/rows.tsx'
+import { SettingsScreen } from '#app/ui/settings/scaffold.tsx'
 import {
   SettingsControlRow,
   SettingsDescription,
   SettingsDivider,
   SettingsSection,
 } from '#app/ui/settings/sections.tsx'
-import { NativeSegmentedControl } from '#app/ui/controls/segmented-control.tsx'
-import { SettingsCard } from '#app/ui/settings/cards.tsx'
-import { SettingsSwitchRow } from '#app/ui/settings/rows.tsx'
-import { SettingsScreen } from '#app/ui/settings/scaffold.tsx'
 import { DialogChoiceRow } from './choice-row.tsx'
 import { pageThemeChoices, pageThemeField } from './page-themes.ts'
 import { useGlobalReadingSettings, useTypographyControls } from './reading-preferences.ts'

@@ -1,7 +1,7 @@
 import { decodeText } from '#app/lib/decode-text.ts'
-import type { OpenPublication } from '#host/publications/manifest.ts'
 import { followLink, forgiving } from '#app/lib/publication/hrefs.ts'
 import { fileAddress } from '#app/platform/bridge/device.ts'
+import type { OpenPublication } from '#host/publications/manifest.ts'
 
 export type BookFiles = ReturnType<typeof bookFiles>
 

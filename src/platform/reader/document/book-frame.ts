@@ -1,6 +1,6 @@
 import { forwardDrags } from '#app/platform/storage/dropped-files.ts'
-import { xhtml } from './sanitize.ts'
 import { serialize } from './parsing.ts'
+import { xhtml } from './sanitize.ts'
 
 const emptyPages = new Map<string, string>()
 function emptyPage(type: string): string {

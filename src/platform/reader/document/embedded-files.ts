@@ -1,5 +1,5 @@
-import type { OpenPublication, Resource } from '#host/publications/manifest.ts'
 import { followLink, type LinkTarget } from '#app/lib/publication/hrefs.ts'
+import type { OpenPublication, Resource } from '#host/publications/manifest.ts'
 import type { BookFiles } from './book-files.ts'
 import { bookStyles } from './book-styles.ts'
 import { ObjectUrls } from './object-urls.ts'

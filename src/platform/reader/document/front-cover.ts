@@ -1,5 +1,5 @@
-import type { Manifest } from '#host/publications/manifest.ts'
 import { followLink } from '#app/lib/publication/hrefs.ts'
+import type { Manifest } from '#host/publications/manifest.ts'
 import type { ChapterLoader } from './chapter-loader.ts'
 import { linkOf } from './sanitize.ts'
 

@@ -1,7 +1,7 @@
 import { followLink } from '#app/lib/publication/hrefs.ts'
-import { ops } from './sanitize.ts'
 import { elementIn } from '#app/platform/reader/locating.ts'
 import { isNoteLink } from '#app/platform/reader/notes.ts'
+import { ops } from './sanitize.ts'
 
 const hidden = 'lectern-note'
 const isNote = (element: Element) =>

@@ -1,5 +1,5 @@
-import type { Chapter } from '#host/publications/manifest.ts'
 import { setPageSize } from '#app/platform/reader/layout/page-size.ts'
+import type { Chapter } from '#host/publications/manifest.ts'
 import type { BookFiles } from './book-files.ts'
 import type { ObjectUrls } from './object-urls.ts'
 import { parse } from './parsing.ts'

@@ -1,7 +1,7 @@
 import { followLink } from '#app/lib/publication/hrefs.ts'
 import { readChapterText } from './chapter-text.ts'
-import { xhtml } from './sanitize.ts'
 import { parseXml } from './parsing.ts'
+import { xhtml } from './sanitize.ts'
 
 /** A message of the app on a book's page. It doesn't count as part of the book's text. */
 export function notice(text: string, within: Document = document): HTMLElement {

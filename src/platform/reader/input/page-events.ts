@@ -1,7 +1,7 @@
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { quote } from '#app/platform/reader/document/chapter-text.ts'
-import { highlightAt } from '#app/platform/reader/marks.ts'
 import type { PageDocument } from '#app/platform/reader/layout/pane.ts'
+import { highlightAt } from '#app/platform/reader/marks.ts'
 
 export type Point = { x: number; y: number }
 export type Box = Point & { height: number }

@@ -1,5 +1,5 @@
-import { animateToZero, type Motion } from './animation.ts'
 import type { Pane } from '#app/platform/reader/layout/pane.ts'
+import { animateToZero, type Motion } from './animation.ts'
 
 type Step = 1 | -1
 type Needs = {

@@ -1,6 +1,6 @@
 import { picture } from '#app/lib/publication/text-writer.ts'
-import { type Flow, type Page, pageIn, pageRules } from './columns.ts'
 import { hideNotes } from '#app/platform/reader/document/hidden-notes.ts'
+import { type Flow, type Page, pageIn, pageRules } from './columns.ts'
 import { breakTallBlocks, fillFirstPage, fitLines, fitTallPictures, joinBreaks } from './line-fitting.ts'
 import {
   fitWideParts,

@@ -1,7 +1,7 @@
 import { mixHex, parseHex } from '#app/lib/theme/color-scheme.ts'
 import { contrast } from '#app/lib/theme/legible-text.ts'
-import type { Size } from './page-size.ts'
 import { booksOwn, isPackaged, type Lines } from '#app/platform/reader/document/typefaces.ts'
+import type { Size } from './page-size.ts'
 
 export type ColorTheme = { foreground: string; background: string }
 /** The colours for which fixed pages and drawings are made. */

@@ -1,6 +1,6 @@
-import type { OpenPublication } from '#host/publications/manifest.ts'
-import { readChapterText, type ChapterText } from '#app/platform/reader/document/chapter-text.ts'
 import type { ChapterLoader } from '#app/platform/reader/document/chapter-loader.ts'
+import { readChapterText, type ChapterText } from '#app/platform/reader/document/chapter-text.ts'
+import type { OpenPublication } from '#host/publications/manifest.ts'
 import type { Size } from './page-size.ts'
 import type { Scroller } from './scroller.ts'
 import type { Section } from './sections.ts'

@@ -1,6 +1,6 @@
-import { replaceTags } from '#app/lib/markup.ts'
 import type { PodcastEpisodeRecord } from '#app/features/podcasts/episode-queries.ts'
 import { episodeFraction, episodeResumeSeconds, hrefKey } from '#app/features/podcasts/episode-rules.ts'
+import { replaceTags } from '#app/lib/markup.ts'
 import type { AudiobookManifest } from '#app/lib/publication/manifests.ts'
 
 const MONTHS = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec']

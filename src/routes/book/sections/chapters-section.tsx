@@ -1,7 +1,9 @@
 import { memo } from 'react'
 import { ActivityIndicator, Pressable, View } from 'react-native'
+import { orderChapters } from '#app/features/serials/serial-kinds.ts'
 import { getFallbackChapterTitle } from '#app/lib/publication/toc.ts'
 import { IS_ANDROID } from '#app/platform/system.ts'
+import type { ChapterOrder, ChapterList } from '#app/routes/book/chapters.ts'
 import { Icon } from '#app/ui/icon.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { AndroidMenuButton } from '#app/ui/menus/menu-button.tsx'
@@ -9,8 +11,6 @@ import type { MenuItem } from '#app/ui/menus/menu-config.ts'
 import { Text } from '#app/ui/text.tsx'
 import { cn } from '#app/ui/variants.ts'
 import { EmptyNote } from './pieces.tsx'
-import { orderChapters } from '#app/features/serials/serial-kinds.ts'
-import type { ChapterOrder, ChapterList } from '#app/routes/book/chapters.ts'
 
 const ORDER_LABELS = { oldest: 'Oldest First', newest: 'Newest First' }
 const ORDERS = ['oldest', 'newest'] as const

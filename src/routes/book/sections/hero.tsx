@@ -3,13 +3,13 @@ import { type GestureResponderEvent, Pressable, View } from 'react-native'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { BookCover } from '#app/features/covers/book-cover.tsx'
 import { entryFormats, entryCoverBooks } from '#app/features/covers/entry-formats.ts'
+import { BookThumbnailImage } from '#app/features/shelves/book-thumbnail.tsx'
+import { HomeMetaRow } from '#app/features/shelves/marks.tsx'
 import { TabLink } from '#app/ui/tabs/tab-link.tsx'
 import { Text } from '#app/ui/text.tsx'
 import { cn } from '#app/ui/variants.ts'
 import { heroSeriesLine, subtitleRepeatsSeries } from './hero-texts.ts'
 import { FullScreenPoster } from './poster.tsx'
-import { BookThumbnailImage } from '#app/features/shelves/book-thumbnail.tsx'
-import { HomeMetaRow } from '#app/features/shelves/marks.tsx'
 
 const DOUBLE_TAP_MS = 400
 /** A longer title is smaller and shortened, so that the buttons below stay visible. */

@@ -14,8 +14,10 @@ import type {
   HistoryDay,
   SecondsByFormat,
 } from '#app/features/history/session-history.ts'
+import type { SpotRow } from '#app/features/positions/spot-rows.ts'
 import { shortDateLabel } from '#app/features/statistics/labels.ts'
 import { IS_ANDROID } from '#app/platform/system.ts'
+import type { HistoryRow } from '#app/routes/book/details-data.ts'
 import { daysToBars } from '#app/ui/chart-scale.ts'
 import { StatsBarChart, StatsChartCard } from '#app/ui/charts.tsx'
 import { Icon } from '#app/ui/icon.tsx'
@@ -23,8 +25,6 @@ import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { Text } from '#app/ui/text.tsx'
 import { cn } from '#app/ui/variants.ts'
 import { EmptyNote } from './pieces.tsx'
-import type { SpotRow } from '#app/features/positions/spot-rows.ts'
-import type { HistoryRow } from '#app/routes/book/details-data.ts'
 
 type SourceLabels = Readonly<Record<string, string | undefined>>
 export type HistoryProps = {

@@ -1,11 +1,11 @@
 import { ActivityIndicator, View } from 'react-native'
 import type { EntryNarrationJob } from '#app/features/book-menu/narration-action.ts'
+import { selectTtsGeneration } from '#app/features/narration/slice.ts'
 import { ttsGenerationCancelRequested } from '#app/store/actions.ts'
 import { useAppDispatch, useAppSelector } from '#app/store/hooks.ts'
 import { Button } from '#app/ui/button.tsx'
 import { GlassCard } from '#app/ui/glass.tsx'
 import { Text } from '#app/ui/text.tsx'
-import { selectTtsGeneration } from '#app/features/narration/slice.ts'
 
 type Generation = { bookUuid: string | null; phase: string; chaptersDone: number; chaptersTotal: number }
 

@@ -12,9 +12,9 @@ import { useSafeAreaInsets } from 'react-native-safe-area-context'
 import { scheduleOnRN } from 'react-native-worklets'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { entryFormats } from '#app/features/covers/entry-formats.ts'
+import { BookThumbnailImage, type CoverShape } from '#app/features/shelves/book-thumbnail.tsx'
 import { SNAPPY } from '#app/ui/motion.ts'
 import { fullScreenPosterWidth, posterBackdropOpacity, posterReleaseCloses } from './poster-geometry.ts'
-import { BookThumbnailImage, type CoverShape } from '#app/features/shelves/book-thumbnail.tsx'
 
 const DRAG_THRESHOLD = 10
 const LEAVING = { duration: 220, easing: Easing.out(Easing.quad) }

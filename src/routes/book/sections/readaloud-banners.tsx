@@ -6,6 +6,7 @@ import { useGetBookQuery } from '#app/features/library/book-endpoints.ts'
 import { toExactPercent } from '#app/features/library/creation-view.ts'
 import { isDownloadActive } from '#app/features/library/download-status.ts'
 import { useRequestReadaloudSwapMutation } from '#app/features/readalouds/endpoints.ts'
+import { useReadaloudSwapOffer } from '#app/features/readalouds/swap-offer.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import { Text } from '#app/ui/text.tsx'
 import { cn } from '#app/ui/variants.ts'
@@ -18,7 +19,6 @@ import {
   processingBannerText,
   swapReplacesText,
 } from './readaloud-status.ts'
-import { useReadaloudSwapOffer } from '#app/features/readalouds/swap-offer.ts'
 
 const PANEL = 'mb-4 gap-2 rounded-2xl px-4 py-3'
 

@@ -5,6 +5,9 @@ import { useListPodcastBooksQuery, useListSerialBooksQuery } from '#app/features
 import { useHomeSearch } from '#app/features/navigation/search.tsx'
 import { MiniPlayerSpacer } from '#app/features/player/mini/mini-player-height.tsx'
 import { HomeBookCell } from '#app/features/shelves/book-cell.tsx'
+import { GridHeading } from '#app/features/shelves/grids/book-grid.tsx'
+import { CatalogEmptyStateCard } from '#app/features/shelves/grids/catalog-list.tsx'
+import { CapsuleMenuButton } from '#app/features/shelves/grids/filter-bar.tsx'
 import { GRID_ROW_GAP } from '#app/features/shelves/metrics.ts'
 import { useBookGridGeometry } from '#app/features/shelves/use-metrics.ts'
 import {
@@ -16,9 +19,6 @@ import { Switch } from '#app/ui/controls/switch.tsx'
 import { useSideInsetPadding } from '#app/ui/layout/layout.tsx'
 import { ChoiceMenu } from '#app/ui/menus/choice-menu.tsx'
 import { Text } from '#app/ui/text.tsx'
-import { CapsuleMenuButton } from '#app/features/shelves/grids/filter-bar.tsx'
-import { CatalogEmptyStateCard } from '#app/features/shelves/grids/catalog-list.tsx'
-import { GridHeading } from '#app/features/shelves/grids/book-grid.tsx'
 import {
   FEED_SORT_OPTIONS,
   feedEmptyTexts,

@@ -7,20 +7,20 @@ import {
   useListReadingSessionsQuery,
 } from '#app/features/library/index-endpoints.ts'
 import { formatTimeHuman } from '#app/features/playback/time-labels.ts'
+import { CatalogHeaderLabel } from '#app/features/shelves/grids/catalog-list.tsx'
 import { hourLabel, shortDateLabel } from '#app/features/statistics/labels.ts'
 import { deriveLibraryStats } from '#app/features/statistics/library-stats.ts'
 import { attributeSessions } from '#app/features/statistics/session-attribution.ts'
 import { deriveSessionStats, type SessionStats } from '#app/features/statistics/session-stats.ts'
 import { buildWidgetStats } from '#app/features/widgets/widget-stats.ts'
 import { midnightOf } from '#app/lib/days.ts'
+import { BrowseScreen } from '#app/routes/library/browse-screen.tsx'
 import { useGetGlobalPreferencesQuery } from '#app/store/preference-endpoints.ts'
 import { daysToBars } from '#app/ui/chart-scale.ts'
 import { StatsBarChart, StatsChartCard } from '#app/ui/charts.tsx'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { SettingsScreen } from '#app/ui/settings/scaffold.tsx'
 import { Text } from '#app/ui/text.tsx'
-import { BrowseScreen } from '#app/routes/library/browse-screen.tsx'
-import { CatalogHeaderLabel } from '#app/features/shelves/grids/catalog-list.tsx'
 import { StatsContributionGrid } from './contribution-grid.tsx'
 import {
   activityItems,

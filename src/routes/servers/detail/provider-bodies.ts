@@ -3,10 +3,10 @@ import type { ServerProvider } from '#app/database/schema.ts'
 import type { Server } from '#app/database/servers/servers.ts'
 import type { ServerConnectionView } from '#app/features/sources/health/connection-endpoints.ts'
 import { AudiobookshelfContent } from './audiobookshelf-content.tsx'
-import { OpdsContent } from './opds-content.tsx'
 import { BookOrbitContent } from './bookorbit-content.tsx'
-import { PlexContent } from './plex-content.tsx'
+import { OpdsContent } from './opds-content.tsx'
 import { PatreonContent } from './patreon-content.tsx'
+import { PlexContent } from './plex-content.tsx'
 import { StorytellerContent } from './storyteller-content.tsx'
 
 /** `connection` is the address in use; a server that was never checked has none. */

@@ -1,5 +1,5 @@
-import { isEqual } from 'es-toolkit/predicate'
 import { clamp } from 'es-toolkit/math'
+import { isEqual } from 'es-toolkit/predicate'
 import { numberOrNull } from '#app/lib/loose-json.ts'
 import { type BookOrbitClient, post } from '#app/services/bookorbit/client.ts'
 import {

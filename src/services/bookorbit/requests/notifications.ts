@@ -2,11 +2,11 @@ import { logger } from '#app/core/logging/logger.ts'
 import { getPreferences } from '#app/database/preferences.ts'
 import { getServerDisplayName } from '#app/database/servers/provider-facts.ts'
 import { findServer, type Server } from '#app/database/servers/servers.ts'
+import { hasNotificationPermission } from '#app/features/notifications/local-notifications.ts'
 import {
   postBookOrbitMyRequestsNotification,
   postBookOrbitRequestsNotification,
 } from '#app/features/notifications/posting.ts'
-import { hasNotificationPermission } from '#app/features/notifications/local-notifications.ts'
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { numberOrNull } from '#app/lib/loose-json.ts'
 import { createSerializer } from '#app/lib/serialized.ts'

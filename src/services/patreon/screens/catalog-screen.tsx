@@ -15,8 +15,8 @@ import {
   type PatreonCampaign,
   type PatreonPost,
 } from '#app/services/patreon/client.ts'
-import { isSessionExpired } from '#app/services/patreon/session.ts'
 import { useSyncPatreonCampaignsMutation } from '#app/services/patreon/endpoints.ts'
+import { isSessionExpired } from '#app/services/patreon/session.ts'
 import { CachedImage } from '#app/ui/covers/cached-image.tsx'
 import { useIsFocused } from '#app/ui/layout/focus-hooks.ts'
 import { InScreenBackButton, useInScreenSystemBack } from '#app/ui/layout/in-screen-back.tsx'

@@ -1,6 +1,6 @@
-import { withoutTrailingSlashes } from '#app/lib/trailing-slashes.ts'
 import type { Server } from '#app/database/servers/servers.ts'
 import { readServerToken } from '#app/features/sources/server-credentials.ts'
+import { withoutTrailingSlashes } from '#app/lib/trailing-slashes.ts'
 import {
   buildPlexUrl,
   PLEX_API_ENDPOINTS,

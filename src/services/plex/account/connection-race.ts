@@ -1,8 +1,8 @@
 import { logger } from '#app/core/logging/logger.ts'
 import type { PlexConnection } from '#app/database/schema.ts'
 import { type Server, updateServer } from '#app/database/servers/servers.ts'
-import { loginAddressTest } from '#app/features/sources/server-credentials.ts'
 import { probeConnection } from '#app/features/sources/health/probe.ts'
+import { loginAddressTest } from '#app/features/sources/server-credentials.ts'
 import { parsePlexConnections, type PlexContainer, type PlexDirectory } from './records.ts'
 import { plexFetch } from './transport.ts'
 

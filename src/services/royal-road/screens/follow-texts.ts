@@ -1,5 +1,5 @@
-import { IN_BROWSER } from '#app/platform/system.ts'
 import { describeSchedule, detectSchedule } from '#app/features/serials/schedule.ts'
+import { IN_BROWSER } from '#app/platform/system.ts'
 import type { RoyalRoadFollow } from '#app/services/royal-road/queries.ts'
 
 function ageText(checkedAt: number | null): string {
