@@ -135,7 +135,10 @@ export const bookshelfSlice = createSlice({
     playerChaptersSynced(state, { payload: { tracks } }: Tracks) {
       const relativeUri = state.currentTrack?.relativeUri
       state.tracks = tracks
-      state.currentTrack = tracks.find((track) => track.relativeUri === relativeUri) ?? state.currentTrack
+      const index = tracks.findIndex((track) => track.relativeUri === relativeUri)
+      if (index < 0) return
+      state.currentTrack = tracks[index]!
+      state.currentTrackIndex = index
     },
 
     // These three change no state: the playback clock and the listeners react to them.
