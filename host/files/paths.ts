@@ -25,7 +25,7 @@ const [climbs, isSeveral] = onWindows
  * leads up or to the folder itself.
  */
 function stepInto(folder: string, name: string): string {
-  // Most names: whether they are there needn't be known
+  // Most names can have only one meaning, so there is no need to look for the file
   if (!name.includes('%') && !climbs.test(name) && !isSeveral.test(name)) return join(folder, name)
   const once = decodeEscapes(name)
   const names = [once, decodeEscapes(once), name]

@@ -43,7 +43,7 @@ const bytes = () =>
 const limit = () => Number(get('images.limit') ?? 200 << 20)
 
 const oneHour = 3_600_000
-/** Pictures that a server said it doesn't have, by when. Shelves ask for the same covers over and over. */
+/** The pictures that a server answered it doesn't have, and when. Shelves request the same covers again and again. */
 const missing = new Map<string, { at: number; error: Error }>()
 const isMissing = (name: string) => (missing.get(name)?.at ?? 0) + oneHour > Date.now()
 

@@ -28,7 +28,7 @@ export async function adoptFiles(files: { uri: string; path: string }[]): Promis
  * for a tenth of a second.
  */
 
-/** A book's folder, and a marker file with the given text, which stays until the import has ended. */
+/** A new book's folder, and a marker file with this text, which is deleted when the import has ended. */
 export type BookFolder = { folder: string; marker: string; text: string }
 export function makeFolder({ folder, marker, text }: BookFolder): void {
   const path = pathToReplace(marker)

@@ -123,7 +123,7 @@ export const progressSyncedFromICloud = createAction<Jump & { deviceName: string
 
 // Narration by voices of the device
 export const ttsGenerationRequested = createAction<OfBook & Voice>('ttsGenerationRequested')
-/** Without a chapter to start from, an unfinished recording goes on. */
+/** Without `startHref`, an unfinished recording is continued. */
 export const ttsStreamRequested = createAction<OfBook & Voice & { startHref?: string }>('ttsStreamRequested')
 export const ttsGenerationStarted = createAction<OfBook>('ttsGenerationStarted')
 export const ttsGenerationProgress = createAction<

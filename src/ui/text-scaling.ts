@@ -11,8 +11,8 @@ import {
 const browserScale = once(() => parseFloat(getComputedStyle(document.documentElement).fontSize) / 16 || 1)
 
 /**
- * How much larger than usual the reader wants texts, for what is laid out around them. A browser tells it by the size
- * of its own text, which is measured once: a new setting holds from the next load on.
+ * The factor by which the user has enlarged texts, for the layout around them. It is measured once, by the size of the
+ * browser's own text, so a new setting needs a reload.
  */
 export function useFontScale(): number {
   const { fontScale } = useWindowDimensions()

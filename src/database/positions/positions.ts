@@ -141,7 +141,7 @@ const startedAtWith = (place: RawBuilder<unknown>, at: RawBuilder<number>, isRes
   sql<number | null>`case when ${Number(isReset)}
     or ${progressOf(place)} < ${COMPLETION_THRESHOLD} and ${settledProgress} >= ${COMPLETION_THRESHOLD}
     then max(${at}, coalesce(position.started_at + 1, 0)) else position.started_at end`
-/** A book that was finished or reset is read from its very start: that is no mere opening, nor a look at the first page. */
+/** Whether the book was finished or reset before. A place at its very start then means that it is read again. */
 const isReadAgain = sql<SqlBool>`(${settledProgress} >= ${COMPLETION_THRESHOLD} or ${settledProgress} < ${PLACEHOLDER_MAX_PROGRESSION})`
 
 export async function noteReadingBegan(bookUuid: string, startedAt: number): Promise<void> {
@@ -207,8 +207,8 @@ export async function setEntryPositionIf(
 }
 
 /**
- * Takes over a place projected from a linked copy, unless the book's own place is as new or newer. `startedAt`: when that
- * copy's reading began.
+ * Stores a place projected from a linked copy, unless the book's own place is as new or newer. `startedAt` is when the
+ * reading of that copy began.
  */
 export async function adoptLinkedPosition(
   bookUuid: string,
@@ -265,14 +265,14 @@ export async function markBookPositionSettled(bookUuid: string, settledAt: numbe
 
 const CLOCK_SLACK_MS = 60_000
 /**
- * Moves places back to the present that were read while the clock ran ahead: each would count as newer than all that is
- * read until then.
+ * Corrects places that were stored while the clock was ahead: they would count as newer than everything read until
+ * then.
  */
 export async function correctTimesAhead(): Promise<void> {
   const latest = sql<number>`max(timestamp, coalesce(settled_at, 0))`
   const now = Date.now()
   const isAhead = sql<SqlBool>`${latest} > ${now + CLOCK_SLACK_MS}`
-  // a write would make every screen read its books again
+  // Even a write that changes nothing would make every screen read its books again
   if (!(await db.selectFrom('position').select('uuid').where(isAhead).limit(1).executeTakeFirst())) return
   const moved = (column: string) => sql<number>`${sql.ref(column)} - (${latest} - ${now})`
   const rows = await db

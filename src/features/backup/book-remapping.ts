@@ -39,7 +39,7 @@ const BOOK_SCOPED_TABLES: readonly BackupTable[] = [
 ]
 export const isBookScopedTable = (table: BackupTable): boolean => BOOK_SCOPED_TABLES.includes(table)
 
-/** Adds books that the backup itself brings. */
+/** Adds the books that are restored from the backup itself. */
 export const withGivenBooks = (
   { byKey, uuids }: LocalBookIndex,
   given: ReadonlySet<string>,

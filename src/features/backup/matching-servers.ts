@@ -9,11 +9,12 @@ import type { ServerSecretsBundle } from './server-secrets.ts'
 import { localBookIndex, readNumberedBooks, withNumberedBooks } from './table-dump.ts'
 
 /*
- * A server that was added by hand on two computers has another uuid on each. Without these functions, a backup from the
- * other computer would replace the server, its login and its downloads, or bring all of its books a second time.
+ * A server that was added by hand on two computers has a different uuid on each. These functions match them. Otherwise
+ * a backup from the other computer would replace the server with its login and downloads, or add all of its books a
+ * second time.
  */
 
-/** Finds the servers of a backup that has none: by the books that they have in common. */
+/** Matches servers by the books that they have in common, for backups that contain no servers. */
 async function matchByBooks(books: readonly Row[], bookKeys: BookKeyMap, given: ReadonlySet<string>) {
   const { byKey } = withNumberedBooks(await localBookIndex(), await readNumberedBooks())
   const serverOfBook = new Map((await getBookKeyRows()).map(({ uuid, serverUuid }) => [uuid, serverUuid]))
@@ -59,7 +60,8 @@ export function withServersHere(dump: TableDump, servers: ReadonlyMap<string, st
     ]),
   )
 }
-/** Logins that the backup has for these servers give way to the ones that work here. */
+
+/** Removes the logins of servers that have a working login on this device. */
 export async function secretsHere(
   secrets: ServerSecretsBundle,
   servers: ReadonlyMap<string, string>,
@@ -73,8 +75,8 @@ export async function secretsHere(
 }
 
 /**
- * Leaves out the books whose server is neither here nor in the backup. They come with their server, and what their reader
- * did with them waits until then.
+ * Leaves out the books whose server is neither here nor in the backup. Their reading data is restored when the server
+ * is added.
  */
 export async function withoutUnreachableBooks(dump: TableDump): Promise<TableDump> {
   if (!dump.book) return dump
@@ -91,7 +93,7 @@ export async function withoutUnreachableBooks(dump: TableDump): Promise<TableDum
     ),
   )
   if (!left.size) return dump
-  // The reader's own edits are kept as well
+  // The user's own edits are kept as well
   const details = tablesForCategories(['books']).filter((table) => table !== 'bookMetadataOverride')
   return Object.fromEntries(
     Object.entries(dump).map(([table, rows]) => {

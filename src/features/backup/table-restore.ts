@@ -262,7 +262,7 @@ export async function insertDeferredRows(ready: TableDump): Promise<void> {
         MERGES[table] ?? (table === 'bookToStatus' ? OVER_UNREAD : orSkip),
       )
     const edited = textsOf(ready.bookMetadataOverride, 'bookUuid')
-    // A trigger writes the edited columns whenever one of them is written
+    // A trigger rewrites the edited columns whenever one of them is written
     await transaction
       .updateTable('book')
       .set({ title: sql`title` })

@@ -63,7 +63,7 @@ export const DELETE_NARRATION_CONFIRMATION: Confirmation = {
   confirmText: 'Delete',
 }
 const CHAPTERS_STAY = 'The chapters that are done stay. You can generate the others later.'
-/** `isStreamed`: the finished chapters can be heard already. */
+/** `isStreamed` means that the finished chapters can be played already. */
 export const cancelNarrationConfirmation = (jobStatus: string, isStreamed: boolean): Confirmation =>
   jobStatus === 'ERROR'
     ? {

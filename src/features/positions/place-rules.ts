@@ -39,7 +39,7 @@ export type SyncPlace = {
   locator?: Locator
   /** When this reading began. Only the device knows, and only of a second reading. */
   since?: number | null
-  /** Only the device says so: its servers have had this place. */
+  /** Whether its servers have this place. Only set for the device's own place. */
   isSent?: boolean
 }
 export type SyncDecision = { action: 'pull' | 'push' | 'none'; reason: string }
@@ -146,7 +146,10 @@ export const pickHeldBack = <Candidate extends Remote>(
 type Row = Pick<PositionRow, 'locator' | 'timestamp' | 'settledLocator' | 'settledAt'> &
   Partial<Pick<PositionRow, 'startedAt' | 'unsent'>>
 
-/** A live place at the very start says nothing, unless the book was finished or reset before: then it is read again. */
+/**
+ * Returns whether the book was merely opened: a place at its very start means nothing else, unless the book was
+ * finished or reset before.
+ */
 function isOnlyOpened({ locator, settledLocator }: Row): boolean {
   const settled = parseTotalProgression(settledLocator)
   const isReadAgain =

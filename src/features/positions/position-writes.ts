@@ -92,7 +92,7 @@ export const shouldReleaseSeedAfterLocatorWrite = ({
 const underway = new Map<string, { move: Move; store: Store; done: Promise<void> }>()
 export const moveUnderway = (bookUuid: string): Promise<void> | undefined => underway.get(bookUuid)?.done
 
-/** `isAtChosenPlace`: the user picked where it opens, which can be before the stored place. */
+/** The last opened book. `isAtChosenPlace` means that the user chose where, which can be before the stored place. */
 const opened = { bookUuid: '', at: 0, isAtChosenPlace: false }
 const isInOpenWindow = (bookUuid: string) =>
   opened.bookUuid === bookUuid && Date.now() - opened.at < OPEN_WINDOW_MS
@@ -143,7 +143,7 @@ async function anchorAudio(store: Store, move: Move, book: EntryBook, wasPlaying
   if (!format || format === 'ebook') return
   // The ebook beside an audiobook moves the audio by the rules of `readalong`
   if (format === 'audiobook' && !isAudioLocator(locator) && sourceKindOf(book, locator) === 'text') return
-  // the player stays where it is: any recorded sentence would be a wrong place
+  // The player stays where it is, because any recorded sentence would be a wrong place
   if (format === 'readaloud' && lacksNarration(book.readaloud?.audioManifest, locator.href)) return
   const isLatest = () => latestMoves.get(bookUuid) === move
 

@@ -8,7 +8,10 @@ import { locatorOrNull } from './progress.ts'
 
 const QUOTE_LENGTH = 60
 const QUOTES_TRIED = 20
-/** Where the words that stood at a share of the old text, or the next that are left of them, stand in the new one. */
+
+/**
+ * Finds the words at a share of the old text in the new one, or the next words that still exist. Returns their share.
+ */
 function shareInNewText(share: number, before: string, after: string): number | null {
   const at = Math.round(share * before.length)
   const letters = lettersOf(after)
@@ -21,7 +24,10 @@ function shareInNewText(share: number, before: string, after: string): number | 
   return null
 }
 
-/** An author has rewritten the chapter: the stored place stays at its words. The markup is from before and after. */
+/**
+ * Keeps the stored place at the same words after the author has rewritten the chapter. `before` and `after` are its
+ * markup.
+ */
 export async function keepPlaceInChapter(
   bookUuid: string,
   href: string,

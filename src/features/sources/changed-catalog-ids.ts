@@ -16,8 +16,8 @@ export const listedBook = ({ remoteId, title, creators = [], formats }: RemoteBo
 })
 
 /**
- * For sources that import a catalog page by page. A new book with the name of a known one may be that book under another
- * id. Only the whole catalog tells, so it waits until then.
+ * For sources that import a catalog page by page. A new book with the name of a known one may be the same book with
+ * another id. That is only certain once the whole catalog was read, so such books wait until then.
  */
 export function holdBackNamesakes(serverUuid: string) {
   const openSearch = once(() => openNamesakeSearch(serverUuid, 'opdsEntryId'))
@@ -32,7 +32,9 @@ export function holdBackNamesakes(serverUuid: string) {
       for (const book of later) waiting.set(book.remoteId, book)
       return now
     },
-    /** Returns the books that waited, to be imported now. `gone`: those that the whole catalog lacked. */
+    /**
+     * Returns the waiting books, to be imported now. `gone` are the known books that the catalog no longer contains.
+     */
     async release(gone: readonly string[]): Promise<{ books: RemoteBook[]; changed: ChangedId[] }> {
       const books = [...waiting.values()]
       waiting.clear()

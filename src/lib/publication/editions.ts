@@ -5,15 +5,15 @@ import type { Locator } from './locator.ts'
 import { onVoduroScale, pageAtShare } from './pages.ts'
 import { flattenToc, type TocManifest } from './toc.ts'
 
-/** Whether the book still has the file that holds the place: another edition may name its files otherwise. */
+/** Returns whether the book has the file that the place is in. Another edition may have other file names. */
 export const isInEdition = ({ readingOrder }: TocManifest, place: Locator): boolean =>
   !readingOrder?.length ||
   isAudioLocator(place) ||
   readingOrder.some(({ href }) => isSameChapter(href, place.href))
 
 /**
- * Finds the place of an earlier edition in this one: in the only chapter of the same title, if that has a file of its own,
- * else at the same share of the book.
+ * Converts a place of another edition: to the only chapter with the same title, if it has a file of its own, else to
+ * the same share of the book.
  */
 export function placeInEdition(edition: TocManifest, place: Locator, pages: readonly Locator[]): Locator {
   if (isInEdition(edition, place)) return place

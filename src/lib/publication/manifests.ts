@@ -27,7 +27,7 @@ export type UnfinishedNarration = {
   voiceId: string
   /** The chapters that aren't recorded yet. */
   missing: string[]
-  /** The book goes on after the last chapter that is recorded. */
+  /** Whether more chapters follow the last recorded one. */
   lacksEnd: boolean
 }
 

@@ -264,7 +264,9 @@ class TrackPlayer {
     liftVoice(on)
   }
 
-  /** Pauses a book that played as the computer went to sleep, so that it doesn't go on by itself on waking. */
+  /**
+   * Pauses a book that was playing when the computer went to sleep, so that it doesn't continue by itself afterwards.
+   */
   startSleepWatch(): void {
     onWake((since) => this.isPlaying && since < Date.now() && this.stop(true, since))
   }

@@ -19,7 +19,10 @@ export function chapterOf({ manifest, positions }: OpenPublication, locator: Loc
   return found.findLast((index) => starts[index]! < position) ?? found[0]
 }
 
-/** Returns the locator in this file. From a copy or edition with other chapters, only the share of the book fits. */
+/**
+ * Returns the locator in this file. Of a locator from a copy with other chapters, only the share of the book can be
+ * used.
+ */
 export function fitToBook(book: OpenPublication, locator: Locator): Locator {
   const { totalProgression } = locator.locations ?? {}
   if (typeof totalProgression !== 'number' || chapterOf(book, locator) !== undefined) return locator

@@ -1,6 +1,6 @@
 /*
- * What outlasts a reload of the page, though not the tab. A phone's app keeps such things in memory, as it goes on while it
- * is out of sight.
+ * Values that are kept when the page is reloaded, but not when the tab is closed. On a phone they would be in memory,
+ * because the app keeps running in the background.
  */
 
 const storage = globalThis.sessionStorage as Storage | undefined

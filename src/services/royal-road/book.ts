@@ -72,7 +72,7 @@ const lastSeenChapters = new Map<string, string>()
 
 const hrefInBook = (chapterId: string) => `OEBPS/${chapterHref(chapterId)}`
 
-/** By the id of each loaded chapter, when its page was last read. */
+/** Returns when each chapter was last loaded, by its id. */
 async function readLoadTimes(bookUuid: string): Promise<Map<string, number>> {
   const { loaded, loadedAt } = (await readStateFile(bookUuid, STATE_FILE)) ?? {}
   const times = isRecord(loadedAt) ? loadedAt : {}
@@ -135,7 +135,7 @@ async function ensureBook({
     fictionUrl(fictionId),
     `${title} on Royal Road`,
   )
-  // Backups find the book by it on a computer where the story is followed as well
+  // Lets a backup find the book on another computer where the story is followed too
   const localContentKey = `royal-road:${fictionId}`
   if (book) {
     if (description !== book.description) await updateBook(book.uuid, { description })

@@ -52,7 +52,10 @@ function subscribeToCheck(notify: () => void) {
 export const useRoyalRoadCheck = () => useSyncExternalStore(subscribeToCheck, getRoyalRoadCheck)
 
 type PageOptions = {
-  /** If the site shows its check, the user gets the same page in a visible web view. Else the load fails. */
+  /**
+   * Whether the user may be shown the page in a visible web view when the site wants to check for robots. Otherwise the
+   * load fails.
+   */
   mayAsk?: boolean
 }
 

@@ -62,7 +62,7 @@ export const recordingsMissing = (bookUuid: string) =>
     serverUuid: null,
   })
 
-/** Until playback reaches another track. */
+/** Shown until playback reaches another track. */
 export const chapterUnrecorded = (bookUuid: string) =>
   playbackIssueRaised({
     bookUuid,

@@ -134,7 +134,7 @@ export async function writeOriginPosition(
   invalidateBook(dispatch, bookUuid)
 }
 
-/** Whether the reader's place is in a chapter that this device's narration still lacks. */
+/** Returns whether the stored place is in a chapter that hasn't been recorded yet. */
 export async function isPlaceUnrecorded(
   { bookUuid, seekToHref }: Opened & { seekToHref?: string },
   book: EntryBook,

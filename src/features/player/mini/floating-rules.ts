@@ -10,7 +10,7 @@ export type ShownInMiniPlayer = {
 }
 
 /**
- * A book that plays comes before one that is being recorded: recording takes an hour, in which the user must be able to
+ * A playing book is shown before one that is being recorded: recording takes an hour, and the user must be able to
  * pause.
  */
 export function chooseShown({

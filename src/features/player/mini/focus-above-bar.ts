@@ -10,14 +10,14 @@ function scrollerOf(element: Element): Element | undefined {
   return undefined
 }
 
-/** Scrolls a control that the keyboard has reached out from under the floating bar. */
+/** Scrolls a control that got the keyboard's focus out from under the floating bar. */
 export function useFocusAboveBar(bar: RefObject<HTMLElement | null>): void {
   useEffect(() => {
     if (!IN_BROWSER) return
     const listening = new AbortController()
     function reveal({ target }: FocusEvent) {
       const element = target as Element
-      // once the browser itself has brought the control into view
+      // After the browser itself has scrolled to the control
       requestAnimationFrame(() => {
         if (!bar.current || bar.current.contains(element) || !element.matches(':focus-visible')) return
         const { top, bottom } = element.getBoundingClientRect()

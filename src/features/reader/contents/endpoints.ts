@@ -26,7 +26,7 @@ type OfBook = { bookUuid: string }
 const inReadingOrder = <Mark extends { locator: Locator }>(marks: readonly Mark[]): Mark[] =>
   marks.toSorted((a, b) => compareLocators(a.locator, b.locator))
 
-/** Marks that were made in another edition, as one that was deleted or replaced by a download, at their place in this one. */
+/** Moves the marks of another edition, such as a deleted or replaced one, to their places in this one. */
 async function inThisEdition<Mark extends { locator: Locator }>(
   marks: Mark[],
   bookUuid: string,

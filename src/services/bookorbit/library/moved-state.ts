@@ -9,7 +9,9 @@ import { cachedBookOrbitBook } from './queries.ts'
 
 const textFormats = ['readaloud', 'ebook'] as const
 
-/** Under its new id the server has no highlights of the book. They are sent again, or the next sync would delete them here. */
+/**
+ * Makes the highlights be sent again. The server has none under the new id, so the next sync would delete them here.
+ */
 async function sendHighlightsAgain(bookUuid: string, book: BookOrbitBook): Promise<void> {
   const format = textFormats.find((each) => book.files.some((file) => fileKind(file) === each))
   for (const { uuid, remoteJson, pending, version } of await annotationRows(bookUuid)) {
@@ -37,7 +39,7 @@ async function sendHighlightsAgain(bookUuid: string, book: BookOrbitBook): Promi
   }
 }
 
-/** A downloaded file that the server has unchanged stands for the one with the new id. */
+/** Keeps a downloaded file if the server has the same one under the new id. */
 async function keepDownloadedFile(serverUuid: string, from: number, book: BookOrbitBook): Promise<void> {
   const former = await cachedBookOrbitBook(serverUuid, from)
   for (const format of textFormats) {
@@ -49,7 +51,7 @@ async function keepDownloadedFile(serverUuid: string, from: number, book: BookOr
   }
 }
 
-/** What is stored under a book's id on BookOrbit follows the book to its new one. */
+/** Moves everything that is stored under a book's BookOrbit id to its new id. */
 export async function moveBookOrbitState(serverUuid: string, { uuid, from, to }: ChangedId): Promise<void> {
   const book = await cachedBookOrbitBook(serverUuid, Number(to))
   if (!book) return

@@ -14,10 +14,10 @@ import { indexableBooks } from './remote-books.ts'
 
 /** The books of one server, and the index row of one of its libraries. */
 export type IndexStore = {
-  /** Those that may be known books under another id wait for `release`. */
+  /** Books that may be known ones with another id are held back until `release`. */
   upsert: (books: RemoteBook[]) => Promise<void>
   isHoldingBack: () => boolean
-  /** Writes the books that waited. `gone`: the uuids of those that the catalog no longer has. */
+  /** Writes the books that were held back. `gone` are the uuids of books that the catalog no longer contains. */
   release: (gone: string[]) => Promise<void>
   /** Returns the uuids of the books whose remote id is not among these. */
   findUnlisted: (remoteIds: ReadonlySet<string>) => Promise<string[]>
@@ -99,8 +99,8 @@ export async function runOpdsFullIndex(
 }
 
 /**
- * Adds the newest books. Returns "too-stale" when only a full run can catch up, or tell whether one of them is a known book
- * under another id.
+ * Adds the newest books. Returns "too-stale" when a full run is needed, also to find out whether a new book is a known
+ * one with another id.
  */
 export async function runOpdsDeltaIndex(store: IndexStore, start: CrawlStart): Promise<'done' | 'too-stale'> {
   const result = await crawlOpdsLibraryDelta(start, store.filterKnown)
