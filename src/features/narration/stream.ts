@@ -106,6 +106,24 @@ async function takeUpRecording(
   })
 }
 
+/**
+ * Writes the texts with their sentences marked. All of them before the reader view opens, as it reads chapters ahead and
+ * wouldn't find the sentences later.
+ */
+async function markUpChapters(
+  bookUuid: string,
+  chapters: readonly Chapter[],
+  prepare: Awaited<ReturnType<typeof createChapterPreparer>>,
+  stopped: AbortSignal,
+): Promise<void> {
+  for (const { href } of chapters) {
+    stopped.throwIfAborted()
+    await yieldToUi()
+    const prepared = await prepare(href)
+    if (prepared) await files.writeText(getLocalBookFileUrl(bookUuid, 'readaloud', href), prepared.html)
+  }
+}
+
 async function narrateChapters(
   request: StreamRequest,
   store: StreamStore,
@@ -131,15 +149,7 @@ async function narrateChapters(
     ({ href }) => !done.some((chapter) => chapter.href === href),
   )
   const missing = [...wanted]
-  // before the reader view opens: it reads chapters ahead, and finds no sentences in a text that is marked up later
-  const markedUp = (async () => {
-    for (const { href } of wanted) {
-      stopped.throwIfAborted()
-      await yieldToUi()
-      const prepared = await prepare(href)
-      if (prepared) await files.writeText(getLocalBookFileUrl(bookUuid, 'readaloud', href), prepared.html)
-    }
-  })()
+  const markedUp = markUpChapters(bookUuid, wanted, prepare, stopped)
   markedUp.catch(noop)
   const folder = getLocalBookExtractedUrl(bookUuid, 'readaloud')
   const record = async (chapter: Chapter): Promise<NarratedChapter | null> => {
