@@ -39,7 +39,9 @@ function UpNextRow({ entry }: { entry: SeriesRunEntry }) {
       className="min-h-11 flex-row items-center gap-2 px-2 active:opacity-60"
       onPress={() => tabPush(`book/${entry.uuid}`)}
     >
-      <Text variant="muted">Up next</Text>
+      <Text variant="muted" className="shrink-0">
+        Up next
+      </Text>
       <Text numberOfLines={1} className="shrink font-medium">
         {bookLine(entry)}
       </Text>
