@@ -11,8 +11,8 @@ let browser: Promise<Browser> | undefined
 const atTheEnd: (() => Promise<unknown>)[] = []
 
 /**
- * The built app in Chromium, on a host and a new data folder of its own. It lives as long as the test file, so tests
- * may share one: `const { page } = await startApp()` at the top of the file.
+ * Opens the built app in Chromium, with its own host and a new data folder. It stays open until the test file has
+ * ended, so tests may share it: `const { page } = await startApp()` at the top of the file.
  */
 export async function startApp({
   size = phone,
@@ -24,11 +24,11 @@ export async function startApp({
 }: {
   size?: typeof phone
   dark?: boolean
-  /** A folder that holds something already. */
+  /** An existing data folder. */
   data?: string
-  /** The build with every switch on, and the developer pages. */
+  /** Uses the build with every switch on and the developer pages. */
   qa?: boolean
-  /** `LECTERN_` settings for the host, which point outside services at test servers. */
+  /** `LECTERN_` settings for the host, with which test servers replace outside services. */
   env?: Record<string, string>
   /** Further options of the host, such as `--cloud`. */
   options?: string[]
@@ -49,7 +49,7 @@ export async function startApp({
   return { page, host }
 }
 
-/** Text on the screen in front: those below it stay in the page. */
+/** Finds a text on the current screen. Those below it stay in the page. */
 export const seen = (page: Page, text: string | RegExp) =>
   page
     .getByText(text, typeof text === 'string' ? { exact: true } : {})

@@ -22,7 +22,7 @@ function count(table: string): unknown {
   using library = openLibrary()
   return library.prepare(`select count(*) as rows from ${table}`).get()?.['rows']
 }
-/** Changes the library behind the app's back, then opens a book's page. */
+/** Changes the database directly, then opens a book's page. */
 async function openAfter(sql: string, path: string) {
   await page.goto('about:blank')
   rmSync(join(host.data, 'cache'), { recursive: true, force: true })

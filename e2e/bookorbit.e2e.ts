@@ -19,7 +19,7 @@ const named = (page: Page, role: 'button' | 'switch' | 'menuitem', name: string 
     .filter({ visible: true })
     .last()
 const button = (page: Page, name: string | RegExp) => named(page, 'button', name)
-/** A paragraph of the book. Neighbouring chapters have frames of their own. */
+/** Finds a paragraph of the book. Neighbouring chapters have their own frames. */
 async function paragraph(page: Page, day: number) {
   for (const frame of page.frames())
     if (await frame.locator(`#day-${day}`).count()) return frame.locator(`#day-${day}`)

@@ -8,7 +8,7 @@ const button = (page: Page, name: string | RegExp) =>
   page.getByRole('button', { name, exact: true }).filter({ visible: true }).first()
 const soon = <T>(read: () => Promise<T>) => expect.poll(read, { timeout: 20_000 })
 const pageLabel = (page: Page) => seen(page, /^Page \d+ of \d+$/).innerText()
-/** The marked words, if the page shows them above the lowered sheet, and the paragraph they stand in. */
+/** Returns the highlighted words, if they are visible above the lowered sheet, and their paragraph. */
 const marked = (page: Page) =>
   page
     .locator('iframe')
@@ -81,7 +81,7 @@ test(
     await wayBack.click()
     await soon(() => pageLabel(page)).toMatch(/^Page 1 /)
 
-    // The index outlasts the page
+    // The index is kept after a reload
     await page.reload()
     await soon(() => pageLabel(page)).toMatch(/^Page 1 /)
     await button(page, 'Search in book').click()

@@ -11,7 +11,7 @@ vi.setConfig({ testTimeout: 120_000 })
 const peer = await startStoryteller()
 async function start(data?: string) {
   const app = await startApp({ data })
-  // most steps here begin with a start of the app
+  // Most steps begin with a start of the app
   app.page.setDefaultTimeout(30_000)
   return app
 }
@@ -21,11 +21,11 @@ afterAll(() => peer.stop())
 
 const openDatabase = () => host.openDatabase()
 
-/** As an earlier run left it: ten books in the queue, the first cut off in the middle. */
+/** Creates the queue of an earlier run: ten books, the first of which was interrupted. */
 async function leaveQueue(titles: string[]) {
   await page.waitForURL('**/home')
   await page.goto('about:blank')
-  // the launch cache would show the preferences as they were
+  // The launch cache would contain the old preferences
   rmSync(join(host.data, 'cache'), { recursive: true, force: true })
   using library = openDatabase()
   library.exec(`insert into preferences (uuid, name, value) values ('advanced', 'showAdvancedSettings', 'true');

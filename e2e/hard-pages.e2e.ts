@@ -13,7 +13,7 @@ const { host, page, close } = await openBarePage('e2e/reader-page.ts')
 afterAll(close)
 
 let opened = 0
-/** Opens a book of one chapter, and returns the frame that shows it. */
+/** Opens a book with one chapter, and returns its frame. */
 async function show(
   body: string,
   {
@@ -45,7 +45,7 @@ async function show(
   for (const frame of page.frames()) if (await frame.locator(`[data-book="${opened}"]`).count()) return frame
   throw new Error('No frame shows the chapter')
 }
-/** Where the text of an element lies in its frame, line by line. */
+/** Returns the positions of an element's lines in its frame. */
 const linesOf = (frame: Awaited<ReturnType<typeof show>>, selector: string) =>
   frame.locator(selector).evaluate((element) => {
     const range = element.ownerDocument.createRange()
@@ -146,7 +146,7 @@ test('wide tables and formulas keep a size that can be read, and scroll before t
   await page.mouse.wheel(100, 0)
   await expect.poll(left).toBeGreaterThan(50)
   expect(await reports()).toBe(before)
-  // the words behind the table stand on the very next page
+  // The words after the table are on the next page
   await page.evaluate(() => view.forward())
   await expect.poll(() => linesOf(frame, 'p').then(([line]) => line!.left)).toBeLessThan(phone.width)
 })
@@ -270,7 +270,7 @@ test('a fixed page gets no script or connection by being written out', async () 
     metadata: '<meta property="rendition:layout">pre-paginated</meta>',
     files: { 'own.css': { content: `p {} </style>${link}`, item: 'id="own" media-type="text/css"' } },
   }
-  // the first is not well-formed, and so is read as HTML
+  // The first isn't well-formed, and is therefore read as HTML
   for (const body of ['<p>Page<br></p>', `<p>Page</p><iframe srcdoc="&lt;p&gt;Inner${script}"></iframe>`]) {
     const frame = await show(body, { book, head: '<link rel="stylesheet" href="own.css"/>' })
     expect(await frame.evaluate(() => document.querySelectorAll('link, script').length)).toBe(0)

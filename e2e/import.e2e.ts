@@ -62,7 +62,7 @@ test('a book whose files are gone says so, and has its place again after a new i
   await seen(page, place).waitFor()
   await expect.poll(bookFolders).toHaveLength(1)
 
-  // the text lies in a frame
+  // The text is in a frame
   const [, text] = page.frames()
   await dropFiles(text!, [textFile('paper.pdf', '%PDF-1.7')])
   await seen(page, "PDFs aren't supported").waitFor()

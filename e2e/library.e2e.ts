@@ -15,13 +15,13 @@ const count = () =>
     .filter({ visible: true })
     .innerText()
 const strip = page.getByRole('slider', { name: /^Alphabetical index/ })
-/** The label of the row that is drawn this far down the window. Recycled rows are in no order in the page. */
+/** Returns the label of the row at this height in the window. The elements of recycled rows are in no order. */
 const rowAt = (y: number) =>
   page.evaluate(
     (top) => document.elementFromPoint(150, top)?.closest('[role=button], button')?.ariaLabel ?? '',
     y,
   )
-/** Below the header, and below the filter bar when the list is at its start. */
+/** Returns the row below the header, and below the filter bar when the list is at its start. */
 const topRow = () => rowAt(130)
 const firstRow = () => rowAt(200)
 

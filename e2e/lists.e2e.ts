@@ -23,7 +23,7 @@ async function chooseFor(title: string, ...path: (string | RegExp)[]) {
   for (const item of path) await page.getByRole('menu').getByText(item).click()
 }
 const statistic = (label: string) => seen(page, label).locator('..').innerText()
-/** Changes the library behind the app's back, then opens a page. */
+/** Changes the database directly, then opens a page. */
 async function openAfter(sql: string, path: string) {
   await page.goto('about:blank')
   rmSync(join(host.data, 'cache'), { recursive: true, force: true })
@@ -125,7 +125,7 @@ test('a deleted book leaves its list and the statistics; a deleted list keeps it
   await expect.poll(() => page.title()).toBe('By the Sea – Lectern Voduro')
   await click('button', 'Delete List')
   await page.getByRole('dialog').waitFor()
-  // the question goes with the page that it was about
+  // The question is closed with the page that it was about
   await page.goBack()
   await page.getByRole('dialog').waitFor({ state: 'detached' })
   await page.goForward()

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 
-/** Keeps the handlers that the page gives the system, which is all that a media key would call. */
+/** Records the handlers that the page registers for media keys. */
 export function recordMediaKeys() {
   const keys: Record<string, unknown> = {}
   Object.assign(globalThis, { mediaKeys: keys })

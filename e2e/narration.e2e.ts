@@ -12,7 +12,7 @@ const button = (page: Page, name: string | RegExp) =>
   page.getByRole('button', { name, exact: true }).filter({ visible: true }).first()
 const text = (page: Page) => page.locator('iframe').filter({ visible: true }).first().contentFrame()
 const soon = <T>(read: () => Promise<T>) => expect.poll(read, { timeout: 20_000, interval: 50 })
-/** The words that the reader marks as being spoken. */
+/** Returns the words that the reader highlights as being spoken. */
 const lit = (page: Page) =>
   text(page)
     .locator('body')
@@ -25,7 +25,9 @@ declare global {
   var sounds: { source: AudioBufferSourceNode; seconds: number; isAudible: boolean }[]
 }
 
-/** Notes each sound and repeats it until `endSound`: the reading then waits for the test, however busy the machine. */
+/**
+ * Records each sound and repeats it until `endSound`, so that the reading waits for the test even on a busy machine.
+ */
 function holdSounds() {
   globalThis.sounds = []
   const { prototype } = AudioBufferSourceNode
@@ -40,7 +42,7 @@ function holdSounds() {
 }
 const endSound = (page: Page) => page.evaluate(() => sounds.at(-1)!.source.stop())
 
-/** Does something that makes a sound. Returns the sound's length in seconds. */
+/** Runs an action that starts a sound. Returns the sound's length in seconds. */
 async function hear(page: Page, act: () => Promise<unknown>): Promise<number> {
   const before = await page.evaluate(() => sounds.length)
   await act()
@@ -137,7 +139,7 @@ test(
     await soon(() => isInView(page, '#gulls')).toBe(true)
     await hear(page, () => endSound(page))
     await soon(() => lit(page)).toMatch(/^There stood the lighthouse/)
-    // the voice goes where the reader goes, also after a pause
+    // The voice follows the reader, even after a pause
     const goTo = async (chapter: string) => {
       await button(page, 'Table of contents').click()
       await page.getByRole('dialog').getByText(chapter, { exact: true }).last().click()
@@ -181,7 +183,7 @@ test(
     const shown = (words: string) => page.getByText(words, { exact: true }).and(inFront).first()
     await press('Pause')
     await shown('The Keeper').waitFor()
-    // the first chapter is made last
+    // The first chapter is generated last
     await shown('2/3').waitFor({ timeout: 40_000 })
     await soon(async () => {
       await press('Previous track')

@@ -24,7 +24,7 @@ test('a catalog with a password is added by its home page, and its books are in 
   await seen(page, 'Enter a valid address.').waitFor()
   await button('OK').click()
   await page.getByTestId('server-url-input').fill(peer.url)
-  // Enter leads from field to field
+  // Enter moves to the next field
   await page.keyboard.type('\nreader\nsecret')
   await page.getByTestId('server-connect-submit').click()
   await button('View OPDS server details').click()
@@ -68,7 +68,7 @@ test('pages through it, searches, downloads and reads', async () => {
 
   await page.goto(`${host.origin}/home`)
   await page.getByPlaceholder('Search books').fill('birch')
-  // the shelf, which the results replace, shows the book as well
+  // The shelf, which the results replace, shows the book as well
   await seen(page, '1 result').waitFor()
   await seen(page, 'Birch Hill').click()
   await page.waitForURL('**/book/*')

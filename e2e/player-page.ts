@@ -4,7 +4,7 @@ import '../test/media-keys.ts'
 import { openPublication, Storyteller } from '#app/core/native/storyteller.ts'
 import type { NativeEvents } from '#app/platform/bridge/native-events.ts'
 
-/** What the player has told, in its order; positions come too often to be kept. */
+/** The player's events in order, except for positions, of which there are too many. */
 const told: { event: string; record: any }[] = []
 const events: (keyof NativeEvents)[] = [
   'trackChanged',

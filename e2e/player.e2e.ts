@@ -14,7 +14,7 @@ import { mp3, wav } from '../test/media.ts'
 const { host, page, close } = await openBarePage('e2e/player-page.ts')
 afterAll(close)
 
-/** The next event of this kind since the last one that was asked for. */
+/** Returns the next event of this kind since the last returned one. */
 async function next(event: string) {
   const found = await page.waitForFunction(
     (name) => {
@@ -26,13 +26,13 @@ async function next(event: string) {
   )
   return ((await found.jsonValue()) as { record: any }).record
 }
-/** The pitches heard since the last look, in steps of 200 Hz, each once as long as it lasts. */
+/** Returns the pitches since the last call, in steps of 200 Hz, each once as long as it lasts. */
 const pitches = () =>
   page.evaluate(() =>
     heard
       .splice(0)
       .map(({ hertz }) => Math.round(hertz / 200) * 200)
-      // a change of pitch, and the rise from silence, give a short one of their own
+      // A change of pitch, and the start of a sound, cause short other values
       .filter((pitch, at, all) => pitch && pitch === all[at - 1] && pitch === all[at + 1])
       .filter((pitch, at, all) => pitch !== all[at - 1]),
   )
@@ -40,20 +40,20 @@ const load = (tracks: PlayerTrack[]) => page.evaluate((all) => player.loadTracks
 const soon = <T>(read: () => Promise<T>) => expect.poll(read, { timeout: 10_000, interval: 20 })
 const playsPast = (seconds: number) =>
   soon(() => page.evaluate(() => player.getPosition())).toBeGreaterThan(seconds)
-/** Until that pitch has sounded long enough to count. */
+/** Waits until that pitch has been playing long enough. */
 const sounds = (pitch: number) =>
   page.waitForFunction(
     (wanted) => heard.slice(-8).filter(({ hertz }) => Math.abs(hertz - wanted) < 100).length === 8,
     pitch,
   )
-/** The place that the player has noted for a book. */
+/** Returns the position that the player has stored for a book. */
 const recorded = async (book = 'book') =>
   (await page.evaluate(() => player.getRecordedPositions())).find(({ bookUuid }) => bookUuid === book)!
 
 test('a browser that allows no sound yet says so, and plays after a click', async () => {
   const fresh = await page.context().newCDPSession(page)
   const tracks = writeAudiobook(host, [[{ seconds: 5, hertz: 800 }]])
-  // as the app itself would do it, not somebody at the keyboard
+  // Like the app itself, not like a user at the keyboard
   const run = (expression: string) => fresh.send('Runtime.evaluate', { expression, awaitPromise: true })
   await run(`player.loadTracks(${JSON.stringify(tracks)}).then(() => player.play())`)
   const found = await fresh.send('Runtime.evaluate', { expression: 'told', returnByValue: true })
@@ -100,7 +100,7 @@ describe('A book', () => {
     await page.evaluate(() => player.play())
     await next('playbackEnded')
     expect(await pitches()).toEqual([600, 1000, 1400, 1800])
-    // a book that is still being made goes on with what came since; another one starts anew
+    // A book that is still being recorded continues with the new tracks; another one starts again
     await page.evaluate((all) => player.appendTracks(all), [...tracks, { ...tracks[1]!, relativeUri: 'new' }])
     await page.evaluate(() => player.play())
     await next('playbackEnded')
@@ -116,7 +116,7 @@ describe('A book', () => {
     await page.evaluate(() => player.seekTo('0', 3.5))
     await page.evaluate(() => player.play())
     await next('playbackFailed')
-    // also when the listener pauses meanwhile
+    // Even if the user pauses meanwhile
     await page.evaluate(() => player.pause())
     await page.evaluate(() => player.play())
     await next('bufferingChanged')
@@ -239,7 +239,7 @@ test('a readaloud says which sentence is heard, and keeps its place in the text'
     await player.setRate(1)
     return told.flatMap(({ event, record }) => (event === 'clipChanged' ? [record.fragmentId] : []))
   }, uri)
-  // once more when it begins to play
+  // Reported again when playback starts
   expect(sentences).toEqual(['s11', 's11', 's12', 's13', 's20'].slice(0, sentences.length))
   expect(sentences.length).toBeGreaterThan(3)
   const clip = await page.evaluate(() => player.getCurrentClip())
@@ -284,7 +284,7 @@ describe('When things go wrong', () => {
     sending = (response, from) => {
       if (Date.now() > upFrom) return response.writeHead(206, part(from)).end(sound.subarray(from))
       if (upFrom < Infinity) return response.destroy()
-      // a second and a half of sound, then nothing for a while
+      // A second and a half of audio, then nothing for a while
       upFrom = Date.now() + 2500
       response.writeHead(206, part(from)).write(sound.subarray(from, 12_000))
       setTimeout(() => response.destroy(), 200)
@@ -318,7 +318,7 @@ describe('When things go wrong', () => {
     const { message, ...said } = await next('playbackFailed')
     expect(said).toEqual({ reason, retrying: false, bookUuid: 'book', relativeUri: 'it', position: 0 })
     expect(message).toMatch(/\.$/)
-    // so that opening the book again loads it anew
+    // So that opening the book again loads it again
     expect(
       await page.evaluate(async () => [await player.getIsPlaying(), await player.getPosition()]),
     ).toEqual([false, NaN])
@@ -326,7 +326,7 @@ describe('When things go wrong', () => {
 
   test('a file that was cut off is played as far as it goes', async () => {
     const path = join(host.data, 'documents/cut.mp3')
-    // 36 seconds of uneven length, of which half are there
+    // 36 seconds with a variable bitrate, of which half exist
     const frames = Array.from({ length: 1000 }, (_, frame) => (frame % 2 ? 64 : 128))
     writeFileSync(path, mp3(frames, { kept: 500 }))
     await load([track(`file://${path}`, 36), { ...track(`file://${text}`), relativeUri: 'next' }])

@@ -85,7 +85,7 @@ test('a book streams with its chapters across a move of the server, which hears 
   await find('radio', 'Formats').click()
   await press(/^Download /)
   await seen(page, /^On this device/).waitFor()
-  // the downloaded file's chapters are fetched afterwards
+  // The downloaded file's chapters are loaded afterwards
   using library = host.openDatabase()
   const withChapters = library.prepare("select 1 from audiobook where instr(manifest, 'High Water')")
   await soon(() => withChapters.get()).toBeTruthy()
@@ -95,7 +95,7 @@ test('a book streams with its chapters across a move of the server, which hears 
   await press(/^Resume/)
   await soon(position).toBeGreaterThan(4)
   await press('Pause')
-  // the place was saved under the stream's address, and must hold for the downloaded file
+  // The position was stored with the stream's address, and must also be valid for the downloaded file
   expect(await seen(page, /^\d\/3$/).textContent()).toBe('3/3')
   await peer.start()
 })

@@ -8,7 +8,7 @@ const pageNumber = async () => Number(/\d+/.exec(await seen(page, /^Page \d+ of 
 
 test('no quick page turn is undone by the stored place catching up', async () => {
   await importBook(page, await epubFile(novel()))
-  // the book's page lays the book out ahead, and stays mounted under the reader
+  // The book's page lays out the book in advance, and stays mounted under the reader
   await page.locator('iframe').first().waitFor({ state: 'attached' })
   await page.getByRole('button', { name: 'Start Reading' }).click()
   await expect.poll(pageNumber).toBe(1)

@@ -31,7 +31,10 @@ const open = (path: string) => page.goto(`${host.origin}/${path}`)
 const soon = <T>(read: () => T) => expect.poll(read, { timeout: 25_000 })
 
 const CHAPTERS = ['one', 'two', 'three']
-/** Play corrects a player that stands further than half a minute from the place. */
+/**
+ * Chapters are long enough that Play corrects the player, which it does if the position is more than half a minute
+ * away.
+ */
 const CHAPTER_SECONDS = 40
 const chapterPages = (title: string, wrap: (name: string, text: string) => string) =>
   CHAPTERS.map((name) => ({
@@ -47,7 +50,7 @@ const ebookFile = (title: string) =>
       pages: chapterPages(title, (_, text) => text),
     }),
   )
-/** What a server makes of that ebook: the same chapters, each of them one narrated sentence. */
+/** Returns the readaloud that a server makes of that ebook: the same chapters, each with one narrated sentence. */
 function readaloudOf(title: string) {
   const clips = CHAPTERS.map(
     (name, at) =>
@@ -71,7 +74,7 @@ function readaloudOf(title: string) {
   })
 }
 
-/** Of the matching elements in all chapters that are laid out. */
+/** Returns the texts of the matching elements in all laid-out chapters. */
 const textsOf = async (selector: string) =>
   (
     await Promise.all(
@@ -84,7 +87,7 @@ const textsOf = async (selector: string) =>
     )
   ).flat()
 
-/** Whether a text is in front. The book's page lays it out ahead, and no key turns its pages there. */
+/** Returns whether a text is in front. The book's page lays it out in advance, and there no key turns its pages. */
 const isRead = () =>
   page.evaluate(() =>
     [...document.querySelectorAll('iframe')].some(
@@ -95,7 +98,7 @@ const isRead = () =>
     ),
   )
 
-/** Imports the ebook and reads it up to its second chapter. Ends on the book's page. */
+/** Imports the ebook and reads up to its second chapter. Ends on the book's page. */
 async function importAndRead(title: string): Promise<string> {
   const uuid = await importBook(page, await ebookFile(title))
   await press('Start Reading')
@@ -107,19 +110,19 @@ async function importAndRead(title: string): Promise<string> {
   return uuid
 }
 
-/** From the book's page: the narration starts in the second chapter, without playing through the first. */
+/** Checks that the narration starts in the second chapter, without playing the first. */
 async function expectToPlayWhereReadingStopped() {
   await press('Read')
   await press('Play')
   await find('button', 'Pause').waitFor()
-  // the first chapter would take longer
+  // The first chapter would take longer
   await expect
     .poll(() => textsOf('.spoken'), { timeout: 8000 })
     .toEqual([expect.stringContaining(' two of ')])
   await press('Pause')
 }
 
-/** Coming to the front makes the app look at its jobs, which spares the test their long polls. */
+/** Brings the app to the front repeatedly, which makes it check its jobs without the usual long wait. */
 async function bringToFrontUntil(isDone: () => unknown) {
   const check = async () => {
     await page.evaluate(() => ['pagehide', 'pageshow'].map((type) => dispatchEvent(new Event(type))))
@@ -191,7 +194,7 @@ test('an imported ebook is uploaded, aligned with the audio across a restart, an
   aligner.finish(readaloudOf('The Salt Road'))
   await openFormats(uuid)
   await soon(() => notifications).toEqual(['Readaloud ready'])
-  // no server can give an imported file again
+  // No server can provide an imported file again
   await swapAndPlay('kept')
 })
 

@@ -38,9 +38,9 @@ Storyteller.addListener('storyteller:keydown', ({ keyCode }) =>
   keyCode === 92 ? handle.current?.goBackward() : handle.current?.goForward(),
 )
 
-/** The view as a screen would hold it, with everything that it tells kept in `said`. */
+/** The reader as on a screen. All of its events are recorded in `said`. */
 const view = {
-  /** The folder of an unpacked book is its uuid, too. */
+  /** The folder of an unpacked book is also its uuid. */
   async open(folder: string, more: Partial<EPUBViewProps> = {}) {
     said.length = 0
     const manifest = await openPublication(folder, folder)

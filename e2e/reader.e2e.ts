@@ -14,10 +14,10 @@ import { phone, tablet } from './app.ts'
 
 const { host, page, close } = await openBarePage('e2e/reader-page.ts')
 afterAll(close)
-// pages change without sliding, so that nothing has to wait for it
+// Pages change without an animation, so that nothing has to wait for it
 await page.emulateMedia({ reducedMotion: 'reduce' })
 
-/** Where a hostile book would like to be heard. */
+/** A server that a malicious book tries to reach. */
 let reached = 0
 const far = createServer((socket) => {
   reached++
@@ -27,7 +27,7 @@ await once(far, 'listening')
 afterAll(() => far.close())
 
 const font = readFileSync('public/fonts/opendyslexic-latin-400-normal.woff2')
-/** Publishers hide the start of their fonts with a key that the book's identifier gives. */
+/** Obfuscates the start of a font with a key from the book's identifier, as some publishers do. */
 const veiled = (bytes: Buffer) => {
   const key = createHash('sha1').update('urn:test:same-for-all').digest()
   return bytes.map((byte, at) => (at < 1040 ? byte ^ key[at % 20]! : byte))
@@ -167,11 +167,11 @@ ${'<p>Many lines lie between them.</p>'.repeat(80)}<p id="low">Down here</p>`,
 }
 type Name = keyof typeof books
 declare global {
-  /** Of what the page holds in memory. */
+  /** The addresses of the data that the page has in memory. */
   var addresses: Set<string>
 }
 const folders = new Map<Name, string>()
-/** Shows a test book from its start, and waits until its first page tells where it is. */
+/** Opens a test book at its start, and waits until the first page has reported its position. */
 async function open(name: Name, props: object = {}) {
   let folder = folders.get(name)
   if (!folder) {
@@ -186,7 +186,7 @@ async function open(name: Name, props: object = {}) {
 }
 const set = (props: object) => page.evaluate((more) => view.set(more), props)
 
-/** The next thing of one of these kinds that the view says; each counts once. */
+/** Returns the next event of one of these kinds. Each event is returned once. */
 async function nextOf(...events: string[]) {
   const found = await page.waitForFunction(
     (names) => {
@@ -208,7 +208,7 @@ async function turn(way: 'forward' | 'backward' = 'forward') {
 
 const soon = <T>(read: () => T, message?: string) => expect.poll(read, { timeout: 8000, message })
 
-/** The documents on the page now, without those that wait beside it. */
+/** Returns the visible documents, without those that wait beside the page. */
 async function shown(): Promise<Frame[]> {
   const frames = page.frames().filter((frame) => frame !== page.mainFrame())
   const visible = await Promise.all(
@@ -277,7 +277,7 @@ test('pages follow each other to the end of the book and back, each place under 
 const touch = await page.context().newCDPSession(page)
 const finger = (type: 'touchStart' | 'touchMove' | 'touchEnd', ...touchPoints: { x: number; y: number }[]) =>
   touch.send('Input.dispatchTouchEvent', { type, touchPoints })
-/** Towards the left with 1, towards the right with -1. */
+/** Swipes to the left with 1, to the right with -1. */
 async function swipe(side: 1 | -1) {
   await finger('touchStart', { x: 200 + 100 * side, y: 300 })
   for (let moved = 80; moved >= -100; moved -= 20)
@@ -313,7 +313,7 @@ test('keys, wheel, fingers and the edges of the page turn it, the way that the b
       expect(after.locations.totalProgression, `${way} in ${name}`).toBeGreaterThan(
         start.locations.totalProgression,
       )
-      // a push of the wheel is over only after a pause
+      // A push of the wheel ends only after a pause
       if (way === 'wheel') await page.waitForTimeout(200)
       await go(-onward as 1 | -1)
       expect(await next('onLocatorChange'), `${way} back in ${name}`).toMatchObject({
@@ -342,7 +342,7 @@ test('the first words of a page stay on it, however the text is set', async () =
   await page.setViewportSize(tablet)
   await soon(visibleText).toContain(words)
 
-  // a larger page begins earlier: a book that opens on one still stands where it was left, also when a bar comes
+  // A larger page begins earlier. A book that opens on one keeps its position, even when a bar appears
   await page.evaluate(() => view.close())
   await page.evaluate(([uuid, more]) => view.open(uuid, more), [folders.get('novel')!, { locator }] as const)
   expect((await next('onLocatorChange')).locations).toEqual(locator.locations)
@@ -353,7 +353,7 @@ test('the first words of a page stay on it, however the text is set', async () =
   }
   expect(await heard('onLocatorChange')).toBe(0)
 
-  // nor does text that scrolls creep away, line by line
+  // Scrolled text doesn't move gradually either
   await open('wide', { locator: { href: 'EPUB/long.xhtml', type: '', locations: { progression: 0.5 } } })
   await page.waitForTimeout(500)
   const told = await heard('onLocatorChange')
@@ -427,12 +427,12 @@ test('the page goes along with the focus, a selection, and what is brought into 
   await turn()
   const [frame] = await shown()
   const isShown = async (words: string) => expect(await visibleText()).toContain(words)
-  // by keys, back to the first link of the chapter
+  // With the keyboard, back to the first link of the chapter
   await frame!.evaluate(() => document.querySelector('a')!.focus())
   expect((await next('onLocatorChange')).locations.progression).toBe(0)
   await isShown('Go to')
 
-  // as a reading aid would do it, or a search of the browser's own
+  // Like a screen reader, or the browser's own search
   await frame!.evaluate(() =>
     document.querySelector('#low')!.scrollIntoView({ block: 'center', inline: 'center' }),
   )
@@ -443,7 +443,7 @@ test('the page goes along with the focus, a selection, and what is brought into 
   await turn()
   expect((await boxOf('Down here')).x).toBe(x)
 
-  // drawn over the edge and held there
+  // Dragged over the edge and held there
   await turn('backward')
   await page.mouse.move(30, 300)
   await page.mouse.down()
@@ -453,7 +453,7 @@ test('the page goes along with the focus, a selection, and what is brought into 
   expect((await next('onSelection')).locator.text.highlight).toMatch(/lines.*lines/)
   await page.mouse.click(200, 300)
 
-  // a picture that grows late pushes no words off the page
+  // A picture that loads late doesn't push words off the page
   const words = await firstWords()
   await frame!.evaluate(() =>
     document.body.prepend(Object.assign(document.createElement('div'), { style: 'height:500px' })),
@@ -485,12 +485,12 @@ test("the reader's own fonts show the text, and a book's hidden ones what it set
   await soon(families).toEqual(['Own', 'Own'])
 })
 
-/** Where some words stand in the window. */
+/** Returns the position of some words in the window. */
 async function boxOf(words: string) {
   for (const frame of await shown()) {
     const box = await frame.evaluate((sought) => {
       const walker = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT)
-      // words may carry soft hyphens
+      // Words may contain soft hyphens
       const pattern = new RegExp(sought.split('').join('\u00ad?'))
       while (walker.nextNode()) {
         const node = walker.currentNode as Text
@@ -531,13 +531,13 @@ test('words can be selected, coloured and found again by a press', async () => {
   expect(await next('onHighlightTap')).toMatchObject({ decoration: 'mine', height })
   expect(await heard('onMiddleTouch')).toBe(0)
 
-  // on another page and back, it's still there
+  // After turning the page and back, it is still there
   await turn()
   await turn('backward')
   await page.mouse.click(...middleOf(await boxOf('lighthouse keeper')))
   expect(await next('onHighlightTap')).toMatchObject({ decoration: 'mine' })
 
-  // marks of lines below each other meet: an overlap or a gap would show as a stripe
+  // Highlights of consecutive lines touch each other: an overlap or a gap would be visible as a stripe
   const gaps = async () =>
     (await shown())[0]!.evaluate(() => {
       const range = document.createRange()
@@ -556,7 +556,7 @@ test('a press in the middle calls the menus, two tell the place, and notes open 
   await open('narrated')
   await page.mouse.click(200, 500)
   await next('onMiddleTouch')
-  // twice on the second line, in the middle: that is the first sentence
+  // A double click in the middle of the second line, which is the first sentence
   const line = await boxOf('narrow')
   await page.mouse.dblclick(195, line.y + line.height / 2)
   expect((await next('onDoubleTouch')).locations.fragments).toEqual(['s10'])
@@ -570,7 +570,7 @@ test('a press in the middle calls the menus, two tell the place, and notes open 
     content: '<p>It is in the harbour records.</p>',
     pictures: [],
   })
-  // in the text it stands only for who looks for it there
+  // In the text, it is only for readers who look for it there
   expect(await visibleText()).not.toContain('harbour records')
   await set({
     locator: { href: 'EPUB/chapter-1.xhtml', type: '', text: { highlight: 'the harbour records' } },
@@ -636,14 +636,14 @@ test('text that scrolls goes on over the end of a chapter, and no line is passed
   const end = await boxOf('Line 59 of one')
   await page.mouse.move(200, 300)
   await soon(async () => {
-    // the next chapter may be on its way
+    // The next chapter may be loading
     if ((await boxOf('Line 59 of one')).y === end.y) await page.mouse.wheel(0, 200)
     return lines()
   }).toContain('Line 0 of two')
   expect(end.y - (await boxOf('Line 59 of one')).y).toBeCloseTo(200, 0)
   await finger('touchStart', { x: 200, y: 780 })
   for (const y of [500, 300, 50]) await finger('touchMove', { x: 200, y })
-  // a finger that rests gives no momentum
+  // A resting finger has no momentum
   await page.waitForTimeout(150)
   await finger('touchEnd')
   await soon(async () => (await next('onLocatorChange')).href).toBe('EPUB/two.xhtml')
@@ -678,7 +678,7 @@ test('the spoken sentence is marked and stays on the page; what the view reporte
   await page.waitForTimeout(200)
   expect(await heard('onLocatorChange')).toBe(0)
 
-  // of a drawing, only the words that are spoken
+  // Of a drawing, only the spoken words
   await open('strange')
   const [strange] = await shown()
   const speak = (id: string) =>
@@ -686,7 +686,7 @@ test('the spoken sentence is marked and stays on the page; what the view reporte
   await speak('stern')
   const lit = () => strange!.evaluate(() => [...CSS.highlights.get('lectern-narrated')!].map(String))
   await soon(lit).toEqual(['Stern'])
-  // and what has a sound of its own plays in its turn; browsers want a press first
+  // Media in the book play when the narration reaches them. Browsers require a click first
   await page.mouse.click(200, 700)
   const sounds = () => strange!.evaluate(() => !document.querySelector('audio')!.paused)
   await speak('horn')
@@ -702,7 +702,7 @@ test('nothing in a book runs, loads from outside or leads away by itself', async
     await page.waitForTimeout(700)
     const frames = await shown()
     for (const frame of frames) expect(frame.url()).toMatch(/^blob:/)
-    // all at once: a link may lead to another chapter, and its frame goes
+    // All at once, because a link may lead to another chapter, and its frame is removed
     const pressAll = () => {
       for (const target of document.querySelectorAll('h1, img, a:not([href^=http]), [onclick]'))
         target.dispatchEvent(new MouseEvent('click', { bubbles: true, cancelable: true }))
@@ -768,7 +768,7 @@ test('pages of a fixed size fill the view, two where there is room', async () =>
     )
   expect(await places()).toEqual([[0, 390]])
   await page.setViewportSize(tablet)
-  // the first one is a right page
+  // The first one is a right page
   await soon(places).toEqual([[512, 512]])
   await page.evaluate(() => view.forward())
   await soon(places).toEqual([
@@ -813,7 +813,7 @@ test('a page that is turned as soon as the book opens is told apart from the one
   await page.evaluate(
     async ([uuid, locator]) => {
       await view.open(uuid, { locator })
-      // its text is being laid out
+      // Its text is being laid out
       while (!document.querySelector('iframe')) await new Promise((done) => setTimeout(done))
       view.forward()
     },
@@ -831,7 +831,7 @@ test('what is marked can be seen and pressed: bookmarks, results of a search', a
   await next('onBookmarksActivate')
   await turn('backward')
   expect(await ribbon.count()).toBe(0)
-  // also without a turn the page may get its bookmark, or lose it
+  // The page can also get or lose its bookmark without being turned
   await set({ fontScale: 0.6 })
   await ribbon.waitFor()
   await set({ fontScale: 1.1 })
@@ -860,7 +860,7 @@ test('links lead through the book, and out of it only after a question', async (
   await open('links')
   await tap('the second')
   expect(await next('onLocatorChange')).toMatchObject({ href: 'EPUB/two.xhtml' })
-  // the keys are with the new page, and a swipe leaves nothing of the old one
+  // The new page has the focus, and a swipe leaves nothing of the old one
   await page.keyboard.press('PageDown')
   expect(await next('onLocatorChange')).toMatchObject({ href: 'EPUB/three.xhtml' })
   await swipe(-1)
@@ -896,7 +896,7 @@ test('who reads by ear or by keys finds the way to the next page after the text'
   await next('onLocatorChange')
   expect(await page.evaluate(() => document.activeElement?.localName)).toBe('iframe')
 
-  // the keys that mean nothing on a page reach the app from there
+  // Keys without a meaning on a page are passed to the app
   await page.evaluate(() => {
     const heardByApp = ((globalThis as any).heardByApp = [] as string[])
     document.addEventListener('keydown', ({ key }) => heardByApp.push(key))

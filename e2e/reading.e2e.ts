@@ -19,7 +19,7 @@ const prose = (chapter: number) =>
     (_, count) =>
       `<p>On day ${chapter * 100 + count} the tide went out past the old stone pier, and the boats lay on their sides in the mud until evening brought the water back.</p>`,
   ).join('')
-/** Read a second time as HTML, this comment would become an element. */
+/** If it is parsed again as HTML, this comment becomes an element. */
 const trap = '<!--><img src="x" onerror="top.attacked = true">-->'
 await packTo(
   file,
@@ -73,7 +73,7 @@ test(
     await soon(() => pageNumber(page)).toBe(1)
     const address = new URL(page.url())
 
-    // the label is there before the text that takes the keys
+    // The label is there before the text that takes the keys
     await page.getByRole('button', { name: 'Next page' }).waitFor({ state: 'attached' })
     for (const key of ['ArrowRight', 'Space']) await page.keyboard.press(key)
     await soon(() => pageNumber(page)).toBeGreaterThan(1)
@@ -99,7 +99,7 @@ test(
     await page.getByRole('textbox', { name: 'Search in book' }).fill('lighthouse')
     await button(page, 'Search result: lighthouse in The Keeper').click()
     await soon(() => marks(page)).toContain('lectern-current')
-    // The page can be used beside the search now, and yet Escape closes that and not the book
+    // The page can be used beside the search, but Escape closes the search first and not the book
     await page.keyboard.press('Escape')
     await sheetClosed(page)
 
@@ -148,7 +148,7 @@ test(
     await again.keyboard.press('Escape')
     await sheetClosed(again)
 
-    // The slider leads away, and the bookmark leads back although its page was seen a moment ago
+    // The slider moves away, and the bookmark returns although its page was visible a moment ago
     await again.getByRole('slider', { name: 'Position in book' }).press('Home')
     await soon(() => pageNumber(again)).toBe(1)
     await button(again, 'Add bookmark').waitFor()
@@ -157,7 +157,7 @@ test(
     await row.hover()
     const { x, y } = (await row.boundingBox())!
     const slid = async () => Math.round(x - (await row.boundingBox())!.x)
-    // Swiping the row aside is no click on it
+    // Swiping the row isn't a click on it
     await again.mouse.move(x + 300, y + 20)
     await again.mouse.down()
     await again.mouse.move(x + 150, y + 20, { steps: 8 })
@@ -169,7 +169,7 @@ test(
     await soon(slid).toBe(0)
     await row.click()
     await soon(() => pageNumber(again)).toBe(left)
-    // The keyboard never deletes with a button that it can't see
+    // The keyboard can't delete with an invisible button
     await again.keyboard.press('Shift+Tab')
     await soon(slid).toBe(80)
     await again.keyboard.press('Enter')
@@ -184,7 +184,7 @@ test('a bookmark marks the page on screen, also one that a book isn’t left at'
   await page.getByRole('menuitem', { name: 'Mark as finished' }).click()
   await button(page, 'OK').click()
   await button(page, 'Read Again').click()
-  // the label is there before the text that takes the keys
+  // The label is there before the text that takes the keys
   await page.getByRole('button', { name: 'Next page' }).waitFor({ state: 'attached' })
   await button(page, 'Add bookmark').click()
   for (const [key, name] of [
@@ -226,7 +226,7 @@ test(
     await soon(() => page.evaluate(() => navigator.mediaSession.playbackState)).toBe('playing')
     expect(await frame.evaluate((element) => element.isConnected)).toBe(true)
 
-    // When the recording is gone from the disk, the ebook is read alone
+    // When the recording is missing on the disk, the ebook is shown alone
     await page.goto(`${host.origin}/home/book/${uuid}`)
     for (const gone of globSync('documents/Books/*/Voice*', { cwd: host.data }))
       rmSync(join(host.data, gone), { recursive: true })
@@ -236,7 +236,7 @@ test(
       "select count(*) as kept from audiobook where download_status = 'DOWNLOADED'",
     )
     await soon(async () => recordings.get()).toEqual({ kept: 0 })
-    // the reader opens anew without the recording, which closes a list that was opened before
+    // The reader opens again without the recording, which closes a list that was opened before
     await vi.waitFor(
       async () => {
         await button(page, 'Table of contents').click({ timeout: 2000 })

@@ -7,7 +7,7 @@ import { startApp } from './app.ts'
 import { epubFile, importBook } from './import-book.ts'
 import { linkAnotherVersion } from './link-books.ts'
 
-/* The real speech engine, with a model of a few kilobytes that understands notes. */
+/* Tests with the real speech engine, and a model of a few kilobytes that recognises notes. */
 
 const hub = await startModelHub(tinyWhisper())
 const { page, host } = await startApp()
@@ -18,7 +18,7 @@ const inFront = page.locator(':not([inert] *)').filter({ visible: true })
 const find = (role: 'button' | 'tab', name: string | RegExp) =>
   page.getByRole(role, { name, exact: true }).and(inFront).last()
 const soon = <T>(read: () => T) => expect.poll(read, { timeout: 30_000, interval: 50 })
-/** The sentence that the reader marks as being spoken. */
+/** Returns the sentence that the reader highlights as being spoken. */
 const lit = () =>
   page
     .locator('iframe')

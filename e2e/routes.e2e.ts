@@ -9,7 +9,7 @@ import { startApp } from './app.ts'
 import { filledLibrary } from './filled-library.ts'
 import { epubFile, importBook } from './import-book.ts'
 
-// only the paths of the tables are read here, and these two need a page and a device
+// Only the paths of the tables are needed here, and these two modules need a page and a device
 vi.mock('#app/routes/landing.tsx', () => ({ RootIndex: null }))
 vi.mock('#app/platform/system.ts', () => ({ IS_ANDROID: false }))
 
@@ -17,7 +17,7 @@ const below = (folder: string, routes: object = {}) => Object.keys(routes).map((
 const { 'book-edit/[uuid]': _layout, ...rootPages } = rootRoutes
 const routes = [
   ...Object.entries(tabStacks).flatMap(([tab, stack]) => [`/${tab}`, ...below(`/${tab}`, stack.routes)]),
-  // every tab has the same ones
+  // Every tab has the same ones
   ...below('/home', detailRoutes),
   ...below('', rootPages),
   ...below('/book-edit/[uuid]', bookEditRoutes),
@@ -25,7 +25,7 @@ const routes = [
   '/launch',
 ]
 
-/** What a route's parameters are filled with: the first that matches. What the library lacks gets a book's uuid. */
+/** The values for a route's parameters: the first matching pattern. Others get a book's uuid. */
 const PARAMETERS: [RegExp, string][] = [
   [/(author|narrator)\/\[uuid]/, uuidOf('creator', 0)],
   [/series\/\[uuid]/, uuidOf('series', 0)],
@@ -44,8 +44,8 @@ const addressOf = (route: string) =>
     .replaceAll(/\[\w+]/g, PARAMETERS.find(([pattern]) => pattern.test(route))![1])
 
 /**
- * Runs in the page: goes to the address as the browser's history would, which is far quicker than loading it. Returns
- * the first new text that shows in front, besides the tab bar, the header and "Loading"; none if none comes.
+ * Runs in the page: opens the address like the browser's history, which is much faster than loading it. Returns the
+ * first new visible text, apart from the tab bar, the header and "Loading"; none if there is none.
  */
 async function openInPage(address: string): Promise<string> {
   function* textsIn(root: Node) {
@@ -90,11 +90,11 @@ test.concurrent.for([
     const opensBook = /^\/(read|media|listen)\//.test(route)
     const address = opensBook ? route.replace('[uuid]', readable) : addressOf(route)
     const text = await page.evaluate(openInPage, address)
-    // the page below shows through until then
+    // The page below shows through until then
     if (opensBook) await page.getByRole('button', { name: 'Next page' }).waitFor({ state: 'attached' })
     if (!text) faults.push(`${route}: empty`)
     if (/This page couldn't be shown|That page isn't here/.test(text)) faults.push(`${route}: ${text}`)
-    // these would stay in front of the next route; a sheet that closes by itself can abort the loading
+    // These would cover the next route; a sheet that closes by itself can abort the loading
     const staysInFront = page.url().includes('/media/') || (await page.getByRole('dialog').count())
     if (staysInFront) await retry(loadPlainPage, 3)
   }

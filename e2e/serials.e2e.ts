@@ -11,7 +11,7 @@ afterAll(() => Promise.all([patreon.stop(), royalRoad.stop()]))
 const slowly = { timeout: 30_000 }
 const button = (page: Page, name: string | RegExp) =>
   page.getByRole('button', { name, exact: true }).filter({ visible: true }).first()
-// the book page below the reader keeps an inert frame of its own
+// The book's page below the reader has its own inert frame
 const text = (page: Page) =>
   page.locator('iframe:not([inert] iframe)').filter({ visible: true }).first().contentFrame()
 const soon = <T>(read: () => Promise<T>) => expect.poll(read, slowly)
@@ -32,7 +32,7 @@ const marks = (page: Page) =>
       .evaluate(() => [...CSS.highlights.keys()]),
   )
 
-/** The lines on the page, some of them more than once. */
+/** Returns the visible lines, some of them more than once. */
 const linesShown = () =>
   Array.from({ length: 30 }, (_, at) => {
     const caret = document.caretPositionFromPoint(innerWidth / 2, ((at + 1) * innerHeight) / 32)
@@ -74,7 +74,7 @@ async function highlightFirstParagraph(page: Page) {
   await marks(page).toEqual(['lectern-green'])
 }
 
-/** Brings the app to the front an hour later, and expects the notice of the check that this starts. */
+/** Brings the app to the front an hour later, and expects the notification of the check that this starts. */
 async function returnLater(page: Page, notice: string) {
   await page.evaluate(`{
     const now = Date.now
@@ -103,7 +103,7 @@ test(
     await (await webViewWindow(host.data, '/fiction/42')).click('#human')
     await shownText(page).toMatch(/Text of One\s+Author's note\s+Thanks for reading/)
     await shownText(page).not.toContain('Stolen')
-    // its placeholder gives way to the text once that has loaded
+    // Its placeholder is replaced by the text once that has loaded
     await openChapter(page, 'Two')
     await shownText(page).toContain('Text of Two')
     await highlightFirstParagraph(page)
@@ -121,7 +121,7 @@ test(
     await seen(page, 'Six').click()
     await shownText(page).toContain('Text of Six')
 
-    // its author rewrites a chapter, which the reader opened two days ago and is in the middle of
+    // Its author rewrites a chapter, which the user opened two days ago and is reading
     const steps = Array.from({ length: 80 }, (_, step) => `<p>Step ${step} creaks. The house is asleep.</p>`)
     const [, two] = royalRoad.chapters
     two!.html = steps.join('')
@@ -154,7 +154,7 @@ test(
     await page.waitForURL('**/source/*')
     await page.goto(page.url().replace('/source/', '/server-detail/'))
     await seen(page, 'Browse Campaigns').waitFor(slowly)
-    // joined after the check that the app's start makes, so it has no book yet
+    // Joined after the check at the app's start, so it has no book yet
     await soon(async () => patreon.requests.some(({ query }) => query.has('include'))).toBe(true)
     const campaign = patreon.addCampaign('7', 'Ida Marsh')
     for (const title of ['Salt', 'Ember']) campaign.publish(title)

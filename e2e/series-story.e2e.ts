@@ -15,7 +15,7 @@ const section = (testId: string) =>
 const meeting = (person: string, place: string) =>
   `<p>That morning ${person} took the train to ${place}. Nobody in ${place} had expected ${person} so soon.</p>`
 
-/** Each chapter is one page on which a person goes to a place. */
+/** Each chapter is one page, on which a person goes to a place. */
 async function addToSeries(title: string, position: number, chapters: Record<string, [string, string]>) {
   const book = epub({
     title,

@@ -9,7 +9,7 @@ import { seen, startApp } from './app.ts'
 vi.setConfig({ testTimeout: 120_000 })
 const [peer, cloud, abs] = await Promise.all([startStoryteller(), startLecternCloud(), startAudiobookshelf()])
 const { page, host } = await startApp({ env: { LECTERN_CLOUD_URL: cloud.url } })
-// most steps here begin with a start of the app
+// Most steps begin with a start of the app
 page.setDefaultTimeout(30_000)
 afterAll(() => Promise.all([peer.stop(), cloud.stopAll(), abs.stop()]))
 
@@ -21,7 +21,10 @@ const answer = (name: string) =>
   page.locator('[role=dialog], [role=alertdialog]').getByRole('button', { name, exact: true }).last().click()
 const open = (path: string) => page.goto(`${host.origin}/${path}`)
 const soon = <T>(read: () => T) => expect.poll(read, { timeout: 20_000 })
-/** What the library holds. A page shows a change before it is written, and loading another one would cut that off. */
+/**
+ * Returns rows of the database. A page shows a change before it is stored, and loading another page would interrupt
+ * that.
+ */
 function stored(query: string): unknown[] {
   using library = host.openDatabase()
   return library
@@ -50,7 +53,10 @@ peer.addBook({ title: 'Cedar' }).readaloud = {
   stageProgress: 0.425,
 }
 
-/** A window has its address before the page has come, and keeps the filled form until the answer to it has. */
+/**
+ * Returns the empty sign-in form. A window has its address before the page has loaded, and keeps the filled form until
+ * the next page arrives.
+ */
 async function emptySignInForm() {
   const window = await webViewWindow(host.data, peer.url)
   await soon(() => window.evaluate(`document.querySelector('[name=password]')?.value`)).toBe('')
@@ -59,7 +65,7 @@ async function emptySignInForm() {
 async function signInInWindow(password = peer.password) {
   await (await emptySignInForm()).submit({ username: peer.username, password })
 }
-/** Not within `cover`: for a book that is being read, that is the title link of its card. */
+/** Not within `cover`, which for a book in progress is the title link of its card. */
 const waitForCoverPicture = (title: string) =>
   soon(() =>
     page
@@ -131,7 +137,7 @@ test('a place read while the server is down arrives there later, and a newer pla
   const elsewhere = { ...JSON.parse(JSON.stringify(locator).replace('c0', 'c2')), text: undefined }
   peer.positions.set('The Salt Road', {
     locator: { ...elsewhere, locations: { progression: 0, totalProgression: 0.67 } },
-    // a place counts as newer only by a minute or more
+    // A position counts as newer only if it is by a minute or more
     timestamp: Date.now() + 90_000,
   })
   await press(/^(Continue|Resume)/)

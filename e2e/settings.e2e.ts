@@ -56,7 +56,7 @@ test(
     await soon(() => pageIcon(page)).toContain('4dc78e')
     await button(page, 'Close').click()
     await button(page, 'Back').click()
-    // an advanced result brings its row along
+    // An advanced setting is shown after it was found
     await openSetting(page, 'Zen Mode')
     await control(page, 'switch', 'Zen mode').waitFor()
 
@@ -68,7 +68,7 @@ test(
   },
 )
 
-/** Entries whose page words them otherwise than their title. Null: not on this platform. */
+/** Entries whose page has another text than their title. Null means that they aren't on this platform. */
 const SHOWN_AS: Record<string, string | null> = {
   'wallpaper-colors': null,
   'linked-groups': 'Linked Books',
@@ -93,7 +93,7 @@ describe('a search result leads to a page that shows its setting', () => {
     await page.goBack()
     await page.waitForURL('**/home/settings')
   })
-  /** Empty while the results still show, since they hold the title too. */
+  /** Returns an empty text while the results are visible, because they contain the title too. */
   async function textInFront() {
     const sheet = page.getByRole('dialog')
     if (await sheet.count()) return sheet.innerText()
@@ -202,7 +202,7 @@ test(
       })
     await soon(style).toEqual({ color: 'rgb(18, 59, 28)', fontFamily: expect.stringContaining('My Serif 2') })
 
-    // deleting the theme in use falls back to another of its kind
+    // Deleting the theme in use selects another of its kind
     await page.goto(`${host.origin}/custom-theme`)
     await button(page, 'Moss, Light theme, selected').click({ button: 'right' })
     await control(page, 'menuitem', 'Delete').click()
@@ -221,7 +221,7 @@ test(
   { timeout: 120_000 },
   async () => {
     const { page, host } = await startApp()
-    // nothing can see or click the system's banner, so the page keeps what it shows
+    // The system's notifications can't be seen or clicked, so the page records them
     await page.addInitScript(() => {
       globalThis.shownNotifications = []
       globalThis.Notification = class extends Notification {

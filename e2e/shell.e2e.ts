@@ -10,7 +10,7 @@ import { seen, startApp } from './app.ts'
 const { page, host } = await startApp()
 const arrives = (path: string, on: Page = page) => on.waitForURL((url) => url.pathname === path)
 const open = (address: string) => page.goto(host.origin + address)
-/** The screens behind the one in front stay in the page. */
+/** Finds a button on the current screen. Those behind it stay in the page. */
 const button = (name: string) =>
   page.getByRole('button', { name, exact: true }).and(page.locator(':not([inert] *)'))
 const focused = () =>
@@ -24,7 +24,7 @@ test('the app opens on its first tab, and pages open inside the tab', async () =
   await arrives('/library/settings')
   await page.getByRole('tab', { name: 'Lists' }).click()
   await arrives('/lists')
-  // the way back is the way that one came
+  // Back returns through the same pages
   for (const place of ['/library/settings', '/library', '/home']) {
     await page.goBack()
     await arrives(place)
@@ -63,7 +63,7 @@ test('an address from outside lands in its place, with a way back', async () => 
   await arrives('/home/series/9')
   await button('Back').click()
   await arrives('/home')
-  // this tab has no place in the bar
+  // This tab isn't in the bar
   await open('/settings/storefront')
   await seen(page, 'Storefronts').waitFor()
   await button('Back').click()
@@ -107,10 +107,10 @@ test('links that lead nowhere, or wish for more than they may, end calmly', asyn
   await arrives('/home')
 })
 
-/** As a visit leaves it that ended without a word. */
+/** Creates the state after a visit that ended abruptly. */
 async function leaveWith(preferences: Record<string, unknown>) {
   await page.goto('about:blank')
-  // with its folder: the last page may still be saving what it showed
+  // With its folder, because the last page may still be saving
   rmSync(join(host.data, 'cache'), { recursive: true, force: true })
   const library = host.openDatabase()
   const forget = library.prepare('delete from preferences where name = ?')
@@ -131,7 +131,7 @@ test('the app opens on the tab that the reader chose, with the book that was ope
   await arrives('/media/7')
   await page.goBack()
   await arrives('/library')
-  // only after a stop that nobody wished for
+  // Only after an unexpected end
   await open('/')
   await arrives('/library')
 })

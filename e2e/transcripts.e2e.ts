@@ -5,7 +5,7 @@ import { installScriptedRecognizer } from '../test/scripted-recognizer.ts'
 import { seen, startApp } from './app.ts'
 import { epubFile, importBook } from './import-book.ts'
 
-/* What a device can do that has speech recognition and a language model. Both are scripted here. */
+/* Tests of a device with speech recognition and a language model, which are both simulated here. */
 
 vi.setConfig({ testTimeout: 120_000 })
 const { page, host } = await startApp({ qa: true })
@@ -31,7 +31,7 @@ test('an audiobook’s transcript follows the voice, plays from a sentence, and 
   await expect.poll(() => heard.getAttribute('aria-label')).toMatch(/^Second (30|35|40) /)
   await expect.poll(() => heard.getAttribute('aria-label')).not.toBe('Second 30 has come.')
   await button('Pause').click()
-  // the heard sentence is brought to the top, under the header
+  // The spoken sentence is scrolled to the top, below the header
   await expect.poll(async () => (await heard.boundingBox())?.y).toSatisfy((y: number) => y > 90 && y < 130)
 
   const pill = button(/^Transcribe (Book|Now)$/)
@@ -48,7 +48,7 @@ test('an audiobook’s transcript follows the voice, plays from a sentence, and 
   await heard.waitFor({ state: 'detached' })
 })
 
-/** Refuses at first, as a model with guardrails may. */
+/** A model that refuses the first request, as one with guardrails may. */
 function installScriptedModel() {
   const state = { thermalState: 'nominal', availableMemoryBytes: 0, lowPowerMode: false } as const
   globalThis.optionalModules = {

@@ -4,22 +4,22 @@ import { promisify } from 'node:util'
 import { hashWhileWriting } from './md5.ts'
 
 /*
- * What takes a thread of the pool waits for all that arrives meanwhile. So files are opened and closed at once, and
- * written in a few large steps.
+ * Asynchronous file operations share a few threads with everything else that the host does. So files are opened and
+ * closed synchronously, and written in a few large steps.
  */
 const writeParts = promisify(writev)
 const writtenAtOnce = 2 << 20
 const partsAtOnce = 1000
 
 /**
- * Gives the memory back at once. Left to the garbage collector, every 40 MB that arrive make it go through the whole heap,
- * which takes half of the host's time.
+ * Frees the memory immediately. The garbage collector would otherwise go through the whole heap after every 40 MB
+ * received, which takes half of the host's time.
  */
 function free(parts: Buffer<ArrayBuffer>[]): void {
   for (const { buffer, byteLength } of parts) if (buffer.byteLength === byteLength) buffer.transfer(0)
 }
 
-/** Reads on while it writes, and frees what it has written. Returns the number of bytes. */
+/** Writes while it reads the next data. Returns the number of bytes. */
 async function writeFrom(path: string, start: number, bytes: Readable): Promise<number> {
   const file = openSync(path, 'r+')
   let at = start
@@ -34,7 +34,7 @@ async function writeFrom(path: string, start: number, bytes: Readable): Promise<
   async function startWriting() {
     await writing
     writing = write(parts, at, size)
-    // told where it is awaited
+    // Reported where it is awaited
     writing.catch(() => {})
     at += size
     parts = []
@@ -50,7 +50,7 @@ async function writeFrom(path: string, start: number, bytes: Readable): Promise<
     await writing
     return at - start
   } finally {
-    // Also when the sender breaks off: the number of a closed file can soon be another's
+    // Wait also after the sender has broken off, because another file can get the closed file's descriptor
     await Promise.allSettled([writing])
     closeSync(file)
   }
@@ -58,20 +58,23 @@ async function writeFrom(path: string, start: number, bytes: Readable): Promise<
 
 const create = (path: string) => closeSync(openSync(path, 'wx'))
 
-/** Writes a new file of about that size from what arrives. An import recognises it by its hash, which is ready soon after. */
+/**
+ * Writes the received data to a new file of about that size. An import recognises the file by its hash, which is ready
+ * soon after.
+ */
 export async function receiveBytes(path: string, size: number, bytes: Readable): Promise<void> {
   create(path)
   await hashWhileWriting(path, size, writeFrom(path, 0, bytes))
 }
 
-/** A file that arrives in slices, several at a time. */
+/** Receives a file in several parts at a time. */
 export function receiveSlices(size: number) {
   const created = Promise.withResolvers<string>()
   const written = Promise.withResolvers<void>()
   const lengths = new Map<number, number>()
-  /** Up to where nothing is missing. */
+  /** Everything before this offset has arrived. */
   let wholeTo = 0
-  // without a listener, a failure would count as nobody's
+  // Without a handler, a failure would be an unhandled rejection
   for (const { promise } of [created, written]) (promise as Promise<unknown>).catch(() => {})
   return {
     fail(error: unknown): void {
@@ -83,7 +86,7 @@ export function receiveSlices(size: number) {
       created.resolve(path)
       await hashWhileWriting(path, size, written.promise, () => wholeTo)
     },
-    /** True for the last slice. */
+    /** Returns true for the last part. */
     async add(from: number, bytes: Readable): Promise<boolean> {
       lengths.set(from, await writeFrom(await created.promise, from, bytes))
       for (let length; (length = lengths.get(wholeTo));) wholeTo += length

@@ -5,12 +5,12 @@ import type { EpubTask } from './take-epub.ts'
 
 const threads = Math.max(2, Math.min(4, availableParallelism() - 2))
 const IDLE_MS = 30_000
-/** No honest book keeps a thread busy for as long without telling progress. */
+/** A thread without progress for this time is stopped. No ordinary book needs as long. */
 const PATIENCE_MS = 60_000
 
-/** To take in a book, or to unpack the archive of one into a new folder. */
+/** Imports a book, or unpacks a book's archive into a new folder. */
 export type ImportTask = { take: EpubTask } | { unpack: string; folder: string }
-/** `taken` is a book, encoded for the page. */
+/** `taken` is the imported book, encoded for the page. */
 type Answer = { taken?: string; toUnpack?: number }
 type Job = {
   task: ImportTask
@@ -41,7 +41,7 @@ function giveUp(thread: Worker, error: Error) {
 
 function startThread(): Worker {
   const thread = new Worker(new URL('./worker.ts', import.meta.url), {
-    // Otherwise each thread fills 48 MB with what it no longer needs before it tidies up
+    // Otherwise each thread uses 48 MB before it collects garbage
     resourceLimits: { maxYoungGenerationSizeMb: 12 },
   })
   thread.unref()
@@ -76,13 +76,13 @@ function startWaiting() {
   }
 }
 
-/** Threads take a moment to start, so this runs as soon as files are being dragged or picked. */
+/** Starts the threads. Called as soon as files are dragged or chosen, because starting takes a moment. */
 export function startImportThreads(): void {
   while (idle.length + running.size < threads) idle.push(startThread())
   startWaiting()
 }
 
-/** `first`: before all that wait. */
+/** With `first`, the task runs before all waiting ones. */
 export function runInThread(
   task: ImportTask,
   { onProgress, first = false }: Pick<Job, 'onProgress'> & { first?: boolean } = {},

@@ -7,18 +7,18 @@ import { onPageGone, onPageOpened } from '../page-gone.ts'
 import { runInThread } from './threads.ts'
 
 /*
- * An imported book stands in the library before its archive is unpacked. Whoever asks for one of its files meanwhile
- * waits until it is, which then happens at once. A file for each such book lets the next run go on.
+ * Unpacks imported books after they have been added to the library. A request for one of their files waits until the
+ * book is unpacked, which is then done first. A file for each such book lets the next run continue.
  */
 
-/** The paths start from the documents folder, which can move. */
+/** The paths are relative to the documents folder, which can move. */
 type PackedBook = { archive: string; extracted: string; size: number }
 const books = new Map<string, PackedBook & { unpacking?: Promise<void> }>()
 const home = () => join(folders.own, 'packed-books')
 
 export const bytesToUnpack = (): number => [...books.values()].reduce((sum, { size }) => sum + size, 0)
 
-/** A failure leaves the book for the next time that somebody asks, or for the next start. */
+/** Unpacks a book. After a failure, the next request for its files or the next start tries again. */
 async function unpackBook(id: string, first: boolean): Promise<void> {
   const book = books.get(id)
   if (!book) return
@@ -26,7 +26,7 @@ async function unpackBook(id: string, first: boolean): Promise<void> {
     join(folders.documents, book.archive),
     join(folders.documents, book.extracted),
   ]
-  // a book can be removed again before its turn comes, or meanwhile
+  // The book can be removed before or during this
   const isThere = () => existsSync(archive)
   try {
     if (isThere())
@@ -48,7 +48,7 @@ function startUnpacking(id: string, first = false): Promise<void> {
   return book.unpacking
 }
 
-/** Not while a shelf comes in: its other books would have to wait. */
+/** The delay before unpacking. While many books are being imported, the others would have to wait. */
 const QUIET_MS = 500
 const lanes = pLimit(3)
 let timer: NodeJS.Timeout | undefined
@@ -77,7 +77,7 @@ function* textsIn(value: unknown): Generator<string> {
   else if (value && typeof value === 'object' && !ArrayBuffer.isView(value))
     for (const one of Object.values(value)) yield* textsIn(one)
 }
-/** For a call that names files of books: nothing when all of these are unpacked. */
+/** Returns a promise for a call with files of packed books, or nothing when all of them are unpacked. */
 export function untilUnpacked(given: unknown): Promise<unknown> | undefined {
   if (!books.size) return undefined
   const paths = [...textsIn(given)].filter((text) => text.includes('/extracted/'))
@@ -90,11 +90,11 @@ onPageOpened(() => {
   for (const id of readdirSync(home())) {
     if (books.has(id)) continue
     const note = readFileSync(join(home(), id), 'utf8')
-    // the host was ended while it wrote: that book has no rows yet, and is imported anew
+    // The host stopped while writing this: the book has no rows yet, and is imported again
     if (note.endsWith('}')) books.set(id, JSON.parse(note) as PackedBook)
     else rmSync(join(home(), id))
   }
   unpackWhenQuiet()
 })
-// their threads have ended
+// Their threads have ended
 onPageGone(unpackWhenQuiet)

@@ -12,7 +12,7 @@ async function perform(task: ImportTask) {
     return {}
   }
   const { taken, toUnpack } = await takeEpub(task.take, onProgress)
-  // encoded here, so that the host's main thread only passes it on
+  // Encoded here, so that the host's main thread only has to pass it on
   return { taken: encode(taken), toUnpack }
 }
 

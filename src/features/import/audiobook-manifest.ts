@@ -10,7 +10,7 @@ type TrackTags = {
   chapters?: readonly { start: number; title: string }[]
 }
 
-/** A single file brings its own chapters; otherwise every track is one. */
+/** Builds the manifest. A single file has its own chapters; otherwise every track is a chapter. */
 export function buildManifest(
   names: readonly string[],
   tags: readonly TrackTags[],
@@ -20,7 +20,7 @@ export function buildManifest(
     href,
     type: getAudioMimeType(href),
     duration: tags[index]?.duration ?? 0,
-    // the name under which a file is stored lacks its blanks
+    // The stored file name has no spaces
     title: tags[index]?.title || (names.length === 1 ? book.title : withoutExtension(href)),
   }))
   const chapters = names.length === 1 ? (tags[0]?.chapters ?? []) : []
@@ -36,13 +36,13 @@ export function buildManifest(
   )
 }
 
-/** "001.mp3", "002.mp3": the names record the order. */
+/** Returns names such as "001.mp3" and "002.mp3", which preserve the order. */
 export function numberedTrackName(url: string, index: number, count: number): string {
   const number = String(index + 1).padStart(Math.max(3, String(count).length), '0')
   return `${number}.${/\.([a-z\d]{2,4})$/i.exec(url)?.[1]?.toLowerCase() ?? 'mp3'}`
 }
 
-/** In bytes. Disks take 255, encrypted ones 143. */
+/** In bytes. Most disks allow 255, encrypted ones 143. */
 const longestName = 130
 function shortened(name: string): string {
   const extension = /\.[^.]{1,5}$/.exec(name)?.[0] ?? ''
@@ -51,7 +51,10 @@ function shortened(name: string): string {
   return kept.toWellFormed() + extension
 }
 
-/** Flat, distinct names for the paths in a folder. They become hrefs, where "#", "?" and "%" have a meaning. */
+/**
+ * Returns distinct names without folders for the paths in a folder. They become hrefs, in which "#", "?" and "%" have a
+ * special meaning.
+ */
 export function folderTrackNames(paths: readonly string[]): string[] {
   const taken = new Set<string>()
   return paths.map((path, index) => {

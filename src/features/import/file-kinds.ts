@@ -3,12 +3,12 @@ import { extensionOf, isAudioExtension, lastSegmentOf, normalizeMimeType } from 
 
 export type ImportKind = 'audio' | 'ebook' | 'unknown'
 
-/** What is known of a file before it is read. */
+/** What is known about a file before it is read. */
 export type FileDescription = {
   uri: string
   name?: string | null
   mimeType?: string | null
-  /** The first bytes. */
+  /** The file's first bytes. */
   header?: Uint8Array | null
   size?: number | null
 }
@@ -28,7 +28,7 @@ export const EPUB_MIME_TYPES = ['application/epub+zip', 'image/epub']
 export const hasSignature = (header: FileDescription['header'], text: string, at = 0): boolean =>
   String.fromCharCode(...(header?.subarray(at, at + text.length) ?? [])) === text
 
-/** In a display name "#" and "?" are ordinary characters: "Track #1.mp3". */
+/** In a display name such as "Track #1.mp3", "#" and "?" are ordinary characters. */
 const extensionOfName = (name: string | null | undefined) => extensionOf(name?.replace(/[?#]/g, '_'))
 export const extensionOfFile = ({ name, uri }: FileDescription): string | null =>
   extensionOfName(name) ?? extensionOf(uri)
@@ -36,7 +36,7 @@ export const withoutExtension = (name: string): string => name.replace(/\.[^.]+$
 
 type Sniffed = { kind: 'ebook' } | { kind: 'audio'; extension: string }
 
-/** Every ZIP archive counts as an ebook here: whether it is an EPUB shows once it is extracted. */
+/** Every ZIP archive counts as an ebook here, because only unpacking it shows whether it is an EPUB. */
 export function sniffHeader(header: FileDescription['header']): Sniffed | null {
   if (!header || header.length < 4) return null
   const has = (text: string, at?: number) => hasSignature(header, text, at)
@@ -52,7 +52,7 @@ export function sniffHeader(header: FileDescription['header']): Sniffed | null {
   return null
 }
 
-/** The header wins over the name, and the name over the MIME type. */
+/** The header takes precedence over the name, and the name over the MIME type. */
 export function importKindFor(file: FileDescription): ImportKind {
   const sniffed = sniffHeader(file.header)
   if (sniffed) return sniffed.kind

@@ -27,7 +27,7 @@ import { closeImportFolder, nameImportFolder } from './unfinished-imports.ts'
 type Request =
   | ReturnType<typeof audiobookImported>['payload']
   | { mode: 'tracks'; name: string; tracks: readonly IncomingFile[]; source: ImportSource }
-/** The files to take in, in track order, each with the name it is stored under. */
+/** The files to import, in track order, each with the name under which it is stored. */
 type Tracks = { folderName: string; tracks: { url: string; name: string }[] }
 
 const TAG = '[audiobookImportedListener]'
@@ -46,7 +46,7 @@ async function pickTracks(): Promise<Tracks | null> {
     void showAlert('No audio files found', "That folder doesn't contain any audio files (m4b, m4a, mp3, …).")
     return null
   }
-  // they are sent in another order: small ones first
+  // They are sent in another order, small ones first
   const incoming = inTrackOrder(await sendFiles(audio))
   const problem = (await Promise.all(incoming.map(({ arrival }) => arrival))).find(Boolean)
   if (problem) {
@@ -56,7 +56,7 @@ async function pickTracks(): Promise<Tracks | null> {
   return tracksOfFolder(picked[0]!.path.split('/')[0]!, incoming)
 }
 
-/** Null when there is nothing to import. */
+/** Returns null when there is nothing to import. */
 async function tracksOf(request: Request): Promise<Tracks | null> {
   if (request.mode === 'folder') return pickTracks()
   if (request.mode === 'tracks') return tracksOfFolder(request.name, request.tracks)
@@ -106,7 +106,7 @@ async function stageAudiobook(
   if (!tags.some(({ duration }) => duration > 0)) throw new Error('The files hold no sound')
 
   const first = tags[0]!
-  // many tracks are not called after the first of them
+  // A book with many tracks isn't named after the first one
   const title = first.albumTitle || (tracks.length > 1 && folderName) || first.title || fallbackTitle
   const author = first.artist || undefined
   const narrator = first.narrator || undefined
@@ -130,7 +130,7 @@ async function stageAudiobook(
       uuid: randomUUID(),
       downloadStatus: 'DOWNLOADED',
       downloadProgress: 100,
-      // by which linking knows the same recording on a server
+      // Linking recognises the same recording on a server by this
       durationSeconds: manifest.metadata?.duration,
       manifest: JSON.stringify(manifest),
     },
@@ -140,15 +140,15 @@ async function stageAudiobook(
 }
 
 /**
- * Turns one audio file, several or a folder into an audiobook, and gives its uuid. A failure leaves nothing behind and is
- * told once.
+ * Imports one audio file, several, or a folder as an audiobook, and returns its uuid. A failure leaves nothing behind
+ * and is shown once.
  */
 export async function importAudiobook(request: Request, dispatch: AppDispatch): Promise<string | undefined> {
   const uuid = randomUUID()
   const file = request.mode === 'file' ? request : null
   const source = request.mode === 'folder' ? undefined : request.source
   const name = 'name' in request ? request.name : undefined
-  // two files that arrive together may have the same name and size
+  // Two files that arrive together may have the same name and size
   const release = guard.claim(file ? (source === 'batch' ? file.url : importKeyFor(file)) : uuid)
   if (!release) {
     logger.warn(`${TAG} that file is already importing; ignoring`)

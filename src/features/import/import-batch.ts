@@ -9,8 +9,8 @@ import { discardFiles } from './inbox.ts'
 import { compareNames } from './sort-into-books.ts'
 
 /*
- * Files that arrive together open no page. Their books are counted while they come in, and what became of all of them
- * is told once, at the end. Files that are added meanwhile join the same batch.
+ * Counts files that are imported together. They don't open a page. The result of all of them is shown once, at the end.
+ * Files that are added meanwhile belong to the same batch.
  */
 
 type Refusal = {
@@ -29,8 +29,8 @@ let refusals: Refusal[] = []
 const readScreens = (dispatch: AppDispatch) =>
   dispatch(localApi.util.invalidateTags(['Books', 'Tags', 'Creators', 'Series']))
 /**
- * The first books show at once. Then every screen reads the library anew only now and then, as that keeps the page busy
- * for as long as the import of many books.
+ * The first books are shown immediately. After that, the screens read the library again only now and then, because this
+ * keeps the page as busy as importing many books.
  */
 const [FIRST_READ_MS, NEXT_READS_MS] = [30, 1000]
 let nextRead: ReturnType<typeof setTimeout> | undefined
@@ -77,7 +77,7 @@ function finish(dispatch: AppDispatch): void {
   void tellRefusals(told)
 }
 
-/** Counts one book into the batch until `work` has ended. */
+/** Counts a book as part of the batch until `work` has ended. */
 export async function countInBatch(dispatch: AppDispatch, work: () => Promise<unknown>): Promise<void> {
   const before = progress.read()
   progress.set({ done: before?.done ?? 0, total: (before?.total ?? 0) + 1 })

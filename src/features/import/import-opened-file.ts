@@ -7,7 +7,7 @@ import { importKindFor, sniffHeader } from './file-kinds.ts'
 import { discardFiles } from './inbox.ts'
 import { describe, importActionFor } from './route-import.ts'
 
-/** The system may hand over a path that is percent-encoded up to three times. */
+/** Returns the URL of an opened file. The system may pass a path that is percent-encoded up to three times. */
 export function fileUrlOf(opened: string): string {
   const path = decodeUriOrKeep(
     decodeUriOrKeep(decodeUriOrKeep(opened.replace(/^[a-z][a-z\d+.-]*:\/\//i, ''))),
@@ -17,11 +17,11 @@ export function fileUrlOf(opened: string): string {
 
 type Callbacks = {
   onName: (name: string | null) => void
-  /** The file is no book: the screen gives way to this route. */
+  /** Called when the file isn't a book: the screen is replaced by this route. */
   onLeave: (route: string) => void
 }
 
-/** Returns where to go next, or null when the ZIP is no backup. */
+/** Returns the next route, or null when the ZIP isn't a backup. */
 async function openAsBackup(url: string): Promise<string | null> {
   try {
     return await (await import('#app/features/backup/import-backup.ts')).adoptOpenedBackup(url)

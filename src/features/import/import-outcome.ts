@@ -19,20 +19,20 @@ import {
   unreadableImportAlert,
 } from './refusals.ts'
 
-/** Opens the book's page first, and only then has the shelves read again: in a large library that takes a while. */
+/** Opens the book's page, and only then makes the shelves load again, which takes a while in a large library. */
 export async function showImportedBook(
   dispatch: AppDispatch,
   uuid: string,
   source: ImportSource | undefined,
 ): Promise<void> {
-  // a repeated import may have brought back the files that a banner reports as missing
+  // A repeated import may have restored the files that a banner reports as missing
   if (dispatch((_, getState) => getState().bookshelf.playbackIssue?.bookUuid) === uuid)
     dispatch(playbackIssueCleared())
   if (source === 'batch') return noteImported(dispatch, uuid)
   if (source !== 'seed' && source !== 'store') {
     await readBook(dispatch, uuid, { refetch: true })
     const href = `/home/book/${uuid}`
-    // its page asks for a file that is missing
+    // Its page asks for a missing file
     const isOpen = location.pathname.endsWith(`/book/${uuid}`)
     if (!isOpen && (source !== 'linking' || !openInTabTree(href))) router.push(href, { withAnchor: true })
     await whenSettled()
@@ -40,7 +40,7 @@ export async function showImportedBook(
   dispatch(localApi.util.invalidateTags(['Books', 'Tags', 'Creators', 'Series']))
 }
 
-/** Tells why and removes the files. */
+/** Shows the reason and removes the files. */
 export async function showImportFailure(
   error: unknown,
   kind: ImportKind,
@@ -56,12 +56,12 @@ export async function showImportFailure(
         }
   if (source === 'batch') return noteRefused({ name: name || 'A file without a name', title, message, urls })
   await discardFiles(urls)
-  // of several books, the user must learn which one is meant
+  // With several books, the user must see which one failed
   void showAlert(title, source === 'store' && name ? `${name}\n\n${message}` : message)
   leaveImportScreen(source)
 }
 
-/** A file opened from outside waits on the import screen, which only the import can close. */
+/** Closes the import screen, on which a file that was opened from outside waits. */
 export function leaveImportScreen(source: ImportSource | undefined): void {
   if (source !== 'linking') return
   if (router.canGoBack()) router.back()

@@ -4,7 +4,7 @@ import { sharedValue } from '#app/ui/shared-value.ts'
 export type ImportStage = 'copy' | 'extract' | 'parse' | 'db'
 export type ImportProgressSnapshot = { id: string; stage: ImportStage; percent: number; showPill: boolean }
 
-/** Where each stage begins and ends within the whole. */
+/** The start and end of each stage within the whole. */
 const stages: Record<ImportStage, [from: number, to: number]> = {
   copy: [0, 30],
   extract: [30, 85],
@@ -19,7 +19,7 @@ function publish() {
   if (first !== oldest.read()) oldest.set(first)
 }
 
-/** The import that has been running longest. */
+/** Returns the import that has been running longest. */
 export const getImportProgress = oldest.read
 export const subscribeImportProgress = oldest.subscribe
 
@@ -34,7 +34,7 @@ export function startImportProgress(id: string, { showPill }: { showPill: boolea
   publish()
 }
 
-/** `fraction` is how much of that stage is done. Progress never goes back. */
+/** `fraction` is the completed part of the stage. Progress never decreases. */
 export function updateImportProgress(id: string, stage: ImportStage, fraction = 0): void {
   const before = running.get(id)
   if (!before || stages[stage][0] < stages[before.stage][0]) return
@@ -48,7 +48,7 @@ export function finishImportProgress(id: string): void {
   if (running.delete(id)) publish()
 }
 
-/** Follows the device while it unpacks the file of that import. */
+/** Updates the progress while the device unpacks the import's file. */
 export async function whileExtracting<T>(importId: string, work: () => Promise<T>): Promise<T> {
   const stop = onDeviceEvent('importProgress', ({ id, written, total }) => {
     if (id !== importId) return

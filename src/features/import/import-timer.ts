@@ -25,7 +25,7 @@ export function createImportTimer({ now = Date.now, onStage, onFinish }: Options
   let bytes: number | null = null
   let summary: ImportTimerSummary | undefined
 
-  /** For a stage that the device measured, or whose start the caller noted. */
+  /** Records a stage that the device measured, or whose start the caller stored. */
   function record(stage: string, start: number, { ok = true, endMs = now() } = {}) {
     const entry = {
       stage,
@@ -58,7 +58,7 @@ export function createImportTimer({ now = Date.now, onStage, onFinish }: Options
     setAttribute(name: string, value: string) {
       attributes[name] = value
     },
-    /** Only the first call counts: an import is reported once. */
+    /** Only the first call has an effect, because an import is reported once. */
     finish(outcome: Outcome): ImportTimerSummary {
       if (summary) return summary
       const endMs = now()

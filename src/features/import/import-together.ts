@@ -16,7 +16,10 @@ import { commonName, isWanted, sortIntoAlbums, sortIntoBooks } from './sort-into
 
 const nameOf = ({ path }: IncomingFile) => path.split('/').at(-1)!
 
-/** True when all of them are there. Otherwise none is imported: an audiobook with a hole would seem whole. */
+/**
+ * Returns whether all files have arrived. Otherwise none is imported, because an incomplete audiobook would look
+ * complete.
+ */
 async function haveArrived(files: readonly IncomingFile[]): Promise<boolean> {
   const problems = await Promise.all(files.map(({ arrival }) => arrival))
   if (!problems.some(Boolean)) return true
@@ -31,7 +34,7 @@ async function haveArrived(files: readonly IncomingFile[]): Promise<boolean> {
 }
 const othersMissing = "Other tracks that came with it didn't arrive. Add all of them again."
 
-/** Their tags are read, and their sound copied: more at once only wait for the disk. */
+/** Audiobooks are imported two at a time: with more, they would only wait for the disk. */
 const audiobooks = pLimit(2)
 
 async function importArrived(file: IncomingFile, dispatch: AppDispatch): Promise<void> {
@@ -60,7 +63,7 @@ async function importLooseTracks(tracks: readonly IncomingFile[], dispatch: AppD
     book.length > 1
       ? importTracks(commonName(book.map(nameOf)), book, dispatch)
       : importArrived(book[0]!, dispatch)
-  // the first is counted already
+  // The first one is already counted
   await Promise.all(
     sortIntoAlbums(tagged).map((album, index) => {
       const book = album.map(({ track }) => track)
@@ -69,7 +72,7 @@ async function importLooseTracks(tracks: readonly IncomingFile[], dispatch: AppD
   )
 }
 
-/** Imports files that arrive together: each as soon as it is there, in the background. */
+/** Imports files that arrive together in the background, each as soon as it is complete. */
 async function importIncoming(files: readonly IncomingFile[], dispatch: AppDispatch): Promise<void> {
   const { single, folders, loose } = sortIntoBooks(files)
   await Promise.all([
@@ -93,7 +96,10 @@ async function importTogether(found: readonly LocalFile[], dispatch: AppDispatch
   void showAlert('No books found', "That folder doesn't contain any EPUB or audio files (m4b, m4a, mp3, …).")
 }
 
-/** A single file is opened by its address: the import screen shows it, and then its book. Others come in unseen. */
+/**
+ * Imports dropped files. A single file opens the import screen and then its book. Others are imported in the
+ * background.
+ */
 export async function importDropped(
   dropped: Promise<readonly LocalFile[]>,
   dispatch: AppDispatch,
@@ -111,7 +117,7 @@ export async function importDropped(
   }
 }
 
-/** Goes on with what an earlier page, or an earlier run, left in the inbox, and names what never arrived there. */
+/** Continues with the files that an earlier page or run left in the inbox, and reports those that never arrived. */
 export async function resumeImports(dispatch: AppDispatch): Promise<void> {
   const groups = await imports.waitingFiles()
   await Promise.all(

@@ -11,35 +11,38 @@ import { imports } from '#app/platform/storage/imports.ts'
 import { DISK_FULL_MESSAGE } from './refusals.ts'
 
 /*
- * The device keeps files in an inbox until their import has ended: after a reload or a crash, the next launch goes on
- * with them.
+ * Sends files to the device's inbox, where they stay until their import has ended. After a reload or a crash, the next
+ * launch continues with them.
  */
 
-/** A file that is on its way into the inbox, or there. */
+/** A file that is in the inbox or is being sent there. */
 export type IncomingFile = {
   uri: string
   path: string
-  /** Resolves once the file has arrived: with null, or with the reason why it never will. */
+  /** Resolves once the file has arrived to null, or to the reason why it never will. */
   arrival: Promise<string | null>
 }
 
-/** More than the browser sends at once, so that it never waits for a page that is busy drawing. */
+/** More than the browser sends at once, so that it never waits for a busy page. */
 const lanes = pLimit(8)
-/** A large file comes in slices, which take four of the six connections that a browser has, and covers need some too. */
+/** One large file at a time: its parts use four of the browser's six connections, and covers need some too. */
 const lanesOfLarge = pLimit(1)
 const largeSize = 64 << 20
-/** The first books are small, so that they show at once; the largest follow, which take longest to unpack. */
+/**
+ * The number of small books that are sent first, so that some appear at once. The largest follow, which take longest to
+ * unpack.
+ */
 const firstOnes = 4
 function inSendingOrder<T extends { file: File }>(all: readonly T[]): T[] {
   const bySize = sortBy(all, [({ file }) => file.size])
   return [...bySize.slice(0, firstOnes), ...bySize.slice(firstOnes).toReversed()]
 }
 
-/** Why a file of the reader's computer hasn't arrived, in words for the user. */
+/** Returns why a file hasn't arrived, in words for the user. */
 export const arrivalProblem = (error: unknown): string =>
   isDiskFull(errorText(error)) ? DISK_FULL_MESSAGE : "The file couldn't be read from your computer."
 
-/** Sends files to the inbox. Until all are there, the browser asks before it leaves the page. */
+/** Sends files to the inbox. Until all have arrived, the browser asks before it leaves the page. */
 export async function sendFiles(found: readonly LocalFile[]): Promise<IncomingFile[]> {
   const uris = await imports.announceFiles(found.map(({ path }) => path))
   const askToStay = (leaving: Event) => leaving.preventDefault()
@@ -62,17 +65,17 @@ export async function sendFiles(found: readonly LocalFile[]): Promise<IncomingFi
 
 const isDownload = (url: string) => url.startsWith(cacheDirectory)
 
-/** Moves files that the app has downloaded into the inbox. Returns where they lie then. */
+/** Moves files that the app has downloaded into the inbox. Returns their new addresses. */
 export const keepDownloads = (downloads: { uri: string; path: string }[]): Promise<string[]> =>
   imports.adoptFiles(downloads)
-/** Any other file stays where it is. */
+/** Moves a downloaded file into the inbox. Any other file isn't moved. */
 export async function keepDownload(url: string, name?: string | null): Promise<string> {
   if (!isDownload(url)) return url
   const [kept] = await keepDownloads([{ uri: url, path: name ?? lastSegmentOf(url) }])
   return kept!
 }
 
-/** For when an import has ended, well or not. Files that aren't the app's own stay. Never rejects. */
+/** Removes the files after an import, successful or not. Files that don't belong to the app stay. Never rejects. */
 export async function discardFiles(urls: readonly string[]): Promise<void> {
   await Promise.allSettled([
     imports.discardFiles([...urls]),
@@ -80,7 +83,7 @@ export async function discardFiles(urls: readonly string[]): Promise<void> {
   ])
 }
 
-/** Returns the file's URL in the inbox. Null when it can't be read, which it tells. */
+/** Returns the file's URL in the inbox. Shows a message and returns null when it can't be read. */
 export async function sendSingleFile(found: LocalFile): Promise<string | null> {
   const [file] = await sendFiles([found])
   const problem = await file!.arrival

@@ -61,7 +61,7 @@ test.each([
     await imports[format]().catch(() => {})
     interceptDeviceCalls()
     if (isClosed) {
-      // as SQLite does when it opens the file again
+      // As SQLite does when it opens the file again
       await rawDb.execute('rollback').catch(() => {})
       await removeUnfinishedImports()
     }
@@ -82,7 +82,7 @@ test.each([
   expect(await db.selectFrom('position').select('uuid').execute()).toHaveLength(1)
 })
 
-/** To the host, a folder that it doesn't know is one of an earlier run. */
+/** Makes the group look like one of an earlier run, because the host doesn't know its folder. */
 function ofEarlierRun(group: string): string {
   const earlier = randomBytes(16).toString('hex')
   renameSync(join(folders.own, 'inbox', group), join(folders.own, 'inbox', earlier))
@@ -98,7 +98,7 @@ test('a book can be read before its archive is unpacked, also when the app was c
   expect(await files.readText(`${folder}META-INF/container.xml`)).toContain('rootfile')
   expect(readdirSync(notes)).not.toContain(uuid)
 
-  // what a run leaves that ended before, and one that ended while it wrote
+  // What remains of a run that ended before, and of one that ended while writing
   await files.deleteAsync(folder)
   writeFileSync(join(notes, uuid), note)
   writeFileSync(join(notes, 'cut-short'), '')
@@ -106,7 +106,7 @@ test('a book can be read before its archive is unpacked, also when the app was c
   expect(await files.readText(`${folder}META-INF/container.xml`)).toContain('rootfile')
   expect(readdirSync(notes)).not.toContain(uuid)
 
-  // removed while it is unpacked
+  // Removed while it is being unpacked
   await files.deleteAsync(folder)
   writeFileSync(join(notes, uuid), note)
   pageOpened()
@@ -127,7 +127,7 @@ test('files that had arrived when the app was closed are imported at the next st
 
   const group = announced[0]!.split('/')[3]!
   const earlier = ofEarlierRun(group)
-  // the first book was in the library already, but its import hadn't ended
+  // The first book was in the library already, but its import hadn't ended
   await discardFiles([announced[0]!.replace(group, earlier)])
   await resumeImports(store.dispatch)
   const audiobooks = await db.selectFrom('audiobook').select('manifest').execute()

@@ -1,9 +1,9 @@
-/** Whether work on a thing is under way, so that it isn't begun twice. */
+/** Prevents that the same import is started twice. */
 export function createImportGuard() {
   const claimed = new Set<string>()
   return {
     isActive: (key: string) => claimed.has(key),
-    /** Returns the function that ends the claim, or null when the key is claimed already. */
+    /** Returns a function that ends the claim, or null when the key is already claimed. */
     claim(key: string) {
       if (claimed.has(key)) return null
       claimed.add(key)
@@ -11,10 +11,13 @@ export function createImportGuard() {
     },
   }
 }
-/** By the address of a file that another app, or the reader, opened with this one. */
+/** The guard for files that another app or the user opened with this one, by address. */
 export const openedContentGuard = createImportGuard()
 
-/** Addresses as they arrived. Only these may be imported: a link on any page could name a file of the reader's. */
+/**
+ * The opened addresses, unchanged. Only these may be imported, because a link on any page could name a file of the
+ * user.
+ */
 const opened = new Set<string>()
 const plain = (url: string) => {
   try {
@@ -25,15 +28,15 @@ const plain = (url: string) => {
 }
 export const openedContentUrls = {
   remember: (url: string): void => void opened.add(url),
-  /** The exact address behind one that went through the router, which may have decoded it. */
+  /** Returns the original address for one that went through the router, which may have decoded it. */
   exactFor: (url: string): string | undefined =>
     opened.has(url) ? url : [...opened].find((known) => plain(known) === plain(url)),
 }
 
-/** How long a page that was asked for may take to open. */
+/** How long a requested page may take to open. */
 const pendingMs = 10_000
 const pending = new Map<string, number>()
-/** One import page for each file, though the system may hand it over twice. */
+/** Allows one import page per file, although the system may pass it twice. */
 export const openRouteGate = {
   shouldRoute(url: string, isActive: (url: string) => boolean, now = Date.now()): boolean {
     if (isActive(url) || now - (pending.get(url) ?? -Infinity) < pendingMs) return false

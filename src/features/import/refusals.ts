@@ -31,7 +31,7 @@ const blockedMimeTypes = new Map<string, BlockedKind>([
   ['application/vnd.adobe.adept+xml', 'acsm'],
 ])
 
-/** Why a file is refused before anything is copied. Audio is taken whatever it is called. */
+/** Returns why a file is refused before anything is copied. Audio is accepted with any name. */
 export function blockedFileReason(file: FileDescription): BlockedKind | null {
   if (hasSignature(file.header, '%PDF')) return 'pdf'
   if (sniffHeader(file.header)?.kind === 'audio') return null

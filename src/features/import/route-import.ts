@@ -9,7 +9,7 @@ export type ImportRequest = ImportedFile & {
   mimeType?: string | null
 }
 
-/** What the caller knows wins; the device fills the gaps and reads the header. */
+/** Describes the file. Values from the caller take precedence; the device adds missing ones and reads the header. */
 export async function describe({ url, name, mimeType, size }: ImportRequest): Promise<FileDescription> {
   const found = await files.nativeDescribeFile(url).catch((error: unknown) => {
     logger.warn('[import] could not describe the file', errorText(error))
@@ -24,7 +24,7 @@ export async function describe({ url, name, mimeType, size }: ImportRequest): Pr
   }
 }
 
-/** Files of an unknown kind go to the ebook import, which answers them with the right alert. */
+/** Files of an unknown type go to the ebook import, which shows the right alert. */
 export function importActionFor(file: FileDescription, { url, source }: ImportRequest) {
   const kind = importKindFor(file)
   const { name, size } = file
@@ -33,7 +33,7 @@ export function importActionFor(file: FileDescription, { url, source }: ImportRe
     : bookImported({ url, source, name, size, kind })
 }
 
-/** Resolves once the import has been started; its listener answers any failure. */
+/** Starts the import. Its listener handles any failure. */
 export async function routeFileImport(dispatch: AppDispatch, request: ImportRequest): Promise<void> {
   const file = await describe(request)
   logger.info('[import] routed', {

@@ -17,11 +17,11 @@ import { files } from '#app/platform/storage/files.ts'
 import { dataDirectory } from '#app/platform/storage/folders.ts'
 import type { ImportedFile } from '#app/store/actions.ts'
 
-/** The same file picked twice has the same key, even through two URLs. */
+/** Returns the same key when a file is chosen twice, even with two URLs. */
 export const importKeyFor = ({ url, name, size }: ImportedFile): string =>
   name && size && size > 0 ? `${name}|${size}` : url
 
-/** Recognises the file when it is imported again, here or on another device. */
+/** Returns a key that identifies the file when it is imported again, here or on another device. */
 export async function localContentKeyFor(url: string): Promise<string | null> {
   try {
     const { md5 } = await files.information(url, { md5: true })
@@ -35,7 +35,7 @@ export async function localContentKeyFor(url: string): Promise<string | null> {
 const formatOf = ({ audiobook, readaloud }: NewBook) =>
   audiobook ? 'audiobook' : readaloud ? 'readaloud' : 'ebook'
 
-/** A book without files takes those of the repeated import, and so keeps its place and marks. */
+/** Gives a book without files those of the repeated import, so that it keeps its position and highlights. */
 async function restoreFiles(existing: string, imported: NewBook): Promise<void> {
   const format = formatOf(imported)
   await moveBookFormatFiles(imported.book.uuid, existing, format)
@@ -58,7 +58,7 @@ async function restoreFiles(existing: string, imported: NewBook): Promise<void> 
   if (!(await files.exists(to))) await files.moveAsync({ from: dataDirectory + cover, to })
 }
 
-/** The book that holds this content already, given its files again if it lacks them. */
+/** Returns the book with this content. Restores its files if they are missing. */
 async function existingImportOf(imported: NewBook): Promise<string | null> {
   const { localContentKey } = imported.book
   const format = formatOf(imported)
@@ -85,7 +85,7 @@ type Waiting = {
 }
 const waiting: Waiting[] = []
 
-/** Those whose content neither the library nor an earlier one of them holds. */
+/** Returns the books whose content isn't in the library or in an earlier one of them. */
 async function newAmong(books: readonly Waiting[]): Promise<Waiting[]> {
   const keys = books.flatMap(({ imported }) => imported.book.localContentKey ?? [])
   const known = new Set(await getKnownContentKeys(keys))
@@ -121,7 +121,10 @@ async function saveAlone({ imported, resolve, reject }: Waiting): Promise<void> 
   }
 }
 
-/** A transaction takes about as long for one book as for many. The rows of more would keep the page busy for too long. */
+/**
+ * How many books to save at once. A transaction takes about as long for one as for many, but more would block the page
+ * for too long.
+ */
 const savedAtOnce = 40
 async function saveWaiting(): Promise<void> {
   const books = waiting.splice(0, savedAtOnce)
@@ -141,10 +144,10 @@ async function saveWaiting(): Promise<void> {
   for (const book of books) if (!saved.includes(book)) await saveAlone(book)
 }
 
-/** Two copies of one file under different names must not both pass the check for a repeat. */
+/** One at a time: two copies of a file with different names must not both count as new. */
 const oneAtATime = pLimit(1)
 
-/** Writes the book unless its content is in the library already. Returns the uuid of the book that holds it. */
+/** Saves the book unless its content is in the library. Returns the uuid of the book with that content. */
 export const saveImportedBook = (imported: NewBook): Promise<string> =>
   new Promise((resolve, reject) => {
     waiting.push({ imported, resolve, reject })

@@ -2,32 +2,32 @@ import { groupBy, partition } from 'es-toolkit/array'
 import { extensionOf, isAudioFile } from '#app/lib/file-extensions.ts'
 
 type WithPath = { path: string }
-/** "2" comes before "10". */
+/** Sorts "2" before "10". */
 export const { compare: compareNames } = new Intl.Collator('en', { numeric: true })
 export const inTrackOrder = <T extends WithPath>(tracks: readonly T[]): T[] =>
   tracks.toSorted((a, b) => compareNames(a.path, b.path))
 
-/** Hidden files include the "._" companions that macOS leaves beside every track. */
+/** Returns whether a file is hidden, such as the "._" files that macOS creates for every track. */
 export const isHidden = (path: string): boolean =>
   path.split('/').some((name) => name.startsWith('.') || name === '__MACOSX')
 
 const isEpub = (path: string) => /\.epub$/i.test(path)
 const hasFolder = ({ path }: WithPath) => path.includes('/')
 
-/** Of a dropped folder only books are taken; its pictures and notes are passed over. */
+/** Returns whether a file of a dropped folder is imported: only books are, not pictures and notes. */
 export const isWanted = (file: WithPath): boolean =>
   !hasFolder(file) || (!isHidden(file.path) && (isEpub(file.path) || isAudioFile(file.path)))
 
 export type FilesOfBooks<T> = {
-  /** Each is a book of its own. */
+  /** Files that are one book each. */
   single: T[]
-  /** The tracks of one book, with their paths from its folder on. */
+  /** The tracks of one book, with their paths relative to its folder. */
   folders: { name: string; tracks: T[] }[]
-  /** Without a folder, only their tags can tell which of them belong together. */
+  /** Tracks without a folder, whose tags decide which of them belong together. */
   loose: T[]
 }
 
-/** "Long Tale/CD 1" and "Long Tale (Disc 1)" are parts of "Long Tale". */
+/** Recognises "Long Tale/CD 1" and "Long Tale (Disc 1)" as parts of "Long Tale". */
 const partOfBook =
   /[\s._([/-]*(?:(?<![a-z])(?:cd|dis[ck]|part|teil|tape|side|chapter|kapitel)[\s._-]*|(?<=\/))\d{1,2}[)\]]?$/i
 function bookFolderOf({ path }: WithPath): string {
@@ -36,7 +36,7 @@ function bookFolderOf({ path }: WithPath): string {
 }
 const isM4b = ({ path }: WithPath) => extensionOf(path.replace(/[?#]/g, '')) === '.m4b'
 
-/** An M4B is a whole book, unless others beside it differ only in their number. */
+/** An M4B is a complete book, unless others in the folder differ only in their number. */
 function sortFolder<T extends WithPath>(
   folder: string,
   tracks: readonly T[],
@@ -59,7 +59,7 @@ function sortFolder<T extends WithPath>(
 }
 const nameOf = ({ path }: WithPath) => path.split('/').at(-1)!
 
-/** Tells which of the files that arrive together make up one book. */
+/** Divides files that arrive together into books. */
 export function sortIntoBooks<T extends WithPath>(files: readonly T[]): FilesOfBooks<T> {
   const isTrack = (file: T) => isAudioFile(file.path) && (hasFolder(file) || !isM4b(file))
   const [tracks, others] = partition(files, isTrack)
@@ -72,7 +72,10 @@ export function sortIntoBooks<T extends WithPath>(files: readonly T[]): FilesOfB
   }
 }
 
-/** Tracks of one album are one book. Without an album, numbered ones belong together; any other is a book of its own. */
+/**
+ * Divides tracks into books. Tracks of one album are one book. Without an album, numbered ones belong together; any
+ * other is a book of its own.
+ */
 export function sortIntoAlbums<T extends { name: string; album: string }>(tracks: readonly T[]): T[][] {
   const isNumbered = ({ name }: T) => /\d/.test(name.replace(/\.[^.]+$/, ''))
   return Object.values(
@@ -80,7 +83,7 @@ export function sortIntoAlbums<T extends { name: string; album: string }>(tracks
   )
 }
 
-/** What names have in common at their start, without a number that follows: "Long Tale" of "Long Tale 01.mp3". */
+/** Returns the common beginning of names without a number after it, such as "Long Tale" for "Long Tale 01.mp3". */
 export function commonName(paths: readonly string[]): string {
   const [first = '', ...others] = paths
   let length = 0

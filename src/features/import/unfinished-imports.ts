@@ -13,14 +13,14 @@ import { imports } from '#app/platform/storage/imports.ts'
 import { discardFiles } from './inbox.ts'
 
 /*
- * A book's folder is filled before its row exists. A marker file names that folder meanwhile, so that the next launch
- * can remove it if the app was closed halfway.
+ * A book's folder is created before its row. Meanwhile, a marker file names the folder, so that the next launch can
+ * remove it if the app was closed.
  */
 
 const markers = () => `${cacheDirectory}unfinished-imports/`
 const running = new Set<string>()
 
-/** Names a new book's folder, which the device has yet to make. `urls` are the files that become the book. */
+/** Returns the folder and the marker of a new book, which the device creates. `urls` are the files of the book. */
 export function nameImportFolder(uuid: string, title: string, urls: readonly string[] = []) {
   const storageDir = computeBookStorageDir({ uuid, title, serverUuid: null, serverName: null })
   running.add(uuid)
@@ -29,14 +29,14 @@ export function nameImportFolder(uuid: string, title: string, urls: readonly str
   return { storageDir, toMake: { folder: getBookDirUrl(uuid), marker: markers() + uuid, text } }
 }
 
-/** Never rejects: a marker that stays is dealt with at the next launch. */
+/** Never rejects. A remaining marker is handled at the next launch. */
 export async function closeImportFolder(uuid: string, { keep }: { keep: boolean }): Promise<void> {
   if (!keep) await deleteLocalBookFiles(uuid)
   await imports.removeMarker(markers() + uuid).catch(() => {})
   running.delete(uuid)
 }
 
-/** Earlier versions imported a copy of each file that was opened, and left it when they were closed meanwhile. */
+/** Removes copies of opened files, which earlier versions left when they were closed during an import. */
 async function removeOpenedCopies(): Promise<void> {
   for (const name of await files.list(cacheDirectory))
     if (name.startsWith('openwith-')) await files.deleteAsync(cacheDirectory + name, { idempotent: true })
@@ -46,7 +46,7 @@ export async function removeUnfinishedImports(): Promise<void> {
   await removeOpenedCopies().catch(() => {})
   if (!(await files.exists(markers()))) return
   const uuids = await files.list(markers())
-  // a shelf leaves hundreds
+  // Several at a time, because a large import leaves hundreds
   const several = pLimit(8)
   await Promise.all(uuids.map((uuid) => several(() => removeUnfinishedImport(uuid))))
 }
@@ -57,7 +57,7 @@ async function removeUnfinishedImport(uuid: string): Promise<void> {
   const namesBookFolder = storageDir.startsWith(`${BOOKS_DIR}/`) && storageDir.split('/').length === 3
   const keep = !namesBookFolder || Boolean(await getBookKeyFields(uuid))
   if (!keep) setBookStorageDir(uuid, storageDir)
-  // the book was saved, so that its files needn't be imported again
+  // The book was saved, so its files needn't be imported again
   else await discardFiles(urls)
   await closeImportFolder(uuid, { keep })
 }

@@ -59,9 +59,9 @@ async function pickAndImport(dispatch: AppDispatch, allowed?: readonly ImportExt
 export function useImportFromDevice(allowed?: readonly ImportExtension[]) {
   const dispatch = useAppDispatch()
   return {
-    /** True when a file was handed to the import. */
+    /** Resolves to true when an import was started. */
     importFile: useCallback(() => pickAndImport(dispatch, allowed), [dispatch, allowed]),
-    /** Not on Android, which has no folder import. */
+    /** Not available on Android, which has no folder import. */
     importFolder: () => {
       dispatch(audiobookImported({ mode: 'folder' }))
     },

@@ -32,11 +32,11 @@ export async function commitGeneratedReadaloud(
     epubManifest: ebook.manifest,
     positions: (await getPositionsForBook(bookUuid, 'ebook')) ?? [],
   })
-  // an import leaves the book open from this very folder, as it was before there was any audio in it
+  // An import leaves the book open from this folder, in its state before there was any audio
   await closePublication(bookUuid)
 }
 
-/** For a recording whose files are about to be replaced. True if somebody was listening to it. */
+/** Stops the player before the files of a recording are replaced. Returns true if it was playing. */
 export async function releasePlayer(bookUuid: string, dispatch: AppDispatch): Promise<boolean> {
   const { currentTrack: track, isPlaying } = await getPlaybackSnapshot()
   if (track?.bookUuid !== bookUuid || track.format !== 'readaloud') return false
@@ -61,7 +61,7 @@ async function commitStagedPoster(bookUuid: string): Promise<void> {
       .set({ audiobookCoverLocalPath: to.replace(dataDirectory, '') })
       .where('uuid', '=', bookUuid)
       .execute()
-    // the cover of a downloaded audiobook lies among its files
+    // The cover of a downloaded audiobook is among its files
     if (earlier?.path && !earlier.path.includes('/extracted/'))
       await files.deleteAsync(dataDirectory + earlier.path, { idempotent: true }).catch(noop)
   } catch (error) {
@@ -69,7 +69,7 @@ async function commitStagedPoster(bookUuid: string): Promise<void> {
   }
 }
 
-/** Turns the generator's results into the book's readaloud, and ends the job. */
+/** Turns the generated files into the book's readaloud, and ends the job. */
 export async function commit(bookUuid: string, dispatch: AppDispatch): Promise<void> {
   const paths = stagingPathsOf(bookUuid)
   const [clipsJson, audioManifestJson] = await Promise.all([

@@ -7,7 +7,7 @@ export type NarrationEvent =
   | ({ type: 'progress' } & Progress)
   | { type: 'failed'; bookUuid: string; error: string }
 
-/** Everything outside the coordinator: the job rows, the staging folders and the generator. */
+/** The functions that the coordinator needs: for the job rows, the staging folders and the generator. */
 export type NarrationPorts = {
   queuedJobs: () => Promise<QueuedJob[]>
   nativeStatus: () => Promise<{ bookUuid: string } | null>
@@ -25,13 +25,17 @@ export type NarrationPorts = {
   logError: (text: string) => void
 }
 
-/** Works through the queued narration jobs, one at a time. It stores nothing: rows and folders survive a restart. */
+/**
+ * Runs the queued narration jobs, one at a time. It has no permanent state: rows and folders are kept after a restart.
+ */
 export class NarrationCoordinator {
   private active: { bookUuid: string; phase: 'preparing' | 'running' | 'settling' } | null = null
   private readonly cancelRequested = new Set<string>()
   private readonly savedDone = new Map<string, number>()
   private chain = Promise.resolve()
-  /** The hand-over to the generator. A cancel waits for it, or the generator would not know the job yet. */
+  /**
+   * The start of a job in the generator. A cancellation waits for it, because the generator wouldn't know the job yet.
+   */
   private starting: Promise<unknown> = Promise.resolve()
   private readonly ports: NarrationPorts
 
@@ -57,7 +61,7 @@ export class NarrationCoordinator {
 
   async cancel(bookUuid: string): Promise<void> {
     if (this.active?.bookUuid !== bookUuid) {
-      // after a reload the generator can be running a job that was not adopted yet
+      // After a reload, the generator can be running a job that the coordinator doesn't know yet
       await this.ports.cancelNative(bookUuid)
       await this.ports.discard(bookUuid)
       this.ports.onEvent({ type: 'cancelled', bookUuid })

@@ -26,7 +26,7 @@ import { getNarrationJob, upsertNarrationJob } from './jobs.ts'
 import { getStreamedNarrationJobs } from './queries.ts'
 import { streamNarration } from './stream.ts'
 
-// there is no screen to open
+// There is no screen to open
 vi.mock('expo-router', () => ({ router: { push() {}, navigate() {}, replace() {} } }))
 vi.setConfig({ testTimeout: 60_000 })
 beforeAll(openLibrary)
@@ -74,7 +74,7 @@ test('a cancelled job leaves nothing, and the next in the queue becomes a readal
   expect(await files.exists(getNarrationStagingDir('long'))).toBe(false)
   expect(await trackTitles('short')).toEqual(['Page 0', 'Page 2'])
 
-  // the reader and the player find the sentences in the folder, as for any readaloud
+  // The reader and the player find the sentences in the folder, like those of any readaloud
   await publications.openPublication('short', getLocalBookExtractedUrl('short', 'readaloud'))
   const clips = await publications.getClips('short')
   const { audioManifest, clips: stored } = (await getReadaloudByBookUuid('short'))!
@@ -112,7 +112,7 @@ test('an engine that crashes fails only its job, which then goes on with the cha
     error: 'The voice stopped unexpectedly.',
   })
   expect(await getReadaloudByBookUuid('crashed')).toBeUndefined()
-  // the finished chapter can't be made again without its sentences
+  // The finished chapter can't be generated again without its sentences
   await files.deleteAsync(`${getNarrationStagingDir('crashed')}plan/chapter-0.json`)
   await queue('crashed')
   await soon(() => trackTitles('crashed')).toEqual(['Page 0', 'Page 1'])
@@ -198,7 +198,7 @@ test('a stopped recording goes on where it was, and only its listener hasn’t f
   const request = { bookUuid: 'growing', ...voice }
   const streaming = streamNarration({ ...request, startHref: '' }, withoutPlayer)
   await soon(() => trackTitles('growing')).toEqual(['Page 0'])
-  // the reader view has read the later chapters ahead when their sentences are spoken
+  // The reader view has read the later chapters ahead when their sentences are spoken
   expect(await readBookFile('growing', 'readaloud', readingOrder[2]!.href)).toContain('lectern-s0')
   await coordinatorFor(store.dispatch).cancel('growing')
   await streaming
@@ -215,7 +215,8 @@ test('a stopped recording goes on where it was, and only its listener hasn’t f
   expect(await hear('readaloud')).not.toBe('Completed')
   expect(await hear('audiobook')).toBe('Completed')
 
-  // closed in the middle, the app goes on with it where it can be heard, not in the queue of whole books
+  // After an interruption, the app continues it as a recording that can be played meanwhile, and not in the queue of
+  // whole books
   await upsertNarrationJob('growing', voice)
   expect(await getStreamedNarrationJobs()).toEqual([request])
   await coordinatorFor(store.dispatch).pump()

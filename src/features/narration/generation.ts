@@ -85,7 +85,7 @@ function createCoordinator(dispatch: AppDispatch): NarrationCoordinator {
 export const coordinatorFor = (dispatch: AppDispatch): NarrationCoordinator =>
   (coordinator ??= createCoordinator(dispatch))
 
-/** After a start of the app. */
+/** Continues the narration after a start of the app. */
 export async function resumeNarration(dispatch: AppDispatch): Promise<void> {
   for (const job of await getStreamedNarrationJobs()) dispatch(ttsStreamRequested(job))
   await coordinatorFor(dispatch).pump()
@@ -97,7 +97,7 @@ export async function queueNarration(
 ): Promise<void> {
   const earlier = await getNarrationJob(bookUuid)
   if (earlier?.status === 'GENERATING') return
-  // a plan left by a failure names its voice, and would be narrated in that one again
+  // A plan that remains after a failure contains its voice, which would be used again
   if (earlier && (earlier.engine !== voice.engine || earlier.voiceId !== voice.voiceId))
     await discardStaging(bookUuid)
   await upsertNarrationJob(bookUuid, voice)

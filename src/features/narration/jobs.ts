@@ -3,7 +3,7 @@ import { db } from '#app/database/handles.ts'
 import { DISK_FULL_MESSAGE } from '#app/features/import/refusals.ts'
 import { isDiskFull } from '#app/lib/error-text.ts'
 
-/* A book's job row says that its narration is queued or running ("GENERATING"), or has failed. */
+/* Stores narration jobs. The row says that a book's narration is queued or running ("GENERATING"), or has failed. */
 
 const jobs = () => db.selectFrom('narrationJob').selectAll()
 const updateJob = (bookUuid: string) =>
@@ -12,11 +12,11 @@ const updateJob = (bookUuid: string) =>
 export const getNarrationJob = (bookUuid: string) =>
   jobs().where('bookUuid', '=', bookUuid).executeTakeFirst()
 
-/** The queue, oldest first. */
+/** Returns the queue, oldest first. */
 export const getActiveNarrationJobs = () =>
   jobs().where('status', '=', 'GENERATING').orderBy('createdAt').execute()
 
-/** A job that is requested again keeps its place in the queue and its counts. */
+/** A job that is requested again keeps its position in the queue and its counts. */
 export async function upsertNarrationJob(
   bookUuid: string,
   { engine, voiceId }: { engine: string; voiceId: string },

@@ -41,13 +41,13 @@ function startSpeakListeners(): void {
     actionCreator: speakRequested,
     effect: async ({ payload }, store) => (await live()).startSpeaking(payload, store),
   })
-  /** Where the reader has gone since the voice was paused. */
+  /** The position to which the reader has moved since the voice was paused. */
   let nextPlace: Locator | null = null
   startAppListening({
     predicate: isReaderMove,
     effect(action, store) {
       const { bookUuid, locator } = action.payload
-      // a page that is turned, or that follows the voice, is no jump
+      // Turning a page, or following the voice, isn't a jump
       if (bookLocatorChanged.match(action) && !action.payload.chosen) return
       const { speak } = store.getState()
       if (speak.bookUuid !== bookUuid) return
@@ -102,7 +102,7 @@ function startGenerationListeners(): void {
     actionCreator: migrationsComplete,
     async effect(_, { dispatch }) {
       deferUntilSettled(async () => (await generation()).resumeNarration(dispatch), { minDelayMs: 3000 })
-      // somebody may listen to the last chapter until then
+      // The user may listen to the last chapter until then
       for (const { bookUuid } of await getStreamedNarrationJobs())
         await Storyteller.setGrowing(bookUuid, true)
     },
@@ -131,12 +131,12 @@ export function startNarrationListeners(): void {
     async effect(_, store) {
       const track = getCurrentTrack(store.getState())
       if (track?.format !== 'readaloud' || !(await narrationLacksEnd(track.bookUuid))) return
-      // after its end, a player starts the book over: here the rest is still to come
+      // At the end, the player would start the book again, but more chapters will follow here
       await Storyteller.anchorTo(track.relativeUri, track.duration)
     },
   })
   if (TTS_GENERATION_ENABLED) startGenerationListeners()
-  // whatever the switch says, so that a job left by another build can be cleared
+  // Independent of the switch, so that a job of another build can be removed
   startAppListening({
     actionCreator: ttsGenerationCancelRequested,
     effect: async ({ payload }, { dispatch }) =>

@@ -35,7 +35,7 @@ import { applyTextCleanup, type NarrationCleanup, narrationCleanup } from './tex
 
 export const stagingPathsOf = (bookUuid: string) => narrationStagingPaths(getNarrationStagingDir(bookUuid))
 
-/** The marked-up chapter and what is spoken of it; null when that is nothing. */
+/** Returns the chapter with its sentences marked, and the text to speak; null when there is none. */
 export function prepareNarrationChapter(
   chapterText: string,
   {
@@ -55,7 +55,7 @@ export function prepareNarrationChapter(
   return sentences.length ? { html, sentences } : null
 }
 
-/** Returns the function that reads and prepares a chapter of the book's ebook, with the user's settings. */
+/** Returns a function that reads and prepares a chapter of the book's ebook, with the user's settings. */
 export async function createChapterPreparer(
   { bookUuid, engine, voiceId }: QueuedJob,
   lang: string | undefined,
@@ -129,7 +129,7 @@ export async function preparePlan(
       findStartChapter(readingOrder, source.locatorHref),
     ),
   }
-  // written last: a folder with an index holds a whole plan
+  // Written last, so that a folder with an index contains a complete plan
   await lecternNarration.writeText(paths.planIndex, JSON.stringify(plan))
   return { planIndexUri: paths.planIndex }
 }

@@ -7,7 +7,7 @@ import type { BookFormat } from '#app/database/schema.ts'
 import { withoutFragment } from '#app/lib/publication/hrefs.ts'
 import type { AudiobookManifest } from '#app/lib/publication/manifests.ts'
 
-/** A readaloud that this device made of an ebook and a voice, and the job that makes it. */
+/** Returns the readaloud that this device generated from an ebook, and its job. */
 export async function narrationOf(
   bookUuid: string,
 ): Promise<{ hasJob: boolean; readaloudGenerated: boolean }> {
@@ -19,7 +19,7 @@ export async function narrationOf(
 }
 
 type Voice = { engine: string; voiceId: string }
-/** Whether a recording in this voice would add the chapters that an unfinished one lacks. */
+/** Returns whether a recording with this voice would add the missing chapters of an unfinished one. */
 export function isContinuedBy(
   manifest: AudiobookManifest | null | undefined,
   { engine, voiceId }: Voice,
@@ -43,11 +43,11 @@ const getAudioManifest = async (bookUuid: string) =>
 
 export const continuesNarration = async (bookUuid: string, voice: Voice): Promise<boolean> =>
   isContinuedBy(await getAudioManifest(bookUuid), voice)
-/** Whoever has heard such a recording to its end hasn't heard the whole book. */
+/** Returns whether the recording is incomplete, so that its end isn't the end of the book. */
 export const narrationLacksEnd = async (bookUuid: string): Promise<boolean> =>
   (await getAudioManifest(bookUuid))?.metadata?.unfinished?.lacksEnd === true
 
-/** The running jobs of books that can be heard while they are recorded. */
+/** Returns the running jobs of books that can be played while they are recorded. */
 export async function getStreamedNarrationJobs(): Promise<(Voice & { bookUuid: string })[]> {
   const jobs = await db
     .selectFrom('narrationJob')
@@ -58,27 +58,27 @@ export async function getStreamedNarrationJobs(): Promise<(Voice & { bookUuid: s
   return jobs.flatMap(({ audioManifest, ...job }) => (isContinuedBy(audioManifest, job) ? [job] : []))
 }
 
-/** What becomes of both when a download goes: they need the ebook. */
+/** Returns whether to delete the narration and its job when a download is removed, because they need the ebook. */
 export function narrationCascadeFor({
   format,
   deleteRecord = false,
   readaloudGenerated,
   hasJob,
 }: {
-  /** None: all of them. */
+  /** All formats when missing. */
   format?: BookFormat
-  /** The book goes too. */
+  /** The book itself is deleted too. */
   deleteRecord?: boolean
   readaloudGenerated: boolean
   hasJob: boolean
 }): { cancelJob: boolean; removeNarration: boolean } {
   const ebookGoes = deleteRecord || !format || format === 'ebook'
   const removeNarration = readaloudGenerated && (ebookGoes || format === 'readaloud')
-  // a job that goes on would bring back a recording without its first files
+  // A running job would restore a recording without its first files
   return { cancelJob: hasJob && (ebookGoes || removeNarration), removeNarration }
 }
 
-/** Files that can't be deleted don't keep the book from losing its narration. */
+/** Removes the narration from the book, even if its files can't be deleted. */
 export async function removeGeneratedNarration(bookUuid: string): Promise<void> {
   await deleteLocalBookFiles(bookUuid, 'readaloud').catch((error: unknown) =>
     logger.warn('[narration] failed to delete readaloud files:', error),
@@ -88,7 +88,7 @@ export async function removeGeneratedNarration(bookUuid: string): Promise<void> 
     .select('audiobookCoverLocalPath as cover')
     .where('uuid', '=', bookUuid)
     .executeTakeFirst()
-  // the cover of a downloaded audiobook lies among its files, and is none of ours
+  // The cover of a downloaded audiobook is among its files, and doesn't belong to the narration
   if (book?.cover && !book.cover.includes('/extracted/')) {
     await files
       .deleteAsync(dataDirectory + book.cover, { idempotent: true })

@@ -11,7 +11,7 @@ import { addBooks } from '../../../test/small-library.ts'
 import { filesOnHub, tinySupertonic } from '../../../test/tiny-voice.ts'
 import { startNarrationGeneration } from './requests.ts'
 
-// there is no screen to open
+// There is no screen to open
 vi.mock('expo-router', () => ({}))
 vi.mock('#app/platform/display/dialogs.ts', () => ({ showAlert: vi.fn() }))
 beforeAll(openLibrary)

@@ -8,7 +8,7 @@ import { manifestLanguage } from '#app/lib/speech/sentences.ts'
 type TocEntry = { href?: string; title?: string; children?: readonly TocEntry[] }
 export type NarrationSource = NonNullable<Awaited<ReturnType<typeof getNarrationSource>>>
 
-/** What a narration needs to know about a book. */
+/** Returns what a narration needs of a book. */
 export async function getNarrationSource(bookUuid: string) {
   const row = await db
     .selectFrom('book')
@@ -29,7 +29,7 @@ export async function getNarrationSource(bookUuid: string) {
   return { ...rest, title: decodeHtmlEntities(title), locatorHref: locator?.href ?? null }
 }
 
-/** As the downloaded ebook states it. */
+/** Returns the language that the downloaded ebook states. */
 export const getBookLanguage = async (bookUuid: string): Promise<string | undefined> =>
   manifestLanguage((await getNarrationSource(bookUuid))?.manifest?.metadata.language)
 
@@ -39,7 +39,7 @@ const flatten = (toc: readonly TocEntry[] = []): TocEntry[] =>
 export const findTocTitle = (toc: readonly TocEntry[] | undefined, href: string): string | undefined =>
   flatten(toc).find((entry) => withoutFragment(entry.href) === withoutFragment(href))?.title
 
-/** The reading order without entries that have no file, each with its index and its title. */
+/** Returns the reading order without entries that have no file, each with its index and its title. */
 export const narrationChapters = ({ readingOrder, toc }: NonNullable<NarrationSource['manifest']>) =>
   readingOrder
     .filter(({ href }) => href)
@@ -56,7 +56,7 @@ export const findStartChapter = (
       )
     : 0
 
-/** The reader's chapter first, then its neighbours, then the rest from the beginning. */
+/** Returns the current chapter first, then its neighbours, then the others from the beginning. */
 export const narrationChapterOrder = (indexes: readonly number[], start: number): number[] =>
   uniq([
     ...[start, start + 1, start - 1].filter((index) => indexes.includes(index)),

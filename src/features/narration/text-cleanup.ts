@@ -2,7 +2,7 @@ import { escapeRegExp } from 'es-toolkit/string'
 import { collapseSpaces, hasLetterOrNumber } from '#app/lib/speech/sentences.ts'
 import type { NarrationPreferences } from './speak/voice-choice.ts'
 
-/** A word as books write it, and how a voice should say it. */
+/** A word in its written form, and how a voice should say it. */
 export type SoundsLikeSwap = NarrationPreferences['soundsLike'][number]
 export type NarrationCleanup = Partial<NarrationPreferences['textCleanup']> & {
   soundsLike?: readonly SoundsLikeSwap[]
@@ -32,7 +32,7 @@ export const upsertSwap = (swaps: readonly SoundsLikeSwap[], swap: SoundsLikeSwa
     a.word.localeCompare(b.word, undefined, { sensitivity: 'base' }),
   )
 
-/** Longest first, so that "New York" is swapped before "York". */
+/** Replaces the longest first, so that "New York" is replaced before "York". */
 export const applySoundsLike = (text: string, swaps: readonly SoundsLikeSwap[] = []): string =>
   swaps
     .toSorted((a, b) => b.word.length - a.word.length)
@@ -45,7 +45,7 @@ export const applySoundsLike = (text: string, swaps: readonly SoundsLikeSwap[] =
       )
     }, text)
 
-/** The text to speak; empty when there is nothing to say. */
+/** Returns the text to speak, or an empty text. */
 export function applyTextCleanup(text: string, cleanup: NarrationCleanup): string {
   let spoken = applySoundsLike(text, cleanup.soundsLike)
   if (cleanup.normalizePossessive) spoken = spoken.replace(/(?<=[\p{L}\p{N}])['’](?=s\b)/gu, '')

@@ -8,7 +8,7 @@ import { useAppDispatch } from '#app/store/hooks.ts'
 import { startNarrationGeneration } from './requests.ts'
 import { useSpeakable } from './use-speakable.ts'
 
-/** An entry's narration job, whether "Generate Audio" applies to it, and that action. */
+/** Returns an entry's narration job, whether "Generate Audio" is available, and that action. */
 export function useCreateNarration(entry: EntryBook | null | undefined) {
   const dispatch = useAppDispatch()
   const { data: booksWithJobs } = useListNarrationJobBooksQuery(undefined, {
@@ -22,7 +22,7 @@ export function useCreateNarration(entry: EntryBook | null | undefined) {
       platformSupported: !IS_ANDROID && speakable?.recorded !== false,
       book: entry && { ...entry, narrationJob: job },
     })
-    // a failed job is retried on the copy that has it
+    // A failed job is repeated for the copy that has it
     const run = () => {
       if (state.kind === 'available')
         void startNarrationGeneration(job?.bookUuid ?? state.targetBookUuid, dispatch)

@@ -6,7 +6,7 @@ import { getBookLanguage } from './source.ts'
 const askVoices = async (bookUuid: string, _ebookStatus: string | undefined, _downloads: number) =>
   canSpeak(await getBookLanguage(bookUuid))
 
-/** What the voices of this computer can do with the book. Asked again when its ebook or a voice has been downloaded. */
+/** Returns what this computer's voices can do with the book. Updated when its ebook or a voice has been downloaded. */
 export function useSpeakable(bookUuid: string | undefined, ebookStatus: string | undefined) {
   const [voiceDownloads, setVoiceDownloads] = useState(0)
   useEffect(

@@ -8,7 +8,7 @@ type Times = Record<string, number>
 export type BeforeRestore = {
   deletable: string[]
   statuses: Record<string, string>
-  /** By book. */
+  /** The times of positions, by book. */
   places?: Times
 }
 
@@ -16,11 +16,11 @@ async function readPlaceTimes(): Promise<Times> {
   const rows = await db.selectFrom('position').select(['bookUuid', 'timestamp']).execute()
   return Object.fromEntries(rows.map(({ bookUuid, timestamp }) => [bookUuid, timestamp]))
 }
-/** Adds to what earlier restores brought back, as no sync may have run since. */
+/** Adds to the data of earlier restores, after which no sync may have run. */
 export const noteRestored = (times: Times): Promise<void> =>
   changePreference('icloudRestoredKeys', (noted) => ({ ...noted, ...times }))
 
-/** Of lists and link groups: what is deleted on one device goes from all. */
+/** Returns the lists and link groups, whose deletion on one device applies to all. */
 export async function readBeforeRestore(): Promise<BeforeRestore> {
   const [lists, groups, statuses, places] = await Promise.all([
     db.selectFrom('list').select('uuid').execute(),
@@ -32,9 +32,9 @@ export async function readBeforeRestore(): Promise<BeforeRestore> {
 }
 
 /**
- * Compared with the last sync, what a restore changed would look like edits of now. So books that the backup lacks on a
- * list don't count as taken off it, and later statuses and places win. What the restore brought back stays, though other devices
- * deleted it earlier.
+ * After a restore, its changes would look like new edits compared with the last sync. This prevents it: books that the
+ * backup lacks on a list don't count as removed, and later statuses and positions win. Restored lists and groups stay,
+ * even if other devices had deleted them.
  */
 export async function prepareSyncAfterRestore(
   restored: readonly string[],

@@ -10,11 +10,11 @@ import { randomUUID } from '#app/platform/random.ts'
 import { type Choices, LINK_FORMATS } from './link-rules.ts'
 import { parseDbTimestamp } from './pass-helpers.ts'
 
-/* Link writes that come from the cloud record. Unlike the user's own, they ask for no push. */
+/* Writes links from the cloud record. Unlike the user's own changes, they aren't pushed. */
 
 export type SyncableGroup = Awaited<ReturnType<typeof listSyncableGroups>>[number]
 
-/** Groups that a person made. Automatic links never travel: each device makes its own. */
+/** Returns the groups that the user made. Automatic links aren't synced, because each device makes its own. */
 export async function listSyncableGroups() {
   const rows = await db
     .selectFrom('bookGroup')
@@ -41,7 +41,7 @@ export async function listSyncableGroups() {
   })
 }
 
-/** By pair key, when each veto was made. */
+/** Returns the time of each veto, by pair key. */
 export async function listVetoRows(): Promise<Map<string, number>> {
   const rows = await db.selectFrom('bookLinkVeto').select(['bookKeyA', 'bookKeyB', 'createdAt']).execute()
   return new Map(
@@ -57,7 +57,7 @@ type RemoteGroupRequest = {
   memberUuids: readonly string[]
   pinnedUuid: string | null
   origin: 'manual' | 'derived'
-  /** Without it, the members keep the preferred formats that they have in this group. */
+  /** If missing, the members keep their preferred formats in this group. */
   chosenUuids?: Choices
 }
 
@@ -128,7 +128,7 @@ export async function applyRemoteGroup({
     return true
   })
   if (!wrote) return false
-  // a group that gave up members may have too few left
+  // A group that lost members may have too few left
   await selfHealGroups()
   await electPrimary(groupUuid)
   return true
@@ -144,7 +144,7 @@ export async function deleteGroup(groupUuid: string): Promise<void> {
   await revertUnsettledMoves(links.map(({ bookUuid }) => bookUuid))
 }
 
-/** A time from a record can lie beyond what a date can hold. */
+/** Limits the time, because one from a record can exceed the range of a date. */
 const isoTime = (at: number) => new Date(Math.min(Math.max(at, 0), 8.64e15)).toISOString()
 
 export async function setGroupUpdatedAt(groupUuid: string, at: number): Promise<void> {

@@ -5,7 +5,7 @@ import { textOrNull } from '#app/lib/loose-json.ts'
 import type { CloudFields } from '#app/platform/cloud.ts'
 import { decodeStringArray, numberOf } from './pass-helpers.ts'
 
-/** The columns of a list that travel. */
+/** The columns of a list that are synced. */
 export type ListSettings = {
   name: string
   shortName: string | null
@@ -56,7 +56,10 @@ export const listToFields = ({ settings, bookKeys, updatedAt }: ComparableList):
   deletedAt: 0,
 })
 
-/** A removal on either side since `base` wins, an addition on either side survives, and the order is the newer side's. */
+/**
+ * Merges two versions of a list. A removal on either side since `base` wins, an addition on either side is kept, and
+ * the order is that of the newer version.
+ */
 export function mergeBookKeys(
   base: readonly string[] | undefined,
   local: readonly string[],
@@ -73,7 +76,7 @@ export function mergeBookKeys(
   )
 }
 
-/** While a list waits for books that this device lacks, their keys keep their places in it. */
+/** Keeps the positions of books that this device doesn't have yet. */
 export function mergePendingKeys(
   local: readonly string[],
   pending: readonly string[] | undefined,
@@ -97,7 +100,7 @@ export function sameListContent(
 export type ListDecision =
   | { action: 'noop' | 'delete-local' }
   | { action: 'push-tombstone'; deletedAt: number }
-  /** `list` is what both sides hold afterwards. */
+  /** `list` is the result for both sides. */
   | { action: 'merge'; list: ComparableList; push: boolean; apply: boolean }
 
 export function reconcileList(
@@ -119,7 +122,7 @@ export function reconcileList(
       : { action: 'merge', list: local, push: true, apply: false }
   }
   if (locallyDeletedAt !== undefined && locallyDeletedAt >= remote.updatedAt)
-    // of two records with one time, either could win in the cloud
+    // With equal times, either record could win in the cloud
     return { action: 'push-tombstone', deletedAt: Math.max(locallyDeletedAt, remote.updatedAt + 1) }
   if (!local) return { action: 'merge', list: remote, push: false, apply: true }
   const localNewer = local.updatedAt > remote.updatedAt

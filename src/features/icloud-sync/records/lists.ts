@@ -35,8 +35,8 @@ const LIST_INDEX_RECORD_NAME = 'ListIndex'
 const listRecordName = (uuid: string) => `List_${uuid}`
 
 /**
- * Every write stamps a list's row with the current time, also one that merely copies the record. So each synced list is
- * noted with its row as the pass left it, and keeps the record's time for as long as the row stays like that.
+ * Every write sets a list's time, even one that only copies the record. So the row is stored as the pass left it, and
+ * the list keeps the record's time as long as its row is unchanged.
  */
 type SyncedRow = { row: string; recordTime: number }
 const syncedRowsKey = 'icloudListSyncedRows'
@@ -74,16 +74,16 @@ async function readLocalList(
 ): Promise<ComparableList | undefined> {
   const [row, memberships] = await Promise.all([readRow(uuid), selectMemberships(uuid)])
   if (!row) return undefined
-  // also of a book that was put on the list and then left with its source, before any sync
+  // Includes a book that was added to the list and then left with its source before any sync
   const keyOf = (bookUuid: string) => keyByUuid.get(bookUuid) ?? departedKeys.get(bookUuid) ?? []
   const keys = [...new Set(memberships.flatMap(({ bookUuid }) => keyOf(bookUuid)))]
   const members = new Set(memberships.map(({ bookUuid }) => bookUuid))
   const wasTakenOff = (key: string) =>
     departed.has(key) && !members.has(departed.get(key)!) && !waiting?.includes(key)
-  // nobody can take a book off a list that isn't here to be seen, but may have done so before it left
+  // A book that isn't on this device can't be removed from a list here, but it may have been removed before it left
   const unseen = (pending.get(uuid) ?? base)?.filter((key) => !wasTakenOff(key))
   if (pending.has(uuid)) pending.set(uuid, unseen!)
-  // a row's time has only whole seconds, and an edit is later than the record that it began with
+  // A row's time has only whole seconds, and an edit is later than the record on which it is based
   const editedAt = Math.max(row.rowTime, synced ? synced.recordTime + 1 : 0)
   return {
     settings: row.settings,
@@ -92,7 +92,7 @@ async function readLocalList(
   }
 }
 
-/** Puts books that have arrived since a list was pulled at its end. Returns how many. */
+/** Adds books that have arrived since a list was pulled at its end. Returns how many. */
 async function attachPendingKeys(
   { pending, uuidByKey, arrived }: Pass,
   waiting: Record<string, string[]>,
@@ -103,7 +103,7 @@ async function attachPendingKeys(
     if (exists) {
       const memberships = await selectMemberships(listUuid)
       const members = new Set(memberships.map(({ bookUuid }) => bookUuid))
-      // only those that were missing: a book that the user has taken off the list stays off
+      // Only missing ones: a book that the user has removed from the list isn't added again
       const missed = new Set(waiting[listUuid] ?? keys)
       const bookUuids = keys
         .flatMap((key) => (missed.has(key) && uuidByKey.get(key)) || [])
@@ -146,7 +146,7 @@ async function applyList(
           .doUpdateSet(pass.syncDownloadSettings ? settings : omit(settings, ['autoDownload', 'autoDelete'])),
       )
       .execute()
-    // books without a key never travel, so the record says nothing about them: they stay where they are
+    // Books without a key aren't synced, so the record doesn't contain them and they keep their positions
     const before = (await selectMemberships(listUuid, transaction))
       .map(({ bookUuid }) => bookUuid)
       .filter((uuid) => keyByUuid.has(uuid))
@@ -215,8 +215,8 @@ export async function syncListsOnce(dispatch: AppDispatch) {
       const { list, push, apply } = decision
       if (push) await putRecord(listRecordName(uuid), 'List', listToFields(list))
       if (apply) await applyList(uuid, list, pass)
-      // also where nothing changed: books that went with their server come back under other uuids, off the list.
-      // One that only left its server's listing is still on it
+      // Even if nothing changed: books that left with their server come back with other uuids and aren't on the list.
+      // One that is only no longer listed by its server still is
       const isMissing = (key: string) =>
         !maps.uuidByKey.has(key) && (apply || pending.has(uuid) || !maps.departed.has(key))
       if (list.bookKeys.some(isMissing)) pending.set(uuid, list.bookKeys)
@@ -225,7 +225,7 @@ export async function syncListsOnce(dispatch: AppDispatch) {
       counts.pulled += Number(apply)
       baseKeys.set(uuid, list.bookKeys)
       const row = await readRow(uuid)
-      // an edit made during the pass stays an edit
+      // An edit during the pass still counts as an edit
       if (row && (apply || isEqual(row.settings, local?.settings)))
         syncedRows.set(uuid, { row: row.signature, recordTime: list.updatedAt })
     } else {
@@ -268,7 +268,7 @@ export async function syncListsOnce(dispatch: AppDispatch) {
     ),
   })
   if (notes !== stored) await keyValues.set(syncedRowsKey, notes)
-  // lists that download by themselves fetch these books
+  // Lists with automatic downloads download these books
   if (pass.arrived.length) dispatch(listMembershipsArrived({ memberships: pass.arrived }))
   logger.info(`[icloud-sync] lists pass: ${countsLine(counts)}`)
   return { ...counts, attached }

@@ -11,8 +11,8 @@ import { textOrNull } from '#app/lib/loose-json.ts'
 export const isNumber = (key: string): boolean => /^\d+$/.test(key)
 
 /**
- * By server, what tells its numbered books from those of other servers. The server's record keeps the first such name,
- * because the address can change later, and an upgraded server can begin to give an id.
+ * Returns, by server, the prefix that distinguishes its numbered books from those of other servers. The server's record
+ * keeps the first one, because the address can change later, and an upgraded server can begin to send an id.
  */
 export async function getBookNamespaces(): Promise<Map<string, string>> {
   const [servers, connections, { icloudServerSyncState: snapshots, icloudServerAliases: aliases }] =
@@ -26,7 +26,7 @@ export async function getBookNamespaces(): Promise<Map<string, string>> {
   )
   return new Map(
     servers.flatMap(({ uuid, baseUrl, plexMachineIdentifier, userPermissions }) => {
-      // the address that somebody typed: health checks switch between several, and each device to another
+      // The address that the user typed: health checks switch between several, and each device may use another one
       const first = connections.find(({ serverUuid }) => serverUuid === uuid)?.url ?? baseUrl
       const name =
         plexMachineIdentifier ??
@@ -38,7 +38,10 @@ export async function getBookNamespaces(): Promise<Map<string, string>> {
   )
 }
 
-/** Plex, BookOrbit and some catalogs number their books: a number names one only together with its server. */
+/**
+ * Returns the key with which a book is synced. Plex, BookOrbit and some catalogs number their books, so a number is
+ * unique only together with its server.
+ */
 export function travellingKey(book: BookKeyRow, namespaces: ReadonlyMap<string, string>): string | null {
   const key = bookKeyOf(book)
   if (!key || !isNumber(key)) return key
@@ -46,10 +49,13 @@ export function travellingKey(book: BookKeyRow, namespaces: ReadonlyMap<string, 
   return namespace ? `${namespace}/${key}` : null
 }
 
-/** The id alone, by which vetoes name a book. */
+/** Returns the id alone, with which vetoes identify a book. */
 export const idOf = (travelling: string): string => /^[^/]+\/(\d+)$/.exec(travelling)?.[1] ?? travelling
 
-/** Books travel by their keys. One that was imported on the device has none, and of several with one key the first counts. */
+/**
+ * Returns the books by their keys and vice versa. Books are synced by key. One that was imported on the device has
+ * none, and of several with the same key the first is used.
+ */
 export async function bookKeyMaps() {
   const keyByUuid = new Map<string, string>()
   const uuidByKey = new Map<string, string>()
@@ -60,10 +66,10 @@ export async function bookKeyMaps() {
     keyByUuid.set(book.uuid, key)
     if (!uuidByKey.has(key)) uuidByKey.set(key, book.uuid)
   }
-  // books that left with their source: what is noted of them lies under their uuids still
+  // Books that left with their source: their data is still stored with their uuids
   const departed = new Map<string, string>()
   for (const [note, uuid] of Object.entries((await getPreferences()).orphanedPositionsByKey)) {
-    // with "=" they are noted by their names
+    // Entries with "=" contain their names
     const [, serverUuid, id] = /^(\S+) ([^=].*)$/s.exec(note) ?? []
     const key =
       id &&
@@ -80,8 +86,8 @@ type NotesName = Extract<
 >
 
 /**
- * A working copy of one of the maps in which a pass keeps its notes. `save` writes only the entries that the pass
- * changed, so that what the user deleted meanwhile isn't forgotten.
+ * Returns a working copy of one of the maps in which passes store their state. `save` writes only the entries that the
+ * pass changed, so that deletions by the user meanwhile aren't lost.
  */
 export async function openNotes<Value>(name: NotesName) {
   const before = new Map(Object.entries((await getPreferences())[name])) as Map<string, Value>
@@ -109,14 +115,14 @@ export async function openSnapshots<Kept extends Snapshot = Snapshot>(
   name: 'icloudSyncState' | 'icloudServerSyncState',
 ): Promise<Notes<Kept>> {
   const snapshots = await openNotes<Kept>(name)
-  // earlier versions stored some values decoded
+  // Earlier versions stored some values decoded
   for (const [key, entry] of snapshots)
     if (typeof entry.value !== 'string')
       snapshots.set(key, { ...entry, value: JSON.stringify(entry.value ?? null) })
   return snapshots
 }
 
-// Records come from other devices: whatever in them has the wrong shape reads as missing
+// Records come from other devices: values of the wrong type count as missing
 
 export const numberOf = (value: unknown): number => Number(value) || 0
 
@@ -125,7 +131,7 @@ export function decodeStringArray(field: unknown): string[] {
   return Array.isArray(value) ? value.filter((item) => typeof item === 'string') : []
 }
 
-/** A JSON object of entries, of which `read` keeps those that it understands. */
+/** Parses a JSON object of entries. `read` returns the valid ones. */
 export function decodeEntries<Entry>(
   field: unknown,
   read: (entry: Record<string, unknown>) => Entry | null,
@@ -137,7 +143,7 @@ export function decodeEntries<Entry>(
   }
   return entries
 }
-/** Sorted by key, so that equal maps have equal texts. */
+/** Returns the entries as JSON, sorted by key, so that equal maps have equal texts. */
 export const encodeEntries = (entries: ReadonlyMap<string, object>): string =>
   `{${[...entries.keys()]
     .toSorted()
@@ -147,13 +153,13 @@ export const encodeEntries = (entries: ReadonlyMap<string, object>): string =>
 export const sortedUnion = (...lists: Iterable<string>[]): string[] =>
   [...new Set(lists.flatMap((list) => [...list]))].toSorted()
 
-/** Reads both ISO times and the database's own, which name no zone and mean UTC. Returns 0 for anything else. */
+/** Parses ISO times and those of the database, which are in UTC without saying so. Returns 0 for anything else. */
 export function parseDbTimestamp(text: string | null | undefined): number {
   if (!text) return 0
   return Date.parse(/[TZ]|[+-]\d\d:\d\d$/.test(text) ? text : `${text.replace(' ', 'T')}Z`) || 0
 }
 
-/** "pushed=1 pulled=0", for a pass's line in the log. */
+/** Returns a text such as "pushed=1 pulled=0", for a pass's line in the log. */
 export const countsLine = (counts: Record<string, number>): string =>
   Object.entries(counts)
     .map(([name, count]) => `${name}=${count}`)

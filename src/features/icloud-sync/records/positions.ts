@@ -51,15 +51,15 @@ const positionRecordName = (key: string) => `Position_${key}`
 
 type Identity = Pick<SyncedPosition, 'deviceId' | 'deviceName'>
 /**
- * `updatedAt`: when it was shared. Taking a place from elsewhere keeps the time at which that was read, and the device on
- * which it was: `readBy`.
+ * `updatedAt` is when it was shared. A position from another device keeps the time at which it was read and that
+ * device's id in `readBy`.
  */
 type SharedPosition = SyncedPosition & { met: MetPlaces; updatedAt: number; readBy?: string }
 
 const thisDevice = async (): Promise<Identity> =>
   (await getDeviceIdentity()) ?? { deviceId: 'unknown', deviceName: 'another device' }
 
-/** Returns null unless the record names a place: anything else would replace a good one. */
+/** Returns null unless the record contains a valid position, because anything else would replace a good one. */
 export function positionFromRecord(
   record: Record<string, unknown> | null | undefined,
 ): SyncedPosition | null {
@@ -82,8 +82,8 @@ export function positionFromRecord(
 }
 
 /**
- * The record itself holds the newest place of all, and its field `devices` the last place of each device: a further one
- * must not disappear behind a newer one.
+ * Returns the position of each device. The record itself contains the newest one, and its field `devices` the last one
+ * of each device, so that a further one isn't lost behind a newer one.
  */
 function sharedPositions(record: CloudFields | null | undefined): Map<string, SharedPosition> {
   const shared = decodeEntries(record?.devices, (entry): SharedPosition | null => {
@@ -99,7 +99,7 @@ function sharedPositions(record: CloudFields | null | undefined): Map<string, Sh
       }
     )
   })
-  // from a device that shares only this
+  // From a device that shares only this
   const newest = positionFromRecord(record)
   if (newest && !shared.has(newest.deviceId))
     shared.set(newest.deviceId, { ...newest, met: {}, updatedAt: newest.timestamp })
@@ -116,12 +116,12 @@ const encodeShared = (shared: Map<string, SharedPosition>) =>
   )
 
 /**
- * The last place that was read on each device. One that another device has only taken over is no news to the reader who
- * has gone back from it since.
+ * Returns the last position that was read on each device. One that another device has only taken over isn't new to a
+ * user who has gone back from it since.
  */
 function lastReadings(shared: ReadonlyMap<string, SharedPosition>): SharedPosition[] {
   const last = new Map<string, SharedPosition>()
-  // with equal times, the device's own entry wins
+  // With equal times, the device's own entry wins
   for (const place of sortBy([...shared.values()], ['timestamp', ({ readBy }) => (readBy ? 0 : 1)])) {
     const deviceId = place.readBy ?? place.deviceId
     last.set(deviceId, { ...place, deviceId })
@@ -134,7 +134,7 @@ function localPosition(row: PositionRow | undefined, device: Identity): SyncedPo
   return position && { ...position, ...device }
 }
 
-/** A place that a restore put here, and where nobody has read since. */
+/** Returns whether a restore created the position and nobody has read there since. */
 const isRestored = (row: PositionRow | undefined, restored: ReadonlyMap<string, number>) =>
   !!row && restored.get(row.bookUuid) === row.timestamp
 
@@ -152,7 +152,7 @@ function resolve(
   const isKnown = ({ updatedAt }: SharedPosition) => updatedAt > (local?.timestamp ?? 0)
   if (local && !(isRestored(row, restored) && places.some(isKnown)))
     return resolveDevicePositions(local, places, met, device.deviceId)
-  // what this device shared before it lost the place counts like the place of another one
+  // What this device shared before it lost the position counts like that of another device
   return resolveDevicePositions(null, own ? [...places, own] : places, met, null)
 }
 const openRestored = () => openNotes<number>('icloudRestoredKeys')
@@ -170,7 +170,7 @@ async function readBook(bookUuid: string) {
   return { key: book && travellingKey(book, await getBookNamespaces()), row, device }
 }
 
-/** Pushes and index updates take turns, so that none writes from a stale read. */
+/** Runs pushes and index updates one after another, so that none writes outdated data. */
 const inTurn = pLimit(1)
 const indexedKeys = new Set<string>()
 
@@ -186,7 +186,9 @@ async function ensurePositionsIndexed(keys: readonly string[]): Promise<void> {
   for (const key of bookKeys) indexedKeys.add(key)
 }
 
-/** Returns whether it wrote. What this device has shared already stays. `readBy`: see `SharedPosition`. */
+/**
+ * Returns whether it wrote. Positions that this device has already shared are kept. For `readBy`, see `SharedPosition`.
+ */
 async function pushPosition(
   bookUuid: string,
   key: string,
@@ -203,7 +205,7 @@ async function pushPosition(
   const startedAt = beginningToShare(stored, [...shared.values()], met)
   const local = startedAt ? { ...stored, startedAt } : stored
   if (startedAt !== (stored.startedAt ?? 0)) await noteReadingBegan(bookUuid, startedAt)
-  // a new reading counts as one only once it has settled, which may be after its place was shared
+  // A new reading counts only once it has settled, possibly after its position was shared
   if (isShared && (own.startedAt ?? 0) === startedAt && isEqual(met, own.met)) return false
   const reader = isShared ? own.readBy : readBy
   shared.delete(deviceId)
@@ -221,7 +223,7 @@ async function pushPosition(
   })
 }
 
-/** Returns true when the cloud knows this device's place afterwards. Never rejects. */
+/** Returns true when the cloud then has this device's position. Never rejects. */
 export const pushProgressForBook = (bookUuid: string, taken?: SyncedPosition): Promise<boolean> =>
   inTurn(async () => {
     try {
@@ -243,7 +245,7 @@ export type PositionPullResult =
   | { status: 'resolved'; decision: PositionDecision }
   | { status: 'unsyncable' | 'disabled' | 'failed' }
 
-/** Decides, and writes nothing. Never rejects. */
+/** Decides whether to use the cloud's position, but writes nothing. Never rejects. */
 export async function pullProgressForBook(bookUuid: string): Promise<PositionPullResult> {
   try {
     const { key, row, device } = await readBook(bookUuid)
@@ -257,7 +259,7 @@ export async function pullProgressForBook(bookUuid: string): Promise<PositionPul
   }
 }
 
-/** Takes the place with its remote time, unless this device has reached or passed it meanwhile. */
+/** Stores the position with its remote time, unless this device has reached or passed it meanwhile. */
 export async function applyRemotePosition(bookUuid: string, remote: SyncedPosition): Promise<boolean> {
   const { locator, deviceName, progression, startedAt } = remote
   const at = timeHere(remote.timestamp)
@@ -287,14 +289,14 @@ export async function applyRemotePosition(bookUuid: string, remote: SyncedPositi
   logger.info(
     `[icloud-sync] applied remote position for ${bookUuid} (${Math.round(progression * 100)}% from ${deviceName})`,
   )
-  // should the user go back from here, the place must not be taken once more
+  // If the user goes back from here, the position must not be applied again
   await pushProgressForBook(bookUuid, { ...remote, timestamp: at })
   return true
 }
 
 /**
- * Compares every place of this device, and every place in the cloud's index, with its record: pulls those that are ahead
- * and pushes those that are newer. The open book is left to `takeRemotePosition`, which tells the reader.
+ * Compares all positions of this device and of the cloud's index with their records: pulls those that are ahead and
+ * pushes those that are newer. The open book is left to `takeRemotePosition`, which notifies the reader.
  */
 export async function runProgressReconcileSweep(openBookUuid: () => string | null | undefined) {
   const [{ keyByUuid }, index, device, restored] = await Promise.all([

@@ -16,7 +16,9 @@ export const AUTH_REQUIRED_PROVIDERS: readonly ServerProvider[] = [
 const syncableProviders: readonly ServerProvider[] = [...AUTH_REQUIRED_PROVIDERS, 'opds_manual']
 
 export type SyncedLibrary = { enabled: boolean; indexEnabled: boolean; key: string; label: string }
-/** What travels of a server. Never a token or a password. A device reads `enabled` only when it creates the server. */
+/**
+ * The synced data of a server, never a token or a password. A device uses `enabled` only when it creates the server.
+ */
 export type SyncedServer = Pick<
   Server,
   | 'baseUrl'
@@ -39,7 +41,7 @@ export type SyncedServer = Pick<
 export const isSyncableServer = ({ managed, provider }: Server): boolean =>
   managed !== 'true' && provider !== 'lectern_cloud'
 
-/** Servers are compared by this text, so the order of its keys is fixed. */
+/** Servers are compared by this text, so the order of its properties is fixed. */
 export const encodeSyncedServer = (server: SyncedServer): string =>
   JSON.stringify({
     baseUrl: withoutUrlLogin(server.baseUrl),
@@ -55,7 +57,7 @@ export const encodeSyncedServer = (server: SyncedServer): string =>
     preferredFormats: server.preferredFormats || undefined,
     provider: server.provider,
     username: server.username,
-    // left out where it says nothing new, as older versions do
+    // Left out when it is the default, as in older versions
     enabled: server.enabled ? undefined : false,
     bookNamespace: server.bookNamespace ?? undefined,
   })
@@ -96,8 +98,8 @@ const comparableUrl = (url: string) => url.replace(/\/+$/, '').toLowerCase()
 export const isSameAddress = (a: string, b: string): boolean => comparableUrl(a) === comparableUrl(b)
 
 /**
- * The same server, added on this device by hand. A Plex machine has an entry for each of its libraries, and people can
- * have several accounts on any other server. A record without an account fits all of them.
+ * Returns the same server if the user has also added it on this device. A Plex machine has an entry for each of its
+ * libraries, and a user can have several accounts on any other server. A record without an account matches all of them.
  */
 export function matchLocalServer(
   { provider, baseUrl, username, plexMachineIdentifier, plexSectionId }: SyncedServer,
@@ -116,11 +118,11 @@ export function matchLocalServer(
   )
 }
 
-/** What each device decides for itself, and publishes only when somebody changes it there. */
+/** Values that each device decides itself, and publishes only when the user changes them there. */
 export type OwnFacts = { baseUrl: string | null; enabled: boolean }
 export type ServerSnapshot = Snapshot & { own?: OwnFacts }
 
-/** What never changes once a device has the server: the login there belongs to it. */
+/** Columns that never change on a device, because the login there belongs to them. */
 export const LASTING_COLUMNS = [
   'provider',
   'baseUrl',
@@ -130,8 +132,8 @@ export const LASTING_COLUMNS = [
 ] as const
 
 /**
- * The local server as its record should describe it. What devices keep for themselves stays as the record has it, or two
- * that differ in it would overwrite each other for ever.
+ * Returns the local server for its record. Values that devices keep for themselves are taken from the record; otherwise
+ * two devices with different values would overwrite each other for ever.
  */
 export function describeLocalServer(
   server: Omit<SyncedServer, 'enabled'>,
@@ -155,7 +157,7 @@ export function describeLocalServer(
 export type RemoteServer = { server: SyncedServer | null; updatedAt: number; deletedAt: number }
 export type ServerAction = 'noop' | 'push' | 'apply' | 'create-local' | 'delete-local' | 'push-tombstone'
 
-/** `local` is the encoded server of this device, `deletedAt` when it was deleted here. */
+/** `local` is this device's encoded server, `deletedAt` the time at which it was deleted here. */
 export function reconcileServer(
   local: string | null,
   snapshot: Snapshot | undefined,
@@ -173,7 +175,7 @@ export function reconcileServer(
     return localChanged && now > remote.deletedAt ? 'push' : 'delete-local'
   }
   if (deletedAt !== undefined && deletedAt >= remote.updatedAt) return 'push-tombstone'
-  // a newer version may have written it
+  // A newer version may have written it
   if (!remote.server) return 'noop'
   if (local === null) return 'create-local'
   const remoteChanged = encodeSyncedServer(remote.server) !== (snapshot?.value ?? local)

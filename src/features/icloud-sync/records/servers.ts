@@ -78,7 +78,7 @@ const selectLibraries = (serverUuid: string) =>
     .where('serverLibrary.serverUuid', '=', serverUuid)
     .execute()
 
-/** The first address is the one that somebody typed: health checks only choose among them. Plex lists its own. */
+/** The first address is the one that the user typed: health checks only choose among them. Plex has its own list. */
 async function readOwnFacts({ uuid, provider, baseUrl, enabled }: Server): Promise<OwnFacts> {
   const [first] = provider === 'plex_manual' ? [] : await listServerConnections(uuid)
   return {
@@ -99,13 +99,13 @@ async function encodeLocalServer(
     enabled: enabled === 'true',
     indexEnabled: indexEnabled ? indexEnabled === 'true' : server.provider === 'opds_manual',
   }))
-  // only these number their books, apart from Plex, whose machine has an id
+  // Only these number their books, apart from Plex, whose machine has an id
   const isNumbering = ['bookorbit_manual', 'opds_manual'].includes(server.provider)
   const bookNamespace = (isNumbering && (await getBookNamespaces()).get(server.uuid)) || null
   return describeLocalServer({ ...server, libraries, bookNamespace }, own, snapshot, remote)
 }
 
-/** Turns a catalog's index on or off as another device did, and starts reading the catalog when it goes on. */
+/** Switches a catalog's index on or off like another device did, and starts reading the catalog if it is on. */
 async function switchIndex(
   { rootUrl, ...library }: { serverUuid: string; libraryUuid: string; rootUrl: string },
   enabled: boolean,
@@ -127,20 +127,20 @@ async function switchIndex(
   }
 }
 
-/** Leaves an address that another device uses now to be switched on by hand: until then the login doesn't go there. */
+/** Adds an address that another device uses. The user must switch it on here before the login is sent to it. */
 async function offerAddress({ uuid: serverUuid, provider, baseUrl }: Server, typed: string): Promise<void> {
   const url = normalizeSourceUrl(typed)
   if (provider === 'plex_manual' || !URL.canParse(url)) return
-  // before it stands among the server's addresses, from which a login of an earlier version takes its scope
+  // Before it is one of the server's addresses, which determine where a login of an earlier version may be sent
   await readLoginScope(serverUuid)
   const known = await listServerConnections(serverUuid)
-  // the first health check makes a connection of the address only where there is none
+  // The first health check adds the address only if there is none
   if (!known.length) known.push(await upsertPrimaryServerConnection({ serverUuid, url: baseUrl }))
   if (known.some((connection) => isSameAddress(connection.url, url))) return
   await createServerConnection({ serverUuid, url, enabled: 'false', priority: known.length })
 }
 
-/** Libraries that the description lacks are left alone. */
+/** Libraries that aren't in the description are kept. */
 async function applySyncedServer(
   serverUuid: string,
   synced: SyncedServer,
@@ -176,7 +176,7 @@ async function applySyncedServer(
 async function createFromSynced(uuid: string, synced: SyncedServer, dispatch: AppDispatch): Promise<void> {
   const { libraries: _, bookNamespace: __, enabled, ...columns } = synced
   if (await findServer(uuid)) throw new Error('The record has the id of a server that never syncs')
-  // what is left of a server with this id isn't meant for the record's address
+  // The remaining login of a server with this id isn't meant for the record's address
   await deleteServerCredentials(uuid)
   await createServer({ ...columns, uuid, managed: 'false', enabled: `${enabled}` })
   await upsertPrimaryServerConnection({ serverUuid: uuid, url: synced.baseUrl })
@@ -188,12 +188,12 @@ async function createFromSynced(uuid: string, synced: SyncedServer, dispatch: Ap
   )
 }
 
-/** The mark of a server that needs a login is lost at a restart, and Home would then be empty without saying why. */
+/** Marks servers that need a login again after a restart; otherwise Home would be empty without a reason. */
 async function markServersAwaitingFirstLogin(servers: readonly Server[], dispatch: AppDispatch) {
   for (const server of servers) {
     if (!AUTH_REQUIRED_PROVIDERS.includes(server.provider) || server.enabled === 'false') continue
     if (server.lastSyncedAt) continue
-    // a source that fails to give its token tells that by itself
+    // A source that can't return its token reports that itself
     const hasToken = await accessTokenOf(server).then(Boolean, () => true)
     if (!hasToken) dispatch(markServerNeedsReauth(server.uuid))
   }
@@ -202,7 +202,7 @@ async function markServersAwaitingFirstLogin(servers: readonly Server[], dispatc
 export async function syncServersOnce(dispatch: AppDispatch) {
   const [snapshots, aliases, tombstones, all] = await Promise.all([
     openSnapshots<ServerSnapshot>('icloudServerSyncState'),
-    // by record id, the server that stands for it here under a uuid of its own
+    // By record id, the local server that has another uuid
     openNotes<string>('icloudServerAliases'),
     openNotes<number>('icloudServerTombstones'),
     getServers(),
@@ -220,7 +220,7 @@ export async function syncServersOnce(dispatch: AppDispatch) {
   function localServerFor(id: string, remote: SyncedServer | null | undefined): Server | undefined {
     const known =
       servers.find(({ uuid }) => uuid === aliases.get(id)) ?? servers.find(({ uuid }) => uuid === id)
-    // removed on another device and added again there, it has a new record
+    // If it was removed and added again on another device, it has a new record
     if (known && isDeleted(id) && hasOtherRecord(known, id)) {
       aliases.delete(id)
       snapshots.delete(id)
@@ -243,7 +243,7 @@ export async function syncServersOnce(dispatch: AppDispatch) {
     }
     const server = localServerFor(id, remote?.server)
     if (server) tombstones.delete(id)
-    // read anew: another record may stand for the same server
+    // Read again, because another record may belong to the same server
     const current = server && (await getServer(server.uuid))
     const own = current && (await readOwnFacts(current))
     const snapshot = snapshots.get(id)
@@ -263,7 +263,7 @@ export async function syncServersOnce(dispatch: AppDispatch) {
     } else if (action === 'delete-local' && server) {
       await deleteServerWithDownloads(server.uuid)
       await deleteServerCredentials(server.uuid)
-      // a later record may have a server with the same id at another address
+      // A later record may have a server with the same id at another address
       invalidateServerToken(server.uuid, dispatch)
       dispatch(clearServerReauth(server.uuid))
       await selfHealGroups()
@@ -298,9 +298,10 @@ export async function syncServersOnce(dispatch: AppDispatch) {
             logICloudFailure('server', '[icloud-sync] server record failed', error)
         })
   }
-  // deletions last: by then it is known which servers have another record
+  // Deletions last, because it is then known which servers have another record
   await visit(partition(indexed, isDeleted).toReversed().flat())
-  // only now: a server that has just been matched with a record must not get a second one, which would double it everywhere
+  // Only now, because a server that has just been matched with a record must not get a second one, with which it would
+  // appear twice everywhere
   await visit([...servers.map(({ uuid }) => aliasOf(uuid) ?? uuid), ...tombstones.keys()])
 
   const serverUuids = sortedUnion(visited)

@@ -18,7 +18,7 @@ const ABORT_AFTER_CONSECUTIVE_FAILURES = 3
 const encodeSettingValue = (name: string, value: unknown) =>
   JSON.stringify(syncableValue(name, value) ?? null)
 
-/** When both sides changed the record wins, so that the least-used device can't overwrite the others. */
+/** When both sides have changed, the record wins, so that a rarely used device can't overwrite the others. */
 export function reconcileSetting(
   local: string,
   snapshot: Snapshot | undefined,
@@ -30,7 +30,7 @@ export function reconcileSetting(
   return localChanged ? 'push' : 'noop'
 }
 
-/** Throws for a text that isn't JSON. A value of the wrong kind gives way to the default, as a stored one does. */
+/** Throws for invalid JSON. A value of the wrong type is replaced by the default, like a stored one. */
 function decodeSetting(name: PreferenceName, text: string, local: unknown): unknown {
   const pulled = mergePulledValue(name, JSON.parse(text), local)
   const byDefault: unknown = defaultPreferences[name]
@@ -56,7 +56,7 @@ export async function syncSettingsOnce(dispatch: AppDispatch) {
     const action = reconcileSetting(local, snapshots.get(recordName), remote)
     if (action === 'push') {
       logger.info(`[icloud-sync] push "${name}"`)
-      // later than the record, also when that came from a device whose clock is ahead
+      // Later than the record, even if the clock of its device is ahead
       const written = { value: local, timestamp: Math.max(Date.now(), (remote?.timestamp ?? 0) + 1) }
       await putRecord(recordName, 'Setting', written)
       snapshots.set(recordName, written)
@@ -65,7 +65,7 @@ export async function syncSettingsOnce(dispatch: AppDispatch) {
       try {
         const value = decodeSetting(name, remote.value, preferences[name])
         if (encodeSettingValue(name, value) !== local) pulled.push({ name, value } as PreferenceChange)
-        // as this device writes it: with its own defaults filled in, it must not look changed here
+        // In the form in which this device writes it, with its own defaults; otherwise it would look changed here
         snapshots.set(recordName, { value: encodeSettingValue(name, value), timestamp: remote.timestamp })
         counts.pulled++
       } catch {
@@ -97,7 +97,7 @@ export async function syncSettingsOnce(dispatch: AppDispatch) {
       failuresInARow++
     }
   }
-  // like a change by the user, so that theme, icon and everything else that listens follow
+  // Like a change by the user, so that the theme, the icon and others are updated
   for (const change of pulled)
     await dispatch(preferenceEndpoints.endpoints.updateGlobalPreference.initiate(change)).unwrap()
   await snapshots.save()

@@ -15,21 +15,21 @@ import {
 
 const STATUS_RECORD_NAME = 'Statuses'
 const DEFAULT_STATUS = 'Unread'
-/** The time of a status that came with a backup. */
+/** The time of a status from a backup. */
 const RESTORED = 0
 
 type StatusEntry = { status: string; timestamp: number }
 type Entries = ReadonlyMap<string, StatusEntry>
 
 /**
- * `setAt` has only whole seconds, and is missing for a book that has no status. `byReader`: it was set on this device,
- * and came neither from a server nor from another device.
+ * `setAt` has only whole seconds, and is undefined for a book without a status. `byReader` means that the user set it
+ * on this device, and not a server or another device.
  */
 type LocalStatus = { status: string; setAt?: number; byReader?: boolean }
 
 /**
- * `local` has the status of every book key that this device knows, `snapshot` the entries that it last published or
- * adopted. A remote change since then wins over an earlier local one.
+ * `local` contains the statuses on this device by book key, `snapshot` those that it last published or received. A
+ * remote change since then wins over an earlier local one.
  */
 export function reconcileStatuses(
   local: ReadonlyMap<string, LocalStatus>,
@@ -45,13 +45,13 @@ export function reconcileStatuses(
     const [last, theirs] = [snapshot.get(bookKey), remote.get(bookKey)]
     const isChanged = status !== (last?.status ?? DEFAULT_STATUS)
     const isRestored = last?.timestamp === RESTORED
-    // also one that was set and set back since the last pass
+    // Includes a status that was changed and changed back since the last pass
     const isEdited = byReader && (isChanged || (!isRestored && setAt > (last?.timestamp ?? 0)))
     const isLatest = isEdited && (isRestored || (!!theirs && setAt + 1000 > theirs.timestamp))
     if (theirs && !isLatest && (!last || theirs.timestamp > last.timestamp)) {
       if (theirs.status !== status) applies.push({ bookKey, ...theirs })
     } else if (isChanged || (isLatest && theirs?.status !== status)) {
-      // later than what it replaces, also when that came from a device whose clock is ahead
+      // Later than the replaced one, even if the clock of its device is ahead
       record.set(bookKey, {
         status,
         timestamp: Math.max(Math.min(setAt, now), (last?.timestamp ?? 0) + 1, (theirs?.timestamp ?? 0) + 1),
@@ -64,7 +64,10 @@ export function reconcileStatuses(
   return { record, applies, adopted, pushed }
 }
 
-/** No import from the book's server replaces them: the device on which they were set tells it. Returns how many it applied. */
+/**
+ * Stores the statuses so that imports from the book's server don't replace them: the device on which they were set
+ * sends them to the server. Returns how many.
+ */
 async function applyStatuses(
   applies: readonly { bookKey: string; status: string }[],
   uuidByKey: ReadonlyMap<string, string>,
@@ -111,7 +114,7 @@ async function readStatuses() {
   return { local, uuidByKey, departed, snapshot }
 }
 
-/** By book key, without the unread ones. */
+/** Returns the statuses by book key, without unread books. */
 export async function readLocalStatuses(): Promise<Record<string, string>> {
   const { local } = await readStatuses()
   return Object.fromEntries(
@@ -119,7 +122,7 @@ export async function readLocalStatuses(): Promise<Record<string, string>> {
   )
 }
 
-/** After a restore, the cloud's status wins over the restored one, unless the user sets another first. */
+/** After a restore, the cloud's status wins over the restored one, unless the user changes it first. */
 export async function noteRestoredStatuses(before: Readonly<Record<string, string>>): Promise<void> {
   const { local, snapshot } = await readStatuses()
   for (const [key, { status }] of local)
@@ -138,7 +141,7 @@ export async function syncStatusesOnce(): Promise<{ pushed: number; applied: num
   if (entries !== encodeEntries(remote))
     await putRecord(STATUS_RECORD_NAME, STATUS_RECORD_NAME, { entries, updatedAt: Date.now() })
   for (const [key, entry] of adopted) snapshot.set(key, entry)
-  // a book that left for good is unread when it is added again, and nobody has said so
+  // A book that left permanently is unread when it is added again, which isn't an edit
   for (const key of snapshot.keys()) if (!local.has(key) && !departed.has(key)) snapshot.delete(key)
   await snapshot.save()
   logger.info(`[icloud-sync] status pass: pushed=${pushed} applied=${applied} entries=${record.size}`)

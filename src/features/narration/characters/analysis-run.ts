@@ -87,7 +87,7 @@ async function analyzeChapter(analysis: SpeakerAnalysis, href: string): Promise<
   }
 }
 
-/** A copy to save, with the voices that the user has picked since the run began. */
+/** Returns a copy to save, with the voices that the user has chosen since the run began. */
 function withPickedVoices(analysis: SpeakerAnalysis): SpeakerAnalysis {
   const copy = structuredClone(analysis)
   const saved = cachedAnalysis(analysis.bookUuid)?.speakers
@@ -125,7 +125,9 @@ async function analyzeBook(bookUuid: string): Promise<void> {
   publish(bookUuid, { status, chaptersDone: analysis.chapters.length, chaptersTotal })
 }
 
-/** Never fails: the outcome is in the run's record. Ignored while any book is being analysed. */
+/**
+ * Starts an analysis. Never rejects: the result is in the run's state. Does nothing while any book is being analysed.
+ */
 export async function startAnalysis(bookUuid: string): Promise<void> {
   if (latest.run?.status === 'running') return
   latest.run = null

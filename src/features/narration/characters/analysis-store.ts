@@ -4,7 +4,7 @@ import { files } from '#app/platform/storage/files.ts'
 import { dataDirectory } from '#app/platform/storage/folders.ts'
 import { parseAnalysis, type SpeakerAnalysis, type SpeakerLookup, speakerLookup } from './analysis.ts'
 
-/** Null: the book is known to have none. */
+/** The loaded analyses. Null means that the book has none. */
 const analyses = new Map<string, SpeakerAnalysis | null>()
 const subscribers = new Set<(bookUuid: string) => void>()
 
@@ -26,13 +26,13 @@ export const cachedAnalysis = (bookUuid: string): SpeakerAnalysis | null | undef
 export async function loadAnalysis(bookUuid: string): Promise<SpeakerAnalysis | null> {
   if (!analyses.has(bookUuid)) {
     const saved = await readAnalysis(bookUuid)
-    // a save may have come in between
+    // One may have been saved meanwhile
     if (!analyses.has(bookUuid)) analyses.set(bookUuid, saved)
   }
   return cachedAnalysis(bookUuid) ?? null
 }
 
-/** The store keeps the record: don't change it afterwards. */
+/** Saves an analysis. The object is also cached, so don't change it afterwards. */
 export async function saveAnalysis(analysis: SpeakerAnalysis): Promise<void> {
   analyses.set(analysis.bookUuid, analysis)
   await lecternNarration.writeText(fileOf(analysis.bookUuid), JSON.stringify(analysis))
@@ -54,7 +54,7 @@ export function subscribeAnalysisStore(subscriber: (bookUuid: string) => void): 
   return () => void subscribers.delete(subscriber)
 }
 
-/** Follows the analysis as it grows, so that a narration gains from a run beside it. */
+/** Returns a lookup that uses new results of a running analysis, so that a narration benefits from it. */
 export function liveSpeakerLookup(bookUuid: string, engine: string): SpeakerLookup {
   let built: { analysis: SpeakerAnalysis; lookup: SpeakerLookup } | undefined
   return (href, quotationKey) => {

@@ -11,10 +11,10 @@ export type AnalysisSpeaker = {
   femaleVotes: number
   lines: number
   sample: string
-  /** The user's choice, by engine. */
+  /** The voices that the user chose, by engine. */
   voiceIds?: Partial<Record<string, string>>
 }
-/** Who says what in one book. */
+/** The speakers of one book and what they say. */
 export type SpeakerAnalysis = {
   version: number
   bookUuid: string
@@ -23,7 +23,7 @@ export type SpeakerAnalysis = {
   chapters: string[]
   chaptersTotal: number
   speakers: AnalysisSpeaker[]
-  /** Chapter href, then quotation key, to the speaker's key; null where the answers disagree. */
+  /** The speaker's key by chapter href and quotation key; null where the answers contradict each other. */
   quotes: Record<string, Record<string, string | null>>
 }
 export type SpeakerLookup = (
@@ -65,7 +65,7 @@ const speakerKey = ({ name, gender }: Attribution): string | null =>
 const sampleOf = (words: string) =>
   words.length > SAMPLE_LENGTH ? `${words.slice(0, SAMPLE_LENGTH - 1).trimEnd()}…` : words
 
-/** Changes the analysis in place. */
+/** Adds the answers to the analysis itself. */
 export function addAttributions(
   analysis: SpeakerAnalysis,
   href: string,
@@ -95,13 +95,13 @@ export function addAttributions(
   }
 }
 
-/** Named speakers first, then by their number of lines. */
+/** Returns named speakers first, then sorts by their number of lines. */
 export const sortedSpeakers = ({ speakers }: Pick<SpeakerAnalysis, 'speakers'>): AnalysisSpeaker[] =>
   speakers.toSorted((a, b) => Number(!a.name) - Number(!b.name) || b.lines - a.lines)
 
 const fileOf = (href: string) => withoutFragment(href).replace(/^\/+/, '')
 
-/** Words that the chapter doesn't hold are looked up in the whole book, where all chapters agree on them. */
+/** Words that aren't found in the chapter are searched in the whole book, if all chapters agree on them. */
 export function speakerLookup({ quotes, speakers }: SpeakerAnalysis, engine: string): SpeakerLookup {
   const chapters = new Map(
     Object.entries(quotes).map(([href, keys]) => [fileOf(href), new Map(Object.entries(keys))]),

@@ -8,7 +8,7 @@ import { liveSpeakerLookup, loadAnalysis } from './analysis-store.ts'
 import { characterVoicePrefs, resolveCharacterVoiceRoles } from './roles.ts'
 import type { NarrationVoicing } from './voicing.ts'
 
-/** Asked once when a narration starts. Null: everything is read by the narrator. */
+/** Returns the voices of a narration, determined once at its start. Null means that the narrator reads everything. */
 export async function narrationVoicing({
   bookUuid,
   engine,
@@ -26,7 +26,7 @@ export async function narrationVoicing({
   if (!prefs.enabled) return null
   try {
     const voices = voicesFor(language, await ttsListVoices(engine))
-    // where the chosen voice can't read the book, the first one that can narrates, and must not get the dialogue too
+    // If the chosen voice can't read the book, the first suitable one narrates, and must not get the dialogue too
     const narrator =
       voices.find(({ id }) => id === chosenId) ?? voices.find(({ downloaded }) => downloaded !== false)
     const roles = resolveCharacterVoiceRoles({ prefs, engine, narratorId: narrator?.id ?? null, voices })

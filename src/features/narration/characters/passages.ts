@@ -2,9 +2,9 @@ import { type AnalysisSpeaker, sortedSpeakers, speakerGender } from './analysis.
 import { findQuotations, isSpeech, quotationKey, quotationWords } from './quotations.ts'
 import type { Gender } from './roles.ts'
 
-/* What the language model is asked about a chapter, and how its answers are read. */
+/* Builds the language model's requests for a chapter, and parses its answers. */
 
-/** In `text`, each spoken quotation has a mark such as [Q1] in front. */
+/** In `text`, each spoken quotation has a mark such as [Q1] before it. */
 export type AnalysisPassage = { text: string; quotes: { n: number; key: string; text: string }[] }
 export type Attribution = { n: number; name: string | null; gender: Gender }
 
@@ -36,7 +36,7 @@ export const ANALYSIS_INSTRUCTIONS = [
   'Answer only with those lines.',
 ].join('\n')
 
-/** A paragraph is never split, and a passage without speech is left out. */
+/** Divides paragraphs into passages. A paragraph is never split, and a passage without speech is left out. */
 export function buildPassages(paragraphs: readonly string[], limit = PASSAGE_CHARS): AnalysisPassage[] {
   const passages: { lines: string[]; quotes: AnalysisPassage['quotes']; size: number }[] = []
   for (const whole of paragraphs) {
@@ -96,7 +96,7 @@ function readGender(field: string): Gender {
   return /^\s*(female|woman|girl|she|f)\b/i.test(field) ? 'female' : 'unknown'
 }
 
-/** The first answer for a mark counts. */
+/** Only the first answer for a mark is used. */
 export function parseAttributions(answer: string, quoteCount: number): Attribution[] {
   const found = new Map<number, Attribution>()
   for (const line of answer.split(/\r?\n/)) {

@@ -1,6 +1,9 @@
 import { hasLetterOrNumber, type TextRange } from '#app/lib/speech/sentences.ts'
 
-/** What ends a quotation, by the mark that began it. Languages differ: “so”, ”so”, „so“, «so», »so«, »so» and 「so」. */
+/**
+ * The characters that end a quotation, by the one that began it. Languages differ: “so”, ”so”, „so“, «so», »so«, »so»
+ * and 「so」.
+ */
 const DOUBLE = new Map([
   ['“', '”»"'],
   ['„', '“”»"'],
@@ -14,13 +17,16 @@ const DOUBLE = new Map([
 const SINGLE = new Map([['‘', '’']])
 const isWordAt = (text: string, at: number) => hasLetterOrNumber(text.charAt(at))
 function opensAt(text: string, at: number): boolean {
-  // after a letter or number it stands for inches, or ends something
+  // After a letter or number, it means inches, or is a closing mark
   if (text[at] === '"') return !isWordAt(text, at - 1)
-  // these end a quotation in most languages
+  // These end a quotation in most languages
   return !'»”'.includes(text[at]!) || (/^\s?$/.test(text.charAt(at - 1)) && /\S/.test(text.charAt(at + 1)))
 }
 
-/** The quotations of a paragraph with their marks. They don't nest, and one left open runs to the end. */
+/**
+ * Returns the quotations of a paragraph including their marks. They can't be nested, and an unclosed one extends to the
+ * end.
+ */
 export function findQuotations(text: string): TextRange[] {
   const doubles = text.match(/[“„«「『]|(?<=^|[\s([{—–-])"/g)?.length ?? 0
   const singles = text.match(/‘/g)?.length ?? 0
@@ -32,7 +38,7 @@ export function findQuotations(text: string): TextRange[] {
     const closing = pairs.get(mark)
     if (!open) {
       if (closing && opensAt(text, at)) open = { start: at, closing }
-      // before a letter it is an apostrophe
+      // Before a letter, it is an apostrophe
     } else if (open.closing.includes(mark) && !(mark === '’' && isWordAt(text, at + 1))) {
       quotations.push({ start: open.start, end: at + 1 })
       open = null
@@ -47,9 +53,9 @@ export const quotationWords = (quotation: string): string =>
     .replace(/[”“»«’"」』]$/, '')
     .trim()
 
-/** Without spaces, and often without a full stop. */
+/** A phrase in a script without spaces, and often without a full stop. */
 const ASIAN_PHRASE = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]{6}/u
-/** False for a name or a term in quotation marks. */
+/** Returns false for a name or a term in quotation marks. */
 export function isSpeech(quotation: string): boolean {
   const words = quotationWords(quotation)
   return (
@@ -60,6 +66,6 @@ export function isSpeech(quotation: string): boolean {
 
 export const wordsOnly = (text: string): string => text.replace(/[^\p{L}\p{N}]+/gu, ' ').trim()
 
-/** The key under which a saved analysis finds the same words again. */
+/** Returns the key of a quotation in a saved analysis. */
 export const quotationKey = (quotation: string): string =>
   wordsOnly(quotationWords(quotation).toLowerCase().normalize('NFKD'))

@@ -29,7 +29,7 @@ export function voiceGender({ gender, id }: TtsVoice): Gender {
   return /^([ab]m_|supertonic_m\d)/.test(id) ? 'male' : 'unknown'
 }
 
-/** The voices that may take a role: those on the device that speak the narrator's language. */
+/** Returns the voices for a role: those on the device that speak the narrator's language. */
 export function characterVoiceOptions(
   engine: string,
   narrator: TtsVoice | undefined,
@@ -63,7 +63,7 @@ function defaultRoleVoice(
   return minBy(fitting, qualityRank)?.id ?? null
 }
 
-/** Null when the book is read in one voice. */
+/** Returns null when one voice reads the book. */
 export function resolveCharacterVoiceRoles({
   prefs,
   engine,

@@ -11,14 +11,17 @@ type Sentence = { text: string; block?: number }
 
 const ifVoiced = (parts: VoicedPart[]) => (parts.some(({ voiceId }) => voiceId) ? parts : null)
 
-/** Null when the narrator reads it. */
+/** Returns null when the narrator reads it. */
 function quotationVoice(quotation: string, { roles, speakers, href = '' }: VoicingContext): string | null {
   if (!isSpeech(quotation)) return null
   const hint = speakers?.(href, quotationKey(quotation))
   return hint?.voiceId ?? (hint && hint.gender !== 'unknown' ? roles[hint.gender] : null) ?? roles.dialogue
 }
 
-/** For each sentence its parts, or null when the narrator reads all of it. A quotation may span sentences. */
+/**
+ * Returns the parts of each sentence, or null when the narrator reads all of it. A quotation may extend over several
+ * sentences.
+ */
 export function voiceParagraph(
   sentences: readonly string[],
   context: VoicingContext,
@@ -52,7 +55,7 @@ export function voiceParagraph(
   })
 }
 
-/** The texts of each run of sentences that share a block. */
+/** Groups the texts of consecutive sentences in the same block. */
 export function groupParagraphs(sentences: readonly Sentence[]): string[][] {
   const paragraphs: string[][] = []
   for (const [index, { text, block }] of sentences.entries())

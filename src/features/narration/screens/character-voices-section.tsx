@@ -40,7 +40,7 @@ export function CharacterVoiceMenuRow({
   icon?: string
   options: readonly TtsVoice[]
   selectedId: string | null
-  /** The title of a first item that stands for no voice of its own. */
+  /** The title of a first item that means no voice of its own. */
   none?: string
   onSelect: (voiceId: string | null) => void
 }) {

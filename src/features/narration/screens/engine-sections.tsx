@@ -77,7 +77,7 @@ const TERMS: ByEngine<{ label: string; rows: { title: string; subtitle: string; 
 const CANCEL = { text: 'Cancel', style: 'cancel' } as const
 const DELETE = { text: 'Delete', style: 'destructive' } as const
 
-/** All packages, the running downloads, and what a tap on a package does. */
+/** Returns all packages, the running downloads, and what a tap on a package does. */
 export function useModelPackages() {
   const [packages, setPackages] = useState<TtsModelPackage[]>([])
   const [downloads, setDownloads] = useState<Downloads>({})
@@ -178,7 +178,7 @@ export const ModelRow = ({ model, models }: { model: TtsModelPackage; models: Mo
   />
 )
 
-/** A neural engine's downloads and its terms of use. */
+/** Shows a neural engine's downloads and its terms of use. */
 export function ModelSections({ engine, models }: { engine: NarrationEngine; models: ModelPackages }) {
   const terms = TERMS[engine]
   return (

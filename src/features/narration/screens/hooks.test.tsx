@@ -9,7 +9,7 @@ test('a sample whose sound fails after it was queued is reported', async () => {
     wrapper: ({ children }) => <Provider store={store}>{children}</Provider>,
   })
   const onFailure = vi.fn<(error: unknown) => void>()
-  // there is no audio output here, so the voice starts and its sound fails
+  // There is no audio output here, so the voice starts but its sound fails
   await act(() => result.current.play({ engine: 'apple', text: 'Hello.' }, onFailure))
   await expect.poll(() => onFailure.mock.calls).toEqual([[expect.any(Error)]])
   await expect.poll(() => result.current.playing).toBe(false)

@@ -1,6 +1,6 @@
 import type { TtsDownloadProgress, TtsModelPackage } from '#app/platform/speech/voices.ts'
 
-/** By package key. */
+/** The running downloads, by package key. */
 export type Downloads = Partial<Record<string, TtsDownloadProgress>>
 
 export const formatSize = (bytes: number): string =>
@@ -20,7 +20,7 @@ export function packageSubtitle(
     : `Not downloaded · ~${formatSize(approxBytes)} · tap to download`
 }
 
-/** The package, or one that shares a file with it, is being downloaded. */
+/** Returns whether the package, or one that shares a file with it, is being downloaded. */
 export const packageBusy = (
   model: TtsModelPackage,
   all: readonly TtsModelPackage[],

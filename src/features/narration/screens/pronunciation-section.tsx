@@ -8,7 +8,7 @@ import { showActionSheet, showTextPrompt } from '#app/platform/display/dialogs.t
 import { ListRow } from '#app/ui/lists/list-row.tsx'
 import { CardSection } from './card-section.tsx'
 
-/** Null when the user cancels, or types something unusable. */
+/** Returns null when the user cancels or types something invalid. */
 async function askForSwap(entry?: SoundsLikeSwap): Promise<SoundsLikeSwap | null> {
   const typed = await showTextPrompt({
     title: entry ? 'Edit Word' : 'Add a Word',
@@ -34,7 +34,7 @@ export function PronunciationSection({
 }: {
   swaps: SoundsLikeSwap[]
   onChange: (swaps: SoundsLikeSwap[]) => void
-  /** Absent when the voice can't be heard. */
+  /** Undefined when the voice can't be played. */
   onPlay?: (text: string) => void
 }) {
   async function edit(entry?: SoundsLikeSwap) {

@@ -34,7 +34,7 @@ export function NarrationTab({
   const [standIn] = voicesFor(language, useLoaded(readyVoicesFrom, [prefs.engine]).data ?? [])
   const otherVoice = standIn ? voiceLabel(standIn) : NO_VOICE_FOR_LANGUAGE
 
-  // a reading keeps the voices that it started with, so it starts again at its sentence
+  // A reading keeps its voices, so it is started again at its sentence
   async function changeVoices(change: Partial<NarrationPreferences>) {
     await save(change)
     if (speak.bookUuid === bookUuid && speak.locator)

@@ -2,7 +2,7 @@ import { SPEAK_RATE_MAX, SPEAK_RATE_MIN, speakRateRequested } from '#app/feature
 import { useAppDispatch } from '#app/store/hooks.ts'
 import { SettingsNumericStepperRow } from '#app/ui/settings/rows.tsx'
 
-/** The listener of the action gives the rate to a running reading, and saves it. */
+/** The action's listener applies the rate to a running reading, and saves it. */
 export function SpeedRow({ speed }: { speed: number }) {
   const dispatch = useAppDispatch()
   return (

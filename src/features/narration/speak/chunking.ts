@@ -16,7 +16,9 @@ export type ChunkOptions = { lang?: string; cleanup: NarrationCleanup; voicing?:
 const MAX_SPOKEN_CHARS = 280
 const QUOTE_CONTEXT_CHARS = 32
 
-/** After the last clause mark unless that leaves a short piece, else at the last space, else at the end. */
+/**
+ * Returns where to cut: after the last clause unless that leaves a short part, else at the last space, else at the end.
+ */
 function cutOffset(window: string): number {
   const mark = Math.max(...Array.from(';:,–—、，；،؛', (one) => window.lastIndexOf(one)))
   if (mark > window.length / 3) return mark + 1
@@ -61,7 +63,7 @@ export function chunkBlocks(
         skipped: sentence.end <= (block.startAt ?? 0),
       })),
     )
-    // skipped pieces count here: a quotation can begin in one
+    // Skipped parts are included, because a quotation can begin in one
     const raws = pieces.map(({ raw }) => raw)
     const voiced = voicing ? voiceParagraph(raws, { ...voicing, href: block.locator.href }) : []
     for (const [index, { range, raw, skipped }] of pieces.entries()) {

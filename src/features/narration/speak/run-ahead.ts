@@ -1,9 +1,9 @@
 import { clamp } from 'es-toolkit/math'
 
-/** Indexes into the sentences that a session holds. */
+/** Indexes into the sentences of a session. */
 export type SpeakSnapshot = {
   total: number
-  /** The last that was reported as started; -1 before the first. */
+  /** The last sentence that was reported as started; -1 before the first. */
   playingIndex: number
   sentCount: number
   finishedCount: number
@@ -27,7 +27,7 @@ export function planRunAhead(snapshot: SpeakSnapshot) {
   }
 }
 
-/** The sentence to restart at; null when a skip forward has nowhere to go. */
+/** Returns the sentence to continue with; null when there is none to skip to. */
 export function skipTarget(snapshot: SpeakSnapshot, delta: number): number | null {
   if (!snapshot.total) return null
   const current = currentIndex(snapshot)
@@ -35,6 +35,6 @@ export function skipTarget(snapshot: SpeakSnapshot, delta: number): number | nul
   return delta > 0 && target <= current ? null : target
 }
 
-/** How many spoken sentences may be forgotten. */
+/** Returns how many spoken sentences can be removed. */
 export const droppable = (snapshot: SpeakSnapshot): number =>
   Math.max(0, Math.min(currentIndex(snapshot), snapshot.sentCount) - KEEP_BEHIND)

@@ -3,7 +3,7 @@ import { SpeakSession } from './session.ts'
 
 const locator = { href: 'one.xhtml', type: 'application/xhtml+xml' }
 
-/** A session on a scripted speech module, whose queue the test plays. */
+/** Starts a session with a simulated speech module, whose queue the test plays. */
 async function startSession(texts: string[]) {
   const blocks = texts.map((text) => ({ text, locator }))
   const queue: string[] = []

@@ -24,7 +24,7 @@ export type SessionModule = Omit<SpeakModule, 'addListener' | 'isEngineAvailable
 const BLOCKS_PER_READ = 8
 const MAX_CONSECUTIVE_FAILURES = 3
 
-/** One reading aloud of an open book: it keeps the speech module a few sentences ahead of the voice. */
+/** Reads an open book aloud. Keeps the speech module a few sentences ahead of the voice. */
 export class SpeakSession {
   private nextId = 0
   private playingIndex = -1
@@ -38,7 +38,7 @@ export class SpeakSession {
   private pumping: Promise<void> | null = null
   private pumpAgain = false
   private sentences: SpeakSentence[] = []
-  /** Reports about any other id are late ones, from before a skip or a stop. */
+  /** The ids of the queued sentences. Reports with other ids are from before a skip or a stop. */
   private readonly inFlight = new Set<string>()
   private readonly native: SessionModule
   private readonly options: SpeakSessionOptions
@@ -101,13 +101,13 @@ export class SpeakSession {
     await this.native.resume()
   }
 
-  /** By whole sentences. A paused session resumes. */
+  /** Skips whole sentences. A paused session resumes. */
   async skip(delta: number): Promise<void> {
     await this.pumping
     await this.restartAt(skipTarget(this.snapshot(), delta), true)
   }
 
-  /** The current sentence is spoken again at the new rate. */
+  /** Sets the rate. The current sentence is spoken again. */
   async setRate(rate: number): Promise<void> {
     await this.pumping
     if (this.stopped) return
@@ -145,7 +145,7 @@ export class SpeakSession {
     await this.pump()
   }
 
-  /** One run at a time; a call during a run asks it for another step. */
+  /** Queues the next sentences. Only one call runs at a time; another call makes it continue. */
   private pump(): Promise<void> {
     if (this.pumping) this.pumpAgain = true
     return (this.pumping ??= this.runPump())

@@ -11,7 +11,7 @@ export type SpeakState = {
   voiceName: string | null
   rate: number
   error: string | null
-  /** Where the session started, when that was a selection. */
+  /** The selection at which the session started, if there was one. */
   selection: Locator | null
   firstSpoken: Locator | null
 }

@@ -7,7 +7,7 @@ type SampleModule = Pick<SpeakModule, 'start' | 'enqueue' | 'stop'>
 
 const VOICE_SAMPLE_ID = 'voice-sample'
 
-/** One sentence in a voice, cutting off whatever the speech module was saying. */
+/** Speaks one sentence in a voice, and stops whatever the speech module was saying. */
 export class VoiceSample {
   private playing = false
   private readonly native: SampleModule

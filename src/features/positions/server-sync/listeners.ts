@@ -30,7 +30,7 @@ import {
 import { startAppListening } from '#app/store/listening.ts'
 import { type PulledMove, sendUnsentPlaces, syncServerProgress } from './sync-engine.ts'
 
-/** The longest that playback waits for the book's servers to say whether they have a newer place. */
+/** How long playback waits for the book's servers, which may have a newer position. */
 const ANSWER_LIMIT_MS = 3000
 const PLAYING_PUSH_MS = 60_000
 const SOON_MS = 5000
@@ -58,20 +58,23 @@ function ask(store: Store, bookUuid: string): Promise<void> {
   asked.set(bookUuid, asking)
   return asking
 }
-/** A place that was heard elsewhere must be known before listening writes a newer one. Never rejects. */
+/**
+ * Resolves once the servers have answered, so that a position from another device is known before listening stores a
+ * newer one. Never rejects.
+ */
 export const serversAnswered = (bookUuid: string): Promise<unknown> =>
   Promise.race([asked.get(bookUuid)?.catch(() => {}), delay(ANSWER_LIMIT_MS)])
 
-/** The same for a session that goes on, perhaps from the last run. */
+/** Does the same for a session that continues, possibly from the last run. */
 export async function askServersBeforePlaying(store: Store, bookUuid: string): Promise<void> {
   const row = await getBookPosition(bookUuid)
-  // no server's place can be newer by enough
+  // No position on a server can be sufficiently newer
   if (!row || Date.now() - Math.max(row.timestamp, row.settledAt ?? 0) < MIN_LEAD_MS) return
   if (!asked.has(bookUuid)) void ask(store, bookUuid)
   await serversAnswered(bookUuid)
 }
 
-/** Sends what was read while a server was away, again and again until it is back. */
+/** Sends positions that a server couldn't receive, repeatedly until it answers. */
 const later = { timer: undefined as ReturnType<typeof setTimeout> | undefined, retryMs: FIRST_RETRY_MS }
 function sendLater(waitMs: number): void {
   clearTimeout(later.timer)
@@ -89,7 +92,7 @@ function sendSoon(): void {
 async function push(bookUuid: string | null): Promise<void> {
   if (!bookUuid) return
   await flushRecordedPositions('pause')
-  // a finished book that is read again says so once it has settled
+  // A finished book that is read again is reported once its position has settled
   await placesSettled()
   await syncServerProgress(bookUuid, { pull: false })
   sendSoon()
@@ -104,11 +107,11 @@ export function startServerProgressListeners(): void {
       onNetworkChange(async ({ isConnected }) => {
         if (!isConnected) return
         sendSoon()
-        // a laptop that wakes up has no network yet as the app comes to the front
+        // A laptop that wakes up has no network yet when the app comes to the front
         await pullAndAnnounce(listener, getCurrentlyPlayingBookUuid(listener.getState()))
       })
       startAppListening({ matcher: isAnyOf(appForegrounded, sourceSynced), effect: sendSoon })
-      // not while the first screen is being drawn
+      // Not while the first screen is being rendered
       sendLater(FIRST_RETRY_MS)
     },
   })
@@ -116,7 +119,7 @@ export function startServerProgressListeners(): void {
     actionCreator: bookOpened,
     effect: ({ payload }, store) => ask(store, payload.bookUuid),
   })
-  // an ebook that is fetched as it opens had no chapters to put the server's place in
+  // An ebook that was downloaded while it opened had no chapters to which the server's position could be applied
   startAppListening({
     actionCreator: ebookDownloadFinished,
     async effect({ payload: { bookUuid } }, store) {
@@ -132,19 +135,19 @@ export function startServerProgressListeners(): void {
       isPlayingChanged.match(action) && !action.payload.isPlaying && getIsPlaying(before),
     effect: (_action, store) => push(getAudioBookUuid(store.getState())),
   })
-  // a book that is marked as finished or unread has no reader or player to leave
+  // A book that is marked as finished or unread isn't open, so nothing else sends its position
   startAppListening({
     matcher: isAnyOf(updateStatus.matchFulfilled, setEntryPosition.matchFulfilled),
     effect: sendSoon,
   })
-  // perhaps the user has signed in again
+  // The user may have signed in again
   startAppListening({ actionCreator: serverTokenChanged, effect: sendSoon })
   startAppListening({ actionCreator: voduroSessionEnded, effect: ({ payload }) => push(payload.bookUuid) })
   startAppListening({
     actionCreator: appBackgrounded,
     effect: (_action, store) => push(getCurrentlyPlayingBookUuid(store.getState())),
   })
-  // while a book plays, nothing else says where it is: the page may be closed at any time
+  // While a book plays, its position must be sent regularly, because the page may be closed at any time
   const pushes = new Map<string, () => unknown>()
   startAppListening({
     actionCreator: positionStored,

@@ -3,31 +3,31 @@ import type { Server } from '#app/database/servers/servers.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import type { LastPushed, SyncPlace } from '#app/features/positions/place-rules.ts'
 
-/* What a source gives progress sync, as its provider's `progress`. */
+/* What a source implements to sync positions, as `progress` of its provider. */
 
-/** A copy of the entry that lives on a server. */
+/** A copy of the entry on a server. */
 export type ServerCopy = {
   bookUuid: string
   server: Server
   /** The book's `serverBookUuid`, else its `opdsEntryId`. */
   serverBookUuid: string
   label: string
-  /** Its live place when the pass began. */
+  /** Its current position when the pass began. */
   current: Locator | null
-  /** Read once for each pass. Rejects when the book is gone. */
+  /** Read once per pass. Rejects when the book doesn't exist. */
   book: () => Promise<BookRow>
   lastPushed: LastPushed | null
 }
 
-/** Lives for one pass, so a write can quote what the read learned. A failed read is followed by no write. */
+/** Used for one pass, so that a write can refer to the result of the read. After a failed read, nothing is written. */
 export type ProgressConnection = {
-  /** Null when the server has no place. A portable `locator` of the place is stored for the copy unchanged. */
+  /** Resolves to null when the server has no position. A portable `locator` is stored for the copy unchanged. */
   read: () => Promise<SyncPlace | null>
-  /** False when the server refused the place or nothing could be sent. */
+  /** Resolves to false when the server refused the position or nothing could be sent. */
   write: (place: SyncPlace) => Promise<boolean>
-  /** The source limits its requests itself; others get 8 seconds for each call. */
+  /** Set when the source has its own time limits. For others, each call has 8 seconds. */
   hasOwnTimeLimit?: boolean
 }
 
-/** Returns null when the user isn't signed in. A rejection counts like that. */
+/** Returns null when the user isn't signed in. A rejection has the same meaning. */
 export type ProgressSource = (copy: ServerCopy) => Promise<ProgressConnection | null>

@@ -36,7 +36,10 @@ import {
   timeHere,
 } from '#app/features/positions/place-rules.ts'
 
-/* One pass over an entry: read every server's place, take at most one, and send the device's place where it is due. */
+/*
+ * Syncs an entry in one pass: reads the positions of all servers, applies at most one, and sends the device's position
+ * where necessary.
+ */
 
 const TIME_LIMIT_MS = 8000
 
@@ -54,9 +57,9 @@ type SyncCandidate = Connected & { remote: SyncPlace | null; failed: boolean }
 type Entry = { uuids: string[]; bookRow: (bookUuid: string) => Promise<BookRow | null> }
 type PassOptions = { pull?: boolean; openBookUuid?: string; isAsked?: (book: ServerBook) => boolean }
 
-/** By book, for this run. */
+/** The last sent position of each book in this run. */
 const lastPushed = new Map<string, LastPushed>()
-/** By book, for this run: the time of the entry's last place that its server has, or left alone for a better one. */
+/** By book, the time of the entry's last position that its server has, or has refused in favour of a better one. */
 const knownPlaces = new Map<string, number>()
 const knows = ({ bookUuid }: ServerBook, { at }: SyncPlace) => (knownPlaces.get(bookUuid) ?? 0) >= at
 const serialized = createSerializer()
@@ -86,7 +89,7 @@ async function listServerBooks(uuids: string[]): Promise<ServerBook[]> {
   return books
 }
 
-/** The labels of the entry's servers, signed in or not. Empty while the setting is off. Never rejects. */
+/** Returns the labels of the entry's servers, signed in or not. Empty while the setting is off. Never rejects. */
 export async function serverProgressSources(bookUuid: string): Promise<string[]> {
   try {
     if (!(await serverProgressEnabled())) return []
@@ -119,7 +122,7 @@ async function connectCopies({ uuids, bookRow }: Entry, books: ServerBook[]): Pr
       const connection = await (await loadProvider(server.provider))?.progress?.(copy)
       if (connection) connected.push({ copy, connection })
     } catch (error) {
-      // a damaged login: the other servers still get the place
+      // The login is damaged, but the other servers still get the position
       logger.warn(`[server-progress] ${copy.label} login unusable: ${messageOf(error)}`)
     }
   }
@@ -155,8 +158,8 @@ async function applyPull(
   const located = await Promise.all(uuids.map(locate))
   const base = located[uuids.indexOf(copy.bookUuid)] ?? located.find((locator) => locator)
   if (!base) return null
-  // the chapters of a copy that was never opened aren't known: it gets only the share of the book, and no foreign chapter,
-  // which would be sent to its server
+  // The chapters of a copy that was never opened are unknown. It gets only the share of the book, because a chapter of
+  // another copy would be sent to its server
   const share = { ...withTotalProgression(base, fraction), href: '' }
   const entries = uuids.map((bookUuid, at) => ({ bookUuid, locator: located[at] ?? share }))
   const holds = (rows: PositionRow[]) => pullStillHolds(rows, remote, { lastPushed: copy.lastPushed })
@@ -209,7 +212,7 @@ async function syncEntry(uuids: string[], { pull = true, openBookUuid, isAsked =
   if (chosen) device = await readDevicePlace(uuids)
   const failedPushes = device ? await pushTo(candidates, device) : []
   if (device) {
-    // a server where the user is signed out still has to get it
+    // A server on which the user is signed out must still receive it
     const sent = books.every((book) => knows(book, device))
     await notePlacesSent(uuids, device.at, sent)
   }
@@ -221,7 +224,7 @@ async function runPass(bookUuid: string, options: PassOptions) {
   return serialized(entryKey(uuids), () => syncEntry(uuids, options))
 }
 
-/** Returns the move of `openBookUuid`, if a server's place was taken. Never rejects. */
+/** Returns how the position of `openBookUuid` changed, if one from a server was applied. Never rejects. */
 export async function syncServerProgress(
   bookUuid: string,
   options: PassOptions = {},
@@ -235,8 +238,8 @@ export async function syncServerProgress(
 }
 
 /**
- * Sends what was read while a server was away or the user was signed out there. Returns whether every server answered.
- * Never rejects.
+ * Sends positions that weren't sent because a server didn't answer or the user was signed out. Returns whether every
+ * server answered. Never rejects.
  */
 export async function sendUnsentPlaces(): Promise<boolean> {
   const away = new Set<string>()
@@ -251,7 +254,7 @@ export async function sendUnsentPlaces(): Promise<boolean> {
       if (!place) continue
       const { candidates } = await runPass(bookUuid, {
         pull: false,
-        // one that doesn't answer would be waited for with each of its books
+        // Otherwise each book would wait for a server that doesn't answer
         isAsked: (book) => !away.has(book.server.uuid) && !knows(book, place),
       })
       for (const { copy } of candidates) if (!knows(copy, place)) away.add(copy.server.uuid)

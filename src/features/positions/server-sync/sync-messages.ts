@@ -4,7 +4,7 @@ import type { SyncNowResult } from './sync-engine.ts'
 export type CloudSyncStatus = 'moved' | 'up-to-date' | 'no-identity' | 'off' | 'failed'
 
 const CLOUD_MESSAGES: Record<CloudSyncStatus, string | null> = {
-  // the sync notice tells of a move
+  // The sync notice reports a move
   moved: null,
   'up-to-date': 'Progress is up to date in iCloud',
   'no-identity': "This book isn't from a server, so its progress stays on this device",

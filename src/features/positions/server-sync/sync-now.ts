@@ -10,7 +10,7 @@ import { announceMove } from './listeners.ts'
 import { serverProgressSources, syncServerProgressNow } from './sync-engine.ts'
 import { syncNowMessage } from './sync-messages.ts'
 
-/** Syncs one book's place at the user's request, and tells the outcome. */
+/** Syncs one book's position at the user's request, and shows the result. */
 async function runSyncNow(
   bookUuid: string,
   dispatch: AppDispatch,
@@ -34,9 +34,9 @@ async function runSyncNow(
 export type SyncProgressNow = {
   available: boolean
   icloud: boolean
-  /** The labels of the book's servers; empty until they are loaded. */
+  /** The labels of the book's servers. Empty until they are loaded. */
   servers: string[]
-  /** "off": the user could switch cloud sync on. Null while unavailable: hide the control. */
+  /** "off" means that the user can switch cloud sync on. Null while it is unavailable: then hide the control. */
   unavailableReason: 'off' | null
   syncNow: () => Promise<void>
 }
