@@ -19,6 +19,7 @@ import {
   ttsStreamRequested,
 } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
+import { prepareNoticeToast } from '#app/store/undo-toast.ts'
 import { getStreamedNarrationJobs, narrationLacksEnd } from './queries.ts'
 import {
   speakPauseRequested,
@@ -133,6 +134,9 @@ export function startNarrationListeners(): void {
       if (track?.format !== 'readaloud' || !(await narrationLacksEnd(track.bookUuid))) return
       // At the end, the player would start the book again, but more chapters will follow here
       await Storyteller.anchorTo(track.relativeUri, track.duration)
+      store.dispatch(
+        prepareNoticeToast('The rest isn’t recorded yet. Choose Generate Audio in the book’s menu.'),
+      )
     },
   })
   if (TTS_GENERATION_ENABLED) startGenerationListeners()
