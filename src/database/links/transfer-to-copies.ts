@@ -71,7 +71,7 @@ async function transferUserData(handle: Kysely<Database>, successors: RawBuilder
     on conflict (book_uuid) do update set status_uuid = excluded.status_uuid, dirty = excluded.dirty
     where ${rankOf(sql`excluded.status_uuid`)} > ${rankOf(sql`book_to_status.status_uuid`)}`.execute(handle)
 
-  // A position is only valid in files of the same kind, and the newest one wins. The copy's server doesn't know it yet
+  // A position is only valid in files of the same kind, and the newest one wins. The copy's server doesn't have it yet
   await sql`insert into position (uuid, book_uuid, locator, timestamp, settled_locator, settled_at, started_at, unsent)
     select lower(hex(randomblob(16))), successor, locator, timestamp, settled_locator, settled_at, started_at, 1
     from ${successors} join position on position.book_uuid = removed

@@ -28,7 +28,7 @@ export function isContinuedBy(
   return unfinished?.engine === engine && unfinished.voiceId === voiceId
 }
 
-/** Whether a chapter of the text is still to be recorded. */
+/** Returns whether a chapter of the text hasn't been recorded yet. */
 export const lacksNarration = (manifest: AudiobookManifest | null | undefined, href: string): boolean =>
   manifest?.metadata?.unfinished?.missing.includes(withoutFragment(href)) === true
 

@@ -107,8 +107,8 @@ async function takeUpRecording(
 }
 
 /**
- * Writes the texts with their sentences marked. All of them before the reader view opens, as it reads chapters ahead and
- * wouldn't find the sentences later.
+ * Marks the sentences in the texts of all chapters. This must be done before the reader view opens, because it loads
+ * chapters ahead and wouldn't find their sentences.
  */
 async function markUpChapters(
   bookUuid: string,

@@ -16,9 +16,9 @@ import {
   posterTitleLines,
   SHELF_PAGE_PADDING,
 } from './metrics.ts'
-import { useHomeShelfMetrics } from './use-metrics.ts'
 import { ShelfHeading, type ShelfHref, useShelfOpener } from './shelf-heading.tsx'
 import { ShelfScroller } from './shelf-scroller.tsx'
+import { useHomeShelfMetrics } from './use-metrics.ts'
 
 export type ShelfProps = { label: string; href?: ShelfHref; books: readonly EntryBook[]; count?: number }
 type Props = ShelfProps & {

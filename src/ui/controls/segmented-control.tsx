@@ -1,8 +1,8 @@
 import { Pressable, View } from 'react-native'
 import { IS_ANDROID } from '#app/platform/system.ts'
-import { arrowKeys } from './arrow-keys.ts'
 import { Text } from '#app/ui/text.tsx'
 import { cn } from '#app/ui/variants.ts'
+import { arrowKeys } from './arrow-keys.ts'
 
 type Props<Value> = {
   value: Value
