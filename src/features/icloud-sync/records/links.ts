@@ -1,3 +1,4 @@
+import { isEqual } from 'es-toolkit/predicate'
 import { logger } from '#app/core/logging/logger.ts'
 import { removeVetoByPairKey } from '#app/database/links/link-vetoes.ts'
 import { vetoPairKey } from '#app/database/links/link-plans.ts'
@@ -108,6 +109,12 @@ function toSyncedGroup(
   }
 }
 
+/** Returns true if a server has given some of the group's books other ids. The record would name books that are gone. */
+const hasNewKeys = (local: SyncedLinkGroup, remote: SyncedLinkGroup, { uuidByKey }: Pass): boolean =>
+  local.bookKeys.length === remote.bookKeys.length &&
+  !isEqual(local.bookKeys, remote.bookKeys) &&
+  remote.bookKeys.every((key) => local.bookKeys.includes(key) || !uuidByKey.has(key))
+
 async function applyPulledGroup(
   groupUuid: string,
   group: SyncedLinkGroup,
@@ -184,6 +191,13 @@ export async function syncLinksOnce() {
     // An existing group isn't deleted
     const unlinkedAt = local ? undefined : tombstones.get(uuid)
     const action = reconcileLinkGroup(local, remote, unlinkedAt)
+    if (action === 'noop' && local && remote && 'bookKeys' in remote && hasNewKeys(local, remote, pass)) {
+      // Just after the known time: no edit that was made meanwhile may lose against it
+      const updatedAt = remote.updatedAt + 1
+      groups.set(uuid, { ...local, updatedAt })
+      await setGroupUpdatedAt(uuid, updatedAt)
+      counts.pushed++
+    }
     if (action === 'push' && local) {
       groups.set(uuid, local)
       counts.pushed++
