@@ -25,9 +25,9 @@ function guardForeignFile() {
 
 function open({ file, readOnly, foreign }: { file: string; readOnly: boolean; foreign?: boolean }) {
   database = new DatabaseSync(file, { readOnly, timeout: 5000, enableForeignKeyConstraints: true })
-  // 2 MB of cache by default: a query over the whole library takes three times as long with it.
-  // Waiting for the disk at each commit guards the last moments before a power cut alone, not the file.
-  // What was written goes into the file itself every 16 MB, which waits for the disk: by default, at each batch of an import.
+  // Cache: with the default of 2 MB, a query over the whole library takes three times as long. Synchronous: a power cut
+  // can lose the last moments, but not damage the file. Checkpoints: the log is copied to the database file every 16
+  // MB. That waits for the disk, and by default would happen at each batch of an import.
   database.exec(
     'pragma cache_size = -32000; pragma synchronous = normal; pragma wal_autocheckpoint = 4000; pragma trusted_schema = off',
   )

@@ -17,7 +17,7 @@ export type Narrated = Standing & {
   start: number
   /** Undefined if it ends with the next sentence or the file. */
   end?: number
-  /** There is no recording: `audio` and `start` say where the audio continues after it. */
+  /** Set when the sentence has no recording. `audio` and `start` are then where the audio continues after it. */
   silent?: true
 }
 

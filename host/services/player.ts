@@ -24,7 +24,7 @@ export type RecordedPosition = {
   /** Reached by going back on purpose. */
   rewound?: boolean
 }
-/** What couldn't be stored on a full disk. It outlives the page in this process. */
+/** Positions that couldn't be stored on a full disk. This process keeps them after the page was closed. */
 const unsaved = new Map<string, string>()
 function save(name: string, value: string): void {
   unsaved.delete(name)

@@ -103,7 +103,7 @@ export function getPreferences(): Promise<GlobalPreferences> {
   return (cached = reading)
 }
 
-/** What is stored under that name, without the defaults. Fails when nothing is. */
+/** Returns the stored value, without the defaults. Rejects when there is none. */
 export async function getPreference<Name extends keyof GlobalPreferences>(
   name: Name,
 ): Promise<GlobalPreferences[Name]> {
@@ -129,7 +129,7 @@ async function store(transaction: Kysely<Database>, name: string, given: unknown
 
 function writing<T>(write: Promise<T>): Promise<T> {
   invalidatePreferencesCache()
-  // They run one after another, so the last requested one ends last
+  // Writes run one after another, so the last requested one ends last
   written = write.catch(() => {})
   return write
 }
@@ -138,7 +138,7 @@ type ChangePreference = <Name extends keyof GlobalPreferences>(
   name: Name,
   change: (value: GlobalPreferences[Name]) => GlobalPreferences[Name],
 ) => Promise<void>
-/** A transaction that can change preferences too: all of it is written, or nothing. */
+/** Runs a transaction that can change preferences too. Either all of it is written or nothing. */
 export const transactWithPreferences = <T>(
   work: (transaction: Kysely<Database>, changeAlong: ChangePreference) => Promise<T>,
 ): Promise<T> =>
@@ -154,7 +154,7 @@ export const transactWithPreferences = <T>(
       }),
     ),
   )
-/** For notes to which several tasks may add at the same time. `alongside` is written in the same transaction. */
+/** Changes a value that several tasks may change at the same time. `alongside` is written in the same transaction. */
 export const changePreference = <Name extends keyof GlobalPreferences>(
   name: Name,
   change: (value: GlobalPreferences[Name]) => GlobalPreferences[Name],

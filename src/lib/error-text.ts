@@ -4,7 +4,7 @@ import { redactLogValue } from './redaction.ts'
 const sayable = (name: string, value: unknown) =>
   value instanceof Error || typeof value === 'bigint' ? String(value) : redactLogValue(name, value)
 
-/** Whatever was thrown or logged, as text. Never throws. */
+/** Converts anything that was thrown or logged to text. Never throws. */
 export function errorText(value: unknown): string {
   if (typeof value === 'string') return value
   try {

@@ -7,7 +7,7 @@ const hidden = '•••'
  */
 const secretWord = String.raw`(?:token|passw|pwd|passphrase|passcode|secret|credential|(?:api|access|private)[-_]?key|session[-_]?id)`
 const secretName = new RegExp(`${secretWord}|authorization|cookie`, 'i')
-/** What can be between the word and its value. */
+/** The characters between such a word and its value. */
 const given = String.raw`[\w-]{0,40}\\*["']?\s*[:=]\s*`
 /** The quotes have backslashes in JSON within JSON. */
 const quoted = String.raw`(\\*)(["'])[^]*?(?:(?<!\\)\2\3|$)`

@@ -5,6 +5,6 @@ const { system } = facts()
 export const IS_ANDROID = system === 'android'
 /** On a computer. Settings without effect there aren't shown, and texts don't speak of a phone's system. */
 export const IN_BROWSER = system === 'browser'
-/** What texts call the device. */
+/** The word for the device in texts. */
 export const DEVICE = IN_BROWSER ? 'computer' : 'phone'
 export const IS_IPAD = system === 'ipad'

@@ -32,7 +32,7 @@ export const UNDO_TOAST_MS = 5000
 
 type Callback = () => Promise<unknown>
 let lastId = 0
-/** What the button of the latest toast does: older ones can't be undone any more. */
+/** The action of the latest toast's button. Older ones can't be undone any more. */
 let pending: { id: number; callback: Callback } | undefined
 
 function prepare(toast: Omit<UndoToast, 'id'>, callback?: Callback) {

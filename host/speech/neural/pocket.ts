@@ -33,7 +33,7 @@ async function readRecording(path: string): Promise<Float32Array> {
 
 const cutText = cutter(200)
 
-/** As the model learned to read: a whole sentence, or what looks like one. */
+/** Turns the text into a sentence, because the model was trained with whole sentences. */
 function sentenceOf(piece: string): string {
   const words = piece.replace(/[\s,;:-]+$/, '')
   const sentence = words.charAt(0).toUpperCase() + words.slice(1) + (/[.!?]["')]*$/.test(words) ? '' : '.')

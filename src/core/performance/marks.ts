@@ -2,7 +2,10 @@ import { logger } from '#app/core/logging/logger.ts'
 import { noteOpenStep, notePlayerStep, startOpenSteps, startPlayerSteps } from './book-open-timing.ts'
 import { noteBoot, noteLaunchStep } from './launch-timing.ts'
 
-/** What code says about its own work: marks to time steps against, and phases and slices to name stalls after. */
+/**
+ * Measurements that code makes of its own work: steps are timed from marks, and stalls are named after phases and
+ * slices.
+ */
 
 const marks = new Map<string, number>()
 /** Marks whose steps go into a report. Steps of other marks are only logged. */

@@ -1,6 +1,6 @@
 import type { GlobalPreferences } from './default-preferences.ts'
 
-/** What a reader or player can reset, or make the default, as a whole. */
+/** Groups of preferences that the user can reset, or make the default, together. */
 export const BOOK_PREFERENCE_GROUP_KEYS = {
   text: ['typography', 'layout', 'voduro'],
   audio: ['audio'],
@@ -11,7 +11,7 @@ type GroupKey = (typeof BOOK_PREFERENCE_GROUP_KEYS)[BookPreferenceGroup][number]
 /** A book keeps only the fields that differ from the global value when they are set. */
 type Overrides = { [Name in GroupKey]?: Partial<GlobalPreferences[Name]> }
 export type BookPreferences = Overrides & { readingDirection?: unknown; [name: string]: unknown }
-/** What a change of a whole group needs to be undone. */
+/** The values before a change of a whole group, for undoing it. */
 export type BookGroupSnapshot = { global: Partial<GlobalPreferences>; book: Overrides }
 
 const overridden = (book: BookPreferences, group: BookPreferenceGroup) =>
@@ -28,7 +28,7 @@ export const snapshotBookGroup = (
 
 const present = (fields: object) =>
   Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined))
-/** The global values as they would be with the book's laid over them. */
+/** Returns the global values with those of the book applied. */
 export const bookGroupAsDefaults = (
   global: GlobalPreferences,
   book: BookPreferences,

@@ -103,7 +103,7 @@ export const canHideTab = (tab: TabName, visible: readonly TabName[]): boolean =
 export const canShowTab = (tab: TabName, visible: readonly TabName[]): boolean =>
   visible.includes(tab) || visible.length < MAX_VISIBLE_TABS
 
-/** What the first form of the preference hid. */
+/** Returns the tabs that are hidden by a preference in its first format. */
 export function hiddenTabsFromLegacy(
   legacy: { hidden?: unknown; showStats?: unknown } | null | undefined,
 ): TabName[] {

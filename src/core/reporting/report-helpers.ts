@@ -2,7 +2,7 @@ import { bucketOf } from '#app/core/performance/labels.ts'
 import type { ServerProvider } from '#app/database/schema.ts'
 import { isRecord } from '#app/lib/is-record.ts'
 
-/** What every reporting site shares, so that a failure is reported once and with coarse labels. */
+/** Helpers for all reports, so that a failure is reported once and with coarse labels. */
 
 const seenKeys = new Set<string>()
 export function firstThisLaunch(key: string): boolean {

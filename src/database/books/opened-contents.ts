@@ -5,7 +5,7 @@ import type { Locator } from '#app/lib/publication/locator.ts'
 import type { Clip } from '#app/lib/publication/manifests.ts'
 import { files } from '#app/platform/storage/files.ts'
 
-/* What was read from a book's files when it was opened. Null until then. */
+/* Data that was read from a book's files when it was opened. Null before that. */
 
 /** The clips of a readaloud that was made on this device. */
 export async function getOverlayClipsForBook(bookUuid: string): Promise<Clip[] | null> {

@@ -30,7 +30,10 @@ export type SerialChapters = {
 
 const fileOf = (href: RawBuilder<unknown>) =>
   sql`ltrim(substr(${href}, 1, instr(${href} || '#', '#') - 1), '/')`
-/** None without a table of contents. A serial's source can know of more chapters than its book has yet. */
+/**
+ * Returns how many chapters a serial has, and how many come before the current one; null without a table of contents.
+ * The source can have more chapters than the book.
+ */
 export const serialChapters = (): RawBuilder<SerialChapters | null> =>
   sql`case when ${bookIsSerial()} then (
     select json_object(

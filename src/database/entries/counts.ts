@@ -57,7 +57,7 @@ export type LibraryCatalogStats = {
   audiobooks: number
   ebooks: number
   readalouds: number
-  /** Those with a place that aren't finished. */
+  /** Books with a position that aren't finished. */
   inProgressCandidates: { locator: Locator | null }[]
 }
 export async function getLibraryCatalogStats(): Promise<LibraryCatalogStats> {

@@ -25,7 +25,7 @@ export async function getBooksOnList(listUuid: string): Promise<LibraryEntry[]> 
   )
 }
 
-/** Those that are being read come first, then those with new chapters. */
+/** Sorts books that are being read first, then those with new chapters. */
 export async function getSerialBooks(): Promise<LibraryEntry[]> {
   const serials = await libraryEntryQuery('getSerialBooks')
     .where(bookIsSerial())

@@ -10,7 +10,7 @@ export const setPodcastsMode = (on: boolean): void => {
 export async function refreshPodcastsMode(): Promise<boolean> {
   podcasts = await getPreferences().then(
     (preferences) => preferences.podcasts.enabled,
-    // It is better to show a podcast too many than to hide one
+    // Rather show a podcast than hide one by mistake
     () => true,
   )
   return podcasts

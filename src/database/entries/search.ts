@@ -30,10 +30,10 @@ function hasWord(term: string): RawBuilder<SqlBool> {
     or book.uuid in (select book_uuid from book_to_tag where tag_uuid in (select uuid from tag where ${isNamed})))`
 }
 
-/** The blank in front keeps a name like "[1984]" from being taken for JSON. */
+/** The space in front prevents a name like "[1984]" from being parsed as JSON. */
 const names = (rows: RawBuilder<unknown>) =>
   sql<string>`(select ' ' || ifnull(group_concat(name, ' '), '') from ${rows})`
-/** What only the other copies have. Authors and tags are those of the entry anyway. */
+/** The titles and series of the other copies. Authors and tags are already those of the whole entry. */
 const otherCopies = all(
   record({
     title: sql<string>`copy.title`,

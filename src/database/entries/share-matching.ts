@@ -1,7 +1,7 @@
 import type { BookRow } from '#app/database/books/book-query.ts'
 import { fieldTokens, namesOf, scoreField } from './relevance.ts'
 
-/** What a shared link says about its book. */
+/** The data about a book in a shared link. */
 export type SharedBook = {
   title: string
   author: string | null

@@ -1,4 +1,4 @@
-/* Tells the cloud sync about changes of links. It can't watch the table, as automatic links aren't synced. */
+/* Reports changes of links to the cloud sync. It can't watch the table, because automatic links aren't synced. */
 
 const listeners = new Set<() => void>()
 

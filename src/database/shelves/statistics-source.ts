@@ -6,7 +6,7 @@ import { all, columns, record } from '#app/database/json-records.ts'
 import { entryMemberUuids } from '#app/database/links/entry-members.ts'
 import { secondsOfTracks } from './listening-time.ts'
 
-/* What the statistics of the library are made from. Of linked copies only the length of their audio counts. */
+/* The data for the statistics of the library. Of linked copies only the length of their audio counts. */
 
 type Named = { name: string }
 export type LibraryStatsBook = {
@@ -22,14 +22,14 @@ export type LibraryStatsBook = {
 }
 export type LibraryStatsSource = {
   books: LibraryStatsBook[]
-  /** Those on the books above. */
+  /** The highlights in these books. */
   highlightCount: number
   bookmarkCount: number
 }
 
 const longest = (format: 'readaloud' | 'audiobook') =>
   sql`(select max(duration_seconds) from ${sql.table(format)} where book_uuid in ${entryMemberUuids()})`
-/** Until a book is opened, only its list of tracks may say its length. */
+/** Returns the length from the list of tracks, because a book that was never opened may have no other */
 const ofTracks = (format: 'readaloud' | 'audiobook', manifest: string) =>
   sql`(select max(${secondsOfTracks(sql.ref(manifest))}) from ${sql.table(format)}
     where book_uuid in ${entryMemberUuids()})`

@@ -1,4 +1,4 @@
-/* What an English chapter title says: its number, and whether it belongs to the story at all. */
+/* Reads English chapter titles: the chapter's number, and whether it belongs to the story at all. */
 
 const UNITS =
   'zero one two three four five six seven eight nine ten eleven twelve thirteen fourteen fifteen sixteen seventeen eighteen nineteen'.split(
@@ -55,7 +55,7 @@ export function chapterNumber(title: string | null | undefined): number | null {
   return null
 }
 
-/** What the same chapter is called in any edition: "#" and its number, else its plain words. */
+/** Returns a key that a chapter has in all editions: "#" and its number, or else its plain words. */
 export function chapterKey(title: string | null | undefined): string | null {
   if (!title) return null
   const number = chapterNumber(title)

@@ -1,7 +1,7 @@
 import type { Manifest } from '#host/publications/manifest.ts'
 import type { Locator } from './locator.ts'
 
-/** What an opened book says of itself. */
+/** The manifest of an opened book. */
 export type PublicationManifest = Manifest
 
 export type AudioTrack = {

@@ -8,10 +8,10 @@ import { isCutOff, messageOf, nextTry, reasonOf, type TroubleReason } from './er
 import { liftVoice, openMixer, restMixer } from './mixer.ts'
 import type { Place } from './places.ts'
 
-/** After so many seconds of playback, earlier failures no longer count. */
+/** Once playback has worked for this many seconds, earlier failures no longer count. */
 const recoveredAfter = 5
 const aheadSeconds = 30
-/** It takes so long from `play()` to the first sound, so the next track is started so much earlier. */
+/** The time from `play()` to the first sound. The next track is started this much earlier. */
 const startTakesMs = 20
 const silenceMs = 10_000
 

@@ -25,7 +25,7 @@ async function rename(name: string, from: string, to: string) {
   await files.writeBytes(at(name), Buffer.from(bytes, 'latin1'))
 }
 
-/** Says of the only entry that it unpacks to another size. */
+/** Changes the size that the archive states for its only entry. */
 async function declare(size: number) {
   const bytes = readFileSync(onDisk('bad.zip'))
   bytes.writeUInt32LE(size, bytes.indexOf('PK\x01\x02') + 24)

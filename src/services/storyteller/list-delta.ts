@@ -2,7 +2,7 @@ import { createTimeSlicer } from '#app/core/idle.ts'
 import { isRecord } from '#app/lib/is-record.ts'
 import type { StorytellerBook } from './book-record.ts'
 
-/** What is stored of a listed book, to find out next time whether it has changed. */
+/** The stored data of a listed book, which shows next time whether it has changed. */
 export type ListedBook = { uuid: string; digest: string }
 
 /** Returns a hash of 64 bits from two multiplicative ones. It only detects changes and isn't secure. */
