@@ -20,7 +20,7 @@ import {
 } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
 import { prepareNoticeToast } from '#app/store/undo-toast.ts'
-import { getStreamedNarrationJobs, narrationLacksEnd, narrationOf } from './queries.ts'
+import { getStreamedNarrationJobs, narrationLacksEnd } from './queries.ts'
 import {
   speakPauseRequested,
   speakRateRequested,
@@ -135,7 +135,8 @@ export function startNarrationListeners(): void {
       // At the end, the player would start the book again, but more chapters will follow here
       await Storyteller.anchorTo(track.relativeUri, track.duration)
       // a recording that failed has said why
-      if ((await narrationOf(track.bookUuid)).hasJob) return
+      const { getNarrationJob } = await import('./jobs.ts')
+      if ((await getNarrationJob(track.bookUuid))?.status === 'ERROR') return
       store.dispatch(
         prepareNoticeToast('The rest isn’t recorded yet. Choose Generate Audio in the book’s menu.'),
       )
