@@ -553,7 +553,7 @@ test('a link names a book by the id that its server has given it since', async (
     await sync()
     expect(await entry()).toMatchObject({ bookKeys: ['key-new', 'key-partner'], updatedAt: updatedAt + 1 })
   }
-  await unlinkBook('renamed', { veto: false })
+  await unlinkBook('renamed', { veto: true })
 })
 
 test('a copy that arrives late joins its group, and does not bring back one that was unlinked', async () => {
