@@ -141,7 +141,7 @@ test(
     const heard = await position(page)
     await host.end('SIGKILL')
     await page.close()
-    const { page: again } = await startApp({ data: host.data })
+    const { page: again, host: restarted } = await startApp({ data: host.data })
     await soon(() => new URL(again.url()).pathname).toBe(address.pathname)
     await seen(again, '3/3').waitFor()
     await soon(() => position(again)).toBeGreaterThan(heard - 5)
@@ -159,6 +159,12 @@ test(
     }).toBe(true)
     await paused.getByRole('button', { name: 'Play' }).press('Escape')
     await paused.waitFor({ state: 'detached' })
+
+    await again.goto(`${restarted.origin}/home/book/${address.pathname.split('/').at(-1)}`)
+    await again.getByRole('radio', { name: 'Notes' }).click()
+    await button(again, '02 The Keeper · 1:00').click()
+    await seen(again, '2/3').waitFor()
+    await soon(() => position(again)).toBeGreaterThanOrEqual(60)
   },
 )
 

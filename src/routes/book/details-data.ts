@@ -2,12 +2,18 @@ import { useMemo } from 'react'
 import { formatTimeHuman } from '#app/features/playback/time-labels.ts'
 import { progressFraction, progressPosition } from '#app/features/shelves/book-progress.ts'
 import { formatDateLabel, formatEpochDateLabel } from '#app/lib/format.ts'
-import { getLocatorTotalProgression, hasLocatorProgress } from '#app/lib/publication/locator-fractions.ts'
+import { describeSpot } from '#app/features/positions/spot-descriptions.ts'
+import {
+  getLocatorTotalProgression,
+  hasLocatorProgress,
+  isAudioLocator,
+} from '#app/lib/publication/locator-fractions.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { pageNumberOf } from '#app/lib/publication/pages.ts'
 import {
   getFallbackChapterTitle,
   getHrefChapterTitle,
+  ownManifest,
   resolveBookToc,
   resolveBookTocEitherDimension,
 } from '#app/lib/publication/toc.ts'
@@ -138,9 +144,13 @@ export function buildBookmarkRows(
   textPositions: Positions,
 ): BookmarkRow[] {
   const { toc } = resolveBookToc(book, 'text')
+  const describe = (locator: Locator) =>
+    isAudioLocator(locator)
+      ? (describeSpot('audio', locator, ownManifest(book, 'audio')) ?? locator.title)
+      : getHrefChapterTitle(locator.href, toc)
   return notes.map(({ uuid, locator }) => ({
     uuid,
-    title: getHrefChapterTitle(locator.href, toc) ?? getFallbackChapterTitle(locator.href),
+    title: describe(locator) ?? getFallbackChapterTitle(locator.href),
     subtitle: locator.text?.highlight || undefined,
     page: pageNumberOf(locator, textPositions),
     locator,

@@ -10,6 +10,7 @@ import { movePlace } from '#app/features/positions/places.ts'
 import { projectSpotInto } from '#app/features/positions/project-spot.ts'
 import type { SpotRow } from '#app/features/positions/spot-rows.ts'
 import { errorText } from '#app/lib/error-text.ts'
+import { isAudioLocator } from '#app/lib/publication/locator-fractions.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { splitTimeFragment } from '#app/lib/publication/time-fragments.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
@@ -112,6 +113,13 @@ export function createOpenActions(
     if (locator && format) await openAtLocator({ mode, format, locator, bookUuid: copy?.bookUuid })
   }
 
+  /** Opens a bookmark or highlight: in the player if it was set while listening, else in the reader. */
+  async function openMark(locator: Locator): Promise<void> {
+    if (isAudioLocator(locator) && listenOpenFormat)
+      await openAtLocator({ mode: 'listen', format: listenOpenFormat, locator })
+    else if (readOpenFormat) await openAtLocator({ mode: 'read', format: readOpenFormat, locator })
+  }
+
   async function jumpToSpot(spot: SpotRow): Promise<void> {
     const listens = !readOpenFormat || (spot.kind === 'audio' && listenOpenFormat === 'audiobook')
     const format = listens ? listenOpenFormat : readOpenFormat
@@ -146,6 +154,6 @@ export function createOpenActions(
     )
   }
 
-  return { openAtLocator, resume, openChapter, jumpToSpot }
+  return { openAtLocator, resume, openChapter, openMark, jumpToSpot }
 }
 export type OpenActions = ReturnType<typeof createOpenActions>

@@ -219,7 +219,7 @@ function useHydratedAudiobook(book: PageBook | null | undefined): boolean {
   return isLoading
 }
 
-function Notes({ book, state: { readOpenFormat }, data, actions }: TabProps) {
+function Notes({ book, state: { readOpenFormat, listenOpenFormat }, data, actions }: TabProps) {
   const { currentData: bookmarks } = useGetBookBookmarksQuery({ bookUuid: book.uuid })
   const { currentData: highlights } = useGetBookHighlightsQuery({ bookUuid: book.uuid })
   const memberUuids = book.sources
@@ -241,9 +241,8 @@ function Notes({ book, state: { readOpenFormat }, data, actions }: TabProps) {
       {...rows}
       orbitHighlights={orbitHighlights}
       canOpenReadAnnotations={!!readOpenFormat}
-      onOpenReadLocator={(locator) => {
-        if (readOpenFormat) void actions.openAtLocator({ mode: 'read', format: readOpenFormat, locator })
-      }}
+      canOpenInPlayer={!!listenOpenFormat}
+      onOpenReadLocator={(locator) => void actions.openMark(locator)}
     />
   )
 }

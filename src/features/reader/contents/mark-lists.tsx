@@ -5,6 +5,8 @@ import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { useGetBookPositionsQuery } from '#app/features/library/book-endpoints.ts'
 import { useVoduroBook } from '#app/features/reader/book-context.ts'
 import { useReadingPreferences } from '#app/features/reader/settings/reading-preferences.ts'
+import { placeIn } from '#app/features/positions/project-spot.ts'
+import { isAudioLocator } from '#app/lib/publication/locator-fractions.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { getHrefChapterTitle, resolveBookToc } from '#app/lib/publication/toc.ts'
 import { IN_BROWSER } from '#app/platform/system.ts'
@@ -37,8 +39,17 @@ function useMarkRows(marks: Marks) {
   const { data: positions } = useGetBookPositionsQuery(
     bookUuid && format && format !== 'audiobook' ? { bookUuid, format } : skipToken,
   )
-  const titles = useLocatorChapterTitles(book, marks)
-  return (locator: Locator, index: number) => {
+  // a bookmark that was set while listening has its place in the text too
+  const places = useMemo(
+    () =>
+      marks?.map(({ locator }) => ({
+        locator: book && isAudioLocator(locator) ? placeIn(book, locator, 'ebook') : locator,
+      })),
+    [book, marks],
+  )
+  const titles = useLocatorChapterTitles(book, places)
+  return (index: number) => {
+    const { locator } = places![index]!
     const page = pageNumberOf(locator, positions)
     return {
       title: titles[index] ?? 'Untitled',
@@ -89,7 +100,7 @@ export function Bookmarks() {
           onDelete={() => void remove({ bookUuid: bookmark.bookUuid, bookmarkUuids: [bookmark.uuid] })}
         >
           <ToolbarListInset variant="surface">
-            <MarkRow {...rowOf(bookmark.locator, index)} />
+            <MarkRow {...rowOf(index)} />
           </ToolbarListInset>
         </SwipeDeleteRow>
       ))}
@@ -115,7 +126,7 @@ export function Highlights() {
       {highlights.map(({ uuid, locator, color }, index) => (
         <ToolbarListInset key={uuid}>
           <MarkRow
-            {...rowOf(locator, index)}
+            {...rowOf(index)}
             {...(locator.locations?.position === undefined && { pageLabel: undefined })}
           >
             {!!locator.text?.highlight && (

@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react'
 import { Pressable, View } from 'react-native'
+import { isAudioLocator } from '#app/lib/publication/locator-fractions.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { Text } from '#app/ui/text.tsx'
@@ -13,6 +14,8 @@ export type NotesProps = {
   /** Highlights from BookOrbit whose text wasn't found in this copy. */
   orbitHighlights?: readonly { uuid: string; text: string; note: string | null }[]
   canOpenReadAnnotations: boolean
+  /** For bookmarks that were set while listening. */
+  canOpenInPlayer: boolean
   onOpenReadLocator: (locator: Locator) => void
 }
 
@@ -24,10 +27,13 @@ export function NotesTab({
   bookmarkRows,
   highlightRows,
   orbitHighlights = [],
-  canOpenReadAnnotations: canOpen,
+  canOpenReadAnnotations,
+  canOpenInPlayer,
   onOpenReadLocator,
 }: NotesProps) {
-  const renderRow = (row: BookmarkRow, hint: string, details: ReactNode) => (
+  const canOpenRow = ({ locator }: BookmarkRow) =>
+    canOpenReadAnnotations || (canOpenInPlayer && isAudioLocator(locator))
+  const renderRow = (row: BookmarkRow, canOpen: boolean, hint: string, details: ReactNode) => (
     <Pressable
       key={row.uuid}
       role="button"
@@ -56,7 +62,8 @@ export function NotesTab({
         {bookmarkRows.map((row) =>
           renderRow(
             row,
-            canOpen ? 'Open bookmark location' : 'Download a readable format to open bookmarks',
+            canOpenRow(row),
+            canOpenRow(row) ? 'Open bookmark location' : 'Download a readable format to open bookmarks',
             <Text variant="muted" className="text-xs">
               {row.page ? `Page ${row.page}` : 'Saved location'}
             </Text>,
@@ -70,7 +77,8 @@ export function NotesTab({
         {highlightRows.map((row) =>
           renderRow(
             row,
-            canOpen ? 'Open highlighted location' : 'Download a readable format to open highlights',
+            canOpenRow(row),
+            canOpenRow(row) ? 'Open highlighted location' : 'Download a readable format to open highlights',
             <>
               <Text variant="muted" numberOfLines={2} className="text-sm">
                 {row.subtitle ?? 'Highlighted text'}
