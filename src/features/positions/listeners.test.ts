@@ -5,6 +5,7 @@ import { setLinkingMode } from '#app/database/links/linking-mode.ts'
 import {
   getBookPosition,
   onPlacesWritten,
+  refinePlace,
   setEntryPosition,
   upsertBookPosition,
 } from '#app/database/positions/positions.ts'
@@ -136,13 +137,16 @@ test('in a new edition of its file, a book stands at the page that it opens on',
     .set({ positions: JSON.stringify([at(0.35)]) })
     .where('bookUuid', '=', 'text')
     .execute()
-  for (const stored of [at(0.6), { ...at(0.36), href: 'gone.xhtml' }]) {
-    await setEntryPosition([{ bookUuid: 'text', locator: stored }], 1000)
-    const report = { bookUuid: 'text', locator: at(0.35), timestamp: 5000, format: 'ebook' } as const
-    store.dispatch(bookLocatorChanged({ ...report, initial: true, turned: false }))
-    await expect.poll(live).toBe(0.35)
-    expect(await getBookPosition('text')).toMatchObject({ timestamp: 1000, settledAt: 1000 })
-  }
+  await setEntryPosition([{ bookUuid: 'text', locator: at(0.6) }], 1000)
+  const report = { bookUuid: 'text', locator: at(0.35), timestamp: 5000, format: 'ebook' } as const
+  store.dispatch(bookLocatorChanged({ ...report, initial: true, turned: false }))
+  await expect.poll(live).toBe(0.35)
+  expect(await getBookPosition('text')).toMatchObject({ timestamp: 1000, settledAt: 1000 })
+
+  // A page that is turned meanwhile stays
+  await upsertBookPosition('text', JSON.stringify(at(0.4)), 6000)
+  await refinePlace('text', at(0.35), 1000)
+  expect(await live()).toBe(0.4)
   await db.updateTable('ebook').set({ positions: null }).where('bookUuid', '=', 'text').execute()
 })
 

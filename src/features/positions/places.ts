@@ -121,8 +121,8 @@ export async function movePlace(store: Store, place: Place, by: 'page' | 'jump')
 }
 
 /** Stores a more exact locator of the same place, with its old time, because nothing was read meanwhile. */
-export async function confirmPlace(store: Store, { bookUuid, locator }: Omit<Place, 'at'>): Promise<void> {
-  await refinePlace(bookUuid, locator)
+export async function confirmPlace(store: Store, { bookUuid, locator, at }: Place): Promise<void> {
+  await refinePlace(bookUuid, locator, at)
   await reconcileStatusWithUsage(store.dispatch, bookUuid, parseTotalProgression(locator), locator)
 }
 

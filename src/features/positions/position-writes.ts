@@ -27,7 +27,6 @@ import {
   isAudioCoordinate,
   shouldEnrichWithAudio,
 } from '#app/lib/publication/audio-coordinates.ts'
-import { isSameChapter } from '#app/lib/publication/hrefs.ts'
 import { isAudioLocator } from '#app/lib/publication/locator-fractions.ts'
 import { errorText } from '#app/lib/error-text.ts'
 import { type Locator, parseLocator } from '#app/lib/publication/locator.ts'
@@ -108,7 +107,9 @@ function releaseSeed({ dispatch, getState }: Store): void {
  * stored position may be replaced by a more exact locator, and keeps its time.
  */
 async function screenReport(store: Store, { bookUuid, ...report }: Move['payload']): Promise<boolean> {
-  const stored = parseLocator((await getBookPosition(bookUuid))?.locator)
+  const row = await getBookPosition(bookUuid)
+  const stored = parseLocator(row?.locator)
+  const at = row?.timestamp ?? report.timestamp
   const outcome = screenOpeningReport(stored, report)
   if (outcome === 'regression')
     logger.warn('[PositionSync] dropped open-window reader regression', {
@@ -116,21 +117,18 @@ async function screenReport(store: Store, { bookUuid, ...report }: Move['payload
       storedFraction: parseTotalProgression(stored),
       fraction: parseTotalProgression(report.locator),
     })
-  if (outcome === 'confirm') await confirmPlace(store, { bookUuid, locator: report.locator })
+  if (outcome === 'confirm') await confirmPlace(store, { bookUuid, locator: report.locator, at })
   else if (outcome === 'keep' && stored && !isAudioLocator(stored) && !isAtEnd(stored)) {
     const pages = await readBookPositions(store.dispatch, {
       bookUuid,
       format: report.format === 'readaloud' ? 'readaloud' : 'ebook',
     })
-    const isOfThisFile =
-      report.format !== 'ebook' || pages.some(({ href }) => isSameChapter(href, stored.href))
-    const locator = isOfThisFile ? onVoduroScale(stored, pages) : report.locator
+    const locator = onVoduroScale(stored, pages)
     // Positions from other copies or servers, and from an earlier edition of the file, can have other fractions than
     // the reader's
     const [before, now] = [stored, locator].map((place) => parseTotalProgression(place) ?? 0)
-    const isOffScale =
-      !isOfThisFile || !stored.locations?.position || Math.abs(before! - now!) > OPEN_REGRESSION_TOLERANCE
-    if (pages.length && isOffScale) await confirmPlace(store, { bookUuid, locator })
+    if (pages.length && (!stored.locations?.position || Math.abs(before! - now!) > OPEN_REGRESSION_TOLERANCE))
+      await confirmPlace(store, { bookUuid, locator, at })
   }
   return outcome === 'move'
 }
@@ -157,13 +155,18 @@ async function anchorAudio(store: Store, move: Move, book: EntryBook, wasPlaying
     if (
       track &&
       Number.isFinite(seconds) &&
+      row &&
       stored &&
       !isAudioLocator(stored) &&
       !stored.locations?.fragments?.some(isAudioCoordinate) &&
       isLatest() &&
       shouldEnrichWithAudio({ format, trackBookUuid: track.bookUuid, readingBookUuid: bookUuid })
     )
-      await refinePlace(bookUuid, enrichLocatorWithAudioCoords(stored, track.relativeUri, seconds))
+      await refinePlace(
+        bookUuid,
+        enrichLocatorWithAudioCoords(stored, track.relativeUri, seconds),
+        row.timestamp,
+      )
     return voduroDiag('voduroLocator.initial', { anchored: false })
   }
   const positions =
@@ -185,7 +188,11 @@ async function anchorAudio(store: Store, move: Move, book: EntryBook, wasPlaying
     if (!wasPlaying) await Storyteller.play(false)
   } else await Storyteller.anchorTo(clip.relativeUrl, clip.start)
   if (isLatest())
-    await refinePlace(bookUuid, enrichLocatorWithAudioCoords(locator, clip.relativeUrl, clip.start))
+    await refinePlace(
+      bookUuid,
+      enrichLocatorWithAudioCoords(locator, clip.relativeUrl, clip.start),
+      move.payload.timestamp,
+    )
 }
 
 function classifyMove({ type, payload }: Move) {

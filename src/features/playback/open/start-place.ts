@@ -83,7 +83,7 @@ export async function seedVoduroFromDurablePosition(
       }),
     )
     if (seed.stage === 'precise' && isAudioShapedRow(stored)) {
-      await refinePlace(bookUuid, locator).catch(noop)
+      await refinePlace(bookUuid, locator, position.timestamp).catch(noop)
       openLog.info('normalized audio-shaped position row', { bookUuid, seedHref: locator.href })
     }
     return true
@@ -97,12 +97,14 @@ export async function seedVoduroFromDurablePosition(
  * a position in the audio, which stays stored.
  */
 export async function seedTextPlace({ dispatch, bookUuid }: OpenContext, book: EntryBook) {
-  const stored = parseLocator((await getBookPosition(bookUuid))?.locator)
+  const row = await getBookPosition(bookUuid)
+  const stored = parseLocator(row?.locator)
   const edition = book.ebook?.manifest
   const isHere = !stored || !edition || isInEdition(edition, stored)
-  if (!stored || (isHere && !isAtEnd(stored) && !isAudioLocator(stored))) return
+  if (!row || !stored || (isHere && !isAtEnd(stored) && !isAudioLocator(stored))) return
   const pages = await readBookPositions(dispatch, { bookUuid, format: 'ebook' })
-  if (!isHere && !isAtEnd(stored)) return refinePlace(bookUuid, placeInEdition(edition, stored, pages))
+  if (!isHere && !isAtEnd(stored))
+    return refinePlace(bookUuid, placeInEdition(edition, stored, pages), row.timestamp)
   const place = isAtEnd(stored) ? pages[0] : placeIn(book, stored, 'ebook')
   if (place && place !== stored)
     dispatch(voduroSeedResolved({ bookUuid, locator: onVoduroScale(place, pages) }))
