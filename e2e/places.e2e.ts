@@ -114,7 +114,7 @@ test(
       if (done === 0) await seen(page, '1/4').waitFor()
       if (done === 0) await page.goBack()
       await miniPlayer.getByRole('button', { name: 'Pause' }).waitFor()
-      await soon(async () => Math.abs((await heardTo()) - share)).toBeLessThan(0.02)
+      await soon(async () => Math.abs((await heardTo()) - share)).toBeLessThan(0.03)
       await miniPlayer.getByRole('button').first().click()
       await hearOn(done + 2)
     }

@@ -22,7 +22,6 @@ import { parseLocator } from '#app/lib/publication/locator.ts'
 import { store } from '#app/startup/store.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { addBooks, addChapters, linkBooks } from '../../../test/small-library.ts'
-import { positionEvents } from './places.ts'
 import { seedLinkedEbookBeforeOpen } from './sibling-seeds.ts'
 import { loadSpotRows } from './spot-rows.ts'
 
@@ -205,8 +204,6 @@ test('an ebook opens where its audiobook was just heard, though the app closed b
     locations: { fragments: ['t=1000'], totalProgression: 2 / 3 },
   }
   await setEntryPosition([{ bookUuid: 'audio', locator: heard }], Date.now())
-  // The player has restored its session
-  positionEvents.audio = 'audio'
   store.dispatch(bookOpened({ bookUuid: 'text', format: 'ebook', surface: 'read', autoPlay: false }))
   await expect.poll(live).toBeGreaterThan(0.5)
 })

@@ -1,7 +1,9 @@
+import { maxBy, sortBy } from 'es-toolkit/array'
 import { logger } from '#app/core/logging/logger.ts'
 import { recordSpot } from '#app/database/positions/position-history.ts'
 import {
   getBookPosition,
+  getPositionsForBooks,
   lastJsPositionWrite,
   markBookPositionSettled,
   type PositionEntry,
@@ -24,7 +26,7 @@ import {
   onTextReport,
   type SettleRequest,
 } from './settle-rules.ts'
-import { projectSettledToSiblings } from './sibling-seeds.ts'
+import { projectSettledToSiblings, siblingsOf } from './sibling-seeds.ts'
 import { reconcileStatusWithUsage } from './usage-status.ts'
 
 /*
@@ -105,8 +107,19 @@ export function settlePlace(request: SettleRequest, moveUnderway?: Promise<void>
   settling.add(run)
   return run
 }
-/** Await this when a book opens, as it may be a copy of the one that is left. */
 export const placesSettled = (): Promise<unknown> => Promise.all(settling)
+
+/**
+ * Await this when a book opens, as it may be a copy of the one that is left, or of the one that was read last before the
+ * app closed.
+ */
+export async function copiesSettled(bookUuid: string): Promise<void> {
+  await placesSettled()
+  const rows = await getPositionsForBooks([bookUuid, ...(await siblingsOf(bookUuid))])
+  const ownFirst = sortBy(rows, [(row) => row.bookUuid !== bookUuid])
+  const last = maxBy(ownFirst, ({ timestamp, settledAt }) => Math.max(timestamp, settledAt ?? 0))
+  if (last && last.bookUuid !== bookUuid) await settlePlace({ bookUuid: last.bookUuid, reason: 'switch' })
+}
 
 /** Handles a turned page, or a jump by the user, which settles only after they have continued from there. */
 export async function movePlace(store: Store, place: Place, by: 'page' | 'jump'): Promise<void> {

@@ -30,7 +30,7 @@ const BOOK_ROW_MAX_AGE_MS = 60_000
 
 export type SiblingSeed = ReturnType<typeof progressSyncedFromSibling>['payload']
 /** None while linking is off. */
-const siblingsOf = async (bookUuid: string) =>
+export const siblingsOf = async (bookUuid: string) =>
   (await entryMemberUuidsOf(bookUuid)).filter((uuid) => uuid !== bookUuid)
 
 /** Cached, as reading settles on every page, and rows with their manifests are large. */

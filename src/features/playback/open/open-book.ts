@@ -27,7 +27,7 @@ import {
   getIsAudioLoading,
   getPublicationOpenError,
 } from '#app/features/playback/selectors.ts'
-import { placesSettled } from '#app/features/positions/places.ts'
+import { copiesSettled } from '#app/features/positions/places.ts'
 import { storeRecordedPositions } from '#app/features/positions/recorded-positions.ts'
 import { showAlert, showConfirmation } from '#app/platform/display/dialogs.ts'
 import { loadProvider, type OpenedStream, type StreamOpening } from '#app/services/providers.ts'
@@ -195,8 +195,7 @@ async function openAudio(open: AudioOpenContext, found: EntryBook, seeded: boole
 async function openBook(open: OpenContext) {
   const { bookUuid, format, dispatch } = open
   await storeRecordedPositions('open')
-  // Waits until the position of the previous book is stored, which may be a copy of this one
-  await placesSettled()
+  await copiesSettled(bookUuid)
   const found = await readBook(dispatch, bookUuid)
   open.throwIfSuperseded()
   if (!found) return openLog.warn('requested book missing', { bookUuid, format })
