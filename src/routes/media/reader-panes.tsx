@@ -12,6 +12,7 @@ import {
   getPublicationOpenError,
   getVoduroSeedLocator,
 } from '#app/features/playback/selectors.ts'
+import { copiesSettled } from '#app/features/positions/places.ts'
 import { placeIn } from '#app/features/positions/project-spot.ts'
 import { seedLinkedEbookBeforeOpen } from '#app/features/positions/sibling-seeds.ts'
 import { linkedVoduroLocator } from '#app/features/readalong/sentences.ts'
@@ -96,9 +97,12 @@ function useLinkedEbookOpening(bookUuid: string, delayMs: number) {
   useEffect(() => {
     let cancelled = false
     async function open() {
-      await seedLinkedEbookBeforeOpen(dispatch, bookUuid).catch((error: unknown) =>
-        logger.warn('[media] linked ebook seed skipped', { bookUuid, error: errorText(error) }),
-      )
+      try {
+        await copiesSettled(bookUuid)
+        await seedLinkedEbookBeforeOpen(dispatch, bookUuid)
+      } catch (error) {
+        logger.warn('[media] linked ebook seed skipped', { bookUuid, error: errorText(error) })
+      }
       if (cancelled) return
       try {
         await ensurePublicationOpen(bookUuid, 'ebook')
