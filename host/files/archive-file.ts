@@ -2,6 +2,7 @@ import { closeSync, createReadStream, fstatSync, openSync, readSync } from 'node
 import { open } from 'node:fs/promises'
 import { inflateRawSync } from 'node:zlib'
 import { fromRandomAccessReaderPromise, RandomAccessReader, type Entry } from 'yauzl'
+import { freeBytes } from './free-bytes.ts'
 
 /**
  * Reads an archive synchronously: its directory and small files are read in thousands of parts, for which promises or
@@ -52,7 +53,7 @@ export async function openArchive(path: string) {
     throw error
   })
 
-  function readAtOnce(entry: Entry): Buffer {
+  function readAtOnce(entry: Entry): Buffer<ArrayBuffer> {
     const header = Buffer.alloc(30)
     readSync(reader.file, header, 0, header.length, entry.relativeOffsetOfLocalHeader)
     if (header.readUInt32LE(0) !== 0x04034b50) throw new Error('This archive is damaged')
@@ -60,6 +61,7 @@ export async function openArchive(path: string) {
     const packed = Buffer.alloc(entry.compressedSize)
     readSync(reader.file, packed, 0, packed.length, start)
     const bytes = entry.compressionMethod ? inflated(packed, entry.uncompressedSize) : packed
+    if (bytes !== packed) freeBytes(packed)
     if (bytes?.length === entry.uncompressedSize) return bytes
     throw new Error(WRONG_SIZE)
   }

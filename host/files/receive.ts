@@ -1,6 +1,7 @@
 import { closeSync, openSync, writev } from 'node:fs'
 import type { Readable } from 'node:stream'
 import { promisify } from 'node:util'
+import { freeBytes } from './free-bytes.ts'
 import { hashWhileWriting } from './md5.ts'
 
 /*
@@ -10,14 +11,6 @@ import { hashWhileWriting } from './md5.ts'
 const writeParts = promisify(writev)
 const writtenAtOnce = 2 << 20
 const partsAtOnce = 1000
-
-/**
- * Frees the memory immediately. The garbage collector would otherwise go through the whole heap after every 40 MB
- * received, which takes half of the host's time.
- */
-function free(parts: Buffer<ArrayBuffer>[]): void {
-  for (const { buffer, byteLength } of parts) if (buffer.byteLength === byteLength) buffer.transfer(0)
-}
 
 /** Writes while it reads the next data. Returns the number of bytes. */
 async function writeFrom(path: string, start: number, bytes: Readable): Promise<number> {
@@ -29,7 +22,7 @@ async function writeFrom(path: string, start: number, bytes: Readable): Promise<
   async function write(now: Buffer<ArrayBuffer>[], position: number, length: number) {
     const { bytesWritten } = await writeParts(file, now, position)
     if (bytesWritten < length) throw new Error('ENOSPC: no space left on device')
-    free(now)
+    for (const part of now) freeBytes(part)
   }
   async function startWriting() {
     await writing

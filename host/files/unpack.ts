@@ -9,6 +9,7 @@ import { isDiskFull } from '#app/lib/error-text.ts'
 import { writePackedSizes } from '../publications/packed-sizes.ts'
 import { throttleProgress } from '../throttle-progress.ts'
 import { openArchive } from './archive-file.ts'
+import { freeBytes } from './free-bytes.ts'
 
 const refuse = (why: string): never => {
   throw new Error(`This archive is not safe to unpack: ${why}`)
@@ -107,7 +108,9 @@ export async function unpack(
       if (!entry.canDecodeFileData() || compressedSize + uncompressedSize > smallSize)
         // Fails when an entry is longer than it declares
         return pipeline(await zip.openReadStreamPromise(entry), counted, createWriteStream(to))
-      writeFileSync(to, readAtOnce(entry))
+      const bytes = readAtOnce(entry)
+      writeFileSync(to, bytes)
+      freeBytes(bytes)
       count(uncompressedSize)
       return letOthersIn()
     }
