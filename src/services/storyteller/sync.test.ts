@@ -1,6 +1,7 @@
 import { sql } from 'kysely'
 import { afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { getCoverUrl, KEPT_COVER_SIZES, SHOWN_COVER_SIZES } from '#app/core/cover-addresses.ts'
+import { getLocalBookExtractedUrl } from '#app/core/files/storage-layout.ts'
 import { getBookByServerBookUuid } from '#app/database/books/lookups.ts'
 import { db } from '#app/database/handles.ts'
 import { getBookPosition, upsertBookPosition } from '#app/database/positions/positions.ts'
@@ -12,6 +13,7 @@ import { restoreBackup } from '#app/features/backup/restore-backup.ts'
 import { readServerToken } from '#app/features/sources/server-credentials.ts'
 import { serversEndpoints } from '#app/features/sources/server-endpoints.ts'
 import { cachedFile, imageAddress } from '#app/platform/display/images.ts'
+import { files } from '#app/platform/storage/files.ts'
 import { store } from '#app/startup/store.ts'
 import { sourceSynced } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
@@ -47,8 +49,17 @@ const titles = async () =>
       .orderBy('title')
       .execute()
   ).map(({ title }) => title)
-const markDownloaded = (bookUuid: string) =>
-  db.updateTable('ebook').set({ downloadStatus: 'DOWNLOADED' }).where('bookUuid', '=', bookUuid).execute()
+async function markDownloaded(bookUuid: string) {
+  // Without a file, the clean-up after a sync would take the download for lost
+  const folder = getLocalBookExtractedUrl(bookUuid, 'ebook')
+  await files.makeDirectoryAsync(folder, { intermediates: true })
+  await files.writeText(`${folder}one.xhtml`, 'One')
+  await db
+    .updateTable('ebook')
+    .set({ downloadStatus: 'DOWNLOADED' })
+    .where('bookUuid', '=', bookUuid)
+    .execute()
+}
 
 test('books arrive with all that belongs to them, and follow changes on the server', async () => {
   const record = peer.addBook({
