@@ -115,7 +115,8 @@ test('an ebook opens where its audiobook was heard later, and only once', async 
     type: 'audio/mpeg',
     locations: { fragments: ['t=1700'], totalProgression: 0.9 },
   }
-  await upsertBookPosition('audio', JSON.stringify(heard), Date.now() + 120_000)
+  // as copies are that were just read apart, and then linked
+  await upsertBookPosition('audio', JSON.stringify(heard), Date.now() + 20_000)
   expect(await seedLinkedEbookBeforeOpen(store.dispatch, 'text')).toBe(true)
   expect((await getBookPosition('text'))?.locator).toMatchObject({
     href: '2.xhtml',

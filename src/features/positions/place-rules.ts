@@ -299,6 +299,9 @@ export function positionToShare(
 
 /* Linked copies. The newest place wins when it is clearly newer and clearly elsewhere. */
 
+/** The two books of an Immersive pair are stored up to ten seconds apart. No other clock is involved, as with servers. */
+const COPY_LEAD_MS = 15_000
+
 type SeedTarget = { timestamp: number; fraction: number | null }
 
 /** The place that a copy already has. A placeholder is none. */
@@ -317,7 +320,7 @@ export function pickSiblingSeed<Sibling extends { timestamp: number; fraction: n
 ): Sibling | null {
   const [newest] = siblings
     .filter(({ fraction }) => Number.isFinite(fraction) && fraction > PLACEHOLDER_MAX_PROGRESSION)
-    .filter(({ timestamp }) => !target || timestamp >= target.timestamp + MIN_LEAD_MS)
+    .filter(({ timestamp }) => !target || timestamp >= target.timestamp + COPY_LEAD_MS)
     .toSorted((a, b) => b.timestamp - a.timestamp)
   return newest && !isSameSpot(target?.fraction, newest.fraction) ? newest : null
 }

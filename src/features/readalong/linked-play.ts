@@ -23,6 +23,7 @@ import {
 } from '#app/features/playback/selectors.ts'
 import { followPlace, type Store } from '#app/features/positions/places.ts'
 import { flushRecordedPositions } from '#app/features/positions/recorded-positions.ts'
+import { seedFromLinkedSibling } from '#app/features/positions/sibling-seeds.ts'
 import { askServersBeforePlaying } from '#app/features/positions/server-sync/listeners.ts'
 import { findLinkedEbookFor } from '#app/features/transcripts/linked-ebook.ts'
 import type { ListenerApi } from '#app/features/transcripts/recognizer.ts'
@@ -45,6 +46,7 @@ import {
   playerTrackChanged,
   playPressed,
   prevTrackPressed,
+  progressSyncedFromSibling,
 } from '#app/store/actions.ts'
 import { startAppListening } from '#app/store/listening.ts'
 import type { RootState } from '#app/store/types.ts'
@@ -108,6 +110,9 @@ async function findPlaceToPlay(store: Store): Promise<SeekTarget | null> {
   const [audioSettledAt, ebookSettledAt] = [audio.settledAt ?? 0, ebook?.settledAt ?? 0]
   // The listener moved while paused: that position hasn't been stored yet, and is where they want to start
   if (audio.timestamp > Math.max(audioSettledAt, ebookSettledAt)) return null
+  // A copy that was linked while this book was loaded may have been read further before
+  const seed = await seedFromLinkedSibling(book, format)
+  if (seed) store.dispatch(progressSyncedFromSibling(seed))
 
   const settled = ebook && ebookSettledAt >= audioSettledAt ? parseLocator(ebook.settledLocator) : null
   // A book with both formats has one position, which can contain the second

@@ -155,6 +155,31 @@ test('Play goes on where the book was heard on another device meanwhile', async 
   await expect.poll(() => bookshelf().isPlaying).toBe(true)
 })
 
+test('Play goes on where a copy was read that was linked while the book was loaded', async () => {
+  await addAudiobook('loaded')
+  await addBooks({ readApart: { ebook: 'DOWNLOADED' } })
+  const chapters = [1, 2].map((number) => ({ href: `${number}.xhtml`, title: `Chapter ${number}` }))
+  await db
+    .updateTable('ebook')
+    .set({ manifest: JSON.stringify({ metadata: {}, toc: chapters, readingOrder: chapters }) })
+    .where('bookUuid', '=', 'readApart')
+    .execute()
+  const at = (href: string, type: string, totalProgression: number, fragments?: string[]) => ({
+    href,
+    type,
+    locations: { progression: 0.5, totalProgression, fragments },
+  })
+  const heard = at('one.mp3', 'audio/mpeg', 0.05, ['t=60'])
+  await setEntryPosition([{ bookUuid: 'loaded', locator: heard }], Date.now() - 60_000)
+  await open('loaded')
+  expect(await place()).toEqual(['loaded', 'one.mp3', 60])
+  await setEntryPosition([{ bookUuid: 'readApart', locator: at('2.xhtml', 'text/html', 0.75) }], Date.now())
+  await linkBooks('loaded', 'readApart')
+  setLinkingMode(true)
+  dispatch(playPressed({ automaticRewind: false }))
+  await expect.poll(place).toEqual(['loaded', 'two b.mp3', 300])
+})
+
 test('Play that is pressed while a book still loads is heard at its place', async () => {
   await open('b')
   await Storyteller.seekTo('one.mp3', 300)
