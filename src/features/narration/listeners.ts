@@ -134,7 +134,7 @@ export function startNarrationListeners(): void {
       if (track?.format !== 'readaloud' || !(await narrationLacksEnd(track.bookUuid))) return
       // At the end, the player would start the book again, but more chapters will follow here
       await Storyteller.anchorTo(track.relativeUri, track.duration)
-      // a recording that failed has said why
+      // A recording that failed has said why
       const { getNarrationJob } = await import('./jobs.ts')
       if ((await getNarrationJob(track.bookUuid))?.status === 'ERROR') return
       store.dispatch(

@@ -10,6 +10,8 @@ import {
   upsertBookPosition,
 } from '#app/database/positions/positions.ts'
 import { bookOpened } from '#app/features/playback/bookshelf-slice.ts'
+import { parseLocator } from '#app/lib/publication/locator.ts'
+import { store } from '#app/startup/store.ts'
 import {
   bookLocatorChanged,
   navItemPressed,
@@ -18,8 +20,6 @@ import {
   voduroSessionEnded,
 } from '#app/store/actions.ts'
 import { runUndo } from '#app/store/undo-toast.ts'
-import { parseLocator } from '#app/lib/publication/locator.ts'
-import { store } from '#app/startup/store.ts'
 import { openLibrary } from '../../../test/library.ts'
 import { addBooks, addChapters, linkBooks } from '../../../test/small-library.ts'
 import { seedLinkedEbookBeforeOpen } from './sibling-seeds.ts'
@@ -115,7 +115,7 @@ test('an ebook opens where its audiobook was heard later, and only once', async 
     type: 'audio/mpeg',
     locations: { fragments: ['t=1700'], totalProgression: 0.9 },
   }
-  // as copies are that were just read apart, and then linked
+  // As copies are that were just read apart, and then linked
   await upsertBookPosition('audio', JSON.stringify(heard), Date.now() + 20_000)
   expect(await seedLinkedEbookBeforeOpen(store.dispatch, 'text')).toBe(true)
   expect((await getBookPosition('text'))?.locator).toMatchObject({

@@ -22,13 +22,13 @@ import {
   getVoduroSeedLocator,
 } from '#app/features/playback/selectors.ts'
 import { voduroDiag } from '#app/features/reader/diagnostics.ts'
+import { errorText } from '#app/lib/error-text.ts'
 import {
   enrichLocatorWithAudioCoords,
   isAudioCoordinate,
   shouldEnrichWithAudio,
 } from '#app/lib/publication/audio-coordinates.ts'
 import { isAudioLocator } from '#app/lib/publication/locator-fractions.ts'
-import { errorText } from '#app/lib/error-text.ts'
 import { type Locator, parseLocator } from '#app/lib/publication/locator.ts'
 import type { Clip } from '#app/lib/publication/manifests.ts'
 import { onVoduroScale } from '#app/lib/publication/pages.ts'

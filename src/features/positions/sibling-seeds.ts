@@ -12,6 +12,7 @@ import {
   upsertBookPosition,
 } from '#app/database/positions/positions.ts'
 import type { BookFormat } from '#app/database/schema.ts'
+import { readBook } from '#app/features/playback/cached-reads.ts'
 import { errorText } from '#app/lib/error-text.ts'
 import { textSpanFraction } from '#app/lib/publication/chapter-spans.ts'
 import { locatorFraction, projectionFormat } from '#app/lib/publication/locator-fractions.ts'
@@ -20,7 +21,6 @@ import { projectFraction, sourceKindOf, targetReadingOrder } from '#app/lib/publ
 import type { BookManifests } from '#app/lib/publication/toc.ts'
 import type { progressSyncedFromSibling } from '#app/store/actions.ts'
 import type { AppDispatch } from '#app/store/types.ts'
-import { readBook } from '#app/features/playback/cached-reads.ts'
 import { isSameSpot, pickSiblingSeed, seedTargetOf } from './place-rules.ts'
 import { onTargetScale } from './project-spot.ts'
 

@@ -1,8 +1,8 @@
 import { useMemo } from 'react'
 import { formatTimeHuman } from '#app/features/playback/time-labels.ts'
+import { describeSpot } from '#app/features/positions/spot-descriptions.ts'
 import { progressFraction, progressPosition } from '#app/features/shelves/book-progress.ts'
 import { formatDateLabel, formatEpochDateLabel } from '#app/lib/format.ts'
-import { describeSpot } from '#app/features/positions/spot-descriptions.ts'
 import {
   getLocatorTotalProgression,
   hasLocatorProgress,

@@ -29,6 +29,7 @@ import {
 } from '#app/features/playback/selectors.ts'
 import { copiesSettled } from '#app/features/positions/places.ts'
 import { storeRecordedPositions } from '#app/features/positions/recorded-positions.ts'
+import { syncHighlights } from '#app/features/reader/contents/endpoints.ts'
 import { showAlert, showConfirmation } from '#app/platform/display/dialogs.ts'
 import { loadProvider, type OpenedStream, type StreamOpening } from '#app/services/providers.ts'
 import { startAppListening } from '#app/store/listening.ts'
@@ -40,7 +41,6 @@ import {
   type MissingCause,
   raisePlaybackIssue,
 } from './failures.ts'
-import { syncHighlights } from '#app/features/reader/contents/endpoints.ts'
 import { loadFresh } from './fresh-load.ts'
 import { type LazyStream, openStream } from './manifests.ts'
 import {
@@ -51,8 +51,8 @@ import {
   type OpenContext,
   openLog,
 } from './open-context.ts'
-import { decideSession, reuseSession } from './session-reuse.ts'
 import { isSessionOutdated } from './outdated-session.ts'
+import { decideSession, reuseSession } from './session-reuse.ts'
 import { seedFromLinkedCopy, seedTextPlace, writeFirstTextPosition } from './start-place.ts'
 
 const fileOfImportMissing = {

@@ -8,8 +8,8 @@ import { lacksNarration } from '#app/features/narration/queries.ts'
 import { voduroSeedResolved } from '#app/features/playback/bookshelf-slice.ts'
 import { readBook, readBookPositions } from '#app/features/playback/cached-reads.ts'
 import { isAtEnd } from '#app/features/positions/place-rules.ts'
-import { seedFromLinkedSibling } from '#app/features/positions/sibling-seeds.ts'
 import { placeIn } from '#app/features/positions/project-spot.ts'
+import { seedFromLinkedSibling } from '#app/features/positions/sibling-seeds.ts'
 import {
   isAudioShapedRow,
   resolveDurableVoduroLocator,
@@ -17,9 +17,9 @@ import {
   type ResumeSeek,
 } from '#app/features/positions/start-places.ts'
 import { enrichLocatorWithAudioCoords } from '#app/lib/publication/audio-coordinates.ts'
-import { type Locator, parseLocator } from '#app/lib/publication/locator.ts'
-import { isAudioLocator } from '#app/lib/publication/locator-fractions.ts'
 import { isInEdition, placeInEdition } from '#app/lib/publication/editions.ts'
+import { isAudioLocator } from '#app/lib/publication/locator-fractions.ts'
+import { type Locator, parseLocator } from '#app/lib/publication/locator.ts'
 import { onVoduroScale } from '#app/lib/publication/pages.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { progressSyncedFromSibling } from '#app/store/actions.ts'

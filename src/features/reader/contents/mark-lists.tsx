@@ -1,13 +1,13 @@
-import { pageNumberOf } from '#app/lib/publication/pages.ts'
 import { skipToken } from '@reduxjs/toolkit/query'
 import { type ReactNode, useMemo } from 'react'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import { useGetBookPositionsQuery } from '#app/features/library/book-endpoints.ts'
+import { placeIn } from '#app/features/positions/project-spot.ts'
 import { useVoduroBook } from '#app/features/reader/book-context.ts'
 import { useReadingPreferences } from '#app/features/reader/settings/reading-preferences.ts'
-import { placeIn } from '#app/features/positions/project-spot.ts'
 import { isAudioLocator } from '#app/lib/publication/locator-fractions.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
+import { pageNumberOf } from '#app/lib/publication/pages.ts'
 import { getHrefChapterTitle, resolveBookToc } from '#app/lib/publication/toc.ts'
 import { IN_BROWSER } from '#app/platform/system.ts'
 import { bookmarkPressed } from '#app/store/actions.ts'
@@ -39,7 +39,7 @@ function useMarkRows(marks: Marks) {
   const { data: positions } = useGetBookPositionsQuery(
     bookUuid && format && format !== 'audiobook' ? { bookUuid, format } : skipToken,
   )
-  // a bookmark that was set while listening has its place in the text too
+  // A bookmark that was set while listening has its place in the text too
   const places = useMemo(
     () =>
       marks?.map(({ locator }) => ({

@@ -2,11 +2,11 @@ import type { ReactNode } from 'react'
 import { Pressable, View } from 'react-native'
 import { isAudioLocator } from '#app/lib/publication/locator-fractions.ts'
 import type { Locator } from '#app/lib/publication/locator.ts'
+import type { BookmarkRow } from '#app/routes/book/details-data.ts'
 import { ListSection } from '#app/ui/lists/list-section.tsx'
 import { Text } from '#app/ui/text.tsx'
 import { cn } from '#app/ui/variants.ts'
 import { EmptyNote } from './pieces.tsx'
-import type { BookmarkRow } from '#app/routes/book/details-data.ts'
 
 export type NotesProps = {
   bookmarkRows: readonly BookmarkRow[]
