@@ -2,6 +2,7 @@ import type { ChildProcess } from 'node:child_process'
 import { subscribe } from 'node:diagnostics_channel'
 import { beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { getLocalBookExtractedUrl, getNarrationStagingDir } from '#app/core/files/storage-layout.ts'
+import { Storyteller } from '#app/core/native/storyteller.ts'
 import { defaultPreferences } from '#app/core/preferences/default-preferences.ts'
 import { readBookFile } from '#app/database/storage/book-files.ts'
 import { getBookRow } from '#app/database/books/book-query.ts'
@@ -222,11 +223,19 @@ test('a stopped recording goes on where it was, and only its listener hasn’t f
   await coordinatorFor(store.dispatch).pump()
   expect(await lecternNarration.status()).toBeNull()
 
-  let recorded = 0
+  const setGrowing = vi.spyOn(Storyteller, 'setGrowing')
+  await coordinatorFor(store.dispatch).cancel('growing')
+  expect(setGrowing).toHaveBeenLastCalledWith('growing', false)
+
+  // The player waits for each of the two missing chapters while it is recorded
+  const waits: unknown[] = []
   onTestFinished(() => interceptDeviceCalls())
-  interceptDeviceCalls((call) => void (recorded += Number(call === 'speech.synthesizeChapter')))
+  interceptDeviceCalls((call) => {
+    if (call === 'speech.synthesizeChapter') waits.push(setGrowing.mock.lastCall?.[1])
+  })
   await streamNarration(request, withoutPlayer)
-  expect(recorded).toBe(2)
+  expect(waits).toEqual([true, true])
+  expect(setGrowing).toHaveBeenLastCalledWith('growing', false)
   expect(await trackTitles('growing')).toEqual(['Page 0', 'Page 1', 'Page 2'])
   expect((await getReadaloudByBookUuid('growing'))?.audioManifest?.metadata?.unfinished).toBeUndefined()
 })
