@@ -39,10 +39,8 @@ async function narratePlanChapter(
   await writeWhole(chapterPath, await readText(paths.chapterXhtml(index)))
   const chapter = JSON.parse(await readText(paths.chapterJson(index)))
   signal.throwIfAborted()
-  const audio = await narrateChapter(speech, folder, chapter, {
-    voiceId: plan.voiceId,
-    language: plan.metadata.language,
-  })
+  const voice = { voiceId: plan.voiceId, language: plan.metadata.language }
+  const audio = await narrateChapter(speech, folder, chapter, voice, signal)
   const narrated = { ...audio, index, href, title }
   await writeWhole(pathOf(record), JSON.stringify(narrated))
   return narrated
