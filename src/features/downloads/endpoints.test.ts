@@ -1,5 +1,6 @@
-import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { getLocalBookExtractedUrl, setBookStorageDir } from '#app/core/files/storage-layout.ts'
+import { Storyteller } from '#app/core/native/storyteller.ts'
 import type { GlobalPreferences } from '#app/core/preferences/default-preferences.ts'
 import { partitionDownloadedBooks } from '#app/database/books/book-removal.ts'
 import { refreshPodcastsMode } from '#app/database/entries/podcasts-mode.ts'
@@ -8,6 +9,7 @@ import { updatePreference } from '#app/database/preferences.ts'
 import type { BookFormat, NewTableRow, ServerProvider } from '#app/database/schema.ts'
 import { bookRecordEndpoints } from '#app/features/library/book-endpoints.ts'
 import { libraryReadEndpoints } from '#app/features/library/index-endpoints.ts'
+import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { currentDialog } from '#app/platform/display/dialogs.ts'
 import { files } from '#app/platform/storage/files.ts'
 import { type OpdsDownload, opdsDownloadEndpoints } from '#app/services/opds/download-endpoints.ts'
@@ -156,6 +158,10 @@ test('removing an ebook ends its narration, and shows at once', async () => {
   await files.makeDirectoryAsync(getLocalBookExtractedUrl('book', 'ebook'), { intermediates: true })
   await files.writeText(file, 'text')
 
+  const track = { bookUuid: 'book', format: 'readaloud' } as PlayerTrack
+  const playing = vi.spyOn(Storyteller, 'getCurrentTrack').mockResolvedValue(track)
+  const pause = vi.spyOn(Storyteller, 'pause')
+  onTestFinished(() => [playing, pause].forEach((spy) => spy.mockRestore()))
   const cancelled = vi.fn()
   startAppListening({ actionCreator: ttsGenerationCancelRequested, effect: cancelled })
   const { getBook } = bookRecordEndpoints.endpoints
@@ -172,6 +178,8 @@ test('removing an ebook ends its narration, and shows at once', async () => {
   expect(await rowOf('book', 'ebook')).toMatchObject({ downloadStatus: 'NONE' })
   expect(await db.selectFrom('readaloud').select('uuid').execute()).toEqual([])
   expect(cancelled).toHaveBeenCalledOnce()
+  // A player that waits for the next chapter would take the end of the recording for the end of the book
+  expect(pause).toHaveBeenCalledBefore(cancelled)
 })
 
 test('a removal that fails shows the download again', async () => {

@@ -1,5 +1,6 @@
 import { logger } from '#app/core/logging/logger.ts'
 import { reloadCarPlayLibrary } from '#app/core/native/absent-features.ts'
+import { Storyteller } from '#app/core/native/storyteller.ts'
 import { deleteBook } from '#app/database/books/book-removal.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import { deleteLocalBookFiles } from '#app/database/storage/book-files.ts'
@@ -48,10 +49,20 @@ async function deleteFiles(bookUuid: string, formats: readonly BookFormat[]): Pr
     )
 }
 
+/**
+ * Must be called before its recording is cancelled: a player that waits for the next chapter would otherwise report the
+ * end of the book, and the book would count as finished.
+ */
+async function pauseNarration(bookUuid: string): Promise<void> {
+  const track = await Storyteller.getCurrentTrack()
+  if (track?.bookUuid === bookUuid && track.format === 'readaloud') await Storyteller.pause()
+}
+
 async function remove({ bookUuid, format, deleteRecord }: Removal, dispatch: AppDispatch): Promise<void> {
   const formats = format && !deleteRecord ? [format] : BOOK_FORMATS
   await Promise.all(formats.map((each) => stopDownload(bookUuid, each)))
   const cascade = narrationCascadeFor({ format, deleteRecord, ...(await narrationOf(bookUuid)) })
+  if (cascade.removeNarration) await pauseNarration(bookUuid)
   if (cascade.cancelJob) dispatch(ttsGenerationCancelRequested({ bookUuid }))
   if (cascade.removeNarration) {
     await removeGeneratedNarration(bookUuid)
