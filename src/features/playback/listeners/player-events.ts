@@ -105,7 +105,8 @@ function followPlayerFailures({ dispatch, getState }: PlaybackStore) {
     failedAt = null
     if (playbackIssue?.cause.startsWith('player-')) dispatch(playbackIssueCleared())
   })
-  for (const event of ['trackChanged', 'playbackEnded'] as const)
+  // A player that is paused or closed no longer waits for the next chapter. "Play" raises the issue again
+  for (const event of ['trackChanged', 'isPlayingChanged'] as const)
     Storyteller.addListener(event, () => {
       if (getState().bookshelf.playbackIssue?.cause === 'player-growing') dispatch(playbackIssueCleared())
     })

@@ -357,6 +357,17 @@ test.each([
   await expect.poll(bookshelf, { timeout: 5000 }).toMatchObject({ isPlaying: false, sleepTimer: null })
 })
 
+test('a player that is stopped no longer says that the next chapter is being recorded', async () => {
+  await open('b')
+  await Storyteller.play()
+  const message = 'The next chapter is still being recorded.'
+  const track = { bookUuid: 'b', relativeUri: 'one.mp3', position: 300 }
+  emitNativeEvent('playbackFailed', { ...track, message, reason: 'growing', retrying: true })
+  expect(bookshelf().playbackIssue).toMatchObject({ message })
+  await Storyteller.pause()
+  expect(bookshelf().playbackIssue).toBeNull()
+})
+
 test('position reports move the clock and leave the store alone', async () => {
   await open('b')
   const before = bookshelf()
