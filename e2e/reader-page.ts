@@ -3,8 +3,8 @@ import { createElement } from 'react'
 import { createRoot } from 'react-dom/client'
 import { openPublication, Storyteller } from '#app/core/native/storyteller.ts'
 import { currentDialog } from '#app/platform/display/dialogs.ts'
-import { publications } from '#app/platform/storage/publications.ts'
 import { EPUBView, type EPUBViewHandle, type EPUBViewProps } from '#app/platform/reader/epub-view.tsx'
+import { publications } from '#app/platform/storage/publications.ts'
 
 const said: { event: string; record: any; at: number }[] = []
 const tell = (event: string) => (record?: unknown) => void said.push({ event, record, at: performance.now() })

@@ -1,7 +1,7 @@
 import { sortBy } from 'es-toolkit/array'
 import pLimit from 'p-limit'
-import { lastSegmentOf } from '#app/lib/file-extensions.ts'
 import { errorText, isDiskFull } from '#app/lib/error-text.ts'
+import { lastSegmentOf } from '#app/lib/file-extensions.ts'
 import { sendToInbox } from '#app/platform/bridge/device.ts'
 import { showAlert } from '#app/platform/display/dialogs.ts'
 import type { LocalFile } from '#app/platform/storage/document-picker.ts'

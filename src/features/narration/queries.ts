@@ -1,11 +1,11 @@
 import { logger } from '#app/core/logging/logger.ts'
-import { files } from '#app/platform/storage/files.ts'
-import { dataDirectory } from '#app/platform/storage/folders.ts'
 import { db } from '#app/database/handles.ts'
-import { deleteLocalBookFiles } from '#app/database/storage/book-files.ts'
 import type { BookFormat } from '#app/database/schema.ts'
+import { deleteLocalBookFiles } from '#app/database/storage/book-files.ts'
 import { withoutFragment } from '#app/lib/publication/hrefs.ts'
 import type { AudiobookManifest } from '#app/lib/publication/manifests.ts'
+import { files } from '#app/platform/storage/files.ts'
+import { dataDirectory } from '#app/platform/storage/folders.ts'
 
 /** Returns the readaloud that this device generated from an ebook, and its job. */
 export async function narrationOf(

@@ -1,7 +1,7 @@
 import { isEqual } from 'es-toolkit/predicate'
 import { logger } from '#app/core/logging/logger.ts'
-import { removeVetoByPairKey } from '#app/database/links/link-vetoes.ts'
 import { vetoPairKey } from '#app/database/links/link-plans.ts'
+import { removeVetoByPairKey } from '#app/database/links/link-vetoes.ts'
 import { parsePreferred } from '#app/database/servers/preferred-formats.ts'
 import { fetchRecord, putRecord } from '#app/features/icloud-sync/cloud-records.ts'
 import { randomUUID } from '#app/platform/random.ts'

@@ -11,8 +11,8 @@ import {
 import { syncErrorMessage } from '#app/lib/error-text.ts'
 import { chapterParagraphTexts } from '#app/lib/speech/segment-chapter.ts'
 import type { LocalModelAvailability } from '#app/platform/local-models.ts'
-import { addAttributions, emptyAnalysis, type SpeakerAnalysis } from './analysis.ts'
 import { cachedAnalysis, loadAnalysis, saveAnalysis } from './analysis-store.ts'
+import { addAttributions, emptyAnalysis, type SpeakerAnalysis } from './analysis.ts'
 import {
   ANALYSIS_INSTRUCTIONS,
   type AnalysisPassage,

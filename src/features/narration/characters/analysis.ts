@@ -1,5 +1,5 @@
-import { withoutFragment } from '#app/lib/publication/hrefs.ts'
 import { isPlainObject } from 'es-toolkit/predicate'
+import { withoutFragment } from '#app/lib/publication/hrefs.ts'
 import type { AnalysisPassage, Attribution } from './passages.ts'
 import { wordsOnly } from './quotations.ts'
 import type { Gender } from './roles.ts'

@@ -1,6 +1,6 @@
 import { uniq } from 'es-toolkit/array'
-import { memoize } from 'es-toolkit/function'
 import { TimeoutError } from 'es-toolkit/error'
+import { memoize } from 'es-toolkit/function'
 import { withTimeout } from 'es-toolkit/promise'
 import { logger } from '#app/core/logging/logger.ts'
 import { type BookRow, getBookRow } from '#app/database/books/book-query.ts'
@@ -15,13 +15,6 @@ import {
 import { getPreferences } from '#app/database/preferences.ts'
 import { PROGRESS_SYNC_LABELS } from '#app/database/servers/progress-labels.ts'
 import { findServer } from '#app/database/servers/servers.ts'
-import { errorText, syncErrorMessage } from '#app/lib/error-text.ts'
-import { copyLocatorAtFraction } from '#app/lib/publication/locator-fractions.ts'
-import { type Locator, parseLocator, withTotalProgression } from '#app/lib/publication/locator.ts'
-import { takePlaces } from '#app/features/positions/places.ts'
-import { createSerializer } from '#app/lib/serialized.ts'
-import { loadProvider } from '#app/services/providers.ts'
-import type { ProgressConnection, ServerCopy } from './progress-source.ts'
 import {
   decideServerSync,
   entryKey,
@@ -35,6 +28,13 @@ import {
   targetFractionOf,
   timeHere,
 } from '#app/features/positions/place-rules.ts'
+import { takePlaces } from '#app/features/positions/places.ts'
+import { errorText, syncErrorMessage } from '#app/lib/error-text.ts'
+import { copyLocatorAtFraction } from '#app/lib/publication/locator-fractions.ts'
+import { type Locator, parseLocator, withTotalProgression } from '#app/lib/publication/locator.ts'
+import { createSerializer } from '#app/lib/serialized.ts'
+import { loadProvider } from '#app/services/providers.ts'
+import type { ProgressConnection, ServerCopy } from './progress-source.ts'
 
 /*
  * Syncs an entry in one pass: reads the positions of all servers, applies at most one, and sends the device's position
