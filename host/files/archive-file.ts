@@ -2,7 +2,7 @@ import { closeSync, createReadStream, fstatSync, openSync, readSync } from 'node
 import { open } from 'node:fs/promises'
 import { inflateRawSync } from 'node:zlib'
 import { fromRandomAccessReaderPromise, RandomAccessReader, type Entry } from 'yauzl'
-import { freeBytes } from './free-bytes.ts'
+import { releaseBuffer } from './release-buffer.ts'
 
 /**
  * Reads an archive synchronously: its directory and small files are read in thousands of parts, for which promises or
@@ -61,7 +61,7 @@ export async function openArchive(path: string) {
     const packed = Buffer.alloc(entry.compressedSize)
     readSync(reader.file, packed, 0, packed.length, start)
     const bytes = entry.compressionMethod ? inflated(packed, entry.uncompressedSize) : packed
-    if (bytes !== packed) freeBytes(packed)
+    if (bytes !== packed) releaseBuffer(packed)
     if (bytes?.length === entry.uncompressedSize) return bytes
     throw new Error(WRONG_SIZE)
   }

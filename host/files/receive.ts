@@ -1,8 +1,8 @@
 import { closeSync, openSync, writev } from 'node:fs'
 import type { Readable } from 'node:stream'
 import { promisify } from 'node:util'
-import { freeBytes } from './free-bytes.ts'
 import { hashWhileWriting } from './md5.ts'
+import { releaseBuffer } from './release-buffer.ts'
 
 /*
  * Asynchronous file operations share a few threads with everything else that the host does. So files are opened and
@@ -22,7 +22,7 @@ async function writeFrom(path: string, start: number, bytes: Readable): Promise<
   async function write(now: Buffer<ArrayBuffer>[], position: number, length: number) {
     const { bytesWritten } = await writeParts(file, now, position)
     if (bytesWritten < length) throw new Error('ENOSPC: no space left on device')
-    for (const part of now) freeBytes(part)
+    for (const part of now) releaseBuffer(part)
   }
   async function startWriting() {
     await writing

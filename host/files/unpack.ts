@@ -9,7 +9,7 @@ import { isDiskFull } from '#app/lib/error-text.ts'
 import { writePackedSizes } from '../publications/packed-sizes.ts'
 import { throttleProgress } from '../throttle-progress.ts'
 import { openArchive } from './archive-file.ts'
-import { freeBytes } from './free-bytes.ts'
+import { releaseBuffer } from './release-buffer.ts'
 
 const refuse = (why: string): never => {
   throw new Error(`This archive is not safe to unpack: ${why}`)
@@ -110,7 +110,7 @@ export async function unpack(
         return pipeline(await zip.openReadStreamPromise(entry), counted, createWriteStream(to))
       const bytes = readAtOnce(entry)
       writeFileSync(to, bytes)
-      freeBytes(bytes)
+      releaseBuffer(bytes)
       count(uncompressedSize)
       return letOthersIn()
     }

@@ -278,7 +278,9 @@ export async function correctTimesAhead(): Promise<void> {
   const isAhead = sql<SqlBool>`${latest} > ${now + CLOCK_SLACK_MS}`
   // Even a write that changes nothing would make every screen read its books again
   if (!(await db.selectFrom('position').select('uuid').where(isAhead).limit(1).executeTakeFirst())) return
-  const moved = (column: string) => sql<number>`${sql.ref(column)} - (${latest} - ${now})`
+  // Others of the row's times may be from before the clock was ahead
+  const moved = (column: string) =>
+    sql<number>`${sql.ref(column)} - iif(${sql.ref(column)} > ${now}, ${latest} - ${now}, 0)`
   const rows = await db
     .updateTable('position')
     .set({ timestamp: moved('timestamp'), settledAt: moved('settledAt'), startedAt: moved('startedAt') })

@@ -8,4 +8,5 @@ test.each([
 ])('a server that moves from %s to %s takes its files along', (from, to, before, after) => {
   expect(movedPrefix(from, to)).toEqual({ before, after })
   expect(movedPrefix(from, `${from}/`)).toBeUndefined()
+  expect(movedPrefix(from, `${from}/shelf/3`)).toBeUndefined()
 })

@@ -24,7 +24,9 @@ export function movedPrefix(from: string, to: string): { before: string; after: 
     [old.origin, ...oldPath!, ''].join('/'),
     [next.origin, ...newPath!, ''].join('/'),
   ] as const
-  return before === after ? undefined : { before, after }
+  // The address may now name another page of the same catalog, whose files stay where they are
+  const isWithin = oldPath!.length > 0 && after.startsWith(before)
+  return isWithin || before === after ? undefined : { before, after }
 }
 
 /** Lets downloads and covers follow a server to its new address, in the transaction that stores it. */

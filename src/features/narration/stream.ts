@@ -34,7 +34,7 @@ import {
   upsertNarrationJob,
 } from './jobs.ts'
 import { createChapterPreparer } from './plan.ts'
-import { isContinuedBy, narrationLacksEnd } from './queries.ts'
+import { isContinuedBy, narrationLacksEnd, removeGeneratedNarration } from './queries.ts'
 import { findStartChapter, getNarrationSource, narrationChapters, yieldToUi } from './source.ts'
 
 /** Without a chapter, an unfinished recording continues from the reader's position, and opens no player. */
@@ -93,6 +93,8 @@ async function takeUpRecording(
   const folder = getLocalBookExtractedUrl(bookUuid, 'readaloud')
   if (!isContinuedBy(readaloud?.audioManifest, request) || !(await files.exists(folder))) {
     await releasePlayer(bookUuid, dispatch)
+    // The copy replaces the recorded files, so the book must not list them any more
+    if (readaloud?.generated === 'true') await removeGeneratedNarration(bookUuid)
     await copyEbookToReadaloud(bookUuid)
     return []
   }
@@ -144,6 +146,7 @@ async function narrateChapters(
   const prepare = await createChapterPreparer(request, manifestLanguage(language))
 
   const chapters = narrationChapters(manifest)
+  stopped.throwIfAborted()
   const done = await takeUpRecording(request, chapters, dispatch)
   const start = findStartChapter(chapters, startHref ?? source.locatorHref)
   const wanted = [...chapters.slice(start), ...chapters.slice(0, start)].filter(

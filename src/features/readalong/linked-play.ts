@@ -114,7 +114,9 @@ async function findPlaceToPlay(store: Store): Promise<SeekTarget | null> {
   const seed = await seedFromLinkedSibling(book, format)
   if (seed) store.dispatch(progressSyncedFromSibling(seed))
 
-  const settled = ebook && ebookSettledAt >= audioSettledAt ? parseLocator(ebook.settledLocator) : null
+  // A third copy's place is newer than the ebook's
+  const isEbookNewest = ebookSettledAt >= audioSettledAt && (!seed || seed.fromBookUuid === ebookUuid)
+  const settled = isEbookNewest ? parseLocator(ebook?.settledLocator) : null
   // A book with both formats has one position, which can contain the second
   const page = settled && !tellsSecond(settled) ? settled : null
   const row = await findResumePoint({ dispatch: store.dispatch, bookUuid, format }, book, tracks)

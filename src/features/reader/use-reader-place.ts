@@ -108,7 +108,7 @@ export function useReaderPlace(book: EntryBook, format: TextFormat, input: Locat
    * Returns where the reader was sent on this page, such as to the last spoken sentence; else where the page begins.
    */
   const placeOnPage = useCallback(
-    () => (showsHanded.current ? handed.locator : tracker.latestReported()),
+    () => (showsHanded.current && !handed.locatorIsEcho ? handed.locator : tracker.latestReported()),
     [handed, tracker],
   )
   return {

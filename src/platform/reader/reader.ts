@@ -179,14 +179,15 @@ export async function openReader(
     const page = current?.documents[0]
     // A hidden view has no position
     if (!current || closed || !root.clientWidth) return
+    updateRibbon()
     if (!page) {
+      reported = undefined
       events.locatorChange({
         ...locatorAt(book, current.section.chapters[0]!, undefined, 0),
         propLocatorOnPage: false,
       })
       return
     }
-    updateRibbon()
     const { chapter } = page
     const character = current.pageStart()
     if (reported?.pane === current && reported.chapter === chapter && reported.character === character) return
@@ -344,11 +345,13 @@ export async function openReader(
       files.add(newFiles)
       const chapter = readingOrder.findIndex((link) => link.href === href)
       const section = sectionWith(chapter)
+      // Published since the book was opened
+      if (!section) return
       const page = current?.documents[0]
       const character = page?.chapter === chapter ? current!.pageStart() : 0
       const text = page && { highlight: page.text.text.slice(character, character + 60) }
       const place = locatorAt(book, chapter, page?.text, character, { text })
-      const old = section && (await panes.detach(section))
+      const old = await panes.detach(section)
       if (!old) return
       if (old === current) await goToLocator(place)
       else turner.stop()

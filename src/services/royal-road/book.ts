@@ -1,3 +1,4 @@
+import { sortBy } from 'es-toolkit/array'
 import { sql } from 'kysely'
 import { logger } from '#app/core/logging/logger.ts'
 import { getBookRow } from '#app/database/books/book-query.ts'
@@ -205,8 +206,9 @@ const loadChapter = (bookUuid: string, chapter: RoyalRoadChapter) =>
       if (!(await getBookRow(bookUuid))) throw new Error('The book was removed from the library.')
       await createContentFolder(bookUuid)
       if (!page) {
-        // Not marked as loaded, so that it is read if it appears again
-        if (!isLoaded) await writeChapter(bookUuid, chapter, removedBody(chapter))
+        // One that was never loaded isn't marked, so that it is read if it appears again
+        if (isLoaded) await noteLoaded(bookUuid, chapter.id)
+        else await writeChapter(bookUuid, chapter, removedBody(chapter))
         return isLoaded ? null : []
       }
       const body = chapterBody(chapter, page)
@@ -238,15 +240,13 @@ const loadChapter = (bookUuid: string, chapter: RoyalRoadChapter) =>
       })
   })
 
-/** Loads the following chapters, up to the first that fails. Never rejects. */
+/** Loads the following chapters, new ones first, up to the first that fails. Never rejects. */
 async function readAhead(bookUuid: string, chapters: readonly RoyalRoadChapter[]): Promise<void> {
-  for (const chapter of chapters) {
-    try {
-      await loadChapter(bookUuid, chapter)
-    } catch (error) {
-      logger.info(`[royalRoadVoduro] read-ahead stopped at chapter ${chapter.id}: ${syncErrorMessage(error)}`)
-      return
-    }
+  try {
+    const times = await readLoadTimes(bookUuid)
+    for (const chapter of sortBy(chapters, [({ id }) => times.has(id)])) await loadChapter(bookUuid, chapter)
+  } catch (error) {
+    logger.info(`[royalRoadVoduro] read-ahead stopped: ${syncErrorMessage(error)}`)
   }
 }
 

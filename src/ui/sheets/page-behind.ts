@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useLayoutEffect, type RefObject } from 'react'
+import { dialogInFront } from './dialog-in-front.ts'
 
 /**
  * Lets the user press and focus the page behind a dialog. React Native's `Modal` always prevents both, and moving the
@@ -25,7 +26,7 @@ export function usePageBehind(dialog: RefObject<HTMLElement | null>, reachable: 
  */
 export function useEscapeBeforePage(close: () => void, enabled: boolean) {
   const onKey = useEffectEvent((event: KeyboardEvent) => {
-    if (event.key !== 'Escape' || event.defaultPrevented) return
+    if (event.key !== 'Escape' || event.defaultPrevented || dialogInFront()) return
     event.preventDefault()
     close()
   })

@@ -39,7 +39,7 @@ export function chapterLoader(book: OpenPublication, files: BookFiles) {
   const listed = new Map<string, Resource>(
     [...resources, ...readingOrder].map((resource) => [resource.href, resource]),
   )
-  const embedder = createFileEmbedder(book, files)
+  const embedder = createFileEmbedder(listed, files)
 
   /** Returns the size of a fixed page that doesn't specify one: that of its picture, or for text that of the window. */
   const defaultPageSize = (chapter: Document) =>

@@ -1,5 +1,5 @@
 import { followLink, type LinkTarget } from '#app/lib/publication/hrefs.ts'
-import type { OpenPublication, Resource } from '#host/publications/manifest.ts'
+import type { Resource } from '#host/publications/manifest.ts'
 import type { BookFiles } from './book-files.ts'
 import { bookStyles } from './book-styles.ts'
 import { ObjectUrls } from './object-urls.ts'
@@ -28,13 +28,7 @@ function cssInDataUrl(link: string): string | undefined {
  * Replaces the addresses in a book's chapters and style sheets by object URLs of the files that they name, so that a
  * chapter's frame requests nothing from outside this page.
  */
-export function createFileEmbedder(
-  { manifest: { resources, readingOrder } }: OpenPublication,
-  files: BookFiles,
-) {
-  const listed = new Map<string, Resource>(
-    [...resources, ...readingOrder].map((resource) => [resource.href, resource]),
-  )
+export function createFileEmbedder(listed: ReadonlyMap<string, Resource>, files: BookFiles) {
   /** Chapters share their style sheets and the fonts in them, so these are kept while the book is open. */
   const sharedUrls = new ObjectUrls()
   const styleSheets = new Map<string, Promise<string>>()

@@ -79,6 +79,8 @@ export async function runOpdsFullIndex(
     onBatch,
     // A later run that continues from here wouldn't see the waiting books again
     onCheckpoint: async (checkpoint) => {
+      // A continued run can't tell which books are gone, so none needs to wait for its end
+      if (resume) await store.release([])
       if (!store.isHoldingBack()) await store.setState({ nextUrl: JSON.stringify(checkpoint) })
     },
   })
