@@ -14,6 +14,8 @@ export const OPEN_FAILED_MISSING_DOWNLOAD = 'missing-download'
 
 /** The cause of a playback issue: the book is here, and has no sound in it. */
 export const NO_RECORDINGS = 'no-recordings'
+/** The cause while the book plays on only once another chapter is recorded. */
+export const NOT_RECORDED_YET = 'player-growing'
 
 /** Shown as a banner in the player. With `serverUuid`, the banner opens that server's page. */
 export type PlaybackIssue = { bookUuid: string; message: string; cause: string; serverUuid?: string | null }

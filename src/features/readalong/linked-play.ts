@@ -11,9 +11,10 @@ import {
   speakRequested,
   speakStopRequested,
 } from '#app/features/narration/speak/slice.ts'
-import { bookOpened, playerQueued } from '#app/features/playback/bookshelf-slice.ts'
+import { audioSeeked, bookOpened, playerQueued } from '#app/features/playback/bookshelf-slice.ts'
 import { readBook } from '#app/features/playback/cached-reads.ts'
-import { findResumePoint } from '#app/features/playback/open/start-place.ts'
+import { chapterUnrecorded } from '#app/features/playback/open/failures.ts'
+import { findResumePoint, isPlaceUnrecorded } from '#app/features/playback/open/start-place.ts'
 import {
   getBookDuration,
   getCurrentTrack,
@@ -144,7 +145,21 @@ async function findPlaceToPlay(store: Store): Promise<SeekTarget | null> {
   return target
 }
 
+/** When the player was last moved to another second, which then counts more than an older page. */
+let seekedAt = 0
+
+/** Returns whether the chapter that was read last isn't recorded yet. The player is elsewhere, or at its beginning. */
+async function lacksPlaceToPlay({ dispatch, getState }: Store): Promise<boolean> {
+  const track = getCurrentTrack(getState())
+  if (track?.format !== 'readaloud' || getIsPlaying(getState())) return false
+  const { bookUuid, format } = track
+  await flushRecordedPositions('play')
+  const book = await readBook(dispatch, bookUuid)
+  return !!book && isPlaceUnrecorded({ dispatch, bookUuid, format }, book, seekedAt)
+}
+
 export function startLinkedPlayListeners(): void {
+  startAppListening({ actionCreator: audioSeeked, effect: () => void (seekedAt = Date.now()) })
   startAppListening({
     actionCreator: playPressed,
     async effect({ payload }, store) {
@@ -153,6 +168,8 @@ export function startLinkedPlayListeners(): void {
         await store.condition((_action, state) => !getIsAudioLoading(state), AUDIOBOOK_LOAD_MS)
       const bookUuid = getCurrentTrack(store.getState())?.bookUuid
       if (bookUuid) await askServersBeforePlaying(store, bookUuid).catch(noop)
+      if (bookUuid && (await lacksPlaceToPlay(store).catch(() => false)))
+        return void store.dispatch(chapterUnrecorded(bookUuid))
       const place = await findPlaceToPlay(store).catch((error: unknown) =>
         logger.warn('[linkedPlay] place check failed; playing as is', errorText(error)),
       )

@@ -21,6 +21,7 @@ import {
   audioSeeked,
   audioTrackChanged,
   isPlayingChanged,
+  NOT_RECORDED_YET,
   playbackIssueCleared,
   playbackIssueRaised,
   playerSessionRecovered,
@@ -108,7 +109,7 @@ function followPlayerFailures({ dispatch, getState }: PlaybackStore) {
   // A player that is paused or closed no longer waits for the next chapter. "Play" raises the issue again
   for (const event of ['trackChanged', 'isPlayingChanged'] as const)
     Storyteller.addListener(event, () => {
-      if (getState().bookshelf.playbackIssue?.cause === 'player-growing') dispatch(playbackIssueCleared())
+      if (getState().bookshelf.playbackIssue?.cause === NOT_RECORDED_YET) dispatch(playbackIssueCleared())
     })
 }
 

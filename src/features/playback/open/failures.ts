@@ -8,6 +8,7 @@ import { removeBookDownloads } from '#app/database/storage/download-rows.ts'
 import { verifyDownloadedFiles } from '#app/features/downloads/verify-files.ts'
 import {
   NO_RECORDINGS,
+  NOT_RECORDED_YET,
   OPEN_FAILED_MISSING_DOWNLOAD,
   playbackIssueRaised,
   publicationOpenFailed,
@@ -67,7 +68,7 @@ export const chapterUnrecorded = (bookUuid: string) =>
   playbackIssueRaised({
     bookUuid,
     message: 'The chapter that you are reading isn’t recorded yet.',
-    cause: 'player-growing',
+    cause: NOT_RECORDED_YET,
     serverUuid: null,
   })
 

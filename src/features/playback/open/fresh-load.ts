@@ -206,7 +206,7 @@ export async function loadFresh(
   if (track)
     dispatch(audioTrackChanged({ track, position: position || 0, index: indexOfTrack(tracks, track) }))
   dispatch(playerQueued({ tracks }))
-  if (format === 'readaloud' && (await isPlaceUnrecorded(open, book))) dispatch(chapterUnrecorded(bookUuid))
+  if (await isPlaceUnrecorded(open, book)) dispatch(chapterUnrecorded(bookUuid))
   else if (open.autoPlay) {
     openLog.info('auto-playing (fresh load)')
     await Storyteller.play(false)

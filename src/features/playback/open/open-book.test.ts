@@ -18,6 +18,7 @@ import {
   bookOpened,
   isPlayingChanged,
   OPEN_FAILED_MISSING_DOWNLOAD,
+  playbackIssueCleared,
   sleepTimerChapterSet,
   sleepTimerSet,
   sleepTimerUntilSet,
@@ -178,6 +179,29 @@ test('Play goes on where a copy was read that was linked while the book was load
   setLinkingMode(true)
   dispatch(playPressed({ automaticRewind: false }))
   await expect.poll(place).toEqual(['loaded', 'two b.mp3', 300])
+})
+
+test('Play says so when the chapter that was read isn’t recorded yet, unless the listener has chosen another', async () => {
+  await addBooks({ growing: { readaloud: 'DOWNLOADED' } })
+  const unfinished = { engine: 'x', voiceId: 'x', missing: ['3.xhtml'], lacksEnd: true }
+  await storeAudioManifest('growing', 'readaloud', { readingOrder, toc, metadata: { unfinished } })
+  const folder = getLocalBookExtractedUrl('growing', 'readaloud')
+  unpackInto(pathOf(folder), novel(3, 5))
+  for (const { href } of readingOrder) await files.writeText(folder + encodeURI(href), 'sound')
+  const read = { href: '3.xhtml', type: 'text/html', locations: { progression: 0.5, totalProgression: 0.8 } }
+  await setEntryPosition([{ bookUuid: 'growing', locator: read }], Date.now())
+  await open('growing', { format: 'readaloud' })
+  const issue = () => expect.poll(() => bookshelf().playbackIssue?.message)
+  await issue().toMatch('isn’t recorded yet')
+  dispatch(playbackIssueCleared())
+  dispatch(playPressed({ automaticRewind: false }))
+  await issue().toMatch('isn’t recorded yet')
+  expect(await Storyteller.getIsPlaying()).toBe(false)
+
+  await Storyteller.seekTo('one.mp3', 42)
+  dispatch(playPressed({ automaticRewind: false }))
+  await expect.poll(() => bookshelf().isPlaying).toBe(true)
+  expect(await place()).toEqual(['growing', 'one.mp3', 42])
 })
 
 test('Play that is pressed while a book still loads is heard at its place', async () => {

@@ -19,10 +19,10 @@ import { voduroDiag } from '#app/features/reader/diagnostics.ts'
 import type { PlayerTrack } from '#app/lib/publication/player-track.ts'
 import { rehostPlexUrl } from '#app/lib/rehost-plex-url.ts'
 import { playerClipChanged, playPressed } from '#app/store/actions.ts'
-import { bookOpenFailed, chapterUnrecorded } from './failures.ts'
+import { bookOpenFailed } from './failures.ts'
 import type { LazyStream } from './manifests.ts'
 import { type AudioOpenContext, ensurePublicationOpen, openLog } from './open-context.ts'
-import { findResumePoint, isPlaceUnrecorded, seedVoduroFromDurablePosition } from './start-place.ts'
+import { findResumePoint, seedVoduroFromDurablePosition } from './start-place.ts'
 import { registerAndroidStreamAuth } from './stream-auth.ts'
 import { generateTracks } from './tracks.ts'
 
@@ -211,10 +211,6 @@ export async function reuseSession(
     : await findRestart(open, book, tracks)
   if (seek) await Storyteller.seekTo(seek.relativeUri, seek.position, true)
   if (!open.autoPlay) return
-  if (format === 'readaloud' && !snapshot.isPlaying && (await isPlaceUnrecorded(open, book))) {
-    dispatch(chapterUnrecorded(bookUuid))
-    return
-  }
   openLog.info('auto-playing (reuse path)')
   // Plays from here: `playPressed` would go to the book's stored place instead
   if (seek) await Storyteller.play(false)

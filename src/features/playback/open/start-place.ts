@@ -136,15 +136,19 @@ export async function writeOriginPosition(
   invalidateBook(dispatch, bookUuid)
 }
 
-/** Returns whether the stored place is in a chapter that hasn't been recorded yet. */
+/**
+ * Returns whether the stored place is in a chapter that hasn't been recorded yet. After `chosenAt`, when the listener
+ * moved the player, an older place no longer counts.
+ */
 export async function isPlaceUnrecorded(
-  { bookUuid, seekToHref }: Opened & { seekToHref?: string },
+  { bookUuid, format, seekToHref }: Opened & { seekToHref?: string },
   book: EntryBook,
+  chosenAt = 0,
 ): Promise<boolean> {
   const manifest = book.readaloud?.audioManifest
-  if (!manifest?.metadata?.unfinished || seekToHref) return false
+  if (format !== 'readaloud' || !manifest?.metadata?.unfinished || seekToHref) return false
   const row = await getBookPosition(bookUuid)
-  return row !== undefined && lacksNarration(manifest, row.locator.href)
+  return row !== undefined && row.timestamp > chosenAt && lacksNarration(manifest, row.locator.href)
 }
 
 /** The place at which the book's audio goes on. Read from the database, as the cached book may lack a newer place. */
@@ -154,7 +158,7 @@ export async function findResumePoint(
   tracks: readonly PlayerTrack[],
 ): Promise<ResumeSeek | null> {
   // Any recorded sentence would be a wrong position
-  if (open.format === 'readaloud' && (await isPlaceUnrecorded(open, book))) return null
+  if (await isPlaceUnrecorded(open, book)) return null
   const stored = parseLocator((await getBookPosition(open.bookUuid))?.locator)
   const locator = stored && placeIn(book, stored, open.format)
   const positions = await streamAwarePositions(open, book)

@@ -4,7 +4,7 @@ import { logger } from '#app/core/logging/logger.ts'
 import type { EntryBook } from '#app/database/entries/entry-books.ts'
 import type { BookFormat } from '#app/database/schema.ts'
 import { openListenSession } from '#app/features/navigation/open-media.ts'
-import { NO_RECORDINGS } from '#app/features/playback/bookshelf-slice.ts'
+import { NO_RECORDINGS, NOT_RECORDED_YET } from '#app/features/playback/bookshelf-slice.ts'
 import { audioChapterTiming, getChapterState } from '#app/features/playback/chapters.ts'
 import { getCurrentTrack, getCurrentTrackIndex, getPlaybackRate } from '#app/features/playback/selectors.ts'
 import { formatTime } from '#app/features/playback/time-labels.ts'
@@ -32,6 +32,9 @@ type MiniPlayerProps = {
   narration?: boolean
   swipeToStop?: boolean
 }
+
+/** Why nothing is heard, where the bar has no other way to say so. */
+const shownCauses = [NO_RECORDINGS, NOT_RECORDED_YET]
 
 /** The chapter being heard and the time in it; the track's, for a book without chapters. */
 function useChapterProgress(book: EntryBook, format: BookFormat) {
@@ -84,9 +87,10 @@ function AudioBar({ book, format, seekBar: scope = 'off', onOpen }: MiniPlayerPr
   const { title, time, fraction } = useChapterProgress(book, format)
   const seekBar = useSeekBarModel({ book, format, scope })
   const issue = useAppSelector(({ bookshelf: { playbackIssue } }) =>
-    playbackIssue?.cause === NO_RECORDINGS && playbackIssue.bookUuid === book.uuid ? playbackIssue : null,
+    playbackIssue?.bookUuid === book.uuid && shownCauses.includes(playbackIssue.cause) ? playbackIssue : null,
   )
-  const hasAudio = format !== 'ebook' && !issue
+  const lacksRecordings = issue?.cause === NO_RECORDINGS
+  const hasAudio = format !== 'ebook' && !lacksRecordings
 
   function open() {
     if (split?.enabled) return split.goListen()
@@ -99,10 +103,14 @@ function AudioBar({ book, format, seekBar: scope = 'off', onOpen }: MiniPlayerPr
       book={book}
       title={title}
       subtitle={issue?.message ?? time}
+      subtitleLines={issue ? 2 : 1}
       button={{ onPress: open, accessibilityHint: 'Opens the full player' }}
       controls={hasAudio && <AudioControls bookUuid={book.uuid} format={format} />}
       underText={IS_ANDROID && hasAudio && seekBar.kind === 'hidden' && <WavyProgress fraction={fraction} />}
-      seekBar={!issue && seekBar.kind !== 'hidden' && <ProgressBar variant="ios" {...seekBar.sliderProps} />}
+      seekBar={
+        !lacksRecordings &&
+        seekBar.kind !== 'hidden' && <ProgressBar variant="ios" {...seekBar.sliderProps} />
+      }
     />
   )
 }
