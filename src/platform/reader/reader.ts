@@ -12,15 +12,17 @@ import { listenToChapter } from './input/page-events.ts'
 import { pageGestures, type Step } from './input/page-gestures.ts'
 import { pageTurner } from './input/page-turner.ts'
 import { zoneOf } from './input/taps.ts'
+import { createNeighbours } from './layout/neighbours.ts'
 import { openPane } from './layout/open-pane.ts'
 import type { PageDocument, Pane } from './layout/pane.ts'
 import { createPanes } from './layout/panes.ts'
 import { isLandscape, layoutSettingsFor, marginsFor, type ReaderSettings } from './layout/reader-settings.ts'
 import { fadeLines } from './layout/scroller.ts'
-import { nextSection, type Section, sectionsOf } from './layout/sections.ts'
+import { type Section, sectionsOf } from './layout/sections.ts'
 import { chapterOf, charactersOf, fitToBook, locatorAt } from './locating.ts'
 import { drawMarks, type Marks } from './marks.ts'
 import { pageActions } from './page-actions.ts'
+import { placeReporter } from './place-reporter.ts'
 import type { ReaderEvents } from './reader-events.ts'
 
 /** The initial state of the reader. */
@@ -32,12 +34,6 @@ export type ReaderState = {
   locator: Locator | null
 }
 export type Reader = Awaited<ReturnType<typeof openReader>>
-
-/** In bytes. Larger neighbours of the current section are opened only when the user turns to them. */
-const LARGEST_OPENED_AHEAD = 500_000
-const OPEN_AHEAD_DELAY_MS = 80
-/** A position that changed without a turn is reported after the text hasn't moved for this time. */
-const MOVE_REPORT_DELAY_MS = 150
 
 /** Lays out an opened book in `root`, and notifies the app of events on its pages. */
 export async function openReader(
@@ -84,7 +80,7 @@ export async function openReader(
         section,
         layoutSettings: layoutSettings(),
         direction,
-        onMoved: reportMoved,
+        onMoved: (pane) => reporter.reportMoved(pane),
       }),
     layoutSettings,
     margins,
@@ -97,116 +93,58 @@ export async function openReader(
       }
     },
   })
-  function neighbourOf(step: Step): Section | undefined {
-    const index = current ? sections.indexOf(current.section) : -1
-    return sections[nextSection(sections, index, step) ?? -1]
-  }
-  const goToEdge = (pane: Pane, step: Step) => pane.goTo(step > 0 ? 0 : Infinity)
   function makeCurrent(pane: Pane) {
     current = pane
     pane.element.style.visibility = 'visible'
     pane.element.inert = false
     fadeLines(stage, pane.scroller, margins(pane.section))
   }
-  const closeDistantPanes = () => current && panes.closeOthers(current, [neighbourOf(1), neighbourOf(-1)])
-  async function openAhead(section: Section, step: Step) {
-    const from = current
-    const pane = await panes.open(section)
-    if (current === from && !turner.offset()) goToEdge(pane, step)
-  }
-  let openAheadTimer: ReturnType<typeof setTimeout>
-  function openNeighboursSoon() {
-    clearTimeout(openAheadTimer)
-    openAheadTimer = setTimeout(async () => {
-      const from = current
-      for (const step of [1, -1] as const) {
-        const section = neighbourOf(step)
-        if (!section || closed || current !== from) continue
-        if (bytesOf(section) > LARGEST_OPENED_AHEAD && !section.fixed) continue
-        await openAhead(section, step)
-      }
-    }, OPEN_AHEAD_DELAY_MS)
-  }
+  const neighbours = createNeighbours({
+    panes,
+    sections: () => sections,
+    current: () => current,
+    bytesOf,
+    isBetweenPages: () => turner.offset() !== 0,
+  })
 
   // ---- turning pages
   const turner = pageTurner({
     direction,
     current: () => current,
-    neighbour: (step) => panes.find(neighbourOf(step)),
-    openNeighbour(step) {
-      const section = neighbourOf(step)
-      if (section) void openAhead(section, step)
-      return section !== undefined
-    },
+    neighbour: neighbours.find,
+    openNeighbour: (step) => neighbours.startToOpen(step),
     async enterNeighbour(step) {
-      const section = neighbourOf(step)
-      if (!section) return false
-      const pane = await panes.open(section)
-      goToEdge(pane, step)
+      const pane = await neighbours.open(step)
+      if (!pane) return false
       makeCurrent(pane)
-      reportSoon()
+      reporter.reportSoon()
       return true
     },
     onRest() {
-      closeDistantPanes()
-      openNeighboursSoon()
+      neighbours.closeOthers()
+      neighbours.openBothSoon()
     },
   })
   async function turn(step: Step) {
     // If another position is still opening, the user means the page after that
     await visit
     // The app must first know where the book opened, to distinguish a turn from the opening
-    if (!reported) report()
-    if (await turner.turn(step)) reportSoon()
+    reporter.reportFirst()
+    if (await turner.turn(step)) reporter.reportSoon()
     else if (step > 0) events.endOfBook()
   }
 
-  // ---- the place that is shown
-  let reported: { pane: Pane; chapter: number; character: number } | undefined
-  function isShown(locator: Locator | null): boolean {
-    const page = locator && current?.documents.find(({ chapter }) => chapter === chapterOf(book, locator))
-    return page ? current!.isShown(page, charactersOf(locator, page.doc, page.text)[0]) : false
-  }
-  /** Returns the id of the first sentence on the page, in a chapter with narration. */
-  function spokenFragments(page: PageDocument, from: number): string[] {
-    if (!readingOrder[page.chapter]!.properties?.mediaOverlay) return []
-    const next = page.named.find(({ start }) => start >= from)
-    const sentence =
-      next && current?.isShown(page, next.start) ? next : page.named.findLast(({ start }) => start <= from)
-    return sentence ? [sentence.id] : []
-  }
-  function report() {
-    const page = current?.documents[0]
-    // A hidden view has no position
-    if (!current || closed || !root.clientWidth) return
-    updateRibbon()
-    if (!page) {
-      reported = undefined
-      events.locatorChange({
-        ...locatorAt(book, current.section.chapters[0]!, undefined, 0),
-        propLocatorOnPage: false,
-      })
-      return
-    }
-    const { chapter } = page
-    const character = current.pageStart()
-    if (reported?.pane === current && reported.chapter === chapter && reported.character === character) return
-    reported = { pane: current, chapter, character }
-    hint.show(readingOrder[chapter]!.properties?.orientation ?? metadata.presentation.orientation)
-    const fragments = spokenFragments(page, character)
-    events.locatorChange({
-      ...locatorAt(book, chapter, page.text, character, { fragments }),
-      propLocatorOnPage: isShown(requested),
-    })
-  }
-  /** Reports the position after the next frame, which must not wait for that. */
-  const reportSoon = () => requestAnimationFrame(() => setTimeout(report))
-  let moveTimer: ReturnType<typeof setTimeout>
-  function reportMoved(pane: Pane) {
-    if (pane !== current) return
-    clearTimeout(moveTimer)
-    moveTimer = setTimeout(() => pane === current && report(), MOVE_REPORT_DELAY_MS)
-  }
+  // ---- reporting the position
+  const reporter = placeReporter({
+    root,
+    book,
+    events,
+    current: () => current,
+    requested: () => requested,
+    onReport: updateRibbon,
+    onNewPage: (chapter) =>
+      hint.show(readingOrder[chapter]!.properties?.orientation ?? metadata.presentation.orientation),
+  })
 
   // ---- going to a place
   let visits = 0
@@ -222,9 +160,9 @@ export async function openReader(
     const page = pane.documents.find((one) => one.chapter === chapter)
     if (page) pane.goTo(find(page))
     makeCurrent(pane)
-    closeDistantPanes()
-    reportSoon()
-    openNeighboursSoon()
+    neighbours.closeOthers()
+    reporter.reportSoon()
+    neighbours.openBothSoon()
   }
   const sectionWith = (chapter: number) => sections.find(({ chapters }) => chapters.includes(chapter))
   const firstChapter = () =>
@@ -281,7 +219,7 @@ export async function openReader(
   const ribbon = bookmarkRibbon(() => events.bookmarksActivate())
   function updateRibbon() {
     ribbon.style.top = `${settings.topMargin}px`
-    const shown = marks.bookmarks.filter(isShown)
+    const shown = marks.bookmarks.filter(reporter.isShown)
     // The bars would cover most of it
     ribbon.hidden = menusUp || !shown.length
     events.bookmarksShown(shown)
@@ -298,7 +236,7 @@ export async function openReader(
     panes.relayout(current)
     fadeLines(stage, current.scroller, margins(current.section))
     updateRibbon()
-    openNeighboursSoon()
+    neighbours.openBothSoon()
   }
   let knownSize = viewSize()
   const sizeObserver = new ResizeObserver(() => {
@@ -309,12 +247,12 @@ export async function openReader(
     if (isLandscape(size) !== landscape && sections.some(({ fixed }) => fixed)) {
       landscape = isLandscape(size)
       const chapter = current?.documents[0]?.chapter ?? firstChapter()
-      const character = reported?.character ?? 0
+      const character = reporter.reportedCharacter() ?? 0
       sections = planSections()
       void goTo(sectionWith(chapter)!, chapter, () => character)
     } else {
       relayout()
-      reportSoon()
+      reporter.reportSoon()
     }
   })
 
@@ -338,7 +276,7 @@ export async function openReader(
     /** Goes to the position, unless it is on the page. */
     async show(locator: Locator) {
       requested = fitToBook(book, locator)
-      if (!isShown(requested)) await goToLocator(requested)
+      if (!reporter.isShown(requested)) await goToLocator(requested)
     },
     /** Reads a chapter's file again. If the chapter is visible, the same words stay on the page. */
     async reload(href: string, newFiles: readonly string[]) {
@@ -356,13 +294,10 @@ export async function openReader(
       if (old === current) await goToLocator(place)
       else turner.stop()
       old.close()
-      openNeighboursSoon()
+      neighbours.openBothSoon()
     },
     /** Reports the position again, for a view that takes over a reader that was opened in advance. */
-    reportAgain() {
-      reported = undefined
-      reportSoon()
-    },
+    reportAgain: () => reporter.reportAgain(),
     turn,
     /** Returns the documents that are visible now. */
     documents: () => current?.documents ?? [],
@@ -389,8 +324,8 @@ export async function openReader(
     close() {
       closed = true
       sizeObserver.disconnect()
-      clearTimeout(openAheadTimer)
-      clearTimeout(moveTimer)
+      neighbours.close()
+      reporter.close()
       turner.stop()
       panes.closeAll()
       loader.close()

@@ -1,0 +1,95 @@
+import type { Locator } from '#app/lib/publication/locator.ts'
+import type { OpenPublication } from '#host/publications/manifest.ts'
+import type { PageDocument, Pane } from './layout/pane.ts'
+import { chapterOf, charactersOf, locatorAt } from './locating.ts'
+import type { ReaderEvents } from './reader-events.ts'
+
+type Options = {
+  root: HTMLElement
+  book: OpenPublication
+  events: ReaderEvents
+  current: () => Pane | undefined
+  /** Returns the position that the app requested last. */
+  requested: () => Locator | null
+  /** Called before each report, also if the page is still the same. */
+  onReport: () => void
+  /** Called when another page is reported. */
+  onNewPage: (chapter: number) => void
+}
+
+/** A position that changed without a turn is reported after the text hasn't moved for this time. */
+const MOVE_REPORT_DELAY_MS = 150
+
+/** Reports to the app which position is shown, once for each page. */
+export function placeReporter({ root, book, events, current, requested, onReport, onNewPage }: Options) {
+  let reported: { pane: Pane; chapter: number; character: number } | undefined
+  let moveTimer: ReturnType<typeof setTimeout>
+  let closed = false
+
+  function isShown(locator: Locator | null): boolean {
+    const pane = current()
+    const page = locator && pane?.documents.find(({ chapter }) => chapter === chapterOf(book, locator))
+    return page ? pane!.isShown(page, charactersOf(locator, page.doc, page.text)[0]) : false
+  }
+  /** Returns the id of the first sentence on the page, in a chapter with narration. */
+  function spokenFragments(pane: Pane, page: PageDocument, from: number): string[] {
+    if (!book.manifest.readingOrder[page.chapter]!.properties?.mediaOverlay) return []
+    const next = page.named.find(({ start }) => start >= from)
+    const sentence =
+      next && pane.isShown(page, next.start) ? next : page.named.findLast(({ start }) => start <= from)
+    return sentence ? [sentence.id] : []
+  }
+  function report() {
+    const pane = current()
+    // A hidden view has no position
+    if (!pane || closed || !root.clientWidth) return
+    onReport()
+    const page = pane.documents[0]
+    if (!page) {
+      reported = undefined
+      events.locatorChange({
+        ...locatorAt(book, pane.section.chapters[0]!, undefined, 0),
+        propLocatorOnPage: false,
+      })
+      return
+    }
+    const { chapter } = page
+    const character = pane.pageStart()
+    if (reported?.pane === pane && reported.chapter === chapter && reported.character === character) return
+    reported = { pane, chapter, character }
+    onNewPage(chapter)
+    const fragments = spokenFragments(pane, page, character)
+    events.locatorChange({
+      ...locatorAt(book, chapter, page.text, character, { fragments }),
+      propLocatorOnPage: isShown(requested()),
+    })
+  }
+  /** Reports the position after the next frame, which must not wait for that. */
+  const reportSoon = () => requestAnimationFrame(() => setTimeout(report))
+
+  return {
+    isShown,
+    /** Returns the first character of the page that was reported last. */
+    reportedCharacter: () => reported?.character,
+    /** Reports the position at once, unless one has been reported. */
+    reportFirst() {
+      if (!reported) report()
+    },
+    reportSoon,
+    /** Reports the position even if the app knows it. */
+    reportAgain() {
+      reported = undefined
+      reportSoon()
+    },
+    /** Reports the position once a text that moves without a turn has come to rest. */
+    reportMoved(pane: Pane) {
+      if (pane !== current()) return
+      clearTimeout(moveTimer)
+      moveTimer = setTimeout(() => pane === current() && report(), MOVE_REPORT_DELAY_MS)
+    },
+    close() {
+      closed = true
+      clearTimeout(moveTimer)
+    },
+  }
+}
