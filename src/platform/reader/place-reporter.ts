@@ -9,8 +9,8 @@ type Options = {
   book: OpenPublication
   events: ReaderEvents
   current: () => Pane | undefined
-  /** Returns the position that the app requested last. */
-  requested: () => Locator | null
+  /** The position at which the app opens the book. */
+  first: Locator | null
   /** Called before each report, also if the page is still the same. */
   onReport: () => void
   /** Called when another page is reported. */
@@ -21,7 +21,9 @@ type Options = {
 const MOVE_REPORT_DELAY_MS = 150
 
 /** Reports to the app which position is shown, once for each page. */
-export function placeReporter({ root, book, events, current, requested, onReport, onNewPage }: Options) {
+export function placeReporter({ root, book, events, current, first, onReport, onNewPage }: Options) {
+  /** The position that the app requested last. */
+  let requested = first
   let reported: { pane: Pane; chapter: number; character: number } | undefined
   let moveTimer: ReturnType<typeof setTimeout>
   let closed = false
@@ -61,7 +63,7 @@ export function placeReporter({ root, book, events, current, requested, onReport
     const fragments = spokenFragments(pane, page, character)
     events.locatorChange({
       ...locatorAt(book, chapter, page.text, character, { fragments }),
-      propLocatorOnPage: isShown(requested()),
+      propLocatorOnPage: isShown(requested),
     })
   }
   /** Reports the position after the next frame, which must not wait for that. */
@@ -69,6 +71,10 @@ export function placeReporter({ root, book, events, current, requested, onReport
 
   return {
     isShown,
+    /** Remembers a position that the app requests, to tell the app when it is on the reported page. */
+    request(locator: Locator) {
+      requested = locator
+    },
     /** Returns the first character of the page that was reported last. */
     reportedCharacter: () => reported?.character,
     /** Reports the position at once, unless one has been reported. */

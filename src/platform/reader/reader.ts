@@ -47,8 +47,7 @@ export async function openReader(
   const loader = chapterLoader(book, files)
   const { readingOrder, metadata } = book.manifest
   let { settings, marks, menusUp } = first
-  /** The position that the app requested last. */
-  let requested = first.locator && fitToBook(book, first.locator)
+  const firstPlace = first.locator && fitToBook(book, first.locator)
   let typeface = await typefaceOf(settings.fontFamily, settings.customFonts)
 
   const direction =
@@ -140,7 +139,7 @@ export async function openReader(
     book,
     events,
     current: () => current,
-    requested: () => requested,
+    first: firstPlace,
     onReport: updateRibbon,
     onNewPage: (chapter) =>
       hint.show(readingOrder[chapter]!.properties?.orientation ?? metadata.presentation.orientation),
@@ -269,14 +268,15 @@ export async function openReader(
   keys.answerWith((event) => gestures.answerIdleKey(event))
   root.addEventListener('click', onMarginClick)
   sizeObserver.observe(root)
-  if (requested) await goToLocator(requested)
+  if (firstPlace) await goToLocator(firstPlace)
   else await goTo(sectionWith(firstChapter())!, firstChapter(), () => 0)
 
   return {
     /** Goes to the position, unless it is on the page. */
     async show(locator: Locator) {
-      requested = fitToBook(book, locator)
-      if (!reporter.isShown(requested)) await goToLocator(requested)
+      const place = fitToBook(book, locator)
+      reporter.request(place)
+      if (!reporter.isShown(place)) await goToLocator(place)
     },
     /** Reads a chapter's file again. If the chapter is visible, the same words stay on the page. */
     async reload(href: string, newFiles: readonly string[]) {
