@@ -820,6 +820,9 @@ test('a page that is turned as soon as the book opens is told apart from the one
     [folders.get('novel')!, { type: '', ...places[0]! }] as const,
   )
   for (const place of places) expect(await next('onLocatorChange')).toMatchObject(place)
+  // The reader has turned back to it, and wasn't sent there again
+  await page.evaluate(() => view.backward())
+  expect(await next('onLocatorChange')).toMatchObject({ ...places[0], propLocatorOnPage: false })
 })
 
 test('what is marked can be seen and pressed: bookmarks, results of a search', async () => {

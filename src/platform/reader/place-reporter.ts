@@ -24,6 +24,8 @@ const MOVE_REPORT_DELAY_MS = 150
 export function placeReporter({ root, book, events, current, first, onReport, onNewPage }: Options) {
   /** The position that the app requested last. */
   let requested = first
+  /** The requested position that a report has shown. */
+  let arrivedAt: Locator | null = null
   let reported: { pane: Pane; chapter: number; character: number } | undefined
   let moveTimer: ReturnType<typeof setTimeout>
   let closed = false
@@ -61,9 +63,13 @@ export function placeReporter({ root, book, events, current, first, onReport, on
     reported = { pane, chapter, character }
     onNewPage(chapter)
     const fragments = spokenFragments(pane, page, character)
+    const isRequested = isShown(requested)
+    if (isRequested) arrivedAt = requested
+    // The reader has left it, and may turn back to it
+    else if (requested === arrivedAt) requested = null
     events.locatorChange({
       ...locatorAt(book, chapter, page.text, character, { fragments }),
-      propLocatorOnPage: isShown(requested),
+      propLocatorOnPage: isRequested,
     })
   }
   /** Reports the position after the next frame, which must not wait for that. */
