@@ -26,6 +26,8 @@ export function newKeys(): Keys {
   return keys
 }
 
+export type Guard = ReturnType<typeof createGuard>
+
 export function createGuard(port: number, launchPort: number) {
   // Browsers leave port 80 out
   const hosts = ['127.0.0.1', 'localhost'].map((name) => new URL(`http://${name}:${port}`).host)

@@ -43,9 +43,15 @@ const bytes = () =>
 const limit = () => Number(get('images.limit') ?? 200 << 20)
 
 const oneHour = 3_600_000
-/** The pictures that a server answered it doesn't have, and when. Shelves request the same covers again and again. */
+/**
+ * When a server answered that it doesn't have a picture. For an hour it isn't asked again, as shelves request the same
+ * covers again and again.
+ */
 const missing = new Map<string, { at: number; error: Error }>()
-const isMissing = (name: string) => (missing.get(name)?.at ?? 0) + oneHour > Date.now()
+function missingError(name: string): Error | undefined {
+  const found = missing.get(name)
+  return found && found.at + oneHour > Date.now() ? found.error : undefined
+}
 
 async function forget(name: string) {
   missing.delete(name)
@@ -142,7 +148,8 @@ export async function load(address: string, headers: Record<string, string>): Pr
     }
     return uriOf(found)
   }
-  if (isMissing(nameOf(address))) throw missing.get(nameOf(address))!.error
+  const knownError = missingError(nameOf(address))
+  if (knownError) throw knownError
   const fetching =
     underWay.get(address) ??
     inTurn(address, () => fetchPicture(address, headers)).finally(() => underWay.delete(address))
