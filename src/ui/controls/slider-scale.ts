@@ -1,4 +1,9 @@
-export type SliderScale = { start: number; stop: number; step: number }
+export type SliderScale = {
+  start: number
+  stop: number
+  /** Dragged values are multiples of it. */
+  step: number
+}
 
 /** Returns the position of a value between start and stop as an integer percentage, or 0 for an empty range. */
 export function percentOfRange(value: number, { start, stop, step }: SliderScale) {
